@@ -32,7 +32,7 @@ bool readsFlags(std::uint32_t word)
     return word >> 24 == 0x54 || (word >> 21 & 0xF9) == 0xD0;
 }
 
-void QUORIN_HOST_CALL noteDecodeCases(CoreStateTran *core, const UnpredictableWarnings::DecodeCases *cases)
+void QUORIN_HOST_CALL noteDecodeCases(CoreState *core, const UnpredictableWarnings::DecodeCases *cases)
 {
     core->unpredictablePolicy->warnings.note(*cases);
 }
@@ -291,7 +291,7 @@ void Compiler::load(HostRegister to, Reg from)
         state.emitLoadRegister32(code, to, from.id);
         return;
     }
-    using Extend = CoreStateEmitters::Extend;
+    using Extend = CoreState::Extend;
     state.emitLoadRegisterExtended(code, to, from.id, to.size == 8 ? Extend::None : Extend::ZeroWord);
 }
 
@@ -307,7 +307,7 @@ void Compiler::move(Reg to, HostRegister from)
     } else if (guest::isProgramCounter(to.id)) {
         code.mov(guestPc.as(4), from.as(4));
         const bool exchanges = instructionSet == InstructionSet::A32 && !state.features.isBeforeVersion7();
-        traceBranch(guestPc, CoreStateTran::IsIndirectBranch | (exchanges ? CoreStateTran::ExchangesSet : 0u));
+        traceBranch(guestPc, CoreState::IsIndirectBranch | (exchanges ? CoreState::ExchangesSet : 0u));
         branchToRegister(exchanges);
         return;
     } else {
@@ -421,7 +421,7 @@ void Compiler::branchTo(std::uint64_t target)
         return jumpToLoadedPc(target);
     }
     if (target == currentPc && state.traces->isActive(CoreTrace::RecursiveBranch))
-        callCore(hostRoutine<&CoreStateTran::warnRecursiveBranch>);
+        callCore(hostRoutine<&CoreState::warnRecursiveBranch>);
     const std::uint8_t *const entry = holder->entryFor(target);
     // Every loop has a backward branch: that is where it can be interrupted.
     const bool isCall = currentOpcode >> 26 == 0x25; // BL
@@ -598,7 +598,7 @@ void Compiler::countInstruction(std::uint64_t ticks)
     if (ticks != 1)
         chargeMore(ticks - 1);
     if (tracesInstructions)
-        callCore(hostRoutine<&CoreStateTran::traceInstruction>, currentOpcode, currentSize);
+        callCore(hostRoutine<&CoreState::traceInstruction>, currentOpcode, currentSize);
     if (mitigation && mitigation->isActive())
         code.callHost(hostRoutine<&PowerMitigation::countInstruction>, mitigation);
 }
@@ -691,7 +691,7 @@ CoreTrace skippedBranch(BranchType branch)
     return branch == BranchType::Immediate ? CoreTrace::BraDirFail : branch == BranchType::Return ? CoreTrace::BraRetCcFail : CoreTrace::BraIndirCcFail;
 }
 
-void QUORIN_HOST_CALL reportCondition(CoreStateTran *core, CoreTrace outcome, std::uint32_t condition)
+void QUORIN_HOST_CALL reportCondition(CoreState *core, CoreTrace outcome, std::uint32_t condition)
 {
     core->traces->fire(outcome, condition, core->pc, core->coreNumber);
 }

@@ -202,7 +202,7 @@ private:
     // For trace tools: an access, which is begun when its address is in r12 and reported behind it. While it is
     // traced, both change the registers that a call does, and the data must be where the report says.
     bool beginAccess(std::uint32_t kind, unsigned elementBytes, unsigned count, bool hasRange = true);
-    void reportAccess(HostArgument data, HostArgument response = CoreStateTran::AccessDone);
+    void reportAccess(HostArgument data, HostArgument response = CoreState::AccessDone);
     void reportAccess() { reportAccess(state.transferBuffer); }
     // What an instruction that loads several registers writes, but for its base: R, X, V, Q, D and S registers by number.
     void reportLoadedRegisters(char kind, std::uint32_t numbers);
@@ -218,14 +218,14 @@ private:
     template <class Target>
     void traceBranch(const Target &target, std::uint32_t kind)
     {
-        const bool isIndirect = kind & CoreStateTran::IsIndirectBranch;
+        const bool isIndirect = kind & CoreState::IsIndirectBranch;
         countEvent(isIndirect ? CountedEvent::IndirectBranch : CountedEvent::DirectBranch);
-        if (kind & CoreStateTran::IsBranchWithLink)
+        if (kind & CoreState::IsBranchWithLink)
             countEvent(isIndirect ? CountedEvent::IndirectCall : CountedEvent::DirectCall);
         if (state.mayRecordBranches)
             recordBranch(HostArgument(addressArgument(target)), kind);
         if (state.traces->isAnyActive(isIndirect ? CoreTrace::BraIndir : CoreTrace::BraDir, CoreTrace::Waypoint))
-            callCore(hostRoutine<&CoreStateTran::traceBranch>, addressArgument(target), kind);
+            callCore(hostRoutine<&CoreState::traceBranch>, addressArgument(target), kind);
     }
     bool tracesBranches() const;
     void recordBranch(const HostArgument &target, std::uint32_t kind);
@@ -235,7 +235,7 @@ private:
     void traceCondition(CoreTrace outcome, std::uint32_t condition);
     // Of an instruction that is executed either way
     void traceChoice(std::uint32_t condition);
-    CoreStateTran *core() { return &state; } // where the classes above it begin, too: their operations take the same argument
+    CoreState *core() { return &state; } // where the classes above it begin, too: their operations take the same argument
     std::uint64_t nextPc() const { return currentPc + currentSize; }
     std::uint64_t targetOf(std::int32_t offset) const
     {

@@ -95,7 +95,7 @@ void Compiler::check64ByteAccess(std::uint32_t control, std::uint32_t hypervisor
     code.test(ecx, ecx);
     code.jump(HostCondition::NotZero, trapped);
     cold.bind(trapped);
-    raise(cold, hostRoutine<&CoreStateTran::raiseTrapToLevel>, ecx, trappedAccess | description);
+    raise(cold, hostRoutine<&CoreStateRuvel::raiseTrapToLevel>, ecx, trappedAccess | description);
 }
 
 void Compiler::check64ByteLoadStore()

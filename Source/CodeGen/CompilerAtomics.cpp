@@ -36,12 +36,12 @@ void Compiler::beginAtomic(std::uint32_t loadKind, unsigned bytes, std::initiali
     };
     put(access.operand, operands);
     put(access.expected, expected);
-    const bool compares = loadKind == CoreStateTran::IsComparison;
-    code.mov(variable(&access.operation), (loadKind - CoreStateTran::IsAtomicOperation) >> 20);
+    const bool compares = loadKind == CoreState::IsComparison;
+    code.mov(variable(&access.operation), (loadKind - CoreState::IsAtomicOperation) >> 20);
     code.mov(variable(&access.bytes), bytes * static_cast<std::uint32_t>(operands.size()));
     code.mov(variable(&access.compares), compares);
     code.mov(variable(&access.hasResult), compares || hasResult);
-    callCore(hostRoutine<&CoreStateTran::traceAtomic>, r12, static_cast<const void *>(nullptr));
+    callCore(hostRoutine<&CoreState::traceAtomic>, r12, static_cast<const void *>(nullptr));
 }
 
 void Compiler::bufferOperands(unsigned bytes, std::initializer_list<Reg> operands, std::initializer_list<Reg> expected)
@@ -56,15 +56,15 @@ void Compiler::bufferOperands(unsigned bytes, std::initializer_list<Reg> operand
         }
     };
     put(state.transferBuffer, operands);
-    put(state.transferBuffer + CoreStateTran::expectedElement * bytes, expected);
+    put(state.transferBuffer + CoreState::expectedElement * bytes, expected);
 }
 
 // A comparison shows as a store of what was expected, beside that of the new value.
 void Compiler::reportExpected(unsigned bytes)
 {
     if (isAccessTraced)
-        callCore(hostRoutine<&CoreStateTran::traceAccess>, r12, (access & ~std::uint32_t{CoreStateTran::AnyAtomicAccess}) | CoreStateTran::IsComparison,
-                 CoreStateTran::AccessDone, static_cast<const void *>(state.transferBuffer + CoreStateTran::expectedElement * bytes));
+        callCore(hostRoutine<&CoreState::traceAccess>, r12, (access & ~std::uint32_t{CoreState::AnyAtomicAccess}) | CoreState::IsComparison,
+                 CoreState::AccessDone, static_cast<const void *>(state.transferBuffer + CoreState::expectedElement * bytes));
 }
 
 std::uint32_t Compiler::atomicFlags(const Address &address, bool hasResult) const
@@ -76,14 +76,14 @@ std::uint32_t Compiler::atomicFlags(const Address &address, bool hasResult) cons
 void Compiler::endAtomic(const void *loaded)
 {
     if (state.traces->isAnyActive(CoreTrace::AtomicStart, CoreTrace::AtomicEnd))
-        callCore(hostRoutine<&CoreStateTran::traceAtomic>, r12, loaded);
+        callCore(hostRoutine<&CoreState::traceAtomic>, r12, loaded);
 }
 
 // A load that has stopped may be asked for the whole update (see qx::AtomicUpdate).
 void Compiler::offerUpdate(std::uint32_t kind, unsigned bytes, std::initializer_list<Reg> operands, std::initializer_list<Reg> expected, bool hasResult, CGLabel &abort)
 {
     using Payload = qx::AtomicPayload;
-    const bool compares = kind == CoreStateTran::IsComparedStore;
+    const bool compares = kind == CoreState::IsComparedStore;
     Payload &payload = state.atomicUpdate.payload;
     std::uint8_t *place = payload.operand;
     const auto put = [&](std::initializer_list<Reg> registers) {
@@ -101,7 +101,7 @@ void Compiler::offerUpdate(std::uint32_t kind, unsigned bytes, std::initializer_
     cold.cmp(variable(&state.atomicUpdate.state).as(1), qx::AtomicUpdate::Asked);
     cold.jump(HostCondition::NotEqual, abort);
     cold.mov(variable(&state.atomicUpdate.state).as(1), qx::AtomicUpdate::Ready);
-    cold.mov(variable(&payload.operation).as(1), compares ? std::uint32_t{Payload::CompareAndSwap} : isA64() ? (kind - CoreStateTran::IsAtomicOperation) >> 20 : std::uint32_t{Payload::Swap});
+    cold.mov(variable(&payload.operation).as(1), compares ? std::uint32_t{Payload::CompareAndSwap} : isA64() ? (kind - CoreState::IsAtomicOperation) >> 20 : std::uint32_t{Payload::Swap});
     cold.mov(variable(&payload.size).as(1), bytes * static_cast<std::uint32_t>(operands.size()));
     cold.mov(variable(&payload.wantsPrior).as(1), hasResult);
     put(expected);
@@ -116,15 +116,15 @@ void Compiler::updateMemory(const AtomicUpdate &update, const std::function<void
     const HostMemory old = loadedValue(8);
     CGLabel abort, again, stopped;
     const Address address{.base = rn};
-    const bool hasResult = oldValue.id != guest::zero || (kind == CoreStateTran::IsSwap && !state.features.swapsOnlyStore);
+    const bool hasResult = oldValue.id != guest::zero || (kind == CoreState::IsSwap && !state.features.swapsOnlyStore);
     const std::uint32_t flags = atomicFlags(address, hasResult) | qx::AccessFlags::updates;
     formAddress(address);
     checkOrderedAlignment({.size = size}, false, abort, true); // the load comes first
-    const bool compares = kind == CoreStateTran::IsComparedStore;
-    const bool showsLoad = oldValue.id != guest::zero || kind >= CoreStateTran::IsSwap || !isA64(); // others only store then
-    beginAtomic(compares ? std::uint32_t{CoreStateTran::IsComparison} : kind, bytes, {operand}, {expected}, hasResult);
+    const bool compares = kind == CoreState::IsComparedStore;
+    const bool showsLoad = oldValue.id != guest::zero || kind >= CoreState::IsSwap || !isA64(); // others only store then
+    beginAtomic(compares ? std::uint32_t{CoreState::IsComparison} : kind, bytes, {operand}, {expected}, hasResult);
     bufferOperands(bytes, {operand}, {expected});
-    beginAccess(kind | (acquire ? CoreStateTran::IsOrdered : 0u), bytes, 1);
+    beginAccess(kind | (acquire ? CoreState::IsOrdered : 0u), bytes, 1);
     isAccessTraced &= showsLoad;
     const std::int32_t debt = code.debt();
     code.bindOwing(again);
@@ -136,7 +136,7 @@ void Compiler::updateMemory(const AtomicUpdate &update, const std::function<void
     code.mov(old, rcx);
     reportAccess(&state.loadedValue);
     const bool isLoadTraced = isAccessTraced;
-    beginAccess(CoreStateTran::IsStore | kind | (release ? CoreStateTran::IsOrdered : 0u) | (showsLoad ? 0u : CoreStateTran::IsWithoutResult), bytes, 1);
+    beginAccess(CoreState::IsStore | kind | (release ? CoreState::IsOrdered : 0u) | (showsLoad ? 0u : CoreState::IsWithoutResult), bytes, 1);
     if (isLoadTraced || isAccessTraced || state.traces->isActive(CoreTrace::PreCoreStore))
         code.mov(rcx, old);
     emitUpdate();
@@ -154,7 +154,7 @@ void Compiler::updateMemory(const AtomicUpdate &update, const std::function<void
 void Compiler::atomicMemoryOperation(std::uint32_t size, Reg rt, Reg rs, Reg rn, std::uint32_t operation, bool acquire, bool release)
 {
     enum { Add, Clear, ExclusiveOr, Set, SignedMaximum, SignedMinimum, UnsignedMaximum, UnsignedMinimum };
-    const std::uint32_t kind = CoreStateTran::IsAtomicOperation + (operation << 20);
+    const std::uint32_t kind = CoreState::IsAtomicOperation + (operation << 20);
     updateMemory({size, rn, rt, rs, kind, acquire, release}, [&] {
         const auto takeOperandIf = [&](HostCondition condition) {
             code.cmp(rcx.as(1u << size), rax.as(1u << size));
@@ -186,13 +186,13 @@ void Compiler::atomicMemoryOperation(std::uint32_t size, Reg rt, Reg rs, Reg rn,
 void Compiler::swapMemory(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool acquire, bool release)
 {
     constexpr std::uint32_t isLocked = 2 << 20; // as traces call it
-    updateMemory({size, rn, rt, rs, isA64() ? std::uint32_t{CoreStateTran::IsSwap} : isLocked, acquire, release}, [&] { load(rcx, rs); });
+    updateMemory({size, rn, rt, rs, isA64() ? std::uint32_t{CoreState::IsSwap} : isLocked, acquire, release}, [&] { load(rcx, rs); });
 }
 
 // Where the values differ, memory gets what it had: the access counts as a store all the same.
 void Compiler::compareAndSwap(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool acquire, bool release)
 {
-    updateMemory({size, rn, rs, rt, CoreStateTran::IsComparedStore, acquire, release, rs}, [&] {
+    updateMemory({size, rn, rs, rt, CoreState::IsComparedStore, acquire, release, rs}, [&] {
         load(rdx, rt);
         load(rax, rs);
         code.cmp(rcx.as(1u << size), rax.as(1u << size));
@@ -214,20 +214,20 @@ void Compiler::compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bo
     formAddress(address);
     checkAlignmentWithin16(2 * bytes, false, abort, false);
 
-    beginAtomic(CoreStateTran::IsComparison, bytes, {replacement[0], replacement[1]}, {expected[0], expected[1]}, true);
+    beginAtomic(CoreState::IsComparison, bytes, {replacement[0], replacement[1]}, {expected[0], expected[1]}, true);
     bufferOperands(bytes, {replacement[0], replacement[1]}, {expected[0], expected[1]});
-    beginAccess(CoreStateTran::IsComparedStore | (acquire ? CoreStateTran::IsOrdered : 0u), bytes, 2);
+    beginAccess(CoreState::IsComparedStore | (acquire ? CoreState::IsOrdered : 0u), bytes, 2);
     const std::int32_t debt = code.debt();
     code.bindOwing(again);
     code.mov(rcx, oldValues);
     dataSide.emitReadElements(bytes, 2, DataAccessKind::Normal, code, stopped, flags, false);
     cold.bind(stopped);
-    offerUpdate(CoreStateTran::IsComparedStore, bytes, {replacement[0], replacement[1]}, {expected[0], expected[1]}, true, abort);
+    offerUpdate(CoreState::IsComparedStore, bytes, {replacement[0], replacement[1]}, {expected[0], expected[1]}, true, abort);
     cold.owe(-debt);
     cold.jump(again);
     reportAccess(oldValues);
     const bool isLoadTraced = isAccessTraced;
-    beginAccess(CoreStateTran::IsStore | CoreStateTran::IsComparedStore | (release ? CoreStateTran::IsOrdered : 0u), bytes, 2);
+    beginAccess(CoreState::IsStore | CoreState::IsComparedStore | (release ? CoreState::IsOrdered : 0u), bytes, 2);
     for (const unsigned index : {0, 1}) {
         load(rcx, replacement[index]);
         code.mov(element(newValues, index), value);

@@ -31,7 +31,7 @@ void Compiler::memoryCopySetCheck()
     code.test(ecx, ecx);
     code.jump(HostCondition::Zero, refused);
     cold.bind(refused);
-    raise(cold, hostRoutine<&CoreStateTran::raiseUndefinedInstruction>, currentSize);
+    raise(cold, hostRoutine<&CoreState::raiseUndefinedInstruction>, currentSize);
 }
 
 void Compiler::accessMemoryBlock(MemoryBlockInstruction instruction, std::uint32_t syndrome)

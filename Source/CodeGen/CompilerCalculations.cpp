@@ -421,7 +421,7 @@ void Compiler::compareAgain()
 
 HostCondition Compiler::testCondition(std::uint32_t condition)
 {
-    return conditionFlags.areInHost() ? CoreStateEmitters::emitTestHostFlags(code, condition) : state.emitTestCondition(code, condition);
+    return conditionFlags.areInHost() ? CoreState::emitTestHostFlags(code, condition) : state.emitTestCondition(code, condition);
 }
 
 void Compiler::select(unsigned width, Otherwise otherwise, Reg rd, Reg rm, Reg rn, std::uint32_t condition)

@@ -24,9 +24,9 @@ namespace {
 
 constexpr std::uint32_t longInstruction = 1u << 25;
 
-void QUORIN_HOST_CALL raiseRefusal(CoreStateTran *core, AccessOutcome outcome, std::uint32_t trapSyndrome)
+void QUORIN_HOST_CALL raiseRefusal(CoreStateRuvel *core, AccessOutcome outcome, std::uint32_t trapSyndrome)
 {
-    constexpr std::uint32_t size = 4, fpReasons = 0x1FFE1, fpSyndrome = 0x1FE00000, memorySyndrome = 0x96002000;
+    constexpr std::uint32_t size = 4, fpSyndrome = 0x1FE00000, memorySyndrome = 0x96002000;
     switch (outcome) {
     case AccessOutcome::Refused:
         core->raiseDataAbort(size, longInstruction);
@@ -41,10 +41,10 @@ void QUORIN_HOST_CALL raiseRefusal(CoreStateTran *core, AccessOutcome outcome, s
         core->raiseTrapToLevel(3, trapSyndrome);
         break;
     case AccessOutcome::DebugTrap:
-        core->asCoreStateRuvel()->debugBackend->haltsFor(DebugEvent::SoftwareAccess);
+        core->debugBackend->haltsFor(DebugEvent::SoftwareAccess);
         break;
     case AccessOutcome::FloatingPointTrap:
-        core->raiseFPAccessTrap(size, fpReasons, fpSyndrome);
+        core->raiseFPAccessTrap(size, CoreStateRuvel::floatingPointReasons, fpSyndrome);
         break;
     case AccessOutcome::MemoryAccessFailed:
         core->raiseDataAbort(size, memorySyndrome);
@@ -65,7 +65,7 @@ void QUORIN_HOST_CALL returnInDebugState(CoreStateRuvel *core)
     core->debugState.returnFromLevel();
 }
 
-void QUORIN_HOST_CALL traceKestrixHandler(CoreStateTran *core, std::uint32_t offset)
+void QUORIN_HOST_CALL traceKestrixHandler(CoreState *core, std::uint32_t offset)
 {
     CoreStateRuvel &state = *core->asCoreStateRuvel();
     const std::uint64_t pc = state.getCurrentPC();
@@ -73,13 +73,13 @@ void QUORIN_HOST_CALL traceKestrixHandler(CoreStateTran *core, std::uint32_t off
                        state.coreNumber, true, offset & 0xFFFF);
 }
 
-void QUORIN_HOST_CALL noteBranchFromKestrix(CoreStateTran *core, std::uint32_t target)
+void QUORIN_HOST_CALL noteBranchFromKestrix(CoreState *core, std::uint32_t target)
 {
     if (!(target & 1))
         warn(*core, UnpredictableWarning::BranchFromKestrix, target);
 }
 
-void QUORIN_HOST_CALL reportSkippedInstruction(CoreStateTran *core, std::uint32_t address, std::uint32_t opcode)
+void QUORIN_HOST_CALL reportSkippedInstruction(CoreState *core, std::uint32_t address, std::uint32_t opcode)
 {
     warn(*core, UnpredictableWarning::UndefinedWithoutCondition, address, opcode);
 }
@@ -96,7 +96,7 @@ void Compiler::branchImmediate(bool link, std::int32_t offset)
         storeReturnAddress();
     endItBlock();
     const std::uint64_t target = targetOf(offset);
-    traceBranch(target, (isConditional ? CoreStateTran::IsConditionalBranch : 0u) | (link ? CoreStateTran::IsBranchWithLink : 0u));
+    traceBranch(target, (isConditional ? CoreState::IsConditionalBranch : 0u) | (link ? CoreState::IsBranchWithLink : 0u));
     branchTo(target);
 }
 
@@ -105,7 +105,7 @@ void Compiler::branchImmediateExchange(std::int32_t offset)
     storeReturnAddress();
     endItBlock();
     const std::uint64_t target = isT32() ? targetOf(offset) & ~3ull : targetOf(offset);
-    traceBranch(target, CoreStateTran::IsBranchWithLink | CoreStateTran::ExchangesSet);
+    traceBranch(target, CoreState::IsBranchWithLink | CoreState::ExchangesSet);
     changeInstructionSet(code);
     code.mov(guestPc, target);
     code.jump(singleInstruction ? stubs.leave : stubs.exchange);
@@ -122,7 +122,7 @@ void Compiler::branchRegister(bool link, Reg target, bool isReturn)
         code.callHost(hostRoutine<&MemoryInterface::stripTag>, state.memory, guestPc);
         code.mov(guestPc, rax);
     }
-    traceBranch(guestPc, CoreStateTran::IsIndirectBranch | CoreStateTran::ExchangesSet | (isReturn ? CoreStateTran::IsReturnBranch : 0u) | (link ? CoreStateTran::IsBranchWithLink : 0u));
+    traceBranch(guestPc, CoreState::IsIndirectBranch | CoreState::ExchangesSet | (isReturn ? CoreState::IsReturnBranch : 0u) | (link ? CoreState::IsBranchWithLink : 0u));
     branchToRegister(true);
 }
 
@@ -170,7 +170,7 @@ void Compiler::branchToHandler(bool link, std::uint32_t offset)
     endItBlock();
     code.mov(r12d, variable(&ruvel().kestrixHandlers));
     code.add(r12d, offset);
-    traceBranch(guestPc, CoreStateTran::IsIndirectBranch | (link ? CoreStateTran::IsBranchWithLink : 0u));
+    traceBranch(guestPc, CoreState::IsIndirectBranch | (link ? CoreState::IsBranchWithLink : 0u));
     jumpToLoadedPc();
 }
 
@@ -231,7 +231,7 @@ void Compiler::branchIf(HostCondition isNonZero, bool ifNonZero, std::int32_t of
     }
     code.jumpOwing(opposite(taken), notTaken);
     traceCondition(isA64() ? CoreTrace::CcPass : CoreTrace::CcPassUnc, ifNonZero);
-    traceBranch(target, CoreStateTran::IsConditionalBranch);
+    traceBranch(target, CoreState::IsConditionalBranch);
     branchTo(target);
     code.owe(debt);
     code.bindOwing(notTaken);
@@ -256,7 +256,7 @@ void Compiler::traceSkippedBranch()
         return;
     constexpr int halfword = 16;
     const std::uint32_t inMemoryOrder = isT32() && currentSize == 4 ? std::rotl(currentOpcode, halfword) : currentOpcode;
-    callCore(hostRoutine<&CoreStateTran::traceSkippedBranch>, addressArgument(currentPc + static_cast<std::uint64_t>(branchDistance(instructionSet, inMemoryOrder))));
+    callCore(hostRoutine<&CoreState::traceSkippedBranch>, addressArgument(currentPc + static_cast<std::uint64_t>(branchDistance(instructionSet, inMemoryOrder))));
 }
 
 void Compiler::compareAndBranch32(Reg rt, bool ifNonZero, std::int32_t offset)
@@ -356,7 +356,7 @@ void Compiler::undefinedInstruction()
     if (!(trapMode & TakeTrap))
         return;
     traceRefusal(code);
-    raise(code, hostRoutine<&CoreStateTran::raiseUndefinedInstruction>, currentSize);
+    raise(code, hostRoutine<&CoreState::raiseUndefinedInstruction>, currentSize);
 }
 
 void Compiler::undefinedInstructionNotified()
@@ -373,19 +373,19 @@ std::uint32_t Compiler::callSyndrome(std::uint32_t exceptionClass, std::uint32_t
 void Compiler::supervisorCall(std::uint32_t immediate, bool semihosting)
 {
     if (semihosting)
-        raise(code, hostRoutine<&CoreStateTran::semihostingCall>, currentSize);
+        raise(code, hostRoutine<&CoreState::semihostingCall>, currentSize);
     else
-        changeLevel(code, hostRoutine<&CoreStateTran::raiseSupervisorCall>, currentSize, callSyndrome(0x15, immediate & 0xFFFF));
+        changeLevel(code, hostRoutine<&CoreState::raiseSupervisorCall>, currentSize, callSyndrome(0x15, immediate & 0xFFFF));
 }
 
 void Compiler::hypervisorCall(std::uint32_t immediate)
 {
-    changeLevel(code, hostRoutine<&CoreStateTran::raiseHypervisorCall>, currentSize, callSyndrome(0x16, immediate));
+    changeLevel(code, hostRoutine<&CoreStateRuvel::raiseHypervisorCall>, currentSize, callSyndrome(0x16, immediate));
 }
 
 void Compiler::secureMonitorCall(std::uint32_t immediate)
 {
-    changeLevel(code, hostRoutine<&CoreStateTran::raiseSecureMonitorCall>, currentSize, callSyndrome(0x17, immediate));
+    changeLevel(code, hostRoutine<&CoreStateRuvel::raiseSecureMonitorCall>, currentSize, callSyndrome(0x17, immediate));
 }
 
 template <class State>
@@ -397,7 +397,7 @@ void Compiler::trapToHypervisorIf(std::uint32_t(QUORIN_HOST_CALL *isTrapped)(Sta
     code.test(ecx, ecx);
     code.jump(HostCondition::NotZero, trapped);
     cold.bind(trapped);
-    raise(cold, hostRoutine<&CoreStateTran::raiseTrapToLevel>, hypervisor, trapSyndrome);
+    raise(cold, hostRoutine<&CoreStateRuvel::raiseTrapToLevel>, hypervisor, trapSyndrome);
 }
 
 void Compiler::checkSecureMonitorCallTrap(std::uint32_t details)
@@ -407,7 +407,7 @@ void Compiler::checkSecureMonitorCallTrap(std::uint32_t details)
     code.test(ecx, ecx);
     code.jump(HostCondition::NotZero, trapped);
     cold.bind(trapped);
-    raise(cold, hostRoutine<&CoreStateTran::raiseSecureMonitorCall>, currentSize, callSyndrome(0x17, details));
+    raise(cold, hostRoutine<&CoreStateRuvel::raiseSecureMonitorCall>, currentSize, callSyndrome(0x17, details));
 }
 
 void Compiler::checkExceptionReturnTrap(std::uint32_t trapSyndrome)
@@ -428,24 +428,24 @@ void Compiler::allInterruptMaskTrapCheck()
 
 void Compiler::breakpointInstruction(std::uint32_t immediate)
 {
-    raise(code, hostRoutine<&CoreStateTran::raiseBreakpoint>, currentSize, immediate);
+    raise(code, hostRoutine<&CoreState::raiseBreakpoint>, currentSize, immediate);
 }
 
 void Compiler::checkBreakpoint(std::uint32_t number)
 {
     CGLabel hit;
-    callCore(hostRoutine<&CoreStateTran::isBreakpointHit>, number);
+    callCore(hostRoutine<&CoreState::isBreakpointHit>, number);
     code.test(ecx, ecx);
     code.jump(HostCondition::NotZero, hit);
     cold.bind(hit);
     cold.mov(variable(&state.wentStraight), 1); // without it, nobody would look at the time here
-    raise(cold, hostRoutine<&CoreStateTran::breakpointHook>, ecx);
+    raise(cold, hostRoutine<&CoreState::breakpointHook>, ecx);
 }
 
 void Compiler::traceHaltInstruction(std::uint32_t immediate)
 {
     if (state.traces->isActive(CoreTrace::Hlt))
-        callCore(hostRoutine<&CoreStateTran::traceHalt>, immediate);
+        callCore(hostRoutine<&CoreState::traceHalt>, immediate);
 }
 
 void Compiler::haltInstruction(std::uint32_t immediate)
@@ -471,7 +471,7 @@ void Compiler::debugStateReturn()
 
 void Compiler::exceptionReturn()
 {
-    changeLevel(code, hostRoutine<&CoreStateTran::exceptionReturn>);
+    changeLevel(code, hostRoutine<&CoreStateRuvel::exceptionReturn>);
 }
 
 void Compiler::checkFloatingPointAccess(std::uint32_t accessMask, std::uint32_t fpSyndrome)
@@ -491,7 +491,7 @@ void Compiler::checkFloatingPointAccess(std::uint32_t accessMask, std::uint32_t 
     cold.owe(code.debt());
     traceRefusal(cold);
     state.emitTestAccessTrapBits(cold, accessMask);
-    raise(cold, hostRoutine<&CoreStateTran::raiseFPAccessTrap>, currentSize, ecx, fpSyndrome);
+    raise(cold, hostRoutine<&CoreState::raiseFPAccessTrap>, currentSize, ecx, fpSyndrome);
 }
 
 // --- Waiting, events and barriers
@@ -501,7 +501,7 @@ void Compiler::checkFloatingPointAccess(std::uint32_t accessMask, std::uint32_t 
 void Compiler::yield()
 {
     if (state.hasCompanions && !readsCounterNearby())
-        callCore(hostRoutine<&CoreStateTran::passSlice>);
+        callCore(hostRoutine<&CoreState::passSlice>);
 }
 
 bool Compiler::readsCounterNearby() const
@@ -529,12 +529,12 @@ bool Compiler::readsCounterNearby() const
 
 void Compiler::sendEvent()
 {
-    callCore(hostRoutine<&CoreStateTran::pulseEventLine>);
+    callCore(hostRoutine<&CoreState::pulseEventLine>);
 }
 
 void Compiler::sendEventLocal()
 {
-    callCore(hostRoutine<&CoreStateTran::setLocalEvent>);
+    callCore(hostRoutine<&CoreState::setLocalEvent>);
 }
 
 // The core goes on behind the instruction after it has waited, which it does in the run loop. The call happens with the
@@ -553,13 +553,13 @@ void Compiler::completeWait(std::uint32_t trapSyndrome)
 
 void Compiler::waitForEvent(std::uint32_t trapSyndrome)
 {
-    callCore(hostRoutine<&CoreStateTran::executeWFE>);
+    callCore(hostRoutine<&CoreState::executeWFE>);
     completeWait(trapSyndrome);
 }
 
 void Compiler::waitForInterrupt(std::uint32_t trapSyndrome)
 {
-    callCore(hostRoutine<&CoreStateTran::executeWFI>);
+    callCore(hostRoutine<&CoreState::executeWFI>);
     completeWait(trapSyndrome);
 }
 
@@ -580,19 +580,19 @@ void Compiler::waitForInterruptWithTimeout(Reg timeout, std::uint32_t trapSyndro
 void Compiler::dataSynchronizationBarrier(MemoryBarrierDomain_t domain, MemoryBarrierTypes_t type)
 {
     if (state.waitsAtSynchronizationBarriers())
-        callCore(hostRoutine<&CoreStateTran::dataSynchronizationBarrier>, domain, type);
+        callCore(hostRoutine<&CoreState::dataSynchronizationBarrier>, domain, type);
 }
 
 void Compiler::dataMemoryBarrier(MemoryBarrierDomain_t domain, MemoryBarrierTypes_t type)
 {
     if (state.waitsAtMemoryBarriers())
-        callCore(hostRoutine<&CoreStateTran::dataMemoryBarrier>, domain, type);
+        callCore(hostRoutine<&CoreState::dataMemoryBarrier>, domain, type);
 }
 
 void Compiler::instructionSynchronizationBarrier()
 {
     reportExecution(CoreTrace::Isb);
-    callCore(hostRoutine<&CoreStateTran::instructionSynchronizationBarrier>);
+    callCore(hostRoutine<&CoreState::instructionSynchronizationBarrier>);
     if (state.features.isbIsBranch)
         traceBranch(nextPc(), 0);
 }

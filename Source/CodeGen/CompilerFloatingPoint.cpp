@@ -119,12 +119,12 @@ void Compiler::callOthers(const std::function<void()> &call)
 
 void Compiler::writeTracedRegister(Reg reg, HostRegister from)
 {
-    const auto layout = isA64() ? CoreStateTran::RegisterLayout::AArch64 : CoreStateTran::RegisterLayout::AArch32;
+    const auto layout = isA64() ? CoreState::RegisterLayout::AArch64 : CoreState::RegisterLayout::AArch32;
     callOthers([&] {
         if (guest::isInClass(reg.id, guest::s0))
-            code.callHost(hostRoutine<&CoreStateTran::writeSRegister>, core(), reg.number(), from.as(4), layout);
+            code.callHost(hostRoutine<&CoreState::writeSRegister>, core(), reg.number(), from.as(4), layout);
         else
-            code.callHost(hostRoutine<&CoreStateTran::writeDRegister>, core(), reg.number(), from.as(8), layout);
+            code.callHost(hostRoutine<&CoreState::writeDRegister>, core(), reg.number(), from.as(8), layout);
     });
 }
 

@@ -132,7 +132,7 @@ ShortVectorCalculation findCalculation(std::uint32_t instruction)
 }
 
 // Element by element, in banks of registers: the first one, and that of D16, have scalars.
-void QUORIN_HOST_CALL calculateShortVector(CoreStateTran *core, std::uint32_t instruction)
+void QUORIN_HOST_CALL calculateShortVector(CoreState *core, std::uint32_t instruction)
 {
     const bool isDouble = instruction >> 8 & 1, isImmediate = (instruction & 0x00B00040) == 0x00B00000;
     const unsigned words = isDouble ? 2 : 1, bank = isDouble ? 4 : 8;
@@ -147,7 +147,7 @@ void QUORIN_HOST_CALL calculateShortVector(CoreStateTran *core, std::uint32_t in
     const auto advance = [=](unsigned reg) { return reg / bank * bank + (reg + stride) % bank; };
     const bool repeatsSource = isScalar(m);
     const auto [routine, hasTwoSources] = findCalculation(instruction);
-    constexpr auto layout = CoreStateTran::RegisterLayout::AArch32;
+    constexpr auto layout = CoreState::RegisterLayout::AArch32;
     const std::uint64_t constant = expandFloatImmediate((instruction >> 12 & 0xF0) | (instruction & 15), 32 * words);
     for (unsigned element = 0; element < length; ++element) {
         const auto placeOf = [=](unsigned reg) { return static_cast<std::uint8_t>(reg * words); };
@@ -178,7 +178,7 @@ void Compiler::checkNoShortVectors()
     code.jump(HostCondition::NotZero, shortVectors);
     cold.bind(shortVectors);
     if (!state.features.floatingPointLevel())
-        return raise(cold, hostRoutine<&CoreStateTran::raiseUndefinedInstruction>, currentSize);
+        return raise(cold, hostRoutine<&CoreState::raiseUndefinedInstruction>, currentSize);
     storePosition(cold, currentPc);
     cold.callHost(&calculateShortVector, core(), currentOpcode);
     state.emitLoadSchedulerWords(cold, isA64());
@@ -263,7 +263,7 @@ void Compiler::transferFpRegisters(bool load, std::uint32_t size, Reg first, std
 
     CGLabel abort;
     formAddress(address);
-    beginAccess(CoreStateTran::IsOfVector | (load ? 0u : CoreStateTran::IsStore), swapsWords ? unit : bytes, swapsWords ? units : count);
+    beginAccess(CoreState::IsOfVector | (load ? 0u : CoreState::IsStore), swapsWords ? unit : bytes, swapsWords ? units : count);
     if (load && count > 1)
         reportLoadedRegisters(size == 3 ? 'D' : 'S', ((2u << (count - 1)) - 1) << first.number());
     if (!load && !isDirect)

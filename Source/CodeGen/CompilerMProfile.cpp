@@ -9,7 +9,7 @@
 
 using namespace x64;
 
-static void QUORIN_HOST_CALL branchToGuardedCode(CoreStateTran *core, std::uint32_t target)
+static void QUORIN_HOST_CALL branchToGuardedCode(CoreState *core, std::uint32_t target)
 {
     static_cast<CoreStateM *>(core)->branchToGuardedCode(target);
 }
@@ -53,12 +53,12 @@ void Compiler::checkDivisor(Reg rm)
 
     cold.bind(isZero);
     storePosition(cold, currentPc);
-    cold.callHost(hostRoutine<&CoreStateTran::trapsDivisionByZero>, core());
+    cold.callHost(hostRoutine<&CoreState::trapsDivisionByZero>, core());
     cold.mov(ecx, eax);
     state.emitLoadSchedulerWords(cold, isA64());
     cold.test(ecx, ecx);
     cold.jump(HostCondition::Zero, divide);
-    raise(cold, hostRoutine<&CoreStateTran::raiseDivideByZero>, currentSize);
+    raise(cold, hostRoutine<&CoreState::raiseDivideByZero>, currentSize);
 }
 
 void Compiler::prepareFloatingPoint(std::uint32_t accessMask)
@@ -77,7 +77,7 @@ void Compiler::prepareFloatingPoint(std::uint32_t accessMask)
     state.emitLoadSchedulerWords(cold, isA64());
     cold.test(ecx, ecx);
     cold.jump(HostCondition::Zero, ready);
-    raise(cold, hostRoutine<&CoreStateTran::raiseFPAccessTrap>, currentSize, ecx, 0u);
+    raise(cold, hostRoutine<&CoreState::raiseFPAccessTrap>, currentSize, ecx, 0u);
     known = wasKnown; // or it is raised
 }
 
@@ -92,12 +92,12 @@ void Compiler::moveFloatingPointContext(bool isLoad, Reg rn)
     code.test(ecx, ecx);
     code.jump(HostCondition::NotZero, fails);
     cold.bind(fails);
-    raise(cold, hostRoutine<&CoreStateTran::raiseFPAccessTrap>, currentSize, ecx, 0u);
+    raise(cold, hostRoutine<&CoreState::raiseFPAccessTrap>, currentSize, ecx, 0u);
 }
 
 void Compiler::absentCoprocessor()
 {
-    raise(code, hostRoutine<&CoreStateTran::raiseCoprocessorTrap>, currentSize, 0u);
+    raise(code, hostRoutine<&CoreState::raiseCoprocessorTrap>, currentSize, 0u);
 }
 
 void Compiler::readSpecialRegister(Reg rd, std::uint32_t number)
@@ -195,7 +195,7 @@ void Compiler::branchToState(bool link, Reg target)
     endItBlock();
     load(guestPc.as(4), target);
     const bool isReturn = !link && target.id == guest::r14;
-    traceBranch(guestPc, CoreStateTran::IsIndirectBranch | (isReturn ? CoreStateTran::IsReturnBranch : 0u) | (link ? CoreStateTran::IsBranchWithLink : 0u));
+    traceBranch(guestPc, CoreState::IsIndirectBranch | (isReturn ? CoreState::IsReturnBranch : 0u) | (link ? CoreState::IsBranchWithLink : 0u));
     raise(code, hostRoutine<&CoreStateM::branchToState>, guestPc.as(4), link ? static_cast<std::uint32_t>(nextPc()) | 1 : 0u, isReturn);
 }
 
@@ -215,7 +215,7 @@ void Compiler::raiseIfStopped()
     code.test(ecx, ecx);
     code.jump(HostCondition::NotZero, stops);
     cold.bind(stops);
-    raise(cold, hostRoutine<&CoreStateTran::raiseFPAccessTrap>, currentSize, ecx, 0u);
+    raise(cold, hostRoutine<&CoreState::raiseFPAccessTrap>, currentSize, ecx, 0u);
 }
 
 void Compiler::moveVectorStatus(std::uint32_t word)
@@ -271,7 +271,7 @@ void Compiler::checkNoLoopTail()
     state.emitLoadSchedulerWords(cold, isA64());
     cold.test(ecx, 0xFF);
     cold.jump(HostCondition::Zero, goOn);
-    raise(cold, hostRoutine<&CoreStateTran::raiseIllegalState>, currentSize);
+    raise(cold, hostRoutine<&CoreState::raiseIllegalState>, currentSize);
 }
 
 void Compiler::endLoop(bool hasTail, std::int32_t offset)
@@ -288,7 +288,7 @@ void Compiler::endLoop(bool hasTail, std::int32_t offset)
     code.sub(ecx, 1);
     code.jump(HostCondition::BelowOrEqual, finished);
     store({guest::r14}, ecx);
-    traceBranch(target, CoreStateTran::IsConditionalBranch);
+    traceBranch(target, CoreState::IsConditionalBranch);
     branchTo(target);
     code.bind(finished);
 }
@@ -396,5 +396,5 @@ void Compiler::checkSignature(Reg signature, Reg address, Reg modifier)
     code.test(ecx, ecx);
     code.jump(HostCondition::Zero, isWrong);
     cold.bind(isWrong);
-    raise(cold, hostRoutine<&CoreStateTran::raiseIllegalState>, currentSize);
+    raise(cold, hostRoutine<&CoreState::raiseIllegalState>, currentSize);
 }

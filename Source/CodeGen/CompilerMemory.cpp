@@ -36,7 +36,7 @@ std::uint32_t abortSyndrome(std::uint32_t size, bool to64, bool ordered, Reg rt,
     return longInstruction | 1u << 24 | (size & 3) << 22 | (size & signExtends ? 1u << 21 : 0) | rt.number() << 16 | to64 << 15 | ordered << 14;
 }
 
-void QUORIN_HOST_CALL noteUnalignedPcLoad(CoreStateTran *core)
+void QUORIN_HOST_CALL noteUnalignedPcLoad(CoreState *core)
 {
     warn(*core, UnpredictableWarning::PcFromUnalignedAddress);
 }
@@ -191,7 +191,7 @@ void Compiler::abortAt(CGLabel &abort, std::uint32_t syndrome)
         cold.mov(variable(&state.failedAccess.address), r12);
         cold.mov(variable(&state.failedAccess.kind), access);
     }
-    raise(cold, hostRoutine<&CoreStateTran::raiseDataAbort>, currentSize, syndrome);
+    raise(cold, hostRoutine<&CoreState::raiseDataAbort>, currentSize, syndrome);
     if (isMProfile())
         known.allowedAccess = 0; // The registers that allow it are in memory.
 }
@@ -275,18 +275,18 @@ void Compiler::storeElementValue(Reg to, HostRegister from)
 // As trace tools are told.
 static std::uint32_t accessKind(std::uint32_t direction, Reg reg, bool isOrdered, bool isUnprivileged = false)
 {
-    return direction | (isOrdered ? CoreStateTran::IsOrdered : 0u) | (isUnprivileged ? CoreStateTran::IsUnprivileged : 0u) |
-           (guest::isVector(reg.id) ? CoreStateTran::IsOfVector : 0u);
+    return direction | (isOrdered ? CoreState::IsOrdered : 0u) | (isUnprivileged ? CoreState::IsUnprivileged : 0u) |
+           (guest::isVector(reg.id) ? CoreState::IsOfVector : 0u);
 }
 
 bool Compiler::beginAccess(std::uint32_t kind, unsigned elementBytes, unsigned count, bool hasRange)
 {
     using enum CoreTrace;
-    const bool isStore = kind & CoreStateTran::IsStore;
+    const bool isStore = kind & CoreState::IsStore;
     if (state.traces->isActive(isStore ? PreCoreStore : PreCoreLoad))
-        callCore(hostRoutine<&CoreStateTran::traceBeforeAccess>, isStore);
+        callCore(hostRoutine<&CoreState::traceBeforeAccess>, isStore);
     if (isStore && count > 1 && hasRange && state.traces->isActive(StoredRange))
-        callCore(hostRoutine<&CoreStateTran::traceStoredRange>, r12, elementBytes * count);
+        callCore(hostRoutine<&CoreState::traceStoredRange>, r12, elementBytes * count);
     access = kind | elementBytes * count | elementBytes << 8;
     isAccessTraced = state.traces->isAnyActive(isStore ? CoreStores : CoreLoads, isStore ? MemoryWrites : MemoryReads, UnalignedAccess, SuboptimalAccess);
     return isAccessTraced;
@@ -294,9 +294,9 @@ bool Compiler::beginAccess(std::uint32_t kind, unsigned elementBytes, unsigned c
 
 void Compiler::reportAccess(HostArgument data, HostArgument response)
 {
-    countEvent(access & CoreStateTran::IsStore ? CountedEvent::Store : CountedEvent::Load);
+    countEvent(access & CoreState::IsStore ? CountedEvent::Store : CountedEvent::Load);
     const std::uint32_t elementBytes = access >> 8 & 0x7F;
-    const bool isAtomic = access >= CoreStateTran::IsAtomicOperation, isCounted = !isAtomic || access & CoreStateTran::IsStore;
+    const bool isAtomic = access >= CoreState::IsAtomicOperation, isCounted = !isAtomic || access & CoreState::IsStore;
     const std::uint32_t alignment = isAtomic ? access & 0xFF : elementBytes;
     if (alignment > 1 && isCounted && state.events.isAsked(CountedEvent::UnalignedAccess)) {
         CGLabel aligned;
@@ -306,13 +306,13 @@ void Compiler::reportAccess(HostArgument data, HostArgument response)
         code.bind(aligned);
     }
     if (isAccessTraced)
-        callCore(hostRoutine<&CoreStateTran::traceAccess>, r12, access, response, data);
+        callCore(hostRoutine<&CoreState::traceAccess>, r12, access, response, data);
 }
 
 namespace {
 
 // Registers of AArch32 that are parts of others have the names of those.
-void QUORIN_HOST_CALL traceLoadedRegisters(CoreStateTran *core, std::uint32_t kind, std::uint32_t numbers)
+void QUORIN_HOST_CALL traceLoadedRegisters(CoreState *core, std::uint32_t kind, std::uint32_t numbers)
 {
     const bool isPart = kind == 'S' || kind == 'D', isWide = core->isAArch64State();
     const std::uint32_t parts = !isPart || isWide ? 1 : kind == 'S' ? 4 : 2;
@@ -395,7 +395,7 @@ void Compiler::loadElement(const Access &access, Reg rt, Address address)
         checkOrderedAlignment(access, false, abort);
     const unsigned bytes = bytesOf(access.size);
     const std::uint32_t flags = accessFlags(address) | (access.ordered ? qx::AccessFlags::ordered : 0);
-    beginAccess(accessKind(CoreStateTran::IsLoad, rt, access.ordered, access.unprivileged), bytes, 1);
+    beginAccess(accessKind(CoreState::IsLoad, rt, access.ordered, access.unprivileged), bytes, 1);
     if (access.unprivileged)
         dataSide.emitLoadUnprivileged(bytes, code, abort, flags);
     else
@@ -436,7 +436,7 @@ void Compiler::storeElement(const Access &access, Reg rt, const Address &address
         checkOrderedAlignment(access, true, abort);
     const unsigned bytes = bytesOf(access.size);
     const std::uint32_t flags = accessFlags(address) | (access.ordered ? qx::AccessFlags::ordered : 0);
-    const bool isTraced = beginAccess(accessKind(CoreStateTran::IsStore, rt, access.ordered, access.unprivileged), bytes, 1);
+    const bool isTraced = beginAccess(accessKind(CoreState::IsStore, rt, access.ordered, access.unprivileged), bytes, 1);
     loadElementValue(rcx, rt);
     if (isTraced)
         code.mov(bufferedValue(), rcx);
@@ -524,7 +524,7 @@ void Compiler::transferElements(bool isStore, DataAccessKind kind, std::uint32_t
     CGLabel abort;
     formAddress(address);
     const bool isExclusive = kind == DataAccessKind::Exclusive;
-    const std::uint32_t direction = (isStore ? CoreStateTran::IsStore : 0u) | (isExclusive ? CoreStateTran::IsExclusive : 0u);
+    const std::uint32_t direction = (isStore ? CoreState::IsStore : 0u) | (isExclusive ? CoreState::IsExclusive : 0u);
     beginAccess(accessKind(direction, *registers.begin(), isOrdered), bytes, count);
     if (!isStore)
         reportLoadedRegisters(registers, address.base);
@@ -707,7 +707,7 @@ void Compiler::transferVectors(bool isStore, std::initializer_list<Reg> register
     const VectorTrace ofFirst(*this, *registers.begin(), written);
     CGLabel abort;
     formAddress(address);
-    beginAccess(CoreStateTran::IsOfVector | (isStore ? CoreStateTran::IsStore : 0u), 16, registers.size());
+    beginAccess(CoreState::IsOfVector | (isStore ? CoreState::IsStore : 0u), 16, registers.size());
     if (!isStore)
         reportLoadedRegisters(registers, address.base);
     if (isStore && !areAdjacent)
@@ -767,7 +767,7 @@ void Compiler::prefetchImmediate(std::uint32_t operation, Reg rn, std::int32_t o
         return;
     load(r12, rn);
     code.add(r12, offset);
-    callCore(hostRoutine<&CoreStateTran::prefetch>, r12, operation);
+    callCore(hostRoutine<&CoreState::prefetch>, r12, operation);
 }
 
 void Compiler::prefetchRegisterOffset(std::uint32_t operation, Reg rn, Reg rm, ShiftType extend, std::uint32_t amount)
@@ -777,5 +777,5 @@ void Compiler::prefetchRegisterOffset(std::uint32_t operation, Reg rn, Reg rm, S
     load(r12, rn);
     loadShifted(r8, rm, extend, amount);
     code.add(r12, r8);
-    callCore(hostRoutine<&CoreStateTran::prefetch>, r12, operation);
+    callCore(hostRoutine<&CoreState::prefetch>, r12, operation);
 }

@@ -58,7 +58,7 @@ void Compiler::branchToLoaded(bool isReturn)
     if (isReturn)
         reportExecution(CoreTrace::BraRet);
     code.mov(guestPc.as(4), loadedValue(4));
-    traceBranch(guestPc, CoreStateTran::IsIndirectBranch | CoreStateTran::ExchangesSet | (isReturn ? CoreStateTran::IsReturnBranch : 0u));
+    traceBranch(guestPc, CoreState::IsIndirectBranch | CoreState::ExchangesSet | (isReturn ? CoreState::IsReturnBranch : 0u));
     if (state.features.isBeforeVersion7()) { // Software chooses whether loads change the instruction set.
         constexpr std::uint32_t keepsSet = 1 << 15;
         CGLabel changes;
@@ -111,7 +111,7 @@ void Compiler::checkSwapAllowed()
     code.test(variable(&ruvel().currentSctlr.low), allowed);
     code.jump(HostCondition::Zero, undefined);
     cold.bind(undefined);
-    raise(cold, hostRoutine<&CoreStateTran::raiseUndefinedInstruction>, currentSize);
+    raise(cold, hostRoutine<&CoreState::raiseUndefinedInstruction>, currentSize);
 }
 
 // --- A list of registers
@@ -126,7 +126,7 @@ void Compiler::checkUserRegisterTransfer(bool isReturn, CGLabel &skip)
     code.cmp(ecx, TransferSkipped);
     code.jump(HostCondition::Equal, skip);
     cold.bind(undefined);
-    raise(cold, hostRoutine<&CoreStateTran::raiseUndefinedInstruction>, currentSize);
+    raise(cold, hostRoutine<&CoreState::raiseUndefinedInstruction>, currentSize);
 }
 
 // Between memory and the registers themselves. False, with nothing written, where that can't be.
@@ -181,7 +181,7 @@ void Compiler::loadMultiple(Reg rn, std::uint32_t list, std::int32_t lowest, std
     CGLabel abort;
     formAddress({.base = rn, .offset = lowest});
     if (count) {
-        beginAccess(CoreStateTran::IsLoad, 4, count);
+        beginAccess(CoreState::IsLoad, 4, count);
         reportLoadedRegisters('R', list & ~pcInList & ~(rn.id < 16 ? 1u << rn.id : 0));
         code.mov(rcx, state.transferBuffer);
         dataSide.emitReadElements(4, count, DataAccessKind::Normal, code, abort, qx::AccessFlags::multiple, false);
@@ -244,7 +244,7 @@ void Compiler::storeMultiple(Reg rn, std::uint32_t list, std::int32_t lowest, st
     }
     formAddress({.base = rn, .offset = lowest});
     if (count) {
-        beginAccess(CoreStateTran::IsStore, 4, count);
+        beginAccess(CoreState::IsStore, 4, count);
         code.mov(rcx, state.transferBuffer);
         dataSide.emitWriteElements(4, count, DataAccessKind::Normal, code, abort, qx::AccessFlags::multiple);
         reportAccess();
@@ -263,14 +263,14 @@ void Compiler::tableBranch(bool halfwords, Reg rn, Reg rm)
     CGLabel abort;
     formAddress({.base = rn, .index = rm, .extend = halfwords ? shiftLsl : shiftNone, .amount = halfwords});
     const unsigned bytes = halfwords ? 2 : 1;
-    beginAccess(CoreStateTran::IsLoad, bytes, 1);
+    beginAccess(CoreState::IsLoad, bytes, 1);
     dataSide.emitLoad(bytes, code, abort, 0);
     code.mov(loadedValue(8), rcx);
     reportAccess(&state.loadedValue);
     load(guestPc.as(4), {guest::pc32});
     code.add(guestPc.as(4), loadedValue(4));
     code.add(guestPc.as(4), loadedValue(4));
-    traceBranch(guestPc, CoreStateTran::IsIndirectBranch);
+    traceBranch(guestPc, CoreState::IsIndirectBranch);
     branchToRegister(false);
     abortAt(abort);
 }

@@ -15,12 +15,12 @@ PointerAuthentication *unitOf(const CoreStateRuvel &core)
     return core.find<PointerAuthentication>();
 }
 
-void QUORIN_HOST_CALL raiseAuthenticationException(CoreStateTran *core, std::uint32_t failureSyndrome)
+void QUORIN_HOST_CALL raiseAuthenticationException(CoreState *core, std::uint32_t failureSyndrome)
 {
     core->asCoreStateRuvel()->find<PointerAuthentication>()->raiseException(failureSyndrome);
 }
 
-void QUORIN_HOST_CALL returnToAddress(CoreStateTran *core, std::uint64_t address)
+void QUORIN_HOST_CALL returnToAddress(CoreState *core, std::uint64_t address)
 {
     core->asCoreStateRuvel()->exceptionReturnToAddress(address);
 }

@@ -182,7 +182,7 @@ void Compiler::raiseUndefinedUnlessAllowed()
     code.test(ecx, ecx);
     code.jump(HostCondition::Zero, refused);
     cold.bind(refused);
-    raise(cold, hostRoutine<&CoreStateTran::raiseUndefinedInstruction>, currentSize);
+    raise(cold, hostRoutine<&CoreState::raiseUndefinedInstruction>, currentSize);
 }
 
 void Compiler::checkBankedRegister(std::uint32_t selector)
@@ -230,7 +230,7 @@ void Compiler::checkSetEndianness()
     code.test(variable(&ruvel().currentSctlr.low), disabled);
     code.jump(HostCondition::NotZero, refused);
     cold.bind(refused);
-    raise(cold, hostRoutine<&CoreStateTran::raiseUndefinedInstruction>, currentSize);
+    raise(cold, hostRoutine<&CoreState::raiseUndefinedInstruction>, currentSize);
 }
 
 // --- Return states in memory
@@ -246,7 +246,7 @@ void Compiler::returnFromException(bool before, bool increment, Reg rn, bool wri
     load(r12d, rn);
     code.add(r12d, offset);
     checkOrderedAlignment({.size = 2}, false, abort);
-    beginAccess(CoreStateTran::IsLoad, 4, 2);
+    beginAccess(CoreState::IsLoad, 4, 2);
     code.mov(rcx, state.transferBuffer);
     dataSide.emitReadElements(4, 2, DataAccessKind::Normal, code, abort, 0, false);
     reportAccess();
@@ -273,7 +273,7 @@ void Compiler::storeReturnState(bool before, bool increment, std::uint32_t mode,
     code.mov(r12d, variable(words + 2));
     code.add(r12d, offset);
     checkOrderedAlignment({.size = 2}, true, abort);
-    beginAccess(CoreStateTran::IsStore, 4, 2);
+    beginAccess(CoreState::IsStore, 4, 2);
     code.mov(rcx, words);
     dataSide.emitWriteElements(4, 2, DataAccessKind::Normal, code, abort, 0);
     reportAccess();

@@ -13,17 +13,17 @@ using Extent = mte::MemoryTagAccessExtent;
 
 namespace {
 
-std::uint32_t QUORIN_HOST_CALL loadTag(CoreStateTran *core, std::uint64_t address, std::uint64_t into)
+std::uint32_t QUORIN_HOST_CALL loadTag(CoreState *core, std::uint64_t address, std::uint64_t into)
 {
     return core->asCoreStateRuvel()->tags->load(address, into);
 }
 
-std::uint32_t QUORIN_HOST_CALL loadTagBlock(CoreStateTran *core, std::uint64_t address)
+std::uint32_t QUORIN_HOST_CALL loadTagBlock(CoreState *core, std::uint64_t address)
 {
     return core->asCoreStateRuvel()->tags->loadBlock(address);
 }
 
-std::uint32_t QUORIN_HOST_CALL storeTag(CoreStateTran *core, std::uint64_t address, std::uint64_t source, std::uint32_t count, bool zeroes)
+std::uint32_t QUORIN_HOST_CALL storeTag(CoreState *core, std::uint64_t address, std::uint64_t source, std::uint32_t count, bool zeroes)
 {
     constexpr std::uint32_t granule = 16;
     if (zeroes)
@@ -31,12 +31,12 @@ std::uint32_t QUORIN_HOST_CALL storeTag(CoreStateTran *core, std::uint64_t addre
     return core->asCoreStateRuvel()->tags->store(address, source, count, zeroes);
 }
 
-std::uint32_t QUORIN_HOST_CALL storeTagBlock(CoreStateTran *core, std::uint64_t address, std::uint64_t source)
+std::uint32_t QUORIN_HOST_CALL storeTagBlock(CoreState *core, std::uint64_t address, std::uint64_t source)
 {
     return core->asCoreStateRuvel()->tags->storeBlock(address, source);
 }
 
-std::uint32_t QUORIN_HOST_CALL storeZeroedBlock(CoreStateTran *core, std::uint64_t address, std::uint64_t tag)
+std::uint32_t QUORIN_HOST_CALL storeZeroedBlock(CoreState *core, std::uint64_t address, std::uint64_t tag)
 {
     const std::uint32_t size = 4u << core->asCoreStateRuvel()->features.zeroBlockSize;
     core->traceStoredRange(address & ~std::uint64_t{size - 1}, size);
@@ -223,7 +223,7 @@ void Compiler::memoryTagStore(Extent extent, bool writeback, bool postIndex, boo
     code.jump(HostCondition::Zero, abort);
 
     if (extent == Extent::GranuleAndPair) {
-        beginAccess(CoreStateTran::IsStore, 8, 2, false);
+        beginAccess(CoreState::IsStore, 8, 2, false);
         HostMemory inBuffer = bufferedValue();
         for (const Reg reg : {rt, rt2}) {
             load(rcx, reg);

@@ -20,7 +20,7 @@ void Compiler::transactionalMemoryCheck()
     code.test(ecx, ecx);
     code.jump(HostCondition::Zero, refused);
     cold.bind(refused);
-    raise(cold, hostRoutine<&CoreStateTran::raiseUndefinedInstruction>, currentSize);
+    raise(cold, hostRoutine<&CoreState::raiseUndefinedInstruction>, currentSize);
 }
 
 void Compiler::transactionStartCheck(Reg rt)
@@ -31,7 +31,7 @@ void Compiler::transactionStartCheck(Reg rt)
     code.test(ecx, ecx);
     code.jump(HostCondition::NotZero, trapped);
     cold.bind(trapped);
-    raise(cold, hostRoutine<&CoreStateTran::raiseTrapToLevel>, ecx, trappedStart | rt.number() << 5);
+    raise(cold, hostRoutine<&CoreStateRuvel::raiseTrapToLevel>, ecx, trappedStart | rt.number() << 5);
 }
 
 void Compiler::transactionStart(Reg rt)
@@ -53,7 +53,7 @@ void Compiler::transactionCommit()
     code.test(ecx, ecx);
     code.jump(HostCondition::Zero, none);
     cold.bind(none);
-    raise(cold, hostRoutine<&CoreStateTran::raiseUndefinedInstruction>, currentSize);
+    raise(cold, hostRoutine<&CoreState::raiseUndefinedInstruction>, currentSize);
     goOnAtNewPc();
 }
 

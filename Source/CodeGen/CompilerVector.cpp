@@ -245,7 +245,7 @@ void Compiler::reportExecution(CoreTrace source)
     if (source == CoreTrace::SimdInstSpec && !isA64())
         return;
     if (state.traces->isActive(source))
-        code.callHost(hostRoutine<&CoreStateTran::reportExecution>, core(), source);
+        code.callHost(hostRoutine<&CoreState::reportExecution>, core(), source);
 }
 
 // --- Parts of calculations

@@ -234,7 +234,7 @@ void Compiler::executeVector(std::uint32_t encoding, std::uint32_t word)
     cold.test(ecx, ecx);
     cold.jump(HostCondition::Zero, done);
     cold.bind(stops);
-    raise(cold, hostRoutine<&CoreStateTran::raiseFPAccessTrap>, currentSize, ecx, 0u);
+    raise(cold, hostRoutine<&CoreState::raiseFPAccessTrap>, currentSize, ecx, 0u);
     known = wasKnown; // or it is raised
     if (isStore(static_cast<OvalinEncoding>(encoding)))
         known.allowedAccess = 0; // The registers that allow it are in memory.

@@ -221,8 +221,8 @@ void Compiler::transferStructures(bool isStore, std::uint32_t size, unsigned byt
         code.bind(allowed);
     }
     if (isStore && !isA64() && bytes >> size == 1 && state.traces->isActive(CoreTrace::StoredRange)) // more are told of in any case
-        callCore(hostRoutine<&CoreStateTran::traceStoredRange>, r12, bytes);
-    beginAccess(CoreStateTran::IsOfVector | (isStore ? CoreStateTran::IsStore : 0u), 1u << size, bytes >> size);
+        callCore(hostRoutine<&CoreState::traceStoredRange>, r12, bytes);
+    beginAccess(CoreState::IsOfVector | (isStore ? CoreState::IsStore : 0u), 1u << size, bytes >> size);
     if (isStore) {
         moveElements(buffer);
         code.mov(rcx, buffer);

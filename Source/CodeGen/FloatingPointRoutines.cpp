@@ -7,14 +7,14 @@
 namespace {
 
 template <class Value>
-Value readElement(CoreStateTran &core, unsigned place)
+Value readElement(CoreState &core, unsigned place)
 {
     Value value;
     std::memcpy(&value, core.vectorPlace(place), sizeof value);
     return value;
 }
 
-std::uint32_t writeResult(CoreStateTran &core, const FpOperands &operands, std::uint64_t value, unsigned bytes)
+std::uint32_t writeResult(CoreState &core, const FpOperands &operands, std::uint64_t value, unsigned bytes)
 {
     if (core.finishFpInstruction())
         return 1;
@@ -27,7 +27,7 @@ template <class Format>
 struct FpInstruction : FpUnit<Format> {
     using Value = typename Format::Value;
 
-    FpInstruction(CoreStateTran &core, const FpOperands &operands)
+    FpInstruction(CoreState &core, const FpOperands &operands)
         : FpUnit<Format>(core)
         , operands(operands)
     {
@@ -41,7 +41,7 @@ struct FpInstruction : FpUnit<Format> {
 };
 
 template <class Format, auto compute>
-auto computed(CoreStateTran &core, const FpOperands &operands)
+auto computed(CoreState &core, const FpOperands &operands)
 {
     using Value = typename Format::Value;
     FpInstruction<Format> unit(core, operands);
@@ -50,21 +50,21 @@ auto computed(CoreStateTran &core, const FpOperands &operands)
 }
 
 template <class Format, auto compute>
-std::uint32_t QUORIN_HOST_CALL calculate(CoreStateTran *core, FpOperands operands)
+std::uint32_t QUORIN_HOST_CALL calculate(CoreState *core, FpOperands operands)
 {
     const auto result = computed<Format, compute>(*core, operands);
     return writeResult(*core, operands, result, sizeof result);
 }
 
 template <class Format, auto compute>
-std::uint32_t QUORIN_HOST_CALL compare(CoreStateTran *core, FpOperands operands)
+std::uint32_t QUORIN_HOST_CALL compare(CoreState *core, FpOperands operands)
 {
     computed<Format, compute>(*core, operands);
     return core->finishFpInstruction();
 }
 
 template <class From, class To, auto compute>
-std::uint32_t QUORIN_HOST_CALL convert(CoreStateTran *core, FpOperands operands)
+std::uint32_t QUORIN_HOST_CALL convert(CoreState *core, FpOperands operands)
 {
     Dovo_Context &context = *core->fpContext;
     const To result = compute(*context.general, readElement<From>(*core, operands.n), context.RMode);
@@ -72,7 +72,7 @@ std::uint32_t QUORIN_HOST_CALL convert(CoreStateTran *core, FpOperands operands)
 }
 
 template <class Format, auto compute>
-std::uint32_t QUORIN_HOST_CALL toInteger(CoreStateTran *core, FpOperands operands)
+std::uint32_t QUORIN_HOST_CALL toInteger(CoreState *core, FpOperands operands)
 {
     const std::uint64_t result = computed<Format, compute>(*core, operands);
     if (core->finishFpInstruction())
@@ -87,7 +87,7 @@ std::uint32_t QUORIN_HOST_CALL toInteger(CoreStateTran *core, FpOperands operand
 }
 
 template <class Format, class Integer>
-std::uint32_t QUORIN_HOST_CALL fromInteger(CoreStateTran *core, FpOperands operands)
+std::uint32_t QUORIN_HOST_CALL fromInteger(CoreState *core, FpOperands operands)
 {
     const auto integer = static_cast<Integer>(!core->isAArch64State() ? core->readSRegister(operands.n) : operands.n == 31 ? 0 : core->x[operands.n]);
     const auto result = FpInstruction<Format>(*core, operands).fromFixed(integer, operands.fractionBits);
@@ -97,7 +97,7 @@ std::uint32_t QUORIN_HOST_CALL fromInteger(CoreStateTran *core, FpOperands opera
 // --- AArch32
 
 template <class To, auto compute>
-std::uint32_t QUORIN_HOST_CALL convertFromHalf(CoreStateTran *core, FpOperands operands)
+std::uint32_t QUORIN_HOST_CALL convertFromHalf(CoreState *core, FpOperands operands)
 {
     const auto half = static_cast<std::uint16_t>(core->readSRegister(operands.n) >> operands.integerBits);
     const To result = compute(*core->fpContext->general, half);
@@ -106,7 +106,7 @@ std::uint32_t QUORIN_HOST_CALL convertFromHalf(CoreStateTran *core, FpOperands o
 
 // The other half of the destination stays.
 template <class From, auto compute>
-std::uint32_t QUORIN_HOST_CALL convertToHalf(CoreStateTran *core, FpOperands operands)
+std::uint32_t QUORIN_HOST_CALL convertToHalf(CoreState *core, FpOperands operands)
 {
     Dovo_Context &context = *core->fpContext;
     const std::uint32_t half = compute(*context.general, readElement<From>(*core, operands.n), context.RMode);
@@ -115,14 +115,14 @@ std::uint32_t QUORIN_HOST_CALL convertToHalf(CoreStateTran *core, FpOperands ope
 }
 
 template <class Format, auto compute>
-std::uint32_t QUORIN_HOST_CALL storeFixed(CoreStateTran *core, FpOperands operands)
+std::uint32_t QUORIN_HOST_CALL storeFixed(CoreState *core, FpOperands operands)
 {
     const auto result = computed<Format, compute>(*core, operands);
     return writeResult(*core, operands, static_cast<std::uint64_t>(std::int64_t{result}), sizeof(typename Format::Value));
 }
 
 template <class Format, class Integer>
-std::uint32_t QUORIN_HOST_CALL loadFixed(CoreStateTran *core, FpOperands operands)
+std::uint32_t QUORIN_HOST_CALL loadFixed(CoreState *core, FpOperands operands)
 {
     using Widened = std::conditional_t<std::is_signed_v<Integer>, std::int32_t, std::uint32_t>;
     const Widened integer = readElement<Integer>(*core, operands.d);

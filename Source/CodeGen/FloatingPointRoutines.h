@@ -5,7 +5,7 @@
 
 #include <cstdint>
 
-class CoreStateTran;
+class CoreState;
 
 // What an instruction works on, in one host register. Vector registers are told by their places (see
 // CoreStateCoreReg::vectorPlace), general ones by their numbers; number 31 is the zero register.
@@ -18,7 +18,7 @@ struct FpOperands {
 };
 
 // Executes an instruction. Not 0: an exception traps, and nothing was written.
-using FpRoutine = std::uint32_t(QUORIN_HOST_CALL *)(CoreStateTran *, FpOperands);
+using FpRoutine = std::uint32_t(QUORIN_HOST_CALL *)(CoreState *, FpOperands);
 
 struct FpRoutines {
     FpRoutine half, single, wide;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Core/State/CoreStateTran.h"
+#include "Core/State/CoreState.h"
 #include "FloatingPoint/Dovo_number.h"
 #include "FloatingPoint/FormatOperations.h"
 
@@ -10,7 +10,7 @@ template <class Format>
 struct FpUnit : FormatOperations<typename Format::Value> {
     using Value = typename Format::Value;
 
-    explicit FpUnit(CoreStateTran &core)
+    explicit FpUnit(CoreState &core)
         : FormatOperations<Value>{*core.fpContext->currentScalar}
         , context(*core.fpContext)
     {

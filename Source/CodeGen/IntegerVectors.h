@@ -57,7 +57,7 @@ constexpr bool saturates(VectorTwoSource operation)
 template <unsigned size, bool isSigned, VectorShape shape, bool isWide>
 class Instruction {
 public:
-    Instruction(CoreStateTran &core, const VectorOperands &operands)
+    Instruction(CoreState &core, const VectorOperands &operands)
         : core(core)
         , operands(operands)
     {
@@ -455,14 +455,14 @@ private:
         storeResult(core, operands, halves, count * resultWidth / 8);
     }
 
-    CoreStateTran &core;
+    CoreState &core;
     const VectorOperands &operands;
     bool hasSaturated = false;
 };
 
 // Each sum is one of products of bytes: of the four in its own place, or of a row of n and a row of m, which are two rows of eight.
 template <class First, class Second, bool isMatrix>
-void sumProducts(CoreStateTran &core, const VectorOperands &operands)
+void sumProducts(CoreState &core, const VectorOperands &operands)
 {
     First n[bytesOfRegister];
     Second m[bytesOfRegister];
@@ -527,7 +527,7 @@ constexpr bool fitsElement(VectorTwoSource operation, VectorShape shape, unsigne
 
 // Without calls, the compiler sees all that it knows of an instruction.
 template <auto operation, VectorShape shape, unsigned size, bool isSigned>
-[[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL execute(CoreStateTran *core, VectorOperands operands)
+[[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL execute(CoreState *core, VectorOperands operands)
 {
     if constexpr (std::is_same_v<decltype(operation), VectorOneSource>) {
         Instruction<size, isSigned, shape, !fitsElement(operation, size)>(*core, operands).template oneSource<operation>();
@@ -543,14 +543,14 @@ template <auto operation, VectorShape shape, unsigned size, bool isSigned>
 }
 
 template <VectorTwoSource operation, VectorShape shape, unsigned size, bool isSigned>
-[[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL executeAcrossLanes(CoreStateTran *core, VectorOperands operands)
+[[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL executeAcrossLanes(CoreState *core, VectorOperands operands)
 {
     Instruction<size, isSigned, shape, operation != Add>(*core, operands).template acrossLanes<operation>();
     return 0;
 }
 
 template <unsigned size, bool isSigned>
-[[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL executeSaturatingAccumulate(CoreStateTran *core, VectorOperands operands)
+[[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL executeSaturatingAccumulate(CoreState *core, VectorOperands operands)
 {
     Instruction<size, isSigned, VectorShape::Same, true>(*core, operands).saturatingAccumulate();
     return 0;

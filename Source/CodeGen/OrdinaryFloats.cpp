@@ -188,7 +188,7 @@ template <class Format>
 auto checkedNumbers(RegisterHalves patterns) { return Format::fromPatterns(checked(patterns)); }
 
 // Whether the guest's flag is set already
-bool isInexact(const CoreStateTran &core)
+bool isInexact(const CoreState &core)
 {
     constexpr std::uint32_t ofGuest = 1u << 4, ofHost = 1u << 5;
     return core.fpscrStatus & ofGuest || core.hostStatus & ofHost;
@@ -218,7 +218,7 @@ template <class Format>
 unsigned bytesOf(const VectorOperands &operands) { return operands.count * sizeof(typename Format::Value); }
 
 template <class Format>
-RegisterHalves loadSource(CoreStateTran &core, const VectorOperands &operands, unsigned place)
+RegisterHalves loadSource(CoreState &core, const VectorOperands &operands, unsigned place)
 {
     return repeated(vectorAt(core, place), bytesOf<Format>(operands));
 }
@@ -226,7 +226,7 @@ RegisterHalves loadSource(CoreStateTran &core, const VectorOperands &operands, u
 constexpr bool isComplex(VectorTwoSource operation) { return operation >= ComplexMultiplyAdd0 && operation <= ComplexAdd270; }
 
 template <class Format, VectorTwoSource operation>
-RegisterHalves loadSecond(CoreStateTran &core, const VectorOperands &operands)
+RegisterHalves loadSecond(CoreState &core, const VectorOperands &operands)
 {
     if (operands.second != VectorOperands::Element)
         return loadSource<Format>(core, operands, operands.m);
@@ -235,7 +235,7 @@ RegisterHalves loadSecond(CoreStateTran &core, const VectorOperands &operands)
 }
 
 template <class Format>
-std::uint32_t finish(CoreStateTran &core, const VectorOperands &operands, RegisterHalves result, unsigned bytes)
+std::uint32_t finish(CoreState &core, const VectorOperands &operands, RegisterHalves result, unsigned bytes)
 {
     storeResult(core, operands, result, bytes);
     return 0;
@@ -336,7 +336,7 @@ void takePairs(RegisterHalves &n, RegisterHalves &m, unsigned bytes)
 }
 
 template <class Format, VectorTwoSource operation>
-[[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL executeTwoSource(CoreStateTran *core, VectorOperands operands)
+[[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL executeTwoSource(CoreState *core, VectorOperands operands)
 {
     using Integers = typename Format::Integers;
     constexpr VectorTwoSource ofEach = withinPairs(operation);
@@ -369,7 +369,7 @@ template <class Format, VectorTwoSource operation>
 
 // Elements that are there several times change neither the greatest nor the least one.
 template <class Format, VectorTwoSource operation>
-[[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL executeAcrossLanes(CoreStateTran *core, VectorOperands operands)
+[[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL executeAcrossLanes(CoreState *core, VectorOperands operands)
 {
     using Integers = typename Format::Integers;
     constexpr unsigned lanes = Format::bytes / sizeof(typename Format::Number);
@@ -470,7 +470,7 @@ bool estimate(RegisterHalves patterns, RegisterHalves &estimates)
 }
 
 template <class Format, VectorOneSource operation>
-[[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL executeOneSource(CoreStateTran *core, VectorOperands operands)
+[[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL executeOneSource(CoreState *core, VectorOperands operands)
 {
     using enum VectorOneSource;
     using Value = typename Format::Value;
@@ -525,7 +525,7 @@ RegisterHalves toIntegers(typename Format::Numbers whole, bool areSigned)
 
 // Numbers that fit are so large that rounding doesn't change that, or small.
 template <class Format>
-[[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL executeToFixed(CoreStateTran *core, VectorOperands operands)
+[[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL executeToFixed(CoreState *core, VectorOperands operands)
 {
     using Integers = typename Format::Integers;
     constexpr int width = 8 * sizeof(typename Format::Value);
@@ -544,7 +544,7 @@ template <class Format>
 }
 
 template <class Format>
-[[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL executeFromFixed(CoreStateTran *core, VectorOperands operands)
+[[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL executeFromFixed(CoreState *core, VectorOperands operands)
 {
     using Numbers = typename Format::Numbers;
     const RegisterHalves n = loadSource<Format>(*core, operands, operands.n);
@@ -567,7 +567,7 @@ template <class Format>
 }
 
 template <class Format>
-[[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL executeRoundBounded(CoreStateTran *core, VectorOperands operands)
+[[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL executeRoundBounded(CoreState *core, VectorOperands operands)
 {
     const RegisterHalves n = loadSource<Format>(*core, operands, operands.n);
     const auto numbers = Format::fromPatterns(n);
@@ -577,7 +577,7 @@ template <class Format>
 }
 
 // To twice the size
-[[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL widen(CoreStateTran *core, VectorOperands operands)
+[[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL widen(CoreState *core, VectorOperands operands)
 {
     const unsigned bytes = operands.count << operands.size;
     const RegisterHalves n = repeated(vectorAt(*core, operands.n) + (operands.upperHalf ? bytesOfRegister / 2 : 0), bytes);
@@ -587,7 +587,7 @@ template <class Format>
 }
 
 // To half of it, of numbers that are normal there, too
-[[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL narrow(CoreStateTran *core, VectorOperands operands)
+[[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL narrow(CoreState *core, VectorOperands operands)
 {
     const unsigned bytes = operands.count << operands.size;
     const RegisterHalves n = repeated(vectorAt(*core, operands.n), 2 * bytes);
@@ -603,7 +603,7 @@ template <class Format>
 }
 
 // To the nearest number of 16 bits. Only the general routine tells that it is another one, for the first time.
-[[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL convertToBFloats(CoreStateTran *core, VectorOperands operands)
+[[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL convertToBFloats(CoreState *core, VectorOperands operands)
 {
     constexpr std::uint32_t tooLarge = 0xFEFF0000; // without the sign, twice
     const auto patterns = Vector<std::uint32_t>(loadSource<Singles>(*core, operands, operands.n));
@@ -617,7 +617,7 @@ template <class Format>
 
 // --- Singles from products of halves, or of BFloat16 numbers, which are the upper halves of singles
 
-[[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL multiplyHalves(CoreStateTran *core, VectorOperands operands)
+[[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL multiplyHalves(CoreState *core, VectorOperands operands)
 {
     const unsigned bytes = 2 * operands.count, firstByte = operands.upperHalf ? bytes : 0;
     const bool byElement = operands.second == VectorOperands::Element;
@@ -637,7 +637,7 @@ Singles::Numbers lowerBFloats(RegisterHalves pairs) { return Singles::Numbers(Ve
 Singles::Numbers upperBFloats(RegisterHalves pairs) { return Singles::Numbers(Vector<std::uint32_t>(pairs) & 0xFFFF0000); }
 
 template <VectorTwoSource operation>
-[[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL multiplyBFloats(CoreStateTran *core, VectorOperands operands)
+[[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL multiplyBFloats(CoreState *core, VectorOperands operands)
 {
     const bool byElement = operands.second == VectorOperands::Element;
     const RegisterHalves d = repeated(vectorAt(*core, operands.d), bytesOfRegister), n = repeated(vectorAt(*core, operands.n), bytesOfRegister);
@@ -654,7 +654,7 @@ template <VectorTwoSource operation>
 
 // Sums are rounded to odd, and nobody is told. Products are exact, and so are most sums as doubles.
 template <bool ofMatrices>
-[[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL addBFloatProducts(CoreStateTran *core, VectorOperands operands)
+[[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL addBFloatProducts(CoreState *core, VectorOperands operands)
 {
     using Wide = Vector<double, 32>;
     using WideIntegers = Vector<std::int64_t, 32>;

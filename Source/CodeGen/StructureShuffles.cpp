@@ -33,7 +33,7 @@ constexpr auto selectors = [] {
 }();
 
 template <unsigned members, unsigned size, bool isLoad>
-[[gnu::flatten]] void QUORIN_HOST_CALL move(CoreStateTran *core, VectorOperands operands, std::byte *memory)
+[[gnu::flatten]] void QUORIN_HOST_CALL move(CoreState *core, VectorOperands operands, std::byte *memory)
 {
     const auto place = [&](unsigned vector, bool inMemory) {
         return inMemory ? memory + vector * bytesOfRegister : core->vectorRegister(0) + (operands.d / 4 + vector) % 32 * bytesOfRegister;

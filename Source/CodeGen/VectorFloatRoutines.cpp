@@ -16,7 +16,7 @@ constexpr unsigned bytesOfRegister = 16;
 // Vectors of AArch32 are computed in modes of their own: with default NaNs, flushed to zero, to nearest and without traps.
 class VectorModes {
 public:
-    explicit VectorModes(CoreStateTran &core)
+    explicit VectorModes(CoreState &core)
         : context(core.isAArch64State() ? nullptr : core.fpContext.get())
     {
         if (!context)
@@ -47,7 +47,7 @@ struct Elements {
 };
 
 template <class Value>
-Elements<Value> readElements(CoreStateTran &core, unsigned place, unsigned firstByte = 0)
+Elements<Value> readElements(CoreState &core, unsigned place, unsigned firstByte = 0)
 {
     Elements<Value> elements;
     std::memcpy(elements.of, core.vectorPlace(place) + firstByte, bytesOfRegister - firstByte);
@@ -58,7 +58,7 @@ Elements<Value> readElements(CoreStateTran &core, unsigned place, unsigned first
 template <class Value>
 class Result {
 public:
-    Result(CoreStateTran &core, const VectorOperands &operands)
+    Result(CoreState &core, const VectorOperands &operands)
         : core(core)
         , operands(operands)
     {
@@ -83,7 +83,7 @@ public:
     }
 
 private:
-    CoreStateTran &core;
+    CoreState &core;
     const VectorOperands &operands;
     Elements<Value> elements;
 };
@@ -126,7 +126,7 @@ template <class Format>
 struct TwoSource {
     using Value = typename Format::Value;
 
-    static std::uint32_t execute(CoreStateTran &core, const VectorOperands &operands)
+    static std::uint32_t execute(CoreState &core, const VectorOperands &operands)
     {
         const auto operation = static_cast<VectorTwoSource>(operands.operation);
         FpUnit<Format> unit(core);
@@ -172,7 +172,7 @@ template <class Format>
 struct AcrossLanes {
     using Value = typename Format::Value;
 
-    static std::uint32_t execute(CoreStateTran &core, const VectorOperands &operands)
+    static std::uint32_t execute(CoreState &core, const VectorOperands &operands)
     {
         FpUnit<Format> unit(core);
         const auto n = readElements<Value>(core, operands.n);
@@ -195,7 +195,7 @@ template <class Format>
 struct OneSource {
     using Value = typename Format::Value;
 
-    static std::uint32_t execute(CoreStateTran &core, const VectorOperands &operands)
+    static std::uint32_t execute(CoreState &core, const VectorOperands &operands)
     {
         FpUnit<Format> unit(core);
         const auto n = readElements<Value>(core, operands.n);
@@ -236,7 +236,7 @@ template <class Format>
 struct RoundBounded {
     using Value = typename Format::Value;
 
-    static std::uint32_t execute(CoreStateTran &core, const VectorOperands &operands)
+    static std::uint32_t execute(CoreState &core, const VectorOperands &operands)
     {
         FpUnit<Format> unit(core);
         const auto n = readElements<Value>(core, operands.n);
@@ -253,7 +253,7 @@ template <class Format>
 struct ToFixed {
     using Value = typename Format::Value;
 
-    static std::uint32_t execute(CoreStateTran &core, const VectorOperands &operands)
+    static std::uint32_t execute(CoreState &core, const VectorOperands &operands)
     {
         FormatOperations<Value> unit{core.fpContext->scalarWith(operands.rounding(Rounding::TowardsZero))};
         const auto n = readElements<Value>(core, operands.n);
@@ -274,7 +274,7 @@ template <class Format>
 struct FromFixed {
     using Value = typename Format::Value;
 
-    static std::uint32_t execute(CoreStateTran &core, const VectorOperands &operands)
+    static std::uint32_t execute(CoreState &core, const VectorOperands &operands)
     {
         using Signed = std::make_signed_t<Value>;
         using Unsigned = std::conditional_t<sizeof(Value) == 2, std::uint32_t, Value>;
@@ -289,7 +289,7 @@ struct FromFixed {
 };
 
 template <template <class> class Instruction>
-std::uint32_t QUORIN_HOST_CALL executeInFormat(CoreStateTran *core, VectorOperands operands)
+std::uint32_t QUORIN_HOST_CALL executeInFormat(CoreState *core, VectorOperands operands)
 {
     const VectorModes modes(*core);
     switch (operands.size) {
@@ -302,14 +302,14 @@ std::uint32_t QUORIN_HOST_CALL executeInFormat(CoreStateTran *core, VectorOperan
 // --- Between formats: "size" is that of the narrower one
 
 template <class From, class To, class Convert>
-std::uint32_t convertElements(CoreStateTran &core, const VectorOperands &operands, Convert &&convert)
+std::uint32_t convertElements(CoreState &core, const VectorOperands &operands, Convert &&convert)
 {
     const bool fromUpperHalf = operands.upperHalf && sizeof(From) < sizeof(To);
     const auto n = readElements<From>(core, operands.n, fromUpperHalf ? bytesOfRegister / 2 : 0);
     return Result<To>(core, operands).each(operands.count, [&](unsigned i) { return convert(n[i]); });
 }
 
-std::uint32_t QUORIN_HOST_CALL executeConversion(CoreStateTran *core, VectorOperands operands)
+std::uint32_t QUORIN_HOST_CALL executeConversion(CoreState *core, VectorOperands operands)
 {
     const VectorModes modes(*core);
     using Half = std::uint16_t;
@@ -327,7 +327,7 @@ std::uint32_t QUORIN_HOST_CALL executeConversion(CoreStateTran *core, VectorOper
     return convertElements<Double, Single>(*core, operands, [&](Double n) { return general.convertF64ToF32(n, rounding); });
 }
 
-std::uint32_t QUORIN_HOST_CALL executeConversionToBFloat16(CoreStateTran *core, VectorOperands operands)
+std::uint32_t QUORIN_HOST_CALL executeConversionToBFloat16(CoreState *core, VectorOperands operands)
 {
     const VectorModes modes(*core);
     Dovo_Context &context = *core->fpContext;
@@ -337,7 +337,7 @@ std::uint32_t QUORIN_HOST_CALL executeConversionToBFloat16(CoreStateTran *core, 
 
 // --- Singles from products of halves, or of BFloat16 numbers, which are the upper halves of singles
 
-std::uint32_t QUORIN_HOST_CALL multiplyHalves(CoreStateTran *core, VectorOperands operands)
+std::uint32_t QUORIN_HOST_CALL multiplyHalves(CoreState *core, VectorOperands operands)
 {
     const VectorModes modes(*core);
     FpUnit<SinglePrecision> unit(*core);
@@ -354,7 +354,7 @@ std::uint32_t QUORIN_HOST_CALL multiplyHalves(CoreStateTran *core, VectorOperand
     });
 }
 
-std::uint32_t QUORIN_HOST_CALL multiplyBFloat16(CoreStateTran *core, VectorOperands operands)
+std::uint32_t QUORIN_HOST_CALL multiplyBFloat16(CoreState *core, VectorOperands operands)
 {
     const VectorModes modes(*core);
     const auto operation = static_cast<VectorTwoSource>(operands.operation);
@@ -386,7 +386,7 @@ std::uint32_t QUORIN_HOST_CALL multiplyBFloat16(CoreStateTran *core, VectorOpera
     });
 }
 
-std::uint32_t QUORIN_HOST_CALL executeTwoSource(CoreStateTran *core, VectorOperands operands)
+std::uint32_t QUORIN_HOST_CALL executeTwoSource(CoreState *core, VectorOperands operands)
 {
     if (operands.getShape() == VectorShape::Long)
         return multiplyHalves(core, operands);

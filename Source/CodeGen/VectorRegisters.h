@@ -1,7 +1,7 @@
 #pragma once
 
 #include "CodeGen/VectorRoutines.h"
-#include "Core/State/CoreStateTran.h"
+#include "Core/State/CoreState.h"
 
 #include <cstring>
 
@@ -20,7 +20,7 @@ inline Value loadAs(const std::byte *from)
 }
 
 // Places count words, see CoreStateCoreReg::vectorPlace, of registers that lie side by side.
-inline std::byte *vectorAt(CoreStateTran &core, unsigned place) { return core.vectorRegister(0) + place * 4; }
+inline std::byte *vectorAt(CoreState &core, unsigned place) { return core.vectorRegister(0) + place * 4; }
 
 // 16, 8, 4, 2 or 1 byte, with zeros above
 inline RegisterHalves loadFirst(const std::byte *from, unsigned bytes)
@@ -33,7 +33,7 @@ inline RegisterHalves loadFirst(const std::byte *from, unsigned bytes)
 }
 
 // The first bytes are the result.
-inline void storeResult(CoreStateTran &core, const VectorOperands &operands, RegisterHalves value, unsigned bytes)
+inline void storeResult(CoreState &core, const VectorOperands &operands, RegisterHalves value, unsigned bytes)
 {
     std::byte *const to = vectorAt(core, operands.d);
     if (bytes == bytesOfRegister) [[likely]] {

@@ -10,7 +10,7 @@ namespace {
 
 // Each instruction on integers has a routine of its own.
 template <VectorRoutine (*find)(const VectorOperands &)>
-std::uint32_t QUORIN_HOST_CALL executeAny(CoreStateTran *core, VectorOperands operands)
+std::uint32_t QUORIN_HOST_CALL executeAny(CoreState *core, VectorOperands operands)
 {
     return find(operands)(core, operands);
 }
@@ -30,12 +30,12 @@ VectorRoutine findIntegerRoutine(VectorRoutine general, const VectorOperands &op
     return hasAvx2 ? findIntegerRoutineForAvx2(general, operands) : nullptr;
 }
 
-void writeResult(CoreStateTran &core, const VectorOperands &operands, const std::byte *elements, unsigned bytes)
+void writeResult(CoreState &core, const VectorOperands &operands, const std::byte *elements, unsigned bytes)
 {
     storeResult(core, operands, loadFirst(elements, bytes), bytes);
 }
 
-void QUORIN_HOST_CALL shuffle(CoreStateTran *core, VectorOperands operands, const std::uint8_t *selector)
+void QUORIN_HOST_CALL shuffle(CoreState *core, VectorOperands operands, const std::uint8_t *selector)
 {
     std::byte sources[2 * bytesOfRegister], result[bytesOfRegister];
     std::memcpy(sources, core->vectorPlace(operands.n), bytesOfRegister);
@@ -45,7 +45,7 @@ void QUORIN_HOST_CALL shuffle(CoreStateTran *core, VectorOperands operands, cons
     std::memcpy(core->vectorPlace(operands.d), result, operands.count);
 }
 
-void QUORIN_HOST_CALL shuffleBoth(CoreStateTran *core, VectorOperands operands, const std::uint8_t *first, const std::uint8_t *second)
+void QUORIN_HOST_CALL shuffleBoth(CoreState *core, VectorOperands operands, const std::uint8_t *first, const std::uint8_t *second)
 {
     VectorOperands ofFirst = operands, ofSecond = operands;
     ofFirst.n = ofSecond.n = operands.d;
@@ -59,7 +59,7 @@ void QUORIN_HOST_CALL shuffleBoth(CoreStateTran *core, VectorOperands operands, 
     std::memcpy(core->vectorPlace(operands.d), result, operands.count);
 }
 
-void QUORIN_HOST_CALL lookUp(CoreStateTran *core, VectorOperands operands)
+void QUORIN_HOST_CALL lookUp(CoreState *core, VectorOperands operands)
 {
     // In AArch32 both the tables and the results are D registers.
     const unsigned bytesOfTable = core->isAArch64State() ? bytesOfRegister : bytesOfRegister / 2;
@@ -125,7 +125,7 @@ void moveMembers(const Registers &registers, Byte *memory, unsigned size)
 }
 
 template <class Byte>
-void moveStructures(CoreStateTran &core, const VectorOperands &operands, Byte *memory)
+void moveStructures(CoreState &core, const VectorOperands &operands, Byte *memory)
 {
     Registers registers{};
     for (unsigned member = 0; member < operands.count; ++member)
@@ -141,7 +141,7 @@ void moveStructures(CoreStateTran &core, const VectorOperands &operands, Byte *m
 }
 
 // Registers of which only half counts take the other one along: it is cleared, or lies behind what goes to memory.
-void QUORIN_HOST_CALL loadStructures(CoreStateTran *core, VectorOperands operands, std::byte *memory)
+void QUORIN_HOST_CALL loadStructures(CoreState *core, VectorOperands operands, std::byte *memory)
 {
     moveStructures<const std::byte>(*core, operands, memory);
     if (operands.clearsRest)
@@ -149,7 +149,7 @@ void QUORIN_HOST_CALL loadStructures(CoreStateTran *core, VectorOperands operand
             std::memset(core->vectorRegister((operands.d / 4 + member) % 32) + 8, 0, 8);
 }
 
-void QUORIN_HOST_CALL storeStructures(CoreStateTran *core, VectorOperands operands, std::byte *memory)
+void QUORIN_HOST_CALL storeStructures(CoreState *core, VectorOperands operands, std::byte *memory)
 {
     moveStructures(*core, operands, memory);
 }

@@ -7,7 +7,7 @@
 #include <cstddef>
 #include <cstdint>
 
-class CoreStateTran;
+class CoreState;
 
 // What a vector instruction works on, in one host register.
 struct VectorOperands {
@@ -50,7 +50,7 @@ struct VectorOperands {
 static_assert(sizeof(VectorOperands) == 8);
 
 // Executes an instruction. Not 0: an exception traps, and nothing was written.
-using VectorRoutine = std::uint32_t(QUORIN_HOST_CALL *)(CoreStateTran *, VectorOperands);
+using VectorRoutine = std::uint32_t(QUORIN_HOST_CALL *)(CoreState *, VectorOperands);
 
 // The general way of vector instructions, whatever their elements are. Translated code calls these where the host has
 // no instruction that does the same.
@@ -71,20 +71,20 @@ extern const VectorRoutine convertPrecision, convertToBFloat16;
 VectorRoutine findFloatRoutine(VectorRoutine general, const VectorOperands &operands, bool flushes);
 
 // Each of "count" bytes comes from where the selector says: 0 to 15 in n, 16 to 31 in m, others are zero.
-void QUORIN_HOST_CALL shuffle(CoreStateTran *, VectorOperands, const std::uint8_t *selector);
+void QUORIN_HOST_CALL shuffle(CoreState *, VectorOperands, const std::uint8_t *selector);
 // The same for d and n, from each other.
-void QUORIN_HOST_CALL shuffleBoth(CoreStateTran *, VectorOperands, const std::uint8_t *first, const std::uint8_t *second);
+void QUORIN_HOST_CALL shuffleBoth(CoreState *, VectorOperands, const std::uint8_t *first, const std::uint8_t *second);
 // Looks the bytes of m up in "count" registers from n on. What lies beyond them gives zero, or with an "index" leaves the
 // byte of d alone.
-void QUORIN_HOST_CALL lookUp(CoreStateTran *, VectorOperands);
+void QUORIN_HOST_CALL lookUp(CoreState *, VectorOperands);
 // Between "count" registers from d on, whose elements take turns, and memory.
-void QUORIN_HOST_CALL loadStructures(CoreStateTran *, VectorOperands, std::byte *memory);
-void QUORIN_HOST_CALL storeStructures(CoreStateTran *, VectorOperands, std::byte *memory);
+void QUORIN_HOST_CALL loadStructures(CoreState *, VectorOperands, std::byte *memory);
+void QUORIN_HOST_CALL storeStructures(CoreState *, VectorOperands, std::byte *memory);
 // The quickest one for this host, for so many members of one size
-using StructureRoutine = void(QUORIN_HOST_CALL *)(CoreStateTran *, VectorOperands, std::byte *memory);
+using StructureRoutine = void(QUORIN_HOST_CALL *)(CoreState *, VectorOperands, std::byte *memory);
 StructureRoutine findStructureRoutine(bool isLoad, unsigned members, unsigned size);
 
 // Writes the elements of a result to their half of the register, or to its start, and clears the rest if it has to.
-void writeResult(CoreStateTran &, const VectorOperands &, const std::byte *elements, unsigned bytes);
+void writeResult(CoreState &, const VectorOperands &, const std::byte *elements, unsigned bytes);
 
 }

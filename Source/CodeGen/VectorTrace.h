@@ -1,7 +1,7 @@
 #pragma once
 
 #include "CodeGen/Compiler.h"
-#include "Core/State/CoreStateTran.h"
+#include "Core/State/CoreState.h"
 
 // Has translated code tell trace tools what the vector instruction that is written while the object lives does to its
 // destination. Writes no code while nobody listens.
@@ -33,7 +33,7 @@ public:
     {
         if (tracesWrites)
             compiler.callOthers([&] {
-                compiler.code.callHost(isQuad ? hostRoutine<&CoreStateTran::reportQuadWrites> : hostRoutine<&CoreStateTran::reportDoubleWrites>,
+                compiler.code.callHost(isQuad ? hostRoutine<&CoreState::reportQuadWrites> : hostRoutine<&CoreState::reportDoubleWrites>,
                                        compiler.core(), first, count, writtenBytes);
             });
     }
@@ -50,7 +50,7 @@ private:
         , tracesWrites(this->count && compiler.state.traces->isActive(isQuad ? CoreTrace::DovoQRegs : CoreTrace::DovoDRegs))
     {
         if (tracesWrites)
-            compiler.code.callHost(hostRoutine<&CoreStateTran::rememberVectorRegisters>, compiler.core(), this->first, this->count);
+            compiler.code.callHost(hostRoutine<&CoreState::rememberVectorRegisters>, compiler.core(), this->first, this->count);
     }
 
     Compiler &compiler;

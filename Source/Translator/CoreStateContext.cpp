@@ -126,18 +126,19 @@ bool CoreStateContext::takeException()
 {
     // A block wouldn't look for interrupts here, also when the run was stopped in between and goes on.
     const bool looks = !coreState.isWithinBlock || coreState.softwareStepActive || coreState.debuggerStep;
+    CoreStateRuvel *const ruvel = coreState.asCoreStateRuvel();
     if (looks && coreState.hasPendingWork() && coreState.takePendingEvent())
         return true;
-    if (coreState.softwareStepActive && coreState.takeSoftwareStep())
+    if (ruvel && coreState.softwareStepActive && ruvel->takeSoftwareStep())
         return true;
     coreState.runFlags &= ~(RunFlag::ExceptionTaken | RunFlag::LookOnce); // this is the look
-    if (coreState.forced && coreState.asCoreStateRuvel()->takeForcedException())
+    if (coreState.forced && ruvel->takeForcedException())
         return true;
     const std::uint64_t pc = coreState.getCurrentPC();
     if (isMisaligned(pc)) {
         if (instructionSet == InstructionSet::A64) {
             coreState.traceUnfetchedInstruction(decoder->fetchGranule());
-            coreState.raisePCAlignmentFault(true);
+            ruvel->raisePCAlignmentFault();
             return true;
         }
         if (UnpredictablePolicy *const policy = coreState.unpredictablePolicy) {
@@ -146,7 +147,7 @@ bool CoreStateContext::takeException()
             if (coreState.features.architectureVersion >= ArchitectureVersion::V8 && policy->unalignedBranchFaults()) {
                 coreState.runFlags &= ~RunFlag::MisalignedPc;
                 coreState.traceUnfetchedInstruction(decoder->fetchGranule());
-                coreState.raisePCAlignmentFault(true);
+                ruvel->raisePCAlignmentFault();
                 return true;
             }
         }

@@ -382,12 +382,12 @@ void CoreExtensions::writeRegister(unsigned number, std::uint64_t value)
 
 std::uint64_t CoreExtensions::readVector(unsigned half)
 {
-    return core.readDRegister(half, CoreStateTran::RegisterLayout::AArch32);
+    return core.readDRegister(half, CoreState::RegisterLayout::AArch32);
 }
 
 void CoreExtensions::writeVector(unsigned half, std::uint64_t value)
 {
-    core.writeDRegister(half, value, CoreStateTran::RegisterLayout::AArch32);
+    core.writeDRegister(half, value, CoreState::RegisterLayout::AArch32);
 }
 
 std::uint32_t CoreExtensions::readFlags()

@@ -197,5 +197,5 @@ void PointerAuthentication::raiseException(std::uint32_t failureSyndrome)
     if (outcome > 1)
         core.raiseTrapToLevel(outcome, trapped);
     else
-        core.raiseWithSyndrome(failureSyndrome);
+        core.raiseUndefined(failureSyndrome);
 }

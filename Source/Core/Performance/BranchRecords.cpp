@@ -156,10 +156,10 @@ void BranchRecords::branchTaken(std::uint64_t from, std::uint64_t to, std::uint3
 {
     if (monitor && monitor->isOverflowDue())
         monitor->contextChanged(); // it would see that only after the branch
-    const bool isCall = kind & CoreStateTran::IsBranchWithLink;
-    const Type type = kind & CoreStateTran::IsReturnBranch        ? Return
-                      : kind & CoreStateTran::IsIndirectBranch    ? (isCall ? IndirectCall : Indirect)
-                      : kind & CoreStateTran::IsConditionalBranch ? Conditional
+    const bool isCall = kind & CoreState::IsBranchWithLink;
+    const Type type = kind & CoreState::IsReturnBranch        ? Return
+                      : kind & CoreState::IsIndirectBranch    ? (isCall ? IndirectCall : Indirect)
+                      : kind & CoreState::IsConditionalBranch ? Conditional
                                                                   : (isCall ? DirectCall : Direct);
     if (isRecordable(type))
         add(type, Both, from, to);

@@ -12,7 +12,7 @@ class CoreStateRuvel;
 class QorRuvelPMU;
 
 // The last branches of a 64-bit core, for profilers in its guest. Translated code tells of branches only while they are
-// recorded (CoreStateTran::recordsBranches); exceptions and their returns are told of always.
+// recorded (CoreState::recordsBranches); exceptions and their returns are told of always.
 class BranchRecords final : public CoreUnit {
 public:
     explicit BranchRecords(CoreStateRuvel &core);
@@ -22,7 +22,7 @@ public:
     void defineRegisters(const RegisterUnits &units) override;
     void serialize(cp::SerializationInterface &serializer) override;
 
-    // With the flags of CoreStateTran::BranchKind.
+    // With the flags of CoreState::BranchKind.
     void branchTaken(std::uint64_t source, std::uint64_t target, std::uint32_t kind);
     // Before and after the core has changed its state.
     void exceptionBegins();

@@ -165,7 +165,7 @@ void askFor(const PerformanceEvent &event, CoreState &core)
         core.requestCodeCacheFlush();
 }
 
-std::uint64_t countOf(const PerformanceEvent &event, const CoreStateTran &core)
+std::uint64_t countOf(const PerformanceEvent &event, const CoreState &core)
 {
     const auto sum = [&](EventSet set) {
         std::uint64_t total = 0;

@@ -17,7 +17,6 @@ struct PerformanceEvent {
 };
 
 class CoreState;
-class CoreStateTran;
 
 // Null when the core doesn't count it.
 const PerformanceEvent *findPerformanceEvent(std::uint32_t number, const CoreFeatures &features);
@@ -25,7 +24,7 @@ const PerformanceEvent *findPerformanceEvent(std::uint32_t number, const CoreFea
 // From now on the core notes when it happens.
 void askFor(const PerformanceEvent &event, CoreState &core);
 // How often it has happened since the core started.
-std::uint64_t countOf(const PerformanceEvent &event, const CoreStateTran &core);
+std::uint64_t countOf(const PerformanceEvent &event, const CoreState &core);
 
 // A bit for each of the 64 events from a number on that the core counts: what identification registers tell.
 std::uint64_t presentPerformanceEvents(std::uint32_t first, const CoreFeatures &features);

@@ -16,39 +16,11 @@
 
 #include <utility>
 
-namespace {
-
-// NSACR keeps Non-secure code from a coprocessor whose bit is clear, and forces the disable bits of CPACR.
-constexpr unsigned coprocessors = 14;
-constexpr std::uint32_t advancedSimdDisabled = 1u << 31, upperRegistersDisabled = 1u << 30, traceDisabled = 1u << 28;
-
-std::uint32_t deniedFields(std::uint32_t nsacr)
-{
-    std::uint32_t fields = 0;
-    for (unsigned n = 0; n < coprocessors; ++n) {
-        if (!(nsacr >> n & 1))
-            fields |= 3u << 2 * n;
-    }
-    return fields;
-}
-
-std::uint32_t forcedDisableBits(std::uint32_t nsacr)
-{
-    return (nsacr >> 15 & 1 ? advancedSimdDisabled : 0) | (nsacr >> 14 & 1 ? upperRegistersDisabled : 0) |
-        (nsacr >> 20 & 1 ? traceDisabled : 0);
-}
-
-}
-
 CoreState::CoreState(std::string instanceName, const CoreFeatures &features)
-    : CoreStateEmitters(features)
+    : features(features)
     , lateRegisters(!features.hasDelayedSystemRegisters)
     , instanceName(std::move(instanceName))
 {
-    lateRegisters.define(syncuniq::Cpacr, [this] {
-        cpacrEffective = cpacr;
-        updateCoprocessorAccessSummary();
-    }, cpacr);
     ports.event.setValue.addBehaviour<&CoreState::onEventLine>(this);
 }
 
@@ -99,7 +71,7 @@ void CoreState::reset(bool enableFp, bool clearCount)
 
 void CoreState::resetFpState(bool enableFp)
 {
-    constexpr std::uint32_t enabled = 1u << 30, fullAccess = 0xF << 20;
+    constexpr std::uint32_t enabled = 1u << 30;
 
     writeFpexc(features.fpexcReset);
     fpscrStatus = fpscrControl = 0;
@@ -109,10 +81,8 @@ void CoreState::resetFpState(bool enableFp)
     resetCumulativeFlags();
     driveFpExceptionFlags();
     updateFpContext();
-    if (enableFp) {
+    if (enableFp)
         writeFpexcMasked(fpexc | enabled);
-        writeCpacr(cpacr | fullAccess);
-    }
 }
 
 void CoreState::takeReset()
@@ -300,15 +270,6 @@ void CoreState::onEventLine(kq::Signal::State state)
     sendEvent(EventSource::Unspecified);
 }
 
-void CoreState::driveOutputSignals()
-{
-    constexpr std::uint32_t monitorMode = 0x16;
-
-    ports.exceptionLevel.drive(currentLevelByte);
-    ports.nonSecure.drive((scr & 1) != 0);
-    ports.monitorMode.drive(getCurrentMode() == monitorMode);
-}
-
 // --- Deferred work
 
 void CoreState::applyLateWrites()
@@ -458,31 +419,4 @@ void CoreState::breakpointHook(std::uint32_t answer)
         return; // a run flag says so
     memory->recordDebugEvent(pc);
     raisePrefetchAbort();
-}
-
-// --- Coprocessor access control
-
-std::uint32_t CoreState::readCpacr() const
-{
-    return nonSecure ? (cpacr & ~deniedFields(readNsacr())) | forcedDisableBits(readNsacr()) : cpacr;
-}
-
-void CoreState::writeCpacr(std::uint32_t value)
-{
-    std::uint32_t mask = static_cast<std::uint32_t>(features.controlRegisters.cpacr.writable);
-    if (nonSecure)
-        mask &= ~(deniedFields(readNsacr()) | forcedDisableBits(readNsacr()));
-    lateRegisters.write(syncuniq::Cpacr, [&] { cpacr = (cpacr & ~mask) | (value & mask); });
-    const std::uint32_t simd = value >> 20 & 3, registers = value >> 22 & 3, reserved = 2;
-    if (isAArch32State() && simd != registers)
-        warn(*this, UnpredictableWarning::CoprocessorControlMismatch, 1);
-    if (isAArch32State() && (simd == reserved || registers == reserved))
-        warn(*this, UnpredictableWarning::CoprocessorControlReserved, simd, registers);
-}
-
-void CoreState::writeNsacr(std::uint32_t value)
-{
-    const auto mask = static_cast<std::uint32_t>(features.controlRegisters.nsacr.writable);
-    nsacr = (nsacr & ~mask) | (value & mask);
-    updateCoprocessorAccessSummary();
 }

@@ -23,10 +23,8 @@ public:
     virtual void *getRegisterAddress(RegisterId id);
     virtual void *getRegisterAddressForWrite(RegisterId id) { return getRegisterAddress(id); }
     virtual void *getNarrowRegisterAddress(RegisterId id);
-    virtual void *registerAddress32(RegisterId id);
+    void *registerAddress32(RegisterId id);
     virtual void *getVectorRegisterAddress(RegisterId id);
-    // What lies above the low 128 bits of a scalable vector register.
-    virtual void *getVectorUpperAddress(RegisterId) { return nullptr; }
 
     // The general registers that instructions of this width use, and the base from which translated code reaches them.
     struct HotRegisterBlock {

@@ -1,4 +1,4 @@
-#include "Core/State/CoreStateEmitters.h"
+#include "Core/State/CoreState.h"
 
 #include "Core/State/PinnedRegisters.h"
 #include "HostCode/CodeGen.h"
@@ -36,7 +36,7 @@ void multiply(CodeGen &gen, HostRegister r, std::uint32_t by)
 
 // --- Registers
 
-void CoreStateEmitters::emitLoadRegister64(CodeGen &gen, HostRegister to, RegisterId id)
+void CoreState::emitLoadRegister64(CodeGen &gen, HostRegister to, RegisterId id)
 {
     if (void *address = getRegisterAddress(id))
         gen.mov(to.as(8), storage<std::uint64_t>(address));
@@ -44,7 +44,7 @@ void CoreStateEmitters::emitLoadRegister64(CodeGen &gen, HostRegister to, Regist
         gen.mov(to.as(8), 0);
 }
 
-void CoreStateEmitters::emitLoadRegister32(CodeGen &gen, HostRegister to, RegisterId id)
+void CoreState::emitLoadRegister32(CodeGen &gen, HostRegister to, RegisterId id)
 {
     if (void *address = getNarrowRegisterAddress(id))
         gen.mov(to.as(4), storage<std::uint32_t>(address));
@@ -52,19 +52,19 @@ void CoreStateEmitters::emitLoadRegister32(CodeGen &gen, HostRegister to, Regist
         gen.mov(to.as(4), 0);
 }
 
-void CoreStateEmitters::emitStoreRegister64(CodeGen &gen, RegisterId id, HostRegister from)
+void CoreState::emitStoreRegister64(CodeGen &gen, RegisterId id, HostRegister from)
 {
     if (void *address = getRegisterAddressForWrite(id))
         gen.mov(storage<std::uint64_t>(address), from.as(8));
 }
 
-void CoreStateEmitters::emitStoreRegister32(CodeGen &gen, RegisterId id, HostRegister from)
+void CoreState::emitStoreRegister32(CodeGen &gen, RegisterId id, HostRegister from)
 {
     if (void *address = registerAddress32(id))
         gen.mov(storage<std::uint32_t>(address), from.as(4));
 }
 
-void CoreStateEmitters::emitLoadRegisterExtended(CodeGen &gen, HostRegister to, RegisterId id, Extend extend)
+void CoreState::emitLoadRegisterExtended(CodeGen &gen, HostRegister to, RegisterId id, Extend extend)
 {
     void *address = getRegisterAddress(id);
     if (!address || extend == Extend::None) {
@@ -95,7 +95,7 @@ void CoreStateEmitters::emitLoadRegisterExtended(CodeGen &gen, HostRegister to, 
     }
 }
 
-void CoreStateEmitters::emitLoadVectorHalf64(CodeGen &gen, HostRegister to, RegisterId id, unsigned half)
+void CoreState::emitLoadVectorHalf64(CodeGen &gen, HostRegister to, RegisterId id, unsigned half)
 {
     if (auto *address = static_cast<std::uint64_t *>(getVectorRegisterAddress(id)))
         gen.mov(to.as(8), variable(address + half));
@@ -103,7 +103,7 @@ void CoreStateEmitters::emitLoadVectorHalf64(CodeGen &gen, HostRegister to, Regi
         gen.mov(to.as(8), 0);
 }
 
-void CoreStateEmitters::emitStoreQRegisterHigh(CodeGen &gen, RegisterId id, HostRegister from)
+void CoreState::emitStoreQRegisterHigh(CodeGen &gen, RegisterId id, HostRegister from)
 {
     if (auto *address = static_cast<std::uint64_t *>(getVectorRegisterAddress(id)))
         gen.mov(variable(address + 1), from.as(8));
@@ -111,20 +111,20 @@ void CoreStateEmitters::emitStoreQRegisterHigh(CodeGen &gen, RegisterId id, Host
 
 // --- Condition flags: ah holds N, Z and C as the host does, al holds V
 
-void CoreStateEmitters::emitStoreNZCVAdd(CodeGen &gen)
+void CoreState::emitStoreNZCVAdd(CodeGen &gen)
 {
     gen.lahf();
     gen.set(HostCondition::Overflow, al);
     gen.mov(variable(&hostFlags), ax);
 }
 
-void CoreStateEmitters::emitStoreNZCVSub(CodeGen &gen)
+void CoreState::emitStoreNZCVSub(CodeGen &gen)
 {
     gen.cmc();
     emitStoreNZCVAdd(gen);
 }
 
-void CoreStateEmitters::emitStoreNZ(CodeGen &gen, bool clearCV)
+void CoreState::emitStoreNZ(CodeGen &gen, bool clearCV)
 {
     if (clearCV) {
         emitStoreNZCVAdd(gen);
@@ -136,13 +136,13 @@ void CoreStateEmitters::emitStoreNZ(CodeGen &gen, bool clearCV)
     gen.or_(variable(&hostFlags), ax);
 }
 
-void CoreStateEmitters::emitSetNZCV(CodeGen &gen, unsigned nzcv)
+void CoreState::emitSetNZCV(CodeGen &gen, unsigned nzcv)
 {
     gen.mov(eax, (nzcv & 8 ? HostFlagN : 0) | (nzcv & 4 ? HostFlagZ : 0) | (nzcv & 2 ? HostFlagC : 0) | (nzcv & 1 ? HostFlagV : 0));
     gen.mov(variable(&hostFlags), ax);
 }
 
-void CoreStateEmitters::emitLoadNZCV(CodeGen &gen, HostRegister to)
+void CoreState::emitLoadNZCV(CodeGen &gen, HostRegister to)
 {
     gen.movzx(to.as(4), variable(&hostFlags));
     gen.and_(to.as(4), anyHostFlag);
@@ -150,7 +150,7 @@ void CoreStateEmitters::emitLoadNZCV(CodeGen &gen, HostRegister to)
     gen.and_(to.as(4), 0xF0000000);
 }
 
-void CoreStateEmitters::emitStoreNZCV(CodeGen &gen, HostRegister from)
+void CoreState::emitStoreNZCV(CodeGen &gen, HostRegister from)
 {
     gen.shr(from.as(4), 28);
     multiply(gen, from, statusToFlags);
@@ -158,13 +158,13 @@ void CoreStateEmitters::emitStoreNZCV(CodeGen &gen, HostRegister from)
     gen.mov(variable(&hostFlags), from.as(2));
 }
 
-void CoreStateEmitters::emitCarryToHost(CodeGen &gen)
+void CoreState::emitCarryToHost(CodeGen &gen)
 {
     gen.movzx(eax, variable(&hostFlags));
     gen.sahf();
 }
 
-HostCondition CoreStateEmitters::emitTestCondition(CodeGen &gen, unsigned condition)
+HostCondition CoreState::emitTestCondition(CodeGen &gen, unsigned condition)
 {
     const HostMemory flags = variable(&hostFlags);
     HostMemory upperByte = flags.as(1);
@@ -189,14 +189,14 @@ HostCondition CoreStateEmitters::emitTestCondition(CodeGen &gen, unsigned condit
     return condition & 1 ? HostCondition::Zero : HostCondition::NotZero;
 }
 
-void CoreStateEmitters::emitFlagsToHost(CodeGen &gen)
+void CoreState::emitFlagsToHost(CodeGen &gen)
 {
     gen.movzx(eax, variable(&hostFlags));
     gen.add(al, 127); // overflows when V is set
     gen.sahf();
 }
 
-HostCondition CoreStateEmitters::emitTestHostFlags(CodeGen &gen, unsigned condition)
+HostCondition CoreState::emitTestHostFlags(CodeGen &gen, unsigned condition)
 {
     constexpr HostCondition even[] = {HostCondition::Zero,     HostCondition::Carry, HostCondition::Negative,
                                       HostCondition::Overflow, HostCondition::Above, HostCondition::GreaterOrEqual,
@@ -212,32 +212,32 @@ HostCondition CoreStateEmitters::emitTestHostFlags(CodeGen &gen, unsigned condit
 
 // --- Other program status
 
-void CoreStateEmitters::emitLoadGe(CodeGen &gen, HostRegister to)
+void CoreState::emitLoadGe(CodeGen &gen, HostRegister to)
 {
     gen.mov(to.as(4), variable(&cpsrWord));
     gen.and_(to.as(4), geBits);
     gen.shr(to.as(4), 16);
 }
 
-void CoreStateEmitters::emitStoreGe(CodeGen &gen, HostRegister from)
+void CoreState::emitStoreGe(CodeGen &gen, HostRegister from)
 {
     gen.and_(variable(&cpsrWord), ~geBits);
     gen.or_(variable(&cpsrWord), from.as(4));
 }
 
-void CoreStateEmitters::emitSetQFlag(CodeGen &gen)
+void CoreState::emitSetQFlag(CodeGen &gen)
 {
     gen.or_(variable(&cpsrWord), 1u << 27);
 }
 
-void CoreStateEmitters::emitSetItState(CodeGen &gen, unsigned itState)
+void CoreState::emitSetItState(CodeGen &gen, unsigned itState)
 {
     gen.mov(variable(&itWord), (itState & 3) << 25 | (itState & 0xFC) << 8);
 }
 
 // --- Tests
 
-void CoreStateEmitters::emitTestAccessTrapBits(CodeGen &gen, std::uint32_t mask)
+void CoreState::emitTestAccessTrapBits(CodeGen &gen, std::uint32_t mask)
 {
     gen.mov(ecx, variable(&fpAccessTrapWord));
     gen.and_(ecx, mask);
@@ -245,7 +245,7 @@ void CoreStateEmitters::emitTestAccessTrapBits(CodeGen &gen, std::uint32_t mask)
 
 // --- Floating-point status
 
-void CoreStateEmitters::emitLoadFpscr(CodeGen &gen, HostRegister to)
+void CoreState::emitLoadFpscr(CodeGen &gen, HostRegister to)
 {
     emitLoadFpscrStatus(gen, to);
     gen.or_(to.as(4), variable(&fpscrControl));
@@ -264,7 +264,7 @@ static void storeHostStatus(CodeGen &gen, const CoreStateDovo &state)
     gen.bind(complete);
 }
 
-void CoreStateEmitters::emitLoadFpscrStatus(CodeGen &gen, HostRegister to)
+void CoreState::emitLoadFpscrStatus(CodeGen &gen, HostRegister to)
 {
     storeHostStatus(gen, *this);
     // As raisedByHost() does it
@@ -280,7 +280,7 @@ void CoreStateEmitters::emitLoadFpscrStatus(CodeGen &gen, HostRegister to)
 
 // --- Addresses of code
 
-void CoreStateEmitters::emitLoadCodeAddress(CodeGen &gen, HostRegister to, std::int64_t distance)
+void CoreState::emitLoadCodeAddress(CodeGen &gen, HostRegister to, std::int64_t distance)
 {
     using Reach = std::numeric_limits<std::int32_t>;
     gen.mov(to, variable(&codePage));
@@ -291,7 +291,7 @@ void CoreStateEmitters::emitLoadCodeAddress(CodeGen &gen, HostRegister to, std::
     }
 }
 
-void CoreStateEmitters::emitEnterCodePage(CodeGen &gen)
+void CoreState::emitEnterCodePage(CodeGen &gen)
 {
     gen.and_(guestPc, -static_cast<std::int64_t>(TranslationHolder::pageSize));
     gen.mov(variable(&codePage), guestPc);
@@ -299,7 +299,7 @@ void CoreStateEmitters::emitEnterCodePage(CodeGen &gen)
 
 // --- Time and pinned registers
 
-void CoreStateEmitters::emitLoadSchedulerWords(CodeGen &gen, bool isAArch64)
+void CoreState::emitLoadSchedulerWords(CodeGen &gen, bool isAArch64)
 {
     gen.mov(tickBudget, variable(&quantum.remaining));
     gen.mov(rax, variable(&instructionCount));
@@ -309,13 +309,13 @@ void CoreStateEmitters::emitLoadSchedulerWords(CodeGen &gen, bool isAArch64)
     emitLoadPinnedRegisters(gen, isAArch64);
 }
 
-void CoreStateEmitters::emitCompareTime(CodeGen &gen)
+void CoreState::emitCompareTime(CodeGen &gen)
 {
     gen.pay();
     gen.cmp(tickBudget, variable(&runFlags.tooLittle));
 }
 
-void CoreStateEmitters::emitStoreSchedulerWords(CodeGen &gen, bool isAArch64)
+void CoreState::emitStoreSchedulerWords(CodeGen &gen, bool isAArch64)
 {
     gen.pay();
     gen.mov(variable(&quantum.remaining), tickBudget);
@@ -330,7 +330,7 @@ void CoreStateEmitters::emitStoreSchedulerWords(CodeGen &gen, bool isAArch64)
 }
 
 template <class Visit>
-void CoreStateEmitters::forEachPinnedRegister(bool isAArch64, Visit &&visit)
+void CoreState::forEachPinnedRegister(bool isAArch64, Visit &&visit)
 {
     const unsigned bytes = isAArch64 ? 8 : 4;
     auto *const registers = static_cast<std::byte *>(getHotRegisterBlock(8 * bytes).address);
@@ -338,23 +338,23 @@ void CoreStateEmitters::forEachPinnedRegister(bool isAArch64, Visit &&visit)
         visit(pinned.host.as(bytes), variable(registers + pinned.number * bytes));
 }
 
-void CoreStateEmitters::emitLoadPinnedRegisters(CodeGen &gen, bool isAArch64)
+void CoreState::emitLoadPinnedRegisters(CodeGen &gen, bool isAArch64)
 {
     forEachPinnedRegister(isAArch64, [&](HostRegister host, const HostMemory &place) { gen.mov(host, place); });
 }
 
-void CoreStateEmitters::emitStorePinnedRegisters(CodeGen &gen, bool isAArch64)
+void CoreState::emitStorePinnedRegisters(CodeGen &gen, bool isAArch64)
 {
     forEachPinnedRegister(isAArch64, [&](HostRegister host, const HostMemory &place) { gen.mov(place, host); });
 }
 
-void CoreStateEmitters::emitLoadVectorCopies(CodeGen &gen)
+void CoreState::emitLoadVectorCopies(CodeGen &gen)
 {
     for (std::uint8_t i = 0; i < std::size(vectorCopies); ++i)
         gen.movdqu(HostVector{static_cast<std::uint8_t>(6 + i)}, variable(&vectorCopies[i]));
 }
 
-void CoreStateEmitters::emitStoreVectorCopies(CodeGen &gen)
+void CoreState::emitStoreVectorCopies(CodeGen &gen)
 {
     for (std::uint8_t i = 0; i < std::size(vectorCopies); ++i)
         gen.movdqu(variable(&vectorCopies[i]), HostVector{static_cast<std::uint8_t>(6 + i)});

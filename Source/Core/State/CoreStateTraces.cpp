@@ -7,6 +7,7 @@
 #include "Core/StateRuvel/AllocationTags.h"
 #include "Disassembler/InstructionPrinter.h"
 #include "Features/CoreFeatures.h"
+#include "Features/UnpredictablePolicy.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/DataSide/MemoryAccess.h"
 #include "Memory/MemoryInterface.h"
@@ -175,7 +176,7 @@ void CoreState::traceBeforeAccess(std::uint32_t isStore)
 // An atomic instruction shows as several accesses, but counts as one.
 static bool isLastPart(std::uint32_t access)
 {
-    return access & CoreStateTran::IsStore && (access & CoreStateTran::AnyAtomicAccess) != CoreStateTran::IsComparison;
+    return access & CoreState::IsStore && (access & CoreState::AnyAtomicAccess) != CoreState::IsComparison;
 }
 
 void CoreState::traceAccess(std::uint64_t address, std::uint32_t access, std::uint32_t response, const void *data)
@@ -346,4 +347,48 @@ void CoreState::reportAccess(CoreTrace source, const AccessRecord &access)
         traces->fire(elements, features.busMasterId(), width, address, isBehind ? place.address + (address & pageMask) : place.address + offset, place.space & 1,
                      value, access.kind, access.isUnprivileged, isPrivileged, access.response == AccessDone, access.response, place.attributes.attributes);
     }
+}
+
+// --- Branches, and registers of floating point
+
+void CoreState::traceHalt(std::uint32_t immediate)
+{
+    traces->fire(CoreTrace::Hlt, immediate);
+}
+
+void CoreState::traceBranch(std::uint64_t target, std::uint32_t kind)
+{
+    constexpr std::uint32_t toT32 = 1; // in the address, or in the number of the instruction set
+    constexpr std::uint64_t functionReturn = 0xFEFFFFFF; // from Non-secure code of the M profile: the core tells where to when it has found out
+    if (features.hasMProfileSecurity() && kind & IsIndirectBranch && (target | 1) == functionReturn)
+        return;
+    const std::uint32_t set = getInstructionSetState();
+    const bool isIndirect = kind & IsIndirectBranch, isConditional = kind & IsConditionalBranch;
+    std::uint32_t targetSet = set;
+    if (kind & ExchangesSet && isAArch32State() && features.profile != CoreFeatures::MProfile)
+        targetSet = isIndirect ? target & toT32 : set ^ toT32;
+    if (isIndirect && isAArch32State()) {
+        const bool keepsHalfword = targetSet != 0 || (features.architectureVersion >= ArchitectureVersion::V8 && unpredictablePolicy && unpredictablePolicy->unalignedBranchFaults());
+        target &= keepsHalfword ? ~1ull : ~3ull;
+    }
+    traces->fire(isIndirect ? CoreTrace::BraIndir : CoreTrace::BraDir, pc, set, target, targetSet, isConditional, instructionCount, coreNumber, (kind & IsBranchWithLink) != 0);
+    traces->fire(CoreTrace::Waypoint, pc, set, target, targetSet, true, isConditional, coreNumber);
+}
+
+void CoreState::traceSkippedBranch(std::uint64_t target)
+{
+    const std::uint32_t set = getInstructionSetState();
+    traces->fire(CoreTrace::Waypoint, pc, set, target, set, false, true, coreNumber);
+}
+
+void CoreState::traceFpSystemRegister(FpSystemRegister id, std::uint32_t value, std::uint32_t old, std::uint32_t mask)
+{
+    if (traces)
+        traces->fire(CoreTrace::DovoSysRegs, id, value, old, coreNumber, mask);
+}
+
+void CoreState::traceRaisedFlags(std::uint32_t raised)
+{
+    if (traces)
+        traces->fire(CoreTrace::FpState, fpscrStatus & ~0xF0000000, raised); // whose flags are AArch32's
 }

@@ -1,11 +1,11 @@
 #pragma once
 
-#include "Core/State/CoreStateTran.h"
+#include "Core/State/CoreState.h"
 #include "Features/UnpredictablePolicy.h"
 
 // Tells trace tools what the software of a core has done that the architecture leaves open.
 template <class... Values>
-void warn(const CoreStateTran &core, UnpredictableWarning warning, const Values &...values)
+void warn(const CoreState &core, UnpredictableWarning warning, const Values &...values)
 {
     if (core.unpredictablePolicy)
         core.unpredictablePolicy->warnings.note(warning, values...);

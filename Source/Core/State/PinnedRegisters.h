@@ -5,7 +5,7 @@
 #include <array>
 
 // General registers of the guest that translated code keeps in host registers, the same in all blocks: those that programs
-// use most. The core state has their values only while translated code calls C++ through CoreStateEmitters, or isn't running.
+// use most. The core state has their values only while translated code calls C++ through CoreState, or isn't running.
 struct PinnedRegister {
     unsigned number;   // X0 to X30, in AArch32 R0 to R14
     HostRegister host; // one that calls keep

@@ -285,9 +285,6 @@ public:
     void raiseStackOverflow() { raiseUsageFault(StackOverflow); }
     void raiseUndefinedInstruction(std::uint32_t size) override;
     void raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t) override;
-    void raiseHypervisorCall(std::uint32_t, std::uint32_t) override { raiseUsageFault(UndefinedInstruction); }
-    void raiseSecureMonitorCall(std::uint32_t, std::uint32_t) override { raiseUsageFault(UndefinedInstruction); }
-    void raiseTrapToLevel(std::uint32_t, std::uint32_t) override { raiseUsageFault(UndefinedInstruction); }
     void raiseIllegalState(std::uint32_t) override { raiseUsageFault(InvalidState); }
     void raiseBreakpoint(std::uint32_t returnOffset, std::uint32_t comment) override;
     void raiseCoprocessorTrap(std::uint32_t size, std::uint32_t) override; // which may be there after all
@@ -312,8 +309,6 @@ public:
     void raiseDivideByZero(std::uint32_t) override { raiseUsageFault(DivideByZero); }
     void raiseDataAbort(std::uint32_t returnOffset, std::uint32_t syndrome) override;
     void raisePrefetchAbort() override;
-    void exceptionReturn() override { raiseUsageFault(UndefinedInstruction); }
-    void exceptionReturnTo(std::uint64_t, std::uint64_t) override { raiseUsageFault(UndefinedInstruction); }
     // A branch to an address that isn't one of T32 code: the return from an exception, or a mistake.
     void branchSpecially(std::uint32_t target);
     // Calls and jumps through registers have to lead to an instruction that says so, while the current state has that checked.

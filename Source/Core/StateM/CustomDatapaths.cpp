@@ -169,7 +169,7 @@ std::uint32_t CustomDatapaths::calculateGeneral(CustomOperation &operation)
 
 std::uint32_t CustomDatapaths::calculateFloatingPoint(CustomOperation &operation)
 {
-    constexpr auto layout = CoreStateTran::RegisterLayout::AArch32;
+    constexpr auto layout = CoreState::RegisterLayout::AArch32;
     const bool isDouble = operation.registers == Double;
     const auto read = [&](unsigned number) { return isDouble ? core.readDRegister(number, layout) : core.readSRegister(number); };
     operation.oldValue = read(operation.destination);

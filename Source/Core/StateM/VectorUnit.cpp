@@ -128,7 +128,7 @@ std::uint32_t VectorUnit::execute(std::uint32_t encoding, std::uint32_t word)
     return executeAndReport(functions[encoding], word);
 }
 
-std::uint32_t VectorUnit::executeWhole(CoreStateTran *core, std::uint64_t encodingAndWord)
+std::uint32_t VectorUnit::executeWhole(CoreState *core, std::uint64_t encodingAndWord)
 {
     auto &state = static_cast<CoreStateM &>(*core);
     VectorUnit &unit = *state.vectors;

@@ -8,7 +8,7 @@
 #include <vector>
 
 class CoreStateM;
-class CoreStateTran;
+class CoreState;
 namespace kq {
 class ComponentTrace;
 }
@@ -42,7 +42,7 @@ public:
     std::uint32_t execute(std::uint32_t encoding, std::uint32_t word);
     // The same for translated code, which has found that all of it is to be executed at once. A memory access may be nothing for
     // this function: then the answer isn't Finished, and the registers that lead to memory are as before.
-    static std::uint32_t QUORIN_HOST_CALL executeWhole(CoreStateTran *core, std::uint64_t encodingAndWord);
+    static std::uint32_t QUORIN_HOST_CALL executeWhole(CoreState *core, std::uint64_t encodingAndWord);
     // An instruction that the unit doesn't know itself; it accesses no memory.
     std::uint32_t executeOther(OvalinFunction *function, std::uint32_t word);
     std::uint32_t writtenBytes[8] = {}; // of each vector, by the present instruction, for trace tools

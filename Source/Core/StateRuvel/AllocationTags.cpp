@@ -208,7 +208,7 @@ bool AllocationTags::storeZeroes(std::uint64_t address, std::uint32_t count)
     constexpr std::uint64_t stored[most * granule / 8] = {};
     const bool isDone = zero(address, count);
     for (std::uint32_t first = 0; first < count; first += most)
-        core.traceAccess(address + first * granule, CoreStateTran::IsStore | 8 << 8 | std::min(count - first, most) * granule, isDone ? CoreStateTran::AccessDone : CoreStateTran::AccessAborted, stored);
+        core.traceAccess(address + first * granule, CoreState::IsStore | 8 << 8 | std::min(count - first, most) * granule, isDone ? CoreState::AccessDone : CoreState::AccessAborted, stored);
     return isDone;
 }
 

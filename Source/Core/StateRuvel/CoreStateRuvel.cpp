@@ -86,6 +86,10 @@ CoreStateRuvel::CoreStateRuvel(std::string instanceName, const CoreFeatures &fea
             memory->writeSctlrEl2(sctlr[HypBank]);
     }, sctlr[HypBank]);
     lateRegisters.define(syncuniq::Hcr, [this] { applyHCR(); }, hcr.written);
+    lateRegisters.define(syncuniq::Cpacr, [this] {
+        cpacrEffective = cpacr;
+        updateCoprocessorAccessSummary();
+    }, cpacr);
     lateRegisters.define(syncuniq::Hcptr, [this] { applyHCPTR(); }, hcptr.written);
     lateRegisters.define(syncuniq::Hdcr, [this] { applyHDCR(); }, hdcr.written);
     lateRegisters.define(syncuniq::Scr, [this] { applySCR(); }, scr);
@@ -295,11 +299,6 @@ void *CoreStateRuvel::getVectorRegisterAddress(RegisterId id)
     if (guest::isInClass(id, guest::temporary0, 4))
         return temporary128(id);
     return guest::isInClass(id, guest::p0, 16) ? predicateRegister(id - guest::p0) : nullptr;
-}
-
-void *CoreStateRuvel::getVectorUpperAddress(RegisterId id)
-{
-    return aarch64 && guest::isInClass(id, guest::z0, 64) ? vectorRegister((id - guest::z0) % 32) + 16 : nullptr;
 }
 
 CoreStateCoreReg::HotRegisterBlock CoreStateRuvel::getHotRegisterBlock(unsigned width)

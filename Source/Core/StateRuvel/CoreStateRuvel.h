@@ -135,7 +135,6 @@ public:
     void *getRegisterAddressForWrite(RegisterId id) override;
     void *getNarrowRegisterAddress(RegisterId id) override;
     void *getVectorRegisterAddress(RegisterId id) override;
-    void *getVectorUpperAddress(RegisterId id) override;
     HotRegisterBlock getHotRegisterBlock(unsigned width) override;
     int coreRegisterIndex(RegisterId id) const override;
     void emitStoreRegister32(CodeGen &, RegisterId, HostRegister from) override;
@@ -238,14 +237,21 @@ public:
     std::uint32_t getEffectiveSder() const { return sder.applied.low; }
     void writeSder(std::uint32_t value);
     std::uint64_t getHcrxInEffect() const { return hcrx; }
+    // Non-secure code sees only what NSACR grants.
+    std::uint32_t readCpacr() const;
+    void writeCpacr(std::uint32_t value);
     // With an AArch64 EL3 nothing keeps Non-secure code from the floating-point unit but the traps.
-    std::uint32_t readNsacr() const override { return el3IsAArch64 ? 0xC00 : nsacr; }
+    std::uint32_t readNsacr() const { return el3IsAArch64 ? 0xC00 : nsacr; }
+    void writeNsacr(std::uint32_t value);
     void writeKXECR(std::uint32_t value) { kestrixConfiguration = value & 1; }
     void writeKXEHBR(std::uint32_t value) { kestrixHandlers = value & ~3u; }
     // VCR and VIR of cores without Hyp mode: the monitor takes interrupts for Non-secure software, and gives it others.
     void writeMaskOverrides(std::uint32_t value);
     void writeMonitorsInterrupts(std::uint32_t value);
 
+    std::uint32_t cpacr = 0;
+    std::uint32_t cpacrEffective = 0; // as of the last synchronisation point
+    std::uint32_t nsacr = 0;
     PostponedRegister hcr;   // HCR_EL2; HCR and HCR2
     PostponedRegister hdcr;  // MDCR_EL2, HDCR
     PostponedRegister hcptr; // CPTR_EL2, HCPTR
@@ -356,7 +362,7 @@ public:
 
     // --- Software steps (MDSCR_EL1.SS), and what else synchronisation brings
     void contextSynchronization() final;
-    bool takeSoftwareStep() override;
+    bool takeSoftwareStep(); // takes its exception; false while the instruction is still to come
     void endSoftwareStep() override;
     // For trace tools, around what changes system registers that no instruction names.
     void rememberRegisters() override;
@@ -377,9 +383,9 @@ public:
     void raiseUndefinedInstruction(std::uint32_t size) override;
     void raiseDivideByZero(std::uint32_t size) override { raiseUndefinedInstruction(size); }
     void raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome) override;
-    void raiseHypervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome) override;
-    void raiseSecureMonitorCall(std::uint32_t returnOffset, std::uint32_t syndrome) override;
-    void raiseTrapToLevel(std::uint32_t level, std::uint32_t syndrome) override;
+    void raiseHypervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome);
+    void raiseSecureMonitorCall(std::uint32_t returnOffset, std::uint32_t syndrome);
+    void raiseTrapToLevel(std::uint32_t level, std::uint32_t syndrome);
     void raiseWaitTrap(std::uint32_t returnOffset, std::uint32_t syndrome);
     void raiseIllegalState(std::uint32_t returnOffset) override;
     void raiseCoprocessorTrap(std::uint32_t returnOffset, std::uint32_t syndrome) override;
@@ -388,13 +394,12 @@ public:
     void raisePrefetchAbort() override;
     void raiseBranchTargetException();
     void raiseHalt(std::uint32_t returnOffset, std::uint32_t comment);
-    void raiseWithSyndrome(std::uint32_t syndrome) override;
     void raiseBreakpoint(std::uint32_t returnOffset, std::uint32_t comment) override;
     // The bits of fpAccessTrapWord that concern every floating-point instruction.
     static constexpr std::uint32_t floatingPointReasons = 0x1FFE1;
     void raiseFPAccessTrap(std::uint32_t returnOffset, std::uint32_t accessMask, std::uint32_t syndrome) override;
     void raiseFpExceptionTrap(); // an instruction has raised floating-point exceptions that trap
-    void raisePCAlignmentFault(bool traceBranch) override;
+    void raisePCAlignmentFault();
     void raiseSPAlignmentFault();
     // The core takes a debug exception before its next instruction, which is that of a vector.
     void catchVector()
@@ -405,11 +410,13 @@ public:
     bool isPanSetOnEntry(std::uint32_t level) const;
 
     // --- Exception returns
-    void exceptionReturn() override;
+    void exceptionReturn();
     void exceptionReturnToAddress(std::uint64_t address) { exceptionReturnTo(address, spsr[currentLevelByte]); }
-    void exceptionReturnTo(std::uint64_t address, std::uint64_t status) override;
+    void exceptionReturnTo(std::uint64_t address, std::uint64_t status);
     void exceptionReturn32(std::uint32_t address);
     void exceptionReturn32To(std::uint32_t address, std::uint32_t status);
+
+    void raiseUndefined(std::uint32_t syndrome); // to the level that gets undefined instructions
 
 private:
     void traceInstruction(std::uint32_t opcode, std::uint32_t size) override;
@@ -516,7 +523,6 @@ private:
     ExceptionRoute routeAsynchronous(bool toEL3, bool toEL2) const;
 
     // --- Taking them
-    void raiseUndefined(std::uint32_t syndrome);
     enum CallType : std::uint8_t { SupervisorCall, HypervisorCall, SecureMonitorCall };
     void traceCall(CallType type, std::uint32_t syndrome) const;
     bool isHvcUndefined() const;

@@ -131,7 +131,9 @@ void CoreStateRuvel::writePstate(std::uint32_t value, std::uint32_t mask, Pstate
     if (interruptsChange || (old ^ next) & interruptMasks)
         updateInterruptRouting();
     if (modeChanges) {
-        driveOutputSignals();
+        ports.exceptionLevel.drive(currentLevelByte);
+        ports.nonSecure.drive(hasBit(scr, Scr::NS));
+        ports.monitorMode.drive(getCurrentMode() == MonitorMode);
         traces->fire(CoreTrace::ModeChange, next & modeBits, old & modeBits, coreNumber, nonSecure, nonSecure);
     }
 }

@@ -320,24 +320,14 @@ void CoreStateRuvel::raisePrefetchAbort()
 
 // --- Only in AArch64, or from version 8 on
 
-void CoreStateRuvel::raiseWithSyndrome(std::uint32_t syndrome)
-{
-    raiseUndefined(syndrome);
-}
-
 void CoreStateRuvel::raiseSPAlignmentFault()
 {
     raiseUndefined(exceptionClass(0x26) | longInstruction);
 }
 
-void CoreStateRuvel::raisePCAlignmentFault(bool)
+void CoreStateRuvel::raisePCAlignmentFault()
 {
-    if (!aarch64) {
-        memory->recordDebugEvent(pc);
-        memory->faultInfo().status = ABT_ALIGN;
-        return raisePrefetchAbort();
-    }
-    if (!registerWidthOfLevel(routeUndefined().level)) {
+    if (!aarch64 || !registerWidthOfLevel(routeUndefined().level)) {
         memory->recordDebugEvent(pc);
         memory->faultInfo().status = ABT_ALIGN;
         return raisePrefetchAbort();

@@ -2,6 +2,7 @@
 
 #include "Core/Performance/StatisticalProfilerUnit.h"
 #include "Core/Performance/TraceBufferUnit.h"
+#include "Core/State/CoreWarnings.h"
 #include "Core/StateRuvel/AllocationTags.h"
 #include "Core/Timer/TimerComponent.h"
 #include "Features/ControlRegisterBits.h"
@@ -14,6 +15,25 @@
 namespace {
 
 constexpr unsigned host = 34; // HCR_EL2.E2H
+
+// NSACR keeps Non-secure code from a coprocessor whose bit is clear, and forces the disable bits of CPACR.
+constexpr unsigned coprocessors = 14;
+constexpr std::uint32_t advancedSimdDisabled = 1u << 31, upperRegistersDisabled = 1u << 30, traceDisabled = 1u << 28;
+
+std::uint32_t deniedFields(std::uint32_t nsacr)
+{
+    std::uint32_t fields = 0;
+    for (unsigned n = 0; n < coprocessors; ++n)
+        if (!(nsacr >> n & 1))
+            fields |= 3u << 2 * n;
+    return fields;
+}
+
+std::uint32_t forcedDisableBits(std::uint32_t nsacr)
+{
+    return (nsacr >> 15 & 1 ? advancedSimdDisabled : 0) | (nsacr >> 14 & 1 ? upperRegistersDisabled : 0)
+           | (nsacr >> 20 & 1 ? traceDisabled : 0);
+}
 
 }
 
@@ -129,6 +149,31 @@ void CoreStateRuvel::writeSCR(std::uint64_t value)
     });
     if (!wasNonSecure && hasBit(scr, nonSecureBit) && hasBit(hcr.written, trapGeneral) && unpredictablePolicy)
         unpredictablePolicy->warnings.note(UnpredictableWarning::NonSecureWhileTrappingGeneral);
+}
+
+std::uint32_t CoreStateRuvel::readCpacr() const
+{
+    return nonSecure ? (cpacr & ~deniedFields(readNsacr())) | forcedDisableBits(readNsacr()) : cpacr;
+}
+
+void CoreStateRuvel::writeCpacr(std::uint32_t value)
+{
+    std::uint32_t mask = static_cast<std::uint32_t>(features.controlRegisters.cpacr.writable);
+    if (nonSecure)
+        mask &= ~(deniedFields(readNsacr()) | forcedDisableBits(readNsacr()));
+    lateRegisters.write(syncuniq::Cpacr, [&] { cpacr = (cpacr & ~mask) | (value & mask); });
+    const std::uint32_t simd = value >> 20 & 3, registers = value >> 22 & 3, reserved = 2;
+    if (isAArch32State() && simd != registers)
+        warn(*this, UnpredictableWarning::CoprocessorControlMismatch, 1);
+    if (isAArch32State() && (simd == reserved || registers == reserved))
+        warn(*this, UnpredictableWarning::CoprocessorControlReserved, simd, registers);
+}
+
+void CoreStateRuvel::writeNsacr(std::uint32_t value)
+{
+    const auto mask = static_cast<std::uint32_t>(features.controlRegisters.nsacr.writable);
+    nsacr = (nsacr & ~mask) | (value & mask);
+    updateCoprocessorAccessSummary();
 }
 
 void CoreStateRuvel::writeMaskOverrides(std::uint32_t value)

@@ -107,7 +107,8 @@ void CoreStateRuvel::resetFpState(bool enableFp)
     CoreState::resetFpState(enableFp);
     if (!enableFp)
         return;
-    constexpr std::uint32_t traps = 0x80000400; // TCPAC and TFP
+    constexpr std::uint32_t traps = 0x80000400, fullAccess = 0xF << 20; // TCPAC and TFP; CPACR
+    writeCpacr(cpacr | fullAccess);
     for (PostponedRegister *reg : {&hcptr, &cptrEL3})
         reg->applied.low = reg->written.low &= ~traps;
     updateCoprocessorAccessSummary();

@@ -418,7 +418,7 @@ void DovoriaUnit::calculateElements(std::uint32_t instruction)
     // Elements see the registers as they were before the instruction.
     std::array<std::uint32_t, 32> before;
     for (unsigned i = 0; i < before.size(); ++i)
-        before[i] = core.readSRegister(i, CoreStateTran::RegisterLayout::AArch32);
+        before[i] = core.readSRegister(i, CoreState::RegisterLayout::AArch32);
     const auto single = [&](unsigned place) { return before[place]; };
     const auto read = [&](unsigned place) -> Value {
         if constexpr (isWide)
@@ -428,11 +428,11 @@ void DovoriaUnit::calculateElements(std::uint32_t instruction)
     };
     const auto write = [&](unsigned place, Value value) {
         if constexpr (isWide)
-            core.writeDRegister(place, value, CoreStateTran::RegisterLayout::AArch32);
+            core.writeDRegister(place, value, CoreState::RegisterLayout::AArch32);
         else
-            core.writeSRegister(place, value, CoreStateTran::RegisterLayout::AArch32);
+            core.writeSRegister(place, value, CoreState::RegisterLayout::AArch32);
     };
-    const auto writeSingle = [&](std::uint32_t value) { core.writeSRegister(singleAt(instruction, 12, 22), value, CoreStateTran::RegisterLayout::AArch32); };
+    const auto writeSingle = [&](std::uint32_t value) { core.writeSRegister(singleAt(instruction, 12, 22), value, CoreState::RegisterLayout::AArch32); };
 
     std::uint32_t control = core.getFpscr(), exceptions = core.fpexc & ~allCauses;
     const bool isScalar = operation >= Compare, isVector = !isScalar && d >= bank, isSecondScalar = m < bank;
@@ -468,7 +468,7 @@ void DovoriaUnit::calculateElements(std::uint32_t instruction)
                     if constexpr (isWide)
                         writeSingle(static_cast<std::uint32_t>(value));
                     else
-                        core.writeDRegister(bits(instruction, 15, 12), value, CoreStateTran::RegisterLayout::AArch32);
+                        core.writeDRegister(bits(instruction, 15, 12), value, CoreState::RegisterLayout::AArch32);
                 }
                 break;
             case FromUnsigned:
@@ -574,7 +574,7 @@ std::string nameOf(std::uint32_t instruction)
 
 void DovoriaUnit::traceTransfer(std::uint32_t instruction)
 {
-    const auto word = [&](unsigned place) { return place < 32 ? core.readSRegister(place, CoreStateTran::RegisterLayout::AArch32) : 0; };
+    const auto word = [&](unsigned place) { return place < 32 ? core.readSRegister(place, CoreState::RegisterLayout::AArch32) : 0; };
     const bool isWide = isDouble(instruction);
     const std::string name = nameOf(instruction);
     if (isPair(instruction)) {

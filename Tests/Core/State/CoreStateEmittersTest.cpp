@@ -13,7 +13,7 @@ using namespace x64;
 namespace {
 
 using State = TestCoreState;
-using Extend = CoreStateEmitters::Extend;
+using Extend = CoreState::Extend;
 
 // Runs what a state writes: a is in rcx, b in rdx, the result in rax. The code reaches the state through rbx or,
 // without a base, by address.
@@ -91,7 +91,7 @@ const Case cases[] = {
 
 }
 
-TEST(CoreStateEmitters, CodeDoesWhatItSays)
+TEST(CoreState, CodeDoesWhatItSays)
 {
     CoreFeatures features;
     for (const Case &test : cases) {
@@ -103,7 +103,7 @@ TEST(CoreStateEmitters, CodeDoesWhatItSays)
     }
 }
 
-TEST(CoreStateEmitters, ConditionsPassAsTheArchitectureSays)
+TEST(CoreState, ConditionsPassAsTheArchitectureSays)
 {
     // For each condition the words NZCV, 0 to 15, that pass it, as bits.
     const struct {
@@ -139,7 +139,7 @@ TEST(SysCoproc, TranslatedCodeAccessesARegister)
     SysCoproc registers;
     registers.attachCore(state);
     static constexpr std::uint32_t key = SysRegEncoding{3, 6, 1, 1, 2}.key();
-    registers.addRuvelRegister("CPACR", "", key, simpleRegister<&CoreState::readCpacr, &CoreState::writeCpacr>(
+    registers.addRuvelRegister("FPSCR", "", key, simpleRegister<&CoreState::getFpscr, &CoreState::writeFpscr>(
                                                      {registers.controls().rwFromEL3.get()}, static_cast<CoreState *>(&state)));
 
     const auto write = [](State &s, CodeGen &c) { s.sysCoproc->emitRuvelWrite(c, rcx, key); c.mov(eax, ecx); };
@@ -147,7 +147,7 @@ TEST(SysCoproc, TranslatedCodeAccessesARegister)
     const auto check = [](State &s, CodeGen &c) { s.sysCoproc->emitRuvelReadCheck(c, key); c.mov(eax, ecx); };
 
     EXPECT_EQ(run(state, true, write, 0xFFFFFFFF, 0), 0u);
-    EXPECT_EQ(run(state, true, read, 0, 0), 0x10300000u);
+    EXPECT_EQ(run(state, true, read, 0, 0), 0xFFF7009Fu);
     EXPECT_EQ(run(state, true, check, 0, 0), 0u);
     state.currentLevelByte = 2;
     EXPECT_EQ(run(state, true, check, 0, 0), static_cast<std::uint32_t>(AccessOutcome::Undefined));

@@ -72,29 +72,6 @@ TEST_F(CoreStateTest, EventOnTheSharedWireReachesAllCores)
     EXPECT_TRUE(other.eventRegister);
 }
 
-TEST_F(CoreStateTest, RegisterWritesTakeEffectAtTheSynchronisationPoint)
-{
-    features.hasDelayedSystemRegisters = true;
-    TestCoreState delayed(features);
-    for (TestCoreState *core : {&state, &delayed}) {
-        core->writeCpacr(0x00300000);
-        EXPECT_EQ(core->readCpacr(), 0x00300000u);
-        EXPECT_EQ(core->cpacrEffective, core == &state ? 0x00300000u : 0);
-        core->applyLateWrites();
-        EXPECT_EQ(core->cpacrEffective, 0x00300000u);
-    }
-}
-
-TEST_F(CoreStateTest, NonSecureCodeSeesOnlyTheCoprocessorsGrantedToIt)
-{
-    state.writeCpacr(0x00300000);
-    state.nonSecure = 1;
-    EXPECT_EQ(state.readCpacr(), 0u);
-    state.writeCpacr(0);
-    state.writeNsacr(0x400);
-    EXPECT_EQ(state.readCpacr(), 0x00300000u) << "the write before the grant must not have changed the field";
-}
-
 TEST_F(CoreStateTest, CallbackPostponedByACallbackWaitsForTheNextRound)
 {
     struct Callback : CoreState::AsyncCallback {

@@ -18,16 +18,15 @@ struct TestCoreState : CoreState {
 
     void raiseUndefinedInstruction(std::uint32_t) override { raised = "undefined instruction"; }
     void raiseSupervisorCall(std::uint32_t, std::uint32_t) override { raised = "supervisor call"; }
-    void raiseHypervisorCall(std::uint32_t, std::uint32_t) override { raised = "hypervisor call"; }
-    void raiseSecureMonitorCall(std::uint32_t, std::uint32_t) override { raised = "secure monitor call"; }
-    void raiseTrapToLevel(std::uint32_t, std::uint32_t) override { raised = "trap"; }
+    void raiseIllegalState(std::uint32_t) override { raised = "illegal state"; }
+    std::uint32_t trapsDivisionByZero() override { return 0; }
+    void raiseDivideByZero(std::uint32_t) override { raised = "division by zero"; }
+    void endSoftwareStep() override {}
     void raiseBreakpoint(std::uint32_t, std::uint32_t) override { raised = "breakpoint"; }
     void raiseCoprocessorTrap(std::uint32_t, std::uint32_t) override { raised = "coprocessor trap"; }
     void raiseFPAccessTrap(std::uint32_t, std::uint32_t, std::uint32_t) override { raised = "floating-point trap"; }
     void raiseDataAbort(std::uint32_t, std::uint32_t) override { raised = "data abort"; }
     void raisePrefetchAbort() override { raised = "prefetch abort"; }
-    void exceptionReturn() override { raised = "exception return"; }
-    void exceptionReturnTo(std::uint64_t, std::uint64_t) override { raised = "exception return"; }
     std::uint64_t readRegisterByIndex(std::uint32_t) override { return 0; }
     void writeRegisterByIndex(std::uint32_t, std::uint64_t) override {}
     void serialize(cp::SerializationInterface &) override {}

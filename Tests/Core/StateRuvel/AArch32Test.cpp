@@ -37,6 +37,20 @@ TEST(AArch32State, ResetsToSupervisorModeWhenAsked)
     EXPECT_TRUE(only64.state.setResetRegisterWidth(false));
 }
 
+TEST(AArch32State, NonSecureCodeSeesOnlyTheCoprocessorsGrantedToIt)
+{
+    RuvelCore core(allowAArch32);
+    CoreStateRuvel &state = core.state;
+    state.setResetRegisterWidth(false);
+    state.reset(false, true);
+    state.writeCpacr(0x00300000);
+    state.nonSecure = 1;
+    EXPECT_EQ(state.readCpacr(), 0u);
+    state.writeCpacr(0);
+    state.writeNsacr(0x400);
+    EXPECT_EQ(state.readCpacr(), 0x00300000u) << "the write before the grant must not have changed the field";
+}
+
 TEST(AArch32State, AArch64SeesTheBankedRegistersAsTheArchitectureNumbersThem)
 {
     const struct {

@@ -181,6 +181,18 @@ TEST(CoreStateRuvel, RegisterWritesTakeEffectAtASynchronisationPointWhereTheCore
     EXPECT_EQ(core.state.cptrEL3.applied, 1u << 10);
 }
 
+TEST(CoreStateRuvel, RegisterWritesTakeEffectAtTheSynchronisationPoint)
+{
+    RuvelCore usual, delayed([](CoreFeatures &features) { features.hasDelayedSystemRegisters = true; });
+    for (CoreStateRuvel *state : {&usual.state, &delayed.state}) {
+        state->writeCpacr(0x00300000);
+        EXPECT_EQ(state->readCpacr(), 0x00300000u);
+        EXPECT_EQ(state->cpacrEffective, state == &usual.state ? 0x00300000u : 0);
+        state->applyLateWrites();
+        EXPECT_EQ(state->cpacrEffective, 0x00300000u);
+    }
+}
+
 TEST(CoreStateRuvel, FloatingPointTrapsGoToTheLevelThatDeniesTheAccess)
 {
     const struct {

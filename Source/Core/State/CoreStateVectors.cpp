@@ -1,4 +1,4 @@
-#include "Core/State/CoreStateTran.h"
+#include "Core/State/CoreState.h"
 
 #include "Features/CoreFeatures.h"
 #include "FloatingPoint/Dovo_Context.h"
@@ -7,26 +7,26 @@
 
 // Writes clear the rest of the low 128 bits in the AArch64 layout, and nothing else in the AArch32 one.
 
-bool CoreStateTran::isWideLayout(RegisterLayout layout) const
+bool CoreState::isWideLayout(RegisterLayout layout) const
 {
     return layout == RegisterLayout::Current ? isAArch64State() : layout == RegisterLayout::AArch64;
 }
 
-std::uint32_t CoreStateTran::readSRegister(unsigned number, RegisterLayout layout)
+std::uint32_t CoreState::readSRegister(unsigned number, RegisterLayout layout)
 {
     std::uint32_t value;
     std::memcpy(&value, isWideLayout(layout) ? vectorRegister(number) : packedSRegister(number), sizeof value);
     return value;
 }
 
-std::uint64_t CoreStateTran::readDRegister(unsigned number, RegisterLayout layout)
+std::uint64_t CoreState::readDRegister(unsigned number, RegisterLayout layout)
 {
     std::uint64_t value;
     std::memcpy(&value, isWideLayout(layout) ? vectorRegister(number) : packedDRegister(number), sizeof value);
     return value;
 }
 
-void CoreStateTran::writeSRegister(unsigned number, std::uint32_t value, RegisterLayout layout)
+void CoreState::writeSRegister(unsigned number, std::uint32_t value, RegisterLayout layout)
 {
     const bool wide = isWideLayout(layout);
     if (traces->isActive(CoreTrace::DovoSRegs))
@@ -37,7 +37,7 @@ void CoreStateTran::writeSRegister(unsigned number, std::uint32_t value, Registe
         std::memcpy(packedSRegister(number), &value, sizeof value);
 }
 
-void CoreStateTran::writeDRegister(unsigned number, std::uint64_t value, RegisterLayout layout)
+void CoreState::writeDRegister(unsigned number, std::uint64_t value, RegisterLayout layout)
 {
     const bool wide = isWideLayout(layout);
     if (traces->isActive(CoreTrace::DovoDRegs))
@@ -48,7 +48,7 @@ void CoreStateTran::writeDRegister(unsigned number, std::uint64_t value, Registe
         std::memcpy(packedDRegister(number), &value, sizeof value);
 }
 
-void CoreStateTran::writeScalarResult(unsigned place, std::uint64_t value, unsigned bytes, unsigned mergedPlace)
+void CoreState::writeScalarResult(unsigned place, std::uint64_t value, unsigned bytes, unsigned mergedPlace)
 {
     if (!isAArch64State()) {
         if (bytes == 8)
@@ -78,13 +78,13 @@ void CoreStateTran::writeScalarResult(unsigned place, std::uint64_t value, unsig
         std::memcpy(vectorRegister(number), merged, sizeof merged);
 }
 
-void CoreStateTran::writeWideRegister(unsigned number, std::uint64_t low)
+void CoreState::writeWideRegister(unsigned number, std::uint64_t low)
 {
     const std::uint64_t words[2] = {low, 0};
     std::memcpy(vectorRegister(number), words, sizeof words);
 }
 
-void CoreStateTran::rememberVectorRegisters(unsigned first, unsigned count)
+void CoreState::rememberVectorRegisters(unsigned first, unsigned count)
 {
     for (unsigned i = 0; i < count; ++i) {
         const unsigned number = (first + i) % 32;
@@ -95,7 +95,7 @@ void CoreStateTran::rememberVectorRegisters(unsigned first, unsigned count)
     }
 }
 
-void CoreStateTran::reportDoubleWrites(unsigned first, unsigned count, std::uint32_t writtenBytes)
+void CoreState::reportDoubleWrites(unsigned first, unsigned count, std::uint32_t writtenBytes)
 {
     std::uint64_t bits = 0;
     for (unsigned byte = 0; byte < 8; ++byte)
@@ -105,7 +105,7 @@ void CoreStateTran::reportDoubleWrites(unsigned first, unsigned count, std::uint
 }
 
 // In AArch32 each is two D registers.
-void CoreStateTran::reportQuadWrites(unsigned first, unsigned count, std::uint32_t writtenBytes)
+void CoreState::reportQuadWrites(unsigned first, unsigned count, std::uint32_t writtenBytes)
 {
     if (!isAArch64State()) {
         traces->fire(CoreTrace::DovoQRegs, first / 2, readDRegister(first), readDRegister(first + 1), rememberedVectors[first][0], rememberedVectors[first + 1][0],
