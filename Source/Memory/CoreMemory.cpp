@@ -461,7 +461,7 @@ void CoreMemory::recordAsyncAbort(BusAbort kind, std::uint64_t address, bool isW
 
 void CoreMemory::raiseError(const Error &error)
 {
-    nextError = error;
+    describeError(error);
     recordAsyncAbort(BusAbort::AsyncExternal, 0, false);
 }
 

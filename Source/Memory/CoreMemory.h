@@ -120,6 +120,8 @@ public:
     // Log2 of the largest aligned block around an address in which the core's accesses needn't be looked at; 0 for none.
     std::uint32_t findUnwatchedBlock(std::uint64_t address, std::uint32_t largest) const;
 
+    // What error records learn of the abort that is reported next.
+    void describeError(const Error &error) { nextError = error; }
     // An abort that no instruction waits for: it stays in the saved record until the core takes it.
     void recordAsyncAbort(BusAbort kind, std::uint64_t address, bool isWrite);
 

@@ -18,6 +18,7 @@
 #include "Memory/VMSA/MemoryVMSAInterface.h"
 #include "Models/ClusterDebug.h"
 #include "Models/CoreMasterPorts.h"
+#include "Models/ErrorInputs.h"
 #include "Models/ExternalBus.h"
 #include "Models/PowerChannelSplitter.h"
 #include "Models/Pravo32/AbsentPorts.h"
@@ -177,6 +178,7 @@ void QorRuvelCluster::addUnits()
     }
     if (getUnitKind() != SharedUnit::None)
         add<ClusterMonitor>(*this);
+    add<ErrorInputs>(*this, pravo32 ? pravo32->bit : 0);
     if (pravo32)
         withdrawAbsentPorts(*this, pravo32->bit);
     else

@@ -19,10 +19,8 @@ UnusedPorts::UnusedPorts(QorRuvelCluster &cluster)
     publish(clocks, {"periphclk_in"});
     publish(powerChannels, {"pchannel_cluster"});
     publish(signals, {"filteren", "clusterpmuirq"});
-    publish(values, {"ext_abt_addr", "iminln", "filterstart", "filterend", "cache_validation_control"});
-    publish(addresses, {"ext_abt_addr64"});
+    publish(values, {"iminln", "filterstart", "filterend", "cache_validation_control"});
     complete(signals, {"cfgnmfi", "trickbox_step", "set_exc", "livelock"});
-    complete(values, {"ext_abt"});
     if (cluster.getUnitTraces())
         complete(signals, {"ppu_core_wakerequest", "ppu_core_irq"});
     if (!cluster.findPortIfExists("qxbus_periph_m"))

@@ -24,7 +24,6 @@ private:
     std::deque<kq::PChannel> powerChannels;
     std::deque<kq::Signal> signals;
     std::deque<kq::ValuePort> values;
-    std::deque<kq::ValuePort64> addresses;
     std::deque<qx::Bus> buses;
     std::deque<GICv3::Comms> interruptPorts;
     PeripheralPort::Ports peripheralPort;

@@ -392,7 +392,7 @@ TEST(Pravo32, TakesErrorsOfWhichThePlatformTells)
             host::Machine machine(model, {}), restored(model, {});
             kernel.loadInto(machine);
             machine.run(10'000);
-            driveInput(machine.getModel().findPort("imprec_abt", number), 0x406);
+            driveInput(machine.getModel().findPort("imprec_abt", number), 0x1406);
             EXPECT_EQ(machine.run(10'000).end, host::Machine::Result::LimitReached);
             if (isReset)
                 machine.getCore(number).getState().restart(false);
@@ -405,6 +405,38 @@ TEST(Pravo32, TakesErrorsOfWhichThePlatformTells)
                 EXPECT_EQ(each->run(50'000).exitCode, isReset ? goesOn : statusAndCore);
             }
         }
+}
+
+TEST(Pravo32, AbortsTheNextInstructionWithTheStatusThatThePlatformGives)
+{
+    constexpr std::uint32_t ofFetch = 1u << 31, place = 0x5678;
+    Kernel kernel;
+    for (const auto &[vector, status, address] : {std::tuple(Kernel::DataVector, Kernel::dfsr, Kernel::dfar), {Kernel::PrefetchVector, Kernel::ifsr, Kernel::ifar}}) {
+        const std::uint32_t handler = 0x200 + 0x10 * vector;
+        kernel.at(vector);
+        kernel.branch(handler);
+        kernel.at(handler);
+        kernel.mrc(4, status);
+        kernel.mrc(5, address);
+        kernel.addRegister(4, 4, 5);
+        kernel.exit(4);
+    }
+    kernel.at(Kernel::start);
+    kernel.branch(kernel.here());
+    for (const std::uint32_t status : {0x1808u, 0x8u, 0x409u, ofFetch | 0x1008}) {
+        SCOPED_TRACE(status);
+        host::Machine machine("QOR_Pravo-Dimor", {}), restored("QOR_Pravo-Dimor", {});
+        kernel.loadInto(machine);
+        machine.run(1000);
+        driveInput(machine.getModel().findPort("ext_abt_addr"), place);
+        driveInput(machine.getModel().findPort("ext_abt", 0), status);
+        const auto directory = std::filesystem::temp_directory_path() / ("quorin-status-" + std::to_string(::getpid()));
+        machine.save(directory);
+        restored.restore(directory);
+        std::filesystem::remove_all(directory);
+        for (host::Machine *const each : {&machine, &restored})
+            EXPECT_EQ(each->run(10'000).exitCode, static_cast<int>((status & ~ofFetch) + place));
+    }
 }
 
 // Software asks for modes that there aren't.

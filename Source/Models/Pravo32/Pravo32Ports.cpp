@@ -40,7 +40,6 @@ constexpr UnusedPort unusedSignalPorts[] = {
 };
 constexpr UnusedPort unusedValuePorts[] = {
     {~(lambros | Qualdo), "cache_validation_control"},
-    {dimors, "ext_abt", 4}, {dimors, "ext_abt_addr"},
     {lidvos, "fpuflags", 4}, {lidvos, "cfgitcmsz", 4}, {lidvos, "cfgdtcmsz", 4},
     {DabroUP | BexilUP, "pwrctli", 1}, {DabroUP | BexilUP, "pwrctlo", 1}, {DabroUP | BexilUP, "filterstart"}, {DabroUP | BexilUP, "filterend"},
 };
@@ -105,11 +104,6 @@ Pravo32Ports::Pravo32Ports(QorRuvelCluster &cluster, const Pravo32Traits &traits
     if (DebugPorts::existOn(model))
         debug = std::make_unique<DebugPorts>(cluster, model);
     publishOverflowOutputs();
-    for (std::uint32_t core = 0; core < (model & (DabroMP | lidvos) ? maxCores : 0); ++core) {
-        cluster.publishPeerPortIndexed("imprec_abt", aborts[core], core);
-        if (core < cores.size())
-            aborts[core].setValue.addOwnedBehaviour<&Pravo32Ports::onAbort>(this, core);
-    }
     if (model == Qualdo)
         counters = std::make_unique<ValidationCounters>(cluster, cores.front().state, cores.front().systemRegisters);
     if (model & (dabros | lidvos) && parameters.isOn("IS_VALIDATION")) {
@@ -373,12 +367,6 @@ void Pravo32Ports::serialize(cp::SerializationInterface &serializer)
             serializer.field(nullptr, &ports.handler);
         serializer.end_array("interrupt_handlers");
     }
-}
-
-void Pravo32Ports::onAbort(std::uint32_t core, std::uint32_t status)
-{
-    if (status)
-        cores[core].state.memory->raiseError({});
 }
 
 // As the states of a signal count: 0 asks for 64 bytes, anything else for 32.

@@ -61,7 +61,6 @@ private:
     void publishOverflowOutputs();
     void publishUnused();
     void onControlInput(std::uint32_t input, kq::Signal::State level);
-    void onAbort(std::uint32_t core, std::uint32_t status);
     void onLineLength(std::uint32_t level);
 
     QorRuvelCluster &cluster;
@@ -77,7 +76,6 @@ private:
     std::unique_ptr<TestBenchTimers> timers;          // or null
     std::array<kq::Signal, maxCores> irqOutputs, fiqOutputs; // "irqout", "fiqout"
     std::array<kq::Signal, maxCores> coherency;              // "smpnamp" of the cluster
-    std::array<kq::ValuePort, maxCores> aborts;              // "imprec_abt": anything but 0 is an error that no access has met
     kq::ValuePort lineLength;                                // "iminln"
     // "core_d_qxbus_out" and "l1_dcache_qxbus_in": between them platforms can put a unit of their own.
     std::array<qx::Bus, maxCores> dataOutputs, dataInputs;

@@ -1,0 +1,157 @@
+#include "Models/ErrorInputs.h"
+
+#include "Bus/MemoryFaultInfo.h"
+#include "Features/ClusterConfiguration.h"
+#include "Framework/SerializationInterface.h"
+#include "Memory/Processor/ZQ3VMSAPerCoreMemory.h"
+#include "Models/QorRuvel.h"
+#include "Models/QorRuvelCluster.h"
+#include "RAS/ErrorRecord.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <iterator>
+#include <string>
+#include <utility>
+
+namespace {
+
+constexpr std::uint32_t isOfFetch = 1u << 31, isSyndrome = 1 << 30, isLong = 1 << 9;
+
+constexpr struct {
+    std::uint32_t longCode, shortCode;
+    BusAbort abort, ofFixedType; // the latter unless the status says that a slave was at fault
+} rows[] = {
+    {0x10, 0x008, BusAbort::External, BusAbort::ExternalFixedType},
+    {0x11, 0x406, BusAbort::AsyncExternal, BusAbort::AsyncExternalFixedType},
+    {0x18, 0x409, BusAbort::Parity, BusAbort::Parity},
+    {0x19, 0x408, BusAbort::AsyncParity, BusAbort::AsyncParity},
+    {0x21, 0x001, BusAbort::Alignment, BusAbort::Alignment},
+    {0x30, 0x400, BusAbort::TlbConflict, BusAbort::TlbConflict},
+};
+
+bool hasLongCode(std::uint32_t status) { return status & (isSyndrome | isLong); }
+
+bool isAsynchronous(BusAbort abort)
+{
+    return abort == BusAbort::AsyncExternal || abort == BusAbort::AsyncExternalFixedType || abort == BusAbort::AsyncParity;
+}
+
+// None where the status is no error that a platform can meet.
+BusAbort findAbort(std::uint32_t status)
+{
+    const auto row = std::ranges::find_if(rows, [=](const auto &known) { return hasLongCode(status) ? known.longCode == (status & 0x3F) : known.shortCode == (status & 0x40F); });
+    if (row == std::end(rows))
+        return BusAbort::None;
+    const unsigned typeBit = status & isSyndrome ? 9 : 12;
+    return status >> typeBit & 1 ? row->abort : row->ofFixedType;
+}
+
+// How much the error did, which external aborts tell
+ras::ErrorType findType(std::uint32_t status, BusAbort abort)
+{
+    using enum ras::ErrorType;
+    constexpr ras::ErrorType ofAsynchronous[] = {Uncontainable, Unrecoverable, Restartable, Recoverable, None, None, Corrected, None},
+                             ofOthers[] = {Recoverable, Restartable, Uncontainable, Corrected};
+    if (abort == BusAbort::AsyncExternal || abort == BusAbort::AsyncExternalFixedType)
+        return ofAsynchronous[hasLongCode(status) ? status >> 10 & 7 : status >> 14 & 3];
+    return hasLongCode(status) && (abort == BusAbort::External || abort == BusAbort::ExternalFixedType) ? ofOthers[status >> 11 & 3] : None;
+}
+
+}
+
+ErrorInputs::ErrorInputs(QorRuvelCluster &cluster, Products product)
+{
+    using namespace product;
+    const bool hasAddress = !product || product & dimors;
+    if (!hasAddress && !(product & (DabroMP | lidvos)))
+        return;
+    const std::string name = cluster.nameOfPort(hasAddress ? "ext_abt" : "imprec_abt");
+    const std::uint32_t count = product ? 4 : ClusterConfiguration::maxCores;
+    for (std::uint32_t core = 0; core < count; ++core)
+        cluster.publishPeerPortIndexed(name, inputs.emplace_back().port, core);
+    for (const ClusterCore &core : cluster.getMembers()) {
+        Input &input = inputs[core.number];
+        input.owner = this;
+        input.state = &core.state;
+        input.memory = &core.model.getMemory().getCoreMemory(core.index).getVmsa();
+        input.port.setValue.addBehaviour<&Input::onStatus>(&input);
+    }
+    if (!hasAddress)
+        return;
+    cluster.publishPeerPort(cluster.nameOfPort("ext_abt_addr"), shortAddress);
+    shortAddress.setValue.addBehaviour<&ErrorInputs::onShortAddress>(this);
+    if (product)
+        return;
+    cluster.publishPeerPort(cluster.nameOfPort("ext_abt_addr64"), longAddress);
+    longAddress.setValue.addBehaviour<&ErrorInputs::onLongAddress>(this);
+}
+
+void ErrorInputs::Input::onStatus(std::uint32_t newStatus)
+{
+    const BusAbort abort = findAbort(newStatus);
+    if (isAsynchronous(abort) && !(newStatus & isOfFetch)) {
+        memory->describeError({static_cast<std::uint32_t>(findType(newStatus, abort))});
+        memory->recordAsyncAbort(abort, 0, false);
+    } else if (abort != BusAbort::None && !isAsynchronous(abort)) {
+        if (!status)
+            state->postponeAsyncCallback(this);
+        status = newStatus;
+        address = owner->address;
+    } else if (newStatus) {
+        std::fprintf(stderr, "Could not resolve %s fault_type: 0x%x in CoreState\n", hasLongCode(newStatus) ? "LPAE" : "VMSA", newStatus);
+    }
+}
+
+void ErrorInputs::Input::run()
+{
+    if (!status)
+        return;
+    if (state->getRunState() != CoreRunState::Running)
+        return state->postponeAsyncCallback(this);
+    const std::uint32_t met = std::exchange(status, 0);
+    const BusAbort abort = findAbort(met);
+    const bool isWrite = met >> (met & isSyndrome ? 6 : 11) & 1;
+    memory->describeError({static_cast<std::uint32_t>(findType(met, abort))});
+    if (met & isOfFetch) {
+        memory->reportInstructionAbort(abort, address, isWrite);
+        state->raisePrefetchAbort();
+    } else {
+        memory->reportDataAbort(abort, address, isWrite);
+        state->raiseDataAbort(0, 0);
+    }
+}
+
+// --- State
+
+void ErrorInputs::reset()
+{
+    for (Input &input : inputs)
+        input.status = 0;
+}
+
+void ErrorInputs::coreResetChanged(std::uint32_t core, bool)
+{
+    if (core < inputs.size())
+        inputs[core].status = 0;
+}
+
+void ErrorInputs::serialize(cp::SerializationInterface &serializer)
+{
+    if (inputs.empty() || (!serializer.is_saving() && !serializer.has("error_inputs"))) // older checkpoints
+        return;
+    serializer.start_object("error_inputs");
+    serializer.field("address", &address);
+    serializer.start_array("waiting", nullptr);
+    for (Input &input : inputs) {
+        const bool hasWaited = input.status;
+        serializer.start_object(nullptr);
+        serializer.field("status", &input.status);
+        serializer.field("address", &input.address);
+        serializer.end_object(nullptr);
+        if (input.state && input.status && !hasWaited)
+            input.state->postponeAsyncCallback(&input);
+    }
+    serializer.end_array("waiting");
+    serializer.end_object("error_inputs");
+}
