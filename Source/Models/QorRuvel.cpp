@@ -86,8 +86,8 @@ QorRuvel::QorRuvel(QorRuvelCluster &cluster, const kq::ParameterMap &ofCluster, 
 
     // The cores take identification values over from it.
     configureMemorySystem(parameters, options, unknownBits, cluster, memoryConfiguration, identification);
-    if (pravo32)
-        pravo32->configureMemory(parameters, memoryConfiguration);
+    if (pravo32.bit)
+        pravo32.configureMemory(parameters, memoryConfiguration);
     if (isVersion8R()) {
         // While a protection unit is off, code has other attributes than data: they can't share an entry.
         if (!memoryConfiguration.instructionTlb.present)
@@ -199,8 +199,8 @@ void QorRuvel::configureCore(std::uint32_t core)
         if (product->get(&Product::sharesInnerDomain))
             caches.innerBoundary = caches.levelOfCoherence;
     }
-    if (pravo32)
-        pravo32->configure(parameters, own, features, caches);
+    if (pravo32.bit)
+        pravo32.configure(parameters, own, features, caches);
     if (isVersion8R()) {
         constexpr std::uint64_t defaultMapForPrivileged = 1 << 17;
         ControlRegisterResets &registers = features.controlRegisters;
@@ -295,9 +295,9 @@ void QorRuvel::buildCore(std::uint32_t core)
     QORv8UnpredictableConfiguration choices = buildUnpredictableConfiguration(caches, memoryConfiguration, parameters, own);
     if (product)
         chooseForProduct(*product, choices);
-    if (pravo32)
-        chooseForPravo32(pravo32->bit, choices);
-    choices.isArchitectureModel = !product && !pravo32;
+    if (pravo32.bit)
+        chooseForPravo32(pravo32.bit, choices);
+    choices.isArchitectureModel = !product && !pravo32.bit;
     if (product && product->get(&Product::alignsAtomicsInLlram) && parameters.getBool("memory.has_llram")) {
         choices.alignedAtomicsBase = parameters.getUint64("memory.llram_base");
         choices.alignedAtomicsSize = parameters.getUint32("memory.llram_size");
@@ -340,8 +340,8 @@ void QorRuvel::buildCore(std::uint32_t core)
     processor.attachMemory(memory);
 
     IdentificationValues values(features, memoryConfiguration, caches);
-    if (pravo32)
-        pravo32->identify(values, features.midr);
+    if (pravo32.bit)
+        pravo32.identify(values, features.midr);
     if (product) {
         const std::uint32_t code = parameters.findNumber("PMCR_IDCODE", 0u);
         values.monitors = code ? (features.midr & 0xFF000000) | (code & 0xFF) << 16 : 0; // the upper half of PMCR
@@ -377,7 +377,7 @@ void QorRuvel::buildCore(std::uint32_t core)
         cluster.message("External random number generator (has_external_rndr) cannot be enabled unless EL3 is supported.External random number generator will be disabled.", kq::Component::Warning);
     else if (asksDevice && !state.externalRandomNumbers)
         state.externalRandomNumbers = [](bool) { return 0; }; // where no product says which device has them
-    state.addUnit<AuxiliaryRegisters>(pravo32 ? pravo32->revision : parameters.findNumber("REVIDR", 0u));
+    state.addUnit<AuxiliaryRegisters>(pravo32.bit ? pravo32.revision : parameters.findNumber("REVIDR", 0u));
     defineSystemRegisters(units);
     if (features.isVersion8R) {
         defineProtectionRegisters(units, canTranslateAtEL1());
@@ -388,9 +388,9 @@ void QorRuvel::buildCore(std::uint32_t core)
             }
         units.state.addUnit<MemoryErrorTraces>();
     }
-    if (pravo32) {
+    if (pravo32.bit) {
         Pravo32Registers *const ofFirst = pravo32Registers.empty() ? nullptr : pravo32Registers.front().get();
-        pravo32Registers.push_back(std::make_unique<Pravo32Registers>(*pravo32, parameters, own, count, ofFirst));
+        pravo32Registers.push_back(std::make_unique<Pravo32Registers>(pravo32, parameters, own, count, ofFirst));
         pravo32Registers.back()->findLevel2 = [this] { return processorMemory.getSharedCache(); };
         pravo32Registers.back()->defineRegisters(units, own);
         processor.addSavedState(*pravo32Registers.back());

@@ -77,6 +77,6 @@ private:
     std::vector<std::unique_ptr<Pravo32Registers>> pravo32Registers; // the same for 32-bit products
     std::vector<std::unique_ptr<UnpredictablePolicy>> policies;
     const Product *const product; // the architecture's own model can take the choices of one; or null
-    const Pravo32Traits *const pravo32;  // null for cores that aren't 32-bit products
+    const Pravo32Traits &pravo32; // without a bit unless the cores are 32-bit products
     Korvex3ProcessorMemory processorMemory;
 };

@@ -113,13 +113,13 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     sharedUnit = new dxm::PYXModule(colonQualifiedName("PYX"), context, domain.getTurn(), clusterNumCores, shared);
     addChild(sharedUnit);
     debugInterface.setLevel3(sharedUnit->getCache());
-    if (const char *const name = pravo32 ? pravo32->findClusterName() : nullptr)
+    if (const char *const name = pravo32.findClusterName())
         debugInterface.setTargetName(name);
-    if (!pravo32)
+    if (!pravo32.bit)
         debug = add<ClusterDebug>(*this);
     buildCores();
     listCaches();
-    if (pravo32 ? !pravo32->isRProfile() : !stateOf(0).features.isVersion8R)
+    if (!pravo32.isRProfile() && !stateOf(0).features.isVersion8R)
         listTlbs();
 
     createInterruptController(shared);
@@ -130,7 +130,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
         connectCoreSignals(core);
     addUnits();
     connectBuses();
-    const std::uint64_t ignoredBits = pravo32 && pravo32->namesBitsOfBase() ? 0x1FFF : 0;
+    const std::uint64_t ignoredBits = pravo32.namesBitsOfBase() ? 0x1FFF : 0;
     onPeripheralBase(shared.isOn("disable_periph_decoder") ? 0 : shared.getUint64("PERIPHBASE") & ~ignoredBits);
 
     checkpoint.add(*this, nullptr, &savedParameters);
@@ -153,8 +153,8 @@ QorRuvelCluster::~QorRuvelCluster() = default;
 void QorRuvelCluster::addUnits()
 {
     const kq::ParameterMap &parameters = getParameters();
-    if (pravo32)
-        add<Pravo32Ports>(*this, *pravo32, interruptController);
+    if (pravo32.bit)
+        add<Pravo32Ports>(*this, pravo32, interruptController);
     if (getCoreFeatures(0).isVersion8R)
         add<RealTimeMemoryPorts>(*this);
     if (getUnitKind() == SharedUnit::Lirra)
@@ -178,9 +178,9 @@ void QorRuvelCluster::addUnits()
     }
     if (getUnitKind() != SharedUnit::None)
         add<ClusterMonitor>(*this);
-    add<ErrorInputs>(*this, pravo32 ? pravo32->bit : 0);
-    if (pravo32)
-        withdrawAbsentPorts(*this, pravo32->bit);
+    add<ErrorInputs>(*this, pravo32.bit);
+    if (pravo32.bit)
+        withdrawAbsentPorts(*this, pravo32.bit);
     else
         unusedPorts = std::make_unique<UnusedPorts>(*this);
 }
@@ -252,7 +252,7 @@ void QorRuvelCluster::publishPorts()
     for (std::size_t input = 0; input < std::size(coreInputs); ++input)
         publishAll(coreInputs[input].port, inputs[input]);
     for (std::size_t input = 0; input < std::size(resetInputs); ++input)
-        if (const Products models = resetInputs[input].models; !models || (pravo32 && pravo32->bit & models))
+        if (const Products models = resetInputs[input].models; !models || pravo32.bit & models)
             publishAll(resetInputs[input].port, configuration[input]);
     for (std::uint32_t timer = 0; timer < TimerComponent::TimerCount; ++timer)
         publishAll(timerPorts[timer], timerInterrupts[timer]);
@@ -262,7 +262,7 @@ void QorRuvelCluster::publishPorts()
     publishAll("pmbwrite", recordWritten);
     publishAll("trbirq", traceBufferInterrupt);
     publishAll("vcpumntirq", maintenanceInterrupt);
-    const std::span lines(sharedInterrupts.data(), pravo32 ? pravo32->sharedInterrupts : 224);
+    const std::span lines(sharedInterrupts.data(), pravo32.sharedInterrupts);
     publishAll("irqs", lines);
     publishAll("gicv3_redistributor_s", redistributors);
     publishAll("standbywfe", standbyWfe);
@@ -276,14 +276,13 @@ void QorRuvelCluster::publishPorts()
     publishAll("config64", config64);
     publishAll("smpnamp", coherency);
     publishPeerPort(nameOfPort("clusterid"), clusterId);
-    const bool isNarrow = pravo32 && !pravo32->hasVirtualization();
-    publishPeerPort(nameOfPort("periphbase"), isNarrow ? static_cast<kq::Port &>(narrowPeripheralBase) : peripheralBase);
+    publishPeerPort(nameOfPort("periphbase"), pravo32.hasVirtualization() ? static_cast<kq::Port &>(peripheralBase) : narrowPeripheralBase);
     publishPeerPort("event", event);
     publishPeerPort("cfgsdisable", controllerLock);
     publishPeerPort(nameOfPort("l2reset"), level2Reset);
     publishAll("legacy_irq", legacyIrqs);
     publishAll("legacy_fiq", legacyFiqs);
-    if (!pravo32 || pravo32->hasVirtualization()) {
+    if (pravo32.hasVirtualization()) {
         publishPeerPort("wfi_wfe_override", waitOverride);
         heldInputs.add("wfi_wfe_override", waitOverride, false, [this](bool isSet) { overrideWaiting(isSet); });
     }
@@ -322,7 +321,7 @@ void QorRuvelCluster::publishMemoryPorts(const kq::ParameterMap &parameters)
         if (!parameters.contains(inputs[input].parameter))
             continue;
         publish(inputs[input].port, broadcasts[input]);
-        if (pravo32 && !pravo32->tellsOthers()) {
+        if (!pravo32.tellsOthers()) {
             setBroadcast(input, false);
             continue;
         }
@@ -647,7 +646,7 @@ void QorRuvelCluster::listTlbs()
             tlbs.push_back(std::make_unique<TLBView>(*this, "cpu" + std::to_string(core.features.coreIndex) + "." + name, tlb, core.features.hasEL2));
         };
         const VMSATLB *const ofCode = memory.getInstructionTlb();
-        add(ofCode || !pravo32 ? "dtlb" : "utlb", memory.getDataTlb());
+        add(ofCode || !pravo32.bit ? "dtlb" : "utlb", memory.getDataTlb());
         if (ofCode)
             add("itlb", *ofCode);
     }
@@ -693,16 +692,15 @@ void QorRuvelCluster::createInterruptController(const kq::ParameterMap &paramete
     if (!parameters.getBool("internal_vgic") || clusterNumCores > GIC::maxCores)
         return;
     const std::uint32_t interrupts = GIC::privateInterrupts + parameters.getUint32("dic-spi_count");
-    GICStyle style = *GICStyle::make(pravo32 && pravo32->interruptController ? pravo32->interruptController : "pravo-dimor", clusterNumCores, interrupts, 8);
+    GICStyle style = *GICStyle::make(pravo32.interruptController ? pravo32.interruptController : "pravo-dimor", clusterNumCores, interrupts, 8);
     style.hasSecurity = getCoreFeatures(0).hasEL3;
     interruptController = new VGIC_Component(colonQualifiedName("vgic"), "GICv2", getSimulationContext(), style);
     addChild(interruptController);
     if (parameters.isOn("CFGSDISABLE"))
         interruptController->setLocked(true);
-    const bool hasOwnTimers = !pravo32 || pravo32->hasVirtualization();
-    if (!parameters.isOn("disable_periph_decoder") && hasOwnTimers)
+    if (!parameters.isOn("disable_periph_decoder") && pravo32.hasVirtualization())
         interruptControllerPages = std::make_unique<GICWindows>(colonQualifiedName("vgic_pages"), parameters,
-                                                                GICWindows::Kind{.hasFramesOfOthers = pravo32 != nullptr, .refusesReads = pravo32 && pravo32->refusesInterruptReads()}, *interruptController);
+                                                                GICWindows::Kind{.hasFramesOfOthers = pravo32.bit != 0, .refusesReads = pravo32.refusesInterruptReads()}, *interruptController);
     if (interruptControllerPages)
         placePages(*interruptControllerPages);
     interruptController->onOutputs = [this](unsigned core, const GIC::Outputs &outputs) {
@@ -714,7 +712,7 @@ void QorRuvelCluster::createInterruptController(const kq::ParameterMap &paramete
     for (std::uint32_t number = 0; number < parameters.getUint32("dic-spi_count"); ++number)
         interruptController->connectSharedInput(sharedInterrupts[number], number);
     constexpr unsigned ofTimers[] = {GIC::NonSecureTimer, GIC::SecureTimer, GIC::VirtualTimer, GIC::HypTimer, GIC::HypVirtualTimer};
-    for (std::uint32_t core = 0; core < clusterNumCores && hasOwnTimers; ++core) {
+    for (std::uint32_t core = 0; core < clusterNumCores && pravo32.hasVirtualization(); ++core) {
         interruptController->connectPrivateInput(pmuInterrupt[core], core, GIC::PerformanceMonitor);
         for (std::uint32_t timer = 0; timer < std::size(ofTimers); ++timer)
             interruptController->connectPrivateInput(timerInterrupts[timer][core], core, ofTimers[timer]);
@@ -766,7 +764,7 @@ void QorRuvelCluster::onInput(std::uint32_t inputAndCore, kq::Signal::State stat
     if (signal == CoreSignal::Reset)
         for (const auto &unit : units)
             unit->coreResetChanged(core, level);
-    if (pravo32 && signal == CoreSignal::Reset)
+    if (pravo32.bit && signal == CoreSignal::Reset)
         setResting(core, level, coresInReset);
     GICv3::CPUInterface *const interface = stateOf(core).interruptInterface;
     if (interruptController && signal == CoreSignal::Irq)
@@ -831,7 +829,7 @@ std::uint64_t QorRuvelCluster::findInterruptRegisters(std::uint64_t peripherals)
 // The cores' registers that show it follow at their next reset.
 void QorRuvelCluster::onPeripheralBase(std::uint64_t address)
 {
-    const std::uint64_t windowSize = !pravo32 ? 0x40000 : pravo32->hasVirtualization() ? 0x8000 : 0x2000;
+    const std::uint64_t windowSize = !pravo32.bit ? 0x40000 : pravo32.hasVirtualization() ? 0x8000 : 0x2000;
     unsigned addressBits = 64;
     std::uint64_t mask = ~0ull;
     for (const auto &model : models)
@@ -840,7 +838,7 @@ void QorRuvelCluster::onPeripheralBase(std::uint64_t address)
             mask = ((1ull << bits) - 1) & ~(windowSize - 1);
         }
     const std::uint64_t base = address & mask;
-    const bool namesBits = pravo32 && pravo32->namesBitsOfBase();
+    const bool namesBits = pravo32.namesBitsOfBase();
     const int digits = namesBits ? 8 : 16;
     const auto hexadecimal = [digits](std::uint64_t value) {
         char text[19];

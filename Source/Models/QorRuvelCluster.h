@@ -206,7 +206,7 @@ private:
     VGIC_Component *interruptController = nullptr; // a child; null: that of the platform drives the cores' inputs
     std::unique_ptr<GICWindows> interruptControllerPages;
     GICv3::InterfacePages *interfacePages = nullptr; // a child; null: software only has system registers
-    const Pravo32Traits *const pravo32;                    // null unless the cores are 32-bit products
+    const Pravo32Traits &pravo32; // without a bit unless the cores are 32-bit products
     std::array<kq::Signal, 480> sharedInterrupts;        // "irqs": most clusters have 224
     kq::Signal controllerLock, level2Reset;              // "cfgsdisable", "l2reset"
     std::unique_ptr<UnusedPorts> unusedPorts;            // null for 32-bit products

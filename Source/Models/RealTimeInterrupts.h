@@ -1,7 +1,6 @@
 #pragma once
 
 #include "Framework/Component.h"
-#include "Framework/Signal.h"
 
 #include <cstdint>
 

@@ -49,7 +49,7 @@ static constexpr const char *permissionRegister = "IMP_SLAVEPCTLR";
 
 RealTimeMemoryPorts::RealTimeMemoryPorts(QorRuvelCluster &cluster)
     : cluster(cluster)
-    , cores(cluster.listStates())
+    , cores(cluster.getMembers())
     , base(cluster.getParameters().getUint64("memory.ext_slave_base"))
     , sizeOfCore(cluster.getParameters().getUint32("memory.ext_slave_size_per_core"))
     , controllerOffset(cluster.getParameters().getUint64("gic_iri.reg-offset"))
@@ -124,14 +124,14 @@ void RealTimeMemoryPorts::connectCore(ClusterCore &member)
     kq::connectPorts(own.ports[RealTimePorts::Flash], flashes[core]);
     own.atomics = atomics;
     if (atomics)
-        cores[core]->memory->getVMSAInterface()->setFarUpdates([&own](std::uint64_t address) { return own.isFastMemory(address); });
+        cores[core].state.memory->getVMSAInterface()->setFarUpdates([&own](std::uint64_t address) { return own.isFastMemory(address); });
     own.onError = onError;
-    cores[core]->addUnit<PortReset>(own);
+    cores[core].state.addUnit<PortReset>(own);
     member.data.insert(own.coreSide(true), own.busSide(true));
     member.instructions.insert(own.coreSide(false), own.busSide(false));
     if (member.registers)
         connectRegisters(core, *member.registers);
-    TightlyCoupledMemories *const memories = cores[core]->memory->getCoupledMemories();
+    TightlyCoupledMemories *const memories = cores[core].state.memory->getCoupledMemories();
     if (!memories)
         return;
     memories->onError = onError;
@@ -145,7 +145,7 @@ void RealTimeMemoryPorts::connectCore(ClusterCore &member)
 // Software finds its core's memories and ports by these, and masters may need its permission to reach the memories.
 void RealTimeMemoryPorts::connectRegisters(std::uint32_t core, ProductRegisters &registers)
 {
-    regions.push_back(std::make_unique<RealTimeRegions>(*cores[core], registers, *ports[core]));
+    regions.push_back(std::make_unique<RealTimeRegions>(cores[core].state, registers, *ports[core]));
     if (core != 0 || !registers.findCell(permissionRegister))
         return;
     permissions = &registers;
@@ -165,7 +165,7 @@ void RealTimeMemoryPorts::reserveCacheWays()
     const qx::AddressRange flash = parameters.isOn("l1cache_has_rsvd_flash_ways") && parameters.isOn("has_flash")
                                        ? qx::AddressRange::sized(parameters.getUint64("memory.flash_base"), parameters.getUint32("memory.flash_size"))
                                        : qx::AddressRange();
-    for (const ClusterCore &core : cluster.getMembers()) {
+    for (const ClusterCore &core : cores) {
         ProductRegisters::Cell *const control = core.registers ? core.registers->findCell("IMP_CSCTLR") : nullptr;
         if (!control)
             continue;
@@ -200,7 +200,7 @@ std::uint32_t RealTimeMemoryPorts::route(qx::RemapRequest &request)
     if (sizeOfCore && offset < std::uint64_t{sizeOfCore} * cores.size()) {
         const auto core = static_cast<std::uint32_t>(offset / sizeOfCore), inCore = static_cast<std::uint32_t>(offset % sizeOfCore);
         const std::uint32_t memory = inCore / sizeOfMemory, inMemory = inCore % sizeOfMemory;
-        const TightlyCoupledMemories *const memories = cores[core]->memory->getCoupledMemories();
+        const TightlyCoupledMemories *const memories = cores[core].state.memory->getCoupledMemories();
         if (!permits(request.attributes.attributes & qx::MemoryAttributes::Privileged) || !memories || memory >= memories->count() || inMemory >= memories->getSize(memory) || isInReset[core])
             return qx::QXBusMapperControl::refuse;
         request.targetPage = inMemory & ~inPage;
@@ -226,7 +226,7 @@ void RealTimeMemoryPorts::onErrorRange(std::uint32_t memory, std::uint32_t offse
     for (std::uint32_t core = 0; core < cores.size(); ++core)
         if (memory == memoriesOfCore)
             ports[core]->setErrors(offset, length, error);
-        else if (TightlyCoupledMemories *const memories = cores[core]->memory->getCoupledMemories())
+        else if (TightlyCoupledMemories *const memories = cores[core].state.memory->getCoupledMemories())
             memories->setErrors(memory, offset, length, error);
 }
 
@@ -235,13 +235,13 @@ void RealTimeMemoryPorts::onErrorsCleared(std::uint32_t memory)
     for (std::uint32_t core = 0; core < cores.size(); ++core)
         if (memory == memoriesOfCore)
             ports[core]->clearErrors();
-        else if (TightlyCoupledMemories *const memories = cores[core]->memory->getCoupledMemories())
+        else if (TightlyCoupledMemories *const memories = cores[core].state.memory->getCoupledMemories())
             memories->clearErrors(memory);
 }
 
 void RealTimeMemoryPorts::reportError(std::uint32_t core, bool isFatal)
 {
-    cores[core]->find<MemoryErrorTraces>()->report(isFatal);
+    cores[core].state.find<MemoryErrorTraces>()->report(isFatal);
     if (!isFatal)
         return;
     fatalErrors[core].drive(kq::Signal::Set);

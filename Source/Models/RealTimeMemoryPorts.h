@@ -16,7 +16,6 @@
 #include <memory>
 #include <vector>
 
-class CoreStateRuvel;
 class QorRuvelCluster;
 class RealTimeInterrupts;
 struct ClusterCore;
@@ -50,7 +49,7 @@ private:
     void reportError(std::uint32_t core, bool isFatal);
 
     QorRuvelCluster &cluster;
-    const std::vector<CoreStateRuvel *> cores;
+    const std::vector<ClusterCore> &cores;
     const std::uint64_t base;        // where the memories lie for others
     const std::uint32_t sizeOfCore;
     const std::uint64_t controllerOffset;   // from the peripheral base

@@ -107,11 +107,12 @@ static constexpr Pravo32Traits products[] = {
 };
 static_assert(coversEach(products, &Pravo32Traits::bit, product::upToVersion7));
 
-const Pravo32Traits *findPravo32Traits(const Product *product)
+const Pravo32Traits &findPravo32Traits(const Product *product)
 {
+    static constexpr Pravo32Traits none{};
     const Products bit = product ? product->get(&Product::bit) : 0;
     const auto found = std::ranges::find(products, bit, &Pravo32Traits::bit);
-    return found == std::end(products) ? nullptr : found;
+    return found == std::end(products) ? none : *found;
 }
 
 const char *Pravo32Traits::findClusterName() const

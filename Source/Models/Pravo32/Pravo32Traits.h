@@ -41,7 +41,7 @@ struct Pravo32Traits {
         std::uint32_t value, writable;
     } control; // SCTLR
 
-    bool hasVirtualization() const { return bit & product::dimors; }
+    bool hasVirtualization() const { return !(bit & ~product::dimors); } // as newer ones have, too
     bool isRProfile() const { return bit & product::rProfile; }
     bool hasCoupledMemories() const { return bit & (product::rProfile | product::Qualdo); }
     bool hasOptionalKestrix() const { return bit & (product::Delso | product::Dovra); }
@@ -63,5 +63,5 @@ private:
     void configureTlbs(const kq::ParameterMap &cluster, CoreMemoryConfiguration &memory) const;
 };
 
-// Null for other products, and for none.
-const Pravo32Traits *findPravo32Traits(const Product *product);
+// Without a bit for other products, and for none
+const Pravo32Traits &findPravo32Traits(const Product *product);
