@@ -13,7 +13,7 @@
 // Where the code for guest addresses that were jumped to lately begins, each in the place that the address selects. The
 // instructions that jump look here by themselves.
 struct JumpTargets {
-    struct Target {
+    struct alignas(16) Target {
         std::uint64_t address = ~std::uint64_t{0};
         const std::uint8_t *code = nullptr;
     };
@@ -35,10 +35,12 @@ struct JumpTargets {
     void forget()
     {
         filled.clear(targets);
-        targets[indexOf(~std::uint64_t{0}) / 4].address = 4; // a guest may jump to ~0, and 4 has another place
+        targets[indexOf(~std::uint64_t{0}) / 4].address = 8; // a guest may jump to ~0, and 8 has another place, not beside it
     }
 
-    std::array<Target, places> targets;
+    // Two that are jumped to by turns may have the same place: the older one moves to the place beside it, where only the search looks.
+    static constexpr unsigned toNeighbour = sizeof(Target); // changes this bit of a place's address
+    alignas(2 * sizeof(Target)) std::array<Target, places> targets;
     FilledEntries<Target, 2048> filled;
     std::uint64_t bit = 1; // for pages that have targets here: see TranslationHolder::Entries
 };

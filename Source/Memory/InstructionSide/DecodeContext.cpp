@@ -82,6 +82,26 @@ void DecodeContext::emitLookup(CodeGen &code, CGLabel &notFound, const HostMemor
     constexpr std::size_t sets = std::tuple_size_v<CompileContext::RecentPages>;
     constexpr std::size_t ways = sizeof(Set) / sizeof(Place);
 
+    const auto findTarget = [&] { // its place into r8, with the other targets in rdx
+        code.mov(rdx, memory(rdx));
+        if (place)
+            code.mov(eax, *place);
+        else
+            JumpTargets::emitIndex(code);
+        code.lea(r8, memory(rdx, rax, 4));
+    };
+
+    CGLabel search, known;
+    code.mov(rdx, variable(&jumpTargets));
+    code.test(rdx, rdx);
+    code.jump(HostCondition::Zero, search);
+    findTarget();
+    code.xor_(r8, JumpTargets::toNeighbour);
+    code.mov(rcx, memory(r8, offsetof(JumpTargets::Target, code)));
+    code.cmp(guestPc, memory(r8, offsetof(JumpTargets::Target, address)));
+    code.jump(HostCondition::Equal, known);
+    code.bind(search);
+
     // The page, if it was looked at lately
     code.mov(rcx, guestPc);
     code.shr(rcx, std::countr_zero(Holder::pageSize));
@@ -113,15 +133,23 @@ void DecodeContext::emitLookup(CodeGen &code, CGLabel &notFound, const HostMemor
 
     // The next jump to it finds it without us.
     code.mov(rdx, variable(&jumpTargets));
-    code.mov(rdx, memory(rdx));
-    code.mov(rax, memory(rdx, offsetof(JumpTargets, bit)));
+    code.mov(rax, memory(rdx));
+    code.mov(rax, memory(rax, offsetof(JumpTargets, bit)));
     code.or_(memory(r8, offsetof(Holder::Entries, targetsIn)), rax);
-    if (place)
-        code.mov(eax, *place);
-    else
-        JumpTargets::emitIndex(code);
-    code.lea(r8, memory(rdx, rax, 4));
+    findTarget();
+    CGLabel isFree;
+    code.mov(r10, memory(r8, offsetof(JumpTargets::Target, address)));
+    code.cmp(r10, -1);
+    code.jump(HostCondition::Equal, isFree);
+    code.mov(r9, r8);
+    code.xor_(r9, JumpTargets::toNeighbour);
+    code.mov(r11, memory(r8, offsetof(JumpTargets::Target, code)));
+    code.mov(memory(r9, offsetof(JumpTargets::Target, address)), r10);
+    code.mov(memory(r9, offsetof(JumpTargets::Target, code)), r11);
+    decltype(JumpTargets::filled)::emitNote(code, rdx, offsetof(JumpTargets, filled), r9);
+    code.bind(isFree);
     code.mov(memory(r8, offsetof(JumpTargets::Target, address)), guestPc);
     code.mov(memory(r8, offsetof(JumpTargets::Target, code)), rcx);
     decltype(JumpTargets::filled)::emitNote(code, rdx, offsetof(JumpTargets, filled), r8);
+    code.bind(known);
 }
