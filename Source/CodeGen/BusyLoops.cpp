@@ -46,7 +46,7 @@ void BusyLoops::writeCount(CodeGen &cold, std::uint64_t begin, std::uint64_t end
     cold.bind(sameRun);
     cold.sub(variable(&count.left), 1);
     cold.jump(HostCondition::NotZero, goOn);
-    state.emitLoadCodeAddress(cold, guestPc, static_cast<std::int64_t>(begin - TranslationHolder::pageOf(end)));
+    state.emitLoadCodeAddress(cold, guestPc, static_cast<std::int64_t>(begin - TranslationHolder::mmuPageOf(end)));
     cold.mov(rax, begin);
     cold.mov(r8, end);
     cold.mov(rcx, straightFrom);

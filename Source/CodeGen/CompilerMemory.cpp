@@ -60,10 +60,13 @@ void Compiler::formAddress(const Address &address)
     load(r12, address.base);
     if (isA64() && guest::isStackPointer(address.base.id) && !known.isStackAligned) {
         known.isStackAligned = true;
-        CGLabel misaligned;
-        code.test(variable(&ruvel().here.stackAlignmentMask), r12d);
+        CGLabel misaligned, allowed;
+        code.test(r12.as(1), 15);
         code.jumpOwing(HostCondition::NotZero, misaligned);
+        code.bindOwing(allowed);
         cold.bind(misaligned);
+        cold.test(variable(&ruvel().here.stackAlignmentMask), r12d);
+        cold.jump(HostCondition::Zero, allowed);
         cold.owe(code.debt());
         raise(cold, hostRoutine<&CoreStateRuvel::raiseSPAlignmentFault>);
     }

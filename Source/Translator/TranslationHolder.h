@@ -49,6 +49,7 @@ struct JumpTargets {
 class TranslationHolder : public StreamAllocator {
 public:
     static constexpr std::uint64_t pageSize = 1024;
+    static constexpr std::uint64_t mmuPageSize = 4096; // of the smallest one: what lies in it is together at each address
     static constexpr std::uint64_t unitSize = 2; // instructions begin at multiples of it
     static constexpr std::size_t units = pageSize / unitSize;
     struct Entries {
@@ -75,6 +76,7 @@ public:
     }
 
     static constexpr std::uint64_t pageOf(std::uint64_t address) { return address & ~(pageSize - 1); }
+    static constexpr std::uint64_t mmuPageOf(std::uint64_t address) { return address & ~(mmuPageSize - 1); }
     static constexpr std::size_t unitOf(std::uint64_t address) { return address % pageSize / unitSize; }
 
     std::uint64_t getPageBase() const { return pageBase; }

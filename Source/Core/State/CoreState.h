@@ -99,7 +99,6 @@ public:
     std::uint8_t recordsBranches = 0;    // BranchRecords wants to know of each; heeded by code translated while mayRecordBranches
     bool mayRecordBranches = false;
     std::uint64_t countBase = 0;         // while translated code runs: instructions executed and ticks left
-    std::uint64_t codePage = 0;          // where the page of A64 code that runs is in guest memory: see emitLoadCodeAddress
     std::uint64_t loadedValue = 0;       // what an instruction has loaded and still needs after an access or a call
     std::uint32_t exclusiveAccessFlag = 0; // the last instruction of a software step was a load-exclusive
     bool instructionStepped = false;       // there is such an instruction, and no exception since

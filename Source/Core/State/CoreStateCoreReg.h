@@ -59,7 +59,8 @@ public:
     std::byte *vectorPlace(unsigned place) { return vectorRegister(place / 4) + place % 4 * 4; }
     std::byte *predicateRegister(unsigned number) { return predicateFile + number * 32; }
 
-    std::uint64_t x[32] = {};        // X0 to X30, and a word that nothing names
+    std::uint64_t x[31] = {};
+    std::uint64_t codePage = 0;      // where the page of A64 code that runs is in guest memory: see emitLoadCodeAddress
     std::uint64_t sp = 0;            // AArch64: the current one
 
     // What translated code looks at all the time lies between the general registers, too.

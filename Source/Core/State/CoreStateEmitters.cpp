@@ -293,7 +293,7 @@ void CoreState::emitLoadCodeAddress(CodeGen &gen, HostRegister to, std::int64_t 
 
 void CoreState::emitEnterCodePage(CodeGen &gen)
 {
-    gen.and_(guestPc, -static_cast<std::int64_t>(TranslationHolder::pageSize));
+    gen.and_(guestPc, -static_cast<std::int64_t>(TranslationHolder::mmuPageSize));
     gen.mov(variable(&codePage), guestPc);
 }
 
