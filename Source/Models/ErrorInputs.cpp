@@ -4,7 +4,6 @@
 #include "Features/ClusterConfiguration.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/Processor/ZQ3VMSAPerCoreMemory.h"
-#include "Models/QorRuvel.h"
 #include "Models/QorRuvelCluster.h"
 #include "RAS/ErrorRecord.h"
 
@@ -74,7 +73,7 @@ ErrorInputs::ErrorInputs(QorRuvelCluster &cluster, Products product)
         Input &input = inputs[core.number];
         input.owner = this;
         input.state = &core.state;
-        input.memory = &core.model.getMemory().getCoreMemory(core.index).getVmsa();
+        input.memory = &core.memory.getVmsa();
         input.port.setValue.addBehaviour<&Input::onStatus>(&input);
     }
     if (!hasAddress)
