@@ -26,7 +26,7 @@
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
-#include "Memory/VMSA/MemoryVMSAInterface.h"
+#include "Memory/VMSA/VMSA.h"
 #include "Registry/Product.h"
 
 #include <algorithm>
@@ -369,7 +369,7 @@ const LevelRegister levelState[] = {
      [](const CoreFeatures &) { return true; }},
     {{"DCACHE_CLEAN_AND_INVALIDATE_ALL", 1, OskiAccess::WriteOnly, "Clean and invalidate all data caches attached to this processing element", nullptr,
       [](Core &core, std::uint64_t) {
-          core.getMemory().getVMSAInterface()->maintainLevels(CacheOperation::CleanInvalidate, MemoryVMSAInterface::Levels::Every);
+          core.getMemory().getVMSAInterface()->maintainLevels(CacheOperation::CleanInvalidate, VMSA::Levels::Every);
       }},
      [](const CoreFeatures &) { return true; }},
     {{"INVALIDATE_TLB", 1, OskiAccess::WriteOnly, "Invalidate all TLBs", nullptr, [](Core &core, std::uint64_t) { invalidateTlbs(core); }},

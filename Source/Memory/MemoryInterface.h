@@ -15,11 +15,11 @@ class CoreState;
 class DebuggerImpl;
 class MemoryAccess;
 class MemoryAccessInterface;
-class MemoryPMSAInterfaceM;
-class MemoryVMSAInterface;
 class ProtectionUnitR;
 class TightlyCoupledMemories;
 class UnpredictablePolicy;
+class VMSA;
+class ZQ3_PMSA_PravoM;
 
 namespace cp {
 class SerializationInterface;
@@ -75,9 +75,9 @@ public:
     virtual MemoryAccess &getMemoryAccess() = 0;
     virtual MemoryAccessInterface &getAccessCode() = 0;
     // Null for memory systems without an MMU.
-    virtual MemoryVMSAInterface *getVMSAInterface() { return nullptr; }
+    virtual VMSA *getVMSAInterface() { return nullptr; }
     // Null unless the core is one of the M profile.
-    virtual MemoryPMSAInterfaceM *getPMSAInterfaceM() { return nullptr; }
+    virtual ZQ3_PMSA_PravoM *getPMSAInterfaceM() { return nullptr; }
     // Null unless it is one of the R profile with a protection unit of version 7.
     virtual ProtectionUnitR *getProtectionUnit() { return nullptr; }
     // Null without tightly coupled memories.

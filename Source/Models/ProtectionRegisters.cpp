@@ -58,7 +58,7 @@ private:
 // EL1 can only use the registers of the unit that it has now, its own or that of page tables.
 class RegimeRule final : public SystemRegisterAccessControl {
 public:
-    RegimeRule(const MemoryVMSAInterface &mmu, bool isOfTables) : mmu(mmu), isOfTables(isOfTables) {}
+    RegimeRule(const VMSA &mmu, bool isOfTables) : mmu(mmu), isOfTables(isOfTables) {}
 
     AccessOutcome checkRead(bool, unsigned level) override
     {
@@ -67,12 +67,12 @@ public:
     AccessOutcome checkWrite(bool nonSecure, unsigned level) override { return checkRead(nonSecure, level); }
 
 private:
-    const MemoryVMSAInterface &mmu;
+    const VMSA &mmu;
     const bool isOfTables;
 };
 
 struct RegimeRules final : CoreUnit {
-    explicit RegimeRules(const MemoryVMSAInterface &mmu) : tables(mmu, true), regions(mmu, false) {}
+    explicit RegimeRules(const VMSA &mmu) : tables(mmu, true), regions(mmu, false) {}
     RegimeRule tables, regions;
 };
 
@@ -176,7 +176,7 @@ static void separateRegimes(const RegisterUnits &units)
 
 void defineProtectionRegisters(const RegisterUnits &units, bool canTranslate)
 {
-    MemoryVMSAInterface *const mmu = &units.mmu;
+    VMSA *const mmu = &units.mmu;
     for (unsigned level = 1; level <= (units.features.hasEL2 ? 2 : 1); ++level) {
         const Definition definition(units, level);
         if (units.features.hasAArch64)

@@ -15,7 +15,7 @@
 #include "Framework/Version.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/Processor/ZQ3VMSAPerCoreMemory.h"
-#include "Memory/VMSA/MemoryVMSAInterface.h"
+#include "Memory/VMSA/VMSA.h"
 #include "Models/ClusterDebug.h"
 #include "Models/CoreMasterPorts.h"
 #include "Models/ErrorInputs.h"
@@ -641,7 +641,7 @@ void QorRuvelCluster::listTlbs()
     for (const ClusterCore &core : members) {
         if (core.features.threadIndex) // which uses that of the first
             continue;
-        const MemoryVMSAInterface &memory = *core.state.memory->getVMSAInterface();
+        const VMSA &memory = *core.state.memory->getVMSAInterface();
         const auto add = [&](const char *name, const VMSATLB &tlb) {
             tlbs.push_back(std::make_unique<TLBView>(*this, "cpu" + std::to_string(core.features.coreIndex) + "." + name, tlb, core.features.hasEL2));
         };

@@ -12,8 +12,8 @@
 #include "Memory/Processor/InnerShareableDomain.h"
 #include "Memory/Processor/ZQ3VMSAPerCoreMemory.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
-#include "Memory/VMSA/MemoryVMSAInterface.h"
 #include "Memory/VMSA/TranslationRegisters.h"
+#include "Memory/VMSA/VMSA.h"
 
 #include <gtest/gtest.h>
 
@@ -47,7 +47,7 @@ protected:
     {
         word(0x1000) = 0x40000000 | 3 << 8 | 1 << 10 | 1;
         word(0x1008) = 0;
-        MemoryVMSAInterface &registers = *memory.getVMSAInterface();
+        VMSA &registers = *memory.getVMSAInterface();
         memory.setTranslationContext(true, 1, false);
         registers.writeRegister(0x1000, &Regime::ttbr0, 1);
         registers.writeRegister(0xff, &Regime::mair, 1);

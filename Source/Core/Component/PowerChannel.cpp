@@ -6,7 +6,7 @@
 #include "Framework/SerializationInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
-#include "Memory/VMSA/MemoryVMSAInterface.h"
+#include "Memory/VMSA/VMSA.h"
 
 #include <utility>
 
@@ -130,8 +130,8 @@ PowerChannel::Answer PowerChannel::switchOff()
 void PowerChannel::shutDown()
 {
     // What its caches hold would be lost.
-    if (MemoryVMSAInterface *const mmu = state.memory->getVMSAInterface(); mmu && state.features.threadIndex == 0)
-        mmu->maintainLevels(CacheOperation::Clean, MemoryVMSAInterface::Levels::Every);
+    if (VMSA *const mmu = state.memory->getVMSAInterface(); mmu && state.features.threadIndex == 0)
+        mmu->maintainLevels(CacheOperation::Clean, VMSA::Levels::Every);
     state.setRunState(CoreRunState::Shutdown);
     powerChanged.fire(std::exchange(powerMode, Off), Off, reported);
     threadMode = ThreadOff;

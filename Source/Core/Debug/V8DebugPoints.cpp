@@ -9,7 +9,7 @@
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"
-#include "Memory/VMSA/MemoryVMSAInterface.h"
+#include "Memory/VMSA/VMSA.h"
 
 #include <algorithm>
 #include <bit>

@@ -11,7 +11,7 @@
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/DataSide/MemoryAccess.h"
 #include "Memory/MemoryInterface.h"
-#include "Memory/VMSA/MemoryVMSAInterface.h"
+#include "Memory/VMSA/VMSA.h"
 
 #include <algorithm>
 #include <bit>

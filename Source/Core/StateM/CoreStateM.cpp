@@ -17,8 +17,8 @@
 #include "Features/CoreFeatures.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"
-#include "Memory/PMSA/MemoryPMSAInterfaceM.h"
 #include "Memory/PMSA/ProtectionUnitM.h"
+#include "Memory/PMSA/ZQ3_PMSA_PravoM.h"
 #include "Translator/DecodedInst.h"
 
 #include <algorithm>

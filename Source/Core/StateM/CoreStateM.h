@@ -21,7 +21,7 @@ class CoprocessorsM;
 class DebugUnitM;
 class InstrumentationTraceM;
 class ErrorRecordsM;
-class MemoryPMSAInterfaceM;
+class ZQ3_PMSA_PravoM;
 class MemoryPortsM;
 class PerformanceUnitM;
 class PowerInterfaceM;
@@ -486,6 +486,6 @@ private:
     bool waitsAfterReset = false;
     bool vectorsPending = false; // the core starts with what the vector table says, but for what a debugger has written
     bool stackPointerGiven = false, pcGiven = false;
-    MemoryPMSAInterfaceM *protection = nullptr;
+    ZQ3_PMSA_PravoM *protection = nullptr;
     CoreStateContext *context = nullptr;
 };

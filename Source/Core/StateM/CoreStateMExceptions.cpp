@@ -14,7 +14,7 @@
 #include "Features/CoreFeatures.h"
 #include "Memory/DataSide/MemoryAccess.h"
 #include "Memory/MemoryInterface.h"
-#include "Memory/PMSA/MemoryPMSAInterfaceM.h"
+#include "Memory/PMSA/ZQ3_PMSA_PravoM.h"
 
 #include <algorithm>
 #include <array>
@@ -408,7 +408,7 @@ std::uint32_t CoreStateM::pushFrame(std::uint32_t returnAddress)
     words[ReturnAddress] = returnAddress;
     words[Status] = getProgramStatus() | (aligns && r[13] & 4 ? realigned : 0) | (isSecure() && secureFloatingPoint ? secureFloatingPointInUse : 0);
     eventTrace.stacking(EventTraceM::OfException, false);
-    protection->answerWritesAtOnce(settings.stacksPrecisely);
+    protection->answersWritesAtOnce = settings.stacksPrecisely;
     const MProfileSettings::FrameOrder &order = settings.pushOrder;
     const std::span<const std::uint8_t> general = order.general.empty() ? frameOrders[features.mProfile.pushOrder] : std::span<const std::uint8_t>(order.general);
     const bool isFloatingPointFirst = order.general.empty() ? features.mProfile.pushOrder == MProfileFeatures::Downwards : order.beginsWithFloatingPoint;
@@ -417,7 +417,7 @@ std::uint32_t CoreStateM::pushFrame(std::uint32_t returnAddress)
     const std::uint32_t fault = pushWords(activeStack, frame, words, general);
     if (!isFloatingPointFirst)
         ofFloatingPoint = pushRest();
-    protection->answerWritesAtOnce(false);
+    protection->answersWritesAtOnce = false;
     eventTrace.stacking(EventTraceM::OfException, true);
     if (!fault || !ofFloatingPoint || fault == ofFloatingPoint)
         return fault ? fault : ofFloatingPoint;
@@ -463,7 +463,7 @@ bool CoreStateM::readVector(std::uint32_t exception, std::uint32_t &value)
 {
     const msecurity::State target = exceptions.getTarget(exception);
     const std::uint32_t address = banked[target].vectorTable | numberOf(exception) * 4;
-    using VectorRead = MemoryPMSAInterfaceM::VectorRead;
+    using VectorRead = ZQ3_PMSA_PravoM::VectorRead;
     const VectorRead result = protection->readVector(address, target, value);
     if (memory->isBigEndian())
         value = __builtin_bswap32(value);

@@ -5,7 +5,7 @@
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
-#include "Memory/VMSA/MemoryVMSAInterface.h"
+#include "Memory/VMSA/VMSA.h"
 
 // The registers that the core itself writes, as trace tools see them: those of the execution state that it is in afterwards.
 

@@ -4,7 +4,7 @@ class CoreFeatures;
 class CoreStateRuvel;
 class FineGrainedTraps;
 class MemoryInterface;
-class MemoryVMSAInterface;
+class VMSA;
 class SysCoproc;
 struct IdentificationValues;
 
@@ -14,7 +14,7 @@ struct RegisterUnits {
     const CoreFeatures &features;
     CoreStateRuvel &state;
     MemoryInterface &memory;
-    MemoryVMSAInterface &mmu;
+    VMSA &mmu;
     const IdentificationValues &identification;
     // Test benches can have maintenance of an address go untrapped, to the point of coherency or to that of unification.
     bool freesCoherency = false, freesUnification = false;

@@ -6,7 +6,7 @@
 #include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/MemoryInterface.h"
-#include "Memory/VMSA/MemoryVMSAInterface.h"
+#include "Memory/VMSA/VMSA.h"
 
 #include <utility>
 

@@ -312,7 +312,7 @@ qx::MemoryMapping *ZQ3_PMSA_PravoM::translateForDebug(std::uint64_t address, std
 
 // --- Vectors
 
-MemoryPMSAInterfaceM::VectorRead ZQ3_PMSA_PravoM::readVector(std::uint32_t address, msecurity::State state, std::uint32_t &value)
+ZQ3_PMSA_PravoM::VectorRead ZQ3_PMSA_PravoM::readVector(std::uint32_t address, msecurity::State state, std::uint32_t &value)
 {
     const msecurity::State owner = features.hasSecurityExtension ? ownerOf(attribution.attributionOf(address, true), state) : Secure;
     if (state == NonSecure && owner == Secure)

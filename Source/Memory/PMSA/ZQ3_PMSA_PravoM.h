@@ -2,7 +2,6 @@
 
 #include "Memory/CoreMemory.h"
 #include "Memory/PMSA/CachesM.h"
-#include "Memory/PMSA/MemoryPMSAInterfaceM.h"
 #include "Memory/PMSA/PMSAMemoryMapping.h"
 #include "Memory/PMSA/ProtectionTraceM.h"
 #include "Memory/PMSA/ProtectionUnitM.h"
@@ -17,7 +16,7 @@
 
 // The memory system of an M-profile core: addresses are physical. A protection unit for each security state says what they
 // are and who may access them, and the attribution unit which state they belong to.
-class ZQ3_PMSA_PravoM final : public CoreMemory, public MemoryPMSAInterfaceM {
+class ZQ3_PMSA_PravoM final : public CoreMemory {
 public:
     ZQ3_PMSA_PravoM(const std::string &instanceName, const CoreFeatures &features, const CoreCacheConfiguration &caches);
     ~ZQ3_PMSA_PravoM() override;
@@ -33,7 +32,7 @@ public:
     // Of reads and of writes, for each security state
     using BusErrorRules = std::array<std::array<BusErrors, 2>, 2>;
     BusErrorRules busErrors{};
-    bool answersWritesAtOnce = false;        // for now
+    bool answersWritesAtOnce = false;        // for now: the bus can refuse one after the core has gone on
     bool refusesUnalignedDeviceAccess = true;
     bool checksExclusivesFirst = false;      // A store-exclusive without a reservation fails where it would fault.
     bool fetchesVectors = true;              // as it does instructions
@@ -48,21 +47,29 @@ public:
     // Whether others may access data on behalf of a state, which becomes the one that they belong to.
     bool admits(std::uint32_t address, msecurity::State &state, bool isPrivileged, bool isRead);
 
-    // MemoryPMSAInterfaceM
-    ProtectionUnitM &getProtectionUnit(msecurity::State state) override { return units[state]; }
-    SecurityAttributionUnit &getAttributionUnit() override { return attribution; }
-    void setNegativePriority(msecurity::State state, bool negative) override { units[state].setNegativePriority(negative); }
-    void setAlignmentCheck(msecurity::State state, bool on) override { alignmentCheck[state] = on; }
-    void setCaching(msecurity::State state, bool ofData, bool ofInstructions) override;
-    void answerWritesAtOnce(bool on) override { answersWritesAtOnce = on; }
-    void applyChanges() override;
-    void maintainCaches(const CacheOperation &operation, std::uint32_t operand, msecurity::State state) override;
-    VectorRead readVector(std::uint32_t address, msecurity::State state, std::uint32_t &value) override;
-    bool isSecureCode(std::uint32_t address) override;
-    std::uint32_t testTarget(std::uint32_t address, msecurity::State state, bool isPrivileged) override;
+    // --- For the core. A changed register may belong to an access that is under way, so changes wait for applyChanges().
+
+    ProtectionUnitM &getProtectionUnit(msecurity::State state) { return units[state]; }
+    SecurityAttributionUnit &getAttributionUnit() { return attribution; }
+    // HardFault, NMI or code that masks faults runs in that state.
+    void setNegativePriority(msecurity::State state, bool negative) { units[state].setNegativePriority(negative); }
+    // Every unaligned access of that state faults.
+    void setAlignmentCheck(msecurity::State state, bool on) { alignmentCheck[state] = on; }
+    // Whether accesses of that state use the caches
+    void setCaching(msecurity::State state, bool ofData, bool ofInstructions);
+    void applyChanges();
+    // For software of that state. Does nothing where what caches hold isn't modelled.
+    void maintainCaches(const CacheOperation &operation, std::uint32_t operand, msecurity::State state);
+    // A word of the vector table of a state, which only security attribution and the bus protect.
+    enum class VectorRead { Done, Secret, Refused };
+    VectorRead readVector(std::uint32_t address, msecurity::State state, std::uint32_t &value);
+    // Instructions at the address belong to the Secure state.
+    bool isSecureCode(std::uint32_t address);
+    // What a state may do with data at the address, and which regions say so, in the layout of TT's answer.
+    std::uint32_t testTarget(std::uint32_t address, msecurity::State state, bool isPrivileged);
 
     // MemoryInterface
-    MemoryPMSAInterfaceM *getPMSAInterfaceM() override { return this; }
+    ZQ3_PMSA_PravoM *getPMSAInterfaceM() override { return this; }
     TightlyCoupledMemories *getCoupledMemories() override { return coupledMemories.get(); }
     void reset(bool cold) override;
     void serialize(cp::SerializationInterface &serializer) override;

@@ -3,8 +3,8 @@
 #include "Core/State/CoreState.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
-#include "Memory/VMSA/MemoryVMSAInterface.h"
 #include "Memory/VMSA/TranslationRegisters.h"
+#include "Memory/VMSA/VMSA.h"
 
 #include <cstdint>
 #include <iterator>
@@ -12,7 +12,7 @@
 
 namespace {
 
-using Registers = MemoryVMSAInterface;
+using Registers = VMSA;
 
 enum Presence : std::uint8_t { Banked, OfBothFormats, OfHyp, OfEL1, OfEL2, OfHost, OfSecureEL2, OfEL3, OfRealms, OfTags };
 constexpr bool isOfAArch32(Presence presence) { return presence <= OfHyp; }

@@ -6,14 +6,17 @@
 #include "Memory/PMSA/OwnMemoryMap.h"
 #include "Memory/Processor/CacheLevels.h"
 #include "Memory/VMSA/AddressTranslator.h"
-#include "Memory/VMSA/MemoryVMSAInterface.h"
+#include "Memory/VMSA/MaintenanceOperations.h"
 #include "Memory/VMSA/TLBInvalidateData.h"
 #include "Memory/VMSA/V8LORegion.h"
 #include "Memory/VMSA/VMSAMemoryMapping.h"
 
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <memory>
+#include <optional>
+#include <string>
 #include <vector>
 
 enum class ExternalAbortKind : std::uint32_t;
@@ -22,6 +25,7 @@ struct CoreMemoryConfiguration;
 enum class CountedEvent : std::uint8_t;
 class InnerShareableDomain;
 class ProtectionTrace;
+class ProtectionUnit8;
 class TranslationRegisterTrace;
 
 namespace qx {
@@ -29,7 +33,7 @@ class WriteBuffer;
 }
 
 // The memory system of a core with an MMU, or of one whose protection unit takes the place of page tables.
-class VMSA final : public CoreMemory, public MemoryVMSAInterface, private CacheLevels::Memory {
+class VMSA final : public CoreMemory, private CacheLevels::Memory {
 public:
     VMSA(const std::string &instanceName, const CoreFeatures &features, const CoreCacheConfiguration &caches,
          const CoreMemoryConfiguration &configuration, std::unique_ptr<VMSAWalkTransactionGenerator> walkGenerator);
@@ -59,7 +63,7 @@ public:
     bool delaysStores() const override { return waitingStores; }
     void beginTransaction() override;
     void endTransaction(bool isCommitted) override;
-    MemoryVMSAInterface *getVMSAInterface() override { return this; }
+    VMSA *getVMSAInterface() override { return this; }
     CoreBinding attachCore(qx::MemoryCoreCallbackInterface *callback, CoreCodeBlockAllocator *allocator, DebuggerImpl *debugger, CoreState *coreState) override;
     void registerTraceSources(kq::ComponentTrace &registry) override;
     void setUnpredictablePolicy(UnpredictablePolicy *policy) override;
@@ -83,9 +87,6 @@ public:
     bool matchesContextId(std::uint32_t value) override;
     void setTagChecks(bool on) override { checksTags = on; }
     void dropAllMappings() override;
-    TlbLock &tlbLock(bool isData) override { return translator.tlbLock(isData); }
-    const VMSATLB &getDataTlb() const override { return translator.getDataTlb(); }
-    const VMSATLB *getInstructionTlb() const override { return translator.getInstructionTlb(); }
     void setPartitions(const qx::PartitionSource &source) override;
     void partitionsChanged() override { dropAllMappings(); }
     const qx::PartitionLabeller &getPartitions() const { return partitions; }
@@ -97,41 +98,82 @@ public:
                                          bool intermediate) override;
     qx::MemoryMapping *translateIntermediate(std::uint64_t address, const BufferOwner &owner) override;
 
-    // MemoryVMSAInterface
-    std::uint64_t readRegister(Register reg, std::uint32_t bank) override { return registersOfBank(bank).*reg; }
-    void writeRegister(std::uint64_t value, Register reg, std::uint32_t bank) override;
-    std::uint64_t getPAR64(std::uint32_t bank) override { return par[bank & 1]; }
-    void setPAR64(std::uint64_t value, std::uint32_t bank) override;
-    std::uint32_t getProcessId(std::uint32_t bank) override { return registersOfBank(bank).processId; }
-    void setProcessId(std::uint32_t value, std::uint32_t bank) override;
-    std::uint32_t getDACR(std::uint32_t bank) override { return registersOfBank(bank).dacr; }
-    void setDACR(std::uint32_t value, std::uint32_t bank) override;
-    std::uint64_t getGPCCR() override { return translator.granules->control; }
-    void setGPCCR(std::uint64_t value) override;
-    std::uint64_t getGPTBR() override { return translator.granules->tableBase; }
-    void setGPTBR(std::uint64_t value) override;
-    std::uint64_t getVTTBR() override { return translator.stage2.context.vttbr; }
-    void setVTTBR(std::uint64_t value) override;
-    std::uint64_t getVTCR() override { return translator.stage2.context.vtcr; }
-    void setVTCR(std::uint64_t value) override;
-    std::uint64_t getVSTTBR() override { return translator.stage2.context.vsttbr; }
-    void setVSTTBR(std::uint64_t value) override;
-    std::uint64_t getVSTCR() override { return translator.stage2.context.vstcr; }
-    void setVSTCR(std::uint64_t value) override;
-    std::uint32_t getTFSR(std::uint32_t level) override { return tagFaults[level]; }
-    void setTFSR(std::uint64_t value, std::uint32_t level) override;
-    std::optional<std::uint8_t> getComparedTag(std::uint64_t address, bool isUnprivileged) override;
-    V8LORegion &getLORegions() override { return regions; }
-    ProtectionUnit8 *getRegionsOfLevel(unsigned level) override { return unitsOfLevels[level - 1].get(); }
-    std::uint64_t getVSCTLR() override { return vsctlr; }
-    void setVSCTLR(std::uint64_t value) override;
-    bool hasTablesAtEL1() const override { return !translator.el1.protection; }
-    void maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bool nonSecure, bool nXS) override;
-    bool maintainCaches(const CacheOperation &operation, std::uint64_t operand) override;
-    const std::uint8_t *maintenanceListeners() const override;
-    bool translateAddress(const AtOperation &operation, std::uint64_t address, bool nonSecure, std::optional<std::uint32_t> bank32) override;
-    std::optional<std::uint64_t> getLatency(const std::string &name) override;
-    bool setLatency(const std::string &name, std::uint64_t value) override;
+    // --- Registers of translation ---------------------------------------------------------------------
+    //
+    // A write changes the bits that software can write, is read back at once, and takes effect at the next context synchronisation.
+    // Register banks: 1 is the non-secure (EL1&0) copy, 0 the secure (EL3) one, 2 that of EL2.
+
+    using Register = std::uint64_t vmsa::TranslationRegisters::*;
+    std::uint64_t readRegister(Register reg, std::uint32_t bank) { return registersOfBank(bank).*reg; }
+    void writeRegister(std::uint64_t value, Register reg, std::uint32_t bank);
+    std::uint64_t getPAR64(std::uint32_t bank) { return par[bank & 1]; }
+    void setPAR64(std::uint64_t value, std::uint32_t bank);
+    std::uint32_t getProcessId(std::uint32_t bank) { return registersOfBank(bank).processId; } // of cores that move low addresses for each process
+    void setProcessId(std::uint32_t value, std::uint32_t bank);
+    std::uint32_t getDACR(std::uint32_t bank) { return registersOfBank(bank).dacr; }
+    void setDACR(std::uint32_t value, std::uint32_t bank);
+    V8LORegion &getLORegions() { return regions; }
+
+    // Granule protection, on cores with realms
+    std::uint64_t getGPCCR() { return translator.granules->control; }
+    void setGPCCR(std::uint64_t value);
+    std::uint64_t getGPTBR() { return translator.granules->tableBase; }
+    void setGPTBR(std::uint64_t value);
+
+    // Stage 2, and that of the Secure state
+    std::uint64_t getVTTBR() { return translator.stage2.context.vttbr; }
+    void setVTTBR(std::uint64_t value);
+    std::uint64_t getVTCR() { return translator.stage2.context.vtcr; }
+    void setVTCR(std::uint64_t value);
+    std::uint64_t getVSTTBR() { return translator.stage2.context.vsttbr; }
+    void setVSTTBR(std::uint64_t value);
+    std::uint64_t getVSTCR() { return translator.stage2.context.vstcr; }
+    void setVSTCR(std::uint64_t value);
+
+    // Differences between allocation tags that didn't stop an access: TFSRE0_EL1 has level 0.
+    std::uint32_t getTFSR(std::uint32_t level) { return tagFaults[level]; }
+    void setTFSR(std::uint64_t value, std::uint32_t level);
+    // The allocation tag of the memory there, where it is compared with that of an address which the core's level accesses
+    std::optional<std::uint8_t> getComparedTag(std::uint64_t address, bool isUnprivileged);
+
+    // On the R profile of version 8, EL1 and EL2 have protection units, which software can give up for tables at EL1.
+    ProtectionUnit8 *getRegionsOfLevel(unsigned level) { return unitsOfLevels[level - 1].get(); }
+    // The choice in bit 0, and the VMID in the upper 16 bits
+    std::uint64_t getVSCTLR() { return vsctlr; }
+    void setVSCTLR(std::uint64_t value);
+    bool hasTablesAtEL1() const { return !translator.el1.protection; }
+    // Says of physical addresses whether a unit of the cluster changes values there for all cores.
+    void setFarUpdates(std::function<bool(std::uint64_t address)> areAt) { farUpdates = std::move(areAt); }
+
+    // --- Instructions: rows of MaintenanceOperations.h --------------------------------------------------
+
+    // nonSecure is the security state that SCR_EL3 selects below EL3. nXS forms needn't wait for slow memory.
+    void maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bool nonSecure, bool nXS);
+    // False leaves the fault of an address that maintenance may not reach.
+    bool maintainCaches(const CacheOperation &operation, std::uint64_t operand);
+    // Not 0 while somebody wants to hear of that. Null when maintenance by address does more than to look for faults.
+    const std::uint8_t *maintenanceListeners() const;
+    // Data caches as a whole, from the first level on.
+    enum class Levels : std::uint64_t { Every = ~0ull };
+    static constexpr Levels upTo(std::uint32_t selection) { return Levels{(selection >> 1 & 7) + 1}; } // as in CSSELR
+    void maintainLevels(CacheOperation::Function function, Levels levels, CacheOperation::Side side = CacheOperation::Data)
+    {
+        maintainCaches({side, function, CacheOperation::All}, static_cast<std::uint64_t>(levels));
+    }
+    // The result is in PAR_EL1, for AArch32 in the PAR of a bank, perhaps in its short format. False: an abort on the way is to
+    // be taken as an exception instead.
+    bool translateAddress(const AtOperation &operation, std::uint64_t address, bool nonSecure, std::optional<std::uint32_t> bank32);
+
+    // --- For debuggers ------------------------------------------------------------------------------------
+
+    // Of the TLB for data, which may have code too, or of that for instructions, if there is one
+    TlbLock &tlbLock(bool isData) { return translator.tlbLock(isData); }
+    const VMSATLB &getDataTlb() const { return translator.getDataTlb(); }
+    const VMSATLB *getInstructionTlb() const { return translator.getInstructionTlb(); }
+    // What accesses cost, in ticks: "tlb_latency", or a latency of a cache whose state is modelled, "dcache-hit_latency"
+    std::optional<std::uint64_t> getLatency(const std::string &name);
+    // False when there is none of that name.
+    bool setLatency(const std::string &name, std::uint64_t value);
 
     // --- For mappings ---------------------------------------------------------------------------------
 
@@ -156,7 +198,6 @@ public:
     void orderNextStore();
     qx::AtomicUpdate *getAtomicUpdate() const;
     bool prevents(ForcedEvents::Kind exception) const; // where a test bench decides
-    void setFarUpdates(std::function<bool(std::uint64_t address)> areAt) override { farUpdates = std::move(areAt); }
     bool hasFarUpdates(std::uint64_t address) const { return farUpdates && farUpdates(address); }
     // Where they fail, no access to such memory may pass the bus by.
     bool allowsFarAtomics() const { return hasFarAtomics; }

@@ -9,8 +9,8 @@
 #include "Memory/PMSA/ProtectionUnitR.h"
 #include "Memory/PMSA/TightlyCoupledMemories.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
-#include "Memory/VMSA/MemoryVMSAInterface.h"
 #include "Memory/VMSA/TLBEntry.h"
+#include "Memory/VMSA/VMSA.h"
 #include "Memory/VMSA/VMSATLB.h"
 #include "Models/Configuration/Caches.h"
 #include "Models/Pravo32/AddressFilter.h"
@@ -628,12 +628,12 @@ void Pravo32Registers::writeInstructionFaultAddress(std::uint32_t address, std::
 
 void Pravo32Registers::invalidateDataCaches(std::uint32_t, std::uint32_t)
 {
-    memory->getVMSAInterface()->maintainLevels(CacheOperation::Invalidate, MemoryVMSAInterface::Levels::Every);
+    memory->getVMSAInterface()->maintainLevels(CacheOperation::Invalidate, VMSA::Levels::Every);
 }
 
 void Pravo32Registers::invalidateAllCaches(std::uint32_t, std::uint32_t)
 {
-    memory->getVMSAInterface()->maintainLevels(CacheOperation::Invalidate, MemoryVMSAInterface::Levels::Every, CacheOperation::Both);
+    memory->getVMSAInterface()->maintainLevels(CacheOperation::Invalidate, VMSA::Levels::Every, CacheOperation::Both);
 }
 
 void Pravo32Registers::cleanDataCaches(std::uint32_t highestLevel, std::uint32_t)
@@ -641,7 +641,7 @@ void Pravo32Registers::cleanDataCaches(std::uint32_t highestLevel, std::uint32_t
     constexpr std::uint32_t levels = 2;
     if ((highestLevel >> 1 & 7) >= levels)
         return;
-    memory->getVMSAInterface()->maintainLevels(CacheOperation::CleanInvalidate, MemoryVMSAInterface::upTo(highestLevel));
+    memory->getVMSAInterface()->maintainLevels(CacheOperation::CleanInvalidate, VMSA::upTo(highestLevel));
 }
 
 void Pravo32Registers::readTlbEntry(std::uint32_t selection, std::uint32_t)

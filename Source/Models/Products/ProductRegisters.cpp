@@ -463,7 +463,7 @@ void ProductRegisters::defineCacheInstruction(const RegisterUnits &units)
 {
     class Classic final : public SystemRegister<std::uint32_t> {
     public:
-        Classic(const SystemRegisterAccessList &access, MemoryVMSAInterface &mmu) : SystemRegister(access, access), mmu(mmu) {}
+        Classic(const SystemRegisterAccessList &access, VMSA &mmu) : SystemRegister(access, access), mmu(mmu) {}
         std::uint32_t getValue(std::uint32_t) override { return 0; }
         AccessOutcome setValue(std::uint32_t value, std::uint32_t) override
         {
@@ -472,7 +472,7 @@ void ProductRegisters::defineCacheInstruction(const RegisterUnits &units)
         }
 
     private:
-        MemoryVMSAInterface &mmu;
+        VMSA &mmu;
     };
     constexpr const char *name = "C+I DCache all Set/Way by level";
     if (!product.get(&Product::cleansAllCaches))
@@ -480,7 +480,7 @@ void ProductRegisters::defineCacheInstruction(const RegisterUnits &units)
     units.registers.addRuvelRegister("DC CIALL", name, SysRegEncoding{1, 1, 15, 14, 0}.key(),
                                      std::make_shared<RuvelSystemRegisterSimple>(
                                          accessList(units, std::array{el1, tidcp, el1Write}), 64, &units.mmu, [](void *) -> std::uint64_t { return 0; },
-                                         [](void *mmu, std::uint64_t) { static_cast<MemoryVMSAInterface *>(mmu)->maintainLevels(CacheOperation::CleanInvalidate, MemoryVMSAInterface::Levels::Every); }));
+                                         [](void *mmu, std::uint64_t) { static_cast<VMSA *>(mmu)->maintainLevels(CacheOperation::CleanInvalidate, VMSA::Levels::Every); }));
     if (hasAArch32(units.features))
         units.registers.addRegister32(name, Cp15Encoding{15, 1, 14, 0}, std::make_shared<Classic>(accessList(units, std::array{el1Write}), units.mmu));
 }

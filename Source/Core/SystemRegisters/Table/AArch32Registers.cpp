@@ -10,7 +10,7 @@ namespace registerTable {
 
 namespace {
 
-using Mmu = MemoryVMSAInterface;
+using Mmu = VMSA;
 using Regime = vmsa::TranslationRegisters;
 using Timer = TimerComponent;
 using Id = IdentificationValues;

@@ -76,8 +76,8 @@ constexpr Row rows[] = {
     {"RNDR", "Random number register", {3, 3, 2, 4, 0}, {el0Read, rndr}, drawn<false>, hasRandomNumbers},
     {"RNDRRS", "Random number seed register", {3, 3, 2, 4, 1}, {el0Read, rndr}, drawn<true>, hasRandomNumbers},
     {"SCR_EL3", "Secure Configuration", {3, 6, 1, 1, 0}, {el3}, unit<&State::scr, &State::writeSCR>, hasEL3, scrFields, true},
-    {"GPCCR_EL3", "Granule Protecion Check Control (EL3)", {3, 6, 2, 1, 6}, {el3}, unit<&MemoryVMSAInterface::getGPCCR, &MemoryVMSAInterface::setGPCCR>, hasRealms, gpccrFields},
-    {"GPTBR_EL3", "Granule Protection Table Base (EL3)", {3, 6, 2, 1, 4}, {el3}, unit<&MemoryVMSAInterface::getGPTBR, &MemoryVMSAInterface::setGPTBR>, hasRealms, gptbrFields},
+    {"GPCCR_EL3", "Granule Protecion Check Control (EL3)", {3, 6, 2, 1, 6}, {el3}, unit<&VMSA::getGPCCR, &VMSA::setGPCCR>, hasRealms, gpccrFields},
+    {"GPTBR_EL3", "Granule Protection Table Base (EL3)", {3, 6, 2, 1, 4}, {el3}, unit<&VMSA::getGPTBR, &VMSA::setGPTBR>, hasRealms, gptbrFields},
     {"MDCR_EL3", "Monitor Debug Ctrl", {3, 6, 1, 3, 1}, {el3}, unit<&State::readMdcrEl3, &State::writeMdcrEl3>, hasEL3},
     {"SDER32_EL3", "Secure Debug Enable Register", {3, 6, 1, 1, 1}, {el3}, unit<&State::getSder, &State::writeSder>, hasSecureAArch32},
 };

@@ -5,7 +5,7 @@ namespace registerTable {
 
 namespace {
 
-using Mmu = MemoryVMSAInterface;
+using Mmu = VMSA;
 using Regime = vmsa::TranslationRegisters;
 
 bool hasAArch32System(const CoreFeatures &features) { return features.max32BitEL >= 1; }

@@ -14,8 +14,8 @@
 #include "Core/Timer/TimerComponent.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
-#include "Memory/VMSA/MemoryVMSAInterface.h"
 #include "Memory/VMSA/V8LORegion.h"
+#include "Memory/VMSA/VMSA.h"
 
 #include <array>
 #include <memory>
@@ -166,8 +166,8 @@ template <syncuniq::Key number, auto writable, auto field, bool isSaved = true>
 constexpr Create *lateBits = keeping<Keeping{isSaved, number}, writable, field>;
 
 // What each translation regime has, in the copy of a bank.
-template <MemoryVMSAInterface::Register reg, std::uint32_t bank>
-constexpr Create *ofRegime = unit<&MemoryVMSAInterface::readRegister, &MemoryVMSAInterface::writeRegister, reg, bank>;
+template <VMSA::Register reg, std::uint32_t bank>
+constexpr Create *ofRegime = unit<&VMSA::readRegister, &VMSA::writeRegister, reg, bank>;
 
 // An instruction in the space of registers: a write calls an operation of a unit.
 template <auto operation>

@@ -7,7 +7,7 @@ namespace registerTable {
 
 namespace {
 
-using Mmu = MemoryVMSAInterface;
+using Mmu = VMSA;
 using Regime = vmsa::TranslationRegisters;
 using Keys = PointerAuthentication;
 
