@@ -299,9 +299,17 @@ void Compiler::accessCoprocessor(Result(QUORIN_HOST_CALL *routine)(Cp15Registers
 void Compiler::moveFromCoprocessor(std::uint32_t instruction, Reg rt, std::uint32_t syndrome)
 {
     auto *const value = reinterpret_cast<std::uint32_t *>(state.transferBuffer);
-    CGLabel ignored;
+    CGLabel ignored, ask, read;
+    forget();
+    const bool isQuiet = state.sysCoproc->emitQuietReadCP15(code, ecx, instruction, ask);
+    if (isQuiet) {
+        code.jump(read);
+        code.bind(ask);
+    }
     accessCoprocessor(hostRoutine<&Cp15Registers::readCP15>, syndrome, ignored, instruction, value);
     code.mov(ecx, variable(value));
+    if (isQuiet)
+        code.bind(read);
     if (guest::isProgramCounter(rt.id))
         state.emitStoreNZCV(code, ecx);
     else

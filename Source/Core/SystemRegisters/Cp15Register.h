@@ -64,6 +64,9 @@ public:
 
     virtual AccessOutcome checkRead(std::uint32_t bank, bool nonSecure, unsigned level) { return access[bank].checkRead(nonSecure, level); }
     virtual AccessOutcome checkWrite(std::uint32_t bank, bool nonSecure, unsigned level) { return access[bank].checkWrite(nonSecure, level); }
+    // Where translated code may read the Non-secure copy, while the rules allow that: null where a read does more.
+    const std::uint32_t *storage = nullptr;
+    const SystemRegisterAccessList &rulesOf(std::uint32_t bank) const { return access[bank]; }
 
     // The last to be asked; it belongs to others.
     void addAccessRule(SystemRegisterAccessControl &rule, std::uint32_t bank) { access[bank].add(&rule); }

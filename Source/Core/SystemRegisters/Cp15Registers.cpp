@@ -2,6 +2,7 @@
 
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
+#include "HostCode/CodeGen.h"
 
 #include <algorithm>
 
@@ -159,6 +160,27 @@ AccessOutcome Cp15Registers::readCP15(std::uint32_t mrc, std::uint32_t &value)
 {
     const Cp15Encoding encoding = Cp15Encoding::fromInstruction(mrc);
     return read(encoding, traces.reads(encoding), value);
+}
+
+bool Cp15Registers::emitQuietReadCP15(CodeGen &code, HostRegister to, std::uint32_t mrc, CGLabel &ask) const
+{
+    constexpr std::uint32_t nonSecureBank = 1, nonSecure = 1; // SCR.NS selects the bank
+    const Cp15Encoding encoding = Cp15Encoding::fromInstruction(mrc);
+    const SystemRegister<std::uint32_t> *const reg = registerFor(encoding);
+    std::vector<ObjectingBits> unless{{reinterpret_cast<const std::uint32_t *>(&core->scr), nonSecure, true}, {&core->hstr.low, 1u << encoding.primary()}};
+    if (!reg || !reg->storage || core->debugStateByte || !reg->rulesOf(nonSecureBank).allowsReadsUnless(unless, core->currentLevelByte))
+        return false;
+    const std::uint8_t &isObserved = accessObserver->isActive;
+    for (const std::uint8_t *const listens : {&areCp15ReadsTraced, &isObserved}) {
+        code.cmp(variable(listens), 0);
+        code.jump(HostCondition::NotEqual, ask);
+    }
+    for (const ObjectingBits &objecting : unless) {
+        code.test(variable(objecting.word), objecting.bits);
+        code.jump(objecting.whenClear ? HostCondition::Zero : HostCondition::NotZero, ask);
+    }
+    code.mov(to.as(4), variable(reg->storage));
+    return true;
 }
 
 AccessOutcome Cp15Registers::writeCP15(std::uint32_t mcr, std::uint32_t value)

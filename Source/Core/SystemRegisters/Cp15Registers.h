@@ -10,7 +10,10 @@
 #include <utility>
 #include <vector>
 
+class CGLabel;
+class CodeGen;
 class CoreStateRuvel;
+struct HostRegister;
 
 // The registers of coprocessors 15 and 14, through which AArch32 reaches the system registers of a core. An encoding that
 // no register table has defined is UNDEFINED.
@@ -62,6 +65,9 @@ public:
     // --- What the instructions do, with their opcodes. After another outcome than "allowed" the value is left alone.
     AccessOutcome readCP15(std::uint32_t mrc, std::uint32_t &value);
     AccessOutcome writeCP15(std::uint32_t mcr, std::uint32_t value);
+    // Writes code that reads one of those registers that only keep bits, and goes to the label where somebody may object or listen. False
+    // for others.
+    bool emitQuietReadCP15(CodeGen &, HostRegister to, std::uint32_t mrc, CGLabel &ask) const;
     AccessOutcome checkWriteCP15(std::uint32_t mcr); // what a write would come to
     AccessOutcome readCP15_64(std::uint32_t mrrc, std::uint64_t &value);
     AccessOutcome writeCP15_64(std::uint32_t mcrr, std::uint64_t value);
@@ -104,6 +110,7 @@ protected:
     RegisterAccessTraces::Access describe(AccessOutcome outcome, bool nonSecureBank) const;
 
     RegisterAccessTraces traces;
+    std::uint8_t areCp15ReadsTraced = 0;
 
 private:
     template <class Value>

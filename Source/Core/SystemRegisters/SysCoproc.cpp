@@ -89,6 +89,7 @@ void SysCoproc::publishTraceSources(kq::ComponentTrace &registry)
     traces.publish(registry, core->features);
     traces.sysregRead64.addActiveFlag(&areReadsTraced);
     traces.sysregWrite64.addActiveFlag(&areWritesTraced);
+    traces.cp15Read.addActiveFlag(&areCp15ReadsTraced);
 }
 
 static bool isImplementationDefined(const SysRegEncoding &encoding)

@@ -83,9 +83,16 @@ std::shared_ptr<SystemRegister<Value>> view(const SystemRegisterAccessList &acce
             return AccessOutcome::Allowed;
         };
     }
-    return std::make_shared<SystemRegisterHandler<Value>>(
+    auto reg = std::make_shared<SystemRegisterHandler<Value>>(
         access, access, &unitOf<Unit>(units),
         [](void *unit, std::uint32_t bank) { return static_cast<Value>(readBank<get, arguments...>(*static_cast<Unit *>(unit), bank) >> lsb); }, setter, hasBanks<get, arguments...>);
+    if constexpr (sizeof(Value) == 4 && lsb == 0 && std::is_member_object_pointer_v<decltype(get)>) {
+        auto &kept = unitOf<Unit>(units).*get;
+        constexpr std::uint32_t nonSecure = 1;
+        if constexpr (requires { requires std::is_same_v<decltype(kept[0]), std::uint64_t &>; })
+            reg->storage = reinterpret_cast<const std::uint32_t *>(&kept[placeIn(kept, nonSecure)]);
+    }
+    return reg;
 }
 
 template <auto get, auto set>
