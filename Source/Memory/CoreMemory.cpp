@@ -288,11 +288,12 @@ void CoreMemory::enterState()
     coreMemoryChanged();
 }
 
-void CoreMemory::selectAddressSpaces(std::uint64_t id, std::uint64_t idAtEL1)
+void CoreMemory::selectAddressSpaces(std::uint64_t id, std::uint32_t newKernelLevel, std::uint64_t idOfKernel)
 {
     const std::uint64_t before = currentAddressSpace();
     addressSpace = id;
-    addressSpaceAtEL1 = idAtEL1;
+    addressSpaceOfKernel = idOfKernel;
+    kernelLevel = newKernelLevel;
     if (currentAddressSpace() == before)
         return;
     dataSide.selectAddressSpace(currentAddressSpace());

@@ -170,8 +170,8 @@ protected:
     void domainsChanged(std::uint32_t before, std::uint32_t now);
     // For loads of vector elements
     void setReadsWholeQuadwords(bool on);
-    // By whatever tells apart the address spaces that a context can see: EL1, and all others.
-    void selectAddressSpaces(std::uint64_t id, std::uint64_t idAtEL1);
+    // By whatever tells apart the address spaces that a context can see: that of the kernel, and all others.
+    void selectAddressSpaces(std::uint64_t id, std::uint32_t kernelLevel, std::uint64_t idOfKernel);
 
     // To trace tools, if it is that
     void reportCodeMaintenance(const CacheOperation &operation, std::uint64_t address) const;
@@ -225,8 +225,9 @@ private:
     std::array<ViewConditions, 16> views;
     RegimeControls controls;
     bool hasControls = false; // the data side
-    std::uint64_t addressSpace = 0, addressSpaceAtEL1 = 0;
-    std::uint64_t currentAddressSpace() const { return exceptionLevel == 1 ? addressSpaceAtEL1 : addressSpace; }
+    std::uint64_t addressSpace = 0, addressSpaceOfKernel = 0;
+    std::uint32_t kernelLevel = 1;
+    std::uint64_t currentAddressSpace() const { return exceptionLevel == kernelLevel ? addressSpaceOfKernel : addressSpace; }
     void enterState();
     std::uint64_t contextKey() const;
     void recordAbort(FaultInfo &record, BusAbort kind, std::uint64_t address, bool isWrite, bool isData);

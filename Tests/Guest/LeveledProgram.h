@@ -19,14 +19,14 @@ inline constexpr std::uint64_t el0 = 0x3C0, el1 = 0x3C5; // with all interrupts 
 inline constexpr std::uint64_t codeEL1 = 0x400, codeEL0 = 0x800, vectorsEL1 = 0x1000, vectorsEL2 = 0x1800, vectorsEL3 = 0x2000;
 inline constexpr std::uint64_t fromSameLevel = 0x200, fromLowerLevel = 0x400;
 
-// From reset to EL1, and on to EL0 when that is asked for.
+// From reset to EL1, or to EL2 in its place, and on to EL0 when that is asked for.
 struct LeveledProgram : GuestProgram {
     struct Setting {
         SysRegEncoding reg;
         std::uint64_t value;
     };
     // EL3 makes the settings after its own.
-    explicit LeveledProgram(const std::vector<Setting> &settings = {})
+    explicit LeveledProgram(const std::vector<Setting> &settings = {}, std::uint64_t level = el1)
     {
         set(scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64);
         set(hcrEL2, 1ull << 31);
@@ -37,7 +37,7 @@ struct LeveledProgram : GuestProgram {
         for (const Setting &setting : settings)
             set(setting.reg, setting.value);
         set(elrEL3, codeEL1);
-        set(spsrEL3, el1);
+        set(spsrEL3, level);
         eret();
         at(codeEL1);
     }
@@ -67,8 +67,8 @@ struct TranslatedProgram : LeveledProgram {
     static constexpr std::uint64_t gigabyte = 1 << 30, block = 1, table = 3, accessed = 1 << 10, innerShareable = 3 << 8;
     static constexpr std::uint64_t memory = block | accessed | innerShareable;
 
-    explicit TranslatedProgram(const std::vector<Setting> &settings = {})
-        : LeveledProgram(settings)
+    explicit TranslatedProgram(const std::vector<Setting> &settings = {}, std::uint64_t level = el1)
+        : LeveledProgram(settings, level)
     {
         data(level1, memory);
         data(level1 + 8, level2 | table);

@@ -12,13 +12,16 @@ namespace {
 
 constexpr SysRegEncoding ttbr1EL1{3, 0, 2, 0, 1}, tlbiVae1{1, 0, 8, 7, 1}, tlbiAside1{1, 0, 8, 7, 2}, tlbiVaae1{1, 0, 8, 7, 3};
 
+constexpr std::uint64_t el2 = 0x3C9, hosting = 1ull << 34 | 1ull << 31 | 1 << 27; // E2H, RW and TGE of HCR_EL2
+
 // The first upper page has code that returns its number, and behind it the number as data. So does a lower page, which each process has elsewhere.
 struct KernelOfProcesses : TranslatedProgram {
     static constexpr std::uint64_t upperLevel1 = 0x30000, upperLevel2 = 0x31000, upperLevel3 = 0x32000, otherLevel3 = 0x33000;
     static constexpr std::uint64_t upper = ~std::uint64_t{0} << 39, lower = gigabyte, page = 0x1000, pages = 0x400000, results = 0xA000;
     static constexpr std::uint64_t leaf = table | accessed | innerShareable | 1 << 11; // not global
 
-    KernelOfProcesses()
+    explicit KernelOfProcesses(bool isHost)
+        : TranslatedProgram(isHost ? std::vector<Setting>{{hcrEL2, hosting}} : std::vector<Setting>{}, isHost ? el2 : el1)
     {
         constexpr std::uint64_t code = 0x3000;
         branch(code);
@@ -84,9 +87,14 @@ struct KernelOfProcesses : TranslatedProgram {
 
 }
 
-TEST(SharedKernel, IsWhatItsTablesSayWhenAProcessComesToIt)
+struct SharedKernel : testing::TestWithParam<bool> {};
+
+// One that hosts its processes at EL2 reaches its registers by the names of EL1.
+INSTANTIATE_TEST_SUITE_P(AtEL1AndEL2, SharedKernel, testing::Bool());
+
+TEST_P(SharedKernel, IsWhatItsTablesSayWhenAProcessComesToIt)
 {
-    KernelOfProcesses program;
+    KernelOfProcesses program(GetParam());
     const auto at = [](unsigned number) { return KernelOfProcesses::placeOf(number) | KernelOfProcesses::leaf; };
     program.enter(1);
     program.expect(program.upper, 1);
@@ -117,7 +125,7 @@ TEST(SharedKernel, IsWhatItsTablesSayWhenAProcessComesToIt)
     program.mov(5, 0);
     program.exit(5);
 
-    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-1", "1"}});
     program.loadInto(machine);
     ASSERT_EQ(machine.run(100'000).end, host::Machine::Result::Exited);
     for (std::size_t i = 0; i < program.expected.size(); ++i) {

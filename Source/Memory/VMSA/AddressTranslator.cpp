@@ -98,12 +98,13 @@ void AddressTranslator::publishTraceSources(kq::ComponentTrace &registry)
         stage2.publishTraceSources(registry, features);
 }
 
-bool AddressTranslator::maySharePages() const
+bool AddressTranslator::maySharePages(const TranslationRegisters &registers) const
 {
     const bool takesTime = latencies.tlb || latencies.walkCache || latencies.descriptor, isWatched = reportsUse || trace.isWatched() || TLBCrossCheck::get();
     const bool hasPlainTlb = !instructionTlb && !configuration.mainTlb.conflictAborts && !configuration.mainTlb.hasSets && !configuration.stage1WalkCacheSize;
-    const bool hasPlainTables = el1.is64Bit && el1.mmuEnable && !el1.getRange(1).disabled && !el1.stage1Disable && !el1.hypervisorTables && !el1.protection;
-    return hasPlainTlb && hasPlainTables && !stage2.context.enabled && !isProtected() && !takesTime && !isWatched;
+    const bool hasPlainTables = registers.is64Bit && registers.mmuEnable && !registers.getRange(1).disabled && !registers.stage1Disable && !registers.hypervisorTables && !registers.protection;
+    const bool isGuest = &registers == &el1 && stage2.context.enabled;
+    return hasPlainTlb && hasPlainTables && !isGuest && !isProtected() && !takesTime && !isWatched;
 }
 
 TranslationRegisters &AddressTranslator::registersOf(TranslationRegime regime)

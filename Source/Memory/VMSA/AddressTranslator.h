@@ -76,8 +76,8 @@ public:
     TranslationRegisters el1, el2, el3;
     Stage2Translator stage2;
     std::unique_ptr<GranuleProtection> granules; // null on cores without realms
-    SharedKernel kernel; // of EL1
-    bool maySharePages() const; // with other ASIDs: nobody could tell
+    SharedKernel kernel;
+    bool maySharePages(const TranslationRegisters &registers) const; // with other ASIDs: nobody could tell
 
     TranslationRegisters &registersOf(TranslationRegime regime);
     TranslationRegisters &registersOfLevel(unsigned level) { return level == 3 ? el3 : level == 2 ? el2 : el1; }

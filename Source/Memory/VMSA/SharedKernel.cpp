@@ -86,8 +86,7 @@ void SharedKernel::clear(Space &space)
 // The kernel has used memory of the process, too. These addresses mean something else to others.
 void SharedKernel::endTurn(Space &space)
 {
-    constexpr std::uint32_t kernelLevel = 1;
-    tlb.forEachOf(static_cast<std::int32_t>(space.user), [](TLBEntry &entry) { entry.dropMappingsOfLevel(kernelLevel); });
+    tlb.forEachOf(static_cast<std::int32_t>(space.user), [&](TLBEntry &entry) { entry.dropMappingsOfLevel(space.registers.exceptionLevel); });
 }
 
 void SharedKernel::asidInvalidated(std::uint32_t asid)

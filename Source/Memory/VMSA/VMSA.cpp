@@ -667,11 +667,11 @@ vmsa::TranslationRequest VMSA::makeRequest(std::uint64_t address, const MappingR
     const TranslationRegime regime = regimeOf(request.exceptionLevel, request.securityState);
     const bool hasVmid = exceptionLevelOf(regime) == 1 && isEl2Enabled(request.securityState);
     // Outside the kernel, pages are kept by ASID.
-    const bool isShared = currentExceptionLevel() == 1 && exceptionLevelOf(regime) == 1 && translator.el1.isHighAddress(address);
+    const bool isOfKernel = currentExceptionLevel() == kernelLevel() && exceptionLevelOf(regime) == kernelLevel();
     return {.address = translator.registersOf(regime).addressOfProcess(address),
             .regime = regime,
             .asid = static_cast<std::int32_t>(translator.registersOf(regime).getAsid()),
-            .sharedAs = isShared ? translator.kernel.current() : 0,
+            .sharedAs = isOfKernel && translator.registersOf(regime).isHighAddress(address) ? translator.kernel.current() : 0,
             .vmid = hasVmid ? translator.stage2.context.getVmid() : 0,
             .isData = request.isData,
             .privileged = request.isPrivileged(),
@@ -988,14 +988,14 @@ void VMSA::chooseAddressSpaces()
 {
     constexpr std::uint64_t ofKernels = std::uint64_t{1} << 63, tableBase = ones(48) & ~std::uint64_t{1};
     constexpr std::uint64_t controls = 1 << 0 | 1 << 2 | 1 << 12 | 1 << 19 | 1 << 25 | std::uint64_t{1} << 57; // M, C, I, WXN, EE and EPAN
-    const vmsa::TranslationRegisters &el1 = translator.el1;
-    const std::uint64_t own = el1.getAsid() | std::uint64_t{translator.el2.getAsid()} << 16 | std::uint64_t{translator.el3.getAsid()} << 32;
-    if (translator.maySharePages() && !waitingStores && !caches.modelsDataCaches && !isBehindCaches)
-        translator.kernel.enter({el1.ttbr1 & tableBase, el1.tcr, el1.mair, el1.getSctlr() & controls}, el1.getAsid());
+    const vmsa::TranslationRegisters &ofKernel = translator.registersOfLevel(kernelLevel());
+    const std::uint64_t own = translator.el1.getAsid() | std::uint64_t{translator.el2.getAsid()} << 16 | std::uint64_t{translator.el3.getAsid()} << 32;
+    if (translator.maySharePages(ofKernel) && !waitingStores && !caches.modelsDataCaches && !isBehindCaches)
+        translator.kernel.enter({kernelLevel(), ofKernel.ttbr1 & tableBase, ofKernel.tcr, ofKernel.mair, ofKernel.getSctlr() & controls}, ofKernel.getAsid());
     else
         translator.kernel.leave();
     const std::int32_t kernel = translator.kernel.current();
-    selectAddressSpaces(own, kernel ? ofKernels | static_cast<std::uint32_t>(kernel) : own);
+    selectAddressSpaces(own, kernelLevel(), kernel ? ofKernels | static_cast<std::uint32_t>(kernel) : own);
 }
 
 void VMSA::contextChanged()

@@ -254,6 +254,7 @@ private:
     }
     // The address spaces of the core's levels, from its registers
     void chooseAddressSpaces();
+    std::uint32_t kernelLevel() const { return hostExtension ? 2 : 1; }
     void contextChanged();
     void asidWritten(const vmsa::TranslationRegisters &registers, std::uint32_t before);
     void protectionChanged();
