@@ -23,7 +23,7 @@ SharedKernel::Space &SharedKernel::find(const Registers &registers)
     const auto known = std::ranges::find(spaces, registers, &Space::registers);
     if (known != spaces.end())
         return *known;
-    Space &space = spaces[next++ % spaces.size()];
+    Space &space = spaces[tables++ % spaces.size()];
     endTurn(space);
     clear(space);
     space.registers = registers;
@@ -36,7 +36,10 @@ void SharedKernel::enter(const Registers &registers, std::uint32_t asid)
     if (used && used->registers == registers && used->user == asid)
         return;
     leave();
+    constexpr std::size_t many = 8;
     Space &space = find(registers);
+    if (space.seen.size() > many)
+        tables %= spaces.size();
     if (space.user != asid)
         endTurn(space);
     space.user = asid;

@@ -990,7 +990,7 @@ void VMSA::chooseAddressSpaces()
     constexpr std::uint64_t controls = 1 << 0 | 1 << 2 | 1 << 12 | 1 << 19 | 1 << 25 | std::uint64_t{1} << 57; // M, C, I, WXN, EE and EPAN
     const vmsa::TranslationRegisters &ofKernel = translator.registersOfLevel(kernelLevel());
     const std::uint64_t own = translator.el1.getAsid() | std::uint64_t{translator.el2.getAsid()} << 16 | std::uint64_t{translator.el3.getAsid()} << 32;
-    if (translator.maySharePages(ofKernel) && !waitingStores && !caches.modelsDataCaches && !isBehindCaches)
+    if (translator.kernel.isUseful() && translator.maySharePages(ofKernel) && !waitingStores && !caches.modelsDataCaches && !isBehindCaches)
         translator.kernel.enter({kernelLevel(), ofKernel.ttbr1 & tableBase, ofKernel.tcr, ofKernel.mair, ofKernel.getSctlr() & controls}, ofKernel.getAsid());
     else
         translator.kernel.leave();
