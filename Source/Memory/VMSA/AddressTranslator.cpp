@@ -7,7 +7,6 @@
 #include "Framework/ComponentTrace.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/VMSA/ProtectionMap.h"
-#include "Memory/VMSA/TLBCrossCheck.h"
 
 #include <algorithm>
 #include <utility>
@@ -100,7 +99,7 @@ void AddressTranslator::publishTraceSources(kq::ComponentTrace &registry)
 
 bool AddressTranslator::maySharePages(const TranslationRegisters &registers) const
 {
-    const bool takesTime = latencies.tlb || latencies.walkCache || latencies.descriptor, isWatched = reportsUse || trace.isWatched() || TLBCrossCheck::get();
+    const bool takesTime = latencies.tlb || latencies.walkCache || latencies.descriptor, isWatched = reportsUse || trace.isWatched() || dataTlb.isCrossChecked();
     const bool hasPlainTlb = !instructionTlb && !configuration.mainTlb.conflictAborts && !configuration.mainTlb.hasSets && !configuration.stage1WalkCacheSize;
     const bool hasPlainTables = registers.is64Bit && registers.mmuEnable && !registers.getRange(1).disabled && !registers.stage1Disable && !registers.hypervisorTables && !registers.protection;
     const bool isGuest = &registers == &el1 && stage2.context.enabled;

@@ -87,6 +87,7 @@ public:
     TlbLock lock;
 
     std::uint32_t getCapacity() const { return capacity; }
+    bool isCrossChecked() const { return crossCheck; }
     // Null when the slot is empty.
     const TLBEntry *entryAt(std::uint32_t slot) const { return slot < slots.size() ? slots[slot].entry : nullptr; }
     template <typename Visit> void forEachEntry(Visit &&visit) const
