@@ -1,7 +1,6 @@
 #include "CodeGen/BusyLoops.h"
 
 #include "Core/State/CoreState.h"
-#include "Core/State/PinnedRegisters.h"
 #include "HostCode/CodeGen.h"
 #include "Translator/TranslationHolder.h"
 
@@ -46,7 +45,7 @@ void BusyLoops::writeCount(CodeGen &cold, std::uint64_t begin, std::uint64_t end
     cold.bind(sameRun);
     cold.sub(variable(&count.left), 1);
     cold.jump(HostCondition::NotZero, goOn);
-    state.emitLoadCodeAddress(cold, guestPc, static_cast<std::int64_t>(begin - TranslationHolder::mmuPageOf(end)));
+    state.emitLoadCodeAddress(cold, guestPc, begin, end);
     cold.mov(rax, begin);
     cold.mov(r8, end);
     cold.mov(rcx, straightFrom);

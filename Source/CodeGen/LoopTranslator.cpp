@@ -419,7 +419,7 @@ void LoopTranslator::passTurns()
 
 void LoopTranslator::loadAddress(CodeGen &to, HostRegister r, std::uint64_t address)
 {
-    state.emitLoadCodeAddress(to, r, static_cast<std::int64_t>(address - TranslationHolder::mmuPageOf(steps.front().address)));
+    state.emitLoadCodeAddress(to, r, address, steps.front().address);
 }
 
 void LoopTranslator::leaveTo(CodeGen &to, std::uint64_t target)

@@ -22,7 +22,6 @@
 
 class ArchitecturalDebugBackend;
 class CodeGen;
-class CompilationCache;
 class CoreCodeBlockAllocator;
 class CoreExtensions;
 class CoreFeatures;
@@ -361,8 +360,9 @@ public:
     void emitTestAccessTrapBits(CodeGen &, std::uint32_t mask);
 
     // --- ... for addresses. A64 code names those of the guest by their distance from the page that it was translated from:
-    // processes that have the page at different addresses can share it. Flags and other registers stay as they are.
-    void emitLoadCodeAddress(CodeGen &, HostRegister to, std::int64_t distance);
+    // processes that have the page at different addresses can share it. Flags and other registers stay as they are. Both addresses
+    // are those of the translation: the wanted one, and that of an instruction in the page whose code is written.
+    void emitLoadCodeAddress(CodeGen &, HostRegister to, std::uint64_t address, std::uint64_t instruction);
     // Before code of the page that the guest address in r12 lies in. Changes r12 and the flags.
     void emitEnterCodePage(CodeGen &);
 

@@ -280,8 +280,9 @@ void CoreState::emitLoadFpscrStatus(CodeGen &gen, HostRegister to)
 
 // --- Addresses of code
 
-void CoreState::emitLoadCodeAddress(CodeGen &gen, HostRegister to, std::int64_t distance)
+void CoreState::emitLoadCodeAddress(CodeGen &gen, HostRegister to, std::uint64_t address, std::uint64_t instruction)
 {
+    auto distance = static_cast<std::int64_t>(address - TranslationHolder::mmuPageOf(instruction));
     using Reach = std::numeric_limits<std::int32_t>;
     gen.mov(to, variable(&codePage));
     while (distance) {
