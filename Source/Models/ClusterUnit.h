@@ -10,8 +10,9 @@ namespace kq {
 class ClockSignal;
 }
 
-// A part of a cluster that only some have and that has a state of its own: debug logic, monitors, power control, further buses.
-// The cluster owns its units and tells them what happens to it, in the order in which they were added.
+// A part of a cluster that only some have: debug logic, monitors, power control, further buses. Its constructor gets the cluster,
+// publishes its ports there, and takes its place on the ways to memory (BusWay). The cluster owns its units and tells them what
+// happens to it, in the order in which they were added.
 class ClusterUnit {
 public:
     ClusterUnit() = default;
@@ -20,8 +21,8 @@ public:
     virtual ~ClusterUnit() = default;
 
     // With the whole simulation, after the cores.
-    virtual void reset() = 0;
-    virtual void serialize(cp::SerializationInterface &serializer) = 0;
+    virtual void reset() {}
+    virtual void serialize(cp::SerializationInterface &) {}
 
     // --- Other events, which few wait for
     virtual void interconnect(kq::ClockSignal &) {} // of the cores

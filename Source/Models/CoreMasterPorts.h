@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Bus/QXBusMapperControl.h"
+#include "Models/ClusterUnit.h"
 
 #include <cstdint>
 #include <vector>
@@ -12,7 +13,7 @@ class Component;
 
 // Some clusters have a master port for each core. What a core asks for leaves there, or by the common port where the platform has
 // connected nothing.
-class CoreMasterPorts {
+class CoreMasterPorts final : public ClusterUnit {
 public:
     explicit CoreMasterPorts(QorRuvelCluster &cluster);
 

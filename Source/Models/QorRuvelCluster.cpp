@@ -160,7 +160,7 @@ void QorRuvelCluster::addUnits()
     if (getUnitKind() == SharedUnit::Lirra)
         unitTraces = std::make_unique<UnitTraces>(*this);
     if (parameters.isOn("per_core_master_supported"))
-        coreMasters = std::make_unique<CoreMasterPorts>(*this);
+        add<CoreMasterPorts>(*this);
     toMemory.insert(externalBus->findPort("qxbus_s"), externalBus->findPort("qxbus_m"));
     if (hasOnNetwork("has_peripheral_port", "no peripheral port will"))
         add<PeripheralPort>(*this);
@@ -182,7 +182,7 @@ void QorRuvelCluster::addUnits()
     if (pravo32.bit)
         withdrawAbsentPorts(*this, pravo32.bit);
     else
-        unusedPorts = std::make_unique<UnusedPorts>(*this);
+        add<UnusedPorts>(*this);
 }
 
 const kq::ParameterMap &QorRuvelCluster::getParameters() const

@@ -31,7 +31,6 @@ class MonitorView;
 class UnmodelledCacheView;
 class ClusterUnit;
 class ClusterDebug;
-class CoreMasterPorts;
 class QorRuvelPMU;
 class CoreStateRuvel;
 class CpuProfile;
@@ -47,7 +46,6 @@ class ProductRegisters;
 class GICWindows;
 struct Pravo32Traits;
 class TLBView;
-class UnusedPorts;
 class UnitTraces;
 class UtilityBus;
 class QorRuvel;
@@ -209,9 +207,7 @@ private:
     const Pravo32Traits &pravo32; // without a bit unless the cores are 32-bit products
     std::array<kq::Signal, 480> sharedInterrupts;        // "irqs": most clusters have 224
     kq::Signal controllerLock, level2Reset;              // "cfgsdisable", "l2reset"
-    std::unique_ptr<UnusedPorts> unusedPorts;            // null for 32-bit products
     std::array<GICv3::Comms, ClusterConfiguration::maxCores> redistributors; // "gicv3_redistributor_s"
-    std::unique_ptr<CoreMasterPorts> coreMasters; // null unless cores have ports of their own
     std::unique_ptr<UnitTraces> unitTraces; // null for most products, as is what follows
     std::unique_ptr<UtilityBus> utilityBus;
     std::array<std::uint8_t, ClusterConfiguration::maxCores> powerOnResets{}; // who holds each core

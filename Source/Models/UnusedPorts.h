@@ -6,6 +6,7 @@
 #include "Framework/PChannel.h"
 #include "Framework/Signal.h"
 #include "Framework/ValuePort.h"
+#include "Models/ClusterUnit.h"
 #include "Models/Shared/PeripheralPort.h"
 
 #include <deque>
@@ -14,7 +15,7 @@ class QorRuvelCluster;
 
 // Ports of a 64-bit cluster that platforms connect although nothing in the model depends on them: clocks, inputs that only tests of
 // the hardware use, and what units have that this cluster lacks, or would have in the largest one.
-class UnusedPorts {
+class UnusedPorts final : public ClusterUnit {
 public:
     // Behind all other ports.
     explicit UnusedPorts(QorRuvelCluster &cluster);
