@@ -57,14 +57,6 @@ public:
     VALUE integer##ToF16(Type value) { return fixed##name##ToF16(value, 0); }
 #include "FloatingPoint/Operations.inc"
 
-    // These follow the modes of the context, not those of the instance: see Dovo_General_Implementations.
-    std::uint64_t maxF64(std::uint64_t a, std::uint64_t b, unsigned kind, bool fpscrControlled);
-    std::uint32_t maxF32(std::uint32_t a, std::uint32_t b, unsigned kind, bool fpscrControlled);
-    std::uint16_t maxF16(std::uint16_t a, std::uint16_t b, unsigned kind, bool fpscrControlled);
-    std::uint64_t minF64(std::uint64_t a, std::uint64_t b, unsigned kind, bool fpscrControlled);
-    std::uint32_t minF32(std::uint32_t a, std::uint32_t b, unsigned kind, bool fpscrControlled);
-    std::uint16_t minF16(std::uint16_t a, std::uint16_t b, unsigned kind, bool fpscrControlled);
-
     bool isAdvSIMD() const { return kind == Kind::AdvSIMD; }
     bool hasDefaultNaN() const { return defaultNaN; }
 

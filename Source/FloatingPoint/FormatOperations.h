@@ -8,8 +8,8 @@ template <class Value>
 struct FormatOperations;
 
 #define GENERAL_OPERATIONS(Format) \
-    VALUE max(VALUE a, VALUE b, unsigned kind) { return instance.max##Format(a, b, kind, true); } \
-    VALUE min(VALUE a, VALUE b, unsigned kind) { return instance.min##Format(a, b, kind, true); } \
+    VALUE max(VALUE a, VALUE b, unsigned kind) { return instance.context.general->max##Format(a, b, kind, true); } \
+    VALUE min(VALUE a, VALUE b, unsigned kind) { return instance.context.general->min##Format(a, b, kind, true); } \
     VALUE compareEqual(VALUE a, VALUE b) { return instance.context.general->compareEqual##Format(a, b, true); } \
     std::int32_t relation(VALUE a, VALUE b) { return instance.context.general->compareRelation##Format(a, b, true); } \
     VALUE recipEstimate(VALUE a) { return instance.context.general->recipEstimate##Format(a, true); } \

@@ -33,11 +33,11 @@ public:
             const std::int32_t place = placeOf(a), other = placeOf(b);
             return place != other ? (place > other) == isMaximum ? a : b : isMaximum ? a & b : a | b; // -0 is less than 0
         }
-        Dovo_Operations &instance = unit().instance;
+        Dovo_General_Implementations &general = *context.general;
         if constexpr (sizeof(Value) == 4)
-            return isMaximum ? instance.maxF32(a, b, 2, false) : instance.minF32(a, b, 2, false);
+            return isMaximum ? general.maxF32(a, b, 2, false) : general.minF32(a, b, 2, false);
         else
-            return isMaximum ? instance.maxF16(a, b, 2, false) : instance.minF16(a, b, 2, false);
+            return isMaximum ? general.maxF16(a, b, 2, false) : general.minF16(a, b, 2, false);
     }
     // -1, 0 or 1, and 2 for a NaN
     std::int32_t compare(Value a, Value b) const
