@@ -44,8 +44,6 @@ struct VectorOperands {
     Rounding rounding(Rounding current) const { return operation == currentRounding ? current : static_cast<Rounding>(operation); }
     bool isSigned() const { return static_cast<VectorElement>(element) == VectorElement::SignedInteger; }
     bool widensResult() const { return getShape() == VectorShape::Long || getShape() == VectorShape::Wide; }
-    bool widensFirst() const { return getShape() == VectorShape::Wide || getShape() == VectorShape::Narrow; }
-    bool widensSecond() const { return getShape() == VectorShape::Narrow; }
 };
 static_assert(sizeof(VectorOperands) == 8);
 

@@ -18,7 +18,6 @@ namespace GICv3 {
 
 class Distributor;
 class InterruptTranslationService;
-class UnitMonitor;
 enum class UnitEvent : std::uint16_t;
 struct MessageOrder;
 

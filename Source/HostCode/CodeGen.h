@@ -11,9 +11,9 @@
 //
 //     using namespace x64;
 //     CGLabel done;
-//     code.cmp(variable(&state.pending), 0);
+//     code.cmp(variable(&state.recordsBranches), 0);
 //     code.jump(HostCondition::Equal, done);
-//     code.callHost(hostRoutine<&CoreState::servePending>, &state, ecx);
+//     code.callHost(hostRoutine<&CoreState::traceSkippedBranch>, &state, r12);
 //     code.bind(done);
 //
 // The operand size is that of the register, or of the memory operand where there is none. When a block of the stream
@@ -50,7 +50,6 @@ public:
     // The guest's instructions cost ticks. Code that runs straight through owes them to the tick budget, and pays for all of
     // them at once before anything else can happen: at each jump, call and label, or where its writer wants it.
     void owe(std::int32_t ticks) { owedTicks += ticks; }
-    bool owes() const { return owedTicks != 0; }
     void pay(); // leaves the flags alone
     void payAndCompare(); // the flags are those of what is left, compared with zero
     // To rarely taken code and back without paying: that code owes the same, pays when it goes elsewhere, and on its way back

@@ -65,16 +65,6 @@ HostMemory variable(const Variable *address)
     return {.size = sizeof(Variable) <= 8 ? sizeof(Variable) : 0, .displacement = reinterpret_cast<std::int64_t>(address)};
 }
 
-// A field of an element of an array of such: that of the first element, so many times the register farther.
-template <class Variable>
-HostMemory variableAt(const Variable *first, HostRegister index, unsigned scale)
-{
-    HostMemory place = variable(first);
-    place.index = index.number;
-    place.scale = static_cast<std::uint8_t>(scale);
-    return place;
-}
-
 // A number or a host address. A 32-bit operand takes it read as signed or as unsigned.
 struct HostImmediate {
     std::int64_t value;

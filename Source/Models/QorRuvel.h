@@ -14,12 +14,8 @@
 #include <memory>
 #include <vector>
 
-namespace GICv3 {
-class CPUInterface;
-}
 class Pravo32Registers;
 struct Pravo32Traits;
-class ProcessorCore;
 class QorRuvelCluster;
 class ProductRegisters;
 struct Product;

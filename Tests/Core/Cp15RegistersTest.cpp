@@ -3,14 +3,20 @@
 
 #include <gtest/gtest.h>
 
+#include <memory>
+
 namespace {
 
-struct Unit {
-    std::uint32_t get(std::uint32_t bank) const { return values[bank]; }
-    void set(std::uint32_t value, std::uint32_t bank) { values[bank] = value; }
-    AccessOutcome refuse(std::uint32_t) { return AccessOutcome::Refused; }
-    std::uint32_t values[2] = {0x10, 0x11};
-};
+using Register = SystemRegisterHandler<std::uint32_t>;
+using Values = std::uint32_t[2];
+
+std::uint32_t readBank(void *values, std::uint32_t bank) { return (*static_cast<Values *>(values))[bank]; }
+AccessOutcome writeBank(void *values, std::uint32_t value, std::uint32_t bank)
+{
+    (*static_cast<Values *>(values))[bank] = value;
+    return AccessOutcome::Allowed;
+}
+AccessOutcome refuse(void *, std::uint32_t, std::uint32_t) { return AccessOutcome::Refused; }
 
 // MRC p15, 0, R0, c12, c0, 0 and the matching MCR.
 constexpr std::uint32_t mrcVbar = 0xEE1C0F10, mcrVbar = 0xEE0C0F10;
@@ -22,7 +28,7 @@ struct Cp15RegistersTest : testing::Test {
     // AArch32 at EL3 has a copy of the register for each security state.
     RuvelCore core{[](CoreFeatures &features) { features.max32BitEL = 3; }};
     SysCoproc registers;
-    Unit unit;
+    Values values = {0x10, 0x11};
 };
 
 }
@@ -36,17 +42,17 @@ TEST_F(Cp15RegistersTest, ReadsOfUndefinedEncodingsAreMarked)
 
 TEST_F(Cp15RegistersTest, AArch64EL3LeavesOneCopy)
 {
-    SystemRegisterAccessControl *rule = registers.controls().rwFromEL1.get();
-    registers.addRegister32("VBAR", vbar, cp15Register<std::uint32_t, &Unit::get, &Unit::set>({rule}, {rule}, &unit));
+    const SystemRegisterAccessList rules{registers.controls().rwFromEL1.get()};
+    registers.addRegister32("VBAR", vbar, std::make_shared<Register>(rules, rules, &values, readBank, writeBank, true));
     EXPECT_EQ(registers.writeCP15(mcrVbar, 0x20), AccessOutcome::Allowed);
-    EXPECT_EQ(unit.values[0], 0x10u);
-    EXPECT_EQ(unit.values[1], 0x20u);
+    EXPECT_EQ(values[0], 0x10u);
+    EXPECT_EQ(values[1], 0x20u);
     EXPECT_TRUE(registers.findRegister32(vbar)->isBanked());
 }
 
 TEST_F(Cp15RegistersTest, HypervisorTrapsByPrimaryRegister)
 {
-    registers.addRegister32("VBAR", vbar, cp15Register<std::uint32_t, &Unit::get>({}, {}, &unit));
+    registers.addRegister32("VBAR", vbar, std::make_shared<Register>(SystemRegisterAccessList(), SystemRegisterAccessList(), &values, readBank, nullptr, true));
     core.state.hstr = 1 << 1;
     core.enter(5);
     std::uint32_t value;
@@ -55,7 +61,7 @@ TEST_F(Cp15RegistersTest, HypervisorTrapsByPrimaryRegister)
 
 TEST_F(Cp15RegistersTest, OutcomeOfAnInstructionReachesTheCore)
 {
-    registers.addRegister32("OPERATION", vbar, cp15Register<std::uint32_t, nullptr, &Unit::refuse>({}, {}, &unit));
+    registers.addRegister32("OPERATION", vbar, std::make_shared<Register>(SystemRegisterAccessList(), SystemRegisterAccessList(), nullptr, nullptr, refuse, false));
     EXPECT_EQ(registers.writeCP15(mcrVbar, 0), AccessOutcome::Refused);
     EXPECT_FALSE(registers.findRegister32(vbar)->isBanked());
 }

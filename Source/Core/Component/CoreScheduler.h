@@ -20,7 +20,6 @@ namespace kq {
 class ClockDivider;
 class ClockSignal;
 class Port;
-class Signal;
 class SimulationContext;
 } // namespace kq
 
@@ -140,7 +139,6 @@ public:
     // Host ticks.
     std::int64_t ticksForInstructions(std::uint32_t count) const;
     std::int64_t ticksForCycles(double cycles) const;
-    std::int64_t getLocalQuantum() const { return localQuantum; }
     // Lets the present and the next slices end when this time has passed, at the latest, until it is set again: something
     // happens to the core then. Each unit that says so has a time of its own.
     enum SliceEnd { ByTimer, ByMonitor, ByPeripheral, ByFaultInjection, SliceEndCount };
@@ -176,7 +174,6 @@ public:
     bool isTimingAnnotationDisabled() const { return timingAnnotationDisabled; }
     // A core that runs changes behind its next instruction.
     void setTimingAnnotationDisabled(bool disabled);
-    bool isValidationMode() const { return validationMode; }
 
     // Where the thread was is part of it: a new one goes on from there.
     void serialize(cp::SerializationInterface &serializer);

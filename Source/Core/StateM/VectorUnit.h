@@ -13,7 +13,6 @@ namespace kq {
 class ComponentTrace;
 }
 struct VectorExecution;
-enum class OvalinEncoding : std::uint8_t;
 
 // Executes some beats of an instruction; the answer is a VectorUnit::Stop.
 using OvalinFunction = std::uint32_t(VectorExecution &);

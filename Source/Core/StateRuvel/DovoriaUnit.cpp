@@ -3,7 +3,6 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "FloatingPoint/Dovo_number.h"
-#include "FloatingPoint/Exceptions.h"
 #include "FloatingPoint/FormatOperations.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/SerializationInterface.h"

@@ -2,7 +2,6 @@
 
 #include "Core/CoreUnit.h"
 #include "Framework/TraceSource.h"
-#include "Platform/HostCall.h"
 
 #include <array>
 #include <cstddef>

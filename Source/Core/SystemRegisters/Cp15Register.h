@@ -7,7 +7,6 @@
 #include <memory>
 #include <span>
 #include <string>
-#include <type_traits>
 #include <utility>
 
 // How MCR and MRC name a register, and how MCRR and MRRC do.
@@ -89,12 +88,8 @@ private:
     std::string name = "Undefined";
 };
 
-// One whose value a unit of the core holds.
-//
-//     cp15Register<&CoreStateRuvel::readDFSR, &CoreStateRuvel::writeDFSR>(secure, nonSecure, state)
-//
-// Operations that take the bank make it a banked register. A setter may return the outcome of the access; one without
-// a getter is an instruction of the unit.
+// One whose value a unit of the core holds, in a copy for each bank where it is banked. One without a getter is an instruction of
+// the unit. Rows of the register table make them with view<>.
 template <class Value>
 class SystemRegisterHandler final : public SystemRegister<Value> {
 public:
@@ -148,40 +143,3 @@ private:
     Value value;
     bool isFixed;
 };
-
-template <class Value = std::uint32_t, auto get, auto set = nullptr, class Unit>
-std::shared_ptr<SystemRegister<Value>> cp15Register(SystemRegisterAccessList secure, SystemRegisterAccessList nonSecure, Unit *unit)
-{
-    constexpr bool hasGetter = !std::is_null_pointer_v<decltype(get)>, hasSetter = !std::is_null_pointer_v<decltype(set)>;
-    constexpr bool readsBank = requires(Unit &u) { (u.*get)(0u); };
-    constexpr bool writesBank = requires(Unit &u, Value value) { (u.*set)(value, 0u); };
-
-    typename SystemRegisterHandler<Value>::Getter *getter = nullptr;
-    typename SystemRegisterHandler<Value>::Setter *setter = nullptr;
-    if constexpr (hasGetter) {
-        getter = [](void *unit, [[maybe_unused]] std::uint32_t bank) -> Value {
-            if constexpr (readsBank)
-                return (static_cast<Unit *>(unit)->*get)(bank);
-            else
-                return (static_cast<Unit *>(unit)->*get)();
-        };
-    }
-    if constexpr (hasSetter) {
-        setter = [](void *unit, Value value, [[maybe_unused]] std::uint32_t bank) {
-            const auto call = [&] {
-                if constexpr (writesBank)
-                    return (static_cast<Unit *>(unit)->*set)(value, bank);
-                else
-                    return (static_cast<Unit *>(unit)->*set)(value);
-            };
-            if constexpr (std::is_same_v<decltype(call()), AccessOutcome>) {
-                return call();
-            } else {
-                call();
-                return AccessOutcome::Allowed;
-            }
-        };
-    }
-    return std::make_shared<SystemRegisterHandler<Value>>(std::move(secure), std::move(nonSecure), unit, getter, setter,
-                                                          readsBank || writesBank);
-}

@@ -77,7 +77,6 @@ public:
     virtual bool isInMemory() const { return false; }
     virtual unsigned getWidth() const { return 64; }
     virtual bool isBanked() const { return false; }
-    virtual bool isSecureBank() const { return false; }
     virtual std::uint32_t getEncoding() const { return encoding; }
     bool isReadable() { return checkRead(false, 3) == AccessOutcome::Allowed; }
     bool isWritable() { return checkWrite(false, 3) == AccessOutcome::Allowed; }

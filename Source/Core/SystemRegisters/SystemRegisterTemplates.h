@@ -13,7 +13,7 @@
 
 // One whose value a unit of the core holds: the register calls the unit's operations.
 //
-//     simpleRegister<&CoreStateRuvel::getSCR_EL3, &CoreStateRuvel::setSCR_EL3>(access, state)
+//     simpleRegister<&CoreState::getFpscr, &CoreState::writeFpscr>(access, &state)
 //
 // Without a getter it reads as 0, without a setter writes are ignored. The getter's type tells the width.
 class RuvelSystemRegisterSimple final : public RuvelSystemRegister {
@@ -68,16 +68,6 @@ std::shared_ptr<RuvelSystemRegister> simpleRegister(SystemRegisterAccessList acc
     if constexpr (!std::is_null_pointer_v<decltype(set)>)
         setter = [](void *unit, std::uint64_t value) { (static_cast<Unit *>(unit)->*set)(value); };
     return std::make_shared<RuvelSystemRegisterSimple>(std::move(access), width, unit, getter, setter);
-}
-
-// The same where the unit has a Secure copy of the register (bank 0) and a Non-secure one (bank 1).
-template <auto get, auto set, std::uint32_t bank, class Unit>
-std::shared_ptr<RuvelSystemRegister> bankedRegister(SystemRegisterAccessList access, Unit *unit)
-{
-    return std::make_shared<RuvelSystemRegisterSimple>(
-        std::move(access), 8 * sizeof((unit->*get)(bank)), unit,
-        [](void *unit) -> std::uint64_t { return (static_cast<Unit *>(unit)->*get)(bank); },
-        [](void *unit, std::uint64_t value) { (static_cast<Unit *>(unit)->*set)(value, bank); });
 }
 
 struct Keeping {

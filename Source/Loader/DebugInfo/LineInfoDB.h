@@ -7,7 +7,6 @@
 #include <string>
 #include <vector>
 
-class DwarfReader;
 struct DwarfSections;
 
 // The source position of the code from an address on.

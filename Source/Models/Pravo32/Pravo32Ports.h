@@ -17,8 +17,6 @@
 
 namespace kq {
 class ClockSignal;
-class Component;
-class ParameterMap;
 }
 namespace cp {
 class SerializationInterface;

@@ -44,7 +44,6 @@ public:
     // The shortest line of an instruction cache has 64 bytes, not 32.
     void setLongLines(bool areLong) { hasLongLines = areLong; }
 
-    const Pravo32Traits &getTraits() const { return traits; }
     // Software can keep new lines out of some of its ways, and choose the memory types that count. Null until it is modelled.
     std::function<cache::Cache *()> findLevel2 = [] { return nullptr; };
     // For products that have one, before the first access.
