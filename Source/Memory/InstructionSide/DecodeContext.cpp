@@ -90,16 +90,28 @@ void DecodeContext::emitLookup(CodeGen &code, CGLabel &notFound, const HostMemor
             JumpTargets::emitIndex(code);
         code.lea(r8, memory(rdx, rax, 4));
     };
+    const auto moveTarget = [&] { // from r8 to r9
+        code.mov(r10, memory(r8, offsetof(JumpTargets::Target, address)));
+        code.mov(r11, memory(r8, offsetof(JumpTargets::Target, code)));
+        code.mov(memory(r9, offsetof(JumpTargets::Target, address)), r10);
+        code.mov(memory(r9, offsetof(JumpTargets::Target, code)), r11);
+    };
 
-    CGLabel search, known;
+    // Beside its place? Then it changes places with what is there.
+    CGLabel search, end;
     code.mov(rdx, variable(&jumpTargets));
     code.test(rdx, rdx);
     code.jump(HostCondition::Zero, search);
     findTarget();
-    code.xor_(r8, JumpTargets::toNeighbour);
-    code.mov(rcx, memory(r8, offsetof(JumpTargets::Target, code)));
-    code.cmp(guestPc, memory(r8, offsetof(JumpTargets::Target, address)));
-    code.jump(HostCondition::Equal, known);
+    code.mov(r9, r8);
+    code.xor_(r9, JumpTargets::toNeighbour);
+    code.cmp(guestPc, memory(r9, offsetof(JumpTargets::Target, address)));
+    code.jump(HostCondition::NotEqual, search);
+    code.mov(rcx, memory(r9, offsetof(JumpTargets::Target, code)));
+    moveTarget();
+    code.mov(memory(r8, offsetof(JumpTargets::Target, address)), guestPc);
+    code.mov(memory(r8, offsetof(JumpTargets::Target, code)), rcx);
+    code.jump(end);
     code.bind(search);
 
     // The page, if it was looked at lately
@@ -138,18 +150,15 @@ void DecodeContext::emitLookup(CodeGen &code, CGLabel &notFound, const HostMemor
     code.or_(memory(r8, offsetof(Holder::Entries, targetsIn)), rax);
     findTarget();
     CGLabel isFree;
-    code.mov(r10, memory(r8, offsetof(JumpTargets::Target, address)));
-    code.cmp(r10, -1);
+    code.cmp(memory(r8, offsetof(JumpTargets::Target, address)).as(8), -1);
     code.jump(HostCondition::Equal, isFree);
     code.mov(r9, r8);
     code.xor_(r9, JumpTargets::toNeighbour);
-    code.mov(r11, memory(r8, offsetof(JumpTargets::Target, code)));
-    code.mov(memory(r9, offsetof(JumpTargets::Target, address)), r10);
-    code.mov(memory(r9, offsetof(JumpTargets::Target, code)), r11);
+    moveTarget();
     decltype(JumpTargets::filled)::emitNote(code, rdx, offsetof(JumpTargets, filled), r9);
     code.bind(isFree);
     code.mov(memory(r8, offsetof(JumpTargets::Target, address)), guestPc);
     code.mov(memory(r8, offsetof(JumpTargets::Target, code)), rcx);
     decltype(JumpTargets::filled)::emitNote(code, rdx, offsetof(JumpTargets, filled), r8);
-    code.bind(known);
+    code.bind(end);
 }
