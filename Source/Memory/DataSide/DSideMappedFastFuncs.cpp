@@ -185,13 +185,17 @@ void DSideMappedFastFuncs::emitAccess(Shape shape, CodeGen &code, CGLabel &abort
 }
 
 // Null for an instruction that is to look for the page each time: in large programs, most would find another one than the last time.
+// Those of loops leave its number, for findWindow.
 const DirectRun *DSideMappedFastFuncs::choosePlace(const Shape &shape, std::uint32_t total)
 {
     DirectPages &pages = dataSide.directPages(shape.isRead);
-    if (!isRepeated && !shape.isExclusive() && !pages.hasPlaceForAny(total))
+    if (!shape.isExclusive() && !pages.hasPlaceForAny(total)) {
+        if (isRepeated)
+            knownPlace(instruction) = {.instruction = instruction};
         return nullptr;
+    }
     const DirectRun *const place = pages.placeForInstruction(total, shape.isExclusive());
-    knownPlace(instruction) = {instruction, place};
+    knownPlace(instruction) = {.instruction = instruction, .run = place};
     return place;
 }
 
@@ -201,9 +205,14 @@ std::optional<MemoryAccessInterface::Window> DSideMappedFastFuncs::findWindow(st
     const Shape shape = oneElement(isRead, 1, DataAccessKind::Normal, 0);
     if (place.instruction != of || !shape.usesDirectPages() || shape.looksAtAlignment() || shape.addressWidth() != 8)
         return {};
+    DirectPages &pages = dataSide.directPages(isRead);
+    const std::uint64_t page = place.page * pageSize;
+    const DirectRun run = place.run ? *place.run : DirectRun{page, pageSize, pages.table->distanceOf(page)};
+    if (run.distance == DirectRun::none)
+        return {};
     if (isRead)
-        openWrittenPages(*place.run);
-    const DirectWindow *const window = dataSide.directPages(isRead).findWindow(*place.run, bytes);
+        openWrittenPages(run);
+    const DirectWindow *const window = pages.findWindow(run, bytes);
     return window ? std::optional(Window{&window->length, &window->first, window->first, window->distance}) : std::nullopt;
 }
 
@@ -288,6 +297,8 @@ HostMemory DSideMappedFastFuncs::findRecentPage(const Shape &shape, std::uint32_
     code.shr(rdx.as(width), log2(pageSize));
     code.cmp(rdx, memory(place, offsetof(DirectPageTable, pages) + offsetof(DirectPageTable::Page, number)));
     code.jumpOwing(HostCondition::NotEqual, other);
+    if (isRepeated)
+        code.mov(variable(&knownPlace(instruction).page), rdx);
     code.mov(rdx, memory(place, offsetof(DirectPageTable, pages) + offsetof(DirectPageTable::Page, distance)));
     if (width == 8)
         return memory(rdx, base, 1, distance);

@@ -121,7 +121,8 @@ private:
     // Of instructions that were translated lately, in places that their addresses choose
     struct KnownPlace {
         std::uint64_t instruction = ~std::uint64_t{0};
-        const DirectRun *run = nullptr;
+        const DirectRun *run = nullptr;         // what it accessed last, or null ...
+        std::uint64_t page = ~std::uint64_t{0}; // ... for those of loops that only leave the page's number
     };
     std::array<KnownPlace, 1024> knownPlaces;
     KnownPlace &knownPlace(std::uint64_t instruction) { return knownPlaces[instruction / 4 % knownPlaces.size()]; }

@@ -136,11 +136,11 @@ public:
         Group &group = groups[isExclusive ? exclusives : std::countr_zero(roomFor(bytes))];
         return &byInstruction[group.begin + group.next++ % group.size];
     }
-    // In large programs most instructions come to another run than the last time: only the first ones get places, and loops.
+    // In large programs most instructions come to another run than the last time: only the first ones get places.
     bool hasPlaceForAny(std::uint32_t bytes) const
     {
         const Group &group = groups[std::countr_zero(roomFor(bytes))];
-        return group.next < group.size / 16;
+        return group.next < group.size;
     }
     // An instruction that accesses single bytes finds the page in its place from now on, if that is known.
     void remember(const DirectRun &place, std::uint64_t address)
@@ -230,8 +230,8 @@ private:
     };
     // For 1 to 256 bytes, and for exclusive accesses
     static constexpr unsigned exclusives = 9;
-    std::array<Group, exclusives + 1> groups{{{0, 768}, {768, 384}, {1152, 1024}, {2176, 1536}, {3712, 768}, {4480, 384}, {4864, 192}, {5056, 96}, {5152, 96}, {5248, 384}}};
-    Group tagPlaces{5632, 16};
-    std::array<DirectRun, 5648> byInstruction;
+    std::array<Group, exclusives + 1> groups{{{0, 48}, {48, 32}, {80, 64}, {144, 80}, {224, 32}, {256, 16}, {272, 16}, {288, 8}, {296, 8}, {304, 512}}};
+    Group tagPlaces{816, 16};
+    std::array<DirectRun, 832> byInstruction;
     std::deque<DirectWindow> windows;
 };
