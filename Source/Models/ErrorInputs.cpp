@@ -31,6 +31,8 @@ constexpr struct {
 
 bool hasLongCode(std::uint32_t status) { return status & (isSyndrome | isLong); }
 
+bool isWrite(std::uint32_t status) { return status >> (status & isSyndrome ? 6 : 11) & 1; }
+
 bool isAsynchronous(BusAbort abort)
 {
     return abort == BusAbort::AsyncExternal || abort == BusAbort::AsyncExternalFixedType || abort == BusAbort::AsyncParity;
@@ -44,6 +46,25 @@ BusAbort findAbort(std::uint32_t status)
         return BusAbort::None;
     const unsigned typeBit = status & isSyndrome ? 9 : 12;
     return status >> typeBit & 1 ? row->abort : row->ofFixedType;
+}
+
+// Met while a table was read; the code has its level, too
+bool isOfWalk(std::uint32_t status) { return hasLongCode(status) ? (status & 0x34) == 0x14 : (status & 0xD) == 0xC; }
+
+std::uint32_t findDomain(std::uint32_t status) { return hasLongCode(status) ? 0 : status >> 4 & 15; }
+
+FaultInfo describeWalk(std::uint32_t status)
+{
+    const bool isShort = !hasLongCode(status), hasSyndrome = status & isSyndrome;
+    const bool isParity = status >> (isShort ? 10 : 3) & 1;
+    constexpr std::uint32_t ofSameLevel = 1 << 26; // others are told of their hypervisor's tables
+    FaultInfo fault(isParity ? ABT_PARITY_WALK : ABT_EXTERN_WALK, hasSyndrome && !(status & ofSameLevel) ? 2 : 1,
+                    static_cast<std::int32_t>(isShort ? 1 + (status >> 1 & 1) : status & 3));
+    fault.extTypeFixed = (isShort && isParity) || !(status >> (hasSyndrome ? 9 : 12) & 1);
+    fault.isCacheMaintenance = status >> (hasSyndrome ? 8 : 13) & 1;
+    fault.s1ptw = hasSyndrome && status >> 7 & 1;
+    fault.domain = findDomain(status);
+    return fault;
 }
 
 // How much the error did, which external aborts tell
@@ -89,10 +110,12 @@ ErrorInputs::ErrorInputs(QorRuvelCluster &cluster, Products product)
 void ErrorInputs::Input::onStatus(std::uint32_t newStatus)
 {
     const BusAbort abort = findAbort(newStatus);
-    if (isAsynchronous(abort) && !(newStatus & isOfFetch)) {
+    if (isAsynchronous(abort)) {
+        if (newStatus & isOfFetch)
+            return; // there are none
         memory->describeError({static_cast<std::uint32_t>(findType(newStatus, abort))});
-        memory->recordAsyncAbort(abort, 0, false);
-    } else if (abort != BusAbort::None && !isAsynchronous(abort)) {
+        memory->recordAsyncAbort(abort, owner->address, isWrite(newStatus));
+    } else if (abort != BusAbort::None || isOfWalk(newStatus)) {
         if (!status)
             state->postponeAsyncCallback(this);
         status = newStatus;
@@ -109,16 +132,22 @@ void ErrorInputs::Input::run()
     if (state->getRunState() != CoreRunState::Running)
         return state->postponeAsyncCallback(this);
     const std::uint32_t met = std::exchange(status, 0);
-    const BusAbort abort = findAbort(met);
-    const bool isWrite = met >> (met & isSyndrome ? 6 : 11) & 1;
-    memory->describeError({static_cast<std::uint32_t>(findType(met, abort))});
-    if (met & isOfFetch) {
-        memory->reportInstructionAbort(abort, address, isWrite);
-        state->raisePrefetchAbort();
+    const bool isData = !(met & isOfFetch);
+    if (isOfWalk(met)) {
+        memory->reportFault(isData, address, describeWalk(met), isWrite(met));
     } else {
-        memory->reportDataAbort(abort, address, isWrite);
-        state->raiseDataAbort(0, 0);
+        const BusAbort abort = findAbort(met);
+        memory->describeError({static_cast<std::uint32_t>(findType(met, abort))});
+        if (isData)
+            memory->reportDataAbort(abort, address, isWrite(met));
+        else
+            memory->reportInstructionAbort(abort, address, isWrite(met));
+        memory->faultInfo().domain = findDomain(met);
     }
+    if (isData)
+        state->raiseDataAbort(0, 0);
+    else
+        state->raisePrefetchAbort();
 }
 
 // --- State

@@ -8,8 +8,8 @@
 #include <cstdint>
 #include <deque>
 
-class CoreMemory;
 class QorRuvelCluster;
+class VMSA;
 
 // Inputs by which platforms have cores meet errors: "ext_abt", and "imprec_abt" of some 32-bit products. The value is a fault status
 // as DFSR has it, with bit 31 as IFSR, or with bit 30 as an ESR; 0 is none. An asynchronous error waits while software masks it,
@@ -27,7 +27,7 @@ private:
     struct Input final : CoreState::AsyncCallback {
         const ErrorInputs *owner = nullptr;
         CoreState *state = nullptr; // null where there is no core
-        CoreMemory *memory = nullptr;
+        VMSA *memory = nullptr;
         kq::ValuePort port;
         std::uint32_t status = 0; // what waits for the next instruction
         std::uint64_t address = 0;

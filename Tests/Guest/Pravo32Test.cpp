@@ -369,7 +369,7 @@ TEST(Pravo32, OnlySomeTellOthersWhatTheirCoresShare)
 TEST(Pravo32, TakesErrorsOfWhichThePlatformTells)
 {
     constexpr std::uint32_t permission = 0x3000, handler = 0x200, number = 1;
-    constexpr int statusAndCore = 0x1406 + (number << 4), goesOn = 1;
+    constexpr int statusAndCore = 0x1C06 + (number << 4), goesOn = 1;
     Kernel kernel;
     kernel.at(Kernel::DataVector);
     kernel.branch(handler);
@@ -392,7 +392,7 @@ TEST(Pravo32, TakesErrorsOfWhichThePlatformTells)
             host::Machine machine(model, {}), restored(model, {});
             kernel.loadInto(machine);
             machine.run(10'000);
-            driveInput(machine.getModel().findPort("imprec_abt", number), 0x1406);
+            driveInput(machine.getModel().findPort("imprec_abt", number), 0x1C06);
             EXPECT_EQ(machine.run(10'000).end, host::Machine::Result::LimitReached);
             if (isReset)
                 machine.getCore(number).getState().restart(false);
@@ -423,7 +423,7 @@ TEST(Pravo32, AbortsTheNextInstructionWithTheStatusThatThePlatformGives)
     }
     kernel.at(Kernel::start);
     kernel.branch(kernel.here());
-    for (const std::uint32_t status : {0x1808u, 0x8u, 0x409u, ofFetch | 0x1008}) {
+    for (const std::uint32_t status : {0x1808u, 0x8u, 0x409u, 0x385Eu, ofFetch | 0x1008}) {
         SCOPED_TRACE(status);
         host::Machine machine("QOR_Pravo-Dimor", {}), restored("QOR_Pravo-Dimor", {});
         kernel.loadInto(machine);
