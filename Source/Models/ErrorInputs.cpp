@@ -1,6 +1,7 @@
 #include "Models/ErrorInputs.h"
 
 #include "Bus/MemoryFaultInfo.h"
+#include "Core/CoreUnit.h"
 #include "Features/ClusterConfiguration.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/Processor/ZQ3VMSAPerCoreMemory.h"
@@ -78,6 +79,16 @@ ras::ErrorType findType(std::uint32_t status, BusAbort abort)
     return hasLongCode(status) && (abort == BusAbort::External || abort == BusAbort::ExternalFixedType) ? ofOthers[status >> 11 & 3] : None;
 }
 
+// No core meets an error of before its reset, whoever asked for that.
+struct EndOfWaiting final : CoreUnit {
+    explicit EndOfWaiting(std::uint32_t &waiting)
+        : status(waiting)
+    {
+    }
+    void reset(bool) override { status = 0; }
+    std::uint32_t &status;
+};
+
 }
 
 ErrorInputs::ErrorInputs(QorRuvelCluster &cluster, Products product)
@@ -96,6 +107,7 @@ ErrorInputs::ErrorInputs(QorRuvelCluster &cluster, Products product)
         input.state = &core.state;
         input.memory = &core.memory.getVmsa();
         input.port.setValue.addBehaviour<&Input::onStatus>(&input);
+        core.state.addUnit<EndOfWaiting>(input.status);
     }
     if (!hasAddress)
         return;
@@ -151,18 +163,6 @@ void ErrorInputs::Input::run()
 }
 
 // --- State
-
-void ErrorInputs::reset()
-{
-    for (Input &input : inputs)
-        input.status = 0;
-}
-
-void ErrorInputs::coreResetChanged(std::uint32_t core, bool)
-{
-    if (core < inputs.size())
-        inputs[core].status = 0;
-}
 
 void ErrorInputs::serialize(cp::SerializationInterface &serializer)
 {

@@ -19,8 +19,7 @@ public:
     // Of a 32-bit product, or 0
     ErrorInputs(QorRuvelCluster &cluster, Products product);
 
-    void reset() override;
-    void coreResetChanged(std::uint32_t core, bool isHeld) override;
+    void reset() override {} // each core's own does it
     void serialize(cp::SerializationInterface &serializer) override;
 
 private:

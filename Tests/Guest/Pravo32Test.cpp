@@ -437,6 +437,15 @@ TEST(Pravo32, AbortsTheNextInstructionWithTheStatusThatThePlatformGives)
         for (host::Machine *const each : {&machine, &restored})
             EXPECT_EQ(each->run(10'000).exitCode, static_cast<int>((status & ~ofFetch) + place));
     }
+    for (const char *const reset : {"reset", "cpuporeset"}) {
+        host::Machine machine("QOR_Pravo-Dimorx1", {});
+        kernel.loadInto(machine);
+        machine.run(1000);
+        driveInput(machine.getModel().findPort("ext_abt", 0), 0x8);
+        driveInput(machine.getModel().findPort(reset, 0), 1);
+        driveInput(machine.getModel().findPort(reset, 0), 0);
+        EXPECT_EQ(machine.run(1000).end, host::Machine::Result::LimitReached) << reset;
+    }
 }
 
 // Software asks for modes that there aren't.
