@@ -144,7 +144,7 @@ void VGIC_Component::publishPorts(bool withOutputs)
     publishAll("fiq_in", ports->fiqIn, [this](kq::Signal &signal, std::uint32_t core) { signal.setValue.addOwnedBehaviour<&VGIC_Component::onBypassFiq>(this, core); });
     for (std::uint32_t input = 0; input < ports->privateInputs.size(); ++input) {
         const std::uint32_t id = firstPrivateInput + input;
-        publishAll(portNames.contains(id) ? portNames[id] : "ppi" + std::to_string(id), ports->privateInputs[input], [&](kq::Signal &signal, std::uint32_t core) { connectPrivateInput(signal, core, id); });
+        publishAll("ppi" + std::to_string(id), ports->privateInputs[input], [&](kq::Signal &signal, std::uint32_t core) { connectPrivateInput(signal, core, id); });
     }
     for (std::uint32_t number = 0; number < ports->shared.size(); ++number) {
         publishPeerPortIndexed("spi", ports->shared[number], number);

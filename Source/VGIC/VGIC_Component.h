@@ -13,7 +13,6 @@
 
 #include <array>
 #include <functional>
-#include <map>
 #include <memory>
 #include <string>
 #include <vector>
@@ -57,8 +56,6 @@ public:
     qx::Tx_Result write(GIC::Frame frame, std::uint32_t core, const qx::WriteTransaction &transaction);
 
     // --- Ports
-    // A private interrupt's ports get another name.
-    void renamePort(std::uint32_t id, const std::string &name) { portNames[id] = name; }
     // Once. Components that have outputs of their own don't publish these.
     void publishPorts(bool withOutputs);
 
@@ -120,7 +117,6 @@ private:
     std::vector<GIC::Outputs> driven;
     GIC controller;
 
-    std::map<std::uint32_t, std::string> portNames;
     std::unique_ptr<Ports> ports;
     std::unique_ptr<ReportingPort> reporting;
     std::unique_ptr<ExportPort> exporting;
