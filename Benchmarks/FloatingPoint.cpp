@@ -1,5 +1,5 @@
-#include "Core/State/CoreStateDovo.h"
-#include "FloatingPoint/Dovo_Context.h"
+#include "Core/State/FloatingPointState.h"
+#include "FloatingPoint/FloatingPointContext.h"
 
 #include <benchmark/benchmark.h>
 
@@ -13,8 +13,8 @@
 namespace {
 
 struct Unit {
-    CoreStateDovo core;
-    Dovo_Context context{core, true, false};
+    FloatingPointState core;
+    FloatingPointContext context{core, true, false};
     std::vector<std::uint64_t> operands;
 
     Unit()
@@ -38,32 +38,32 @@ template <class Operate> void measure(benchmark::State &state, Operate operate)
 
 void add(benchmark::State &state)
 {
-    measure(state, [](Dovo_Operations &unit, const std::uint64_t *x) { return unit.addF64(x[0], x[1]); });
+    measure(state, [](FloatingPointOperations &unit, const std::uint64_t *x) { return unit.addF64(x[0], x[1]); });
 }
 
 void multiply(benchmark::State &state)
 {
-    measure(state, [](Dovo_Operations &unit, const std::uint64_t *x) { return unit.mulF64(x[0], x[1]); });
+    measure(state, [](FloatingPointOperations &unit, const std::uint64_t *x) { return unit.mulF64(x[0], x[1]); });
 }
 
 void multiplyAdd(benchmark::State &state)
 {
-    measure(state, [](Dovo_Operations &unit, const std::uint64_t *x) { return unit.mulAddF64(x[0], x[1], x[2]); });
+    measure(state, [](FloatingPointOperations &unit, const std::uint64_t *x) { return unit.mulAddF64(x[0], x[1], x[2]); });
 }
 
 void divide(benchmark::State &state)
 {
-    measure(state, [](Dovo_Operations &unit, const std::uint64_t *x) { return unit.divF64(x[0], x[1]); });
+    measure(state, [](FloatingPointOperations &unit, const std::uint64_t *x) { return unit.divF64(x[0], x[1]); });
 }
 
 void squareRoot(benchmark::State &state)
 {
-    measure(state, [](Dovo_Operations &unit, const std::uint64_t *x) { return unit.sqrtF64(x[0] & ~0ull >> 1); });
+    measure(state, [](FloatingPointOperations &unit, const std::uint64_t *x) { return unit.sqrtF64(x[0] & ~0ull >> 1); });
 }
 
 void toInteger(benchmark::State &state)
 {
-    measure(state, [](Dovo_Operations &unit, const std::uint64_t *x) { return unit.f64ToFixedS64(x[0], 0); });
+    measure(state, [](FloatingPointOperations &unit, const std::uint64_t *x) { return unit.f64ToFixedS64(x[0], 0); });
 }
 
 } // namespace

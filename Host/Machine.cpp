@@ -2,9 +2,9 @@
 
 #include "Core/Component/Core.h"
 #include "Core/Component/CoreScheduler.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "Core/StateM/CoreStateM.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
-#include "Debug/Checkpoint/QXBusSlaveMemoryCP.h"
+#include "Debug/Checkpoint/MemoryCheckpoint.h"
 #include "Debug/Checkpoint/WenxStreamInterface.h"
 #include "Framework/RequestedList.h"
 #include "Host/CheckpointSeal.h"
@@ -189,7 +189,7 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
         if (isMProfile)
             listen("LOCKUP_ENTRY", [this, &core](const TraceEvent &) { lockedUp(core); });
         else
-            core.getState().asCoreStateRuvel()->strayExceptionTaken
+            core.getState().asCoreStateAR()->strayExceptionTaken
                 = [this, &core](const StrayException &exception) { strayExceptionTaken(core, exception); };
     }
     execution.resetModel = [this](int level) { control.reset(level); };
@@ -259,7 +259,7 @@ void Machine::load(const std::string &fileName)
 void Machine::startIn(bool aarch64)
 {
     for (Core *core : cores) {
-        CoreStateRuvel *const state = core->getState().asCoreStateRuvel();
+        CoreStateAR *const state = core->getState().asCoreStateAR();
         const bool starts64 = state && state->setResetRegisterWidth(aarch64);
         if (starts64 != aarch64)
             throw ObjectLoaderError(aarch64 ? "the image is for AArch64, which this model doesn't have"
@@ -334,7 +334,7 @@ void Machine::transferState(const std::string &directory, bool isSaving)
     if (!isSaving)
         seal.check();
     kq::ComponentTrace traces("RAM", "1.0");
-    QXBusSlaveMemoryCP memory(traces, ramControl);
+    MemoryCheckpoint memory(traces, ramControl);
     MachineCheckpoint checkpoint(directory, {simulation.components, simulation.scheduler, memory,
                                              debugInterfaces()});
     wenx::WenxStreamInterface streams(directory, "platform");
@@ -488,7 +488,7 @@ void Machine::strayExceptionTaken(Core &core, const StrayException &exception)
         reason = "its own handler begins with it, again and again";
     if (!reason)
         return;
-    const CoreStateRuvel &state = *core.getState().asCoreStateRuvel();
+    const CoreStateAR &state = *core.getState().asCoreStateAR();
     const std::uint32_t level = state.currentLevelByte;
     unhandled.emplace(pc, vectorOffset, isAArch64, reason, level, isAArch64 ? std::uint64_t{state.esr[level]} : 0);
     core.stopCore();

@@ -35,7 +35,7 @@ AddressRange rangeTo(std::uint64_t start, std::uint64_t end)
 void readAlignmentShares()
 {
     constexpr const char *variable = "KORVEX_BUS_SLAVE_UNALIGNED";
-    const std::optional<std::string> text = QVEnvironmentVariables::get_env(variable);
+    const std::optional<std::string> text = EnvironmentVariables::get_env(variable);
     if (!text)
         return;
     const std::string failure = std::string("Failed to parse environment variable ") + variable + ":-\n    " + *text + "\n";

@@ -18,7 +18,7 @@ constexpr std::size_t mostMasters = 16, mostAliases = 8;
 
 std::string findFile()
 {
-    const std::string choice = QVEnvironmentVariables::get_env("KORVEX_FASTRAM").value_or("");
+    const std::string choice = EnvironmentVariables::get_env("KORVEX_FASTRAM").value_or("");
     const std::optional<bool> isOn = kq::parseBoolString(choice);
     return !isOn ? choice : *isOn ? "FastRAM.cfg" : "";
 }

@@ -1,7 +1,7 @@
 #include "Bus/PageState.h"
 
 #include "Bus/AtomicPayload.h"
-#include "Bus/MemoryCoreCallbackInterface.h"
+#include "Bus/MemoryClient.h"
 
 #include <algorithm>
 #include <array>

@@ -1,8 +1,8 @@
 #pragma once
 
+#include "Bus/AddressSpacePages.h"
 #include "Bus/ChannelBusMaster.h"
 #include "Bus/LineLender.h"
-#include "Bus/MappedBusMaster.h"
 #include "Bus/MemoryMapping.h"
 #include "Bus/PageDmiTable.h"
 #include "Framework/Recycled.h"
@@ -117,7 +117,7 @@ private:
     PageEntry<A, Access> &entry;
     Owner &owner;
     ChannelBusMaster &bus;
-    MemoryCoreCallbackInterface *const costSink;
+    MemoryClient *const costSink;
     const A pageAddress;
     const unsigned granuleShift;
     Record whole; // of most pages the only one

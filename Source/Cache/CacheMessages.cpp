@@ -46,7 +46,7 @@ std::string CacheMessages::textOf(SpaceAddress address)
 
 bool CacheMessages::areWanted(int verbosity)
 {
-    static const std::int64_t wanted = QVEnvironmentVariables::getNumber("KORVEX_QXCACHE_VERBOSE");
+    static const std::int64_t wanted = EnvironmentVariables::getNumber("KORVEX_QXCACHE_VERBOSE");
     return wanted >= verbosity;
 }
 

@@ -17,7 +17,7 @@ Turn::~Turn() = default;
 
 std::string Turn::findWrongChoice()
 {
-    const std::string choice = QVEnvironmentVariables::get_env("QV_REENTRANCY_SUPPORT").value_or("");
+    const std::string choice = EnvironmentVariables::get_env("QV_REENTRANCY_SUPPORT").value_or("");
     if (choice.empty() || choice == "on" || choice == "off" || choice == "cacheglobal")
         return "";
     return "unknown value '" + choice + "' for QV_REENTRANCY_SUPPORT env var. Possible values:\n"

@@ -12,7 +12,7 @@ using namespace x64;
 
 static constexpr std::int32_t looksAfter = 1000; // branches back
 
-BusyLoops::BusyLoops(CoreState &state, MemoryAccessInterface &dataSide, LoopTranslator::FindInstruction findInstruction)
+BusyLoops::BusyLoops(CoreState &state, AccessCode &dataSide, LoopTranslator::FindInstruction findInstruction)
     : state(state)
     , translator(state, dataSide, std::move(findInstruction))
 {

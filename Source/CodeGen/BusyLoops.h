@@ -13,7 +13,7 @@
 // executed in order. Once a loop is translated, the branch that ends it leads there.
 class BusyLoops final : public BusyLoopTranslator {
 public:
-    BusyLoops(CoreState &state, MemoryAccessInterface &dataSide, LoopTranslator::FindInstruction findInstruction);
+    BusyLoops(CoreState &state, AccessCode &dataSide, LoopTranslator::FindInstruction findInstruction);
 
     // The routine where counting ends: it notes the loop, and goes on at "leave". Loops themselves go on as the ways say.
     void writeStub(CodeGen &code, const std::uint8_t *leave, const LoopTranslator::Ways &ways);

@@ -1,13 +1,13 @@
 #include "CodeGen/ComparisonNames.h"
 
-#include "Core/State/CoreStateCoreReg.h"
+#include "Core/State/CoreRegisters.h"
 #include "Translator/BranchTargets.h"
 #include "Translator/DecodedInst.h"
 #include "Translator/Decoder.h"
 
 namespace {
 
-using State = CoreStateCoreReg;
+using State = CoreRegisters;
 
 enum class Effect {
     ReplacesFlags, // all four, whatever they were

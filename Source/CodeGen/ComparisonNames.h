@@ -6,7 +6,7 @@ class TranslationHolder;
 
 // Most comparisons of A64 are there for the branch behind them alone: before anybody sees the condition flags, others replace them.
 // To calculate and store these takes longer than to compare. So they are only stored behind the branch, on the way where they are
-// wanted; where a fault could show them at most, the comparison's name is enough (CoreStateCoreReg::ComparisonName).
+// wanted; where a fault could show them at most, the comparison's name is enough (CoreRegisters::ComparisonName).
 
 enum class FlagsNeed {
     None,

@@ -1,10 +1,10 @@
 #include "CodeGen/Compiler.h"
 
 #include "Core/Component/PowerMitigation.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "Features/CoreFeatures.h"
 #include "Features/UnpredictablePolicy.h"
-#include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Memory/DataSide/AccessCode.h"
 #include "Memory/MemoryInterface.h"
 #include "Translator/BranchTargets.h"
 #include "Translator/DecodedInst.h"
@@ -39,7 +39,7 @@ void QUORIN_HOST_CALL noteDecodeCases(CoreState *core, const UnpredictableWarnin
 
 }
 
-Compiler::Compiler(InstructionSet instructionSet, CoreState &state, MemoryAccessInterface &dataSide,
+Compiler::Compiler(InstructionSet instructionSet, CoreState &state, AccessCode &dataSide,
                    std::function<std::int64_t()> checkSlice)
     : instructionSet(instructionSet)
     , state(state)
@@ -156,7 +156,7 @@ void Compiler::writeProceed(JumpTargetLookup &lookup, const HostMemory *place)
         code.test(variable(&state.hostFlags).as(1), state.IsComparison);
         code.jump(HostCondition::Zero, haveFlags);
         state.emitStorePinnedRegisters(code, true);
-        code.callHost(hostRoutine<&CoreStateCoreReg::settleFlags>, &state);
+        code.callHost(hostRoutine<&CoreRegisters::settleFlags>, &state);
         code.bind(haveFlags);
     }
     code.test(tickBudget, tickBudget);
@@ -243,8 +243,8 @@ void Compiler::beginTranslation(TranslationHolder &newHolder, bool single)
     holder = &newHolder;
     singleInstruction = single;
     tracesInstructions = state.tracesInstructions();
-    CoreStateRuvel *const ruvel = isA64() ? nullptr : state.asCoreStateRuvel();
-    writeMarks = ruvel && ruvel->banked.countsWrites ? ruvel->banked.written : nullptr;
+    CoreStateAR *const stateAR = isA64() ? nullptr : state.asCoreStateAR();
+    writeMarks = stateAR && stateAR->banked.countsWrites ? stateAR->banked.written : nullptr;
     tracesRegisters = writeMarks || state.traces->isActive(isA64() ? CoreTrace::CoreRegs64 : CoreTrace::CoreRegs);
     conditionFlags.forget();
     comparison = {};

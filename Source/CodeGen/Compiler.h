@@ -12,7 +12,7 @@
 #include "Core/State/PinnedRegisters.h"
 #include "Features/ForcedEvents.h"
 #include "HostCode/CodeGen.h"
-#include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Memory/DataSide/AccessCode.h"
 #include "Translator/DecodedInst.h"
 #include "Translator/OpTranslator.h"
 #include "Translator/TranslationHolder.h"
@@ -27,7 +27,7 @@
 #include <utility>
 #include <vector>
 
-class CoreStateRuvel;
+class CoreStateAR;
 class Cp15Registers;
 class PowerMitigation;
 enum class OvalinEncoding : std::uint8_t;
@@ -42,7 +42,7 @@ enum class OvalinEncoding : std::uint8_t;
 class Compiler final : public OpTranslator {
 public:
     // The translations are of one instruction set. checkSlice is called when the instructions that the core may execute are used up; it returns the next budget.
-    Compiler(InstructionSet instructionSet, CoreState &state, MemoryAccessInterface &dataSide, std::function<std::int64_t()> checkSlice);
+    Compiler(InstructionSet instructionSet, CoreState &state, AccessCode &dataSide, std::function<std::int64_t()> checkSlice);
 
     void generateRuntimeStubs(StreamAllocator &, JumpTargetLookup &) override;
     void beginTranslation(TranslationHolder &, bool singleInstruction) override;
@@ -362,30 +362,30 @@ private:
     void executeRoutine(const void *routine, std::uint64_t operands, bool followsControl,
                         const std::function<void(CGLabel &fails)> &host);
     void callRoutine(CodeGen &, const void *routine, std::uint64_t operands);
-    void calculateFp(const FpRoutines &, std::optional<PackedInstruction> host, RuvelFpFormat format, Reg rd, Reg rn, Reg rm,
+    void calculateFp(const FpRoutines &, std::optional<PackedInstruction> host, FpFormat format, Reg rd, Reg rn, Reg rm,
                      Reg merged);
-    void calculateExtreme(const FpRoutines &, void (CodeGen::*host)(HostVector, const HostMemory &), RuvelFpFormat format,
+    void calculateExtreme(const FpRoutines &, void (CodeGen::*host)(HostVector, const HostMemory &), FpFormat format,
                           Reg rd, Reg rn, Reg rm);
-    void roundToIntegral(const FpRoutines &, RuvelFpFormat format, Reg rd, Reg rn, std::uint32_t rounding,
+    void roundToIntegral(const FpRoutines &, FpFormat format, Reg rd, Reg rn, std::uint32_t rounding,
                          bool raisesInexact);
     void calculateFused(const FpRoutines &, void (CodeGen::*host)(HostVector, HostVector, const HostMemory &),
-                        RuvelFpFormat format, Reg rd, Reg rn, Reg rm, Reg ra);
+                        FpFormat format, Reg rd, Reg rn, Reg rm, Reg ra);
     bool calculatesInModes() const;
-    void executeAsVector(FpRoutine, const FpOperands &, VectorRoutine, unsigned operation, RuvelFpFormat, unsigned bits = 0);
+    void executeAsVector(FpRoutine, const FpOperands &, VectorRoutine, unsigned operation, FpFormat, unsigned bits = 0);
     void convertFormat(FpRoutine, unsigned fromBytes, unsigned toBytes, Reg rd, Reg rn);
     void multiplyByPowerOfTwo(HostVector, int exponent, unsigned bytes);
     void convertFromHalf(const HostMemory &half, unsigned toBytes, CGLabel &fails);
     void convertToHalf(const HostMemory &single, CGLabel &fails);
-    void convertToInteger(const FpRoutines &, IntegerType, RuvelFpFormat format, Reg rd, Reg rn, std::uint32_t rounding,
+    void convertToInteger(const FpRoutines &, IntegerType, FpFormat format, Reg rd, Reg rn, std::uint32_t rounding,
                           std::uint32_t fractionBits);
-    void convertFromInteger(const FpRoutines &, IntegerType, RuvelFpFormat format, Reg rd, Reg rn, std::uint32_t fractionBits);
-    void compareFp(const FpRoutines &, RuvelFpFormat format, Reg rn, const HostMemory &second, Reg rm = {guest::v0});
+    void convertFromInteger(const FpRoutines &, IntegerType, FpFormat format, Reg rd, Reg rn, std::uint32_t fractionBits);
+    void compareFp(const FpRoutines &, FpFormat format, Reg rn, const HostMemory &second, Reg rm = {guest::v0});
     bool isFpTraced() const;
-    // A call that can end in code of others, which expects the host's usual modes: see CoreStateDovo::hostModes.
+    // A call that can end in code of others, which expects the host's usual modes: see FloatingPointState::hostModes.
     void callOthers(const std::function<void()> &call);
     void writeTracedRegister(Reg, HostRegister from);
     HostMemory element(Reg, unsigned bytes); // to be written, perhaps
-    // What routines get: CoreStateCoreReg::vectorPlace, or the number of a general register.
+    // What routines get: CoreRegisters::vectorPlace, or the number of a general register.
     std::uint8_t placeOf(Reg) const;
     void storeScalar(Reg rd, HostVector from, unsigned bytes);
     void checkResult(HostVector, unsigned bytes, bool maybeTiny, CGLabel &fails);
@@ -514,7 +514,7 @@ private:
     void refuseUnlessAllowed(std::uint32_t selector); // the same about a banked register, which may trap
     void check64ByteAccess(std::uint32_t control, std::uint32_t hypervisorControl, bool needsEL3, std::uint32_t description);
     void prepareFloatingPoint(std::uint32_t accessMask); // as the M profile checks the access
-    CoreStateRuvel &ruvel();
+    CoreStateAR &stateAR();
 
     std::uint32_t callSyndrome(std::uint32_t exceptionClass, std::uint32_t details) const;
     void completeWait(std::uint32_t trapSyndrome);
@@ -525,7 +525,7 @@ private:
 
     const InstructionSet instructionSet;
     CoreState &state;
-    MemoryAccessInterface &dataSide;
+    AccessCode &dataSide;
     std::function<std::int64_t()> checkSlice;
     std::int64_t refillBudget()
     {

@@ -2,7 +2,7 @@
 #include "CodeGen/Compiler.h"
 #include "Core/State/CoreState.h"
 #include "Features/CoreFeatures.h"
-#include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Memory/DataSide/AccessCode.h"
 
 // Instructions that read memory and write it at once. Cores take turns between instructions: a load and a store are one
 // access for them.

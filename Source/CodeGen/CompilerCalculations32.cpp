@@ -1,6 +1,6 @@
 #include "CodeGen/Compiler.h"
 
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "Features/CoreFeatures.h"
 
 // Calculations of AArch32: a second operand that is shifted comes into r8, which may set the carry flag.
@@ -90,7 +90,7 @@ void Compiler::dataProcessing(DataOperation operation, bool setFlags, Reg rd, Re
     }
 
     if (returns)
-        changeLevel(code, hostRoutine<&CoreStateRuvel::exceptionReturn32>, result);
+        changeLevel(code, hostRoutine<&CoreStateAR::exceptionReturn32>, result);
     if (hasLimit)
         refuseBelowStackLimit(result);
     if (!returns && !isComparison(operation))
@@ -106,10 +106,10 @@ void Compiler::storeLogicalFlags(bool setsCarry)
     if (!setsCarry)
         return state.emitStoreNZ(code, false);
     code.lahf();
-    code.and_(eax, CoreStateCoreReg::HostFlagN | CoreStateCoreReg::HostFlagZ);
-    code.shl(r11d, std::countr_zero(unsigned{CoreStateCoreReg::HostFlagC}));
+    code.and_(eax, CoreRegisters::HostFlagN | CoreRegisters::HostFlagZ);
+    code.shl(r11d, std::countr_zero(unsigned{CoreRegisters::HostFlagC}));
     code.or_(eax, r11d);
-    code.and_(variable(&state.hostFlags), CoreStateCoreReg::HostFlagV);
+    code.and_(variable(&state.hostFlags), CoreRegisters::HostFlagV);
     code.or_(variable(&state.hostFlags), ax);
 }
 
@@ -153,7 +153,7 @@ void Compiler::loadShifterOperand(const ShifterOperand &operand, bool needsCarry
         break;
     default: // RRX
         code.movzx(r9d, variable(&state.hostFlags));
-        code.and_(r9d, CoreStateCoreReg::HostFlagC);
+        code.and_(r9d, CoreRegisters::HostFlagC);
         code.shl(r9d, 23);
         code.shr(r8d, 1);
         if (needsCarry)
@@ -172,7 +172,7 @@ void Compiler::shiftByRegister(ShiftType shift, Reg rs, bool needsCarry)
     CGLabel unchanged;
     if (needsCarry) {
         code.movzx(r11d, variable(&state.hostFlags));
-        code.shr(r11d, std::countr_zero(unsigned{CoreStateCoreReg::HostFlagC}));
+        code.shr(r11d, std::countr_zero(unsigned{CoreRegisters::HostFlagC}));
         code.and_(r11d, 1);
     }
     load(ecx, rs);

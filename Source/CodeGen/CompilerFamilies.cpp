@@ -37,13 +37,13 @@
 #include "CodeGen/ArithmeticOperations.inc"
 
 #define ONE_SOURCE(name, host, result) \
-    void Compiler::name(Reg rd, Reg rn, RuvelFpFormat format) { calculateFp(fp::name, host, format, rd, rn, rn, rd); }
+    void Compiler::name(Reg rd, Reg rn, FpFormat format) { calculateFp(fp::name, host, format, rd, rn, rn, rd); }
 #define TWO_SOURCES(name, host, result) \
-    void Compiler::name(Reg rd, Reg rn, Reg rm, RuvelFpFormat format) { calculateFp(fp::name, host, format, rd, rn, rm, rn); }
+    void Compiler::name(Reg rd, Reg rn, Reg rm, FpFormat format) { calculateFp(fp::name, host, format, rd, rn, rm, rn); }
 #define EXTREME(name, host, result) \
-    void Compiler::name(Reg rd, Reg rn, Reg rm, RuvelFpFormat format) { calculateExtreme(fp::name, host, format, rd, rn, rm); }
+    void Compiler::name(Reg rd, Reg rn, Reg rm, FpFormat format) { calculateExtreme(fp::name, host, format, rd, rn, rm); }
 #define THREE_SOURCES(name, host, result) \
-    void Compiler::name(Reg rd, Reg rn, Reg rm, Reg ra, RuvelFpFormat format) \
+    void Compiler::name(Reg rd, Reg rn, Reg rm, Reg ra, FpFormat format) \
     { \
         calculateFused(fp::name, host, format, rd, rn, rm, ra); \
     }
@@ -52,20 +52,20 @@
 #define CONVERSION(name, From, To, result) \
     void Compiler::name(Reg rd, Reg rn) { convertFormat(fp::name, sizeof(From), sizeof(To), rd, rn); }
 #define TO_INTEGER(name, Integer) \
-    void Compiler::fpConvertToInt##name(Reg rd, Reg rn, std::uint32_t rounding, RuvelFpFormat format) \
+    void Compiler::fpConvertToInt##name(Reg rd, Reg rn, std::uint32_t rounding, FpFormat format) \
     { \
         convertToInteger(fp::to##name, {sizeof(Integer), std::is_signed_v<Integer>}, format, rd, rn, rounding, 0); \
     } \
-    void Compiler::fpConvertToFixed##name(Reg rd, Reg rn, std::uint32_t fractionBits, RuvelFpFormat format) \
+    void Compiler::fpConvertToFixed##name(Reg rd, Reg rn, std::uint32_t fractionBits, FpFormat format) \
     { \
         convertToInteger(fp::to##name, {sizeof(Integer), std::is_signed_v<Integer>}, format, rd, rn, towardsZero, fractionBits); \
     }
 #define FROM_INTEGER(name, Integer) \
-    void Compiler::fpConvertFromInt##name(Reg rd, Reg rn, RuvelFpFormat format) \
+    void Compiler::fpConvertFromInt##name(Reg rd, Reg rn, FpFormat format) \
     { \
         convertFromInteger(fp::from##name, {sizeof(Integer), std::is_signed_v<Integer>}, format, rd, rn, 0); \
     } \
-    void Compiler::fpConvertFromFixed##name(Reg rd, Reg rn, std::uint32_t fractionBits, RuvelFpFormat format) \
+    void Compiler::fpConvertFromFixed##name(Reg rd, Reg rn, std::uint32_t fractionBits, FpFormat format) \
     { \
         convertFromInteger(fp::from##name, {sizeof(Integer), std::is_signed_v<Integer>}, format, rd, rn, fractionBits); \
     }

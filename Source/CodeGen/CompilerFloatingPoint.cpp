@@ -1,6 +1,6 @@
 #include "CodeGen/VectorTrace.h"
 
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "FloatingPoint/Rounding.h"
 
 #include <algorithm>
@@ -14,7 +14,7 @@ using namespace x64;
 
 namespace {
 
-constexpr unsigned bytesOf(RuvelFpFormat format)
+constexpr unsigned bytesOf(FpFormat format)
 {
     return 1u << static_cast<unsigned>(format);
 }
@@ -172,7 +172,7 @@ void Compiler::executeFp(FpRoutine routine, const FpOperands &operands, const st
 
 void Compiler::callRoutine(CodeGen &to, const void *routine, std::uint64_t operands)
 {
-    constexpr std::uint32_t trapEnables = CoreStateDovo::exceptionFlags << 8;
+    constexpr std::uint32_t trapEnables = FloatingPointState::exceptionFlags << 8;
     if (&to == &code)
         finishSeries();
     // Conversions have general registers as source or destination.
@@ -185,7 +185,7 @@ void Compiler::callRoutine(CodeGen &to, const void *routine, std::uint64_t opera
     CGLabel complete;
     to.test(eax, eax);
     to.jump(HostCondition::Zero, complete);
-    raise(to, hostRoutine<&CoreStateRuvel::raiseFpExceptionTrap>);
+    raise(to, hostRoutine<&CoreStateAR::raiseFpExceptionTrap>);
     to.bind(complete);
 }
 
@@ -220,20 +220,20 @@ void Compiler::executeRoutine(const void *routine, std::uint64_t operands, bool 
 
 // The same calculation on a vector of one element, for which there is a routine while numbers are ordinary. Halves of AArch32 are stored
 // otherwise.
-void Compiler::executeAsVector(FpRoutine routine, const FpOperands &operands, VectorRoutine asVector, unsigned operation, RuvelFpFormat format, unsigned bits)
+void Compiler::executeAsVector(FpRoutine routine, const FpOperands &operands, VectorRoutine asVector, unsigned operation, FpFormat format, unsigned bits)
 {
     VectorOperands vector({VectorElement::Float, static_cast<std::uint32_t>(format), 1, VectorShape::Same, isA64()}, operation, operands.d, operands.n, operands.m);
-    const bool storesAlike = isA64() || format != RuvelFpFormat::Half;
+    const bool storesAlike = isA64() || format != FpFormat::Half;
     vector.index = static_cast<std::int8_t>(bits);
     finishSeries();
     executeRoutine(reinterpret_cast<const void *>(routine), std::bit_cast<std::uint64_t>(operands), !isA64(), storesAlike ? findFloatCalculation(asVector, vector) : nullptr);
 }
 
-void Compiler::calculateFp(const FpRoutines &routines, std::optional<PackedInstruction> host, RuvelFpFormat format, Reg rd, Reg rn, Reg rm, Reg merged)
+void Compiler::calculateFp(const FpRoutines &routines, std::optional<PackedInstruction> host, FpFormat format, Reg rd, Reg rn, Reg rm, Reg merged)
 {
     const FpOperands operands{.d = placeOf(rd), .n = placeOf(rn), .m = placeOf(rm), .merged = placeOf(merged)};
     if (!host) // a negated product
-        return executeFp(routines[format], operands, format == RuvelFpFormat::Half ? nullptr : std::function<void(CGLabel &)>([&](CGLabel &fails) {
+        return executeFp(routines[format], operands, format == FpFormat::Half ? nullptr : std::function<void(CGLabel &)>([&](CGLabel &fails) {
             const unsigned bytes = bytesOf(format);
             code.movs(xmm0, element(rn, bytes));
             code.scalar(PackedInstruction::mulp, xmm0, xmm0, element(rm, bytes), bytes);
@@ -245,7 +245,7 @@ void Compiler::calculateFp(const FpRoutines &routines, std::optional<PackedInstr
                 checkModes(fails);
             storeScalar(rd, xmm0, bytes);
         }));
-    if (format == RuvelFpFormat::Half) {
+    if (format == FpFormat::Half) {
         using enum VectorTwoSource;
         if (host == PackedInstruction::sqrtp)
             return executeAsVector(routines[format], operands, vector::floatOneSource, static_cast<unsigned>(VectorOneSource::SquareRoot), format);
@@ -266,11 +266,11 @@ void Compiler::calculateFp(const FpRoutines &routines, std::optional<PackedInstr
 }
 
 void Compiler::calculateFused(const FpRoutines &routines, void (CodeGen::*host)(HostVector, HostVector, const HostMemory &),
-                              RuvelFpFormat format, Reg rd, Reg rn, Reg rm, Reg ra)
+                              FpFormat format, Reg rd, Reg rn, Reg rm, Reg ra)
 {
     const FpOperands operands{
         .d = placeOf(rd), .n = placeOf(rn), .m = placeOf(rm), .a = placeOf(ra), .merged = placeOf(ra)};
-    if (!hostHasFma() || format == RuvelFpFormat::Half) {
+    if (!hostHasFma() || format == FpFormat::Half) {
         callFpRoutine(code, routines[format], operands);
         return;
     }
@@ -285,10 +285,10 @@ void Compiler::calculateFused(const FpRoutines &routines, void (CodeGen::*host)(
 }
 
 void Compiler::calculateExtreme(const FpRoutines &routines, void (CodeGen::*host)(HostVector, const HostMemory &),
-                                RuvelFpFormat format, Reg rd, Reg rn, Reg rm)
+                                FpFormat format, Reg rd, Reg rn, Reg rm)
 {
     const FpOperands operands{.d = placeOf(rd), .n = placeOf(rn), .m = placeOf(rm), .merged = placeOf(rn)};
-    if (format == RuvelFpFormat::Half || (isA64() && !state.usesHostArithmetic)) {
+    if (format == FpFormat::Half || (isA64() && !state.usesHostArithmetic)) {
         const VectorTwoSource operation = host == &CodeGen::maxs ? VectorTwoSource::Maximum : VectorTwoSource::Minimum;
         return executeAsVector(routines[format], operands, vector::floatTwoSource, static_cast<unsigned>(operation), format);
     }
@@ -313,12 +313,12 @@ void Compiler::calculateExtreme(const FpRoutines &routines, void (CodeGen::*host
     });
 }
 
-void Compiler::roundToIntegral(const FpRoutines &routines, RuvelFpFormat format, Reg rd, Reg rn, std::uint32_t rounding,
+void Compiler::roundToIntegral(const FpRoutines &routines, FpFormat format, Reg rd, Reg rn, std::uint32_t rounding,
                                bool raisesInexact)
 {
     const FpOperands operands{
         .d = placeOf(rd), .n = placeOf(rn), .merged = placeOf(rd), .rounding = static_cast<std::uint8_t>(rounding)};
-    if (format == RuvelFpFormat::Half || !canHostRound(rounding) || (isA64() && !state.usesHostArithmetic)) {
+    if (format == FpFormat::Half || !canHostRound(rounding) || (isA64() && !state.usesHostArithmetic)) {
         using enum VectorOneSource;
         constexpr VectorOneSource directions[] = {RoundToNearestEven, RoundUp, RoundDown, RoundTowardsZero, RoundToNearestAway};
         return executeAsVector(routines[format], operands, vector::floatOneSource, static_cast<unsigned>(raisesInexact ? RoundExact : directions[rounding]), format);
@@ -334,28 +334,28 @@ void Compiler::roundToIntegral(const FpRoutines &routines, RuvelFpFormat format,
 }
 
 // The host stands in for the core only while that rounds to nearest.
-void Compiler::fpRoundToIntegralExact(Reg rd, Reg rn, RuvelFpFormat format)
+void Compiler::fpRoundToIntegralExact(Reg rd, Reg rn, FpFormat format)
 {
     roundToIntegral(fp::fpRoundToIntegralExact, format, rd, rn, toNearest, true);
 }
 
-void Compiler::fpRoundToIntegralCurrentMode(Reg rd, Reg rn, RuvelFpFormat format)
+void Compiler::fpRoundToIntegralCurrentMode(Reg rd, Reg rn, FpFormat format)
 {
     roundToIntegral(fp::fpRoundToIntegralCurrentMode, format, rd, rn, toNearest, false);
 }
 
-void Compiler::fpRoundToIntegralWithMode(Reg rd, Reg rn, RuvelFpFormat format, std::uint32_t rounding)
+void Compiler::fpRoundToIntegralWithMode(Reg rd, Reg rn, FpFormat format, std::uint32_t rounding)
 {
     roundToIntegral(fp::fpRoundToIntegralWithMode, format, rd, rn, rounding, false);
 }
 
-void Compiler::fpRoundToIntNCurrentMode(Reg rd, Reg rn, RuvelFpFormat format, std::uint32_t bits)
+void Compiler::fpRoundToIntNCurrentMode(Reg rd, Reg rn, FpFormat format, std::uint32_t bits)
 {
     executeAsVector(fp::fpRoundToIntNCurrentMode[format], {.d = placeOf(rd), .n = placeOf(rn), .merged = placeOf(rd), .integerBits = static_cast<std::uint8_t>(bits)},
                     vector::roundBounded, VectorOperands::currentRounding, format, bits);
 }
 
-void Compiler::fpRoundToIntNWithMode(Reg rd, Reg rn, RuvelFpFormat format, std::uint32_t rounding, std::uint32_t bits)
+void Compiler::fpRoundToIntNWithMode(Reg rd, Reg rn, FpFormat format, std::uint32_t rounding, std::uint32_t bits)
 {
     executeAsVector(fp::fpRoundToIntNWithMode[format],
                     {.d = placeOf(rd), .n = placeOf(rn), .merged = placeOf(rd), .rounding = static_cast<std::uint8_t>(rounding), .integerBits = static_cast<std::uint8_t>(bits)},
@@ -429,7 +429,7 @@ void Compiler::multiplyByPowerOfTwo(HostVector number, int exponent, unsigned by
     code.scalar(PackedInstruction::mulp, number, number, inRegister(xmm1, bytes), bytes);
 }
 
-void Compiler::convertToInteger(const FpRoutines &routines, IntegerType type, RuvelFpFormat format, Reg rd, Reg rn,
+void Compiler::convertToInteger(const FpRoutines &routines, IntegerType type, FpFormat format, Reg rd, Reg rn,
                                 std::uint32_t rounding, std::uint32_t fractionBits)
 {
     const FpOperands operands{.d = placeOf(rd), .n = placeOf(rn), .rounding = static_cast<std::uint8_t>(rounding),
@@ -437,7 +437,7 @@ void Compiler::convertToInteger(const FpRoutines &routines, IntegerType type, Ru
     const bool followsModes = rounding == fpscrRounding && calculatesInModes();
     if (rounding == fpscrRounding) // which is to nearest else, while the host computes
         rounding = toNearest;
-    if (format == RuvelFpFormat::Half || !canHostRound(toNearest) || followsModes) {
+    if (format == FpFormat::Half || !canHostRound(toNearest) || followsModes) {
         callFpRoutine(code, routines[format], operands);
         return;
     }
@@ -477,12 +477,12 @@ void Compiler::convertToInteger(const FpRoutines &routines, IntegerType type, Ru
     });
 }
 
-void Compiler::convertFromInteger(const FpRoutines &routines, IntegerType type, RuvelFpFormat format, Reg rd, Reg rn,
+void Compiler::convertFromInteger(const FpRoutines &routines, IntegerType type, FpFormat format, Reg rd, Reg rn,
                                   std::uint32_t fractionBits)
 {
     const FpOperands operands{.d = placeOf(rd), .n = placeOf(rn), .merged = placeOf(rd),
                               .fractionBits = static_cast<std::uint8_t>(fractionBits)};
-    if (format == RuvelFpFormat::Half) {
+    if (format == FpFormat::Half) {
         callFpRoutine(code, routines[format], operands);
         return;
     }
@@ -504,7 +504,7 @@ void Compiler::convertFromInteger(const FpRoutines &routines, IntegerType type, 
 
 void Compiler::fpConvertToJavaScriptS32(Reg rd, Reg rn)
 {
-    using State = CoreStateCoreReg;
+    using State = CoreRegisters;
     const std::function<void(CGLabel &)> convert = [&](CGLabel &fails) {
         constexpr unsigned fraction = 52, bias = 1023, bits = 31;
         const HostMemory source = element(rn, 8);
@@ -536,10 +536,10 @@ void Compiler::fpConvertToJavaScriptS32(Reg rd, Reg rn)
 
 // --- Comparisons
 
-void Compiler::compareFp(const FpRoutines &routines, RuvelFpFormat format, Reg rn, const HostMemory &second, Reg rm)
+void Compiler::compareFp(const FpRoutines &routines, FpFormat format, Reg rn, const HostMemory &second, Reg rm)
 {
     const FpOperands operands{.n = placeOf(rn), .m = placeOf(rm)};
-    const bool areHalves = format == RuvelFpFormat::Half, isWithZero = &routines == &fp::fpCompareZero || &routines == &fp::fpCompareSignalingZero;
+    const bool areHalves = format == FpFormat::Half, isWithZero = &routines == &fp::fpCompareZero || &routines == &fp::fpCompareSignalingZero;
     if ((areHalves && !hostHasHalves()) || (!isA64() && state.traces->isActive(CoreTrace::DovoSysRegs))) {
         callFpRoutine(code, routines[format], operands);
         return;
@@ -547,7 +547,7 @@ void Compiler::compareFp(const FpRoutines &routines, RuvelFpFormat format, Reg r
     const unsigned bytes = bytesOf(format);
     const bool hasModes = isA64() && !state.usesHostArithmetic && !singleInstruction && !areHalves;
     executeRoutine(reinterpret_cast<const void *>(routines[format]), std::bit_cast<std::uint64_t>(operands), !hasModes, [&](CGLabel &unordered) {
-        using State = CoreStateCoreReg;
+        using State = CoreRegisters;
         if (areHalves) {
             constexpr std::uint32_t flushHalfToZero = 1u << 19;
             code.test(variable(&state.fpscrControl), flushHalfToZero);
@@ -576,40 +576,40 @@ void Compiler::compareFp(const FpRoutines &routines, RuvelFpFormat format, Reg r
     });
 }
 
-void Compiler::fpCompare(Reg rn, Reg rm, RuvelFpFormat format)
+void Compiler::fpCompare(Reg rn, Reg rm, FpFormat format)
 {
     compareFp(fp::fpCompare, format, rn, vectorSource(rm, 8), rm);
 }
 
-void Compiler::fpCompareSignaling(Reg rn, Reg rm, RuvelFpFormat format)
+void Compiler::fpCompareSignaling(Reg rn, Reg rm, FpFormat format)
 {
     compareFp(fp::fpCompareSignaling, format, rn, vectorSource(rm, 8), rm);
 }
 
-void Compiler::fpCompareZero(Reg rn, RuvelFpFormat format)
+void Compiler::fpCompareZero(Reg rn, FpFormat format)
 {
     compareFp(fp::fpCompareZero, format, rn, variable(&positiveZero));
 }
 
-void Compiler::fpCompareSignalingZero(Reg rn, RuvelFpFormat format)
+void Compiler::fpCompareSignalingZero(Reg rn, FpFormat format)
 {
     compareFp(fp::fpCompareSignalingZero, format, rn, variable(&positiveZero));
 }
 
-void Compiler::fpConditionalCompare(Reg rn, Reg rm, std::uint32_t condition, std::uint32_t nzcv, RuvelFpFormat format)
+void Compiler::fpConditionalCompare(Reg rn, Reg rm, std::uint32_t condition, std::uint32_t nzcv, FpFormat format)
 {
     compareIf(condition, nzcv, [&] { fpCompare(rn, rm, format); });
 }
 
 void Compiler::fpConditionalCompareSignaling(Reg rn, Reg rm, std::uint32_t condition, std::uint32_t nzcv,
-                                             RuvelFpFormat format)
+                                             FpFormat format)
 {
     compareIf(condition, nzcv, [&] { fpCompareSignaling(rn, rm, format); });
 }
 
 // --- Moves, which never fail
 
-void Compiler::fpConditionalSelect(Reg rd, Reg rn, Reg rm, std::uint32_t condition, RuvelFpFormat format)
+void Compiler::fpConditionalSelect(Reg rd, Reg rn, Reg rm, std::uint32_t condition, FpFormat format)
 {
     traceChoice(condition);
     const HostCondition passed = testCondition(condition);
@@ -619,7 +619,7 @@ void Compiler::fpConditionalSelect(Reg rd, Reg rn, Reg rm, std::uint32_t conditi
     storeElementValue(rd, rcx);
 }
 
-void Compiler::fpAbsolute(Reg rd, Reg rn, RuvelFpFormat format)
+void Compiler::fpAbsolute(Reg rd, Reg rn, FpFormat format)
 {
     // Software that can ask for alternate handling or merged results gets them from the routine.
     if (isA64() && state.fpcrExtensionMask) {
@@ -633,7 +633,7 @@ void Compiler::fpAbsolute(Reg rd, Reg rn, RuvelFpFormat format)
     storeElementValue(rd, rcx);
 }
 
-void Compiler::fpNegate(Reg rd, Reg rn, RuvelFpFormat format)
+void Compiler::fpNegate(Reg rd, Reg rn, FpFormat format)
 {
     if (isA64() && state.fpcrExtensionMask) {
         callFpRoutine(code, fp::fpNegate[format], {.d = placeOf(rd), .n = placeOf(rn), .merged = placeOf(rd)});
@@ -645,7 +645,7 @@ void Compiler::fpNegate(Reg rd, Reg rn, RuvelFpFormat format)
     storeElementValue(rd, rcx);
 }
 
-void Compiler::fpMoveRegister(Reg rd, Reg rn, RuvelFpFormat format)
+void Compiler::fpMoveRegister(Reg rd, Reg rn, FpFormat format)
 {
     const HostRegister value = rcx.as(bytesOf(format));
     if (guest::isVector(rn.id)) {

@@ -1,10 +1,10 @@
 #include "CodeGen/VectorTrace.h"
 
 #include "Bus/MemoryMapping.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
-#include "Core/StateRuvel/DovoriaUnit.h"
+#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateAR/DovoriaUnit.h"
 #include "Features/CoreFeatures.h"
-#include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Memory/DataSide/AccessCode.h"
 #include "Translator/ModifiedImmediate.h"
 
 #include <algorithm>
@@ -15,13 +15,13 @@ using namespace x64;
 
 // --- Calculations
 
-void Compiler::fpMultiplyThenAdd(bool negateAddend, bool subtract, Reg rd, Reg rn, Reg rm, RuvelFpFormat format)
+void Compiler::fpMultiplyThenAdd(bool negateAddend, bool subtract, Reg rd, Reg rn, Reg rm, FpFormat format)
 {
     const FpRoutines *const routines[2][2] = {{&fp::multiplyThenAdd, &fp::multiplyThenSubtract},
                                               {&fp::negatedMultiplyThenAdd, &fp::negatedMultiplyThenSubtract}};
     const FpRoutine routine = (*routines[negateAddend][subtract])[format];
     const FpOperands operands{.d = placeOf(rd), .n = placeOf(rn), .m = placeOf(rm), .a = placeOf(rd)};
-    if (format == RuvelFpFormat::Half)
+    if (format == FpFormat::Half)
         return callFpRoutine(code, routine, operands);
     const unsigned bytes = 1u << static_cast<unsigned>(format);
     executeFp(routine, operands, [&](CGLabel &fails) {
@@ -77,12 +77,12 @@ void Compiler::fpConvertHalf(FpHalfConversion conversion, Reg rd, Reg rn, bool u
               hostHasHalves() && (fromHalf || conversion == FromSingle) ? convert : nullptr);
 }
 
-void Compiler::fpConvertFixed(bool toFixed, std::uint32_t bits, bool isSigned, Reg rd, std::uint32_t fractionBits, RuvelFpFormat format)
+void Compiler::fpConvertFixed(bool toFixed, std::uint32_t bits, bool isSigned, Reg rd, std::uint32_t fractionBits, FpFormat format)
 {
     const FpRoutines &routines = (toFixed ? fp::toFixedInPlace : fp::fromFixedInPlace)[bits == 32][isSigned];
     const FpOperands operands{.d = placeOf(rd), .n = placeOf(rd), .rounding = static_cast<std::uint8_t>(toFixed ? towardsZero : toNearest),
                               .fractionBits = static_cast<std::uint8_t>(fractionBits)};
-    if (format == RuvelFpFormat::Half)
+    if (format == FpFormat::Half)
         return callFpRoutine(code, routines[format], operands);
     const unsigned bytes = 1u << static_cast<unsigned>(format);
     executeFp(routines[format], operands, [&](CGLabel &fails) {
@@ -142,7 +142,7 @@ void QUORIN_HOST_CALL calculateShortVector(CoreState *core, std::uint32_t instru
     };
     const auto isScalar = [=](unsigned reg) { return reg / bank % 4 == 0; };
     unsigned d = numberAt(12, 22), n = numberAt(16, 7), m = numberAt(0, 5);
-    const std::uint32_t control = static_cast<CoreStateDovo *>(core)->getFpscr();
+    const std::uint32_t control = static_cast<FloatingPointState *>(core)->getFpscr();
     const unsigned length = isScalar(d) ? 1 : (control >> 16 & 7) + 1, stride = control >> 20 & 3 ? 2 : 1;
     const auto advance = [=](unsigned reg) { return reg / bank * bank + (reg + stride) % bank; };
     const bool repeatsSource = isScalar(m);
@@ -152,7 +152,7 @@ void QUORIN_HOST_CALL calculateShortVector(CoreState *core, std::uint32_t instru
     for (unsigned element = 0; element < length; ++element) {
         const auto placeOf = [=](unsigned reg) { return static_cast<std::uint8_t>(reg * words); };
         if (routine)
-            (*routine)[isDouble ? RuvelFpFormat::Double : RuvelFpFormat::Single](
+            (*routine)[isDouble ? FpFormat::Double : FpFormat::Single](
                 core, {.d = placeOf(d), .n = placeOf(hasTwoSources ? n : m), .m = placeOf(m), .a = placeOf(d), .merged = placeOf(d)});
         else if (isDouble)
             core->writeDRegister(d, isImmediate ? constant : core->readDRegister(m, layout), layout);
@@ -162,7 +162,7 @@ void QUORIN_HOST_CALL calculateShortVector(CoreState *core, std::uint32_t instru
         n = advance(n);
         m = repeatsSource ? m : advance(m);
     }
-    core->asCoreStateRuvel()->advanceItState();
+    core->asCoreStateAR()->advanceItState();
 }
 
 }
@@ -209,7 +209,7 @@ void Compiler::readFpSystemRegister(Reg rt, std::uint32_t number)
     case Mvfr2: code.mov(ecx, features.mvfr2); break;
     case Fpinst:
     case Fpinst2:
-        code.callHost(hostRoutine<&DovoriaUnit::readInstruction>, ruvel().find<DovoriaUnit>(), number - Fpinst);
+        code.callHost(hostRoutine<&DovoriaUnit::readInstruction>, stateAR().find<DovoriaUnit>(), number - Fpinst);
         code.mov(ecx, eax);
         break;
     default: code.mov(ecx, 0);
@@ -219,17 +219,17 @@ void Compiler::readFpSystemRegister(Reg rt, std::uint32_t number)
 
 void Compiler::writeFpSystemRegister(std::uint32_t number, Reg rt)
 {
-    CoreStateDovo *const unit = &state;
+    FloatingPointState *const unit = &state;
     load(ecx, rt);
     if (number == Fpscr) {
         state.emitStoreSchedulerWords(code, isA64());
-        code.callHost(hostRoutine<&CoreStateDovo::writeFpscr>, unit, ecx);
+        code.callHost(hostRoutine<&FloatingPointState::writeFpscr>, unit, ecx);
         state.emitLoadSchedulerWords(code, isA64());
     } else if (number == Fpexc) {
-        code.callHost(hostRoutine<&CoreStateDovo::writeFpexcMasked>, unit, ecx);
+        code.callHost(hostRoutine<&FloatingPointState::writeFpexcMasked>, unit, ecx);
         known.allowedAccess = 0; // it may have been switched off
     } else if (number == Fpinst || number == Fpinst2) {
-        code.callHost(hostRoutine<&DovoriaUnit::writeInstruction>, ruvel().find<DovoriaUnit>(), ecx, number - Fpinst);
+        code.callHost(hostRoutine<&DovoriaUnit::writeInstruction>, stateAR().find<DovoriaUnit>(), ecx, number - Fpinst);
     }
 }
 

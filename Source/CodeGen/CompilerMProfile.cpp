@@ -65,7 +65,7 @@ void Compiler::prepareFloatingPoint(std::uint32_t accessMask)
 {
     const auto wasKnown = known;
     CGLabel look, ready;
-    state.emitTestAccessTrapBits(code, accessMask | CoreStateDovo::contextCheck);
+    state.emitTestAccessTrapBits(code, accessMask | FloatingPointState::contextCheck);
     code.jump(HostCondition::NotZero, look);
     code.bind(ready);
 

@@ -2,11 +2,11 @@
 
 #include "Bus/MemoryMapping.h"
 #include "Core/State/CoreWarnings.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "Features/CoreFeatures.h"
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/MemoryInterface.h"
-#include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Memory/DataSide/AccessCode.h"
 #include "Translator/TranslationHolder.h"
 
 #include <cstdlib>
@@ -65,10 +65,10 @@ void Compiler::formAddress(const Address &address)
         code.jumpOwing(HostCondition::NotZero, misaligned);
         code.bindOwing(allowed);
         cold.bind(misaligned);
-        cold.test(variable(&ruvel().here.stackAlignmentMask), r12d);
+        cold.test(variable(&stateAR().here.stackAlignmentMask), r12d);
         cold.jump(HostCondition::Zero, allowed);
         cold.owe(code.debt());
-        raise(cold, hostRoutine<&CoreStateRuvel::raiseSPAlignmentFault>);
+        raise(cold, hostRoutine<&CoreStateAR::raiseSPAlignmentFault>);
     }
     if (address.before)
         addOffset(address);
@@ -225,7 +225,7 @@ void Compiler::checkAlignmentWithin16(unsigned bytes, bool isStore, CGLabel &abo
     jumpIfPrevented(ForcedEvents::DataAlignment, cold, allowed);
     if (state.features.isBeforeVersion7()) { // which then ignores the lowest bits
         constexpr std::uint32_t neverUnlessSet = 1 << 22 | 1 << 1; // SCTLR.U and A
-        cold.test(variable(&ruvel().currentSctlr.low), neverUnlessSet);
+        cold.test(variable(&stateAR().currentSctlr.low), neverUnlessSet);
         cold.jump(HostCondition::Zero, allowed);
     }
     if (isA64() && state.features.hasUnalignedAtomicity) {
@@ -237,7 +237,7 @@ void Compiler::checkAlignmentWithin16(unsigned bytes, bool isStore, CGLabel &abo
             cold.jump(allowed);
         } else if (isOrdered) {
             constexpr std::uint32_t anyAddress = 1 << 6; // SCTLR_ELx.nAA
-            cold.test(variable(&ruvel().currentSctlr.low), anyAddress);
+            cold.test(variable(&stateAR().currentSctlr.low), anyAddress);
             cold.jump(HostCondition::NotZero, allowed);
         }
     }

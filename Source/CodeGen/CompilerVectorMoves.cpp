@@ -1,7 +1,7 @@
 #include "CodeGen/VectorTrace.h"
 
 #include "Bus/MemoryMapping.h"
-#include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Memory/DataSide/AccessCode.h"
 
 #include <algorithm>
 #include <bit>

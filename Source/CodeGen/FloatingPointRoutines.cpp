@@ -66,7 +66,7 @@ std::uint32_t QUORIN_HOST_CALL compare(CoreState *core, FpOperands operands)
 template <class From, class To, auto compute>
 std::uint32_t QUORIN_HOST_CALL convert(CoreState *core, FpOperands operands)
 {
-    Dovo_Context &context = *core->fpContext;
+    FloatingPointContext &context = *core->fpContext;
     const To result = compute(*context.general, readElement<From>(*core, operands.n), context.RMode);
     return writeResult(*core, operands, result, sizeof result);
 }
@@ -108,7 +108,7 @@ std::uint32_t QUORIN_HOST_CALL convertFromHalf(CoreState *core, FpOperands opera
 template <class From, auto compute>
 std::uint32_t QUORIN_HOST_CALL convertToHalf(CoreState *core, FpOperands operands)
 {
-    Dovo_Context &context = *core->fpContext;
+    FloatingPointContext &context = *core->fpContext;
     const std::uint32_t half = compute(*context.general, readElement<From>(*core, operands.n), context.RMode);
     const std::uint32_t rest = core->readSRegister(operands.d) & 0xFFFF0000 >> operands.integerBits;
     return writeResult(*core, operands, rest | half << operands.integerBits, sizeof rest);

@@ -8,7 +8,7 @@
 class CoreState;
 
 // What an instruction works on, in one host register. Vector registers are told by their places (see
-// CoreStateCoreReg::vectorPlace), general ones by their numbers; number 31 is the zero register.
+// CoreRegisters::vectorPlace), general ones by their numbers; number 31 is the zero register.
 struct FpOperands {
     std::uint8_t d = 0, n = 0, m = 0, a = 0;
     std::uint8_t merged = 0;                 // the register that completes the result, see writeScalarResult
@@ -23,9 +23,9 @@ using FpRoutine = std::uint32_t(QUORIN_HOST_CALL *)(CoreState *, FpOperands);
 struct FpRoutines {
     FpRoutine half, single, wide;
 
-    FpRoutine operator[](RuvelFpFormat format) const
+    FpRoutine operator[](FpFormat format) const
     {
-        return format == RuvelFpFormat::Half ? half : format == RuvelFpFormat::Single ? single : wide;
+        return format == FpFormat::Half ? half : format == FpFormat::Single ? single : wide;
     }
 };
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Core/State/CoreState.h"
-#include "FloatingPoint/Dovo_number.h"
+#include "FloatingPoint/FloatingPointFormat.h"
 #include "FloatingPoint/FormatOperations.h"
 
 // What the routines of floating-point instructions compute with: the operations of one format, in the modes that the
@@ -31,5 +31,5 @@ struct FpUnit : FormatOperations<typename Format::Value> {
     // Some results are rounded to nearest while alternate handling is on.
     FormatOperations<Value> roundingAlternately() const { return {context.AH ? context.scalarWith(Rounding::TiesToEven) : *context.currentScalar}; }
 
-    Dovo_Context &context;
+    FloatingPointContext &context;
 };

@@ -616,7 +616,7 @@ void LoopTranslator::access(const Access &access, const GuestAddress &address)
 
 void LoopTranslator::writeAccess(const Access &access, const GuestAddress &address)
 {
-    const MemoryAccessInterface::Window &found = *steps[current].window;
+    const AccessCode::Window &found = *steps[current].window;
     // The distance from where the window begins. Only a near one fits into host instructions.
     const auto isNear = [](std::uint64_t distance) { return distance + (1u << 30) < 1u << 31; };
     const std::int32_t distance = (address.before ? address.offset : 0) - (isNear(found.first) ? static_cast<std::int32_t>(found.first) : 0);
@@ -843,11 +843,11 @@ bool LoopTranslator::hasHostArithmetic() const
     return hasAvx && state.usesHostArithmetic;
 }
 
-void LoopTranslator::calculateFp(PackedInstruction instruction, Reg rd, Reg rn, Reg rm, RuvelFpFormat format)
+void LoopTranslator::calculateFp(PackedInstruction instruction, Reg rd, Reg rn, Reg rm, FpFormat format)
 {
-    if (format == RuvelFpFormat::Half || !hasHostArithmetic())
+    if (format == FpFormat::Half || !hasHostArithmetic())
         return unsupportedOperation("arithmetic");
-    const unsigned bytes = format == RuvelFpFormat::Double ? 8 : 4;
+    const unsigned bytes = format == FpFormat::Double ? 8 : 4;
     const bool maybeTiny = instruction == PackedInstruction::mulp || instruction == PackedInstruction::divp;
     Step &step = record(bitOf(rn) | bitOf(rm), bitOf(rd), [=, this](CodeGen &) {
         const HostVector n = scalarSource(code, rn, bytes, xmm0), result = vectorDestination(rd, {rn, rm}, xmm0);
@@ -860,11 +860,11 @@ void LoopTranslator::calculateFp(PackedInstruction instruction, Reg rd, Reg rn, 
     step.mayLeave = true;
 }
 
-void LoopTranslator::convertFromInteger(unsigned width, Reg rd, Reg rn, RuvelFpFormat format)
+void LoopTranslator::convertFromInteger(unsigned width, Reg rd, Reg rn, FpFormat format)
 {
-    if (format == RuvelFpFormat::Half || !hasHostArithmetic())
+    if (format == FpFormat::Half || !hasHostArithmetic())
         return unsupportedOperation("conversion");
-    const unsigned bytes = format == RuvelFpFormat::Double ? 8 : 4;
+    const unsigned bytes = format == FpFormat::Double ? 8 : 4;
     record(bitOf(rn), bitOf(rd), [=, this](CodeGen &) {
         const HostVector result = vectorDestination(rd, {}, xmm0);
         code.xorps(result, result);
@@ -873,9 +873,9 @@ void LoopTranslator::convertFromInteger(unsigned width, Reg rd, Reg rn, RuvelFpF
     }).bytes = static_cast<std::uint8_t>(bytes);
 }
 
-void LoopTranslator::fpMoveRegister(Reg rd, Reg rn, RuvelFpFormat format)
+void LoopTranslator::fpMoveRegister(Reg rd, Reg rn, FpFormat format)
 {
-    if (format != RuvelFpFormat::Double)
+    if (format != FpFormat::Double)
         return unsupportedOperation("move");
     record(bitOf(rn), bitOf(rd), [=, this](CodeGen &) {
         if (!guest::isVector(rd.id)) {

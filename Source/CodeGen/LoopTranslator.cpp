@@ -2,7 +2,7 @@
 
 #include "Core/State/CoreState.h"
 #include "Core/State/PinnedRegisters.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "Translator/DecodedInst.h"
 #include "Translator/TranslationHolder.h"
 
@@ -29,7 +29,7 @@ void forEachBit(std::uint64_t bits, Visit &&visit)
 
 } // namespace
 
-LoopTranslator::LoopTranslator(CoreState &state, MemoryAccessInterface &dataSide, FindInstruction findInstruction)
+LoopTranslator::LoopTranslator(CoreState &state, AccessCode &dataSide, FindInstruction findInstruction)
     : state(state)
     , dataSide(dataSide)
     , findInstruction(std::move(findInstruction))
@@ -494,7 +494,7 @@ const std::uint8_t *LoopTranslator::writeEntry()
     }
     if (usesStackPointer) {
         cold.mov(rax, placeOf({guest::sp}, 8));
-        cold.test(variable(&state.asCoreStateRuvel()->here.stackAlignmentMask), eax);
+        cold.test(variable(&state.asCoreStateAR()->here.stackAlignmentMask), eax);
         cold.jump(HostCondition::NotZero, denied);
     }
     if (const std::uint64_t *const reservation = dataSide.reservationThatStoresEnd()) {

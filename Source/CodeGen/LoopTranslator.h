@@ -1,7 +1,7 @@
 #pragma once
 
 #include "HostCode/CodeGen.h"
-#include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Memory/DataSide/AccessCode.h"
 #include "Translator/OpEmitter.h"
 
 #include <array>
@@ -32,7 +32,7 @@ public:
     // Which vector instruction does the same as an operation, if one does.
     using FindInstruction = std::function<VectorInstruction(VectorTwoSource, const VectorForm &)>;
 
-    LoopTranslator(CoreState &state, MemoryAccessInterface &dataSide, FindInstruction findInstruction);
+    LoopTranslator(CoreState &state, AccessCode &dataSide, FindInstruction findInstruction);
 
     // The instructions follow in the order of their addresses.
     void begin();
@@ -151,14 +151,14 @@ public:
     void storeQPair(Reg qt, Reg qt2, Reg rn, bool index, std::int32_t offset, bool writeback) override;
 
     // --- Floating point and vectors
-    void fpSquareRoot(Reg rd, Reg rn, RuvelFpFormat format) override { calculateFp(PackedInstruction::sqrtp, rd, rn, rn, format); }
-    void fpMultiply(Reg rd, Reg rn, Reg rm, RuvelFpFormat format) override { calculateFp(PackedInstruction::mulp, rd, rn, rm, format); }
-    void fpDivide(Reg rd, Reg rn, Reg rm, RuvelFpFormat format) override { calculateFp(PackedInstruction::divp, rd, rn, rm, format); }
-    void fpAdd(Reg rd, Reg rn, Reg rm, RuvelFpFormat format) override { calculateFp(PackedInstruction::addp, rd, rn, rm, format); }
-    void fpSubtract(Reg rd, Reg rn, Reg rm, RuvelFpFormat format) override { calculateFp(PackedInstruction::subp, rd, rn, rm, format); }
-    void fpConvertFromIntS32(Reg rd, Reg rn, RuvelFpFormat format) override { convertFromInteger(4, rd, rn, format); }
-    void fpConvertFromIntS64(Reg rd, Reg rn, RuvelFpFormat format) override { convertFromInteger(8, rd, rn, format); }
-    void fpMoveRegister(Reg rd, Reg rn, RuvelFpFormat format) override;
+    void fpSquareRoot(Reg rd, Reg rn, FpFormat format) override { calculateFp(PackedInstruction::sqrtp, rd, rn, rn, format); }
+    void fpMultiply(Reg rd, Reg rn, Reg rm, FpFormat format) override { calculateFp(PackedInstruction::mulp, rd, rn, rm, format); }
+    void fpDivide(Reg rd, Reg rn, Reg rm, FpFormat format) override { calculateFp(PackedInstruction::divp, rd, rn, rm, format); }
+    void fpAdd(Reg rd, Reg rn, Reg rm, FpFormat format) override { calculateFp(PackedInstruction::addp, rd, rn, rm, format); }
+    void fpSubtract(Reg rd, Reg rn, Reg rm, FpFormat format) override { calculateFp(PackedInstruction::subp, rd, rn, rm, format); }
+    void fpConvertFromIntS32(Reg rd, Reg rn, FpFormat format) override { convertFromInteger(4, rd, rn, format); }
+    void fpConvertFromIntS64(Reg rd, Reg rn, FpFormat format) override { convertFromInteger(8, rd, rn, format); }
+    void fpMoveRegister(Reg rd, Reg rn, FpFormat format) override;
     void vectorTwoSource(VectorTwoSource operation, VectorForm form, Reg rd, Reg rn, Reg rm, MergeRegister merge) override;
 
 private:
@@ -174,7 +174,7 @@ private:
         // Of a load or store: which memory it is expected to access
         std::uint32_t accessedBytes = 0;
         bool isStore = false;
-        std::optional<MemoryAccessInterface::Window> window{};
+        std::optional<AccessCode::Window> window{};
         std::optional<std::uint64_t> target{};
         bool isConditional = true;   // the branch
         // Of those that set the condition flags: what sets the host's once more, while the registers that it needs are unchanged
@@ -238,11 +238,11 @@ private:
     void extract(unsigned width, Reg rd, Reg rn, Reg rm, unsigned lsb);
     void multiplyAndAdd(unsigned width, ShiftType extension, bool subtracts, Reg rd, Reg rn, Reg rm, Reg ra);
     void multiplyHigh(bool isSigned, Reg rd, Reg rn, Reg rm);
-    void calculateFp(PackedInstruction, Reg rd, Reg rn, Reg rm, RuvelFpFormat);
+    void calculateFp(PackedInstruction, Reg rd, Reg rn, Reg rm, FpFormat);
     bool hasHostArithmetic() const;
     void checkScalar(HostVector result, unsigned bytes, bool maybeTiny);
     void checkVector(HostVector results, unsigned elementBytes, bool maybeTiny);
-    void convertFromInteger(unsigned width, Reg rd, Reg rn, RuvelFpFormat);
+    void convertFromInteger(unsigned width, Reg rd, Reg rn, FpFormat);
     void compareAndBranch(unsigned width, Reg rt, bool ifNonZero, std::int32_t offset);
     void testBitAndBranch(Reg rt, std::uint32_t bit, bool ifNonZero, std::int32_t offset);
     // Without a condition it is always taken.
@@ -273,7 +273,7 @@ private:
     void writeWaysOut(std::uint8_t *branch);
 
     CoreState &state;
-    MemoryAccessInterface &dataSide;
+    AccessCode &dataSide;
     const FindInstruction findInstruction;
     CodeGen code, cold;
 
@@ -282,7 +282,7 @@ private:
     std::uint32_t fpAccess = 0;
     std::optional<std::uint32_t> condition; // of the branch that follows
     bool usesStackPointer = false;
-    std::optional<MemoryAccessInterface::Window> firstWindow;
+    std::optional<AccessCode::Window> firstWindow;
 
     std::vector<FlagState> flagsAt; // each step
     std::vector<Bytes> bytesAt;

@@ -35,7 +35,7 @@ public:
     VectorModes &operator=(const VectorModes &) = delete;
 
 private:
-    Dovo_Context *const context;
+    FloatingPointContext *const context;
 };
 
 template <class Value>
@@ -315,7 +315,7 @@ std::uint32_t QUORIN_HOST_CALL executeConversion(CoreState *core, VectorOperands
     using Half = std::uint16_t;
     using Single = std::uint32_t;
     using Double = std::uint64_t;
-    Dovo_General_Implementations &general = *core->fpContext->general;
+    GeneralOperations &general = *core->fpContext->general;
     const Rounding rounding = operands.rounding(core->fpContext->RMode);
     if (operands.getShape() == VectorShape::Long) {
         if (operands.size == 1)
@@ -330,7 +330,7 @@ std::uint32_t QUORIN_HOST_CALL executeConversion(CoreState *core, VectorOperands
 std::uint32_t QUORIN_HOST_CALL executeConversionToBFloat16(CoreState *core, VectorOperands operands)
 {
     const VectorModes modes(*core);
-    Dovo_Context &context = *core->fpContext;
+    FloatingPointContext &context = *core->fpContext;
     return convertElements<std::uint32_t, std::uint16_t>(
         *core, operands, [&](std::uint32_t n) { return context.general->convertF32ToBF16(n, context.RMode); });
 }

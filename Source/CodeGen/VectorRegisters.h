@@ -19,7 +19,7 @@ inline Value loadAs(const std::byte *from)
     return value;
 }
 
-// Places count words, see CoreStateCoreReg::vectorPlace, of registers that lie side by side.
+// Places count words, see CoreRegisters::vectorPlace, of registers that lie side by side.
 inline std::byte *vectorAt(CoreState &core, unsigned place) { return core.vectorRegister(0) + place * 4; }
 
 // 16, 8, 4, 2 or 1 byte, with zeros above

@@ -17,7 +17,7 @@ struct VectorOperands {
         Constant, // "index" itself
     };
 
-    std::uint8_t d = 0, n = 0, m = 0; // places of registers, see CoreStateCoreReg::vectorPlace
+    std::uint8_t d = 0, n = 0, m = 0; // places of registers, see CoreRegisters::vectorPlace
     std::uint8_t operation = 0;       // a VectorOneSource or VectorTwoSource, or how conversions round
     std::uint8_t count = 0;           // from here on, most of it is a VectorForm
     std::int8_t index = 0;

@@ -5,14 +5,14 @@
 #include "Core/Debug/PreDecoder.h"
 #include "Core/Debug/V8DebugBackend.h"
 #include "Core/Interrupts/CPUInterface.h"
+#include "Core/StateAR/AllocationTags.h"
+#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateAR/Transactions.h"
 #include "Core/StateM/BranchCacheM.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateM/DebugUnitM.h"
 #include "Core/StateM/SystemControlSpace.h"
 #include "Core/StateM/VectorUnit.h"
-#include "Core/StateRuvel/AllocationTags.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
-#include "Core/StateRuvel/Transactions.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/SystemRegisters/Table/RegisterFields.h"
 #include "Debug/ComparisonRegisters.h"
@@ -38,7 +38,7 @@ using namespace zorvane;
 
 namespace {
 
-using State = CoreStateRuvel;
+using State = CoreStateAR;
 using Field = kq::OskiBase::RegisterField;
 
 // Of all program status registers: the condition flags, and what AArch32 and the M profile have behind them.
@@ -208,7 +208,7 @@ std::string nameFor(std::uint8_t design, const SysRegEncoding &encoding, const s
     return name;
 }
 
-std::string describe(const std::string &name, const RuvelSystemRegister &reg)
+std::string describe(const std::string &name, const SystemRegister64 &reg)
 {
     const auto row = std::ranges::find_if(reservedIdentification, [&](const auto &row) { return name == row.name; });
     return row == std::end(reservedIdentification) ? reg.getDescription() : row->description;
@@ -235,7 +235,7 @@ SystemGroup groupOf(const SysRegEncoding &e, const std::string &name)
 }
 
 // Debuggers show only the lower half of those whose upper half is reserved, or newer than they are.
-std::uint32_t widthOf(const std::string &name, const RuvelSystemRegister &reg)
+std::uint32_t widthOf(const std::string &name, const SystemRegister64 &reg)
 {
     constexpr const char *halves[] = {"HSTR_EL2", "PMCR_EL0", "PMMIR_EL1", "PMSFCR_EL1", "IC IALLU", "IC IALLUIS"};
     const bool isOfAArch32 = name.starts_with("MVFR") || (name.starts_with("ID_") && !name.starts_with("ID_AA64") && name != "ID_AFR0_EL1");
@@ -254,7 +254,7 @@ bool ignoresWrites(std::uint32_t key)
 }
 
 // Some registers can only be accessed in certain states of the core, which isn't in one of them now: debuggers always can.
-OskiAccess accessTo(std::uint32_t key, RuvelSystemRegister &reg)
+OskiAccess accessTo(std::uint32_t key, SystemRegister64 &reg)
 {
     if (ignoresWrites(key))
         return OskiAccess::ReadWrite;
@@ -292,8 +292,8 @@ constexpr std::uint32_t wokenByDebugger = 17; // as WFI_WAKEUP, the trace source
 // Whether WFI goes on at once; on cores of the M profile only the next one does.
 bool &neverWaits(Core &core)
 {
-    CoreStateRuvel *const ruvel = core.getState().asCoreStateRuvel();
-    return ruvel ? ruvel->treatsWfiAsNop : core.getState().wfiWakePending;
+    CoreStateAR *const stateAR = core.getState().asCoreStateAR();
+    return stateAR ? stateAR->treatsWfiAsNop : core.getState().wfiWakePending;
 }
 
 CoreStateM &stateOfMProfile(Core &core) { return static_cast<CoreStateM &>(core.getState()); }
@@ -311,21 +311,21 @@ const PseudoRegister internalState[] = {
      "Force the execution of an Instruction Synchronization Barrier.Every writes trigger the ISB, regardless the data we write.",
      [](Core &) -> std::uint64_t { return 0; }, [](Core &core, std::uint64_t) { core.getState().instructionSynchronizationBarrier(); }, isNoMProfile},
     {"DIRECT_ACCESS_NV_REG", 1, OskiAccess::ReadWrite, "Accesses to NV registers (through Oski or Nuvio) are not converted into load/store from/to memory.",
-     [](Core &core) -> std::uint64_t { return core.getRuvelState().showsNestedRegistersAsTheyAre; },
-     [](Core &core, std::uint64_t value) { core.getRuvelState().showsNestedRegistersAsTheyAre = value & 1; }, isNoMProfile},
+     [](Core &core) -> std::uint64_t { return core.getStateAR().showsNestedRegistersAsTheyAre; },
+     [](Core &core, std::uint64_t value) { core.getStateAR().showsNestedRegistersAsTheyAre = value & 1; }, isNoMProfile},
     {"TME_FORCE_TX_FAIL", 64, OskiAccess::WriteOnly,
      "Force an active TME transaction to fail with the written status code. Writing 0 to this register is undefined. Writing to this register when the "
      "core is not in transactional mode is undefined.",
      nullptr, [](Core &core, std::uint64_t cause) {
          if (cause && core.getState().transactionDepth)
-             core.getRuvelState().transactions->fail(cause, "Forced failure via Oski");
+             core.getStateAR().transactions->fail(cause, "Forced failure via Oski");
      }, hasTransactions},
     {"TME_FORCE_TX_DEPTH", 8, OskiAccess::WriteOnly,
      "Force an active TME transaction to switch to written depth. bit[7:0](DEPTH:1-255/RESERVED:0)Writing 0 to this register is undefined. Writing to "
      "this register when the core is not in transactional mode is undefined.",
      nullptr, [](Core &core, std::uint64_t depth) {
          if (const auto level = static_cast<std::uint8_t>(depth); level && core.getState().transactionDepth)
-             core.getRuvelState().transactions->setDepth(level);
+             core.getStateAR().transactions->setDepth(level);
      }, hasTransactions},
     {"TME_TX_DEPTH", 8, OskiAccess::ReadOnly, "Reads the current TME transactional depth. bit[7:0](DEPTH:0-255)",
      [](Core &core) -> std::uint64_t { return core.getState().transactionDepth; }, nullptr, hasTransactions},
@@ -353,7 +353,7 @@ void invalidateTlbs(Core &core)
 {
     for (const TlbiOperation::Target target : {TlbiOperation::El1AllVmids, TlbiOperation::El2, TlbiOperation::El3})
         for (const bool nonSecure : {false, true})
-            core.getMemory().getVMSAInterface()->maintainTlb({"all", 0, 0, 0, TlbiOperation::Local, target, false, false, false, false}, 0, nonSecure, false);
+            core.getMemory().getVmsa()->maintainTlb({"all", 0, 0, 0, TlbiOperation::Local, target, false, false, false, false}, 0, nonSecure, false);
 }
 
 const Field registerWidth{"RW", "Register Width", 0, 1, "AArch32,AArch64"}, securityState{"NS", "Secure or Nonsecure state", 0, 1, "SECURE,NON_SECURE"};
@@ -361,25 +361,25 @@ constexpr const char *configuredState = "Secure or Nonsecure state";
 bool startsInEL2(const CoreFeatures &features) { return features.hasEL2 && !features.hasEL3; }
 bool hasTags(const CoreFeatures &features) { return features.memoryTaggingSupportLevel != 0; }
 bool startsInEL1(const CoreFeatures &features) { return !features.hasEL2 && !features.hasEL3; }
-std::uint64_t startsNonSecure(Core &core) { return core.getRuvelState().startsNonSecure(); }
+std::uint64_t startsNonSecure(Core &core) { return core.getStateAR().startsNonSecure(); }
 
 const LevelRegister levelState[] = {
     {{"ANY_RESET", 1, OskiAccess::ReadOnly, "Any of the core's reset signals have been asserted.  They core may not yet have entered reset state.",
-      [](Core &core) -> std::uint64_t { return core.getRuvelState().anyResetAsserted(); }, nullptr},
+      [](Core &core) -> std::uint64_t { return core.getStateAR().anyResetAsserted(); }, nullptr},
      [](const CoreFeatures &) { return true; }},
     {{"DCACHE_CLEAN_AND_INVALIDATE_ALL", 1, OskiAccess::WriteOnly, "Clean and invalidate all data caches attached to this processing element", nullptr,
       [](Core &core, std::uint64_t) {
-          core.getMemory().getVMSAInterface()->maintainLevels(CacheOperation::CleanInvalidate, VMSA::Levels::Every);
+          core.getMemory().getVmsa()->maintainLevels(CacheOperation::CleanInvalidate, VMSA::Levels::Every);
       }},
      [](const CoreFeatures &) { return true; }},
     {{"INVALIDATE_TLB", 1, OskiAccess::WriteOnly, "Invalidate all TLBs", nullptr, [](Core &core, std::uint64_t) { invalidateTlbs(core); }},
      [](const CoreFeatures &) { return true; }},
-    {{"EL3_REGISTER_WIDTH", 1, OskiAccess::ReadOnly, "Register width of EL3", [](Core &core) -> std::uint64_t { return core.getRuvelState().isEL3AArch64(); }, nullptr},
+    {{"EL3_REGISTER_WIDTH", 1, OskiAccess::ReadOnly, "Register width of EL3", [](Core &core) -> std::uint64_t { return core.getStateAR().isEL3AArch64(); }, nullptr},
      [](const CoreFeatures &features) { return features.hasEL3; }, registerWidth},
-    {{"EL2_REGISTER_WIDTH", 1, OskiAccess::ReadOnly, "Register width of EL2", [](Core &core) -> std::uint64_t { return core.getRuvelState().isEL2AArch64(); }, nullptr},
+    {{"EL2_REGISTER_WIDTH", 1, OskiAccess::ReadOnly, "Register width of EL2", [](Core &core) -> std::uint64_t { return core.getStateAR().isEL2AArch64(); }, nullptr},
      startsInEL2, registerWidth},
     {{"EL2_NONSECURE_CONFIGURATION", 1, OskiAccess::ReadOnly, configuredState, startsNonSecure, nullptr}, startsInEL2, securityState},
-    {{"EL1_REGISTER_WIDTH", 1, OskiAccess::ReadOnly, "Register width of EL1", [](Core &core) -> std::uint64_t { return core.getRuvelState().isEL1AArch64(); }, nullptr},
+    {{"EL1_REGISTER_WIDTH", 1, OskiAccess::ReadOnly, "Register width of EL1", [](Core &core) -> std::uint64_t { return core.getStateAR().isEL1AArch64(); }, nullptr},
      startsInEL1, registerWidth},
     {{"EL1_NONSECURE_CONFIGURATION", 1, OskiAccess::ReadOnly, configuredState, startsNonSecure, nullptr}, startsInEL1, securityState},
     {{"MTE_FORCE_TAG", 5, OskiAccess::WriteOnly, "With bit 4 set, bits 3 to 0 are the tag that instructions choose.", nullptr,
@@ -508,7 +508,7 @@ void CoreDebugRegBuilder::addNumberedRegisters(const std::string &prefix, std::u
 void CoreDebugRegBuilder::buildModelRegisterList()
 {
     const CoreFeatures &features = core.getState().features;
-    if (core.getState().asCoreStateRuvel()) {
+    if (core.getState().asCoreStateAR()) {
         target.getRegisterWatch().attach(core.getSystemRegisters());
         const bool hasAArch64 = features.profile == CoreFeatures::SixtyFourBitProfile && features.hasAArch64;
         if (hasAArch64)
@@ -520,7 +520,7 @@ void CoreDebugRegBuilder::buildModelRegisterList()
         }
         buildAArch32Groups();
         if (features.profile == CoreFeatures::SixtyFourBitProfile) {
-            const auto *const debug = core.getRuvelState().find<V8DebugBackend>();
+            const auto *const debug = core.getStateAR().find<V8DebugBackend>();
             buildCrossTriggerGroup(debug ? debug->windows.crossTriggers : nullptr);
             buildDebugBusGroup("External Debug", debug ? debug->windows.debug : nullptr);
             target.AddRegisterGroup("ETM"); // there is no trace unit
@@ -817,7 +817,7 @@ void CoreDebugRegBuilder::buildMProfileInternals()
 void CoreDebugRegBuilder::buildInterruptPageGroups()
 {
     using Interface = GICv3::CPUInterface;
-    Interface *const interface = core.getRuvelState().interruptInterface;
+    Interface *const interface = core.getStateAR().interruptInterface;
     constexpr std::pair<Interface::Page, const char *> pages[] = {
         {Interface::Page::Own, "GICv3 CPU Interface CPU registers (Memory-mapped)"},
         {Interface::Page::Hypervisor, "GICv3 CPU Interface Hypervisor registers (Memory-mapped)"},
@@ -931,7 +931,7 @@ void CoreDebugRegBuilder::buildAArch64AdvSimdGroup()
         return;
     beginGroup("AArch64 AdvSIMD", {
         .read = [&core = core](std::uint32_t id, std::uint64_t *words) {
-            State &state = core.getRuvelState();
+            State &state = core.getStateAR();
             if (id == Fpcr)
                 *words = state.fpscrControl | state.fpcrExtension;
             else if (id == Fpsr) {
@@ -945,7 +945,7 @@ void CoreDebugRegBuilder::buildAArch64AdvSimdGroup()
             return OskiStatusOk;
         },
         .write = [&core = core](std::uint32_t id, const std::uint64_t *words) {
-            State &state = core.getRuvelState();
+            State &state = core.getStateAR();
             if (id == Fpcr)
                 state.writeFpcr(*words);
             else if (id == Fpsr)
@@ -984,7 +984,7 @@ void CoreDebugRegBuilder::buildAArch64SystemRegisters()
             *words = 0;
             registers.debugReadRegister(key, *words);
             if (watch.isActive())
-                watch.report(registers.findRuvelRegister(key), 0, false, true, *words, *words);
+                watch.report(registers.findSystemRegister64(key), 0, false, true, *words, *words);
             return OskiStatusOk;
         },
         .write = [&core = core, &watch](std::uint32_t key, const std::uint64_t *words) {
@@ -997,7 +997,7 @@ void CoreDebugRegBuilder::buildAArch64SystemRegisters()
             registers.debugWriteRegister(key, *words);
             applyWrites(core.getState());
             if (watch.isActive() && registers.debugReadRegister(key, now))
-                watch.report(registers.findRuvelRegister(key), 0, true, true, before, now);
+                watch.report(registers.findSystemRegister64(key), 0, true, true, before, now);
             return OskiStatusOk;
         },
     };
@@ -1005,9 +1005,9 @@ void CoreDebugRegBuilder::buildAArch64SystemRegisters()
     for (std::uint32_t group = 0; group < std::size(systemGroups); ++group) {
         beginGroup(systemGroups[group], access);
         for (const auto &row : productRegisters)
-            if (row.designs & design && group == Others && (row.needed.key() == none.key() || core.getSystemRegisters().findRuvelRegister(row.needed.key())))
+            if (row.designs & design && group == Others && (row.needed.key() == none.key() || core.getSystemRegisters().findSystemRegister64(row.needed.key())))
                 addRegister(row.name, row.encoding.key(), row.width, row.description ? row.description : row.name, row.access);
-        core.getSystemRegisters().forEachRuvelRegister([&](std::uint32_t key, RuvelSystemRegister &reg) {
+        core.getSystemRegisters().forEachSystemRegister64([&](std::uint32_t key, SystemRegister64 &reg) {
             if (std::ranges::any_of(productRegisters, [&](const auto &row) { return row.designs & design && row.encoding.key() == key; }))
                 return;
             const std::string name = nameFor(design, SysRegEncoding::fromKey(key), reg.getName());
@@ -1015,7 +1015,7 @@ void CoreDebugRegBuilder::buildAArch64SystemRegisters()
                 return;
             const std::uint32_t number = addRegister(name, key, widthOf(name, reg), describe(name, reg), accessTo(key, reg));
             watch.add(&reg, 0, number);
-            for (const RuvelSystemRegister::Field &field : reg.getFields())
+            for (const SystemRegister64::Field &field : reg.getFields())
                 target.AddRegisterField(number, {fieldPrefix(name) + field.name, field.description, field.lsb, field.width, field.values});
             const auto reserved = std::ranges::find_if(reservedIdentification, [&](const auto &row) { return name == row.name && reg.getFields().empty(); });
             if (reserved != std::end(reservedIdentification))
@@ -1124,7 +1124,7 @@ void CoreDebugRegBuilder::buildVectorsGroup()
     if (!features.hasAArch64)
         return;
     addReturn(0);
-    const bool hasBothStates = features.hasEL3 || features.hasSecureEL2, startsNonSecure = core.getRuvelState().startsNonSecure();
+    const bool hasBothStates = features.hasEL3 || features.hasSecureEL2, startsNonSecure = core.getStateAR().startsNonSecure();
     if (hasBothStates || !startsNonSecure)
         buildVectors("EL1", "Secure ", DebuggerImpl::SecureEL1Vectors);
     if (hasBothStates || startsNonSecure)
@@ -1174,7 +1174,7 @@ void CoreDebugRegBuilder::buildInternalStateGroup()
             if (reg.name == monitorState)
                 target.AddRegisterField(number, {"STATE", "Local monitor state", 0, 1, "Open,Exclusive"});
         }
-    if (!core.getState().asCoreStateRuvel())
+    if (!core.getState().asCoreStateAR())
         return;
     if (auto *const comparison = core.getState().find<ComparisonRegisters>()) {
         beginGroup("Internal State", comparison->functionsOf(core));

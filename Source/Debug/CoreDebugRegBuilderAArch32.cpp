@@ -1,6 +1,6 @@
 #include "Core/Component/Core.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
-#include "Core/StateRuvel/DovoriaUnit.h"
+#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateAR/DovoriaUnit.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Debug/CoreDebugRegBuilder.h"
 #include "Debug/CoreOski.h"
@@ -14,7 +14,7 @@ using namespace zorvane;
 
 namespace {
 
-using State = CoreStateRuvel;
+using State = CoreStateAR;
 
 // Registers of a mode, or of the current one for mode 0, are identified by the mode and these numbers, or 0 to 14.
 enum : std::uint32_t { Pc = 15, Spsr = BankedRegisters::spsrNumber, Cpsr = 17, ElrHyp = BankedRegisters::elrHypNumber };
@@ -188,18 +188,18 @@ SystemRegisterName describe(const Cp15Encoding64 &, const std::string &name, con
 }
 
 // Registers of the interrupt controller are those of AArch64 with other names.
-RuvelSystemRegister *interruptRegisterAt(Core &core, const Cp15Encoding &e)
+SystemRegister64 *interruptRegisterAt(Core &core, const Cp15Encoding &e)
 {
     constexpr unsigned upperHalves = 14; // of list registers
-    return core.getSystemRegisters().findRuvelRegister(SysRegEncoding{3, e.opc1, e.crn, e.crm >= upperHalves ? e.crm - 2 : e.crm, e.opc2}.key());
+    return core.getSystemRegisters().findSystemRegister64(SysRegEncoding{3, e.opc1, e.crn, e.crm >= upperHalves ? e.crm - 2 : e.crm, e.opc2}.key());
 }
 
-RuvelSystemRegister *interruptRegisterAt(Core &core, const Cp15Encoding64 &e)
+SystemRegister64 *interruptRegisterAt(Core &core, const Cp15Encoding64 &e)
 {
-    return core.getSystemRegisters().findRuvelRegister(SysRegEncoding{3, 0, 12, 11, 5 + e.opc1}.key());
+    return core.getSystemRegisters().findSystemRegister64(SysRegEncoding{3, 0, 12, 11, 5 + e.opc1}.key());
 }
 
-std::string describeInterruptRegister(const std::string &name, const RuvelSystemRegister &reg)
+std::string describeInterruptRegister(const std::string &name, const SystemRegister64 &reg)
 {
     if (name.starts_with("ICH_LR"))
         return name.starts_with("ICH_LRC") ? "List register num (high half)" : "List register num (low half)";
@@ -321,7 +321,7 @@ void CoreDebugRegBuilder::buildAArch32Vectors()
         const bool isOfHyp = number >= DebuggerImpl::HypVectors, isOfMonitor = !isOfHyp && number >= DebuggerImpl::MonitorVectors,
                    isOfNonSecure = number >= DebuggerImpl::NonSecureVectors;
         if (!hasAArch32Mode(isOfHyp ? HypMode : isOfMonitor ? MonitorMode : SupervisorMode)
-            || (!isOfHyp && !hasBothStates && isOfNonSecure != core.getRuvelState().startsNonSecure()))
+            || (!isOfHyp && !hasBothStates && isOfNonSecure != core.getStateAR().startsNonSecure()))
             continue;
         // Where there is one state, its vectors have no prefix.
         const auto &[name, description] = vectors[(number - first) % (isOfHyp || hasBothStates ? std::size(vectors) : ofOneState)];
@@ -403,9 +403,9 @@ void CoreDebugRegBuilder::addAArch32StatusRegister(const std::string &name, std:
 static kq::OskiBase::RegisterFunctions modeRegisters(Core &core)
 {
     return {
-        .read = [&core](std::uint32_t id, std::uint64_t *words) { return *words = readModeRegister(core.getRuvelState(), id), OskiStatusOk; },
+        .read = [&core](std::uint32_t id, std::uint64_t *words) { return *words = readModeRegister(core.getStateAR(), id), OskiStatusOk; },
         .write = [&core](std::uint32_t id, const std::uint64_t *words) {
-            return writeModeRegister(core.getRuvelState(), id, static_cast<std::uint32_t>(*words)), OskiStatusOk;
+            return writeModeRegister(core.getStateAR(), id, static_cast<std::uint32_t>(*words)), OskiStatusOk;
         },
     };
 }
@@ -460,7 +460,7 @@ void CoreDebugRegBuilder::buildAArch32DovoGroup()
     const CoreFeatures &features = core.getState().features;
     beginGroup(!isClassic(core) ? "AArch32 Dovo/Vexa" : features.advancedSimdVersion ? "Dovo/Vexa" : "Dovo", {
         .read = [&core = core](std::uint32_t id, std::uint64_t *words) {
-            State &state = core.getRuvelState();
+            State &state = core.getStateAR();
             const CoreFeatures &features = state.features;
             if (id == Fpinst || id == Fpinst2)
                 *words = state.find<DovoriaUnit>()->readInstruction(id - Fpinst);
@@ -483,7 +483,7 @@ void CoreDebugRegBuilder::buildAArch32DovoGroup()
             return OskiStatusOk;
         },
         .write = [&core = core](std::uint32_t id, const std::uint64_t *words) {
-            State &state = core.getRuvelState();
+            State &state = core.getStateAR();
             if (id == Fpinst || id == Fpinst2) {
                 state.find<DovoriaUnit>()->writeInstruction(static_cast<std::uint32_t>(*words), id - Fpinst);
             } else if (id >= Q0) {
@@ -639,7 +639,7 @@ static OskiAccess accessTo(SystemRegister<Value> &reg)
 }
 
 // Software must switch them on first, but debuggers needn't.
-static OskiAccess accessToInterrupts(const RuvelSystemRegister &reg)
+static OskiAccess accessToInterrupts(const SystemRegister64 &reg)
 {
     return !reg.isEverWritable() ? OskiAccess::ReadOnly : !reg.isEverReadable() ? OskiAccess::WriteOnly : OskiAccess::ReadWrite;
 }
@@ -650,7 +650,7 @@ void CoreDebugRegBuilder::buildCoprocessorGroups()
     using Register = SystemRegister<Value>;
     using Encoding = std::conditional_t<sizeof(Value) == 4, Cp15Encoding, Cp15Encoding64>;
     // Clusters that share registers among their cores describe themselves there.
-    const RuvelSystemRegister *const ofCluster = core.getSystemRegisters().findRuvelRegister(SysRegEncoding{3, 0, 15, 3, 0}.key());
+    const SystemRegister64 *const ofCluster = core.getSystemRegisters().findSystemRegister64(SysRegEncoding{3, 0, 15, 3, 0}.key());
     const bool isInCluster = ofCluster && ofCluster->getName().starts_with("CLUSTER");
     const bool hasMonitor = hasAArch32Mode(MonitorMode);
     const auto buildGroup = [&](const char *name, const std::string &prefix, std::uint32_t bank) {
@@ -662,7 +662,7 @@ void CoreDebugRegBuilder::buildCoprocessorGroups()
                 return;
             if (bank == currentBank && name != std::string_view(groupOf(encoding, isInCluster)))
                 return;
-            const RuvelSystemRegister *const ofInterrupts = reg.getName().starts_with("IC") ? interruptRegisterAt(core, encoding) : nullptr;
+            const SystemRegister64 *const ofInterrupts = reg.getName().starts_with("IC") ? interruptRegisterAt(core, encoding) : nullptr;
             const auto add = [&](const std::string &name, std::span<const registerTable::Field> fields) {
                 if (sizeof(Value) == 4)
                     namesOfWords.insert(name);

@@ -1,7 +1,7 @@
 #include "Debug/CoreObjectLoader.h"
 
 #include "Core/Component/Core.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "Debug/CoreOski.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"

@@ -1,7 +1,7 @@
 #include "Debug/CoreOski.h"
 
 #include "Core/Component/Core.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "Debug/CoreDebugRegBuilder.h"
 #include "Debug/CoreObjectLoader.h"
 #include "Debug/CoreOskiDisassembler.h"
@@ -90,7 +90,7 @@ CoreOski::Status CoreOski::OskiGetTargetInfo(OskiTargetInfo_t *info)
 CoreOski::Status CoreOski::step(std::uint64_t count)
 {
     // A core that can't execute instructions now, being in reset for example, is no error unless the user says so.
-    const bool refusesAsBusy = QVEnvironmentVariables::getNumber("QV_OSKIEXEC_MAY_RETURN_TARGET_BUSY") != 0;
+    const bool refusesAsBusy = EnvironmentVariables::getNumber("QV_OSKIEXEC_MAY_RETURN_TARGET_BUSY") != 0;
     if (isRunning())
         return OskiStatusBusy;
     bool accepted = false;
@@ -418,7 +418,7 @@ CoreOski::Status CoreOski::OskiExecLoadApplicationImpl(const char *file, bool lo
         return OskiStatusBadArgument;
     if (parameters && *parameters)
         return OskiStatusArgumentUnsupported;
-    if (!isRunning() && !QVEnvironmentVariables::is_env_present("OBJECT_LOADER_VERBOSE"))
+    if (!isRunning() && !EnvironmentVariables::is_env_present("OBJECT_LOADER_VERBOSE"))
         objectLoader->setVerbosity(verbose ? ~0u : 0);
     return loadApplication(file, load);
 }

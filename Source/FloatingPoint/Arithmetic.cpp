@@ -1,11 +1,11 @@
 #include "FloatingPoint/Arithmetic.h"
 
-#include "Core/State/CoreStateDovo.h"
+#include "Core/State/FloatingPointState.h"
 #include "FloatingPoint/Tables.h"
 
 namespace {
 
-using Instance = const Dovo_Operations &;
+using Instance = const FloatingPointOperations &;
 
 template <class Format> typename Format::Value finish(Instance instance, Rounded<Format> result)
 {
@@ -33,9 +33,9 @@ template <class Value> [[gnu::noinline]] Value raiseInexact(Instance instance, V
 template <class Format>
 [[gnu::always_inline]] inline typename Format::Value finishNormal(Instance instance, RoundedNormal<Format> result)
 {
-    const Dovo_Context &context = instance.context;
+    const FloatingPointContext &context = instance.context;
     const std::uint32_t known = context.core.fpscrStatus | context.core.fpCumulative;
-    const std::uint32_t news = (~known & Inexact & CoreStateDovo::exceptionFlags) | context.trapEnables | context.tellsEachFlag;
+    const std::uint32_t news = (~known & Inexact & FloatingPointState::exceptionFlags) | context.trapEnables | context.tellsEachFlag;
     if (result.inexact & (news != 0)) [[unlikely]]
         return raiseInexact(instance, result.value);
     return result.value;
@@ -84,7 +84,7 @@ template <class Format>
 }
 
 // A conversion reports a denormal operand only if it counts as 0.
-template <class Format, class Value> std::uint32_t flushConverted(const Dovo_Context &context, bool FZ, Value &a)
+template <class Format, class Value> std::uint32_t flushConverted(const FloatingPointContext &context, bool FZ, Value &a)
 {
     const std::uint32_t exceptions = flushInputs<Format>(context, FZ, a);
     return Format::isDenormal(a) ? 0 : exceptions;
@@ -461,7 +461,7 @@ auto Arithmetic<Format, FZ, rounding>::rsqrtStepFusedAlt(Instance instance, Valu
 template <class Format, bool FZ, Rounding rounding>
 auto Arithmetic<Format, FZ, rounding>::addQuiet(Instance instance, Value a, Value b) -> Value
 {
-    const Dovo_Context &context = instance.context;
+    const FloatingPointContext &context = instance.context;
     if (!(context.EBF && !context.FIZ && (context.AH || !FZ)))
         flushDenormals<Format>(a, b);
     if (Format::isNaN(a) || Format::isNaN(b))
@@ -482,7 +482,7 @@ template <class Format, bool FZ, Rounding rounding>
 auto Arithmetic<Format, FZ, rounding>::sumOfProducts(Instance instance, Value a0, Value a1, Value b0, Value b1,
                                                      bool fused) -> Value
 {
-    const Dovo_Context &context = instance.context;
+    const FloatingPointContext &context = instance.context;
     const Value operands[] = {a0, a1, b0, b1};
     if (fused && (context.FIZ || (FZ && !context.AH)))
         flushDenormals<Format>(a0, a1, b0, b1);

@@ -5,7 +5,7 @@
 
 #include <limits>
 
-// The operations of Dovo_Operations for one format, written once for all of them. The modes are constants: an operation
+// The operations of FloatingPointOperations for one format, written once for all of them. The modes are constants: an operation
 // on normal numbers tests none of them. What else differs between instances matters to NaNs and exceptions only.
 //
 // Unrounded holds what doesn't round to the instance's rounding mode.
@@ -13,7 +13,7 @@ template <class Format, bool FZ> class Unrounded {
 public:
     using Value = typename Format::Value;
     using Integer = std::make_signed_t<Value>;
-    using Instance = const Dovo_Operations &;
+    using Instance = const FloatingPointOperations &;
 
     static void compare(Instance instance, Value a, Value b);
     static void compareSignaling(Instance instance, Value a, Value b);

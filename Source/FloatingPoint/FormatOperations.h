@@ -1,8 +1,8 @@
 #pragma once
 
-#include "FloatingPoint/Dovo_Context.h"
+#include "FloatingPoint/FloatingPointContext.h"
 
-// The operations of Dovo_Operations for one format, which is told by its raw pattern and not by their names: addF64 is
+// The operations of FloatingPointOperations for one format, which is told by its raw pattern and not by their names: addF64 is
 // add of FormatOperations<std::uint64_t>. Conversions from integers are told apart by the integer: fromFixed.
 template <class Value>
 struct FormatOperations;
@@ -22,7 +22,7 @@ template <>
 struct FormatOperations<std::uint64_t> {
 #define VALUE std::uint64_t
 #define INTEGER std::int64_t
-    Dovo_Operations &instance;
+    FloatingPointOperations &instance;
 
     GENERAL_OPERATIONS(F64)
 #define OPERATION(Result, name, parameters, ...) \
@@ -38,7 +38,7 @@ template <>
 struct FormatOperations<std::uint32_t> {
 #define VALUE std::uint32_t
 #define INTEGER std::int32_t
-    Dovo_Operations &instance;
+    FloatingPointOperations &instance;
 
     GENERAL_OPERATIONS(F32)
 #define OPERATION(Result, name, parameters, ...) \
@@ -54,7 +54,7 @@ template <>
 struct FormatOperations<std::uint16_t> {
 #define VALUE std::uint16_t
 #define INTEGER std::int16_t
-    Dovo_Operations &instance;
+    FloatingPointOperations &instance;
 
     GENERAL_OPERATIONS(F16)
 #define OPERATION(Result, name, parameters, ...) \

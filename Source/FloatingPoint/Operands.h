@@ -1,8 +1,8 @@
 #pragma once
 
-#include "FloatingPoint/Dovo_Context.h"
-#include "FloatingPoint/Dovo_number.h"
 #include "FloatingPoint/Exceptions.h"
+#include "FloatingPoint/FloatingPointContext.h"
+#include "FloatingPoint/FloatingPointFormat.h"
 
 // What happens to denormal and NaN operands before an operation computes anything.
 
@@ -13,7 +13,7 @@ template <class Format, class... Values> constexpr void flushDenormals(Values &.
 
 // FZ is the flush mode of the format. Half precision has its own, and never reports a denormal.
 template <class Format, class... Values>
-std::uint32_t flushInputs(const Dovo_Context &context, bool FZ, Values &...operands)
+std::uint32_t flushInputs(const FloatingPointContext &context, bool FZ, Values &...operands)
 {
     if (!(Format::isDenormal(operands) || ...))
         return 0;
@@ -29,14 +29,14 @@ std::uint32_t flushInputs(const Dovo_Context &context, bool FZ, Values &...opera
     return FZ && !Format::isHalf ? InputDenormal : 0;
 }
 
-template <class Format> typename Format::Value defaultNaN(const Dovo_Context &context)
+template <class Format> typename Format::Value defaultNaN(const FloatingPointContext &context)
 {
     return Format::defaultNaN | (context.AH ? Format::signBit : 0);
 }
 
 // A NaN operand as a result.
 template <class Format>
-typename Format::Value quieted(const Dovo_Context &context, typename Format::Value nan, bool asDefaultNaN)
+typename Format::Value quieted(const FloatingPointContext &context, typename Format::Value nan, bool asDefaultNaN)
 {
     return asDefaultNaN ? defaultNaN<Format>(context) : nan | Format::quietBit;
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "FloatingPoint/Dovo_number.h"
+#include "FloatingPoint/FloatingPointFormat.h"
 #include "FloatingPoint/Rounding.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "FloatingPoint/Dovo_Context.h"
 #include "FloatingPoint/Exceptions.h"
+#include "FloatingPoint/FloatingPointContext.h"
 #include "FloatingPoint/Real.h"
 
 // A result and the exceptions that come with it.
@@ -75,7 +75,7 @@ template <class Format> [[gnu::cold, gnu::noinline]] Rounded<Format> roundOverfl
 // only when rounding with an unlimited exponent leaves it there.
 template <class Format>
 [[gnu::cold, gnu::noinline]] Rounded<Format> roundTiny(Real x, Rounding rounding, TinyResult tinyResult,
-                                                       const Dovo_Context &context)
+                                                       const FloatingPointContext &context)
 {
     using Value = typename Format::Value;
     const Value sign = x.sign & Format::signBit;
@@ -122,7 +122,7 @@ template <class Format> [[gnu::always_inline]] constexpr RoundedNormal<Format> r
 }
 
 template <class Format>
-Rounded<Format> round(Real x, Rounding rounding, TinyResult tinyResult, const Dovo_Context &context)
+Rounded<Format> round(Real x, Rounding rounding, TinyResult tinyResult, const FloatingPointContext &context)
 {
     const RoundedNormal<Format> normal = roundNormal<Format>(x, rounding);
     if (normal.isNormal)

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "FloatingPoint/Dovo_number.h"
+#include "FloatingPoint/FloatingPointFormat.h"
 
 // Tables of the architecture for the accelerator operations.
 

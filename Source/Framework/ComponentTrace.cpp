@@ -12,7 +12,7 @@ ComponentTrace::ProviderMaker *ComponentTrace::makeProvider = nullptr;
 
 ComponentTrace::ComponentTrace(std::string typeName, std::string version)
     : typeName(std::move(typeName)), version(std::move(version)),
-      showHidden(QVEnvironmentVariables::getNumber("KORVEX_SHOW_HIDDEN_TRACE_SOURCES") != 0)
+      showHidden(EnvironmentVariables::getNumber("KORVEX_SHOW_HIDDEN_TRACE_SOURCES") != 0)
 {
 }
 

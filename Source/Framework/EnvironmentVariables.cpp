@@ -19,20 +19,20 @@ EnvMutex &environmentLock()
 
 } // namespace
 
-std::optional<std::string> QVEnvironmentVariables::get_env(const char *name)
+std::optional<std::string> EnvironmentVariables::get_env(const char *name)
 {
     std::lock_guard lock(environmentLock());
     const char *value = std::getenv(name);
     return value ? std::optional<std::string>(value) : std::nullopt;
 }
 
-bool QVEnvironmentVariables::set_env_nonempty(const char *name, const std::string &value)
+bool EnvironmentVariables::set_env_nonempty(const char *name, const std::string &value)
 {
     std::lock_guard lock(environmentLock());
     return setenv(name, value.c_str(), 1) == 0;
 }
 
-std::int64_t QVEnvironmentVariables::getNumber(const char *name)
+std::int64_t EnvironmentVariables::getNumber(const char *name)
 {
     auto text = get_env(name);
     return text ? std::strtoll(text->c_str(), nullptr, 0) : 0;
@@ -40,7 +40,7 @@ std::int64_t QVEnvironmentVariables::getNumber(const char *name)
 
 bool getEnvUnsigned(const char *name, std::uint32_t &value, std::uint32_t defaultValue)
 {
-    auto text = QVEnvironmentVariables::get_env(name);
+    auto text = EnvironmentVariables::get_env(name);
     if (!text) {
         value = defaultValue;
         return true;

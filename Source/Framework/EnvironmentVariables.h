@@ -6,7 +6,7 @@
 
 // All of the library reads the process environment through these: they exclude each other, across every copy of the
 // library that the process has loaded.
-class QVEnvironmentVariables {
+class EnvironmentVariables {
 public:
     // Nothing when the variable isn't set; a variable set to an empty text is.
     static std::optional<std::string> get_env(const char *name);

@@ -13,13 +13,13 @@ using Kind = TraceValue::Kind;
 
 bool TracePrinter::wanted()
 {
-    static const bool wanted = QVEnvironmentVariables::getNumber("QV_TRACE_BYPASS") != 0;
+    static const bool wanted = EnvironmentVariables::getNumber("QV_TRACE_BYPASS") != 0;
     return wanted;
 }
 
 TracePrinter &TracePrinter::instance()
 {
-    static TracePrinter printer(std::cerr, QVEnvironmentVariables::getNumber("QV_TRACE_BYPASS_FORMAT"));
+    static TracePrinter printer(std::cerr, EnvironmentVariables::getNumber("QV_TRACE_BYPASS_FORMAT"));
     return printer;
 }
 

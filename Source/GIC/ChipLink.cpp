@@ -112,7 +112,7 @@ private:
     const bool changesTable;
 };
 
-ChipLink::ChipLink(Distributor &distributor, QXBusMaster &bus, const Configuration &configuration)
+ChipLink::ChipLink(Distributor &distributor, ControllerTables &bus, const Configuration &configuration)
     : distributor(distributor)
     , bus(bus)
     , configuration(configuration)

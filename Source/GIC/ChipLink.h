@@ -2,7 +2,7 @@
 
 #include "Core/Interrupts/Interrupt.h"
 #include "GIC/Configuration.h"
-#include "GIC/QXBusMaster.h"
+#include "GIC/ControllerTables.h"
 
 #include <array>
 #include <cstdint>
@@ -30,7 +30,7 @@ public:
     static constexpr std::uint8_t nobody = 0xFF;
     static constexpr std::uint32_t port = 0xFFC0, portSize = 24; // GICD_DGIPORT, with the bytes that follow in one message
 
-    ChipLink(Distributor &distributor, QXBusMaster &bus, const Configuration &configuration);
+    ChipLink(Distributor &distributor, ControllerTables &bus, const Configuration &configuration);
 
     void reset();
     void serialize(cp::SerializationInterface &serializer);
@@ -140,7 +140,7 @@ private:
 
     Distributor &distributor;
     const InterruptTranslationService *translationService = nullptr;
-    QXBusMaster &bus;
+    ControllerTables &bus;
     const Configuration &configuration;
 
     std::uint8_t number = 0;

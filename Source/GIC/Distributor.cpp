@@ -10,7 +10,7 @@
 
 namespace GICv3 {
 
-Distributor::Distributor(const Configuration &configuration, QXBusMaster &memory)
+Distributor::Distributor(const Configuration &configuration, ControllerTables &memory)
     : configuration(configuration)
     , memory(memory)
     , interrupts(firstShared, configuration.sharedInterrupts, configuration.implementedPriority(), [this](std::uint32_t id) { offerInterrupt(id); })

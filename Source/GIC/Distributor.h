@@ -22,7 +22,7 @@ class SerializationInterface;
 namespace GICv3 {
 
 class ErrorRecords;
-class QXBusMaster;
+class ControllerTables;
 enum class SoftwareError : std::uint8_t;
 
 // The part of the interrupt controller that all cores share: it has the shared interrupts, chooses a core for each, and
@@ -30,7 +30,7 @@ enum class SoftwareError : std::uint8_t;
 // to eight cores by a bit for each; others route interrupts by affinity.
 class Distributor final : public OrderReceiver {
 public:
-    Distributor(const Configuration &configuration, QXBusMaster &memory);
+    Distributor(const Configuration &configuration, ControllerTables &memory);
     Distributor(const Distributor &) = delete;
     Distributor &operator=(const Distributor &) = delete;
 
@@ -68,7 +68,7 @@ public:
     bool hasSecureGroup1() const { return hasSecurity() && control & routesSecure; }
     GroupFlags enabledGroups() const;
     const Configuration &getConfiguration() const { return configuration; }
-    QXBusMaster &getMemory() { return memory; }
+    ControllerTables &getMemory() { return memory; }
     void sendSGI(const Redistributor &source, const Command &request);
     // What a core did with an interrupt
     void activated(std::uint32_t id, const Redistributor &core);
@@ -179,7 +179,7 @@ private:
     Redistributor *coreOfNumber(std::uint32_t number) const;
 
     const Configuration &configuration;
-    QXBusMaster &memory;
+    ControllerTables &memory;
     DistributorInterruptSet interrupts, extendedInterrupts;
     std::vector<Destination> destinations; // of the shared interrupts
     std::vector<std::unique_ptr<Redistributor>> redistributors;

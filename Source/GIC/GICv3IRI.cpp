@@ -467,7 +467,7 @@ void GICv3IRI::buildMemoryMap()
     for (std::size_t i = 0; i < consolidators.size(); ++i)
         map(consolidators[i]->getSettings().address, Consolidator::frameSize, 0, "GMSI registers for Consolidator" + std::to_string(i), *consolidators[i]);
 
-    if (parameters.getBool("print-memory-map") || QVEnvironmentVariables::getNumber("KORVEX_GIC_MEMORY_MAP"))
+    if (parameters.getBool("print-memory-map") || EnvironmentVariables::getNumber("KORVEX_GIC_MEMORY_MAP"))
         for (const Window &window : windows)
             std::cerr << "GICv3 map: " << hexadecimal(window.start) << "--" << hexadecimal(window.end - 1) << ": " << window.text << '\n';
     std::ranges::stable_sort(windows, {}, &Window::start);

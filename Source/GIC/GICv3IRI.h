@@ -15,6 +15,7 @@
 #include "GIC/Configuration.h"
 #include "GIC/Consolidator.h"
 #include "GIC/ControllerNuvio.h"
+#include "GIC/ControllerTables.h"
 #include "GIC/ControllerView.h"
 #include "GIC/Distributor.h"
 #include "GIC/ErrorRecords.h"
@@ -22,7 +23,6 @@
 #include "GIC/InterruptTranslationService.h"
 #include "GIC/MessageFrame.h"
 #include "GIC/ProtocolChecker.h"
-#include "GIC/QXBusMaster.h"
 
 #include <functional>
 #include <map>
@@ -103,7 +103,7 @@ private:
     const kq::ParameterMap parameters;
     const Configuration configuration;
     const InterruptTranslationService::Settings translationSettings;
-    QXBusMaster memory;
+    ControllerTables memory;
     const std::unique_ptr<ErrorRecords> errorRecords; // null without
     Distributor distributor;
     UnitMonitor router; // of what translation services tell redistributors

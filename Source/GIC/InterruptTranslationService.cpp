@@ -110,7 +110,7 @@ void InterruptTranslationService::Settings::checkTables(const Configuration::War
         warn("The GITS_BASERn configuration do not allow virtual LPI to be translated", false);
 }
 
-InterruptTranslationService::InterruptTranslationService(const Configuration &configuration, const Settings &settings, QXBusMaster &memory, OrderReceiver &receiver, Cores cores, const Services &all,
+InterruptTranslationService::InterruptTranslationService(const Configuration &configuration, const Settings &settings, ControllerTables &memory, OrderReceiver &receiver, Cores cores, const Services &all,
                                                          const UnitMonitor &router)
     : configuration(configuration)
     , settings(settings)
@@ -153,7 +153,7 @@ void InterruptTranslationService::reset()
 qx::MemoryAttributes InterruptTranslationService::attributesOf(std::uint64_t base) const
 {
     const auto field = [base](unsigned lsb, unsigned width) { return static_cast<unsigned>(base >> lsb & ((1u << width) - 1)); };
-    qx::MemoryAttributes attributes = QXBusMaster::attributesOf(configuration.supportsShareability ? field(10, 2) : 0, field(59, 3),
+    qx::MemoryAttributes attributes = ControllerTables::attributesOf(configuration.supportsShareability ? field(10, 2) : 0, field(59, 3),
                                                                 configuration.supportsOuterCacheability ? field(53, 3) : 0);
     configuration.partitionLabels.apply(attributes, partition);
     return attributes;

@@ -5,7 +5,7 @@
 #include "GIC/Configuration.h"
 #include "GIC/MessageOrder.h"
 #include "GIC/UnitMonitor.h"
-#include "GIC/QXBusMaster.h"
+#include "GIC/ControllerTables.h"
 #include "GIC/RegisterBlock.h"
 
 #include "Framework/Signal.h"
@@ -70,7 +70,7 @@ public:
     using Services = std::vector<std::unique_ptr<InterruptTranslationService>>;
 
     // All services are those of the controller, this one included. The router hears what they tell redistributors.
-    InterruptTranslationService(const Configuration &configuration, const Settings &settings, QXBusMaster &memory, OrderReceiver &receiver, Cores cores, const Services &all,
+    InterruptTranslationService(const Configuration &configuration, const Settings &settings, ControllerTables &memory, OrderReceiver &receiver, Cores cores, const Services &all,
                                 const UnitMonitor &router);
 
     void reset();
@@ -220,7 +220,7 @@ private:
 
     const Configuration &configuration;
     const Settings &settings;
-    QXBusMaster &memory;
+    ControllerTables &memory;
     OrderReceiver &receiver;
     const Cores cores;
     const Services &all;

@@ -2,7 +2,7 @@
 
 #include "Bus/TransactionAttributes.h"
 #include "Core/Interrupts/Interrupt.h"
-#include "GIC/QXBusMaster.h"
+#include "GIC/ControllerTables.h"
 
 #include <cstdint>
 #include <map>
@@ -23,7 +23,7 @@ class UnitMonitor;
 // second one is written back when somebody else may want to know.
 class LPITableHandler {
 public:
-    LPITableHandler(QXBusMaster &memory, const Configuration &configuration, const UnitMonitor &monitor)
+    LPITableHandler(ControllerTables &memory, const Configuration &configuration, const UnitMonitor &monitor)
         : memory(memory)
         , configuration(configuration)
         , monitor(monitor)
@@ -62,12 +62,12 @@ private:
     unsigned idBits() const;
     std::uint8_t loadProperties(std::uint32_t id);
 
-    QXBusMaster &memory;
+    ControllerTables &memory;
     const Configuration &configuration;
     const UnitMonitor &monitor;
     bool enabled = false;
     std::uint64_t properties = 0, pendingTable = 0;
-    qx::MemoryAttributes propertiesAttributes = QXBusMaster::usual, pendingAttributes = QXBusMaster::usual;
+    qx::MemoryAttributes propertiesAttributes = ControllerTables::usual, pendingAttributes = ControllerTables::usual;
     std::map<std::uint32_t, std::uint8_t> pending; // bytes of the table that aren't 0, and those that were written, by their number
     std::unordered_map<std::uint32_t, std::uint8_t> known; // properties, by interrupt
 };

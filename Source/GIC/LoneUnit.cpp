@@ -94,7 +94,7 @@ LoneTranslationService::LoneTranslationService(const std::string &instanceName, 
 
 bool LoneTranslationService::takesMessages(std::uint32_t core) const
 {
-    return const_cast<QXBusMaster &>(memory).read<std::uint32_t>(std::uint64_t{core} << pageShift).value_or(0) & 1; // GICR_CTLR
+    return const_cast<ControllerTables &>(memory).read<std::uint32_t>(std::uint64_t{core} << pageShift).value_or(0) & 1; // GICR_CTLR
 }
 
 void LoneTranslationService::carryOut(const MessageOrder &order)

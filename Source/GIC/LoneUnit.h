@@ -5,9 +5,9 @@
 #include "Framework/ComponentTrace.h"
 #include "GIC/Configuration.h"
 #include "GIC/Consolidator.h"
+#include "GIC/ControllerTables.h"
 #include "GIC/ControllerView.h"
 #include "GIC/InterruptTranslationService.h"
-#include "GIC/QXBusMaster.h"
 
 #include <functional>
 
@@ -35,7 +35,7 @@ protected:
     }
     virtual void onReset() {}
 
-    QXBusMaster memory;
+    ControllerTables memory;
 
 private:
     template <bool isDebugger>

@@ -17,7 +17,7 @@ enum Control : std::uint32_t { enableMessages = 1 << 0, clearingWorks = 1 << 1, 
 qx::MemoryAttributes Redistributor::attributesOf(std::uint64_t base) const
 {
     const auto field = [base](unsigned lsb, unsigned width) { return static_cast<unsigned>(base >> lsb & ((1u << width) - 1)); };
-    qx::MemoryAttributes attributes = QXBusMaster::attributesOf(configuration.supportsShareability ? field(10, 2) : 0, field(7, 3),
+    qx::MemoryAttributes attributes = ControllerTables::attributesOf(configuration.supportsShareability ? field(10, 2) : 0, field(7, 3),
                                                                 configuration.supportsOuterCacheability ? field(56, 3) : 0);
     configuration.partitionLabels.apply(attributes, partition);
     return attributes;

@@ -32,7 +32,7 @@ std::uint32_t doorbellOf(std::uint64_t word) { return static_cast<std::uint32_t>
 
 }
 
-ResidentProcessor::ResidentProcessor(Redistributor &core, QXBusMaster &memory, const Configuration &configuration)
+ResidentProcessor::ResidentProcessor(Redistributor &core, ControllerTables &memory, const Configuration &configuration)
     : core(core)
     , memory(memory)
     , configuration(configuration)
@@ -118,7 +118,7 @@ void ResidentProcessor::writePendingBit(std::uint64_t pendingTable, std::uint32_
         tellOfFailure(false);
 }
 
-bool ResidentProcessor::isPending(QXBusMaster &memory, const Guest &guest, std::uint32_t id, const qx::MemoryAttributes &attributes)
+bool ResidentProcessor::isPending(ControllerTables &memory, const Guest &guest, std::uint32_t id, const qx::MemoryAttributes &attributes)
 {
     const std::uint64_t address = guest.pendingTable + id / 8 + (id < firstPrivate ? softwareInterruptsOffset : 0);
     return memory.read<std::uint8_t>(address, attributes).value_or(0) >> id % 8 & 1;

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "GIC/ControllerTables.h"
 #include "GIC/PendingInterruptTrackingSystem.h"
-#include "GIC/QXBusMaster.h"
 
 #include <array>
 #include <cstdint>
@@ -27,7 +27,7 @@ public:
         std::uint64_t pendingTable = 0;
     };
 
-    ResidentProcessor(Redistributor &core, QXBusMaster &memory, const Configuration &configuration);
+    ResidentProcessor(Redistributor &core, ControllerTables &memory, const Configuration &configuration);
 
     void reset();
     void serialize(cp::SerializationInterface &serializer);
@@ -43,7 +43,7 @@ public:
     // --- Interrupts of any guest
     const Guest &getResident() const { return resident; }
     bool isHere(std::uint64_t pendingTable) const { return isResident && resident.pendingTable == pendingTable; }
-    static bool isPending(QXBusMaster &memory, const Guest &guest, std::uint32_t id, const qx::MemoryAttributes &attributes = QXBusMaster::usual);
+    static bool isPending(ControllerTables &memory, const Guest &guest, std::uint32_t id, const qx::MemoryAttributes &attributes = ControllerTables::usual);
     void setPending(const Guest &guest, std::uint32_t id, std::uint32_t doorbell);
     void clearPending(const Guest &guest, std::uint32_t id);
     // Software has changed their properties.
@@ -122,11 +122,11 @@ private:
     GroupFlags enabledGroups() const override { return enabled; }
 
     Redistributor &core;
-    QXBusMaster &memory;
+    ControllerTables &memory;
     const Configuration &configuration;
 
     std::uint64_t table = 0, control = 0;
-    qx::MemoryAttributes attributes = QXBusMaster::usual;
+    qx::MemoryAttributes attributes = ControllerTables::usual;
     Resident resident;
     bool isResident = false, isLoading = false;
     bool leftInterrupts = false; // the last guest, when it went away

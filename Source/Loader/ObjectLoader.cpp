@@ -89,7 +89,7 @@ ObjectLoader::ObjectLoader(const AddressSpaceTable *table, ObjectLoaderInterface
     registerObjectLoaderFormatSpecificLoader(std::make_unique<ObjectLoaderFormatSpecificLoaderCOFFType>(), true);
     registerObjectLoaderFormatSpecificLoader(std::make_unique<ObjectLoaderFormatSpecificLoaderInType>(), true);
 
-    if (const auto value = QVEnvironmentVariables::get_env("OBJECT_LOADER_VERBOSE"))
+    if (const auto value = EnvironmentVariables::get_env("OBJECT_LOADER_VERBOSE"))
         verbose
             = value->empty() ? ~std::uint32_t{0} : static_cast<std::uint32_t>(std::strtoul(value->c_str(), nullptr, 0));
 }
@@ -124,7 +124,7 @@ void ObjectLoader::setLoaderParameter(const std::string &loaderName, const std::
 
 void ObjectLoader::applyEnvironmentParameters(const std::string &variable, const std::string &loaderName)
 {
-    const auto setting = QVEnvironmentVariables::get_env(variable.c_str());
+    const auto setting = EnvironmentVariables::get_env(variable.c_str());
     if (!setting) {
         if (verbose & General)
             std::printf("Not found params in env-var %s\n", variable.c_str());

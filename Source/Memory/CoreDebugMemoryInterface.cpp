@@ -4,7 +4,7 @@
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/CoreMemory.h"
-#include "Memory/InstructionSide/CompilationCache.h"
+#include "Memory/InstructionSide/InstructionSide.h"
 
 #include <algorithm>
 #include <bit>
@@ -155,7 +155,7 @@ std::uint32_t CoreDebugMemoryInterface::write(std::uint64_t address, const void 
     const std::uint32_t moved = transfer<qx::AccessWrite>(address, copy.data(), unitSize, count);
     if (moved) {
         memory.coreMemoryChanged();
-        memory.getCompilationCache()->synchronize(); // nobody else does after a debugger's change of code
+        memory.getInstructionSide()->synchronize(); // nobody else does after a debugger's change of code
     }
     return moved;
 }

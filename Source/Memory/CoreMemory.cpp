@@ -1,7 +1,7 @@
 #include "Memory/CoreMemory.h"
 
 #include "Bus/AcceleratorAtomicPayload.h"
-#include "Bus/MemoryCoreCallbackInterface.h"
+#include "Bus/MemoryClient.h"
 #include "Core/Debug/DebugBackend.h"
 #include "Core/Debug/DebuggerImpl.h"
 #include "Core/State/CoreState.h"
@@ -12,9 +12,9 @@
 #include "Framework/EnvironmentVariables.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/CoreDebugMemoryInterface.h"
-#include "Memory/DataSide/DSideMappedFastFuncs.h"
-#include "Memory/InstructionSide/CompilationCache.h"
-#include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
+#include "Memory/DataSide/AccessCodeWriter.h"
+#include "Memory/InstructionSide/InstructionSide.h"
+#include "Memory/Processor/ExclusiveMonitor.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
 
 #include <algorithm>
@@ -26,7 +26,7 @@
 
 static bool readUnsafePan()
 {
-    const std::optional<std::string> choice = QVEnvironmentVariables::get_env("KORVEX_UNSAFE_PAN");
+    const std::optional<std::string> choice = EnvironmentVariables::get_env("KORVEX_UNSAFE_PAN");
     const bool isUnsafe = choice && kq::parseBoolString(*choice).value_or(false);
     if (choice)
         std::fputs(isUnsafe ? "WARNING: Unsafe PAN behaviour is enabled (KORVEX_UNSAFE_PAN==\"1\")\n"
@@ -36,7 +36,7 @@ static bool readUnsafePan()
 
 static bool showsExclusivePairs()
 {
-    return QVEnvironmentVariables::getNumber("KORVEX_JX_EXCLUSIVES") & 1 << 2;
+    return EnvironmentVariables::getNumber("KORVEX_JX_EXCLUSIVES") & 1 << 2;
 }
 
 CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &features,
@@ -45,16 +45,16 @@ CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &feat
     , caches(caches)
     , trace(features)
     , instanceName(instanceName)
-    , exclusiveMonitor(std::make_unique<L1ExclusiveMonitorPolicy>(features.busMasterId()))
+    , exclusiveMonitor(std::make_unique<ExclusiveMonitor>(features.busMasterId()))
     , physicalBusMaster(dsidePort, false)
-    , instructionSide(std::make_unique<CompilationCache>(
+    , instructionSide(std::make_unique<InstructionSide>(
           *this, isidePort,
-          CompilationCache::Surroundings{.seesOwnStores = features.profile == CoreFeatures::MProfile,
+          InstructionSide::Surroundings{.seesOwnStores = features.profile == CoreFeatures::MProfile,
                                          .isBehindCaches = caches.modelsDataCaches || caches.modelsInstructionCaches}))
     , dataSide(*this, dsidePort,
                {.zeroBlockLog2Words = features.zeroBlockSize, .zeroBlockSingleWrite = features.zeroesBlocksAtOnce,
                 .ppbLittleEndian = features.profile == CoreFeatures::MProfile, .isBehindCaches = caches.modelsDataCaches})
-    , accessCode(std::make_unique<DSideMappedFastFuncs>(dataSide, *exclusiveMonitor))
+    , accessCode(std::make_unique<AccessCodeWriter>(dataSide, *exclusiveMonitor))
     , busMasterId(features.busMasterId())
     , keepsPagesWithPan(readUnsafePan())
 {
@@ -111,7 +111,7 @@ void CoreMemory::registerTraceSources(kq::ComponentTrace &registry)
     instructionSide->traces.publish(registry);
 }
 
-MemoryInterface::CoreBinding CoreMemory::attachCore(qx::MemoryCoreCallbackInterface *newCallback, CoreCodeBlockAllocator *allocator,
+MemoryInterface::CoreBinding CoreMemory::attachCore(qx::MemoryClient *newCallback, CoreCodeBlockAllocator *allocator,
                                                     DebuggerImpl *newDebugger, CoreState *newCoreState)
 {
     callback = newCallback;
@@ -197,12 +197,12 @@ void CoreMemory::serialize(cp::SerializationInterface &serializer)
     serializer.end_object(ofTransaction);
 }
 
-CompilationCache *CoreMemory::getCompilationCache()
+InstructionSide *CoreMemory::getInstructionSide()
 {
     return instructionSide.get();
 }
 
-MemoryAccessInterface &CoreMemory::getAccessCode()
+AccessCode &CoreMemory::getAccessCode()
 {
     return *accessCode;
 }
@@ -348,7 +348,7 @@ void CoreMemory::clearExclusive()
 void CoreMemory::describeReservation()
 {
     const std::uint64_t address = exclusiveMonitor->reservation;
-    if (address == L1ExclusiveMonitorPolicy::nothing || address == L1ExclusiveMonitorPolicy::marked)
+    if (address == ExclusiveMonitor::nothing || address == ExclusiveMonitor::marked)
         return;
     qx::MemoryMapping &mapping = *translateData(address); // of the page, which is in use
     if (mapping.isValid()) {
@@ -361,15 +361,15 @@ void CoreMemory::describeReservation()
 
 bool CoreMemory::watchReservation()
 {
-    L1ExclusiveMonitorPolicy &monitor = *exclusiveMonitor;
-    if (monitor.reservation == L1ExclusiveMonitorPolicy::nothing)
+    ExclusiveMonitor &monitor = *exclusiveMonitor;
+    if (monitor.reservation == ExclusiveMonitor::nothing)
         return true;
     describeReservation();
-    if (monitor.reservation == L1ExclusiveMonitorPolicy::nothing || monitor.isWatched())
+    if (monitor.reservation == ExclusiveMonitor::nothing || monitor.isWatched())
         return true;
     if (monitor.isCompared())
         return false;
-    L1ExclusiveMonitorPolicy::Contents contents{};
+    ExclusiveMonitor::Contents contents{};
     const auto &mark = monitor.getMark();
     bool isWatched = false;
     if (mark.size <= sizeof contents)
@@ -390,7 +390,7 @@ qx::AccessCheck CoreMemory::accessExclusively(std::uint64_t physical, std::uint3
         return qx::AccessCheck::Proceed;
     }
     describeReservation();
-    L1ExclusiveMonitorPolicy::Contents contents{};
+    ExclusiveMonitor::Contents contents{};
     if (exclusiveMonitor->isCompared() && isNormal && size <= sizeof contents)
         contents = peekPhysical(physical, size, attributes);
     return exclusiveMonitor->checkStoreExclusive(physical, isShareable, contents) ? qx::AccessCheck::Proceed
@@ -410,7 +410,7 @@ void CoreMemory::memoryWasSnooped(const qx::AddressRange &range, const qx::Memor
 
 bool CoreMemory::hasReservation() const
 {
-    return exclusiveMonitor->reservation != L1ExclusiveMonitorPolicy::nothing;
+    return exclusiveMonitor->reservation != ExclusiveMonitor::nothing;
 }
 
 // --- Faults
@@ -635,7 +635,7 @@ std::optional<FaultInfo> CoreMemory::writeBuffer(const BufferOwner &owner, std::
     const BufferOwner running{nonSecure, realm, exceptionLevel};
     const bool withPan = pan;
     const FaultInfo fault = currentFault;
-    const std::uint64_t reservation = std::exchange(exclusiveMonitor->reservation, L1ExclusiveMonitorPolicy::nothing);
+    const std::uint64_t reservation = std::exchange(exclusiveMonitor->reservation, ExclusiveMonitor::nothing);
     setPan(false);
     setTranslationContext(owner.nonSecure, owner.level, owner.isRealm);
     const bool isWritten = owner.isIntermediate ? writeIntermediate(owner, address, data, size)

@@ -16,8 +16,8 @@
 class ArchitecturalDebugBackend;
 class CoreDebugMemoryInterface;
 class CoreFeatures;
-class DSideMappedFastFuncs;
-class L1ExclusiveMonitorPolicy;
+class AccessCodeWriter;
+class ExclusiveMonitor;
 struct CacheOperation;
 struct CoreCacheConfiguration;
 
@@ -35,20 +35,20 @@ public:
     // Null without a core, or before it has its debug logic.
     ArchitecturalDebugBackend *getDebugBackend() const;
     DebuggerImpl *getDebugger() const { return debugger; }
-    L1ExclusiveMonitorPolicy &getExclusiveMonitor() { return *exclusiveMonitor; }
+    ExclusiveMonitor &getExclusiveMonitor() { return *exclusiveMonitor; }
 
     // MemoryInterface
     void registerTraceSources(kq::ComponentTrace &registry) override;
-    CoreBinding attachCore(qx::MemoryCoreCallbackInterface *callback, CoreCodeBlockAllocator *allocator,
+    CoreBinding attachCore(qx::MemoryClient *callback, CoreCodeBlockAllocator *allocator,
                            DebuggerImpl *debugger, CoreState *coreState) override;
     void setUnpredictablePolicy(UnpredictablePolicy *policy) override;
     void reset(bool cold) override;
     void serialize(cp::SerializationInterface &serializer) override;
-    CompilationCache *getCompilationCache() override;
+    InstructionSide *getInstructionSide() override;
     MemoryAccess &getMemoryAccess() override { return dataSide; }
-    MemoryAccessInterface &getAccessCode() override;
+    AccessCode &getAccessCode() override;
     qx::Bus *getBusPort(bool isData) override { return isData ? &dsidePort : &isidePort; }
-    qx::MemoryCoreCallbackInterface *coreCallback() override { return callback; }
+    qx::MemoryClient *coreCallback() override { return callback; }
     FaultInfo &faultInfo() override { return currentFault; }
     void recordAlignmentFault(std::uint64_t address, bool isRead) override;
     void restoreFault() override { currentFault = savedFault; }
@@ -196,17 +196,17 @@ private:
     bool writeIntermediate(const BufferOwner &owner, std::uint64_t address, const void *data, std::uint32_t size);
 
     const std::string instanceName;
-    const std::unique_ptr<L1ExclusiveMonitorPolicy> exclusiveMonitor;
+    const std::unique_ptr<ExclusiveMonitor> exclusiveMonitor;
     qx::Bus isidePort, dsidePort;
     qx::ChannelBusMaster physicalBusMaster;
     std::vector<std::unique_ptr<CoreDebugMemoryInterface>> spaces;
     DebuggerImpl *debugger = nullptr;
     // It keeps the code cache alive, in which the data side has code too.
-    std::unique_ptr<CompilationCache> instructionSide;
+    std::unique_ptr<InstructionSide> instructionSide;
     MemoryAccess dataSide;
-    const std::unique_ptr<DSideMappedFastFuncs> accessCode;
+    const std::unique_ptr<AccessCodeWriter> accessCode;
 
-    qx::MemoryCoreCallbackInterface *callback = nullptr;
+    qx::MemoryClient *callback = nullptr;
     UnpredictablePolicy *unpredictablePolicy = nullptr;
     std::uint32_t busMasterId;
 

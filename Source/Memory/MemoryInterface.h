@@ -8,18 +8,18 @@
 #include <optional>
 #include <vector>
 
-class CompilationCache;
+class InstructionSide;
 class CoreDebugMemoryInterface;
 class CoreCodeBlockAllocator;
 class CoreState;
 class DebuggerImpl;
 class MemoryAccess;
-class MemoryAccessInterface;
+class AccessCode;
 class ProtectionUnitR;
 class TightlyCoupledMemories;
 class UnpredictablePolicy;
 class VMSA;
-class ZQ3_PMSA_PravoM;
+class PMSA;
 
 namespace cp {
 class SerializationInterface;
@@ -30,7 +30,7 @@ class ComponentTrace;
 namespace qx {
 struct MemoryAttributes;
 class Bus;
-class MemoryCoreCallbackInterface;
+class MemoryClient;
 class MemoryMapping;
 class PartitionSource;
 struct AcceleratorAtomicPayload;
@@ -59,7 +59,7 @@ public:
         void operator()(MemoryInterface *memory) const { memory->detachCore(); }
     };
     using CoreBinding = std::unique_ptr<MemoryInterface, DetachCore>;
-    [[nodiscard]] virtual CoreBinding attachCore(qx::MemoryCoreCallbackInterface *callback, CoreCodeBlockAllocator *allocator,
+    [[nodiscard]] virtual CoreBinding attachCore(qx::MemoryClient *callback, CoreCodeBlockAllocator *allocator,
                                                  DebuggerImpl *debugger, CoreState *coreState)
         = 0;
     virtual void setUnpredictablePolicy(UnpredictablePolicy *policy) = 0;
@@ -70,14 +70,14 @@ public:
 
     // --- The ways to memory -------------------------------------------------------------------------------
 
-    virtual CompilationCache *getCompilationCache() = 0;
+    virtual InstructionSide *getInstructionSide() = 0;
     // Accesses to data, for instructions that aren't translated into one, and how translated code makes them.
     virtual MemoryAccess &getMemoryAccess() = 0;
-    virtual MemoryAccessInterface &getAccessCode() = 0;
+    virtual AccessCode &getAccessCode() = 0;
     // Null for memory systems without an MMU.
-    virtual VMSA *getVMSAInterface() { return nullptr; }
+    virtual VMSA *getVmsa() { return nullptr; }
     // Null unless the core is one of the M profile.
-    virtual ZQ3_PMSA_PravoM *getPMSAInterfaceM() { return nullptr; }
+    virtual PMSA *getPmsa() { return nullptr; }
     // Null unless it is one of the R profile with a protection unit of version 7.
     virtual ProtectionUnitR *getProtectionUnit() { return nullptr; }
     // Null without tightly coupled memories.
@@ -92,7 +92,7 @@ public:
     virtual qx::MemoryMapping *translateFetch(std::uint64_t address) = 0;
     virtual qx::MemoryMapping *translateData(std::uint64_t address, const DataRequest &request = {}) = 0;
     // Who is told of the time that accesses take; null until a core is attached.
-    virtual qx::MemoryCoreCallbackInterface *coreCallback() = 0;
+    virtual qx::MemoryClient *coreCallback() = 0;
 
     // --- Faults -------------------------------------------------------------------------------------------
 

@@ -1,7 +1,7 @@
 #include "Models/AuxiliaryRegisters.h"
 
-#include "Core/StateRuvel/CoreStateRuvel.h"
-#include "Core/StateRuvel/RuvelAccessControls.h"
+#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateAR/LevelAccessControls.h"
 #include "Core/SystemRegisters/RegisterTable.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/SystemRegisters/SystemRegisterTemplates.h"
@@ -10,13 +10,13 @@
 #include "Framework/SerializationInterface.h"
 
 template <std::uint64_t AuxiliaryRegisters::*value>
-std::shared_ptr<RuvelSystemRegister> AuxiliaryRegisters::auxiliaryControl(SystemRegisterAccessList access, bool isWide)
+std::shared_ptr<SystemRegister64> AuxiliaryRegisters::auxiliaryControl(SystemRegisterAccessList access, bool isWide)
 {
     constexpr auto read = [](void *registers) { return static_cast<AuxiliaryRegisters *>(registers)->*value; };
     if (isWide)
-        return std::make_shared<RuvelSystemRegisterSimple>(std::move(access), 64, this, read,
+        return std::make_shared<UnitRegister64>(std::move(access), 64, this, read,
                                                            [](void *registers, std::uint64_t written) { static_cast<AuxiliaryRegisters *>(registers)->*value = written; });
-    return std::make_shared<RuvelSystemRegisterSimple>(
+    return std::make_shared<UnitRegister64>(
         std::move(access), 32, this, read, [](void *registers, std::uint64_t written) { static_cast<AuxiliaryRegisters *>(registers)->*value = static_cast<std::uint32_t>(written); });
 }
 
@@ -24,8 +24,8 @@ void AuxiliaryRegisters::defineRegisters(const RegisterUnits &units)
 {
     const SharedAccessControls &levels = units.registers.controls();
     const bool isWide = units.features.hasActlr2;
-    const auto define = [&](const char *name, const char *description, SysRegEncoding encoding, std::shared_ptr<RuvelSystemRegister> reg) {
-        units.registers.addRuvelRegister(name, description, encoding.key(), std::move(reg));
+    const auto define = [&](const char *name, const char *description, SysRegEncoding encoding, std::shared_ptr<SystemRegister64> reg) {
+        units.registers.addSystemRegister64(name, description, encoding.key(), std::move(reg));
     };
 
     define("REVIDR_EL1", "Revision ID", {3, 0, 0, 0, 6},
@@ -37,7 +37,7 @@ void AuxiliaryRegisters::defineRegisters(const RegisterUnits &units)
                auxiliaryControl<&AuxiliaryRegisters::actlrEl2>({units.state.accessControls().rwFromEL2.get()}, isWide));
     else
         define("ACTLR_EL2", "Auxiliary Control EL2", {3, 4, 1, 0, 1},
-               std::make_shared<RuvelSystemRegisterConst>(SystemRegisterAccessList{units.state.accessControls().rwFromEL2.get()}, 0));
+               std::make_shared<ConstantRegister64>(SystemRegisterAccessList{units.state.accessControls().rwFromEL2.get()}, 0));
     if (units.features.hasEL3)
         define("ACTLR_EL3", "Auxiliary Control EL3", {3, 6, 1, 0, 1},
                auxiliaryControl<&AuxiliaryRegisters::actlrEl3>({levels.rwFromEL3.get()}, isWide));

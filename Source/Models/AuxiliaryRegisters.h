@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <memory>
 
-class RuvelSystemRegister;
+class SystemRegister64;
 class SystemRegisterAccessList;
 struct RegisterUnits;
 
@@ -24,7 +24,7 @@ public:
 private:
     // 32 bits wide on cores without the second half
     template <std::uint64_t AuxiliaryRegisters::*value>
-    std::shared_ptr<RuvelSystemRegister> auxiliaryControl(SystemRegisterAccessList access, bool isWide);
+    std::shared_ptr<SystemRegister64> auxiliaryControl(SystemRegisterAccessList access, bool isWide);
 
     const std::uint32_t revision;
     std::uint64_t actlrEl1 = 0, actlrEl2 = 0, actlrEl3 = 0;

@@ -1,16 +1,16 @@
 #include "Models/ClusterDebug.h"
 
 #include "Core/Component/PowerChannel.h"
-#include "Core/Performance/QorRuvelAMU.h"
-#include "Core/Performance/QorRuvelPMU.h"
+#include "Core/Performance/ActivityMonitors.h"
+#include "Core/Performance/PerformanceMonitors.h"
 #include "Core/Performance/StatisticalProfilerUnit.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/JSONReader.h"
 #include "Framework/ParameterMap.h"
 #include "Framework/SerializationInterface.h"
+#include "Models/Cluster.h"
 #include "Models/Configuration/ArchitectureOptions.h"
-#include "Models/QorRuvelCluster.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -41,7 +41,7 @@ constexpr std::uint32_t firstTracedTrigger = 0x1000; // of the registers that tr
 
 }
 
-ClusterDebug::ClusterDebug(QorRuvelCluster &cluster)
+ClusterDebug::ClusterDebug(Cluster &cluster)
     : cluster(cluster)
     , parameters(cluster.getParameters())
     , sharesAuthentication(parameters.isOn("has_per_cluster_debug_auth_ports"))
@@ -264,7 +264,7 @@ void ClusterDebug::list(DebugRomTable &in, std::uint64_t tableAddress, const cha
 
 // --- Cores
 
-void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, const kq::ParameterMap &ownParameters)
+void ClusterDebug::addCore(CoreStateAR &state, SysCoproc &systemRegisters, const kq::ParameterMap &ownParameters)
 {
     const auto core = static_cast<std::uint32_t>(cores.size());
     if (core == 0 && state.features.isVersion8R)
@@ -318,7 +318,7 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
     kq::connectPorts(debug.ports.powerUpRequest, powerUpRequest[core]);
     debugReset[core].setValue.addOwnedBehaviour<&ClusterDebug::onDebugReset>(this, core);
     halted[core].setValue.addOwnedBehaviour<&ClusterDebug::onHalted>(this, core);
-    if (QorRuvelPMU *const monitor = state.find<QorRuvelPMU>()) {
+    if (PerformanceMonitors *const monitor = state.find<PerformanceMonitors>()) {
         kq::connectPorts(monitor->interrupt, monitorInterrupt[core]);
         monitorInterrupt[core].setValue.addOwnedBehaviour<&ClusterDebug::onMonitorInterrupt>(this, core);
         cores[core].monitors = std::make_unique<MonitorRegisterBlock>(state, *monitor, hasLock);
@@ -327,7 +327,7 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
         kq::connectPorts(profiler->recordWritten, sampleWritten[core]);
         sampleWritten[core].setValue.addOwnedBehaviour<&ClusterDebug::onSampleWritten>(this, core);
     }
-    if (QorRuvelAMU *const activity = state.find<QorRuvelAMU>(); activity && parameters.isOn("amu_has_external_interface")) {
+    if (ActivityMonitors *const activity = state.find<ActivityMonitors>(); activity && parameters.isOn("amu_has_external_interface")) {
         cores[core].activity = std::make_unique<ActivityRegisterBlock>(state, *activity, parameters.findNumber("AMPIDR") | parameters.findNumber("revision_number") << 20,
                                                                        static_cast<std::uint32_t>(parameters.findNumber("AMIIDR") | parameters.findNumber("revision_number") << 16));
         const bool hasPlace = activityPlaces.kind() != kq::JSONValue::Null && activityPlaces.get("cores").at(core).hasKey(activityUnit);

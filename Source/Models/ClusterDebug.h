@@ -20,17 +20,17 @@
 #include <string>
 #include <vector>
 
-class QorRuvelCluster;
+class Cluster;
 
 // How debuggers reach the cores of a cluster: by signals, by registers on a debug bus with tables of what lies there, and by triggers
 // that halt and restart several cores at once.
 class ClusterDebug final : public ClusterUnit {
 public:
     // Publishes the ports at the cluster. Throws for places that no unit can have.
-    explicit ClusterDebug(QorRuvelCluster &cluster);
+    explicit ClusterDebug(Cluster &cluster);
 
     // In the order of their numbers. The parameters are the core's own.
-    void addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, const kq::ParameterMap &parameters);
+    void addCore(CoreStateAR &state, SysCoproc &systemRegisters, const kq::ParameterMap &parameters);
     // Triggers that the platform has connected share its channels.
     void interconnect(kq::ClockSignal &) override;
     void reset() override;
@@ -84,7 +84,7 @@ private:
     void onExternalTrigger(std::uint32_t triggerAndCore, kq::Signal::State level);
     void drive(std::uint32_t core, unsigned trigger, bool asserted);
 
-    QorRuvelCluster &cluster;
+    Cluster &cluster;
     std::array<Signals, inputKinds> inputs;
     Signals halted, channelInterrupt, channelReceived, channelSent; // "dbgack", "commirq", "commrx", "commtx"
     Signals noPowerDown, powerUpRequest;                            // "dbgnopwrdwn", "dbgpwrupreq"

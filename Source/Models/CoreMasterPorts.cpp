@@ -2,13 +2,13 @@
 
 #include "Bus/Bus.h"
 #include "Bus/QXBusMapper.h"
-#include "Models/QorRuvelCluster.h"
+#include "Models/Cluster.h"
 
 #include <algorithm>
 
 static constexpr std::uint32_t maxCores = 8, common = 0, first = 1; // outputs of the mapper
 
-CoreMasterPorts::CoreMasterPorts(QorRuvelCluster &cluster)
+CoreMasterPorts::CoreMasterPorts(Cluster &cluster)
     : mapper(new qx::QXBusMapper(cluster.colonQualifiedName("core_master_mapper"), cluster.getSimulationContext(), first + maxCores, {}))
 {
     for (const ClusterCore &core : cluster.getMembers())

@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <vector>
 
-class QorRuvelCluster;
+class Cluster;
 namespace kq {
 class Component;
 }
@@ -15,7 +15,7 @@ class Component;
 // connected nothing.
 class CoreMasterPorts final : public ClusterUnit {
 public:
-    explicit CoreMasterPorts(QorRuvelCluster &cluster);
+    explicit CoreMasterPorts(Cluster &cluster);
 
 private:
     std::uint32_t route(qx::RemapRequest &request);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Debug/Checkpoint/QXBusSlaveMemoryCP.h"
+#include "Debug/Checkpoint/MemoryCheckpoint.h"
 #include "Debug/OskiBase.h"
 #include "Framework/ComponentTrace.h"
 
@@ -16,5 +16,5 @@ public:
 private:
     kq::ComponentTrace trace;
     kq::OskiBase debugInterface;
-    QXBusSlaveMemoryCP checkpoint;
+    MemoryCheckpoint checkpoint;
 };

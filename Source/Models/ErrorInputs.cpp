@@ -4,8 +4,8 @@
 #include "Core/CoreUnit.h"
 #include "Features/ClusterConfiguration.h"
 #include "Framework/SerializationInterface.h"
-#include "Memory/Processor/ZQ3VMSAPerCoreMemory.h"
-#include "Models/QorRuvelCluster.h"
+#include "Memory/Processor/CoreCaches.h"
+#include "Models/Cluster.h"
 #include "RAS/ErrorRecord.h"
 
 #include <algorithm>
@@ -91,7 +91,7 @@ struct EndOfWaiting final : CoreUnit {
 
 }
 
-ErrorInputs::ErrorInputs(QorRuvelCluster &cluster, Products product)
+ErrorInputs::ErrorInputs(Cluster &cluster, Products product)
 {
     using namespace product;
     const bool hasAddress = !product || product & dimors;

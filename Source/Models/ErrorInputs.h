@@ -8,7 +8,7 @@
 #include <cstdint>
 #include <deque>
 
-class QorRuvelCluster;
+class Cluster;
 class VMSA;
 
 // Inputs by which platforms have cores meet errors: "ext_abt", and "imprec_abt" of some 32-bit products. The value is a fault status
@@ -17,7 +17,7 @@ class VMSA;
 class ErrorInputs final : public ClusterUnit {
 public:
     // Of a 32-bit product, or 0
-    ErrorInputs(QorRuvelCluster &cluster, Products product);
+    ErrorInputs(Cluster &cluster, Products product);
 
     void reset() override {} // each core's own does it
     void serialize(cp::SerializationInterface &serializer) override;

@@ -1,9 +1,9 @@
 #include "Models/RealTimeInterrupts.h"
 
 #include "Core/Interrupts/Affinity.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "Framework/ParameterMap.h"
-#include "Models/QorRuvelCluster.h"
+#include "Models/Cluster.h"
 #include "Registry/TargetInfoGICv3IRI.h"
 
 #include <algorithm>
@@ -60,7 +60,7 @@ std::uint32_t countLinks(const kq::ParameterMap &cluster, std::uint32_t cores)
     return cores + cluster.getBool("has_export_m_port");
 }
 
-kq::Component &make(QorRuvelCluster &cluster)
+kq::Component &make(Cluster &cluster)
 {
     const std::string model = "GICv3IRI";
     const auto affinity = static_cast<std::uint32_t>(cluster.getMembers().front().state.mpidr & 0xFFFF00);
@@ -84,7 +84,7 @@ bool RealTimeInterrupts::hasReachableRegisters(const kq::ParameterMap &parameter
     return isInLockStep(0) || std::ranges::none_of(std::views::iota(0u, cores), isInLockStep);
 }
 
-RealTimeInterrupts::RealTimeInterrupts(QorRuvelCluster &cluster)
+RealTimeInterrupts::RealTimeInterrupts(Cluster &cluster)
     : controller(make(cluster))
 {
     const kq::ParameterMap &parameters = cluster.getParameters();

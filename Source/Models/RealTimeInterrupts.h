@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-class QorRuvelCluster;
+class Cluster;
 namespace kq {
 class ParameterMap;
 }
@@ -16,7 +16,7 @@ public:
     static bool isWanted(const kq::ParameterMap &parameters);
 
     // Publishes the ports at the cluster, whose own the controller is connected to.
-    explicit RealTimeInterrupts(QorRuvelCluster &cluster);
+    explicit RealTimeInterrupts(Cluster &cluster);
 
     // Where some cores work in lock step with others, only these can be given the registers, and all follow the first core.
     static bool hasReachableRegisters(const kq::ParameterMap &parameters, std::uint32_t cores);

@@ -1,17 +1,17 @@
 #include "Models/RealTimeMemoryPorts.h"
 
 #include "Core/CoreUnit.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "Framework/Component.h"
 #include "Framework/ParameterMap.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/TightlyCoupledMemories.h"
-#include "Memory/Processor/ZQ3VMSAPerCoreMemory.h"
+#include "Memory/Processor/CoreCaches.h"
+#include "Models/Cluster.h"
 #include "Models/FastMemoryAtomics.h"
 #include "Models/MemoryErrorTraces.h"
 #include "Models/Products/ProductRegisters.h"
-#include "Models/QorRuvelCluster.h"
 #include "Models/RealTimeInterrupts.h"
 
 #include <bit>
@@ -47,7 +47,7 @@ static RealTimePorts::Places placePorts(const kq::ParameterMap &cluster, const k
 static constexpr std::uint32_t toFastMemory = 0, toFirstMemory = 1;
 static constexpr const char *permissionRegister = "IMP_SLAVEPCTLR";
 
-RealTimeMemoryPorts::RealTimeMemoryPorts(QorRuvelCluster &cluster)
+RealTimeMemoryPorts::RealTimeMemoryPorts(Cluster &cluster)
     : cluster(cluster)
     , cores(cluster.getMembers())
     , base(cluster.getParameters().getUint64("memory.ext_slave_base"))
@@ -64,9 +64,9 @@ RealTimeMemoryPorts::RealTimeMemoryPorts(QorRuvelCluster &cluster)
         cluster.publishPeerPortIndexed("warmrstreq", warmResetRequests[core], core);
     }
     cluster.publishPeerPort("topreset", topReset);
-    topReset.setValue.addBehaviour<[](QorRuvelCluster *all, kq::Signal::State level) {
+    topReset.setValue.addBehaviour<[](Cluster *all, kq::Signal::State level) {
         for (std::uint32_t core = 0; core < all->getNumCores(); ++core)
-            all->holdInPowerOnReset(core, QorRuvelCluster::OfAllCores, level == kq::Signal::Set);
+            all->holdInPowerOnReset(core, Cluster::OfAllCores, level == kq::Signal::Set);
     }>(&cluster);
     cluster.publishPeerPort("broadcastatomicl", atomicsAllowed);
     heldInputs.add("broadcastatomicl", atomicsAllowed, true, [this](bool areAllowed) {
@@ -124,7 +124,7 @@ void RealTimeMemoryPorts::connectCore(ClusterCore &member)
     kq::connectPorts(own.ports[RealTimePorts::Flash], flashes[core]);
     own.atomics = atomics;
     if (atomics)
-        cores[core].state.memory->getVMSAInterface()->setFarUpdates([&own](std::uint64_t address) { return own.isFastMemory(address); });
+        cores[core].state.memory->getVmsa()->setFarUpdates([&own](std::uint64_t address) { return own.isFastMemory(address); });
     own.onError = onError;
     cores[core].state.addUnit<PortReset>(own);
     member.data.insert(own.coreSide(true), own.busSide(true));
@@ -149,7 +149,7 @@ void RealTimeMemoryPorts::connectRegisters(std::uint32_t core, ProductRegisters 
     if (core != 0 || !registers.findCell(permissionRegister))
         return;
     permissions = &registers;
-    registers.serve(permissionRegister, {.read = nullptr, .written = [this](std::uint64_t, CoreStateRuvel &) { control.allBusMapChanging(); }});
+    registers.serve(permissionRegister, {.read = nullptr, .written = [this](std::uint64_t, CoreStateAR &) { control.allBusMapChanging(); }});
 }
 
 bool RealTimeMemoryPorts::permits(bool isPrivileged) const
@@ -169,7 +169,7 @@ void RealTimeMemoryPorts::reserveCacheWays()
         ProductRegisters::Cell *const control = core.registers ? core.registers->findCell("IMP_CSCTLR") : nullptr;
         if (!control)
             continue;
-        core.registers->serve("IMP_CSCTLR", {.read = nullptr, .written = [&core, control](std::uint64_t, CoreStateRuvel &state) {
+        core.registers->serve("IMP_CSCTLR", {.read = nullptr, .written = [&core, control](std::uint64_t, CoreStateAR &state) {
             constexpr std::uint64_t enabled = 1 << 2 | 1 << 12, defaultCacheable = 1 << 12;
             const bool isTooLate = (state.getSctlr(1) | state.getSctlr(2)) & enabled || state.hcr.written & defaultCacheable;
             const auto accepted = [&](std::uint64_t field, const CacheDescriptor &cache) {

@@ -16,7 +16,7 @@
 #include <memory>
 #include <vector>
 
-class QorRuvelCluster;
+class Cluster;
 class RealTimeInterrupts;
 struct ClusterCore;
 
@@ -26,7 +26,7 @@ class RealTimeMemoryPorts final : public ClusterUnit {
 public:
     static constexpr std::uint32_t maxCores = 8;
 
-    explicit RealTimeMemoryPorts(QorRuvelCluster &cluster);
+    explicit RealTimeMemoryPorts(Cluster &cluster);
     ~RealTimeMemoryPorts() override;
 
     void reset() override;
@@ -48,7 +48,7 @@ private:
     void onErrorsCleared(std::uint32_t memory);
     void reportError(std::uint32_t core, bool isFatal);
 
-    QorRuvelCluster &cluster;
+    Cluster &cluster;
     const std::vector<ClusterCore> &cores;
     const std::uint64_t base;        // where the memories lie for others
     const std::uint32_t sizeOfCore;

@@ -1,10 +1,10 @@
 #include "Models/UnusedPorts.h"
 
-#include "Models/QorRuvelCluster.h"
+#include "Models/Cluster.h"
 
 #include <string>
 
-UnusedPorts::UnusedPorts(QorRuvelCluster &cluster)
+UnusedPorts::UnusedPorts(Cluster &cluster)
 {
     const auto publish = [&](auto &ports, std::initializer_list<std::string> names) {
         for (const std::string &name : names)

@@ -11,14 +11,14 @@
 
 #include <deque>
 
-class QorRuvelCluster;
+class Cluster;
 
 // Ports of a 64-bit cluster that platforms connect although nothing in the model depends on them: clocks, inputs that only tests of
 // the hardware use, and what units have that this cluster lacks, or would have in the largest one.
 class UnusedPorts final : public ClusterUnit {
 public:
     // Behind all other ports.
-    explicit UnusedPorts(QorRuvelCluster &cluster);
+    explicit UnusedPorts(Cluster &cluster);
 
 private:
     std::deque<kq::ClockSignal> clocks;

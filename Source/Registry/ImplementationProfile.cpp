@@ -14,7 +14,7 @@ void applyImplementationProfile(kq::ParameterMap &parameters, const kq::Paramete
     const char *const variable = generation == ProductGeneration::Version8 ? "KORVEX_SARNV8_PROFILE" : "KORVEX_SARN_A_PROFILE";
     static constexpr const char *parameter = "impdef_regs_and_unpred_from_implementation";
 
-    const auto fromEnvironment = QVEnvironmentVariables::get_env(variable);
+    const auto fromEnvironment = EnvironmentVariables::get_env(variable);
     const std::string name = fromEnvironment.value_or(parameters.valueOf(parameter));
     if (!fromEnvironment && name.empty())
         return;

@@ -325,7 +325,7 @@ std::unique_ptr<kq::Component> MixedCluster::create(kq::SimulationContext *conte
 {
     const bool isCorrected = parameters.contains(hadOddCores);
     parameters.erase(hadOddCores);
-    auto component = std::make_unique<QorRuvelCluster>(instanceName, context, parameters, makeCore, modelOf(facts.subclusters[0]).getProfile());
+    auto component = std::make_unique<Cluster>(instanceName, context, parameters, makeCore, modelOf(facts.subclusters[0]).getProfile());
     if (isCorrected)
         component->message("NUM_CORES parameter cannot be odd in a subcluster, using default value", 0);
     return component;

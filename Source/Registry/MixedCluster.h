@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Models/QorRuvelCluster.h"
+#include "Models/Cluster.h"
 #include "Registry/CpuProfile.h"
 #include "Registry/TargetInfoRegistryObject.h"
 
@@ -25,7 +25,7 @@ public:
         bool isChosen() const { return subclusters[0].most != 0; }
     };
 
-    MixedCluster(QorRuvelCluster::CoreFactory makeCore, const Facts &facts) : makeCore(makeCore), facts(facts) {}
+    MixedCluster(Cluster::CoreFactory makeCore, const Facts &facts) : makeCore(makeCore), facts(facts) {}
 
     std::string getBaseName() const override { return facts.name; }
     const char *getFamily() const override { return "A profile, with cores of several kinds"; }
@@ -44,7 +44,7 @@ private:
     std::vector<std::uint32_t> countCores(const kq::ParameterMap &parameters) const;
     ModelParts makeParts(std::span<const std::uint32_t> coresOfEach) const;
 
-    const QorRuvelCluster::CoreFactory makeCore;
+    const Cluster::CoreFactory makeCore;
     const Facts facts;
 };
 

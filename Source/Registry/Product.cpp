@@ -1,6 +1,6 @@
 #include "Registry/Product.h"
 
-#include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
+#include "Core/Unpredictable/ArchitecturePolicy.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/EnvironmentVariables.h"
 #include "Framework/ParameterMap.h"
@@ -46,7 +46,7 @@ std::span<const Product *const> getProducts()
     static const Product *const all[] = {
         &gadrel, &folby, &gorsk, &kiplo, &hestra, &hodra, &kuvra, &hurlo, &ivrel, &jubra, &halvo, &furno, &fiskel, &dornal, &fenwi, &kelbin, &gilvo, &gelmo,
         &gumbra, &hibbet, &gesmo, &izmo, &k4417, &vindar, &kaldo, &jentik, &jarlo, &korsi, &torvik, &pellin, &lurvo, &lysko, &obrin, &dimor, &delso, &dovra, &bofra,
-        &dabroMP, &dabroUP, &bexilMP, &bexilUP, &bluvo, &lambro, QVEnvironmentVariables::is_env_present("KORVEX_V7_1_ENABLE_WALKCACHES") ? &leftoWithWalkCaches : &lefto,
+        &dabroMP, &dabroUP, &bexilMP, &bexilUP, &bluvo, &lambro, EnvironmentVariables::is_env_present("KORVEX_V7_1_ENABLE_WALKCACHES") ? &leftoWithWalkCaches : &lefto,
         &lidvo, &lonka, &qualdo,
     };
     return all;
@@ -76,7 +76,7 @@ const CpuProfile &profileOf(const Product &product)
     return *place;
 }
 
-void chooseForProduct(const Product &product, QORv8UnpredictableConfiguration &choices)
+void chooseForProduct(const Product &product, ArchitectureChoices &choices)
 {
     for (const auto &table : product.getAll(&Product::decoding))
         choices.decodeChoices.insert(choices.decodeChoices.end(), table.begin(), table.end());

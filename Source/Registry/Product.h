@@ -16,7 +16,7 @@
 class CoreFeatures;
 struct DecodeChoice;
 struct ProductRegister;
-struct QORv8UnpredictableConfiguration;
+struct ArchitectureChoices;
 
 // The unit that joins the cores of a cluster, each with a level 2 cache of its own
 enum class SharedUnit : std::uint8_t { None, Plain, Mesko, Lirra };
@@ -81,7 +81,7 @@ struct Product {
     // Each of these comes behind that of the product that this one is like.
     void (*impose)(kq::ParameterMap &core) = nullptr; // parameters that its cores don't follow
     void (*configure)(CoreFeatures &, unsigned caches) = nullptr; // bit 0: there is one of level 2, bit 1: of level 3
-    void (*choose)(QORv8UnpredictableConfiguration &) = nullptr;
+    void (*choose)(ArchitectureChoices &) = nullptr;
 
     // product.get(&Product::maxCores)
     template <class Value>
@@ -128,4 +128,4 @@ private:
 std::span<const Product *const> getProducts();
 const CpuProfile &profileOf(const Product &product);
 // What the product chooses where the architecture leaves the behaviour open, in place of what parameters say.
-void chooseForProduct(const Product &product, QORv8UnpredictableConfiguration &choices);
+void chooseForProduct(const Product &product, ArchitectureChoices &choices);

@@ -32,7 +32,7 @@ static constexpr const char *coresOfTestBench = "KORVEX_NUM_CORES";
 bool TargetInfoProduct::asksForCores(const kq::ParameterMap &parameters) const
 {
     return product.get(&Product::generation) == ProductGeneration::Version7 && product.get(&Product::maxCores) > 1 && parameters.isOn("IS_VALIDATION")
-           && QVEnvironmentVariables::is_env_present(coresOfTestBench);
+           && EnvironmentVariables::is_env_present(coresOfTestBench);
 }
 
 void TargetInfoProduct::completeParameters(ParameterCompletion &completion, const std::string &modelName) const

@@ -11,7 +11,7 @@
 // The architecture's model with a product's values, offering only what the product lets its users choose.
 class TargetInfoProduct final : public TargetInfoV8ABase {
 public:
-    TargetInfoProduct(QorRuvelCluster::CoreFactory makeCore, const Product &product) : TargetInfoV8ABase(makeCore), product(product) {}
+    TargetInfoProduct(Cluster::CoreFactory makeCore, const Product &product) : TargetInfoV8ABase(makeCore), product(product) {}
 
     std::string getBaseName() const override { return product.name; }
     const char *getFamily() const override;

@@ -7,7 +7,7 @@
 class TargetInfoSarn final : public TargetInfoV8ABase {
 public:
     // The model takes the choices of products of its own generation.
-    TargetInfoSarn(QorRuvelCluster::CoreFactory makeCore, ProductGeneration generation) : TargetInfoV8ABase(makeCore), generation(generation) {}
+    TargetInfoSarn(Cluster::CoreFactory makeCore, ProductGeneration generation) : TargetInfoV8ABase(makeCore), generation(generation) {}
 
     std::string getBaseName() const override;
     const char *getFamily() const override { return "the architecture itself"; }
@@ -26,7 +26,7 @@ private:
 // The same for the R profile of version 8
 class TargetInfoSarnR final : public TargetInfoV8ABase {
 public:
-    explicit TargetInfoSarnR(QorRuvelCluster::CoreFactory makeCore) : TargetInfoV8ABase(makeCore) {}
+    explicit TargetInfoSarnR(Cluster::CoreFactory makeCore) : TargetInfoV8ABase(makeCore) {}
 
     std::string getBaseName() const override;
     const char *getFamily() const override { return "the architecture itself"; }

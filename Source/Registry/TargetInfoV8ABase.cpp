@@ -240,5 +240,5 @@ std::unique_ptr<kq::Component> TargetInfoV8ABase::create(kq::SimulationContext *
         parameters.set("dxm_kind", hasTransportNodes() ? "C" : "B");
         parameters.set("has_per_core_clocks", true);
     }
-    return std::make_unique<QorRuvelCluster>(instanceName, context, parameters, makeCore, getProfile());
+    return std::make_unique<Cluster>(instanceName, context, parameters, makeCore, getProfile());
 }

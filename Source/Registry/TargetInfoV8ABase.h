@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Models/QorRuvelCluster.h"
+#include "Models/Cluster.h"
 #include "Registry/SubUnitEntries.h"
 #include "Registry/TargetInfoRegistryObject.h"
 
@@ -16,7 +16,7 @@ public:
     virtual bool hasTransportNodes() const { return false; } // in the unit that its cores share
 
 protected:
-    explicit TargetInfoV8ABase(QorRuvelCluster::CoreFactory makeCore) : makeCore(makeCore) {}
+    explicit TargetInfoV8ABase(Cluster::CoreFactory makeCore) : makeCore(makeCore) {}
 
     // What hosts show of the cluster and of each core.
     struct Texts {
@@ -46,5 +46,5 @@ private:
     void completeCoreR(ParameterCompletion &completion, const std::string &core) const;
     void completeRProfile(kq::ParameterMap &parameters, std::uint32_t cores) const;
 
-    const QorRuvelCluster::CoreFactory makeCore;
+    const Cluster::CoreFactory makeCore;
 };

@@ -4,10 +4,10 @@
 #include "Core/Component/CoreScheduler.h"
 #include "Core/Debug/DebuggerImpl.h"
 #include "Core/State/CoreState.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "Features/ForcedEvents.h"
 #include "Features/UnpredictablePolicy.h"
-#include "Memory/InstructionSide/CompilationCache.h"
+#include "Memory/InstructionSide/InstructionSide.h"
 #include "Memory/MemoryInterface.h"
 #include "Translator/CodeGeneratorMaker.h"
 #include "Translator/DecoderDriver.h"
@@ -38,7 +38,7 @@ DecoderDriver &CoreStateContext::getDriver()
         std::unique_ptr<OpTranslator> translator = ofPlugin ? ofPlugin->make(instructionSet) : nullptr;
         if (!translator)
             translator = std::make_unique<Compiler>(instructionSet, coreState, memory.getAccessCode(), [this] { return coreState.checkSlice(); });
-        driver = std::make_unique<DecoderDriver>(coreState, *decoder, memory.getCompilationCache()->getDecodeContext(instructionSet, exchangedFor(instructionSet)),
+        driver = std::make_unique<DecoderDriver>(coreState, *decoder, memory.getInstructionSide()->getDecodeContext(instructionSet, exchangedFor(instructionSet)),
             std::move(translator));
     }
     return *driver;
@@ -126,19 +126,19 @@ bool CoreStateContext::takeException()
 {
     // A block wouldn't look for interrupts here, also when the run was stopped in between and goes on.
     const bool looks = !coreState.isWithinBlock || coreState.softwareStepActive || coreState.debuggerStep;
-    CoreStateRuvel *const ruvel = coreState.asCoreStateRuvel();
+    CoreStateAR *const stateAR = coreState.asCoreStateAR();
     if (looks && coreState.hasPendingWork() && coreState.takePendingEvent())
         return true;
-    if (ruvel && coreState.softwareStepActive && ruvel->takeSoftwareStep())
+    if (stateAR && coreState.softwareStepActive && stateAR->takeSoftwareStep())
         return true;
     coreState.runFlags &= ~(RunFlag::ExceptionTaken | RunFlag::LookOnce); // this is the look
-    if (coreState.forced && ruvel->takeForcedException())
+    if (coreState.forced && stateAR->takeForcedException())
         return true;
     const std::uint64_t pc = coreState.getCurrentPC();
     if (isMisaligned(pc)) {
         if (instructionSet == InstructionSet::A64) {
             coreState.traceUnfetchedInstruction(decoder->fetchGranule());
-            ruvel->raisePCAlignmentFault();
+            stateAR->raisePCAlignmentFault();
             return true;
         }
         if (UnpredictablePolicy *const policy = coreState.unpredictablePolicy) {
@@ -147,7 +147,7 @@ bool CoreStateContext::takeException()
             if (coreState.features.architectureVersion >= ArchitectureVersion::V8 && policy->unalignedBranchFaults()) {
                 coreState.runFlags &= ~RunFlag::MisalignedPc;
                 coreState.traceUnfetchedInstruction(decoder->fetchGranule());
-                ruvel->raisePCAlignmentFault();
+                stateAR->raisePCAlignmentFault();
                 return true;
             }
         }

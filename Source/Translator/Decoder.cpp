@@ -1,22 +1,22 @@
 #include "Translator/Decoder.h"
 
 #include "Features/Kestrix.h"
+#include "Translator/A32Decoder.h"
+#include "Translator/A64Decoder.h"
 #include "Translator/InstructionPatches.h"
-#include "Translator/KestoDecoder.h"
-#include "Translator/QorDecoder.h"
-#include "Translator/RuvelDecoder.h"
+#include "Translator/T32Decoder.h"
 #include "Translator/UndefDecoder.h"
 #include "Translator/UnpredictableDecodeModifier.h"
 
 std::unique_ptr<Decoder> Decoder::make(InstructionSet instructionSet, const CoreFeatures &features)
 {
     switch (instructionSet) {
-    case InstructionSet::A64: return std::make_unique<RuvelDecoder>(features);
-    case InstructionSet::A32: return std::make_unique<QorDecoder>(features);
-    case InstructionSet::T32: return std::make_unique<KestoDecoder>(features, instructionSet);
+    case InstructionSet::A64: return std::make_unique<A64Decoder>(features);
+    case InstructionSet::A32: return std::make_unique<A32Decoder>(features);
+    case InstructionSet::T32: return std::make_unique<T32Decoder>(features, instructionSet);
     case InstructionSet::Kestrix:
         if (hasKestrix(features))
-            return std::make_unique<KestoDecoder>(features, instructionSet);
+            return std::make_unique<T32Decoder>(features, instructionSet);
         break;
     default: break;
     }

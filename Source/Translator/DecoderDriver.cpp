@@ -1,15 +1,15 @@
 #include "Translator/DecoderDriver.h"
 
-#include "Bus/MemoryCoreCallbackInterface.h"
+#include "Bus/MemoryClient.h"
 #include "Core/Component/CoreScheduler.h"
 #include "Core/Debug/DebuggerImpl.h"
 #include "Core/State/CoreState.h"
 #include "Features/ForcedEvents.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "Features/UnpredictablePolicy.h"
 #include "HostCode/CoreCodeBlockAllocator.h"
 #include "Memory/DataSide/MemoryAccess.h"
-#include "Memory/InstructionSide/CompilationCache.h"
+#include "Memory/InstructionSide/InstructionSide.h"
 #include "Memory/InstructionSide/DecodeContext.h"
 #include "Memory/MemoryInterface.h"
 #include "Translator/BranchTargets.h"
@@ -39,7 +39,7 @@ bool isLoadExclusive(InstructionSet set, std::uint64_t opcode)
 DecoderDriver::DecoderDriver(CoreState &coreState, Decoder &decoder, DecodeContext &pages,
                              std::unique_ptr<OpTranslator> translator)
     : coreState(coreState)
-    , ruvel(coreState.asCoreStateRuvel())
+    , stateAR(coreState.asCoreStateAR())
     , decoder(decoder)
     , pages(pages)
     , translator(std::move(translator))
@@ -70,9 +70,9 @@ TranslationState DecoderDriver::contextOf(CoreState &coreState)
     state.exceptionLevel = coreState.currentLevelByte;
     state.nonSecure = coreState.memory->currentSecurityState() != 0;
     state.debugState = coreState.debugStateByte != 0;
-    const CoreStateRuvel *const ruvel = coreState.asCoreStateRuvel();
-    state.cryptographyDisabled = ruvel && ruvel->cryptographyDisabled;
-    state.itDisabled = ruvel && ruvel->isItDisabled();
+    const CoreStateAR *const stateAR = coreState.asCoreStateAR();
+    state.cryptographyDisabled = stateAR && stateAR->cryptographyDisabled;
+    state.itDisabled = stateAR && stateAR->isItDisabled();
     return state;
 }
 
@@ -142,7 +142,7 @@ void DecoderDriver::choosePage(TranslationHolder &holder)
 {
     current = &holder;
     const bool hasWords = holder.guestCode && decoder.fetchGranule() == sizeof(std::uint32_t) && !holder.guestCode->latency && holder.guestCode->isWhole;
-    words = hasWords && !(ruvel && ruvel->hasBigEndianCode) ? holder.guestCode : nullptr;
+    words = hasWords && !(stateAR && stateAR->hasBigEndianCode) ? holder.guestCode : nullptr;
     instruction.size = static_cast<std::uint8_t>(decoder.fetchGranule());
 }
 
@@ -244,7 +244,7 @@ void DecoderDriver::noteContinuation(TranslationHolder &holder)
 // The same both ways
 std::uint64_t DecoderDriver::inMemoryOrder(std::uint64_t value, std::uint32_t bytes) const
 {
-    return ruvel && ruvel->hasBigEndianCode ? __builtin_bswap64(value) >> (64 - 8 * bytes) : value;
+    return stateAR && stateAR->hasBigEndianCode ? __builtin_bswap64(value) >> (64 - 8 * bytes) : value;
 }
 
 bool DecoderDriver::hasHalfwordsFromAbove() const
@@ -334,7 +334,7 @@ bool DecoderDriver::takeForcedOpcode(std::uint64_t address)
 bool DecoderDriver::isJoinedWithNext(std::uint64_t unit) const
 {
     constexpr std::uint64_t ifThen = 0xBF08, anyCondition = 0xF0;
-    return decoder.fetchGranule() == 2 && (unit & ~anyCondition) == ifThen && ruvel && ruvel->isItDisabled() && coreState.unpredictablePolicy && coreState.unpredictablePolicy->joinsIfThenWithNext();
+    return decoder.fetchGranule() == 2 && (unit & ~anyCondition) == ifThen && stateAR && stateAR->isItDisabled() && coreState.unpredictablePolicy && coreState.unpredictablePolicy->joinsIfThenWithNext();
 }
 
 void DecoderDriver::measureInstruction()
@@ -347,7 +347,7 @@ void DecoderDriver::measureInstruction()
 bool DecoderDriver::runSingleInstruction(bool keepsCode)
 {
     const std::uint64_t pc = coreState.getCurrentPC();
-    TranslationHolder *&stepped = coreState.memory->getCompilationCache()->steppedPage;
+    TranslationHolder *&stepped = coreState.memory->getInstructionSide()->steppedPage;
     TranslationHolder *page = coreState.runsAlone && coreState.isWithinBlock ? stepped : nullptr;
     const bool isKnown = page && page->contains(pc) && page->contains(pc + sizeof(std::uint32_t) - 1);
     if (isKnown)

@@ -11,7 +11,7 @@
 class CompileContext;
 class BusyLoopTranslator;
 class CoreState;
-class CoreStateRuvel;
+class CoreStateAR;
 class DecodeContext;
 class InstructionPatches;
 class OpTranslator;
@@ -77,7 +77,7 @@ private:
     const std::vector<DecodeCaseReport> *noteCases(std::span<const DecodeCaseReport> cases) override;
 
     CoreState &coreState;
-    const CoreStateRuvel *const ruvel; // the same, or null
+    const CoreStateAR *const stateAR; // the same, or null
     Decoder &decoder;
     DecodeContext &pages;
     std::unique_ptr<OpTranslator> translator;

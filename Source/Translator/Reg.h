@@ -114,7 +114,7 @@ enum class BranchTargetValidity : std::uint8_t {
     Other,
 };
 
-enum class RuvelFpFormat : std::uint32_t { Half = 1, Single, Double };
+enum class FpFormat : std::uint32_t { Half = 1, Single, Double };
 // Roundings of instructions, as the control register numbers them; the last one is what that says.
 constexpr std::uint32_t toNearest = 0, towardsZero = 3, nearestAway = 4, fpscrRounding = 0xff;
 

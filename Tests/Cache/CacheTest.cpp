@@ -1,8 +1,8 @@
 #include "Cache/Cache.h"
 
+#include "Bus/AddressSpacePagesTest.h"
 #include "Bus/AtomicPayload.h"
 #include "Bus/CommonRAM.h"
-#include "Bus/MappedBusMasterTest.h"
 #include "Bus/QXBusMapper.h"
 #include "Bus/TestMaster.h"
 #include "Cache/Turn.h"
@@ -27,11 +27,11 @@ struct AddressSpace : private qx::MappedPagesOwner<std::uint64_t> {
         mapping.attributes = attributes;
     }
     qx::MemoryMapping *getMapping(std::uint64_t) override { return &mapping; }
-    qx::MemoryCoreCallbackInterface *getCostSink() override { return nullptr; }
+    qx::MemoryClient *getCostSink() override { return nullptr; }
     bool mustRebuildPage() override { return false; }
 
     qx::TestMapping mapping;
-    qx::MappedBusMaster<std::uint64_t> pages;
+    qx::AddressSpacePages<std::uint64_t> pages;
 };
 
 // Uses lines directly as long as it may.

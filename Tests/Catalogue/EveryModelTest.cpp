@@ -48,7 +48,7 @@ bool isMProfile(host::Machine &machine)
 std::map<std::string, std::uint64_t> registersOf(Core &core)
 {
     std::map<std::string, std::uint64_t> values;
-    core.getSystemRegisters().forEachRuvelRegister([&](std::uint32_t key, RuvelSystemRegister &reg) {
+    core.getSystemRegisters().forEachSystemRegister64([&](std::uint32_t key, SystemRegister64 &reg) {
         if (reg.isEverReadable())
             reg.debugRead(core.getState(), values[reg.getName()], key);
     });
@@ -96,7 +96,7 @@ std::deque<Input> connectInputs(host::Machine &machine)
 
 void writeOnes(Core &core, const std::function<bool(const std::string &name)> &isWanted)
 {
-    core.getSystemRegisters().forEachRuvelRegister([&](std::uint32_t key, RuvelSystemRegister &reg) {
+    core.getSystemRegisters().forEachSystemRegister64([&](std::uint32_t key, SystemRegister64 &reg) {
         if (reg.isEverReadable() && reg.isEverWritable() && isWanted(reg.getName()))
             reg.write(core.getState(), ~std::uint64_t{0}, key);
     });
@@ -153,7 +153,7 @@ TEST(EveryModel, IsLikeNewAfterAPowerOnReset)
             for (const char *const port : {"cpuporeset", "poreset"})
                 for (kq::Port *const found : {machine.getModel().findPortIfExists(port), machine.getModel().findPortIfExists(port, 0)})
                     reset = reset ? reset : found;
-            machine.write(0, &loopsOfA64AndA32[core.getState().asCoreStateRuvel() == nullptr], 4);
+            machine.write(0, &loopsOfA64AndA32[core.getState().asCoreStateAR() == nullptr], 4);
             if (isUsed)
                 writeOnes(core, [](const std::string &) { return true; });
             if (reset) {

@@ -31,7 +31,7 @@ TEST(Products, SayWhichFeaturesTheyHave)
         host::Machine machine(model, {});
         for (std::size_t i = 0; i < values.size(); ++i) {
             std::uint64_t value = 0;
-            machine.getCore().getSystemRegisters().readRuvelRegister(registers[i].key(), value);
+            machine.getCore().getSystemRegisters().readSystemRegister64(registers[i].key(), value);
             EXPECT_EQ(value, values[i]) << model << ": S3_0_C0_C" << registers[i].crm << '_' << registers[i].op2;
         }
     }
@@ -49,10 +49,10 @@ TEST(Products, KeepRegistersFromLowerLevels)
             const SysRegEncoding reg = SysRegEncoding::fromKey(key);
             if (std::ranges::find(implementationDefined, reg.crn) != std::end(implementationDefined))
                 continue;
-            found += table.checkRuvelAccess(key, true, true, 3) == AccessOutcome::Allowed;
+            found += table.checkSystemRegisterAccess(key, true, true, 3) == AccessOutcome::Allowed;
             for (unsigned level = 0; level < lowestLevels[reg.op1]; ++level)
                 for (const bool isRead : {false, true})
-                    EXPECT_NE(table.checkRuvelAccess(key, isRead, true, level), AccessOutcome::Allowed)
+                    EXPECT_NE(table.checkSystemRegisterAccess(key, isRead, true, level), AccessOutcome::Allowed)
                         << model << ": S3_" << reg.op1 << "_C" << reg.crn << "_C" << reg.crm << '_' << reg.op2 << " at EL" << level;
         }
         EXPECT_GT(found, 150u) << model;

@@ -147,7 +147,7 @@ public:
         return state().pc - WordTranslator::start;
     }
 
-    CoreStateRuvel &state() { return translator.machine.core.state; }
+    CoreStateAR &state() { return translator.machine.core.state; }
 
     const bool isT32;
 

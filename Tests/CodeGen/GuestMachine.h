@@ -1,9 +1,9 @@
 #pragma once
 
 #include "CodeGen/Compiler.h"
-#include "Core/StateRuvel/RuvelCore.h"
+#include "Core/StateAR/CoreAR.h"
 #include "Core/SystemRegisters/SysCoproc.h"
-#include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Memory/DataSide/AccessCode.h"
 #include "Translator/TranslationHolder.h"
 
 #include <cstring>
@@ -11,7 +11,7 @@
 #include <vector>
 
 // A few bytes of guest memory that are reached by a call each time. Other addresses abort.
-class GuestMemory final : public MemoryAccessInterface {
+class GuestMemory final : public AccessCode {
 public:
     static constexpr std::uint64_t base = 0x1000;
     std::uint8_t bytes[256] = {};
@@ -77,7 +77,7 @@ public:
     using Instruction = std::function<void(Compiler &)>;
 
     // In AArch32 the code runs at EL0.
-    explicit GuestMachine(std::vector<Instruction> instructions, RuvelCore::Adjust *adjust = nullptr,
+    explicit GuestMachine(std::vector<Instruction> instructions, CoreAR::Adjust *adjust = nullptr,
                           InstructionSet instructionSet = InstructionSet::A64)
         : core(adjust)
         , blocks([] { return std::size_t{1} << 20; }, [] {})
@@ -128,15 +128,15 @@ public:
     std::uint32_t nzcv() const { return core.state.getNZCV() >> 28; }
 
     // Without a memory system nothing has to be completed, and data aborts are only noted.
-    struct State : CoreStateRuvel {
-        using CoreStateRuvel::CoreStateRuvel;
+    struct State : CoreStateAR {
+        using CoreStateAR::CoreStateAR;
         void dataSynchronizationBarrier(std::uint32_t, std::uint32_t) override {}
         void raiseDataAbort(std::uint32_t, std::uint32_t syndrome) override { abortSyndrome = syndrome; }
         std::uint32_t abortSyndrome = 0;
     };
 
     SysCoproc registers; // only those that the core state has itself
-    BasicRuvelCore<State> core;
+    BasicCoreAR<State> core;
     GuestMemory memory;
     std::function<std::int64_t()> refill;
 

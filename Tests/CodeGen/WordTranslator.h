@@ -11,7 +11,7 @@ class WordTranslator : Decoder::Driver {
 public:
     static constexpr std::uint64_t start = GuestMachine::start;
 
-    explicit WordTranslator(RuvelCore::Adjust *adjust = nullptr, InstructionSet instructionSet = InstructionSet::A64)
+    explicit WordTranslator(CoreAR::Adjust *adjust = nullptr, InstructionSet instructionSet = InstructionSet::A64)
         : machine({}, adjust, instructionSet)
         , instructionSet(instructionSet)
         , decoder(Decoder::make(instructionSet, machine.core.features))

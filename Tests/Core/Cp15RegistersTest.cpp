@@ -1,4 +1,4 @@
-#include "Core/StateRuvel/RuvelCore.h"
+#include "Core/StateAR/CoreAR.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 
 #include <gtest/gtest.h>
@@ -26,7 +26,7 @@ struct Cp15RegistersTest : testing::Test {
     Cp15RegistersTest() { registers.attachCore(core.state); }
 
     // AArch32 at EL3 has a copy of the register for each security state.
-    RuvelCore core{[](CoreFeatures &features) { features.max32BitEL = 3; }};
+    CoreAR core{[](CoreFeatures &features) { features.max32BitEL = 3; }};
     SysCoproc registers;
     Values values = {0x10, 0x11};
 };

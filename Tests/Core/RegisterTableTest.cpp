@@ -1,6 +1,6 @@
 #include "Core/SystemRegisters/RegisterTable.h"
 
-#include "Core/StateRuvel/RuvelCore.h"
+#include "Core/StateAR/CoreAR.h"
 #include "Core/SystemRegisters/IdentificationValues.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Features/CoreCacheConfiguration.h"
@@ -12,9 +12,9 @@
 namespace {
 
 // A core with its memory system and all of its registers.
-struct CoreWithRegisters : RuvelCore {
+struct CoreWithRegisters : CoreAR {
     explicit CoreWithRegisters(Adjust *adjust = nullptr)
-        : RuvelCore(adjust)
+        : CoreAR(adjust)
     {
         registers.attachCore(state);
         state.attachMemory(memory);
@@ -24,14 +24,14 @@ struct CoreWithRegisters : RuvelCore {
     std::uint64_t read(SysRegEncoding encoding)
     {
         std::uint64_t value = ~0ull;
-        EXPECT_EQ(registers.readRuvelRegister(encoding.key(), value), AccessOutcome::Allowed);
+        EXPECT_EQ(registers.readSystemRegister64(encoding.key(), value), AccessOutcome::Allowed);
         return value;
     }
     void write(SysRegEncoding encoding, std::uint64_t value)
     {
-        EXPECT_EQ(registers.writeRuvelRegister(encoding.key(), value), AccessOutcome::Allowed);
+        EXPECT_EQ(registers.writeSystemRegister64(encoding.key(), value), AccessOutcome::Allowed);
     }
-    AccessOutcome check(SysRegEncoding encoding, bool isRead) { return registers.checkRuvelAccess(encoding.key(), isRead); }
+    AccessOutcome check(SysRegEncoding encoding, bool isRead) { return registers.checkSystemRegisterAccess(encoding.key(), isRead); }
 
     CoreCacheConfiguration caches{features};
     CoreMemoryConfiguration memoryConfiguration;
@@ -189,7 +189,7 @@ TEST(RegisterTable, ImplementationDefinedRegistersFollowTheConfiguration)
         EXPECT_EQ(core.check(open, true), test.expected) << test.rule;
     }
     CoreWithRegisters core;
-    EXPECT_EQ(core.registers.findRuvelRegister(open.key()), nullptr) << "the model may still define it";
+    EXPECT_EQ(core.registers.findSystemRegister64(open.key()), nullptr) << "the model may still define it";
 }
 
 TEST(RegisterTable, ZeroingIsReportedAsProhibitedWhereItTraps)

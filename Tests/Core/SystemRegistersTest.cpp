@@ -37,28 +37,28 @@ struct SystemRegistersTest : testing::Test {
 
 TEST_F(SystemRegistersTest, RegisterIsFoundByItsEncoding)
 {
-    registers.addRuvelRegister("UNIT", "A register of the unit", key,
+    registers.addSystemRegister64("UNIT", "A register of the unit", key,
                                simpleRegister<&Unit::get, &Unit::set>({registers.controls().rwFromEL1.get()}, &unit));
-    EXPECT_EQ(registers.writeRuvelRegister(key, 0x1234), AccessOutcome::Allowed);
+    EXPECT_EQ(registers.writeSystemRegister64(key, 0x1234), AccessOutcome::Allowed);
     std::uint64_t value = 0;
-    EXPECT_EQ(registers.readRuvelRegister(key, value), AccessOutcome::Allowed);
+    EXPECT_EQ(registers.readSystemRegister64(key, value), AccessOutcome::Allowed);
     EXPECT_EQ(value, 0x34u);
-    EXPECT_EQ(registers.findRuvelRegister(key)->getWidth(), 32u);
-    EXPECT_EQ(registers.readRuvelRegister(key + 1, value), AccessOutcome::Ignored);
-    EXPECT_EQ(registers.checkRuvelAccess(key + 1, true), AccessOutcome::Undefined);
+    EXPECT_EQ(registers.findSystemRegister64(key)->getWidth(), 32u);
+    EXPECT_EQ(registers.readSystemRegister64(key + 1, value), AccessOutcome::Ignored);
+    EXPECT_EQ(registers.checkSystemRegisterAccess(key + 1, true), AccessOutcome::Undefined);
 }
 
 TEST_F(SystemRegistersTest, FirstDefinitionOfAnEncodingWins)
 {
-    auto &first = registers.addRuvelRegister("FIRST", "", key, std::make_shared<RuvelSystemRegisterConst>(SystemRegisterAccessList{}, 1));
-    auto &second = registers.addRuvelRegister("SECOND", "", key, std::make_shared<RuvelSystemRegisterConst>(SystemRegisterAccessList{}, 2));
+    auto &first = registers.addSystemRegister64("FIRST", "", key, std::make_shared<ConstantRegister64>(SystemRegisterAccessList{}, 1));
+    auto &second = registers.addSystemRegister64("SECOND", "", key, std::make_shared<ConstantRegister64>(SystemRegisterAccessList{}, 2));
     EXPECT_EQ(&first, &second);
     EXPECT_EQ(second.getName(), "FIRST");
 }
 
 TEST_F(SystemRegistersTest, AccessIsCheckedAtTheCurrentLevel)
 {
-    registers.addRuvelRegister("ID", "", key, std::make_shared<RuvelSystemRegisterConst>(
+    registers.addSystemRegister64("ID", "", key, std::make_shared<ConstantRegister64>(
                                                   SystemRegisterAccessList{registers.controls().readOnlyFromEL1.get()}, 7));
     const struct {
         unsigned level;
@@ -70,8 +70,8 @@ TEST_F(SystemRegistersTest, AccessIsCheckedAtTheCurrentLevel)
     };
     for (auto &test : cases) {
         core.currentLevelByte = static_cast<std::uint8_t>(test.level);
-        EXPECT_EQ(registers.checkRuvelAccess(key, true), test.read) << "EL" << test.level;
-        EXPECT_EQ(registers.checkRuvelAccess(key, false), test.write) << "EL" << test.level;
+        EXPECT_EQ(registers.checkSystemRegisterAccess(key, true), test.read) << "EL" << test.level;
+        EXPECT_EQ(registers.checkSystemRegisterAccess(key, false), test.write) << "EL" << test.level;
     }
 }
 

@@ -10,7 +10,7 @@
 namespace {
 
 template <class Format>
-typename Format::Value apply(Dovo_Operations &unit, Operation operation,
+typename Format::Value apply(FloatingPointOperations &unit, Operation operation,
                              const std::array<typename Format::Value, 3> &operands)
 {
     const auto [a, b, c] = operands;

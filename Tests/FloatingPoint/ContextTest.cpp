@@ -7,7 +7,7 @@ namespace {
 TEST(ContextTest, PointsToTheInstancesOfTheModes)
 {
     TestUnit unit;
-    Dovo_Context &context = unit.context;
+    FloatingPointContext &context = unit.context;
     context.DN = context.FZ = context.FZ16 = true;
     context.RMode = Rounding::TowardsZero;
     context.selectImplementation();
@@ -24,7 +24,7 @@ TEST(ContextTest, PointsToTheInstancesOfTheModes)
 TEST(ContextTest, ExtendedBFloat16RoundsInTheCurrentMode)
 {
     TestUnit unit;
-    Dovo_Context &context = unit.context;
+    FloatingPointContext &context = unit.context;
     EXPECT_EQ(context.currentBf16->addQuietF32(0x3F800000, 0x30800000), 0x3F800001u); // to odd
     context.EBF = true;
     context.enableExtendedBf16(true);
@@ -37,7 +37,7 @@ TEST(ContextTest, ExtendedBFloat16RoundsInTheCurrentMode)
 TEST(ContextTest, AnEnabledExceptionTrapsAndLeavesTheFlagsAlone)
 {
     TestUnit unit;
-    unit.core.fpscrStatusMask = CoreStateDovo::statusBits;
+    unit.core.fpscrStatusMask = FloatingPointState::statusBits;
     unit.context.trapEnables = 1; // invalid operation
 
     unit.context.currentScalar->compareSignalingF64(0x7FF8000000000000, 0);
@@ -74,7 +74,7 @@ TEST(ContextTest, ComparisonsAndTheJavaScriptConversionWriteTheCoresFlags)
         {0x41E0000000000000, INT32_MIN, 0, 1}, {0x41F0000000100000, 1, 0, 1}, // 2^32 + 1
         {0xBFF8000000000000, -1, 0, 16},       {0x7FF0000000000000, 0, 0, 1},
     };
-    unit.core.fpscrStatusMask = CoreStateDovo::statusBits;
+    unit.core.fpscrStatusMask = FloatingPointState::statusBits;
     for (const auto &conversion : conversions) {
         unit.core.writeFpscrStatus(0);
         EXPECT_EQ(unit.context.currentScalar->toInt32JSF64(conversion.operand, 0), conversion.result)
@@ -98,7 +98,7 @@ TEST(ContextTest, AnExactTinyResultTrapsButSetsNoFlag)
 TEST(ContextTest, AFlushedResultIsReportedThoughItsInexactnessTraps)
 {
     TestUnit unit;
-    unit.core.fpscrStatusMask = CoreStateDovo::statusBits;
+    unit.core.fpscrStatusMask = FloatingPointState::statusBits;
     unit.setModes({.flush = true, .AH = true});
     unit.context.trapEnables = 0x18; // underflow and inexact
     unit.instance->mulF32(0x00800000, 0x3F000000);

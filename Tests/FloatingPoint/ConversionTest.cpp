@@ -72,17 +72,17 @@ template <class Format, class Type, class Convert> void compareToFixed(Convert c
     TEST(ConversionTest, name##ToFixedPoint) \
     { \
         compareToFixed<Format, std::int64_t>( \
-            [](Dovo_Operations &unit, auto a, unsigned bits) { return unit.prefix##ToFixedS64(a, bits); }); \
+            [](FloatingPointOperations &unit, auto a, unsigned bits) { return unit.prefix##ToFixedS64(a, bits); }); \
         compareToFixed<Format, std::uint64_t>( \
-            [](Dovo_Operations &unit, auto a, unsigned bits) { return unit.prefix##ToFixedU64(a, bits); }); \
+            [](FloatingPointOperations &unit, auto a, unsigned bits) { return unit.prefix##ToFixedU64(a, bits); }); \
         compareToFixed<Format, std::int32_t>( \
-            [](Dovo_Operations &unit, auto a, unsigned bits) { return unit.prefix##ToFixedS32(a, bits); }); \
+            [](FloatingPointOperations &unit, auto a, unsigned bits) { return unit.prefix##ToFixedS32(a, bits); }); \
         compareToFixed<Format, std::uint32_t>( \
-            [](Dovo_Operations &unit, auto a, unsigned bits) { return unit.prefix##ToFixedU32(a, bits); }); \
+            [](FloatingPointOperations &unit, auto a, unsigned bits) { return unit.prefix##ToFixedU32(a, bits); }); \
         compareToFixed<Format, std::int16_t>( \
-            [](Dovo_Operations &unit, auto a, unsigned bits) { return unit.prefix##ToFixedS16(a, bits); }); \
+            [](FloatingPointOperations &unit, auto a, unsigned bits) { return unit.prefix##ToFixedS16(a, bits); }); \
         compareToFixed<Format, std::uint16_t>( \
-            [](Dovo_Operations &unit, auto a, unsigned bits) { return unit.prefix##ToFixedU16(a, bits); }); \
+            [](FloatingPointOperations &unit, auto a, unsigned bits) { return unit.prefix##ToFixedU16(a, bits); }); \
     }
 TO_FIXED_TESTS(DoublePrecision, Double, f64)
 TO_FIXED_TESTS(SinglePrecision, Single, f32)
@@ -108,13 +108,13 @@ template <class Format, class Type, class Convert> void compareFromFixed(Convert
     TEST(ConversionTest, name##FromFixedPoint) \
     { \
         compareFromFixed<Format, std::int64_t>( \
-            [](Dovo_Operations &unit, auto value, unsigned bits) { return unit.fixedS64To##suffix(value, bits); }); \
+            [](FloatingPointOperations &unit, auto value, unsigned bits) { return unit.fixedS64To##suffix(value, bits); }); \
         compareFromFixed<Format, std::uint64_t>( \
-            [](Dovo_Operations &unit, auto value, unsigned bits) { return unit.fixedU64To##suffix(value, bits); }); \
+            [](FloatingPointOperations &unit, auto value, unsigned bits) { return unit.fixedU64To##suffix(value, bits); }); \
         compareFromFixed<Format, std::int32_t>( \
-            [](Dovo_Operations &unit, auto value, unsigned bits) { return unit.fixedS32To##suffix(value, bits); }); \
+            [](FloatingPointOperations &unit, auto value, unsigned bits) { return unit.fixedS32To##suffix(value, bits); }); \
         compareFromFixed<Format, std::uint32_t>( \
-            [](Dovo_Operations &unit, auto value, unsigned bits) { return unit.fixedU32To##suffix(value, bits); }); \
+            [](FloatingPointOperations &unit, auto value, unsigned bits) { return unit.fixedU32To##suffix(value, bits); }); \
     }
 FROM_FIXED_TESTS(DoublePrecision, Double, F64)
 FROM_FIXED_TESTS(SinglePrecision, Single, F32)
@@ -143,11 +143,11 @@ template <class Format, class Round> void compareIntegral(Round round)
 TEST(ConversionTest, RoundToIntegral)
 {
     compareIntegral<DoublePrecision>(
-        [](Dovo_Operations &unit, auto a, Rounding rounding) { return unit.roundToIntegralF64(a, rounding, false); });
+        [](FloatingPointOperations &unit, auto a, Rounding rounding) { return unit.roundToIntegralF64(a, rounding, false); });
     compareIntegral<SinglePrecision>(
-        [](Dovo_Operations &unit, auto a, Rounding rounding) { return unit.roundToIntegralF32(a, rounding, false); });
+        [](FloatingPointOperations &unit, auto a, Rounding rounding) { return unit.roundToIntegralF32(a, rounding, false); });
     compareIntegral<HalfPrecision>(
-        [](Dovo_Operations &unit, auto a, Rounding rounding) { return unit.roundToIntegralF16(a, rounding, false); });
+        [](FloatingPointOperations &unit, auto a, Rounding rounding) { return unit.roundToIntegralF16(a, rounding, false); });
 }
 
 // To another format, or times a power of two: exact numbers that are rounded once. Conversions ignore FZ16.

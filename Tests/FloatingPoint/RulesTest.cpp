@@ -198,7 +198,7 @@ TEST(RulesTest, EstimatesAreThoseOfTheSearch)
 
 TEST(RulesTest, ConversionsBetweenFormats)
 {
-    const auto inAlternativeHalf = [](std::function<std::uint64_t(Dovo_General_Implementations &)> convert) {
+    const auto inAlternativeHalf = [](std::function<std::uint64_t(GeneralOperations &)> convert) {
         return [convert](TestUnit &unit) {
             unit.context.AHP = true;
             const std::uint64_t result = convert(*unit.context.general);

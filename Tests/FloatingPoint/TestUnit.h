@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Core/State/CoreStateDovo.h"
-#include "FloatingPoint/Dovo_Context.h"
+#include "Core/State/FloatingPointState.h"
+#include "FloatingPoint/FloatingPointContext.h"
 
 #include <utility>
 
@@ -17,7 +17,7 @@ struct FpModes {
 // A floating-point unit in a core without anything else.
 class TestUnit {
 public:
-    struct Core : CoreStateDovo {
+    struct Core : FloatingPointState {
         bool isAArch64State() const override { return aarch64; }
         bool aarch64 = true;
     };
@@ -43,6 +43,6 @@ public:
     }
 
     Core core;
-    Dovo_Context context{core, true, true};
-    Dovo_Operations *instance = context.currentScalar;
+    FloatingPointContext context{core, true, true};
+    FloatingPointOperations *instance = context.currentScalar;
 };

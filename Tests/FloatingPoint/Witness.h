@@ -1,6 +1,6 @@
 #pragma once
 
-#include "FloatingPoint/Dovo_number.h"
+#include "FloatingPoint/FloatingPointFormat.h"
 #include "TestUnit.h"
 
 #include <array>

@@ -18,12 +18,12 @@ TEST(EnvironmentVariables, ReadWholeNumbersOnly)
         {"08", false, 0}, {"7 ", false, 0}, {"-1", false, 0}, {"4294967296", false, 0}, {"", false, 0},
     };
     for (const auto &test : cases) {
-        ASSERT_TRUE(QVEnvironmentVariables::set_env_nonempty("QUORIN_TEST", test.text));
+        ASSERT_TRUE(EnvironmentVariables::set_env_nonempty("QUORIN_TEST", test.text));
         std::uint32_t value = 99;
         EXPECT_EQ(getEnvUnsigned("QUORIN_TEST", value, 5), test.valid) << test.text;
         EXPECT_EQ(value, test.valid ? test.value : 99) << test.text;
     }
-    EXPECT_TRUE(QVEnvironmentVariables::is_env_present("QUORIN_TEST"));
+    EXPECT_TRUE(EnvironmentVariables::is_env_present("QUORIN_TEST"));
     std::uint32_t value = 99;
     EXPECT_TRUE(getEnvUnsigned("QUORIN_TEST_ABSENT", value, 5));
     EXPECT_EQ(value, 5u);

@@ -1,6 +1,6 @@
 #include "Core/Component/Core.h"
 #include "Core/Component/PointerAuthentication.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Guest/LeveledProgram.h"
 #include "Registry/Product.h"
@@ -274,13 +274,13 @@ TEST(Features, ChooseWhereTheCodesOfPointersAre)
     for (const bool isConstant : {false, true}) {
         host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-8", "1"}, {"has_const_pac", isConstant ? "1" : "0"}, {"has_qarma3_pac", "1"}});
         SysCoproc &registers = machine.getCore().getSystemRegisters();
-        registers.writeRuvelRegister(sctlrEL3.key(), keyIsEnabled);
-        PointerAuthentication &codes = *machine.getCore().getState().asCoreStateRuvel()->find<PointerAuthentication>();
+        registers.writeSystemRegister64(sctlrEL3.key(), keyIsEnabled);
+        PointerAuthentication &codes = *machine.getCore().getState().asCoreStateAR()->find<PointerAuthentication>();
         const std::uint64_t pointer = codes.sign(rangeBit | 0x1000, 0, PointerAuthentication::InstructionA);
         EXPECT_EQ(pointer & rangeBit, isConstant ? rangeBit : 0);
         std::uint64_t first = 0, second = 0;
-        registers.readRuvelRegister(isar1.key(), first);
-        registers.readRuvelRegister(isar2.key(), second);
+        registers.readSystemRegister64(isar1.key(), first);
+        registers.readSystemRegister64(isar2.key(), second);
         EXPECT_EQ(first & 0xFF000FF0, 0u) << "another algorithm";
         EXPECT_EQ(second >> 8 & 15, 1u);
         EXPECT_NE(second >> 12 & 15, 0u);

@@ -1,7 +1,7 @@
 #include "Core/Component/Core.h"
+#include "Core/Performance/ActivityMonitors.h"
 #include "Core/Performance/BranchRecords.h"
-#include "Core/Performance/QorRuvelAMU.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "Debug/External/DebugRegisterBlock.h"
 #include "Framework/CorePlugins.h"
 #include "Guest/AArch32Kernel.h"
@@ -26,7 +26,7 @@ constexpr std::uint32_t running = 2, byBreakpoint = 0x07, byRequest = 0x13, bySt
 struct ExternalDebugger {
     explicit ExternalDebugger(host::Machine &machine)
         : machine(machine)
-        , core(machine.getCore().getRuvelState())
+        , core(machine.getCore().getStateAR())
         , block(core, machine.getCore().getSystemRegisters(), 0)
     {
         block.debug.setInput(Input::Enable, true);
@@ -73,7 +73,7 @@ struct ExternalDebugger {
     }
 
     host::Machine &machine;
-    CoreStateRuvel &core;
+    CoreStateAR &core;
     DebugRegisterBlock block;
 };
 
@@ -171,10 +171,10 @@ TEST(Halting, StopsActivityMonitorsThatSoftwareWantsStopped)
         machine.run(1000);
         ExternalDebugger debugger(machine);
         const auto passesWithin = [&](auto action) {
-            const QorRuvelAMU &monitor = *debugger.core.find<QorRuvelAMU>();
-            const std::uint64_t before = monitor.valueOf(QorRuvelAMU::Architected, constantCycles);
+            const ActivityMonitors &monitor = *debugger.core.find<ActivityMonitors>();
+            const std::uint64_t before = monitor.valueOf(ActivityMonitors::Architected, constantCycles);
             action();
-            return monitor.valueOf(QorRuvelAMU::Architected, constantCycles) != before;
+            return monitor.valueOf(ActivityMonitors::Architected, constantCycles) != before;
         };
         debugger.halt();
         EXPECT_EQ(passesWithin([&] { machine.run(100'000); }), !stops);
@@ -595,7 +595,7 @@ TEST(Halting, UnitsAreIdentified)
     };
     for (const auto &[model, settings, architecture, capabilities, aarch32, processor, debug] : cases) {
         host::Machine machine(model, settings);
-        DebugRegisterBlock block(machine.getCore().getRuvelState(), machine.getCore().getSystemRegisters(), 0);
+        DebugRegisterBlock block(machine.getCore().getStateAR(), machine.getCore().getSystemRegisters(), 0);
         const auto read = [&](std::uint32_t offset) {
             std::uint64_t value = 0;
             block.read(offset, 4, value, {});
@@ -613,7 +613,7 @@ TEST(Halting, UnitsAreIdentified)
 TEST(Halting, PointsKeepWhatTheyCanMatch)
 {
     host::Machine machine("QOR_Pravo-Hestra", {});
-    V8DebugBackend &debug = *machine.getCore().getRuvelState().find<V8DebugBackend>();
+    V8DebugBackend &debug = *machine.getCore().getStateAR().find<V8DebugBackend>();
     debug.setDBGBCR(0x25, 0);
     EXPECT_EQ(debug.getDBGBCR(0), 0x65u);
     constexpr std::uint64_t written = 0x0001'0000'0000'1003, address = 0xFFFF'0000'0000'1000;

@@ -5,8 +5,8 @@
 #include "Core/Component/Core.h"
 #include "Core/Component/TickPort.h"
 #include "Core/Debug/V8DebugBackend.h"
-#include "Core/Performance/QorRuvelPMU.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/Performance/PerformanceMonitors.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Framework/Component.h"
 #include "Framework/ValuePort.h"
@@ -1177,7 +1177,7 @@ TEST(RProfile8, HasErrorRecordsOfProtectedMemories)
     for (const auto &[isProtected, count] : {std::pair{"0", 1u}, {"1", 7u}}) {
         host::Machine machine("QOR_Pravo-Obrin", {{"ram_protection_enable_at_reset", isProtected}});
         std::uint64_t value = 0;
-        machine.getCore().getSystemRegisters().readRuvelRegister(records.key(), value);
+        machine.getCore().getSystemRegisters().readSystemRegister64(records.key(), value);
         EXPECT_EQ(value, count);
     }
 }
@@ -1466,7 +1466,7 @@ TEST(RProfile8, HidesItsHypervisorFromDebuggers)
         kernel.branch(kernel.here()); // where it starts: at EL2
         kernel.loadInto(machine);
         machine.run(1000);
-        auto &debug = dynamic_cast<V8DebugBackend &>(*machine.getCore().getRuvelState().debugBackend);
+        auto &debug = dynamic_cast<V8DebugBackend &>(*machine.getCore().getStateAR().debugBackend);
         kq::Signal enable, hypEnable, request;
         kq::connectPorts(enable, machine.getModel().findPort("dbgen", 0));
         kq::connectPorts(hypEnable, machine.getModel().findPort("hiden", 0));
@@ -1479,9 +1479,9 @@ TEST(RProfile8, HidesItsHypervisorFromDebuggers)
         EXPECT_EQ(debug.getAuthenticationStatus() >> 8 & 3, 2u + isOpen);
 
         constexpr std::uint64_t lock = 0x10300, monitors = 0x30000, countEnable = monitors + 0xC00, configuration = monitors + 0xE00, authentication = monitors + 0xFB8;
-        CoreStateRuvel &core = machine.getCore().getRuvelState();
+        CoreStateAR &core = machine.getCore().getStateAR();
         core.writeHDCR(2); // the counters of guests
-        core.find<QorRuvelPMU>()->writeCountEnableSet(15);
+        core.find<PerformanceMonitors>()->writeCountEnableSet(15);
         qx::TestMaster debugger(machine.getModel().findPort("dev_debug_s"));
         debugger.write32(lock, 0);
         EXPECT_EQ(debugger.read32(countEnable), isOpen ? 15u : 3u);

@@ -4,7 +4,7 @@
 #include "Features/CoreFeatures.h"
 #include "Features/CoreMemoryConfiguration.h"
 #include "HostCode/BlockAllocator.h"
-#include "Memory/InstructionSide/CompilationCache.h"
+#include "Memory/InstructionSide/InstructionSide.h"
 #include "Memory/VMSA/VMSA.h"
 #include "Translator/DecodedInst.h"
 
@@ -47,7 +47,7 @@ struct InstructionSideTest : testing::Test {
     qx::TestMaster other{ram.findPort("qxbus_s")};
     std::shared_ptr<BlockAllocator> blocks = std::make_shared<BlockAllocator>([] { return std::size_t{1} << 20; }, [] {});
     VMSA vmsa{"core", features, caches, configuration, nullptr};
-    CompilationCache &cache = *vmsa.getCompilationCache();
+    InstructionSide &cache = *vmsa.getInstructionSide();
     DecodeContext &context = cache.getDecodeContext(InstructionSet::A64);
 };
 

@@ -1,4 +1,4 @@
-#include "Memory/Processor/Korvex3ProcessorMemory.h"
+#include "Memory/Processor/ProcessorMemory.h"
 
 #include "Bus/ChannelBusMaster.h"
 #include "Bus/CommonRAM.h"
@@ -9,8 +9,8 @@
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/DataSide/MemoryAccess.h"
 #include "Memory/MemoryInterface.h"
+#include "Memory/Processor/CoreCaches.h"
 #include "Memory/Processor/InnerShareableDomain.h"
-#include "Memory/Processor/ZQ3VMSAPerCoreMemory.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
 #include "Memory/VMSA/TranslationRegisters.h"
 #include "Memory/VMSA/VMSA.h"
@@ -32,7 +32,7 @@ protected:
             features[core].profile = CoreFeatures::SixtyFourBitProfile;
             features[core].hasEL2 = features[core].hasEL3 = true;
             features[core].clusterIndex = core;
-            ZQ3VMSAPerCoreMemory &memory = processor.createCoreMemory(configuration, caches, features[core]);
+            CoreCaches &memory = processor.createCoreMemory(configuration, caches, features[core]);
             memories[core] = &memory.getVmsa();
             memory.dataPort.connectTo(ram.findPort("qxbus_s"));
             memory.instructionPort.connectTo(ram.findPort("qxbus_s"));
@@ -47,7 +47,7 @@ protected:
     {
         word(0x1000) = 0x40000000 | 3 << 8 | 1 << 10 | 1;
         word(0x1008) = 0;
-        VMSA &registers = *memory.getVMSAInterface();
+        VMSA &registers = *memory.getVmsa();
         memory.setTranslationContext(true, 1, false);
         registers.writeRegister(0x1000, &Regime::ttbr0, 1);
         registers.writeRegister(0xff, &Regime::mair, 1);
@@ -63,7 +63,7 @@ protected:
     kq::Component owner{"cluster", nullptr};
     qx::CommonRAM ram{"ram", nullptr, 0x100000};
     InnerShareableDomain domain{nullptr};
-    Korvex3ProcessorMemory processor{owner, 2, domain};
+    ProcessorMemory processor{owner, 2, domain};
     CoreFeatures features[2];
     CoreCacheConfiguration caches{features[0]};
     CoreMemoryConfiguration configuration;
@@ -133,7 +133,7 @@ TEST_F(ProcessorMemoryTest, LoadsAndStoresFollowTheTables)
     // A write that went well once is checked again when the table has changed.
     word(0x1000) |= readOnly;
     EXPECT_TRUE(access.write(0x4000, value)) << "the TLB still has the old entry";
-    memory.getVMSAInterface()->maintainTlb(tlbiOperations[0], 0, true, false);
+    memory.getVmsa()->maintainTlb(tlbiOperations[0], 0, true, false);
     EXPECT_FALSE(access.write(0x4000, value));
     EXPECT_EQ(memory.faultInfo().status, ABT_PERM);
     EXPECT_EQ(memory.faultInfo().address, 0x4000u);

@@ -1,12 +1,12 @@
 #pragma once
 
-#include "Memory/VMSA/VMSAWalkTransactionGenerator.h"
+#include "Memory/VMSA/DescriptorSource.h"
 
 #include <cstdint>
 #include <map>
 
 // Translation tables in a map; every address outside it is a bus error.
-class TableMemory final : public VMSAWalkTransactionGenerator {
+class TableMemory final : public DescriptorSource {
 public:
     using Words = std::map<std::uint64_t, std::uint64_t>;
 

@@ -1,4 +1,4 @@
-#include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
+#include "Core/Unpredictable/ArchitecturePolicy.h"
 #include "Registry/Product.h"
 #include "Translator/DecoderFixture.h"
 
@@ -41,9 +41,9 @@ TEST(DecodeChoices, AreThoseOfTheProduct)
         {"an ordered load with zeros for ones", "QOR_Vindar", a64, 0xC8C0FC20, "loadImmediateOffset64(3, x0, x1, zr, 1, 0, 0, 1)"},
     };
     for (const auto &test : cases) {
-        QORv8UnpredictableConfiguration configuration;
+        ArchitectureChoices configuration;
         chooseForProduct(*Product::find(test.product), configuration);
-        QORv8UnpredictablePolicy policy(configuration);
+        ArchitecturePolicy policy(configuration);
         DecoderFixture fixture(test.set);
         fixture.decoder->setUnpredictablePolicy(&policy);
         EXPECT_EQ(fixture.decode(test.word), test.operations) << test.instruction;
@@ -60,9 +60,9 @@ TEST(UnpredictableChoices, BreakpointsOnPartsOfInstructionsAreThoseOfTheProduct)
         bool firstOfA32, secondOfA32, behindOfT32;
     } cases[] = {{"QOR_Pravo-Folby", false, false, true}, {"QOR_Kavlo-Kiplo", false, true, false}, {"QOR_Pravo-Halvo", false, false, true}, {"QOR_Pravo-Jarlo", false, true, true}};
     for (const auto &[product, firstOfA32, secondOfA32, behindOfT32] : cases) {
-        QORv8UnpredictableConfiguration configuration;
+        ArchitectureChoices configuration;
         chooseForProduct(*Product::find(product), configuration);
-        QORv8UnpredictablePolicy policy(configuration);
+        ArchitecturePolicy policy(configuration);
         EXPECT_EQ(policy.matchesPartialBreakpoint({address, address, firstHalf, false, false}), firstOfA32) << product;
         EXPECT_EQ(policy.matchesPartialBreakpoint({address, address, secondHalf, false, false}), secondOfA32) << product;
         EXPECT_EQ(policy.matchesPartialBreakpoint({address + 2, address, both, true, false}), behindOfT32) << product;
@@ -80,9 +80,9 @@ TEST(UnpredictableChoices, LinksToBreakpointsWithoutContextsLeadWhereTheProductS
         {"QOR_Vindar", {3, 14}, {3, 14}, 3}, {"QOR_Pravo-Halvo", {7, 14}, {7, 14}, 3}, {"QOR_Pravo-Jarlo", {0, 0}, {0, 0}, 0},
     };
     for (const auto &[product, ofBreakpoint, ofWatchpoint, unlinked] : cases) {
-        QORv8UnpredictableConfiguration configuration;
+        ArchitectureChoices configuration;
         chooseForProduct(*Product::find(product), configuration);
-        QORv8UnpredictablePolicy policy(configuration);
+        ArchitecturePolicy policy(configuration);
         for (const std::size_t index : {0, 1}) {
             const std::uint32_t number = index ? 14 : 3;
             EXPECT_EQ(policy.replaceBreakpointLink(number, true, true), ofBreakpoint[index]) << product;

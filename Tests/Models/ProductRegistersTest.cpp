@@ -1,6 +1,6 @@
 #include "Core/Component/Core.h"
 #include "Core/Component/ProcessorCore.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Debug/Checkpoint/JSONSerialization.h"
 #include "Guest/LeveledProgram.h"
@@ -26,10 +26,10 @@ struct Registers {
     std::uint64_t read(SysRegEncoding reg)
     {
         std::uint64_t value = 0xBAD;
-        table.readRuvelRegister(reg.key(), value);
+        table.readSystemRegister64(reg.key(), value);
         return value;
     }
-    void write(SysRegEncoding reg, std::uint64_t value) { table.writeRuvelRegister(reg.key(), value); }
+    void write(SysRegEncoding reg, std::uint64_t value) { table.writeSystemRegister64(reg.key(), value); }
 
     SysCoproc &table;
 };
@@ -164,13 +164,13 @@ TEST(ProductRegisters, AreOpenedToLowerLevelsByTheAuxiliaryControlRegisters)
         Registers registers(machine);
         registers.write(actlrEl2, el2Opens);
         registers.write(actlrEl3, el3Opens);
-        const auto write = [&](bool nonSecure, unsigned level) { return registers.table.checkRuvelAccess(encoding.key(), false, nonSecure, level); };
+        const auto write = [&](bool nonSecure, unsigned level) { return registers.table.checkSystemRegisterAccess(encoding.key(), false, nonSecure, level); };
         EXPECT_EQ(write(true, 1), nonSecureEl1) << name;
         EXPECT_EQ(write(false, 1), secureEl1) << name;
         EXPECT_EQ(write(true, 2), el2) << name;
         EXPECT_EQ(write(false, 3), Allowed) << name;
         EXPECT_EQ(write(true, 0), Undefined) << name;
-        EXPECT_EQ(registers.table.checkRuvelAccess(encoding.key(), true, true, 1), Allowed) << name << ": reads need no permission";
+        EXPECT_EQ(registers.table.checkSystemRegisterAccess(encoding.key(), true, true, 1), Allowed) << name << ": reads need no permission";
     }
 }
 
@@ -219,7 +219,7 @@ TEST(ProductRegisters, OfActivityMonitorsAreGuardedAgainstReadsToo)
         const auto outcome = [&](std::uint64_t el2, std::uint64_t el3, unsigned level, bool isRead = true) {
             registers.write(actlrEl2, el2);
             registers.write(actlrEl3, el3);
-            return registers.table.checkRuvelAccess(counter.key(), isRead, true, level);
+            return registers.table.checkSystemRegisterAccess(counter.key(), isRead, true, level);
         };
         EXPECT_EQ(outcome(open, open, 0), AccessOutcome::TrapToEl1) << model;
         registers.write(permission, 1);

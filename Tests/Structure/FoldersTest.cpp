@@ -12,7 +12,7 @@ using Includes = std::set<std::pair<std::string, std::string>>; // a folder, and
 
 // Includes against the stream that are left. New ones aren't welcome: move what both sides need to an earlier folder.
 const Includes exceptions = {
-    {"FloatingPoint", "Core/State/CoreStateDovo.h"},
+    {"FloatingPoint", "Core/State/FloatingPointState.h"},
     {"Memory", "Core/Debug/DebugBackend.h"},
     {"Memory", "Core/Debug/DebuggerImpl.h"},
     {"Memory", "Core/State/CoreState.h"},
@@ -23,7 +23,7 @@ const Includes exceptions = {
     {"Translator", "Core/Component/PointerAuthentication.h"},
     {"Translator", "Core/Debug/DebuggerImpl.h"},
     {"Translator", "Core/State/CoreState.h"},
-    {"Translator", "Core/StateRuvel/CoreStateRuvel.h"},
+    {"Translator", "Core/StateAR/CoreStateAR.h"},
     {"Translator", "Core/SystemRegisters/SystemRegister.h"},
     {"Core", "Debug/Checkpoint/CheckpointVector.h"},
     {"Core", "Debug/Checkpoint/SavedParameters.h"},
@@ -36,7 +36,7 @@ const Includes exceptions = {
     {"Registry", "GIC/GICv3IRI.h"},
     {"Registry", "GIC/ProductParameters.h"},
     {"Registry", "Models/ModelNames.h"},
-    {"Registry", "Models/QorRuvelCluster.h"},
+    {"Registry", "Models/Cluster.h"},
     {"Registry", "VGIC/OrbAlma.h"},
 };
 

@@ -9,7 +9,7 @@ CodeGeneratorSlot::CodeGeneratorSlot(CoreState &core, kq::SimulationContext *con
     : Client(context, CodeGeneratorMaker::interfaceName)
     , core(core)
     , refuse(std::move(refuse))
-    , isDisabled(kq::parseBoolString(QVEnvironmentVariables::get_env("KORVEX_DISABLE_NEW_TRANSLATOR").value_or("")).value_or(false))
+    , isDisabled(kq::parseBoolString(EnvironmentVariables::get_env("KORVEX_DISABLE_NEW_TRANSLATOR").value_or("")).value_or(false))
 {
 }
 

@@ -12,17 +12,17 @@
 #include "Core/Component/TimingModels.h"
 #include "Core/Debug/V8DebugBackend.h"
 #include "Core/Performance/BranchRecords.h"
-#include "Core/Performance/QorRuvelAMU.h"
-#include "Core/Performance/QorRuvelPMU.h"
+#include "Core/Performance/ActivityMonitors.h"
+#include "Core/Performance/PerformanceMonitors.h"
 #include "Core/Performance/StatisticalProfilerUnit.h"
 #include "Core/Performance/TraceBufferUnit.h"
 #include "Core/State/InstructionSampler.h"
 #include "Core/StateM/CoprocessorsM.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateM/CustomDatapaths.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
-#include "Core/StateRuvel/MemoryPartitions.h"
-#include "Core/StateRuvel/Transactions.h"
+#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateAR/MemoryPartitions.h"
+#include "Core/StateAR/Transactions.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/Timer/TimerComponent.h"
 #include "Core/Trace/CoreAttributes.h"
@@ -34,7 +34,7 @@
 #include "Framework/ComponentWithSchedulerAccess.h"
 #include "Framework/Version.h"
 #include "Memory/CoreDebugMemoryInterface.h"
-#include "Memory/InstructionSide/CompilationCache.h"
+#include "Memory/InstructionSide/InstructionSide.h"
 #include "Memory/MemoryInterface.h"
 #include "Registry/ProcessorComponent.h"
 #include "Translator/CoreStateContext.h"
@@ -111,7 +111,7 @@ void Core::createState()
     if (features.profile == CoreFeatures::MProfile)
         state = std::make_unique<CoreStateM>(instanceName, features);
     else
-        state = std::make_unique<CoreStateRuvel>(instanceName, features);
+        state = std::make_unique<CoreStateAR>(instanceName, features);
     state->scheduler = &scheduler;
     state->debugger = &debugger;
     debugger.attachCore(*state);
@@ -146,9 +146,9 @@ CoreState &Core::getState()
     return *state;
 }
 
-CoreStateRuvel &Core::getRuvelState()
+CoreStateAR &Core::getStateAR()
 {
-    return *state->asCoreStateRuvel();
+    return *state->asCoreStateAR();
 }
 
 void Core::createUnits(CounterComponent *counter)
@@ -159,8 +159,8 @@ void Core::createUnits(CounterComponent *counter)
     state->addUnit<CodeGeneratorSlot>(*state, owner.getSimulationContext(), [this](const std::string &text) { owner.message(text, kq::Component::Fatal); });
     state->addUnit<FaultInjectorSlot>(*state, *debugInterface, owner.getSimulationContext());
     state->addUnit<ChoicesSlot>(*state, owner.getSimulationContext());
-    CoreStateRuvel *const ruvel = state->asCoreStateRuvel();
-    if (!ruvel) {
+    CoreStateAR *const stateAR = state->asCoreStateAR();
+    if (!stateAR) {
         state->debugBackend = &state->addUnit<ArchitecturalDebugBackend>();
         state->addUnit<CoreExtensions>(*state, nullptr, owner.getSimulationContext());
         auto &small = static_cast<CoreStateM &>(*state);
@@ -171,24 +171,24 @@ void Core::createUnits(CounterComponent *counter)
     systemRegisters = std::make_unique<SysCoproc>();
     systemRegisters->attachCore(*state);
     state->addUnit<CoreExtensions>(*state, systemRegisters.get(), owner.getSimulationContext());
-    state->addUnit<TraceUnitSlot>(*ruvel, *systemRegisters, owner.getSimulationContext());
-    state->addUnit<V8DebugBackend>(*ruvel);
+    state->addUnit<TraceUnitSlot>(*stateAR, *systemRegisters, owner.getSimulationContext());
+    state->addUnit<V8DebugBackend>(*stateAR);
     if (counter)
-        state->addUnit<TimerComponent>(*counter, *ruvel, scheduler);
+        state->addUnit<TimerComponent>(*counter, *stateAR, scheduler);
     if (features.pmuVersion)
-        state->addUnit<QorRuvelPMU>(*ruvel, instanceName, owner.getSimulationContext());
+        state->addUnit<PerformanceMonitors>(*stateAR, instanceName, owner.getSimulationContext());
     if (features.hasActivityMonitors)
-        state->addUnit<QorRuvelAMU>(*ruvel);
+        state->addUnit<ActivityMonitors>(*stateAR);
     if (features.branchRecordBufferLevel)
-        ruvel->branchRecords = &state->addUnit<BranchRecords>(*ruvel);
+        stateAR->branchRecords = &state->addUnit<BranchRecords>(*stateAR);
     if (features.partitions.version)
-        state->addUnit<MemoryPartitions>(*ruvel);
+        state->addUnit<MemoryPartitions>(*stateAR);
     if (features.tmeImplementationType)
-        ruvel->transactions = &state->addUnit<Transactions>(*ruvel);
+        stateAR->transactions = &state->addUnit<Transactions>(*stateAR);
     if (features.hasStatisticalProfiling())
-        state->addUnit<StatisticalProfilerUnit>(*ruvel);
+        state->addUnit<StatisticalProfilerUnit>(*stateAR);
     if (features.hasTraceBufferExtension)
-        state->addUnit<TraceBufferUnit>(*ruvel, owner.getSimulationContext());
+        state->addUnit<TraceBufferUnit>(*stateAR, owner.getSimulationContext());
 }
 
 void Core::attachMemory(MemoryInterface &newMemory)
@@ -242,8 +242,8 @@ void Core::start(kq::ClockSignal &clock)
 void Core::sampleResetInputs()
 {
     state->startsWithFloatingPoint = resetInputs.floatingPointEnabled;
-    if (CoreStateRuvel *const ruvel = state->asCoreStateRuvel()) {
-        ruvel->resetInputs = {resetInputs.vinithi, resetInputs.teinit, resetInputs.cfgend, resetInputs.cryptodisable, resetInputs.cfgnmfi,
+    if (CoreStateAR *const stateAR = state->asCoreStateAR()) {
+        stateAR->resetInputs = {resetInputs.vinithi, resetInputs.teinit, resetInputs.cfgend, resetInputs.cryptodisable, resetInputs.cfgnmfi,
                               state->features.hasCodeEndianness && resetInputs.cfgie};
         systemRegisters->cp15sDisable = resetInputs.cp15sdisable;
         systemRegisters->cp15sDisable2 = resetInputs.cp15sdisable2;

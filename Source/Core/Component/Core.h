@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Bus/MemoryCoreCallbackInterface.h"
+#include "Bus/MemoryClient.h"
 #include "Core/Component/CoreScheduler.h"
 #include "Core/Component/ProcessorCore.h"
 #include "Core/Debug/DebuggerImpl.h"
@@ -22,7 +22,7 @@ struct OskiTargetInfo_t;
 class CheckpointVector;
 class CoreNuvio;
 class CoreOski;
-class CoreStateRuvel;
+class CoreStateAR;
 class ExecutionSteps;
 class ProcessorComponent;
 class ProcessorParameters;
@@ -32,7 +32,7 @@ class TimingModels;
 // A core put together: the state of its profile, the scheduler that runs it, its system registers, debug logic and
 // semihosting. It is what each of them, and the memory system, sees of the others.
 class Core final : public ProcessorCore,
-                   public qx::MemoryCoreCallbackInterface,
+                   public qx::MemoryClient,
                    public SemiHostAccessInterface,
                    public cp::Serializable {
 public:
@@ -51,7 +51,7 @@ public:
     // Forgets the rest of those instructions: the core runs freely from now on.
     void clearPendingStep();
     std::uint64_t getPendingStepCount() const { return pendingSteps; }
-    CoreStateRuvel &getRuvelState();
+    CoreStateAR &getStateAR();
     DebuggerImpl &getDebugger() { return debugger; }
     MemoryInterface &getMemory() { return *memory; }
     const std::string &getModelName() const;
@@ -82,7 +82,7 @@ public:
     void terminate() override;
     bool setTimingAnnotationDisabled(bool disabled) override;
 
-    // qx::MemoryCoreCallbackInterface
+    // qx::MemoryClient
     void memoryChanged() override;
     bool raiseImpreciseAbort() override;
     bool synchronisesWithDevices(const qx::MemoryAttributes &attributes) override;

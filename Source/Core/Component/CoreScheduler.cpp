@@ -4,13 +4,13 @@
 #include "Core/Component/InstructionAllowance.h"
 #include "Core/Component/TimingModels.h"
 #include "Core/State/InstructionSampler.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
-#include "Core/StateRuvel/Transactions.h"
+#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateAR/Transactions.h"
 #include "Framework/ClockDivider.h"
 #include "Framework/EnvironmentVariables.h"
 #include "Framework/SerializationInterface.h"
 #include "Framework/Signal.h"
-#include "Memory/InstructionSide/CompilationCache.h"
+#include "Memory/InstructionSide/InstructionSide.h"
 #include "Memory/MemoryInterface.h"
 
 #include <algorithm>
@@ -43,7 +43,7 @@ std::int64_t capped(std::uint64_t value)
 // Unchanged while the variable isn't set; a word that is neither true nor false counts as false.
 void readSwitch(const char *name, bool &value)
 {
-    if (const auto text = QVEnvironmentVariables::get_env(name))
+    if (const auto text = EnvironmentVariables::get_env(name))
         value = kq::parseBoolString(*text).value_or(false);
 }
 
@@ -68,7 +68,7 @@ CoreScheduler::~CoreScheduler()
 void CoreScheduler::readEnvironment()
 {
     readSwitch("KORVEX_DISABLE_TA", timingAnnotationDisabled);
-    if (QVEnvironmentVariables::is_env_present("KORVEX_AUTO_SYNC")) {
+    if (EnvironmentVariables::is_env_present("KORVEX_AUTO_SYNC")) {
         readSwitch("KORVEX_AUTO_SYNC", autoSync);
         autoSync &= !timingAnnotationDisabled;
     }
@@ -123,7 +123,7 @@ void CoreScheduler::setRunsAlone(bool on)
         return;
     state->runsAlone = on;
     state->runFlags |= RunFlag::LookOnce;
-    state->memory->getCompilationCache()->steppedPage = nullptr;
+    state->memory->getInstructionSide()->steppedPage = nullptr;
 }
 
 // ---- Clock
@@ -464,7 +464,7 @@ bool CoreScheduler::getProperty(std::uint32_t number, std::uint64_t &value)
     case LocalQuantum:
         return answer(annotated, localQuantum + withheld);
     case stackSizeProperty: {
-        const auto wanted = static_cast<std::uint64_t>(QVEnvironmentVariables::getNumber("QV_THREAD_STACK_SIZE"));
+        const auto wanted = static_cast<std::uint64_t>(EnvironmentVariables::getNumber("QV_THREAD_STACK_SIZE"));
         value = std::max(leastStackSize, wanted);
         return true;
     }
@@ -734,7 +734,7 @@ void CoreScheduler::endTurn()
 {
     payAllowance();
     if (state->transactionDepth)
-        state->asCoreStateRuvel()->transactions->endTurn();
+        state->asCoreStateAR()->transactions->endTurn();
     state->memory->watchReservation();
 }
 

@@ -10,7 +10,7 @@
 class Core;
 class TimingModels;
 class CoreState;
-struct CoreSchedulerCoreState;
+struct SliceWords;
 struct InstructionAllowance;
 
 namespace cp {
@@ -255,7 +255,7 @@ private:
 
     kq::SchedulerInterfaceForComponents &host;
     Core &core;
-    CoreSchedulerCoreState *shared = nullptr;
+    SliceWords *shared = nullptr;
     CoreState *state = nullptr;
     TimedUnit *timer = nullptr;
 

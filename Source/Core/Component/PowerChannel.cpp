@@ -1,6 +1,6 @@
 #include "Core/Component/PowerChannel.h"
 
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/SerializationInterface.h"
@@ -51,7 +51,7 @@ PowerChannel::Refusals::Refusals(const char *name, const char *description, cons
 {
 }
 
-PowerChannel::PowerChannel(CoreStateRuvel &state, bool startsFirstThreadOnly)
+PowerChannel::PowerChannel(CoreStateAR &state, bool startsFirstThreadOnly)
     : state(state)
     , isThread(state.features.multithreaded)
     , startsOff(isThread && startsFirstThreadOnly && state.features.threadIndex != 0)
@@ -130,7 +130,7 @@ PowerChannel::Answer PowerChannel::switchOff()
 void PowerChannel::shutDown()
 {
     // What its caches hold would be lost.
-    if (VMSA *const mmu = state.memory->getVMSAInterface(); mmu && state.features.threadIndex == 0)
+    if (VMSA *const mmu = state.memory->getVmsa(); mmu && state.features.threadIndex == 0)
         mmu->maintainLevels(CacheOperation::Clean, VMSA::Levels::Every);
     state.setRunState(CoreRunState::Shutdown);
     powerChanged.fire(std::exchange(powerMode, Off), Off, reported);

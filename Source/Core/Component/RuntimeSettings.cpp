@@ -42,7 +42,7 @@ std::optional<std::uint64_t> getRuntimeSetting(Core &core, const std::string &na
 {
     if (const Row *row = find(name))
         return static_cast<std::uint64_t>(row->get(core));
-    VMSA *const mmu = core.getMemory().getVMSAInterface();
+    VMSA *const mmu = core.getMemory().getVmsa();
     return mmu ? mmu->getLatency(name) : std::nullopt;
 }
 
@@ -50,6 +50,6 @@ bool setRuntimeSetting(Core &core, const std::string &name, std::uint64_t value)
 {
     if (const Row *row = find(name))
         return row->set(core, value), true;
-    VMSA *const mmu = core.getMemory().getVMSAInterface();
+    VMSA *const mmu = core.getMemory().getVmsa();
     return mmu && mmu->setLatency(name, value);
 }

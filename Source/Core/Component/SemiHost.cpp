@@ -1,6 +1,6 @@
 #include "Core/Component/SemiHost.h"
 
-#include "Bus/MemoryCoreCallbackInterface.h"
+#include "Bus/MemoryClient.h"
 #include "Core/Component/SemiHostIO.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/EnvironmentVariables.h"
@@ -519,7 +519,7 @@ std::uint64_t SemiHost::temporaryName()
         temporaryNames.resize(identifier + 1);
     std::string &name = temporaryNames[identifier];
     if (name.empty()) {
-        const std::string directory = QVEnvironmentVariables::get_env("TEMP").value_or("/tmp");
+        const std::string directory = EnvironmentVariables::get_env("TEMP").value_or("/tmp");
         std::string pattern = directory + "/korvex-" + std::to_string(::getpid()) + "XXXXXX";
         const int file = ::mkstemp(pattern.data());
         saveError(file);
@@ -565,7 +565,7 @@ SemiHostTrapInterface::Result SemiHost::doExit(std::uint64_t reason, std::uint64
     if (reason == RunTimeError) {
         exitTrace.fire(std::max(code, 1), "semihost",
                         "semi host exception 0x20023 (Stopped_RunTimeErrorUnknown) was invoked");
-        if (QVEnvironmentVariables::is_env_present("KORVEX_EXIT_ON_SEMIHOST_RUNTIME_ERROR")) {
+        if (EnvironmentVariables::is_env_present("KORVEX_EXIT_ON_SEMIHOST_RUNTIME_ERROR")) {
             std::fprintf(stderr, "emu: host signal %llu\n", static_cast<unsigned long long>(subcode));
             std::exit(255);
         }
@@ -574,7 +574,7 @@ SemiHostTrapInterface::Result SemiHost::doExit(std::uint64_t reason, std::uint64
     if (reason == ApplicationExit) {
         if (code)
             exitTrace.fire(code, "semihost", "semi host exception 0x20026 (Stopped_ApplicationExit) was invoked");
-        if (QVEnvironmentVariables::is_env_present("KORVEX_EXIT_ON_SEMIHOST_REPORT_EXCEPTION"))
+        if (EnvironmentVariables::is_env_present("KORVEX_EXIT_ON_SEMIHOST_REPORT_EXCEPTION"))
             std::exit(code);
         return ExecuteAgain;
     }

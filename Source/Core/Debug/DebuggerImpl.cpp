@@ -1,11 +1,11 @@
 #include "Core/Debug/DebuggerImpl.h"
 
 #include "Core/State/CoreState.h"
-#include "Core/StateRuvel/BankedRegisters.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateAR/BankedRegisters.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "Framework/ComponentTrace.h"
 #include "Memory/CoreDebugMemoryInterface.h"
-#include "Memory/InstructionSide/CompilationCache.h"
+#include "Memory/InstructionSide/InstructionSide.h"
 #include "Memory/MemoryInterface.h"
 
 #include <algorithm>
@@ -81,7 +81,7 @@ void DebuggerImpl::changed(const Point &point)
         return;
     }
     const auto [start, extent] = std::pair(point.place.start, point.place.extent);
-    memory.getCompilationCache()->invalidate(CodeInvalidation::Breakpoints, start, start + std::min(extent, ~start));
+    memory.getInstructionSide()->invalidate(CodeInvalidation::Breakpoints, start, start + std::min(extent, ~start));
     state->runFlags |= RunFlag::LookOnce;
 }
 
@@ -100,7 +100,7 @@ bool DebuggerImpl::matchesState(const Place &place) const
     const std::uint8_t security = state->nonSecure ? 1 : 2;
     std::uint8_t levels = 1 << state->currentLevelByte;
     // An EL3 in AArch32 translates for Secure applications, too.
-    if (const CoreStateRuvel *const core = state->asCoreStateRuvel(); core && levels == 1 && !state->nonSecure && !core->isEL3AArch64())
+    if (const CoreStateAR *const core = state->asCoreStateAR(); core && levels == 1 && !state->nonSecure && !core->isEL3AArch64())
         levels |= 1 << 3;
     return (!place.securityStates || place.securityStates & security) && (!place.levels || place.levels & levels)
            && (!place.contextId || state->memory->matchesContextId(*place.contextId));

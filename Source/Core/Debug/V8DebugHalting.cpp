@@ -1,9 +1,9 @@
 #include "Core/Debug/V8DebugBackend.h"
 
 #include "Core/Component/CoreScheduler.h"
-#include "Core/Performance/QorRuvelAMU.h"
+#include "Core/Performance/ActivityMonitors.h"
 #include "Core/State/CoreWarnings.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/ComponentTrace.h"
 #include "Memory/DataSide/MemoryAccess.h"
@@ -324,7 +324,7 @@ void V8DebugBackend::halt(DebugEvent event)
     {
         const CoreState::ExceptionTrace trace(core); // which the event is a part of
         core.debugState.enter();
-        if (QorRuvelAMU *const monitor = core.find<QorRuvelAMU>())
+        if (ActivityMonitors *const monitor = core.find<ActivityMonitors>())
             monitor->coreHalted(true);
         events.fire(0, true);
     }
@@ -339,7 +339,7 @@ void V8DebugBackend::restart()
     transferStatus = HasAdvanced;
     powerStatus |= HasRestarted;
     core.debugState.leave();
-    if (QorRuvelAMU *const monitor = core.find<QorRuvelAMU>())
+    if (ActivityMonitors *const monitor = core.find<ActivityMonitors>())
         monitor->coreHalted(false);
     events.fire(0, false);
     ports.halted.drive(false);

@@ -3,7 +3,7 @@
 #include "Core/Debug/DebuggerImpl.h"
 #include "Core/Debug/PointMistakes.h"
 #include "Core/State/CoreWarnings.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "Features/CoreFeatures.h"
 #include "Features/ForcedEvents.h"
 #include "Features/UnpredictablePolicy.h"
@@ -204,7 +204,7 @@ bool V8DebugBackend::matchesContext(std::uint32_t number) const
     const auto low = static_cast<std::uint32_t>(breakpoints[number].value), high = static_cast<std::uint32_t>(breakpoints[number].value >> 32);
     const auto isContext = [&](std::uint32_t bank, std::uint32_t value) { return core.memory->readContextId(bank) == value; };
     const auto isContextOfEL1 = [&] { return isBelowEL2 && isContext(ofEL1, low); };
-    const auto isMachine = [&] { return isBelowEL2 && core.isEL2Enabled() && (core.memory->getVMSAInterface()->getVTTBR() >> 48) == (high & 0xFFFF); };
+    const auto isMachine = [&] { return isBelowEL2 && core.isEL2Enabled() && (core.memory->getVmsa()->getVTTBR() >> 48) == (high & 0xFFFF); };
     const bool isHost = core.features.hasVirtualizationHostExtensions;
     switch (breakpointType(number)) {
     case ContextId:

@@ -124,7 +124,7 @@ void InterfacePages::moveTo(std::uint64_t newBase)
     const bool isNew = std::exchange(base, newBase) != newBase || !isPlaced;
     isPlaced = true;
     askAgain();
-    if (isNew && QVEnvironmentVariables::getNumber("KORVEX_GIC_MEMORY_MAP"))
+    if (isNew && EnvironmentVariables::getNumber("KORVEX_GIC_MEMORY_MAP"))
         print();
 }
 

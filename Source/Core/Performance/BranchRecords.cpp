@@ -1,8 +1,8 @@
 #include "Core/Performance/BranchRecords.h"
 
-#include "Core/Performance/QorRuvelPMU.h"
+#include "Core/Performance/PerformanceMonitors.h"
 #include "Core/State/CoreTraceSources.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "Core/Timer/TimerComponent.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/Bits.h"
@@ -39,7 +39,7 @@ std::string nameOfOldest(const char *prefix, std::uint32_t size)
 
 class MonitorsPermission final : public SystemRegisterAccessControl {
 public:
-    explicit MonitorsPermission(const CoreStateRuvel &core)
+    explicit MonitorsPermission(const CoreStateAR &core)
         : core(core)
     {
     }
@@ -54,12 +54,12 @@ private:
         return mayUse ? AccessOutcome::Allowed : AccessOutcome::TrapToEl3;
     }
 
-    const CoreStateRuvel &core;
+    const CoreStateAR &core;
 };
 
 }
 
-BranchRecords::BranchRecords(CoreStateRuvel &core)
+BranchRecords::BranchRecords(CoreStateAR &core)
     : access(std::make_unique<MonitorsPermission>(core))
     , core(core)
     , size(core.features.branchRecordCount)
@@ -71,7 +71,7 @@ BranchRecords::BranchRecords(CoreStateRuvel &core)
 // From version 1.1 on a warm reset only stops the recording.
 void BranchRecords::reset(bool powerOn)
 {
-    monitor = core.find<QorRuvelPMU>();
+    monitor = core.find<PerformanceMonitors>();
     const bool isKept = !powerOn && core.features.branchRecordBufferLevel == 2;
     for (std::uint64_t &control : controls)
         control = isKept ? control & ~(bit(recordEL0) | bit(recordLevel)) : 0;

@@ -8,14 +8,14 @@
 #include <cstdint>
 #include <memory>
 
-class CoreStateRuvel;
-class QorRuvelPMU;
+class CoreStateAR;
+class PerformanceMonitors;
 
 // The last branches of a 64-bit core, for profilers in its guest. Translated code tells of branches only while they are
 // recorded (CoreState::recordsBranches); exceptions and their returns are told of always.
 class BranchRecords final : public CoreUnit {
 public:
-    explicit BranchRecords(CoreStateRuvel &core);
+    explicit BranchRecords(CoreStateAR &core);
 
     void reset(bool powerOn) override;
     void contextChanged() override;
@@ -77,8 +77,8 @@ private:
     const Record *find(std::uint32_t index) const;
     void pause();
 
-    CoreStateRuvel &core;
-    QorRuvelPMU *monitor = nullptr;
+    CoreStateAR &core;
+    PerformanceMonitors *monitor = nullptr;
     const std::uint32_t size;
     const RegisterUpdates updates;
     std::array<Record, 64> records;

@@ -1,8 +1,8 @@
 #include "Core/Performance/StatisticalProfilerUnit.h"
 
 #include "Bus/MemoryFaultInfo.h"
-#include "Core/Performance/QorRuvelPMU.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/Performance/PerformanceMonitors.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "Core/SystemRegisters/StandardAccessControls.h"
 #include "Features/CoreFeatures.h"
 #include "Features/ForcedEvents.h"
@@ -56,7 +56,7 @@ std::uint64_t writableBits(unsigned index, const CoreFeatures &features, std::ui
 
 }
 
-StatisticalProfilerUnit::StatisticalProfilerUnit(CoreStateRuvel &core)
+StatisticalProfilerUnit::StatisticalProfilerUnit(CoreStateAR &core)
     : core(core)
     , ownership(core, {.isUsable = 12, .isOfRealm = 11, .isGuests = 12})
     , largestRecord(std::uint64_t{1} << core.features.profiling.log2LargestRecord)
@@ -100,7 +100,7 @@ void StatisticalProfilerUnit::publishTraceSources(kq::ComponentTrace &registry)
 
 void StatisticalProfilerUnit::reset(bool powerOn)
 {
-    monitor = core.find<QorRuvelPMU>();
+    monitor = core.find<PerformanceMonitors>();
     sampler.stop();
     isProfiling = isSampling = false;
     pointer = limit = 0;
@@ -231,7 +231,7 @@ void StatisticalProfilerUnit::chooseContents()
     const auto isAllowed = [&](unsigned choice) {
         return hasEL2 ? hasBit(hypervisors, choice) && (owner.level == 2 || hasBit(guests, choice)) : hasBit(guests, choice);
     };
-    SBPSampler::Contents &contents = sampler.contents;
+    ProfilingSampler::Contents &contents = sampler.contents;
     contents.contextEL1 = hasBit(guests, withContext) && !(hasEL2 && (core.currentLevelByte == 2 || core.isHostRegime()));
     contents.contextEL2 = hasEL2 && hasBit(hypervisors, withContext);
     contents.registersInMemory = owner.level == 2 && hasBit(hypervisors, profileLevel);

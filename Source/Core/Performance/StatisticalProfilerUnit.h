@@ -2,8 +2,8 @@
 
 #include "Core/CoreUnit.h"
 #include "Core/Performance/BufferOwnership.h"
+#include "Core/Performance/ProfilingSampler.h"
 #include "Core/Performance/RegisterUpdates.h"
-#include "Core/Performance/SBPSampler.h"
 #include "Core/SystemRegisters/AccessControl.h"
 #include "Framework/Signal.h"
 #include "Framework/TraceSource.h"
@@ -13,16 +13,16 @@
 #include <memory>
 #include <vector>
 
-class CoreStateRuvel;
-class QorRuvelPMU;
+class CoreStateAR;
+class PerformanceMonitors;
 struct FaultInfo;
 
 // Statistical profiling: software chooses an interval, and finds a record of one instruction of each interval in a buffer
 // in its memory. An exception level owns the unit: it profiles that level and those below, and the buffer has its
 // addresses.
-class StatisticalProfilerUnit final : public CoreUnit, private SBPSampler::Client {
+class StatisticalProfilerUnit final : public CoreUnit, private ProfilingSampler::Client {
 public:
-    explicit StatisticalProfilerUnit(CoreStateRuvel &core);
+    explicit StatisticalProfilerUnit(CoreStateAR &core);
 
     // CoreUnit
     void reset(bool powerOn) override;
@@ -79,8 +79,8 @@ private:
     void stopForService(std::uint64_t status);
     void raiseInterrupt(bool on);
 
-    CoreStateRuvel &core;
-    QorRuvelPMU *monitor = nullptr;
+    CoreStateAR &core;
+    PerformanceMonitors *monitor = nullptr;
     const BufferOwnership ownership;
     const std::uint64_t largestRecord, limitMask;
     std::array<std::uint64_t, RegisterCount> registers{};
@@ -88,7 +88,7 @@ private:
     struct {
         std::uint64_t control = 0, events = 0, excludedEvents = 0, leastLatency = 0;
     } filters; // since sampling began
-    SBPSampler sampler;
+    ProfilingSampler sampler;
     bool isProfiling = false, isSampling = false, isInterruptRaised = false;
     std::uint64_t pointer = 0, limit = 0;
 

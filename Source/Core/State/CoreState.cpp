@@ -3,7 +3,7 @@
 #include "Core/Debug/DebugBackend.h"
 #include "Core/Debug/DebuggerImpl.h"
 #include "Features/CoreFeatures.h"
-#include "Memory/InstructionSide/CompilationCache.h"
+#include "Memory/InstructionSide/InstructionSide.h"
 #include "Memory/MemoryInterface.h"
 #include "Translator/CoreStateContext.h"
 
@@ -12,7 +12,7 @@
 #include "Core/State/DelayedCauses.h"
 #include "Core/Component/SemiHost.h"
 #include "Disassembler/InstructionPrinter.h"
-#include "FloatingPoint/Dovo_Context.h"
+#include "FloatingPoint/FloatingPointContext.h"
 
 #include <utility>
 
@@ -36,7 +36,7 @@ void CoreState::registerTraceSources()
     fpcrExtensionMask = features.hasV87FpEnhancements ? 7 : 0;
     fpTrapsShownAll = features.fpTrapsShownAll;
     if (features.hasFloatingPoint()) {
-        fpContext = std::make_unique<Dovo_Context>(*this, features.hasFp16, features.hasExtendedRecipEstimate);
+        fpContext = std::make_unique<FloatingPointContext>(*this, features.hasFp16, features.hasExtendedRecipEstimate);
         (*traces)[CoreTrace::FpState]->addActiveFlag(&fpContext->tellsEachFlag);
     }
     runFlags |= RunFlag::ContextChanged;
@@ -308,7 +308,7 @@ void CoreState::attachMemory(MemoryInterface &attached)
 
 void CoreState::hostArithmeticChanged()
 {
-    if (CompilationCache *code = memory ? memory->getCompilationCache() : nullptr)
+    if (InstructionSide *code = memory ? memory->getInstructionSide() : nullptr)
         code->selectTranslations(isAArch64State() && usesHostArithmetic, stopsAnywhere());
 }
 
@@ -386,7 +386,7 @@ void CoreState::instructionSynchronizationBarrier()
 
 void CoreState::contextSynchronization()
 {
-    if (CompilationCache *code = memory ? memory->getCompilationCache() : nullptr)
+    if (InstructionSide *code = memory ? memory->getInstructionSide() : nullptr)
         code->synchronize();
     traces->fire(CoreTrace::ContextSync, true, false, pc);
 }

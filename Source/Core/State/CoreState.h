@@ -2,13 +2,13 @@
 
 #include "Bus/AtomicPayload.h"
 #include "Core/CoreUnit.h"
-#include "Core/State/CoreSchedulerCoreState.h"
-#include "Core/State/CoreStateDovo.h"
 #include "Core/State/CoreStatePorts.h"
 #include "Core/State/CoreTraceSources.h"
 #include "Core/State/EventCounts.h"
+#include "Core/State/FloatingPointState.h"
 #include "Core/State/InstructionSampler.h"
 #include "Core/State/RunControl.h"
+#include "Core/State/SliceWords.h"
 #include "Core/State/SyncLevel.h"
 #include "Framework/LateRegisters.h"
 
@@ -27,7 +27,7 @@ class CoreExtensions;
 class CoreFeatures;
 class CoreScheduler;
 class CoreStateContext;
-class CoreStateRuvel;
+class CoreStateAR;
 class DebuggerImpl;
 struct ForcedEvents;
 enum class HostCondition : std::uint8_t;
@@ -75,7 +75,7 @@ enum Key : unsigned {
 // one profile has, its class declares.
 //
 // It belongs to the core's simulation thread.
-class CoreState : public CoreStateDovo {
+class CoreState : public FloatingPointState {
 public:
     CoreState(std::string instanceName, const CoreFeatures &features);
     ~CoreState() override;
@@ -83,7 +83,7 @@ public:
     const CoreFeatures &features;
     const std::string &getInstanceName() const { return instanceName; }
     // Null unless the core has exception levels.
-    virtual CoreStateRuvel *asCoreStateRuvel() { return nullptr; }
+    virtual CoreStateAR *asCoreStateAR() { return nullptr; }
     // Once, when the core's features are final and before the first reset: declares the trace sources, creates the
     // instruction-set contexts, and makes whatever else needs the finished configuration.
     virtual void registerTraceSources();
@@ -92,7 +92,7 @@ public:
     std::unique_ptr<CoreTraceSources> traces;
 
     // --- Words that translated code holds in host registers or addresses by itself
-    CoreSchedulerCoreState quantum;
+    SliceWords quantum;
     std::uint64_t instructionCount = 0;
     EventCounts events;
     std::uint8_t recordsBranches = 0;    // BranchRecords wants to know of each; heeded by code translated while mayRecordBranches

@@ -252,7 +252,7 @@ void CoreState::emitLoadFpscr(CodeGen &gen, HostRegister to)
 }
 
 // With the guest's modes it is stored behind each calculation, and C++ gets the usual ones.
-static void storeHostStatus(CodeGen &gen, const CoreStateDovo &state)
+static void storeHostStatus(CodeGen &gen, const FloatingPointState &state)
 {
     CGLabel areUsual, complete;
     gen.cmp(variable(&state.hostModes), state.usualHostModes);

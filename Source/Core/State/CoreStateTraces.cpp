@@ -3,8 +3,8 @@
 #include "Bus/MemoryMapping.h"
 #include "Core/Component/CoreExtensions.h"
 #include "Core/Component/CoreScheduler.h"
+#include "Core/StateAR/AllocationTags.h"
 #include "Core/StateM/CustomDatapaths.h"
-#include "Core/StateRuvel/AllocationTags.h"
 #include "Disassembler/InstructionPrinter.h"
 #include "Features/CoreFeatures.h"
 #include "Features/UnpredictablePolicy.h"
@@ -324,7 +324,7 @@ void CoreState::reportAccess(CoreTrace source, const AccessRecord &access)
     const Place second = (access.address ^ last) & ~pageMask ? locate(last & ~pageMask) : first;
     const unsigned ordering = !access.isOrdered ? 0 : isStore ? 2 : 1;
     const bool mayBeCompared = isData && !access.isOfEL2 && features.memoryTaggingSupportLevel >= 2;
-    const auto tag = mayBeCompared ? memory->getVMSAInterface()->getComparedTag(access.address, access.isUnprivileged) : std::nullopt;
+    const auto tag = mayBeCompared ? memory->getVmsa()->getComparedTag(access.address, access.isUnprivileged) : std::nullopt;
     traces->fire(source, access.size, access.elementSize, access.address, first.address, first.space & 1, second.address, second.space & 1,
                  kq::TraceBytes{static_cast<const std::uint8_t *>(access.data), access.size}, access.kind, access.isUnprivileged, access.response,
                  first.attributes.attributes, first.space, second.space, ordering, access.isOfVector, tag.has_value(), tag.value_or(0));

@@ -2,7 +2,7 @@
 
 #include "Features/CoreFeatures.h"
 #include "HostCode/CoreCodeBlockAllocator.h"
-#include "Memory/InstructionSide/CompilationCache.h"
+#include "Memory/InstructionSide/InstructionSide.h"
 #include "Memory/MemoryInterface.h"
 #include "Translator/CoreStateContext.h"
 
@@ -24,7 +24,7 @@ void CoreState::selectExecutionContext(CoreStateContext *context)
 CoreCodeBlockAllocator &CoreState::codeBlocks()
 {
     if (!blocks) {
-        CompilationCache &code = *memory->getCompilationCache();
+        InstructionSide &code = *memory->getInstructionSide();
         blocks = std::make_shared<CoreCodeBlockAllocator>(features.maxCodeCacheMb,
             [this, &code] {
                 code.invalidate(CodeInvalidation::OutOfSpace);
@@ -53,7 +53,7 @@ std::int64_t CoreState::checkSlice()
 void CoreState::flushTranslations()
 {
     runFlags &= ~RunFlag::FlushCodeCache;
-    memory->getCompilationCache()->invalidate(CodeInvalidation::Everything);
+    memory->getInstructionSide()->invalidate(CodeInvalidation::Everything);
     for (const auto &context : contexts)
         context->refreshRuntimeStubs();
     constexpr std::uint32_t flushAll = 1;

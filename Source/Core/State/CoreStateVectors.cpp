@@ -1,7 +1,7 @@
 #include "Core/State/CoreState.h"
 
 #include "Features/CoreFeatures.h"
-#include "FloatingPoint/Dovo_Context.h"
+#include "FloatingPoint/FloatingPointContext.h"
 
 #include <cstring>
 

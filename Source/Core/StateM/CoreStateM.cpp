@@ -17,8 +17,8 @@
 #include "Features/CoreFeatures.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"
+#include "Memory/PMSA/PMSA.h"
 #include "Memory/PMSA/ProtectionUnitM.h"
-#include "Memory/PMSA/ZQ3_PMSA_PravoM.h"
 #include "Translator/DecodedInst.h"
 
 #include <algorithm>
@@ -94,7 +94,7 @@ CoreStateContext *CoreStateM::getTranslationContext()
 void CoreStateM::reset(bool enableFp, bool clearCount)
 {
     const bool isFull = std::exchange(resetPending, NoReset) == PowerOnReset || clearCount;
-    protection = memory->getPMSAInterfaceM();
+    protection = memory->getPmsa();
     memory->setBigEndian(settings.isBigEndian);
     exceptions.onNegativePriority = [this] {
         for (const msecurity::State state : msecurity::states)

@@ -21,7 +21,7 @@ class CoprocessorsM;
 class DebugUnitM;
 class InstrumentationTraceM;
 class ErrorRecordsM;
-class ZQ3_PMSA_PravoM;
+class PMSA;
 class MemoryPortsM;
 class PerformanceUnitM;
 class PowerInterfaceM;
@@ -486,6 +486,6 @@ private:
     bool waitsAfterReset = false;
     bool vectorsPending = false; // the core starts with what the vector table says, but for what a debugger has written
     bool stackPointerGiven = false, pcGiven = false;
-    ZQ3_PMSA_PravoM *protection = nullptr;
+    PMSA *protection = nullptr;
     CoreStateContext *context = nullptr;
 };

@@ -13,7 +13,7 @@
 
 #include "Framework/SerializationInterface.h"
 #include "Memory/MemoryInterface.h"
-#include "Memory/PMSA/ZQ3_PMSA_PravoM.h"
+#include "Memory/PMSA/PMSA.h"
 
 #include <span>
 #include <vector>

@@ -14,7 +14,7 @@
 #include "Features/CoreFeatures.h"
 #include "Memory/DataSide/MemoryAccess.h"
 #include "Memory/MemoryInterface.h"
-#include "Memory/PMSA/ZQ3_PMSA_PravoM.h"
+#include "Memory/PMSA/PMSA.h"
 
 #include <algorithm>
 #include <array>
@@ -463,7 +463,7 @@ bool CoreStateM::readVector(std::uint32_t exception, std::uint32_t &value)
 {
     const msecurity::State target = exceptions.getTarget(exception);
     const std::uint32_t address = banked[target].vectorTable | numberOf(exception) * 4;
-    using VectorRead = ZQ3_PMSA_PravoM::VectorRead;
+    using VectorRead = PMSA::VectorRead;
     const VectorRead result = protection->readVector(address, target, value);
     if (memory->isBigEndian())
         value = __builtin_bswap32(value);

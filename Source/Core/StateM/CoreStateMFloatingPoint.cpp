@@ -7,7 +7,7 @@
 #include "Features/CoreFeatures.h"
 #include "Memory/DataSide/MemoryAccess.h"
 #include "Memory/MemoryInterface.h"
-#include "Memory/PMSA/ZQ3_PMSA_PravoM.h"
+#include "Memory/PMSA/PMSA.h"
 #include "Translator/OvalinInstructions.h"
 
 #include <array>

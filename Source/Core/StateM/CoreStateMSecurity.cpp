@@ -4,7 +4,7 @@
 #include "Core/StateM/BranchCacheM.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
-#include "Memory/PMSA/ZQ3_PMSA_PravoM.h"
+#include "Memory/PMSA/PMSA.h"
 
 #include <array>
 #include <utility>

@@ -9,9 +9,9 @@
 #include "Core/StateM/WatchCountersM.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
+#include "Memory/PMSA/PMSA.h"
 #include "Memory/PMSA/ProtectionUnitM.h"
 #include "Memory/PMSA/SecurityAttributionUnit.h"
-#include "Memory/PMSA/ZQ3_PMSA_PravoM.h"
 
 // The registers of the system control space, by the groups that debuggers show.
 

@@ -7,7 +7,7 @@
 #include "Core/StateM/SysTickTimer.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
-#include "Memory/PMSA/ZQ3_PMSA_PravoM.h"
+#include "Memory/PMSA/PMSA.h"
 
 #include <algorithm>
 #include <utility>
@@ -53,7 +53,7 @@ constexpr std::uint32_t hardFaultPending = 1 << 21, nmiActive = 1 << 5, hardFaul
 
 }
 
-SystemControlSpace::SystemControlSpace(CoreStateM &core, ZQ3_PMSA_PravoM &protection, SysTickTimer *timer, SysTickTimer *nonSecureTimer)
+SystemControlSpace::SystemControlSpace(CoreStateM &core, PMSA &protection, SysTickTimer *timer, SysTickTimer *nonSecureTimer)
     : core(core)
     , protection(protection)
     , timers{timer, nonSecureTimer}

@@ -7,7 +7,7 @@
 
 #include <cstdint>
 
-class ZQ3_PMSA_PravoM;
+class PMSA;
 class ProtectionUnitM;
 class SecurityAttributionUnit;
 class SysTickTimer;
@@ -25,7 +25,7 @@ public:
     static constexpr std::uint32_t toNonSecureView = 0x20000; // where Secure code finds the registers of the Non-secure state
 
     // Without a timer where the core has none.
-    SystemControlSpace(CoreStateM &core, ZQ3_PMSA_PravoM &protection, SysTickTimer *timer, SysTickTimer *nonSecureTimer);
+    SystemControlSpace(CoreStateM &core, PMSA &protection, SysTickTimer *timer, SysTickTimer *nonSecureTimer);
 
     void reset();
     void pauseTimers(bool paused);
@@ -132,7 +132,7 @@ private:
     void clearTick(std::uint64_t value, const Access &access);
 
     CoreStateM &core;
-    ZQ3_PMSA_PravoM &protection;
+    PMSA &protection;
     SysTickTimer *const timers[2];
     std::uint32_t locks, softwareLocks;
     std::uint32_t securityFeatures = 0; // SFCR, ATFCR

@@ -1,8 +1,8 @@
 #include "Core/State/CoreWarnings.h"
 #include "Core/StateM/DebugUnitM.h"
 #include "Core/StateM/SystemControlSpace.h"
+#include "Memory/PMSA/PMSA.h"
 #include "Memory/PMSA/SecurityAttributionUnit.h"
-#include "Memory/PMSA/ZQ3_PMSA_PravoM.h"
 
 using namespace mexception;
 using enum UnpredictableWarning;

@@ -1,16 +1,16 @@
 #pragma once
 
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "Core/SystemRegisters/SystemRegister.h"
 #include "Features/CoreFeatures.h"
 
 // An identification register some of whose fields announce cryptographic instructions. A plug-in computes these, and can come
 // after the core has been built: the fields are zero until then, and while an input of the core forbids the instructions.
-class CryptographicIdentification : public RuvelSystemRegister {
+class CryptographicIdentification : public SystemRegister64 {
 public:
     CryptographicIdentification(SystemRegisterAccessList access, const CoreFeatures &features, std::uint64_t value, std::uint64_t fields,
                                 unsigned width = 64)
-        : RuvelSystemRegister(std::move(access))
+        : SystemRegister64(std::move(access))
         , features(features)
         , value(value)
         , fields(fields)
@@ -20,7 +20,7 @@ public:
 
     AccessOutcome read(CoreState &core, std::uint64_t &result, std::uint32_t) override
     {
-        result = features.cryptoRoutines.oneSource && !core.asCoreStateRuvel()->cryptographyDisabled ? value : value & ~fields;
+        result = features.cryptoRoutines.oneSource && !core.asCoreStateAR()->cryptographyDisabled ? value : value & ~fields;
         return AccessOutcome::Allowed;
     }
     AccessOutcome write(CoreState &, std::uint64_t, std::uint32_t) override { return AccessOutcome::Allowed; }

@@ -23,7 +23,7 @@ void define(const Row &row, const RegisterUnits &units)
         if (isReserved(units.features, crm, op2, value))
             return;
     }
-    RuvelSystemRegister &reg = units.registers.addRuvelRegister(row.name, row.description, row.encoding.key(), created);
+    SystemRegister64 &reg = units.registers.addSystemRegister64(row.name, row.description, row.encoding.key(), created);
     if (row.contextChanging)
         reg.markContextChanging();
     for (const Field &field : row.fields) {
@@ -60,7 +60,7 @@ void defineReservedIdentification(const RegisterUnits &units)
         }
     }
     SystemRegisterAccessList access{units.state.accessControls().reservedIdentificationTrap.get(), units.registers.controls().noAccess.get()};
-    units.registers.setReservedIdentification(std::make_shared<RuvelSystemRegisterConst>(std::move(access), 0));
+    units.registers.setReservedIdentification(std::make_shared<ConstantRegister64>(std::move(access), 0));
 }
 
 // Whatever a model leaves open of the IMPLEMENTATION DEFINED encodings. A hypervisor may trap them all the same.
@@ -81,7 +81,7 @@ void defineImplementationDefined(const RegisterUnits &units)
     };
     const SystemRegisterAccessList ofC15{forEL0 ? nullptr : el1(units)};
     units.registers.setImplementationDefined32(zero32(access), features.implementationDefinedIsZero ? zero32(ofC15) : nullptr);
-    units.registers.setImplementationDefinedRegister(std::make_shared<RuvelSystemRegisterConst>(std::move(access), 0));
+    units.registers.setImplementationDefinedRegister(std::make_shared<ConstantRegister64>(std::move(access), 0));
 }
 
 }
@@ -104,10 +104,10 @@ void registerTable::defineRows(std::span<const Row> rows, const RegisterUnits &u
         define(row, units);
 }
 
-RuvelSystemRegister &registerTable::defineRegister(const std::string &name, const std::string &description, SysRegEncoding encoding,
+SystemRegister64 &registerTable::defineRegister(const std::string &name, const std::string &description, SysRegEncoding encoding,
                                                    std::initializer_list<Rule *> rules, Create *create, const RegisterUnits &units)
 {
-    return units.registers.addRuvelRegister(name, description, encoding.key(),
+    return units.registers.addSystemRegister64(name, description, encoding.key(),
                                             create(accessList(units, {rules.begin(), rules.size()}), units));
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
 class CoreFeatures;
-class CoreStateRuvel;
+class CoreStateAR;
 class FineGrainedTraps;
 class MemoryInterface;
 class VMSA;
@@ -12,7 +12,7 @@ struct IdentificationValues;
 struct RegisterUnits {
     SysCoproc &registers;
     const CoreFeatures &features;
-    CoreStateRuvel &state;
+    CoreStateAR &state;
     MemoryInterface &memory;
     VMSA &mmu;
     const IdentificationValues &identification;

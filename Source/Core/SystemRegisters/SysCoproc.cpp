@@ -1,7 +1,7 @@
 #include "Core/SystemRegisters/SysCoproc.h"
 
-#include "Core/StateRuvel/CoreStateRuvel.h"
-#include "Core/StateRuvel/SpecialRegisters.h"
+#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateAR/SpecialRegisters.h"
 #include "Core/SystemRegisters/StandardAccessControls.h"
 #include "Features/CoreFeatures.h"
 #include "HostCode/CodeGen.h"
@@ -17,7 +17,7 @@ std::unique_ptr<SystemRegisterAccessControl> levels(unsigned read, unsigned writ
 
 constexpr unsigned never = 4;
 
-AccessEmission writeEmission(const RuvelSystemRegister &reg)
+AccessEmission writeEmission(const SystemRegister64 &reg)
 {
     return reg.isContextChanging() ? AccessEmission::EmittedContextChanging : AccessEmission::Emitted;
 }
@@ -69,7 +69,7 @@ SysCoproc::~SysCoproc() = default;
 void SysCoproc::attachCore(CoreState &state)
 {
     core = &state;
-    Cp15Registers::attachCore(state.asCoreStateRuvel());
+    Cp15Registers::attachCore(state.asCoreStateAR());
     state.sysCoproc = this;
 }
 
@@ -101,7 +101,7 @@ void SysCoproc::nameRegisters()
 {
     traces.setRegisterNames([this](const RegisterAccessTraces::NameRegister &nameRegister) {
         for (const auto &[encoding, name] : savedState)
-            if (SpecialRegisters(*core->asCoreStateRuvel()).has(encoding.key()))
+            if (SpecialRegisters(*core->asCoreStateAR()).has(encoding.key()))
                 nameRegister(encoding.key(), name);
         for (const auto &[key, reg] : registers)
             nameRegister(key, reg->getName());
@@ -111,11 +111,11 @@ void SysCoproc::nameRegisters()
     });
 }
 
-RuvelSystemRegister &SysCoproc::addRuvelRegister(std::string name, std::string description, std::uint32_t key,
-                                                 std::shared_ptr<RuvelSystemRegister> reg)
+SystemRegister64 &SysCoproc::addSystemRegister64(std::string name, std::string description, std::uint32_t key,
+                                                 std::shared_ptr<SystemRegister64> reg)
 {
     const auto [entry, isNew] = registers.try_emplace(key, std::move(reg));
-    RuvelSystemRegister &held = *entry->second;
+    SystemRegister64 &held = *entry->second;
     if (isNew) {
         held.name = std::move(name);
         held.description = std::move(description);
@@ -131,15 +131,15 @@ void SysCoproc::serialize(cp::SerializationInterface &serializer)
         reg->serialize(serializer);
 }
 
-RuvelSystemRegister *SysCoproc::findRuvelRegister(std::uint32_t key) const
+SystemRegister64 *SysCoproc::findSystemRegister64(std::uint32_t key) const
 {
     const auto entry = registers.find(key);
     return entry == registers.end() ? nullptr : entry->second.get();
 }
 
-RuvelSystemRegister *SysCoproc::registerFor(std::uint32_t key) const
+SystemRegister64 *SysCoproc::registerFor(std::uint32_t key) const
 {
-    if (RuvelSystemRegister *reg = findRuvelRegister(key))
+    if (SystemRegister64 *reg = findSystemRegister64(key))
         return reg;
     const auto encoding = SysRegEncoding::fromKey(key);
     if (isImplementationDefined(encoding))
@@ -148,8 +148,8 @@ RuvelSystemRegister *SysCoproc::registerFor(std::uint32_t key) const
     return isIdentification ? reservedIdentification.get() : nullptr;
 }
 
-std::shared_ptr<RuvelSystemRegister> SysCoproc::replaceRuvelRegister(std::uint32_t key,
-                                                                     std::shared_ptr<RuvelSystemRegister> reg)
+std::shared_ptr<SystemRegister64> SysCoproc::replaceSystemRegister64(std::uint32_t key,
+                                                                     std::shared_ptr<SystemRegister64> reg)
 {
     auto &held = registers.at(key);
     reg->name = held->name;
@@ -159,26 +159,26 @@ std::shared_ptr<RuvelSystemRegister> SysCoproc::replaceRuvelRegister(std::uint32
     return std::exchange(held, std::move(reg));
 }
 
-AccessOutcome SysCoproc::readRuvelRegister(std::uint32_t key, std::uint64_t &value)
+AccessOutcome SysCoproc::readSystemRegister64(std::uint32_t key, std::uint64_t &value)
 {
-    RuvelSystemRegister *reg = registerFor(key);
+    SystemRegister64 *reg = registerFor(key);
     return reg ? reg->read(*core, value, key) : AccessOutcome::Ignored;
 }
 
-AccessOutcome SysCoproc::writeRuvelRegister(std::uint32_t key, std::uint64_t value)
+AccessOutcome SysCoproc::writeSystemRegister64(std::uint32_t key, std::uint64_t value)
 {
-    RuvelSystemRegister *reg = registerFor(key);
+    SystemRegister64 *reg = registerFor(key);
     return reg ? reg->write(*core, value, key) : AccessOutcome::Ignored;
 }
 
-AccessOutcome SysCoproc::checkRuvelAccess(std::uint32_t key, bool isRead)
+AccessOutcome SysCoproc::checkSystemRegisterAccess(std::uint32_t key, bool isRead)
 {
-    return checkRuvelAccess(key, isRead, core->nonSecure, core->currentLevelByte);
+    return checkSystemRegisterAccess(key, isRead, core->nonSecure, core->currentLevelByte);
 }
 
-AccessOutcome SysCoproc::checkRuvelAccess(std::uint32_t key, bool isRead, bool nonSecure, unsigned level)
+AccessOutcome SysCoproc::checkSystemRegisterAccess(std::uint32_t key, bool isRead, bool nonSecure, unsigned level)
 {
-    RuvelSystemRegister *reg = registerFor(key);
+    SystemRegister64 *reg = registerFor(key);
     if (!reg)
         return AccessOutcome::Undefined;
     const AccessOutcome outcome = isRead ? reg->checkRead(nonSecure, level) : reg->checkWrite(nonSecure, level);
@@ -187,7 +187,7 @@ AccessOutcome SysCoproc::checkRuvelAccess(std::uint32_t key, bool isRead, bool n
 
 bool SysCoproc::debugReadRegister(std::uint32_t key, std::uint64_t &value)
 {
-    RuvelSystemRegister *reg = registerFor(key);
+    SystemRegister64 *reg = registerFor(key);
     if (reg)
         reg->debugRead(*core, value, key);
     return reg;
@@ -195,7 +195,7 @@ bool SysCoproc::debugReadRegister(std::uint32_t key, std::uint64_t &value)
 
 bool SysCoproc::debugWriteRegister(std::uint32_t key, std::uint64_t value)
 {
-    RuvelSystemRegister *reg = registerFor(key);
+    SystemRegister64 *reg = registerFor(key);
     if (reg)
         reg->debugWrite(*core, value, key);
     return reg;
@@ -203,7 +203,7 @@ bool SysCoproc::debugWriteRegister(std::uint32_t key, std::uint64_t value)
 
 bool SysCoproc::isContextChanging(std::uint32_t key) const
 {
-    const RuvelSystemRegister *reg = registerFor(key);
+    const SystemRegister64 *reg = registerFor(key);
     return reg && reg->isContextChanging();
 }
 
@@ -212,7 +212,7 @@ bool SysCoproc::isContextChanging(std::uint32_t key) const
 namespace {
 
 template <bool isRead>
-std::uint32_t QUORIN_HOST_CALL checkAccess(RuvelSystemRegister *reg, CoreState *core)
+std::uint32_t QUORIN_HOST_CALL checkAccess(SystemRegister64 *reg, CoreState *core)
 {
     const AccessOutcome outcome = isRead ? reg->checkRead(core->nonSecure, core->currentLevelByte)
                                          : reg->checkWrite(core->nonSecure, core->currentLevelByte);
@@ -222,12 +222,12 @@ std::uint32_t QUORIN_HOST_CALL checkAccess(RuvelSystemRegister *reg, CoreState *
 }
 
 // One that stands for many has no encoding of its own.
-static std::uint32_t reachedKey(const RuvelSystemRegister &reg, std::uint32_t key)
+static std::uint32_t reachedKey(const SystemRegister64 &reg, std::uint32_t key)
 {
     return reg.getEncoding() < SysRegEncoding::count ? reg.getEncoding() : key;
 }
 
-std::uint32_t SysCoproc::readByCode(SysCoproc *self, RuvelSystemRegister *reg, std::uint64_t *value, std::uint32_t key)
+std::uint32_t SysCoproc::readByCode(SysCoproc *self, SystemRegister64 *reg, std::uint64_t *value, std::uint32_t key)
 {
     const AccessOutcome outcome = reg->read(*self->core, *value, key);
     if (*self->accessObserver && outcome == AccessOutcome::Allowed && !reg->isInMemory())
@@ -237,12 +237,12 @@ std::uint32_t SysCoproc::readByCode(SysCoproc *self, RuvelSystemRegister *reg, s
     return static_cast<std::uint32_t>(outcome);
 }
 
-std::uint32_t SysCoproc::writeByCode(SysCoproc *self, RuvelSystemRegister *reg, std::uint64_t value, std::uint32_t key)
+std::uint32_t SysCoproc::writeByCode(SysCoproc *self, SystemRegister64 *reg, std::uint64_t value, std::uint32_t key)
 {
     // Debuggers find the register of the lower level by the name that reaches a host's own. What a guest hypervisor reaches
     // by a name of its own can have one that means memory.
     const std::uint32_t reached = reachedKey(*reg, key);
-    RuvelSystemRegister *const other = reached == key ? nullptr : self->registerFor(reached);
+    SystemRegister64 *const other = reached == key ? nullptr : self->registerFor(reached);
     const auto peek = [&, holder = other && !other->isInMemory() ? other : reg](std::uint64_t otherwise) {
         holder->debugRead(*self->core, otherwise, reached);
         return otherwise;
@@ -261,12 +261,12 @@ std::uint32_t SysCoproc::writeByCode(SysCoproc *self, RuvelSystemRegister *reg, 
 
 void SysCoproc::reportSpecialRead(std::uint32_t key, std::uint64_t value)
 {
-    traces.fireRead(key, SpecialRegisters(*core->asCoreStateRuvel()).reached(key), value, describe(AccessOutcome::Allowed, currentBank()));
+    traces.fireRead(key, SpecialRegisters(*core->asCoreStateAR()).reached(key), value, describe(AccessOutcome::Allowed, currentBank()));
 }
 
 void SysCoproc::reportSpecialWrite(std::uint32_t key, std::uint64_t value)
 {
-    const SpecialRegisters registers(*core->asCoreStateRuvel());
+    const SpecialRegisters registers(*core->asCoreStateAR());
     const std::uint32_t reached = registers.reached(key);
     traces.fireWrite(key, reached, value, registers.peek(reached), describe(AccessOutcome::Allowed, currentBank()));
 }
@@ -291,9 +291,9 @@ static void emitCheck(CodeGen &gen, const std::vector<ObjectingBits> &unless, co
     gen.bind(allowed);
 }
 
-AccessEmission SysCoproc::emitRuvelReadCheck(CodeGen &gen, std::uint32_t key)
+AccessEmission SysCoproc::emitSystemRegisterReadCheck(CodeGen &gen, std::uint32_t key)
 {
-    RuvelSystemRegister *reg = registerFor(key);
+    SystemRegister64 *reg = registerFor(key);
     if (!reg)
         return AccessEmission::NotHandled;
     std::vector<ObjectingBits> unless;
@@ -308,9 +308,9 @@ AccessEmission SysCoproc::emitRuvelReadCheck(CodeGen &gen, std::uint32_t key)
     return AccessEmission::Emitted;
 }
 
-AccessEmission SysCoproc::emitRuvelWriteCheck(CodeGen &gen, std::uint32_t key)
+AccessEmission SysCoproc::emitSystemRegisterWriteCheck(CodeGen &gen, std::uint32_t key)
 {
-    RuvelSystemRegister *reg = registerFor(key);
+    SystemRegister64 *reg = registerFor(key);
     if (!reg)
         return AccessEmission::NotHandled;
     const auto askRules = [&] {
@@ -325,9 +325,9 @@ AccessEmission SysCoproc::emitRuvelWriteCheck(CodeGen &gen, std::uint32_t key)
     return writeEmission(*reg);
 }
 
-AccessEmission SysCoproc::emitRuvelRead(CodeGen &gen, HostRegister to, std::uint32_t key)
+AccessEmission SysCoproc::emitSystemRegisterRead(CodeGen &gen, HostRegister to, std::uint32_t key)
 {
-    RuvelSystemRegister *reg = registerFor(key);
+    SystemRegister64 *reg = registerFor(key);
     if (!reg)
         return AccessEmission::NotHandled;
     auto *value = reinterpret_cast<std::uint64_t *>(core->transferBuffer);
@@ -339,7 +339,7 @@ AccessEmission SysCoproc::emitRuvelRead(CodeGen &gen, HostRegister to, std::uint
 
 bool SysCoproc::emitQuietRead(CodeGen &gen, HostRegister to, std::uint32_t key, CGLabel &heard)
 {
-    const RuvelSystemRegister *const reg = registerFor(key);
+    const SystemRegister64 *const reg = registerFor(key);
     std::vector<ObjectingBits> unless;
     const std::uint64_t *const storage = reg ? reg->getStorage(unless, core->currentLevelByte) : nullptr;
     if (!storage)
@@ -364,13 +364,13 @@ void SysCoproc::emitListenerCheck(CodeGen &gen, bool isRead, CGLabel &heard) con
 
 std::optional<MemoryEffect> SysCoproc::getMemoryEffect(std::uint32_t key) const
 {
-    const RuvelSystemRegister *const reg = registerFor(key);
+    const SystemRegister64 *const reg = registerFor(key);
     return reg ? reg->getMemoryEffect() : std::nullopt;
 }
 
-AccessEmission SysCoproc::emitRuvelWrite(CodeGen &gen, HostRegister from, std::uint32_t key)
+AccessEmission SysCoproc::emitSystemRegisterWrite(CodeGen &gen, HostRegister from, std::uint32_t key)
 {
-    RuvelSystemRegister *reg = registerFor(key);
+    SystemRegister64 *reg = registerFor(key);
     if (!reg)
         return AccessEmission::NotHandled;
     gen.callHost(&SysCoproc::writeByCode, this, reg, from.as(8), key);

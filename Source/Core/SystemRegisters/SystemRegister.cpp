@@ -2,18 +2,18 @@
 
 #include <utility>
 
-RuvelSystemRegister::RuvelSystemRegister(SystemRegisterAccessList access)
+SystemRegister64::SystemRegister64(SystemRegisterAccessList access)
     : access(std::move(access))
 {
 }
 
-RuvelSystemRegister &RuvelSystemRegister::addField(Field field)
+SystemRegister64 &SystemRegister64::addField(Field field)
 {
     fields.push_back(std::move(field));
     return *this;
 }
 
-RuvelSystemRegister &RuvelSystemRegister::markContextChanging()
+SystemRegister64 &SystemRegister64::markContextChanging()
 {
     contextChanging = true;
     return *this;

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Core/State/CoreState.h"
-#include "Core/StateRuvel/SplitRegister.h"
+#include "Core/StateAR/SplitRegister.h"
 #include "Core/SystemRegisters/SystemRegister.h"
 #include "Framework/SerializationInterface.h"
 
@@ -16,14 +16,14 @@
 //     simpleRegister<&CoreState::getFpscr, &CoreState::writeFpscr>(access, &state)
 //
 // Without a getter it reads as 0, without a setter writes are ignored. The getter's type tells the width.
-class RuvelSystemRegisterSimple final : public RuvelSystemRegister {
+class UnitRegister64 final : public SystemRegister64 {
 public:
     using Getter = std::uint64_t(void *unit);
     using Setter = void(void *unit, std::uint64_t value);
 
     // A getter that only reads a field can come with that.
-    RuvelSystemRegisterSimple(SystemRegisterAccessList access, unsigned width, void *unit, Getter *get, Setter *set, const std::uint64_t *storage = nullptr)
-        : RuvelSystemRegister(std::move(access))
+    UnitRegister64(SystemRegisterAccessList access, unsigned width, void *unit, Getter *get, Setter *set, const std::uint64_t *storage = nullptr)
+        : SystemRegister64(std::move(access))
         , width(width)
         , unit(unit)
         , get(get)
@@ -56,10 +56,10 @@ private:
 };
 
 template <auto get, auto set = nullptr, class Unit>
-std::shared_ptr<RuvelSystemRegister> simpleRegister(SystemRegisterAccessList access, Unit *unit)
+std::shared_ptr<SystemRegister64> simpleRegister(SystemRegisterAccessList access, Unit *unit)
 {
-    RuvelSystemRegisterSimple::Getter *getter = nullptr;
-    RuvelSystemRegisterSimple::Setter *setter = nullptr;
+    UnitRegister64::Getter *getter = nullptr;
+    UnitRegister64::Setter *setter = nullptr;
     unsigned width = 64;
     if constexpr (!std::is_null_pointer_v<decltype(get)>) {
         getter = [](void *unit) -> std::uint64_t { return (static_cast<Unit *>(unit)->*get)(); };
@@ -67,7 +67,7 @@ std::shared_ptr<RuvelSystemRegister> simpleRegister(SystemRegisterAccessList acc
     }
     if constexpr (!std::is_null_pointer_v<decltype(set)>)
         setter = [](void *unit, std::uint64_t value) { (static_cast<Unit *>(unit)->*set)(value); };
-    return std::make_shared<RuvelSystemRegisterSimple>(std::move(access), width, unit, getter, setter);
+    return std::make_shared<UnitRegister64>(std::move(access), width, unit, getter, setter);
 }
 
 struct Keeping {
@@ -77,10 +77,10 @@ struct Keeping {
 
 // Only keeps bits, in a field that resets give its first value.
 template <class Value>
-class KeptRegister final : public RuvelSystemRegister {
+class KeptRegister final : public SystemRegister64 {
 public:
     KeptRegister(SystemRegisterAccessList access, Value &value, std::uint64_t writable, Keeping keeping)
-        : RuvelSystemRegister(std::move(access))
+        : SystemRegister64(std::move(access))
         , value(value)
         , writable(writable)
         , keeping(keeping)
@@ -120,10 +120,10 @@ private:
 };
 
 // Always reads the same and ignores writes.
-class RuvelSystemRegisterConst final : public RuvelSystemRegister {
+class ConstantRegister64 final : public SystemRegister64 {
 public:
-    RuvelSystemRegisterConst(SystemRegisterAccessList access, std::uint64_t value, unsigned width = 64)
-        : RuvelSystemRegister(std::move(access))
+    ConstantRegister64(SystemRegisterAccessList access, std::uint64_t value, unsigned width = 64)
+        : SystemRegister64(std::move(access))
         , value(value)
         , width(width)
     {

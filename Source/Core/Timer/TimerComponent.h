@@ -9,7 +9,7 @@
 #include <array>
 #include <cstdint>
 
-class CoreStateRuvel;
+class CoreStateAR;
 class CounterComponent;
 
 // The generic timer of a core: timers that each compare the system counter with a value and drive an interrupt line,
@@ -27,7 +27,7 @@ public:
         TimerCount,
     };
 
-    TimerComponent(CounterComponent &counter, CoreStateRuvel &core, CoreScheduler &scheduler);
+    TimerComponent(CounterComponent &counter, CoreStateAR &core, CoreScheduler &scheduler);
 
     void reset(bool powerOn) override;
     void contextChanged() override;
@@ -105,7 +105,7 @@ private:
     void startHypervisorEvents();
 
     CounterComponent &counter;
-    CoreStateRuvel &core;
+    CoreStateAR &core;
     CoreScheduler &scheduler;
 
     std::array<State, TimerCount> timers;

@@ -1,13 +1,13 @@
 #include "Debug/External/ActivityRegisterBlock.h"
 
-#include "Core/Performance/QorRuvelAMU.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/Performance/ActivityMonitors.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "Features/CoreFeatures.h"
 
 namespace {
 
 using Block = ActivityRegisterBlock;
-using Monitor = QorRuvelAMU;
+using Monitor = ActivityMonitors;
 using qx::constant;
 
 template <std::uint32_t group>
@@ -46,7 +46,7 @@ bool isWholeWord(std::uint32_t offset, unsigned bytes) { return (bytes == 4 || b
 
 }
 
-ActivityRegisterBlock::ActivityRegisterBlock(CoreStateRuvel &core, QorRuvelAMU &monitor, std::uint64_t peripheralId, std::uint32_t implementation)
+ActivityRegisterBlock::ActivityRegisterBlock(CoreStateAR &core, ActivityMonitors &monitor, std::uint64_t peripheralId, std::uint32_t implementation)
     : core(core)
     , monitor(monitor)
     , peripheralId(peripheralId)

@@ -1,13 +1,13 @@
 #include "Debug/External/ClassicMonitorBlock.h"
 
-#include "Core/Performance/QorRuvelPMU.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/Performance/PerformanceMonitors.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "Features/CoreFeatures.h"
 
 namespace {
 
 using Block = ClassicMonitorBlock;
-using Monitor = QorRuvelPMU;
+using Monitor = PerformanceMonitors;
 using qx::constant, qx::get, qx::set, qx::Merging;
 
 constexpr std::uint32_t cycles = 31;
@@ -40,7 +40,7 @@ constexpr qx::FrameRow<Block> rows[] = {
 
 }
 
-ClassicMonitorBlock::ClassicMonitorBlock(CoreStateRuvel &core, QorRuvelPMU &monitor, std::uint64_t peripheralId)
+ClassicMonitorBlock::ClassicMonitorBlock(CoreStateAR &core, PerformanceMonitors &monitor, std::uint64_t peripheralId)
     : core(core)
     , monitor(monitor)
     , peripheralId(peripheralId)
@@ -50,12 +50,12 @@ ClassicMonitorBlock::ClassicMonitorBlock(CoreStateRuvel &core, QorRuvelPMU &moni
 
 bool ClassicMonitorBlock::read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &access)
 {
-    const QorRuvelPMU::View view(monitor);
+    const PerformanceMonitors::View view(monitor);
     return frame.read(offset, bytes, value, access);
 }
 
 bool ClassicMonitorBlock::write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const qx::RegisterAccess &access)
 {
-    const QorRuvelPMU::View view(monitor);
+    const PerformanceMonitors::View view(monitor);
     return frame.write(offset, bytes, value, access);
 }

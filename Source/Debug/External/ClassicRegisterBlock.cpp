@@ -1,6 +1,6 @@
 #include "Debug/External/ClassicRegisterBlock.h"
 
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
@@ -125,7 +125,7 @@ constexpr qx::FrameRow<Block> rows[] = {
 
 }
 
-ClassicRegisterBlock::ClassicRegisterBlock(CoreStateRuvel &core, SysCoproc &systemRegisters, std::uint64_t peripheralId)
+ClassicRegisterBlock::ClassicRegisterBlock(CoreStateAR &core, SysCoproc &systemRegisters, std::uint64_t peripheralId)
     : debug(*core.find<V8DebugBackend>())
     , core(core)
     , systemRegisters(systemRegisters)
@@ -175,7 +175,7 @@ std::uint64_t ClassicRegisterBlock::samplePc(const Access &access)
 {
     const bool isAllowed = debug.maySampleProgramCounter(), isNonSecure = core.nonSecure != 0;
     if (!access.isDebugger) {
-        const std::uint64_t machine = core.isBelowEnabledEL2() ? core.memory->getVMSAInterface()->getVTTBR() >> 48 & 0xFF : 0;
+        const std::uint64_t machine = core.isBelowEnabledEL2() ? core.memory->getVmsa()->getVTTBR() >> 48 & 0xFF : 0;
         sampledContext = isAllowed ? core.memory->readContextId(isNonSecure) : 0;
         sampledMachine = isAllowed ? std::uint32_t{isNonSecure} << 31 | (core.currentLevelByte == 2) << 30 | static_cast<std::uint32_t>(machine) : 0;
     }

@@ -2,7 +2,7 @@
 
 #include "Core/Component/TraceUnitSlot.h"
 #include "Core/State/CoreWarnings.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
@@ -145,7 +145,7 @@ constexpr qx::FrameRow<Block> rows[] = {
 
 }
 
-DebugRegisterBlock::DebugRegisterBlock(CoreStateRuvel &core, SysCoproc &systemRegisters, std::uint64_t peripheralId, bool hasSoftwareLock)
+DebugRegisterBlock::DebugRegisterBlock(CoreStateAR &core, SysCoproc &systemRegisters, std::uint64_t peripheralId, bool hasSoftwareLock)
     : debug(*core.find<V8DebugBackend>())
     , core(core)
     , systemRegisters(systemRegisters)
@@ -228,7 +228,7 @@ bool DebugRegisterBlock::noteRefusal(bool isAccepted) const
 std::uint64_t DebugRegisterBlock::readSystemRegister(std::uint32_t key) const
 {
     std::uint64_t value = 0;
-    if (RuvelSystemRegister *const reg = systemRegisters.findRuvelRegister(key))
+    if (SystemRegister64 *const reg = systemRegisters.findSystemRegister64(key))
         reg->debugRead(core, value, key);
     return value;
 }
@@ -257,6 +257,6 @@ void DebugRegisterBlock::sampleState()
         sampledMachine = core.memory->readContextId(ofEL2);
         return;
     }
-    const std::uint64_t machine = core.isBelowEnabledEL2() ? core.memory->getVMSAInterface()->getVTTBR() >> 48 : 0;
+    const std::uint64_t machine = core.isBelowEnabledEL2() ? core.memory->getVmsa()->getVTTBR() >> 48 : 0;
     sampledMachine = isNonSecure | (level == 2) << 30 | (level == 3) << 29 | core.isAArch64State() << 28 | static_cast<std::uint32_t>(machine);
 }

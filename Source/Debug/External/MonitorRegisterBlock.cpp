@@ -1,8 +1,8 @@
 #include "Debug/External/MonitorRegisterBlock.h"
 
 #include "Core/Debug/V8DebugBackend.h"
-#include "Core/Performance/QorRuvelPMU.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/Performance/PerformanceMonitors.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/MemoryInterface.h"
@@ -13,7 +13,7 @@
 namespace {
 
 using Block = MonitorRegisterBlock;
-using Monitor = QorRuvelPMU;
+using Monitor = PerformanceMonitors;
 using qx::constant, qx::get, qx::set, qx::Merging;
 
 constexpr std::uint32_t cycles = 31;
@@ -106,7 +106,7 @@ constexpr qx::FrameRow<Block> rows[] = {
 
 }
 
-MonitorRegisterBlock::MonitorRegisterBlock(CoreStateRuvel &core, QorRuvelPMU &monitor, bool hasSoftwareLock)
+MonitorRegisterBlock::MonitorRegisterBlock(CoreStateAR &core, PerformanceMonitors &monitor, bool hasSoftwareLock)
     : core(core)
     , monitor(monitor)
     , debug(*core.find<V8DebugBackend>())
@@ -146,13 +146,13 @@ void MonitorRegisterBlock::serialize(cp::SerializationInterface &serializer)
 
 bool MonitorRegisterBlock::read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const Access &access)
 {
-    const QorRuvelPMU::View view(monitor, hidesHypervisor(*this, access));
+    const PerformanceMonitors::View view(monitor, hidesHypervisor(*this, access));
     return frame.read(offset, bytes, value, access) && finish();
 }
 
 bool MonitorRegisterBlock::write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const Access &access)
 {
-    const QorRuvelPMU::View view(monitor, hidesHypervisor(*this, access));
+    const PerformanceMonitors::View view(monitor, hidesHypervisor(*this, access));
     return (offset != SoftwareLock::accessOffset && !lock.isOpenTo(access)) || (frame.write(offset, bytes, value, access) && finish());
 }
 
@@ -182,7 +182,7 @@ void MonitorRegisterBlock::takeSample()
     constexpr std::uint32_t bankOfEL2 = 2;
     sampledContextEL2 = hasEL2 ? core.memory->readContextId(bankOfEL2) : 0;
     sampledContext = hasEL2 && core.isHostRegime() ? sampledContextEL2 : core.memory->readContextId(core.currentLevelByte < 3);
-    sampledMachine = core.isBelowEnabledEL2() ? static_cast<std::uint32_t>(core.memory->getVMSAInterface()->getVTTBR() >> 48) : 0;
+    sampledMachine = core.isBelowEnabledEL2() ? static_cast<std::uint32_t>(core.memory->getVmsa()->getVTTBR() >> 48) : 0;
     const bool isRealm = core.isRealm() && core.currentLevelByte < 3, isRoot = core.currentLevelByte == 3 && core.features.hasRealmManagement;
     sampledCounter = (core.getCurrentPC() & addressBits) | std::uint64_t{core.currentLevelByte} << ofLevel | std::uint64_t{core.nonSecure != 0 || isRealm} << isNonSecure
                      | std::uint64_t{isRealm || isRoot} << isExtended | std::uint64_t{core.transactionDepth != 0} << isTransactional;

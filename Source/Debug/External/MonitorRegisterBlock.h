@@ -5,23 +5,23 @@
 namespace cp {
 class SerializationInterface;
 }
-class CoreStateRuvel;
-class QorRuvelPMU;
+class CoreStateAR;
+class PerformanceMonitors;
 class V8DebugBackend;
 
 // The performance monitors of a core as others than the core find them, with samples of its program counter and one
 // snapshot of all counters.
 class MonitorRegisterBlock final : public DebugWindow, private qx::FrameObserver {
 public:
-    MonitorRegisterBlock(CoreStateRuvel &core, QorRuvelPMU &monitor, bool hasSoftwareLock);
+    MonitorRegisterBlock(CoreStateAR &core, PerformanceMonitors &monitor, bool hasSoftwareLock);
 
     bool read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &access) override;
     bool write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const qx::RegisterAccess &access) override;
 
     void serialize(cp::SerializationInterface &serializer); // what isn't the monitors'
 
-    CoreStateRuvel &core;
-    QorRuvelPMU &monitor;
+    CoreStateAR &core;
+    PerformanceMonitors &monitor;
     V8DebugBackend &debug;
 
     // --- For the rows of the table

@@ -6,7 +6,7 @@
 #include "Features/ForcedEvents.h"
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/DataSide/DirectPages.h"
-#include "Memory/DataSide/MappedBusMasterProxy.h"
+#include "Memory/DataSide/DataPagesOwner.h"
 #include "Memory/CoreMemory.h"
 
 #include <algorithm>
@@ -70,8 +70,8 @@ struct MemoryAccess::AddressSpace {
     template <class Access> static std::uint64_t distanceOf(const void *pages, std::uint64_t page); // see DirectPageTable
 
     DirectPageTable directReads, directWrites;
-    MappedBusMasterProxy<A> proxies[3]; // by DataAccessKind, like the next
-    qx::MappedBusMaster<A> byKind[3];
+    DataPagesOwner<A> proxies[3]; // by DataAccessKind, like the next
+    qx::AddressSpacePages<A> byKind[3];
 };
 
 template <class A>

@@ -1,8 +1,8 @@
 #include "Memory/InstructionSide/CompileContext.h"
 
 #include "Memory/CoreMemory.h"
-#include "Memory/InstructionSide/CompilationCache.h"
-#include "Memory/InstructionSide/ISidePage.h"
+#include "Memory/InstructionSide/CodePage.h"
+#include "Memory/InstructionSide/InstructionSide.h"
 
 #include <algorithm>
 #include <span>
@@ -11,7 +11,7 @@
 // Pages of the MMU are larger than ours.
 static constexpr unsigned mmuPageLog2 = 12;
 
-CompileContext::CompileContext(CompilationCache &cache, bool sharesPages) : cache(cache), sharesPages(sharesPages)
+CompileContext::CompileContext(InstructionSide &cache, bool sharesPages) : cache(cache), sharesPages(sharesPages)
 {
     targetsOfSmallSpaces.bit = std::uint64_t{1} << maxJumpTargets;
     changeAddressSpace(cache.addressSpace);
@@ -71,7 +71,7 @@ CompileContext::RecentPage *CompileContext::findRecent(RecentPages &recent, std:
 }
 
 // Pages of a full set are replaced in turn: if new ones always took the same place, two of them could chase each other for ever.
-void CompileContext::addRecent(std::uint64_t address, ISidePage &page)
+void CompileContext::addRecent(std::uint64_t address, CodePage &page)
 {
     if (!noteUse(page, address))
         return;
@@ -91,7 +91,7 @@ void CompileContext::addRecent(std::uint64_t address, ISidePage &page)
     *place = {numberOf(address), &entries};
 }
 
-bool CompileContext::noteUse(ISidePage &page, std::uint64_t address)
+bool CompileContext::noteUse(CodePage &page, std::uint64_t address)
 {
     const auto isHere = [&](const Use &use) { return use.isAt(getRecentPages(), TranslationHolder::pageOf(address)); };
     const auto use = std::find_if(page.uses.rbegin(), page.uses.rend(), isHere); // mostly the last
@@ -112,11 +112,11 @@ const std::uint8_t *CompileContext::getCodeEntry(std::uint64_t address)
     return entry;
 }
 
-ISidePage *CompileContext::findPage(std::uint64_t address)
+CodePage *CompileContext::findPage(std::uint64_t address)
 {
-    const ISidePage *const last = lastPage(address);
+    const CodePage *const last = lastPage(address);
     const bool isNewHere = !last || !last->isMappedAt(address);
-    ISidePage *page = upToDatePage(address);
+    CodePage *page = upToDatePage(address);
     if (page && (!continuesUnchanged(*page) || (!page->isBeingWritten && cache.obsolescence.turnsObsolete()))) {
         page->giveUpCode();
         page = upToDatePage(address);
@@ -129,15 +129,15 @@ ISidePage *CompileContext::findPage(std::uint64_t address)
 }
 
 // Who comes to one page of ours mostly comes to the others in that of the MMU: those that need nothing but their mapping have it from now on.
-void CompileContext::addNeighbours(std::uint64_t address, ISidePage &page)
+void CompileContext::addNeighbours(std::uint64_t address, CodePage &page)
 {
     if (!page.runsAnywhere || !page.isMappedAt(address) || page.getMapping().getPageSizeLog2(address) < mmuPageLog2)
         return;
     for (std::uint64_t distance = TranslationHolder::pageSize; distance < 1 << mmuPageLog2; distance += TranslationHolder::pageSize) {
         const std::uint64_t there = TranslationHolder::pageOf(address) ^ distance;
-        ISidePage::Identity identity = page.identity;
+        CodePage::Identity identity = page.identity;
         identity.physicalBase ^= distance;
-        ISidePage *const neighbour = lastPageIn(identity.physicalBase);
+        CodePage *const neighbour = lastPageIn(identity.physicalBase);
         if (!neighbour || neighbour->identity != identity || neighbour->isMappedAt(there) || !neighbour->fitsMemory() || cache.hasBreakpoints(there))
             continue;
         lastPage(there) = neighbour;
@@ -147,12 +147,12 @@ void CompileContext::addNeighbours(std::uint64_t address, ISidePage &page)
     }
 }
 
-bool CompileContext::continuesUnchanged(const ISidePage &page)
+bool CompileContext::continuesUnchanged(const CodePage &page)
 {
     if (sharesPages || page.continuation.empty())
         return true;
     FetchRequest request{.address = page.getPageBase() + TranslationHolder::pageSize, .size = TranslationHolder::unitSize};
-    ISidePage *next = upToDatePage(request.address);
+    CodePage *next = upToDatePage(request.address);
     if (next)
         noteUse(*next, request.address);
     for (const std::uint16_t halfword : page.continuation) {
@@ -166,9 +166,9 @@ bool CompileContext::continuesUnchanged(const ISidePage &page)
     return true;
 }
 
-ISidePage *CompileContext::upToDatePage(std::uint64_t address)
+CodePage *CompileContext::upToDatePage(std::uint64_t address)
 {
-    ISidePage *page = lastPage(address);
+    CodePage *page = lastPage(address);
     if (!page || !page->isMappedAt(address))
         page = mapPage(address);
     if (!page || !page->refresh(address))
@@ -183,30 +183,30 @@ qx::MemoryMapping *CompileContext::findMapping(std::uint64_t address)
 {
     const std::uint64_t first = address >> mmuPageLog2 << mmuPageLog2;
     for (std::uint64_t offset = 0; offset < 1 << mmuPageLog2; offset += TranslationHolder::pageSize)
-        if (const ISidePage *const page = lastPage(first + offset); page && page->isMappedAt(first + offset))
+        if (const CodePage *const page = lastPage(first + offset); page && page->isMappedAt(first + offset))
             if (qx::MemoryMapping &mapping = page->getMapping(); mapping.getPageSizeLog2(first) >= mmuPageLog2)
                 return &mapping;
     return cache.memory.translateFetch(address);
 }
 
-ISidePage *CompileContext::mapPage(std::uint64_t address)
+CodePage *CompileContext::mapPage(std::uint64_t address)
 {
     qx::MemoryMapping *mapping = findMapping(address);
     if (!mapping->isValid())
         return nullptr;
     const bool isOfWholePage = std::uint64_t{1} << mapping->getPageSizeLog2(address) >= TranslationHolder::pageSize;
-    const ISidePage::Identity identity{
+    const CodePage::Identity identity{
         .physicalBase = TranslationHolder::pageOf(mapping->getOutputAddress(address)),
         .isNonSecure = (mapping->getTransactionAttributes(qx::ReadAccess)->attributes & qx::MemoryAttributes::NonSecure) != 0,
         .isGuarded = mapping->isGuardedPage(),
-        .onlyAddress = sharesPages && isOfWholePage && !cache.hasBreakpoints(address) ? ISidePage::Identity::anywhere : TranslationHolder::pageOf(address),
+        .onlyAddress = sharesPages && isOfWholePage && !cache.hasBreakpoints(address) ? CodePage::Identity::anywhere : TranslationHolder::pageOf(address),
     };
-    ISidePage *&page = lastPageIn(identity.physicalBase);
+    CodePage *&page = lastPageIn(identity.physicalBase);
     if (!page || page->identity != identity) {
         auto &candidates = pages[numberOf(identity.physicalBase)];
         auto known = std::ranges::find(candidates, identity, [](const auto &candidate) { return candidate->identity; });
         if (known == candidates.end())
-            known = candidates.insert(known, std::make_unique<ISidePage>(*this, address, identity));
+            known = candidates.insert(known, std::make_unique<CodePage>(*this, address, identity));
         page = known->get();
     }
     lastPage(address) = page;
@@ -216,17 +216,17 @@ ISidePage *CompileContext::mapPage(std::uint64_t address)
 
 bool CompileContext::mayFetch(TranslationHolder &holder, std::uint64_t address)
 {
-    return static_cast<ISidePage &>(holder).mayFetch(address);
+    return static_cast<CodePage &>(holder).mayFetch(address);
 }
 
 bool CompileContext::complete(TranslationHolder &holder)
 {
-    return static_cast<ISidePage &>(holder).complete();
+    return static_cast<CodePage &>(holder).complete();
 }
 
 bool CompileContext::fetch(FetchRequest &request)
 {
-    auto *page = static_cast<ISidePage *>(findHolder(request.address));
+    auto *page = static_cast<CodePage *>(findHolder(request.address));
     if (!page || !page->mayFetch(request.address))
         return cache.fetchOverBus(request);
     page->fetch(request);
@@ -242,14 +242,14 @@ JumpTargets *CompileContext::findTargets(const RecentPages *ofSpace)
     return known == spaces.end() ? nullptr : known->jumpTargets.get();
 }
 
-void CompileContext::forget(ISidePage &page)
+void CompileContext::forget(CodePage &page)
 {
     for (Use &use : page.uses)
         if (std::exchange(use.isRecent, false))
             forget(page, use);
 }
 
-void CompileContext::forget(ISidePage &page, const Use &use)
+void CompileContext::forget(CodePage &page, const Use &use)
 {
     if (RecentPage *const known = findRecent(*use.recentPages, use.address); known && known->entries == &page.getEntries())
         *known = {};
@@ -270,7 +270,7 @@ void CompileContext::evict(bool keepRecent)
 {
     lastPages.fill(nullptr);
     pagesMappedLast.fill(nullptr);
-    const auto isRecentHere = [&](const ISidePage &page) {
+    const auto isRecentHere = [&](const CodePage &page) {
         return std::ranges::any_of(page.uses, [&](const Use &use) {
             const RecentPage *const known = use.recentPages == spaces.front().recentPages.get() ? findRecent(use.address) : nullptr;
             return known && known->entries == &page.getEntries();

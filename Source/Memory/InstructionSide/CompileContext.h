@@ -9,8 +9,8 @@
 #include <unordered_map>
 #include <vector>
 
-class CompilationCache;
-class ISidePage;
+class InstructionSide;
+class CodePage;
 namespace qx {
 class MemoryMapping;
 }
@@ -19,10 +19,10 @@ class MemoryMapping;
 // any address, processes share them, wherever each has the page.
 class CompileContext {
 public:
-    CompileContext(CompilationCache &cache, bool sharesPages);
+    CompileContext(InstructionSide &cache, bool sharesPages);
     ~CompileContext();
 
-    CompilationCache &cache;
+    InstructionSide &cache;
 
     // The holder for translations of the address, free of code for other instructions than memory holds now. Null when
     // the page can't be fetched from or isn't plain memory: its instructions are fetched and run one by one.
@@ -68,8 +68,8 @@ public:
     bool isRecent(std::uint64_t address) const { return findRecent(address); }
 
     // The page must be looked at before its code runs again: anywhere, or where it is used so.
-    void forget(ISidePage &page);
-    void forget(ISidePage &page, const Use &use);
+    void forget(CodePage &page);
+    void forget(CodePage &page, const Use &use);
     // Gives up pages, all but the one that is being translated.
     void evict(bool keepRecent);
 
@@ -81,14 +81,14 @@ private:
     static std::uint64_t numberOf(std::uint64_t address) { return address / TranslationHolder::pageSize; }
     static RecentPage *findRecent(RecentPages &, std::uint64_t address); // null when it isn't there
     RecentPage *findRecent(std::uint64_t address) const { return findRecent(*spaces.front().recentPages, address); }
-    void addRecent(std::uint64_t address, ISidePage &);
-    bool noteUse(ISidePage &, std::uint64_t address); // in the present address space, unless the page isn't mapped there any more
-    ISidePage *findPage(std::uint64_t address);
-    ISidePage *upToDatePage(std::uint64_t address);
+    void addRecent(std::uint64_t address, CodePage &);
+    bool noteUse(CodePage &, std::uint64_t address); // in the present address space, unless the page isn't mapped there any more
+    CodePage *findPage(std::uint64_t address);
+    CodePage *upToDatePage(std::uint64_t address);
     // Whether the next page still holds what code of this one counts on.
-    bool continuesUnchanged(const ISidePage &page);
-    ISidePage *mapPage(std::uint64_t address);
-    void addNeighbours(std::uint64_t address, ISidePage &page);
+    bool continuesUnchanged(const CodePage &page);
+    CodePage *mapPage(std::uint64_t address);
+    void addNeighbours(std::uint64_t address, CodePage &page);
     qx::MemoryMapping *findMapping(std::uint64_t address);
 
     struct AddressSpace {
@@ -104,10 +104,10 @@ private:
     std::vector<AddressSpace> spaces; // the last used comes first
     std::size_t replacements = 0;     // of recent pages
     const bool sharesPages; // whose code then never goes on in the next one
-    // By physical number. A page has several if its code can't run everywhere: see ISidePage::Identity.
-    std::unordered_map<std::uint64_t, std::vector<std::unique_ptr<ISidePage>>> pages;
+    // By physical number. A page has several if its code can't run everywhere: see CodePage::Identity.
+    std::unordered_map<std::uint64_t, std::vector<std::unique_ptr<CodePage>>> pages;
     // Those that were found last, by their numbers in the address space and in memory
-    std::array<ISidePage *, 2048> lastPages{}, pagesMappedLast{};
-    ISidePage *&lastPage(std::uint64_t address) { return lastPages[placeOf(numberOf(address), lastPages.size())]; }
-    ISidePage *&lastPageIn(std::uint64_t physicalBase) { return pagesMappedLast[placeOf(numberOf(physicalBase), pagesMappedLast.size())]; }
+    std::array<CodePage *, 2048> lastPages{}, pagesMappedLast{};
+    CodePage *&lastPage(std::uint64_t address) { return lastPages[placeOf(numberOf(address), lastPages.size())]; }
+    CodePage *&lastPageIn(std::uint64_t physicalBase) { return pagesMappedLast[placeOf(numberOf(physicalBase), pagesMappedLast.size())]; }
 };

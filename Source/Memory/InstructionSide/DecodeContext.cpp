@@ -1,7 +1,7 @@
 #include "Memory/InstructionSide/DecodeContext.h"
 
 #include "HostCode/CodeGen.h"
-#include "Memory/InstructionSide/CompilationCache.h"
+#include "Memory/InstructionSide/InstructionSide.h"
 
 #include <algorithm>
 #include <bit>
@@ -13,7 +13,7 @@ const CompileContext::RecentPages noPages;
 
 }
 
-DecodeContext::DecodeContext(CompilationCache &cache, DecodeContext *other) : cache(cache), other(other), recentPages(&noPages)
+DecodeContext::DecodeContext(InstructionSide &cache, DecodeContext *other) : cache(cache), other(other), recentPages(&noPages)
 {
     if (other)
         other->other = this;

@@ -13,7 +13,7 @@
 class DecodeContext final : public JumpTargetLookup {
 public:
     // The other one is that of the instruction set to which branches can change, or null.
-    DecodeContext(CompilationCache &cache, DecodeContext *other);
+    DecodeContext(InstructionSide &cache, DecodeContext *other);
 
     // Whether translated code can run at any address of its page: processes that have it at different ones share it then.
     void setSharesPages(bool newValue);
@@ -39,7 +39,7 @@ public:
 private:
     void selectAmongKnown(std::uint64_t contextKey);
 
-    CompilationCache &cache;
+    InstructionSide &cache;
     DecodeContext *other;
     bool sharesPages = false;
     std::vector<std::pair<std::uint64_t, std::unique_ptr<CompileContext>>> compileContexts; // with the cache's key; there are few

@@ -1,9 +1,9 @@
 #include "Memory/PMSA/CachesM.h"
 
 #include "Features/CoreCacheConfiguration.h"
-#include "Memory/PMSA/ZQ3_PMSA_PravoM.h"
+#include "Memory/PMSA/PMSA.h"
 
-CachesM::CachesM(kq::Component &owner, ZQ3_PMSA_PravoM &memory, const CoreFeatures &features, const CoreCacheConfiguration &caches)
+CachesM::CachesM(kq::Component &owner, PMSA &memory, const CoreFeatures &features, const CoreCacheConfiguration &caches)
     : owner(owner)
     , memory(memory)
     , caches(caches)

@@ -6,14 +6,14 @@
 
 #include <cstdint>
 
-class ZQ3_PMSA_PravoM;
+class PMSA;
 
 // The caches of an M-profile core whose contents are modelled: what other masters write reaches its software when that has
 // invalidated them, and the other way round.
 class CachesM final : private CacheLevels::Memory, private BroadcastCacheMaintenance {
 public:
     // They are children of the owner.
-    CachesM(kq::Component &owner, ZQ3_PMSA_PravoM &memory, const CoreFeatures &features, const CoreCacheConfiguration &caches);
+    CachesM(kq::Component &owner, PMSA &memory, const CoreFeatures &features, const CoreCacheConfiguration &caches);
 
     // Adds those that are modelled by now.
     void place();
@@ -32,7 +32,7 @@ private:
     void broadcastInstructionInvalidate(const cache::SpaceAddress *line) override { levels.invalidateInstructions(line); }
 
     kq::Component &owner;
-    ZQ3_PMSA_PravoM &memory;
+    PMSA &memory;
     const CoreCacheConfiguration &caches;
     cache::Turn turn;
     CacheLevels levels;

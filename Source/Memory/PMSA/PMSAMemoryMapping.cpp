@@ -2,14 +2,14 @@
 
 #include "Bus/TransactionResult.h"
 #include "Core/Debug/DebuggerImpl.h"
-#include "Memory/PMSA/ZQ3_PMSA_PravoM.h"
-#include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
+#include "Memory/PMSA/PMSA.h"
+#include "Memory/Processor/ExclusiveMonitor.h"
 #include "Memory/VMSA/BusAttributes.h"
 #include "Memory/VMSA/TLBEntry.h"
 
 using qx::AccessCheck;
 
-PMSAMemoryMapping::PMSAMemoryMapping(ZQ3_PMSA_PravoM &memorySystem, const PMSAMapping &request, std::uint32_t sizeLog2)
+PMSAMemoryMapping::PMSAMemoryMapping(PMSA &memorySystem, const PMSAMapping &request, std::uint32_t sizeLog2)
     : memorySystem(memorySystem)
     , request(request)
     , sizeLog2(sizeLog2)

@@ -9,7 +9,7 @@
 #include <compare>
 #include <cstdint>
 
-class ZQ3_PMSA_PravoM;
+class PMSA;
 
 // What becomes of an access that the bus refuses: nothing, a fault of the instruction, or one that comes later.
 enum class BusErrors : std::uint8_t { Ignored, Precise, Late, PreciseIfStronglyOrdered };
@@ -38,7 +38,7 @@ struct PMSAArea : ProtectionUnitM::Area {
 // a smaller block that is the same everywhere.
 class PMSAMemoryMapping final : public qx::MemoryMapping {
 public:
-    PMSAMemoryMapping(ZQ3_PMSA_PravoM &memorySystem, const PMSAMapping &request, std::uint32_t sizeLog2);
+    PMSAMemoryMapping(PMSA &memorySystem, const PMSAMapping &request, std::uint32_t sizeLog2);
 
     const PMSAMapping &getRequest() const { return request; }
     const PMSAArea &getArea() const { return area; }
@@ -61,7 +61,7 @@ private:
     bool isAllowed(std::uint32_t kind) const;
     qx::MemoryAttributes makeAttributes(bool isRead) const;
 
-    ZQ3_PMSA_PravoM &memorySystem;
+    PMSA &memorySystem;
     const PMSAMapping request;
     const std::uint32_t sizeLog2;
     const PMSAArea area;

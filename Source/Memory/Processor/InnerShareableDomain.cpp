@@ -1,7 +1,7 @@
 #include "Memory/Processor/InnerShareableDomain.h"
 
 #include "Cache/LineStore.h"
-#include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
+#include "Memory/Processor/ExclusiveMonitor.h"
 #include "Memory/Processor/MaintenanceMessages.h"
 #include "Memory/VMSA/VMSA.h"
 

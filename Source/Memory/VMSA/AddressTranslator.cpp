@@ -47,7 +47,7 @@ static std::uint32_t mainTlbSize(const CoreMemoryConfiguration &configuration, c
 }
 
 AddressTranslator::AddressTranslator(const CoreMemoryConfiguration &configuration, const CoreCacheConfiguration &caches,
-                                     std::unique_ptr<VMSAWalkTransactionGenerator> generator, const CoreFeatures &features)
+                                     std::unique_ptr<DescriptorSource> generator, const CoreFeatures &features)
     : latencies{configuration.tlbLatency, configuration.walkCacheLatency, configuration.descriptorLatency}
     , trace(features, configuration)
     , el1(configuration, caches)
@@ -380,7 +380,7 @@ bool AddressTranslator::locateTable(DescriptorAccess &access, const WalkRequest 
 
 MMUTraceSources::TableAccess AddressTranslator::traceOf(const TableAddress &table, const DescriptorAccess &access,
                                                         const WalkRequest &request, const WalkRangeParameters &range, int level, std::uint64_t descriptor,
-                                                        VMSAWalkTransactionGenerator::Status status)
+                                                        DescriptorSource::Status status)
 {
     const bool isLong = request.stage == 2 || !registersOf(request.regime).usesShortDescriptors();
     return {.request = request,
@@ -391,8 +391,8 @@ MMUTraceSources::TableAccess AddressTranslator::traceOf(const TableAddress &tabl
             .address = access.address.address,
             .nonSecure = access.address.space == PhysicalSpace::NonSecure,
             .descriptor = descriptor,
-            .aborted = status != VMSAWalkTransactionGenerator::Status::Ok,
-            .outputAddress = isLong && status == VMSAWalkTransactionGenerator::Status::Ok ? range.addressIn(descriptor, range.granuleShift) : 0};
+            .aborted = status != DescriptorSource::Status::Ok,
+            .outputAddress = isLong && status == DescriptorSource::Status::Ok ? range.addressIn(descriptor, range.granuleShift) : 0};
 }
 
 // Caches find tables among data only where both have the same attributes.
@@ -430,10 +430,10 @@ bool AddressTranslator::readDescriptor64(const TableAddress &table, const WalkRe
         }
         trace.tableReadDone(event);
     }
-    if (status == VMSAWalkTransactionGenerator::Status::Ok || onReadAbort(access, status, descriptor))
+    if (status == DescriptorSource::Status::Ok || onReadAbort(access, status, descriptor))
         return true;
     fault = FaultInfo(ABT_EXTERN_WALK, request.stage, level);
-    fault.extTypeFixed = status == VMSAWalkTransactionGenerator::Status::DecodeError;
+    fault.extTypeFixed = status == DescriptorSource::Status::DecodeError;
     return false;
 }
 
@@ -464,10 +464,10 @@ PageTableAccess::Update AddressTranslator::updateDescriptor(const TableAddress &
     treatLikeData(access.attributes);
     const auto status = generator->compareAndSwapDescriptor(access, oldValue, newValue, swapped);
     trace.tableWriteDone(traceOf(table, access, request, range, level, newValue, status));
-    if (status == VMSAWalkTransactionGenerator::Status::Ok)
+    if (status == DescriptorSource::Status::Ok)
         return swapped ? Update::Done : Update::Changed;
     fault = FaultInfo(ABT_EXTERN_WALK, request.stage, level);
-    fault.extTypeFixed = status == VMSAWalkTransactionGenerator::Status::DecodeError;
+    fault.extTypeFixed = status == DescriptorSource::Status::DecodeError;
     return Update::Failed;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Memory/VMSA/AttributeConflicts.h"
+#include "Memory/VMSA/DescriptorSource.h"
 #include "Memory/VMSA/GranuleProtection.h"
 #include "Memory/VMSA/MMUTraceSources.h"
 #include "Memory/VMSA/PageTableWalk.h"
@@ -9,7 +10,6 @@
 #include "Memory/VMSA/TLBEntry.h"
 #include "Memory/VMSA/TranslationRegisters.h"
 #include "Memory/VMSA/VMSATLB.h"
-#include "Memory/VMSA/VMSAWalkTransactionGenerator.h"
 #include "Memory/VMSA/WalkCache.h"
 
 #include <array>
@@ -44,7 +44,7 @@ struct TranslationRequest {
 class AddressTranslator final : private PageTableAccess {
 public:
     AddressTranslator(const CoreMemoryConfiguration &configuration, const CoreCacheConfiguration &caches,
-                      std::unique_ptr<VMSAWalkTransactionGenerator> generator, const CoreFeatures &features);
+                      std::unique_ptr<DescriptorSource> generator, const CoreFeatures &features);
 
     // A fault is an entry too. An entry without an owner belongs to the caller.
     TLBEntry *translate(TranslationRequest &&request);
@@ -66,7 +66,7 @@ public:
     void publishTraceSources(kq::ComponentTrace &registry);
     std::function<void(bool isData)> onFill; // of a TLB, for performance monitors
     // A table couldn't be read. True when the walk goes on with the descriptor that the callee has made up.
-    std::function<bool(const DescriptorAccess &access, VMSAWalkTransactionGenerator::Status status, std::uint64_t &descriptor)> onReadAbort;
+    std::function<bool(const DescriptorAccess &access, DescriptorSource::Status status, std::uint64_t &descriptor)> onReadAbort;
     // A page is about to be used, or a table is. Called only while somebody wants to know.
     std::function<void(const AttributeConflicts::Use &use)> onUse;
     bool reportsUse = false;
@@ -122,7 +122,7 @@ private:
     bool locateTable(DescriptorAccess &access, const WalkRequest &request, bool isUpdate, FaultInfo &fault);
     MMUTraceSources::TableAccess traceOf(const TableAddress &table, const DescriptorAccess &access,
                                          const WalkRequest &request, const WalkRangeParameters &range, int level,
-                                         std::uint64_t descriptor, VMSAWalkTransactionGenerator::Status status);
+                                         std::uint64_t descriptor, DescriptorSource::Status status);
 
     TLBEntry *walk(const TranslationRequest &request, TranslationRegisters &registers);
     TLBEntry *protectedEntry(const TranslationRequest &request, TranslationRegisters &registers);
@@ -137,7 +137,7 @@ private:
     const CoreFeatures &features;
     const CoreMemoryConfiguration &configuration;
     const CoreCacheConfiguration &caches;
-    std::unique_ptr<VMSAWalkTransactionGenerator> generator;
+    std::unique_ptr<DescriptorSource> generator;
     UnpredictablePolicy *policy = nullptr;
     std::uint64_t time = 0;
 

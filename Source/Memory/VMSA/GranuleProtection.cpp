@@ -23,7 +23,7 @@ const kq::EnumName GranuleProtection::ownerNames[] = {
     {11, "ACCESS_REALM_ONLY"}, {15, "ALL_ACCESS"}, {16, "RESERVED"},
 };
 
-GranuleProtection::GranuleProtection(const CoreMemoryConfiguration &configuration, unsigned physicalAddressBits, VMSAWalkTransactionGenerator &generator)
+GranuleProtection::GranuleProtection(const CoreMemoryConfiguration &configuration, unsigned physicalAddressBits, DescriptorSource &generator)
     : configuration(configuration)
     , physicalAddressBits(physicalAddressBits)
     , generator(generator)
@@ -100,7 +100,7 @@ GranuleProtection::Lookup GranuleProtection::walk(std::uint64_t address, bool is
     std::uint64_t place = applied.table | (address & ones(bits)) >> firstBits << 3, descriptor = 0;
     const auto read = [&] {
         const DescriptorAccess access{{place, PhysicalSpace::Root}, applied.attributes, false, isData, isDebug};
-        return generator.readDescriptor64(access, descriptor) == VMSAWalkTransactionGenerator::Status::Ok;
+        return generator.readDescriptor64(access, descriptor) == DescriptorSource::Status::Ok;
     };
     const auto report = [&](bool isAborted) {
         if (!isDebug)

@@ -2,7 +2,7 @@
 
 #include "Bus/MemoryFaultInfo.h"
 #include "Framework/TraceSource.h"
-#include "Memory/VMSA/VMSAWalkTransactionGenerator.h"
+#include "Memory/VMSA/DescriptorSource.h"
 
 #include <cstdint>
 
@@ -12,7 +12,7 @@ struct CoreMemoryConfiguration;
 // Secure, Non-secure, Root and Realm, to all of them or to none.
 class GranuleProtection {
 public:
-    GranuleProtection(const CoreMemoryConfiguration &configuration, unsigned physicalAddressBits, VMSAWalkTransactionGenerator &generator);
+    GranuleProtection(const CoreMemoryConfiguration &configuration, unsigned physicalAddressBits, DescriptorSource &generator);
 
     // GPCCR_EL3 and GPTBR_EL3 count from the next apply() on.
     std::uint64_t control = 0, tableBase = 0;
@@ -48,7 +48,7 @@ private:
 
     const CoreMemoryConfiguration &configuration;
     const unsigned physicalAddressBits;
-    VMSAWalkTransactionGenerator &generator;
+    DescriptorSource &generator;
 
     struct {
         std::uint64_t control = 0, table = 0;

@@ -48,7 +48,7 @@ bool compare(const TLBEntry &entry, const TLBEntry &other)
 
 TLBCrossCheck *TLBCrossCheck::get()
 {
-    if (!kq::parseBoolString(QVEnvironmentVariables::get_env("KORVEX_NAUGHTY_TLB").value_or("0")).value_or(false))
+    if (!kq::parseBoolString(EnvironmentVariables::get_env("KORVEX_NAUGHTY_TLB").value_or("0")).value_or(false))
         return nullptr;
     static TLBCrossCheck check;
     return &check;

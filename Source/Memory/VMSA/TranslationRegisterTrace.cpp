@@ -23,25 +23,25 @@ constexpr std::uint32_t ofEL2 = 2;
 template <Registers::Register reg, unsigned lowest = 0, std::uint32_t always = 0>
 std::uint64_t ofRegime(MemoryInterface &memory, std::uint32_t bank)
 {
-    return memory.getVMSAInterface()->readRegister(reg, always ? always : bank) >> lowest;
+    return memory.getVmsa()->readRegister(reg, always ? always : bank) >> lowest;
 }
 
 template <auto get>
 std::uint64_t ofBank(MemoryInterface &memory, std::uint32_t bank)
 {
-    return (memory.getVMSAInterface()->*get)(bank);
+    return (memory.getVmsa()->*get)(bank);
 }
 
 template <auto get>
 std::uint64_t value(MemoryInterface &memory, std::uint32_t)
 {
-    return (memory.getVMSAInterface()->*get)();
+    return (memory.getVmsa()->*get)();
 }
 
 template <unsigned level>
 std::uint64_t tagFaults(MemoryInterface &memory, std::uint32_t)
 {
-    return memory.getVMSAInterface()->getTFSR(level);
+    return memory.getVmsa()->getTFSR(level);
 }
 
 std::uint64_t contextId(MemoryInterface &memory, std::uint32_t bank)

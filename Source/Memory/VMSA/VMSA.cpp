@@ -1,6 +1,6 @@
 #include "Memory/VMSA/VMSA.h"
 
-#include "Bus/MemoryCoreCallbackInterface.h"
+#include "Bus/MemoryClient.h"
 #include "Bus/WriteBuffer.h"
 #include "Core/Debug/DebugBackend.h"
 #include "Core/State/CoreState.h"
@@ -13,13 +13,13 @@
 #include "Framework/Bits.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/SerializationInterface.h"
-#include "Memory/InstructionSide/CompilationCache.h"
+#include "Memory/InstructionSide/InstructionSide.h"
 #include "Memory/PMSA/ProtectionTrace.h"
 #include "Memory/PMSA/ProtectionUnit8.h"
 #include "Memory/PMSA/ProtectionUnitR.h"
 #include "Memory/PMSA/TightlyCoupledMemories.h"
 #include "Memory/Processor/InnerShareableDomain.h"
-#include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
+#include "Memory/Processor/ExclusiveMonitor.h"
 #include "Memory/VMSA/BusAttributes.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
 #include "Memory/VMSA/TranslationRegisterTrace.h"
@@ -74,7 +74,7 @@ constexpr VMSA::RegimeRegister VMSA::regimeRegisters[] = {
 };
 
 VMSA::VMSA(const std::string &instanceName, const CoreFeatures &features, const CoreCacheConfiguration &caches,
-           const CoreMemoryConfiguration &configuration, std::unique_ptr<VMSAWalkTransactionGenerator> walkGenerator)
+           const CoreMemoryConfiguration &configuration, std::unique_ptr<DescriptorSource> walkGenerator)
     : CoreMemory(instanceName, features, caches)
     , configuration(configuration)
     , translator(configuration, caches, std::move(walkGenerator), features)
@@ -83,7 +83,7 @@ VMSA::VMSA(const std::string &instanceName, const CoreFeatures &features, const 
     , regions(configuration, caches.physicalAddressBits, lateRegisters)
     , cacheLevels(*this, features, caches)
 {
-    translator.onReadAbort = [this](const DescriptorAccess &access, VMSAWalkTransactionGenerator::Status status, std::uint64_t &descriptor) {
+    translator.onReadAbort = [this](const DescriptorAccess &access, DescriptorSource::Status status, std::uint64_t &descriptor) {
         return survivesWalkAbort(access, status, descriptor);
     };
     setReadsWholeQuadwords(configuration.readsWholeQuadwords);
@@ -166,7 +166,7 @@ void VMSA::storeWasRefused(std::uint64_t address, qx::Tx_Result result)
 void VMSA::expectCaches()
 {
     isBehindCaches = true;
-    getCompilationCache()->expectCaches();
+    getInstructionSide()->expectCaches();
     translator.invalidateAll();
     coreState->requestCodeCacheFlush();
 }
@@ -207,7 +207,7 @@ void VMSA::orderNextStore()
         waitingStores->passNext();
 }
 
-MemoryInterface::CoreBinding VMSA::attachCore(qx::MemoryCoreCallbackInterface *callback, CoreCodeBlockAllocator *allocator, DebuggerImpl *debugger, CoreState *coreState)
+MemoryInterface::CoreBinding VMSA::attachCore(qx::MemoryClient *callback, CoreCodeBlockAllocator *allocator, DebuggerImpl *debugger, CoreState *coreState)
 {
     translator.onFill = [this](bool isData) { count(isData ? CountedEvent::DataTlbRefill : CountedEvent::InstructionTlbRefill); };
     return CoreMemory::attachCore(callback, allocator, debugger, coreState);
@@ -915,14 +915,14 @@ bool VMSA::isAbortSynchronous(ExternalAbortKind kind)
 }
 
 // Where such an abort comes later, the walk goes on.
-bool VMSA::survivesWalkAbort(const DescriptorAccess &access, VMSAWalkTransactionGenerator::Status status, std::uint64_t &descriptor)
+bool VMSA::survivesWalkAbort(const DescriptorAccess &access, DescriptorSource::Status status, std::uint64_t &descriptor)
 {
     using Kind = ExternalAbortKind;
     const MemoryAttributes &table = access.attributes;
     const Kind kind = table.isWriteBack() ? Kind::WalkRead : table.isCacheable() ? Kind::WalkWriteThroughRead : Kind::WalkNonCacheableRead;
     if (access.debug || isAbortSynchronous(kind))
         return false;
-    const bool fixedType = status == VMSAWalkTransactionGenerator::Status::DecodeError;
+    const bool fixedType = status == DescriptorSource::Status::DecodeError;
     recordAsyncAbort(fixedType ? BusAbort::AsyncExternalFixedType : BusAbort::AsyncExternal, access.address.address, false);
     descriptor = configuration.externalAbortFillData;
     return true;

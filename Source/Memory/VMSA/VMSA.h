@@ -36,7 +36,7 @@ class WriteBuffer;
 class VMSA final : public CoreMemory, private CacheLevels::Memory {
 public:
     VMSA(const std::string &instanceName, const CoreFeatures &features, const CoreCacheConfiguration &caches,
-         const CoreMemoryConfiguration &configuration, std::unique_ptr<VMSAWalkTransactionGenerator> walkGenerator);
+         const CoreMemoryConfiguration &configuration, std::unique_ptr<DescriptorSource> walkGenerator);
     ~VMSA() override;
 
     const CoreMemoryConfiguration &configuration;
@@ -63,8 +63,8 @@ public:
     bool delaysStores() const override { return waitingStores; }
     void beginTransaction() override;
     void endTransaction(bool isCommitted) override;
-    VMSA *getVMSAInterface() override { return this; }
-    CoreBinding attachCore(qx::MemoryCoreCallbackInterface *callback, CoreCodeBlockAllocator *allocator, DebuggerImpl *debugger, CoreState *coreState) override;
+    VMSA *getVmsa() override { return this; }
+    CoreBinding attachCore(qx::MemoryClient *callback, CoreCodeBlockAllocator *allocator, DebuggerImpl *debugger, CoreState *coreState) override;
     void registerTraceSources(kq::ComponentTrace &registry) override;
     void setUnpredictablePolicy(UnpredictablePolicy *policy) override;
     void reset(bool cold) override;
@@ -187,7 +187,7 @@ public:
     // Also for the error records
     bool isNextAbortSynchronous(bool isData, bool isWrite, const MemoryAttributes &attributes);
     bool isAbortSynchronous(ExternalAbortKind kind);
-    bool survivesWalkAbort(const DescriptorAccess &access, VMSAWalkTransactionGenerator::Status status, std::uint64_t &descriptor);
+    bool survivesWalkAbort(const DescriptorAccess &access, DescriptorSource::Status status, std::uint64_t &descriptor);
     // What a difference between the tags of an address and of tagged memory does, as SCTLR_ELx says it.
     enum TagFaults : std::uint32_t { NoTagFaults, TagFaultsStop, TagFaultsNoted, TagFaultsStopLoads };
     std::uint32_t getTagFaults(const MappingRequest &request);

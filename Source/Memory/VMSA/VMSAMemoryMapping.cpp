@@ -8,7 +8,7 @@
 #include "Features/CoreMemoryConfiguration.h"
 #include "Features/ForcedEvents.h"
 #include "Features/UnpredictablePolicy.h"
-#include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
+#include "Memory/Processor/ExclusiveMonitor.h"
 #include "Memory/VMSA/BusAttributes.h"
 #include "Memory/VMSA/VMSA.h"
 

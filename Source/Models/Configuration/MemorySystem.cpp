@@ -29,7 +29,7 @@ std::uint32_t mainTlbSize(const kq::ParameterMap &parameters, const Options &opt
 {
     if (!options.optimizesSimulation)
         return parameters.getUint32("stage12_tlb_size");
-    const auto size = static_cast<std::uint32_t>(QVEnvironmentVariables::getNumber("KORVEX_OPTIMIZATION_STAGE12_TLB_SIZE"));
+    const auto size = static_cast<std::uint32_t>(EnvironmentVariables::getNumber("KORVEX_OPTIMIZATION_STAGE12_TLB_SIZE"));
     return size != 0 ? size : 1024;
 }
 

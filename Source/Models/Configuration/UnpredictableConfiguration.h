@@ -5,9 +5,9 @@ class ParameterMap;
 }
 struct CoreCacheConfiguration;
 struct CoreMemoryConfiguration;
-struct QORv8UnpredictableConfiguration;
+struct ArchitectureChoices;
 
 // Collects one core's choices for UNPREDICTABLE cases from its records and parameters.
-QORv8UnpredictableConfiguration buildUnpredictableConfiguration(const CoreCacheConfiguration &caches,
+ArchitectureChoices buildUnpredictableConfiguration(const CoreCacheConfiguration &caches,
                                                                 const CoreMemoryConfiguration &memory,
                                                                 const kq::ParameterMap &clusterParameters, const kq::ParameterMap &coreParameters);

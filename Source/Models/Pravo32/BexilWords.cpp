@@ -69,7 +69,7 @@ bool isUnpredictable(bool isA32, std::uint32_t word)
 // The first file that is wrong ends it; the patterns above hold all the same.
 BexilWords::BexilWords()
 {
-    const auto directory = QVEnvironmentVariables::get_env("QOR_DECODERS_CSVS_PATH");
+    const auto directory = EnvironmentVariables::get_env("QOR_DECODERS_CSVS_PATH");
     if (!directory || !std::filesystem::is_directory(*directory))
         return;
     const auto read = [&](const char *file, std::uint32_t width) {

@@ -1,6 +1,6 @@
 #include "Models/Pravo32/CoupledMemoryPorts.h"
 
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Framework/Component.h"
 #include "Framework/ParameterMap.h"
@@ -39,7 +39,7 @@ std::uint32_t CoupledMemoryPorts::SlavePort::route(qx::RemapRequest &request)
     return isAllowed ? index : qx::QXBusMapperControl::refuse;
 }
 
-CoupledMemoryPorts::CoupledMemoryPorts(QorRuvelCluster &cluster, Products model)
+CoupledMemoryPorts::CoupledMemoryPorts(Cluster &cluster, Products model)
     : model(model)
     , cores(cluster.getMembers())
 {

@@ -6,8 +6,8 @@
 #include "Features/Products.h"
 #include "Framework/Signal.h"
 #include "Framework/ValuePort.h"
+#include "Models/Cluster.h"
 #include "Models/CoupledMemoryView.h"
-#include "Models/QorRuvelCluster.h"
 
 #include <array>
 #include <cstdint>
@@ -20,7 +20,7 @@ class CoupledMemoryPorts {
 public:
     static constexpr std::uint32_t maxCores = 4;
 
-    CoupledMemoryPorts(QorRuvelCluster &cluster, Products model);
+    CoupledMemoryPorts(Cluster &cluster, Products model);
     ~CoupledMemoryPorts();
 
     // Of products where a memory for instructions that is there after a reset lies where the vectors do

@@ -1,11 +1,11 @@
 #include "Models/Pravo32/DebugPorts.h"
 
-#include "Core/Performance/QorRuvelPMU.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/Performance/PerformanceMonitors.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/ParameterMap.h"
 #include "Framework/SerializationInterface.h"
-#include "Models/QorRuvelCluster.h"
+#include "Models/Cluster.h"
 
 #include <algorithm>
 #include <cstring>
@@ -42,7 +42,7 @@ std::uint64_t peripheralIdOf(const CoreFeatures &features, Products model)
 
 bool DebugPorts::existOn(Products model) { return model & withDebugPorts; }
 
-DebugPorts::DebugPorts(QorRuvelCluster &cluster, Products model)
+DebugPorts::DebugPorts(Cluster &cluster, Products model)
     : model(model)
     , table({})
     , slave(cluster.colonQualifiedName("debug_window"), cluster.getSimulationContext(), 0, 3)
@@ -78,13 +78,13 @@ DebugPorts::DebugPorts(QorRuvelCluster &cluster, Products model)
     const bool isOpen = !cluster.getParameters().isOn("IS_VALIDATION");
     for (const ClusterCore &member : cluster.getMembers()) {
         const std::uint32_t core = member.number;
-        CoreStateRuvel &state = member.state;
+        CoreStateAR &state = member.state;
         const std::uint64_t peripheralId = peripheralIdOf(state.features, model);
         Unit &unit = units.emplace_back();
         unit.core = &state;
         unit.registers = std::make_unique<ClassicRegisterBlock>(state, member.systemRegisters, peripheralId);
         if (!(model & dabros))
-            unit.monitors = std::make_unique<ClassicMonitorBlock>(state, *state.find<QorRuvelPMU>(), peripheralId);
+            unit.monitors = std::make_unique<ClassicMonitorBlock>(state, *state.find<PerformanceMonitors>(), peripheralId);
         V8DebugBackend &debug = unit.registers->debug;
         for (const auto &[input, name, models] : inputPorts)
             if (isOpen && input < Input::RealmEnable)

@@ -12,13 +12,13 @@
 #include <memory>
 #include <vector>
 
-class QorRuvelCluster;
+class Cluster;
 
 // How debuggers reach the cores of a cluster of 32-bit products: by signals for all of them, and through a window on their debug
 // units, which begins with a table of these.
 class DebugPorts {
 public:
-    DebugPorts(QorRuvelCluster &cluster, Products model);
+    DebugPorts(Cluster &cluster, Products model);
     // Whether the product has any
     static bool existOn(Products model);
 
@@ -33,7 +33,7 @@ private:
     struct Unit {
         std::unique_ptr<ClassicRegisterBlock> registers;
         std::unique_ptr<ClassicMonitorBlock> monitors; // null where debuggers don't see them
-        const CoreStateRuvel *core = nullptr;
+        const CoreStateAR *core = nullptr;
         bool isHalted = false;
     };
     struct Place {

@@ -1,10 +1,10 @@
 #include "Models/Pravo32/OverflowOutputs.h"
 
-#include "Core/Performance/QorRuvelPMU.h"
+#include "Core/Performance/PerformanceMonitors.h"
 #include "Framework/Bits.h"
 #include "Framework/SerializationInterface.h"
 
-OverflowOutputs::OverflowOutputs(QorRuvelPMU &monitor)
+OverflowOutputs::OverflowOutputs(PerformanceMonitors &monitor)
     : monitor(monitor)
 {
     monitor.onOverflow = [this](std::uint32_t counter) { overflowed(counter); };

@@ -5,7 +5,7 @@
 #include <array>
 #include <cstdint>
 
-class QorRuvelPMU;
+class PerformanceMonitors;
 namespace cp {
 class SerializationInterface;
 }
@@ -14,7 +14,7 @@ class SerializationInterface;
 // need no interrupt enabled. Sets have a bit for each event counter, and bit 31 for that of cycles.
 class OverflowOutputs {
 public:
-    explicit OverflowOutputs(QorRuvelPMU &monitor);
+    explicit OverflowOutputs(PerformanceMonitors &monitor);
 
     // Requests to the core's debug logic have a set, too, which only makes counters be watched.
     enum Output : unsigned { Irq, Fiq, Reset, DebugRequest };
@@ -30,6 +30,6 @@ private:
     void allSeen();
     std::uint32_t allCounters() const;
 
-    QorRuvelPMU &monitor;
+    PerformanceMonitors &monitor;
     std::array<std::uint32_t, DebugRequest + 1> sets{};
 };

@@ -2,13 +2,14 @@
 
 #include "Core/Component/CoreExtensions.h"
 #include "Core/Component/ProcessorCore.h"
-#include "Core/StateRuvel/CoprocessorsAR.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateAR/CoprocessorsAR.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/ParameterMap.h"
 #include "Memory/MemoryInterface.h"
-#include "Memory/Processor/ZQ3VMSAPerCoreMemory.h"
+#include "Memory/Processor/CoreCaches.h"
+#include "Models/Cluster.h"
 #include "Models/Pravo32/AddressFilter.h"
 #include "Models/Pravo32/CoupledMemoryPorts.h"
 #include "Models/Pravo32/DebugPorts.h"
@@ -17,7 +18,6 @@
 #include "Models/Pravo32/SplitLock.h"
 #include "Models/Pravo32/TestBenchTimers.h"
 #include "Models/Pravo32/ValidationCounters.h"
-#include "Models/QorRuvelCluster.h"
 #include "VGIC/VGIC_Component.h"
 
 #include <algorithm>
@@ -47,7 +47,7 @@ constexpr const char *signalsOfSecondCore[] = {"slsplit", "slreset", "val_irq[1]
 
 }
 
-Pravo32Ports::Pravo32Ports(QorRuvelCluster &cluster, const Pravo32Traits &traits, VGIC_Component *controller)
+Pravo32Ports::Pravo32Ports(Cluster &cluster, const Pravo32Traits &traits, VGIC_Component *controller)
     : cluster(cluster)
     , traits(traits)
     , model(traits.bit)

@@ -24,7 +24,7 @@ class SerializationInterface;
 class AddressFilter;
 class CoupledMemoryPorts;
 class DebugPorts;
-class QorRuvelCluster;
+class Cluster;
 class SplitLock;
 struct ClusterCore;
 class TestBenchTimers;
@@ -38,7 +38,7 @@ public:
     static constexpr std::uint32_t maxCores = 4;
 
     // The interrupt controller can be missing.
-    Pravo32Ports(QorRuvelCluster &cluster, const Pravo32Traits &traits, VGIC_Component *controller);
+    Pravo32Ports(Cluster &cluster, const Pravo32Traits &traits, VGIC_Component *controller);
     ~Pravo32Ports() override;
 
     void interconnect(kq::ClockSignal &coreClock) override;
@@ -61,7 +61,7 @@ private:
     void onControlInput(std::uint32_t input, kq::Signal::State level);
     void onLineLength(std::uint32_t level);
 
-    QorRuvelCluster &cluster;
+    Cluster &cluster;
     const Pravo32Traits &traits;
     const Products model;
     const std::vector<ClusterCore> &cores;

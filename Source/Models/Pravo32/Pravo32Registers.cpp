@@ -2,8 +2,8 @@
 
 #include "Cache/Cache.h"
 #include "Core/Debug/V8DebugBackend.h"
-#include "Core/Performance/QorRuvelPMU.h"
-#include "Core/StateRuvel/DovoriaUnit.h"
+#include "Core/Performance/PerformanceMonitors.h"
+#include "Core/StateAR/DovoriaUnit.h"
 #include "Core/SystemRegisters/Table/AArch32Row.h"
 #include "Framework/ParameterMap.h"
 #include "Memory/PMSA/ProtectionUnitR.h"
@@ -71,7 +71,7 @@ constexpr Rule *el0WriteEL3 = shared<&SharedAccessControls::readEL0WriteEL3>, *e
 
 SystemRegisterAccessControl *forUser(const RegisterUnits &units)
 {
-    return unitOf<QorRuvelPMU>(units).userAccess.get();
+    return unitOf<PerformanceMonitors>(units).userAccess.get();
 }
 
 std::uint32_t level2Control(const Registers::Context &context)
@@ -321,7 +321,7 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
     state = &units.state;
     coprocessor = &units.registers;
     memory = &units.memory;
-    monitor = state->find<QorRuvelPMU>();
+    monitor = state->find<PerformanceMonitors>();
     neverWaits = state->treatsWfiAsNop;
     if (traits.bit & (Bluvo | Lambro | Lefto))
         overflowOutputs = std::make_unique<OverflowOutputs>(*monitor);
@@ -501,7 +501,7 @@ void Pravo32Registers::apply(const Row &row)
         state->treatsWfiAsNop = neverWaits || value >> row.value.endsWaits & 1;
     if (!row.value.lockedTlb)
         return;
-    memory->getVMSAInterface()->tlbLock(row.value.lockedTlb == Row::Value::OfData)
+    memory->getVmsa()->tlbLock(row.value.lockedTlb == Row::Value::OfData)
         = {.places = places, .next = (value >> shift) % places, .first = traits.bit == product::Bluvo ? value >> 27 : 0, .isOn = (value & 1) != 0,
            .ofNonSecure = (nonSecureAccess >> opensToNonSecure & 1) != 0, .countsAll = traits.bit == product::Bluvo};
 }
@@ -510,7 +510,7 @@ void Pravo32Registers::apply(const Row &row)
 std::uint32_t Pravo32Registers::readLock(const Row &row)
 {
     const auto [shift, places] = lockFieldsOf(traits.bit);
-    const std::uint32_t next = memory->getVMSAInterface()->tlbLock(row.value.lockedTlb == Row::Value::OfData).next;
+    const std::uint32_t next = memory->getVmsa()->tlbLock(row.value.lockedTlb == Row::Value::OfData).next;
     return (cellOf(row).values[0] & ~((places - 1) << shift)) | next << shift;
 }
 
@@ -628,12 +628,12 @@ void Pravo32Registers::writeInstructionFaultAddress(std::uint32_t address, std::
 
 void Pravo32Registers::invalidateDataCaches(std::uint32_t, std::uint32_t)
 {
-    memory->getVMSAInterface()->maintainLevels(CacheOperation::Invalidate, VMSA::Levels::Every);
+    memory->getVmsa()->maintainLevels(CacheOperation::Invalidate, VMSA::Levels::Every);
 }
 
 void Pravo32Registers::invalidateAllCaches(std::uint32_t, std::uint32_t)
 {
-    memory->getVMSAInterface()->maintainLevels(CacheOperation::Invalidate, VMSA::Levels::Every, CacheOperation::Both);
+    memory->getVmsa()->maintainLevels(CacheOperation::Invalidate, VMSA::Levels::Every, CacheOperation::Both);
 }
 
 void Pravo32Registers::cleanDataCaches(std::uint32_t highestLevel, std::uint32_t)
@@ -641,7 +641,7 @@ void Pravo32Registers::cleanDataCaches(std::uint32_t highestLevel, std::uint32_t
     constexpr std::uint32_t levels = 2;
     if ((highestLevel >> 1 & 7) >= levels)
         return;
-    memory->getVMSAInterface()->maintainLevels(CacheOperation::CleanInvalidate, VMSA::upTo(highestLevel));
+    memory->getVmsa()->maintainLevels(CacheOperation::CleanInvalidate, VMSA::upTo(highestLevel));
 }
 
 void Pravo32Registers::readTlbEntry(std::uint32_t selection, std::uint32_t)
@@ -656,7 +656,7 @@ void Pravo32Registers::readTlbEntry(std::uint32_t selection, std::uint32_t)
         std::uint32_t code, address, upperAddress;
     };
     constexpr Size sizes[] = {{12, 0x00, 0xFFC00000, 0x1F}, {16, 0x20, 0xFC000000, 0x1F}, {20, 0x40, 0xC0000000, 0x1F}, {24, 0x60, 0, 0x1C}};
-    const TLBEntry *const found = memory->getVMSAInterface()->getDataTlb().entryAt(selection % sets * 2 + (selection >> 31));
+    const TLBEntry *const found = memory->getVmsa()->getDataTlb().entryAt(selection % sets * 2 + (selection >> 31));
     const Size *const size = found ? std::ranges::find(sizes, found->sizeLog2, &Size::log2) : std::end(sizes);
     if (size == std::end(sizes) || found->isFlat)
         return;
@@ -678,12 +678,12 @@ std::uint32_t Pravo32Registers::readMainId(std::uint32_t) const
 
 std::uint32_t Pravo32Registers::readProcessId(std::uint32_t bank) const
 {
-    return memory->getVMSAInterface()->getProcessId(bank);
+    return memory->getVmsa()->getProcessId(bank);
 }
 
 void Pravo32Registers::writeProcessId(std::uint32_t value, std::uint32_t bank)
 {
-    memory->getVMSAInterface()->setProcessId(value, bank);
+    memory->getVmsa()->setProcessId(value, bank);
 }
 
 template <auto member>

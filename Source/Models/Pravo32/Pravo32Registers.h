@@ -17,9 +17,9 @@ namespace cache {
 class Cache;
 }
 class AddressFilter;
-class CoreStateRuvel;
+class CoreStateAR;
 class MemoryInterface;
-class QorRuvelPMU;
+class PerformanceMonitors;
 class SysCoproc;
 template <class Value> class SystemRegister;
 struct RegisterUnits;
@@ -149,11 +149,11 @@ private:
 
     const Pravo32Traits &traits;
     Pravo32Registers &first;
-    CoreStateRuvel *state = nullptr;
+    CoreStateAR *state = nullptr;
     SysCoproc *coprocessor = nullptr;
     MemoryInterface *memory = nullptr;
     AddressFilter *filter = nullptr;
-    QorRuvelPMU *monitor = nullptr;
+    PerformanceMonitors *monitor = nullptr;
     std::unique_ptr<OverflowOutputs> overflowOutputs;
     std::unique_ptr<PreloadEngine> preloadEngine; // of the first core
     std::vector<Cell> cells;

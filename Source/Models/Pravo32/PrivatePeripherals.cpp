@@ -1,6 +1,6 @@
 #include "Models/Pravo32/PrivatePeripherals.h"
 
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "Debug/PeripheralView.h"
 #include "Framework/Component.h"
 #include "Framework/EnvironmentVariables.h"
@@ -26,14 +26,14 @@ qx::RegisterAccess accessBy(std::uint32_t core, const qx::MemoryAttributes *attr
 }
 
 PrivatePeripherals::PrivatePeripherals(kq::Component &cluster, const kq::ParameterMap &parameters, Products model, const SnoopControlUnit::Kind &kind, qx::Bus &mainBus,
-                                       std::vector<CoreStateRuvel *> cores, VGIC_Component &controller)
+                                       std::vector<CoreStateAR *> cores, VGIC_Component &controller)
     : model(model)
     , controller(controller)
     , clock(cluster.colonQualifiedName("periph_clock"), cluster.getSimulationContext(), cores)
     , snoopControl(cluster, static_cast<unsigned>(cores.size()), kind,
                    std::array{&mainBus, &filteredBus, &peripheralBus, &fastBuses[0], &fastBuses[1], &fastBuses[2], &fastBuses[3]})
     , globalTimer(clock, static_cast<unsigned>(cores.size()), kind.isOfRProfile)
-    , areReachable(!kind.isOfRProfile || !QVEnvironmentVariables::is_env_present("KORVEX_DISABLE_INTERNAL_PERIPHS"))
+    , areReachable(!kind.isOfRProfile || !EnvironmentVariables::is_env_present("KORVEX_DISABLE_INTERNAL_PERIPHS"))
     , failsBetweenUnits(kind.isOfRProfile && kind.fastPorts == 0)
 {
     const auto windowOf = [&](const std::string &name, const std::string &number = {}) -> SnoopControlUnit::Window {

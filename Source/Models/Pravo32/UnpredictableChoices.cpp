@@ -1,6 +1,6 @@
 #include "Models/Pravo32/UnpredictableChoices.h"
 
-#include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
+#include "Core/Unpredictable/ArchitecturePolicy.h"
 #include "Models/Pravo32/BexilWords.h"
 #include "Models/Pravo32/DecodeChoices.h"
 
@@ -9,7 +9,7 @@ using namespace product;
 // By modes that software asks for and the core lacks, or may not enter. The upper bit tells them from those of the oldest cores.
 static constexpr std::uint32_t systemMode = 0x1F, upperBit = 0x10;
 
-void chooseForPravo32(Products model, QORv8UnpredictableConfiguration &choices)
+void chooseForPravo32(Products model, ArchitectureChoices &choices)
 {
     constexpr Products likeDelso = Delso | Dovra;
     choices.decodeChoices = decodeChoicesOfPravo32(model);

@@ -2,7 +2,7 @@
 
 #include "Models/Pravo32/Pravo32Traits.h"
 
-struct QORv8UnpredictableConfiguration;
+struct ArchitectureChoices;
 
 // What a 32-bit product does where the architecture leaves it open.
-void chooseForPravo32(Products model, QORv8UnpredictableConfiguration &choices);
+void chooseForPravo32(Products model, ArchitectureChoices &choices);

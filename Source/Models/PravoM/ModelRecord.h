@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Models/PravoM/QorSarnv7M.h"
+#include "Models/PravoM/ProcessorM.h"
 #include "Registry/ParameterRow.h"
 
 #include <initializer_list>
@@ -40,7 +40,7 @@ std::vector<ParameterRow> join(std::initializer_list<std::span<const ParameterRo
 
 // A port that the component has for models to name.
 template <auto member, std::uint32_t first = 0>
-kq::Port &modelPort(QorSarnv7M &core, std::uint32_t index)
+kq::Port &modelPort(ProcessorM &core, std::uint32_t index)
 {
     auto &port = core.ports.*member;
     if constexpr (requires { port[index]; })
@@ -51,7 +51,7 @@ kq::Port &modelPort(QorSarnv7M &core, std::uint32_t index)
 
 // One that the core itself drives.
 template <auto member>
-kq::Port &corePort(QorSarnv7M &core, std::uint32_t)
+kq::Port &corePort(ProcessorM &core, std::uint32_t)
 {
     return core.getCorePorts().*member;
 }
@@ -72,8 +72,8 @@ inline constexpr ParameterRow wakeUpController = flag("WIC", true, "The core has
 
 inline constexpr ParameterRow bigEndian = flag("BIGENDINIT", false, "Data are big-endian after a reset.");
 
-using MProfilePort = PortRow<QorSarnv7M>;
-using MProfilePorts = QorSarnv7M::ModelPorts;
+using MProfilePort = PortRow<ProcessorM>;
+using MProfilePorts = ProcessorM::ModelPorts;
 
 inline constexpr MProfilePort
     floatingPointSwitch[] = {{"fpudisable", 0, modelPort<&MProfilePorts::floatingPointDisable>}},
@@ -81,7 +81,7 @@ inline constexpr MProfilePort
     // What the oldest of version 7 lack
     waitAndObservation[] = {
         {"cpuwait", 0, modelPort<&MProfilePorts::wait>},
-        {"niden", 0, [](QorSarnv7M &core, std::uint32_t) -> kq::Port & { return core.getNonInvasiveDebug(); }},
+        {"niden", 0, [](ProcessorM &core, std::uint32_t) -> kq::Port & { return core.getNonInvasiveDebug(); }},
     },
     // For other masters
     coupledMemoryPort[] = {{"ahbs", 0, modelPort<&MProfilePorts::coupledMemories>}},

@@ -153,7 +153,7 @@ std::unique_ptr<kq::Component> PravoMModel::create(kq::SimulationContext *contex
     };
     MProfileDescription description = describe();
     description.settings.readOverrides = parseReadOverrides(parameters.getString("ISSCmp_sysreg_read_hack"));
-    return std::make_unique<QorSarnv7M>(instanceName, context, parameters, description, Core::create);
+    return std::make_unique<ProcessorM>(instanceName, context, parameters, description, Core::create);
 }
 
 std::span<const TargetInfoRegistryObject *const> getMProfileModels()

@@ -281,7 +281,7 @@ private:
     std::vector<DecodeChoice> &choices;
 };
 
-void addFromFile(const std::string &name, QORv8UnpredictableConfiguration &configuration)
+void addFromFile(const std::string &name, ArchitectureChoices &configuration)
 {
     std::ifstream file(name);
     if (!file)
@@ -364,9 +364,9 @@ std::uint8_t choiceNamed(const std::string &name)
 
 }
 
-QORv8UnpredictableConfiguration chooseDecoding(std::uint32_t traits, const std::string &file)
+ArchitectureChoices chooseDecoding(std::uint32_t traits, const std::string &file)
 {
-    QORv8UnpredictableConfiguration configuration{.hasArchitectureChoices = false};
+    ArchitectureChoices configuration{.hasArchitectureChoices = false};
     std::vector<DecodeChoice> &choices = configuration.decodeChoices;
     const auto addRows = [&](std::span<const TraitChoice> rows) {
         for (const auto &[needed, choice] : rows)

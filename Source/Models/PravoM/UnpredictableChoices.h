@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
+#include "Core/Unpredictable/ArchitecturePolicy.h"
 
 #include <cstdint>
 #include <string>
@@ -27,7 +27,7 @@ enum UnpredictableTrait : std::uint32_t {
 };
 
 // The file holds choices that come in place of the model's list; its name can be empty. Throws when it can't be read.
-QORv8UnpredictableConfiguration chooseDecoding(std::uint32_t traits, const std::string &file);
+ArchitectureChoices chooseDecoding(std::uint32_t traits, const std::string &file);
 
 // For each UNPREDICTABLE case of OvalinInstructions, by rules that the user gives. Throws when they are wrong, and a
 // kq::RequestedList when asked for the cases.

@@ -1,4 +1,4 @@
-#include "Core/Performance/QorRuvelAMU.h"
+#include "Core/Performance/ActivityMonitors.h"
 #include "Models/Products/ProductRegisters.h"
 
 #include <utility>
@@ -9,7 +9,7 @@ using namespace registerTable;
 
 namespace {
 
-using Monitor = QorRuvelAMU;
+using Monitor = ActivityMonitors;
 
 SystemRegisterAccessControl *forUser(const RegisterUnits &units) { return units.state.find<Monitor>()->userAccess.get(); }
 
@@ -43,7 +43,7 @@ void ProductRegisters::defineMonitorViews(const RegisterUnits &units)
     const auto define = [&](const std::string &name, const char *description, SysRegEncoding encoding, const std::array<Rule *, 4> &rules, Create *create) {
         SystemRegisterAccessList access = accessList(units, rules);
         access.add(gate);
-        units.registers.addRuvelRegister(name, description, encoding.key(), create(std::move(access), units));
+        units.registers.addSystemRegister64(name, description, encoding.key(), create(std::move(access), units));
     };
     for (const auto &row : rows)
         define(row.name, row.description, row.encoding, row.access, row.create);

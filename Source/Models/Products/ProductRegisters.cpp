@@ -19,7 +19,7 @@ constexpr std::uint64_t coherencyBit = 1 << 6;
 // Lower levels write a register only when the higher ones have opened it to them.
 class Gate final : public SystemRegisterAccessControl {
 public:
-    Gate(const ProductRegisters &registers, const CoreStateRuvel &state, unsigned bit) : registers(registers), state(state), bit(bit) {}
+    Gate(const ProductRegisters &registers, const CoreStateAR &state, unsigned bit) : registers(registers), state(state), bit(bit) {}
 
     AccessOutcome checkRead(bool, unsigned level) override
     {
@@ -49,7 +49,7 @@ private:
     bool isOpen(unsigned level) const { return registers.gates(level) >> bit & 1; }
 
     const ProductRegisters &registers;
-    const CoreStateRuvel &state;
+    const CoreStateAR &state;
     const unsigned bit;
     const bool guardsReads = registers.getProduct().get(&Product::gatesOfReads) >> bit & 1;
 };
@@ -89,10 +89,10 @@ private:
     const ProductRegisters &registers;
 };
 
-class StoredRegister final : public RuvelSystemRegister {
+class StoredRegister final : public SystemRegister64 {
 public:
     StoredRegister(SystemRegisterAccessList access, ProductRegisters &ofCore, const ProductRegister &row, ProductRegisters::Cell &cell)
-        : RuvelSystemRegister(std::move(access)), ofCore(ofCore), row(row), cell(cell), isOfUnit(std::string_view(row.name).starts_with("IMP_CLUSTER"))
+        : SystemRegister64(std::move(access)), ofCore(ofCore), row(row), cell(cell), isOfUnit(std::string_view(row.name).starts_with("IMP_CLUSTER"))
     {
     }
 
@@ -152,7 +152,7 @@ private:
 bool isDefined(const ProductRegister &row, const SysCoproc &registers)
 {
     if (row.encoding.op0)
-        return registers.findRuvelRegister(row.encoding.key());
+        return registers.findSystemRegister64(row.encoding.key());
     return row.classic.mcr ? registers.findRegister32(*row.classic.mcr) != nullptr : registers.findRegister64(*row.classic.mcrr) != nullptr;
 }
 
@@ -258,7 +258,7 @@ void ProductRegisters::defineAuxiliaryControl(const RegisterUnits &units)
                                      ofEL2 = row("ACTLR_EL2", "Auxiliary Control EL2", {3, 4, 1, 0, 1}, {el2}),
                                      ofEL3 = row("ACTLR_EL3", "Auxiliary Control EL3", {3, 6, 1, 0, 1}, {el3});
     const auto define = [&](const ProductRegister &row, Cell &cell) {
-        units.registers.addRuvelRegister(row.name, row.description, row.encoding.key(),
+        units.registers.addSystemRegister64(row.name, row.description, row.encoding.key(),
                                          std::make_shared<StoredRegister>(accessList(units, row.access), *this, row, cell));
     };
     define(ofEL1, cells.add("ACTLR_EL1", 0, 0, ProductRegister::Reset));
@@ -268,7 +268,7 @@ void ProductRegisters::defineAuxiliaryControl(const RegisterUnits &units)
     define(ofEL3, *gatesOfEL3);
 }
 
-SystemRegisterAccessControl *ProductRegisters::gateFor(const ProductRegister &row, const CoreStateRuvel &state)
+SystemRegisterAccessControl *ProductRegisters::gateFor(const ProductRegister &row, const CoreStateAR &state)
 {
     if (row.ofActivityMonitor)
         return addMonitorGate(row.gate);
@@ -302,7 +302,7 @@ void ProductRegisters::define(const ProductRegister &row, const RegisterUnits &u
         return list;
     };
     if (row.encoding.op0)
-        units.registers.addRuvelRegister(row.name, row.description, row.encoding.key(), std::make_shared<StoredRegister>(rules(true), *this, row, *cell));
+        units.registers.addSystemRegister64(row.name, row.description, row.encoding.key(), std::make_shared<StoredRegister>(rules(true), *this, row, *cell));
 
     const ProductRegister::Classic &classic = row.classic;
     if (!hasAArch32(units.features))
@@ -325,12 +325,12 @@ void ProductRegisters::define(const ProductRegister &row, const RegisterUnits &u
 }
 
 // A hypervisor has bits to itself; and one measurement leaves no room for the selection of others.
-void ProductRegisters::limitRealTimeRegisters(const CoreStateRuvel &state)
+void ProductRegisters::limitRealTimeRegisters(const CoreStateAR &state)
 {
     constexpr std::uint64_t isMeasuring = 0x10, ofMeasurement = 0x17, ofHypervisor32 = 4;
     const auto correct = [this](const char *name, auto corrected) {
         if (Cell *const cell = findCell(name))
-            serve(name, {.read = nullptr, .written = [this, cell, corrected](std::uint64_t, CoreStateRuvel &) {
+            serve(name, {.read = nullptr, .written = [this, cell, corrected](std::uint64_t, CoreStateAR &) {
                       std::uint64_t &value = cell->values[selected(*cell)];
                       value = corrected(value, cell->replaced);
                   }});
@@ -340,7 +340,7 @@ void ProductRegisters::limitRealTimeRegisters(const CoreStateRuvel &state)
     const auto leaveToHypervisor = [&](const char *name, std::uint64_t bits) {
         correct(name, [&state, bits](std::uint64_t value, std::uint64_t before) { return state.currentLevelByte < 2 ? (value & ~bits) | (before & bits) : value; });
     };
-    serve("IMP_TESTR0", {.read = [](const CoreStateRuvel &state) { return std::uint64_t{state.getInterruptInputs()}; }, .written = nullptr});
+    serve("IMP_TESTR0", {.read = [](const CoreStateAR &state) { return std::uint64_t{state.getInterruptInputs()}; }, .written = nullptr});
     leaveToHypervisor("IMP_BPCTLR_EL1", 0x300);
     leaveToHypervisor("IMP_CPUPCR_EL1", 0x100);
 }
@@ -350,7 +350,7 @@ void ProductRegisters::defineRegisters(const RegisterUnits &units, bool isCohere
     // Whatever resets the core resets them.
     class ResetWithCore final : public CoreUnit {
     public:
-        ResetWithCore(ProductRegisters &registers, CoreStateRuvel &state)
+        ResetWithCore(ProductRegisters &registers, CoreStateAR &state)
             : registers(registers)
             , state(state)
         {
@@ -364,7 +364,7 @@ void ProductRegisters::defineRegisters(const RegisterUnits &units, bool isCohere
 
     private:
         ProductRegisters &registers;
-        CoreStateRuvel &state;
+        CoreStateAR &state;
     };
     core = &units.state;
     units.state.addUnit<ResetWithCore>(*this, units.state);
@@ -382,16 +382,16 @@ void ProductRegisters::defineRegisters(const RegisterUnits &units, bool isCohere
     connectPatches(units);
     if (PowerMitigation *const mitigation = units.state.find<PowerMitigation>()) {
         for (const char *name : {"IMP_CPUMPMMCR_EL3", "IMP_CPUPPMCR2_EL3"})
-            serve(name, {.read = nullptr, .written = [mitigation](std::uint64_t value, CoreStateRuvel &) { mitigation->setControl(value); }});
+            serve(name, {.read = nullptr, .written = [mitigation](std::uint64_t value, CoreStateAR &) { mitigation->setControl(value); }});
         for (const char *name : {"IMP_CPUMPMMTUNE_EL3", "IMP_CPUPPMCR6_EL3"})
-            serve(name, {.read = nullptr, .written = [mitigation](std::uint64_t value, CoreStateRuvel &) { mitigation->setThresholds(value); }});
+            serve(name, {.read = nullptr, .written = [mitigation](std::uint64_t value, CoreStateAR &) { mitigation->setThresholds(value); }});
     }
     connectRandomNumbers(units);
     if (product.get(&Product::isRProfile))
         limitRealTimeRegisters(units.state);
     // Shows what a core has asked for last.
     if (Cell *const status = product.get(&Product::unit) == SharedUnit::Mesko ? findCell("CLUSTERPWRSTAT_EL1") : nullptr)
-        serve("CLUSTERPWRDN_EL1", {.read = nullptr, .written = [status](std::uint64_t wanted, CoreStateRuvel &) { status->values[0] = wanted & 3; }});
+        serve("CLUSTERPWRDN_EL1", {.read = nullptr, .written = [status](std::uint64_t wanted, CoreStateAR &) { status->values[0] = wanted & 3; }});
 }
 
 void ProductRegisters::connectPatches(const RegisterUnits &units)
@@ -406,7 +406,7 @@ void ProductRegisters::connectPatches(const RegisterUnits &units)
         const bool isLate = parameters.contains(selectsAtOnce) && !parameters.getBool(selectsAtOnce);
         const auto select = [this] { selectedPatch = patchSelector->values[0]; };
         units.state.lateRegisters.define(syncuniq::PatchSelection, select);
-        patchSelector->service.written = [isLate, select](std::uint64_t, CoreStateRuvel &state) {
+        patchSelector->service.written = [isLate, select](std::uint64_t, CoreStateAR &state) {
             if (isLate)
                 state.lateRegisters.write(syncuniq::PatchSelection, [] {});
             else
@@ -451,7 +451,7 @@ void ProductRegisters::defineErrorViews(const RegisterUnits &units)
     const auto define = [&](const std::string &name, SysRegEncoding encoding, Create *create) {
         SystemRegisterAccessList access = accessList(units, std::array{el1, tidcp});
         access.add(gateRules.emplace_back(std::make_unique<Gate>(*this, units.state, gateBit)).get());
-        units.registers.addRuvelRegister(name, name + " Register", encoding.key(), create(std::move(access), units));
+        units.registers.addSystemRegister64(name, name + " Register", encoding.key(), create(std::move(access), units));
     };
     using Errors = CoreErrorRecords;
     define("ERXPFGCTLR_EL1", {3, 0, 15, 2, 1}, unit<&Errors::readInjection, &Errors::writeInjection>);
@@ -477,8 +477,8 @@ void ProductRegisters::defineCacheInstruction(const RegisterUnits &units)
     constexpr const char *name = "C+I DCache all Set/Way by level";
     if (!product.get(&Product::cleansAllCaches))
         return;
-    units.registers.addRuvelRegister("DC CIALL", name, SysRegEncoding{1, 1, 15, 14, 0}.key(),
-                                     std::make_shared<RuvelSystemRegisterSimple>(
+    units.registers.addSystemRegister64("DC CIALL", name, SysRegEncoding{1, 1, 15, 14, 0}.key(),
+                                     std::make_shared<UnitRegister64>(
                                          accessList(units, std::array{el1, tidcp, el1Write}), 64, &units.mmu, [](void *) -> std::uint64_t { return 0; },
                                          [](void *mmu, std::uint64_t) { static_cast<VMSA *>(mmu)->maintainLevels(CacheOperation::CleanInvalidate, VMSA::Levels::Every); }));
     if (hasAArch32(units.features))

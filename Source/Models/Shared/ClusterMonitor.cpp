@@ -2,15 +2,15 @@
 
 #include "Cache/Cache.h"
 #include "Core/Component/CoreScheduler.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateAR/CoreStateAR.h"
+#include "Models/Cluster.h"
 #include "Models/Products/ProductRegisters.h"
-#include "Models/QorRuvelCluster.h"
 #include "Models/Shared/PYXModule.h"
 
 #include <algorithm>
 #include <utility>
 
-ClusterMonitor::ClusterMonitor(QorRuvelCluster &cluster)
+ClusterMonitor::ClusterMonitor(Cluster &cluster)
     : registers(*cluster.getMembers().front().registers)
     , isOfLirra(cluster.getUnitTraces())
     , prefix(isOfLirra ? "IMP_CLUSTERPM" : "CLUSTERPM")
@@ -50,11 +50,11 @@ void ClusterMonitor::serve(const char *name, std::uint64_t (ClusterMonitor::*rea
 {
     ProductRegisters::Service service;
     if (read)
-        service.read = [this, read](CoreStateRuvel &core) {
+        service.read = [this, read](CoreStateAR &core) {
             meet(core);
             return (this->*read)();
         };
-    service.written = [this, written](std::uint64_t value, CoreStateRuvel &core) {
+    service.written = [this, written](std::uint64_t value, CoreStateAR &core) {
         meet(core);
         (this->*written)(value);
         core.scheduler->synchronize(SyncReason::Timer, true); // its slice may end earlier now
@@ -62,7 +62,7 @@ void ClusterMonitor::serve(const char *name, std::uint64_t (ClusterMonitor::*rea
     registers.serve(prefix + name, std::move(service));
 }
 
-void ClusterMonitor::meet(CoreStateRuvel &core)
+void ClusterMonitor::meet(CoreStateAR &core)
 {
     core.scheduler->synchronize(SyncReason::Timer, true);
     present = clock.getOwnCount(core.scheduler->getTimeAhead());
@@ -208,7 +208,7 @@ void ClusterMonitor::waitForOverflow()
     else
         clock.cancelSignalUpdates();
     // Any of the cores may take the interrupt.
-    for (CoreStateRuvel *const core : cores)
+    for (CoreStateAR *const core : cores)
         if (ticks)
             core->scheduler->endSliceWhenHostHasWaited(clock.timeUntil(due), CoreScheduler::ByPeripheral);
         else

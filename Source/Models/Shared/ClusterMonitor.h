@@ -9,16 +9,16 @@
 #include <string>
 #include <vector>
 
-class CoreStateRuvel;
+class CoreStateAR;
 class ProductRegisters;
-class QorRuvelCluster;
+class Cluster;
 
 // The performance monitor of the unit that the cores of a cluster share. It counts the unit's cycles and what its cache does.
 // The cluster's registers keep what is enabled and which counters have overflowed. Each core sees the cycles of its own time,
 // which goes on while it runs its slice.
 class ClusterMonitor final : public ClusterUnit {
 public:
-    explicit ClusterMonitor(QorRuvelCluster &cluster);
+    explicit ClusterMonitor(Cluster &cluster);
 
     void interconnect(kq::ClockSignal &coreClock) override { clock.connectClock(coreClock); }
     // Behind the registers.
@@ -46,7 +46,7 @@ private:
 
     Counter *selected();
     // Lets a core look at the monitor, or change it, at its own time.
-    void meet(CoreStateRuvel &core);
+    void meet(CoreStateAR &core);
     // Cycles that aren't counted yet.
     std::uint64_t passed() const { return present > counted ? present - counted : 0; }
     void update();
@@ -62,7 +62,7 @@ private:
     const bool isOfLirra;
     const std::string prefix; // of the registers' names
     const std::uint64_t counterMask; // some counters go on behind their overflow, which is that of the lower half
-    const std::vector<CoreStateRuvel *> cores;
+    const std::vector<CoreStateAR *> cores;
     CounterComponent clock;
     std::vector<Counter> counters;
     std::uint64_t cycles = 0;

@@ -1,12 +1,12 @@
 #include "Models/Shared/ClusterPower.h"
 
 #include "Cache/Cache.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateAR/CoreStateAR.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/ParameterMap.h"
 #include "Framework/SerializationInterface.h"
+#include "Models/Cluster.h"
 #include "Models/Products/ProductRegisters.h"
-#include "Models/QorRuvelCluster.h"
 #include "Models/Shared/CacheFlushUnit.h"
 #include "Models/Shared/PYXModule.h"
 
@@ -69,7 +69,7 @@ static cache::Cache *withLines(cache::Cache *cache)
     return cache && cache->getConfiguration().geometry.sets ? cache : nullptr;
 }
 
-ClusterPower::ClusterPower(QorRuvelCluster &cluster)
+ClusterPower::ClusterPower(Cluster &cluster)
     : cluster(cluster)
     , unit(cluster.getSharedUnit())
     , level3(withLines(unit.getCache()))
@@ -91,7 +91,7 @@ ClusterPower::ClusterPower(QorRuvelCluster &cluster)
     for (const ClusterCore &core : cores) {
         core.state.find<PowerChannel>()->wakeCluster = [this] { return wake(); };
         if (core.registers)
-            core.registers->serve(design.powerControl, {.read = nullptr, .written = [this](std::uint64_t, CoreStateRuvel &) {
+            core.registers->serve(design.powerControl, {.read = nullptr, .written = [this](std::uint64_t, CoreStateAR &) {
                                                             followSoftware();
                                                             report();
                                                         }});

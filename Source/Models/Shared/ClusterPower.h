@@ -10,7 +10,7 @@
 #include <vector>
 
 class CacheFlushUnit;
-class QorRuvelCluster;
+class Cluster;
 struct ClusterCore;
 namespace cache {
 class Cache;
@@ -23,7 +23,7 @@ class PYXModule;
 // the channel when it may go off: its cores are, software doesn't object, and the cache has been written back.
 class ClusterPower final : public ClusterUnit {
 public:
-    explicit ClusterPower(QorRuvelCluster &cluster);
+    explicit ClusterPower(Cluster &cluster);
 
     kq::PChannel port; // "pchannel_cluster", unless the cluster has a controller of its own
 
@@ -56,7 +56,7 @@ private:
     void note(const std::string &text) const;
     Answer deny(const std::string &reason) const;
 
-    QorRuvelCluster &cluster;
+    Cluster &cluster;
     dxm::PYXModule &unit; // whose messages they are
     cache::Cache *const level3; // null without lines
     CacheFlushUnit *flushUnit = nullptr; // a child of the unit, with the cache

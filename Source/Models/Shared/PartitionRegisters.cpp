@@ -3,8 +3,8 @@
 #include "Cache/Cache.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/SerializedMap.h"
+#include "Models/Cluster.h"
 #include "Models/Configuration/OutputAttributes.h"
-#include "Models/QorRuvelCluster.h"
 #include "Models/Shared/PYXModule.h"
 
 #include <algorithm>
@@ -59,7 +59,7 @@ const qx::FrameRow<R> R::rows[] = {
     {0x1000, "MPAMCFG_CPBM", get<&R::readPortions>, set<&R::writePortions>, with<R::Bitmaps>},
 };
 
-PartitionRegisters::PartitionRegisters(QorRuvelCluster &cluster)
+PartitionRegisters::PartitionRegisters(Cluster &cluster)
     : base(cluster.getParameters().findNumber("l3cache-mpamf_base"))
     , parameters(cluster.getParameters().subset("l3cache-mpamf"))
     , level3(cluster.getSharedUnit().getCache())

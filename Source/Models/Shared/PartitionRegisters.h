@@ -18,13 +18,13 @@
 namespace cache {
 class Cache;
 }
-class QorRuvelCluster;
+class Cluster;
 
 // Where software finds the partitioning of the level 3 cache (MPAM): 64 KB of registers on the cluster's way to its bus, with a
 // bank for each security state. Capacities and bandwidths are only kept.
 class PartitionRegisters final : public ClusterUnit, private qx::FrameObserver {
 public:
-    explicit PartitionRegisters(QorRuvelCluster &cluster);
+    explicit PartitionRegisters(Cluster &cluster);
     ~PartitionRegisters() override;
 
     kq::Port &registerSide() { return window.registerSide(); }

@@ -2,8 +2,8 @@
 
 #include "Framework/ParameterMap.h"
 #include "Framework/SerializationInterface.h"
+#include "Models/Cluster.h"
 #include "Models/Products/ProductRegisters.h"
-#include "Models/QorRuvelCluster.h"
 #include "Models/Shared/UnitTraces.h"
 
 #include <algorithm>
@@ -29,7 +29,7 @@ void PeripheralPort::Ports::publish(kq::Component &cluster, bool areOfSecondGene
         cluster.publishPeerPort("defaultMP", inversion);
 }
 
-PeripheralPort::PeripheralPort(QorRuvelCluster &cluster)
+PeripheralPort::PeripheralPort(Cluster &cluster)
     : registers(cluster.getUnitTraces() ? cluster.getMembers().front().registers : nullptr)
     , traces(cluster.getUnitTraces())
     , mapper(cluster.colonQualifiedName("peripheral_port"), cluster.getSimulationContext(), 2, {})
@@ -48,7 +48,7 @@ PeripheralPort::PeripheralPort(QorRuvelCluster &cluster)
     }
     for (const char *const name : {startRegister, endRegister})
         if (registers)
-            registers->serve(name, {.read = nullptr, .written = [this](std::uint64_t, CoreStateRuvel &) { rangesChanged(); }});
+            registers->serve(name, {.read = nullptr, .written = [this](std::uint64_t, CoreStateAR &) { rangesChanged(); }});
     ports.inversion.setValue.addBehaviour<&PeripheralPort::setInverted>(this);
 }
 

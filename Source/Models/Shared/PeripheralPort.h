@@ -14,7 +14,7 @@ namespace cp {
 class SerializationInterface;
 }
 class ProductRegisters;
-class QorRuvelCluster;
+class Cluster;
 class UnitTraces;
 
 // A bus of its own beside the cluster's, for some ranges of addresses. The first generation of the shared unit has one range,
@@ -24,7 +24,7 @@ class PeripheralPort final : public ClusterUnit {
 public:
     static constexpr std::uint32_t maxRanges = 4;
 
-    explicit PeripheralPort(QorRuvelCluster &cluster);
+    explicit PeripheralPort(Cluster &cluster);
 
     // Clusters without it have them, too.
     struct Ports {

@@ -1,6 +1,6 @@
 #include "Models/Shared/PowerUnits.h"
 
-#include "Models/QorRuvelCluster.h"
+#include "Models/Cluster.h"
 #include "Power/PPUv1Factory.h"
 
 namespace {
@@ -36,7 +36,7 @@ constexpr Value registers[] = {
 
 }
 
-PowerUnits::PowerUnits(QorRuvelCluster &cluster, kq::PChannel &ofCluster)
+PowerUnits::PowerUnits(Cluster &cluster, kq::PChannel &ofCluster)
     : cluster(cluster)
 {
     const kq::ParameterMap &parameters = cluster.getParameters();
@@ -77,5 +77,5 @@ PowerUnits::PowerUnits(QorRuvelCluster &cluster, kq::PChannel &ofCluster)
 
 void PowerUnits::onPowerDown(std::uint32_t core, kq::Signal::State level)
 {
-    cluster.holdInPowerOnReset(core, QorRuvelCluster::PowerUnit, level == kq::Signal::Set);
+    cluster.holdInPowerOnReset(core, Cluster::PowerUnit, level == kq::Signal::Set);
 }

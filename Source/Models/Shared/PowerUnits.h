@@ -10,21 +10,21 @@ namespace kq {
 class Component;
 class PChannel;
 }
-class QorRuvelCluster;
+class Cluster;
 
 // The power policy units of a cluster: its own, then one for each core. The parameters are the cluster's; those that begin
 // with "ppu_cluster." or, for example, "ppu0." are for one of them.
 class PowerUnits {
 public:
     // They switch the cluster, by this channel, and its cores unless the platform has units of its own.
-    PowerUnits(QorRuvelCluster &cluster, kq::PChannel &ofCluster);
+    PowerUnits(Cluster &cluster, kq::PChannel &ofCluster);
 
     const std::vector<kq::Component *> &list() const { return units; }
 
 private:
     void onPowerDown(std::uint32_t core, kq::Signal::State level);
 
-    QorRuvelCluster &cluster;
+    Cluster &cluster;
     std::vector<kq::Component *> units; // its children
     kq::Signal reset;                   // "cluster_nReset"
     std::array<kq::Signal, 16> powerDowns;

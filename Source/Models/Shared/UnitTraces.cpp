@@ -1,12 +1,12 @@
 #include "Models/Shared/UnitTraces.h"
 
+#include "Models/Cluster.h"
 #include "Models/Products/ProductRegisters.h"
-#include "Models/QorRuvelCluster.h"
 #include "Models/Shared/PYXModule.h"
 
 static constexpr const char *debugText = "true if this transaction is debug one, false otherwise";
 
-UnitTraces::UnitTraces(QorRuvelCluster &cluster)
+UnitTraces::UnitTraces(Cluster &cluster)
     : peripheralRange("pyx.set_peripheral_range",
                       "DISPLAY %{isStart:AENDMP|ASTARTMP}[%{index}] is set to %{isStart:%{end_address}|%{start_address}}, "
                       "so that valid peripheral address range becomes [%{start_address), %{end_address}).",

@@ -4,12 +4,12 @@
 
 #include <cstdint>
 
-class QorRuvelCluster;
+class Cluster;
 
 // What the shared unit of the second generation tells trace tools of its registers, its utility bus and its peripheral port.
 class UnitTraces {
 public:
-    explicit UnitTraces(QorRuvelCluster &cluster);
+    explicit UnitTraces(Cluster &cluster);
 
     using Name = trace_fixed_length_string<64>;
     trace_source_t<bool, std::uint32_t, std::uint64_t, std::uint64_t> peripheralRange;

@@ -3,9 +3,9 @@
 #include "Core/Errors/CoreErrorRecords.h"
 #include "Debug/External/DebugWindow.h"
 #include "Framework/ParameterMap.h"
+#include "Models/Cluster.h"
 #include "Models/ClusterDebug.h"
 #include "Models/Products/ProductRegisters.h"
-#include "Models/QorRuvelCluster.h"
 #include "Models/Shared/UnitTraces.h"
 
 #include <algorithm>
@@ -17,7 +17,7 @@ namespace {
 constexpr std::uint64_t windowSize = 0x10000, firstCore = 0x80000, coreStride = 0x100000;
 
 // The windows of the slave that has all registers, one behind the other; the activity monitors come behind the last mitigation.
-enum Window : std::uint64_t { Cluster, Errors, FirstMitigation };
+enum Window : std::uint64_t { ClusterControls, Errors, FirstMitigation };
 
 constexpr const char *clusterControl = "cluster control register";
 
@@ -91,7 +91,7 @@ bool isDebug(const Transaction &transaction)
 
 }
 
-UtilityBus::UtilityBus(QorRuvelCluster &cluster, kq::PChannel &power, kq::Port *partitionRegisters)
+UtilityBus::UtilityBus(Cluster &cluster, kq::PChannel &power, kq::Port *partitionRegisters)
     : cores(cluster.getMembers())
     , errors(cores[0].state.errorRecords)
     , powerUnits(cluster, power)
@@ -123,7 +123,7 @@ UtilityBus::Window UtilityBus::findWindow(std::uint64_t address, bool isNonSecur
     const std::uint64_t offset = address % windowSize;
     const auto ifSecure = [&](const char *refusal) { return isNonSecure ? refusal : nullptr; };
     switch (address / windowSize) {
-    case Control: return {clusterControl, nullptr, 0, registers, Cluster * windowSize + offset};
+    case Control: return {clusterControl, nullptr, 0, registers, ClusterControls * windowSize + offset};
     case Partitioning: return {"cluster MPAM register", hasPartitions ? nullptr : "", 0, partitions, offset};
     case ClusterErrors: return {"cluster RAS register", ifSecure("\nCluster RAS access is secure only"), 0, registers, Errors * windowSize + offset};
     case ClusterPower: return {"cluster PPU register", ifSecure("\nCluster PPU access is secure only"), 0, firstPowerUnit, offset};
@@ -182,7 +182,7 @@ std::uint64_t UtilityBus::readRegister(std::uint64_t place)
 {
     const std::uint64_t window = place / windowSize, offset = place % windowSize;
     std::uint64_t value = 0;
-    if (window == Cluster)
+    if (window == ClusterControls)
         return offset / 8 < std::size(clusterRegisterNames) ? cores[0].registers->readByName(clusterRegisterNames[offset / 8]) : 0;
     if (window == Errors)
         accessError(errors, offset, [&](const auto &reg) { value = reg.read(*errors); });
@@ -197,7 +197,7 @@ std::uint64_t UtilityBus::readRegister(std::uint64_t place)
 void UtilityBus::writeRegister(std::uint64_t place, std::uint64_t value)
 {
     const std::uint64_t window = place / windowSize, offset = place % windowSize;
-    if (window == Cluster) {
+    if (window == ClusterControls) {
         if (offset / 8 < std::size(clusterRegisterNames))
             cores[0].registers->writeByName(clusterRegisterNames[offset / 8], value);
     } else if (window == Errors) {

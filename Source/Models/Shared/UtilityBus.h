@@ -10,7 +10,7 @@
 
 class CoreErrorRecords;
 class DebugWindow;
-class QorRuvelCluster;
+class Cluster;
 class UnitTraces;
 struct ClusterCore;
 
@@ -20,7 +20,7 @@ struct ClusterCore;
 class UtilityBus final : private qx::RemapTransactionIntermediary {
 public:
     // The units switch the cluster by this channel. It may lack registers of partitions.
-    UtilityBus(QorRuvelCluster &cluster, kq::PChannel &power, kq::Port *partitions);
+    UtilityBus(Cluster &cluster, kq::PChannel &power, kq::Port *partitions);
 
 private:
     static constexpr std::uint32_t registers = 0, partitions = 1, firstPowerUnit = 2; // where an access can go

@@ -139,12 +139,12 @@ TEST(SysCoproc, TranslatedCodeAccessesARegister)
     SysCoproc registers;
     registers.attachCore(state);
     static constexpr std::uint32_t key = SysRegEncoding{3, 6, 1, 1, 2}.key();
-    registers.addRuvelRegister("FPSCR", "", key, simpleRegister<&CoreState::getFpscr, &CoreState::writeFpscr>(
+    registers.addSystemRegister64("FPSCR", "", key, simpleRegister<&CoreState::getFpscr, &CoreState::writeFpscr>(
                                                      {registers.controls().rwFromEL3.get()}, static_cast<CoreState *>(&state)));
 
-    const auto write = [](State &s, CodeGen &c) { s.sysCoproc->emitRuvelWrite(c, rcx, key); c.mov(eax, ecx); };
-    const auto read = [](State &s, CodeGen &c) { s.sysCoproc->emitRuvelRead(c, rax, key); };
-    const auto check = [](State &s, CodeGen &c) { s.sysCoproc->emitRuvelReadCheck(c, key); c.mov(eax, ecx); };
+    const auto write = [](State &s, CodeGen &c) { s.sysCoproc->emitSystemRegisterWrite(c, rcx, key); c.mov(eax, ecx); };
+    const auto read = [](State &s, CodeGen &c) { s.sysCoproc->emitSystemRegisterRead(c, rax, key); };
+    const auto check = [](State &s, CodeGen &c) { s.sysCoproc->emitSystemRegisterReadCheck(c, key); c.mov(eax, ecx); };
 
     EXPECT_EQ(run(state, true, write, 0xFFFFFFFF, 0), 0u);
     EXPECT_EQ(run(state, true, read, 0, 0), 0xFFF7009Fu);
@@ -153,5 +153,5 @@ TEST(SysCoproc, TranslatedCodeAccessesARegister)
     EXPECT_EQ(run(state, true, check, 0, 0), static_cast<std::uint32_t>(AccessOutcome::Undefined));
 
     Routine routine;
-    EXPECT_EQ(registers.emitRuvelRead(routine.code, rax, key + 1), AccessEmission::NotHandled);
+    EXPECT_EQ(registers.emitSystemRegisterRead(routine.code, rax, key + 1), AccessEmission::NotHandled);
 }

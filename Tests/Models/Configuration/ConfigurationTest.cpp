@@ -1,7 +1,7 @@
 #include "Core/Component/Core.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/SystemRegisters/SystemRegister.h"
-#include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
+#include "Core/Unpredictable/ArchitecturePolicy.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
 #include "Features/CoreIdentification.h"
@@ -159,9 +159,9 @@ TEST(CacheConfiguration, GeometryFollowsFromSizesAndWays)
         host::Machine machine(model, {{"l3cache-size", "0x300000"}});
         SysCoproc &registers = machine.getCore().getSystemRegisters();
         CoreState &state = machine.getCore().getState();
-        registers.findRuvelRegister(csselr.key())->debugWrite(state, 2 << 1, csselr.key());
+        registers.findSystemRegister64(csselr.key())->debugWrite(state, 2 << 1, csselr.key());
         std::uint64_t value = 0;
-        registers.findRuvelRegister(ccsidr.key())->debugRead(state, value, ccsidr.key());
+        registers.findSystemRegister64(ccsidr.key())->debugRead(state, value, ccsidr.key());
         EXPECT_EQ((value >> 3 & 0x3FF) + 1, ways) << model;
     }
 }

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Core/StateM/Vector/VectorExecution.h"
-#include "FloatingPoint/Dovo_Context.h"
-#include "FloatingPoint/Dovo_number.h"
+#include "FloatingPoint/FloatingPointContext.h"
+#include "FloatingPoint/FloatingPointFormat.h"
 #include "FloatingPoint/FormatOperations.h"
 
 #include <cstdint>
@@ -33,7 +33,7 @@ public:
             const std::int32_t place = placeOf(a), other = placeOf(b);
             return place != other ? (place > other) == isMaximum ? a : b : isMaximum ? a & b : a | b; // -0 is less than 0
         }
-        Dovo_General_Implementations &general = *context.general;
+        GeneralOperations &general = *context.general;
         if constexpr (sizeof(Value) == 4)
             return isMaximum ? general.maxF32(a, b, 2, false) : general.minF32(a, b, 2, false);
         else
@@ -79,7 +79,7 @@ public:
     }
 
     const VectorExecution &execution;
-    Dovo_Context &context;
+    FloatingPointContext &context;
 
 private:
     // Such numbers are in the order of their bits.

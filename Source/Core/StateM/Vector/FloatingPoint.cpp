@@ -182,7 +182,7 @@ std::uint32_t convertFixedPoint(VectorExecution &execution)
 std::uint32_t convertFormat(VectorExecution &execution)
 {
     const std::size_t top = execution.bit(12);
-    Dovo_Context &context = *execution.core.fpContext;
+    FloatingPointContext &context = *execution.core.fpContext;
     context.DN = context.FZ = true;
     context.FZ16 = false;
     context.RMode = Rounding::TiesToEven;

@@ -18,10 +18,10 @@ using Access = TimerAccessControls;
 using Debug = V8DebugBackend;
 
 constexpr Rule *el1WriteEL3 = shared<&SharedAccessControls::readEL1WriteEL3>, *noAccess = shared<&SharedAccessControls::noAccess>,
-               *el0ReadEL1Write = shared<&SharedAccessControls::readEL0WriteEL1>, *toMonitor = trap<&RuvelAccessControls::secureTrapToMonitor>,
+               *el0ReadEL1Write = shared<&SharedAccessControls::readEL0WriteEL1>, *toMonitor = trap<&LevelAccessControls::secureTrapToMonitor>,
                *secureLock = shared<&SharedAccessControls::secureLock>, *secureLock2 = shared<&SharedAccessControls::secureLock2>,
-               *barrier = trap<&RuvelAccessControls::coprocessorBarriers>,
-               *hypTranslation = trap<&RuvelAccessControls::hypTranslation>, *translationOfGuests = trap<&RuvelAccessControls::translationOfGuests>;
+               *barrier = trap<&LevelAccessControls::coprocessorBarriers>,
+               *hypTranslation = trap<&LevelAccessControls::hypTranslation>, *translationOfGuests = trap<&LevelAccessControls::translationOfGuests>;
 
 // Of Pomeru, which no core has: it reads as zero, and applications have no business there.
 void noteMainConfiguration(void *unit, bool isWrite)
@@ -78,7 +78,7 @@ public:
     Value getValue(std::uint32_t) override
     {
         std::uint64_t value = 0;
-        registers.readRuvelRegister(target, value);
+        registers.readSystemRegister64(target, value);
         return static_cast<Value>(value >> lsb);
     }
     Value peekValue(std::uint32_t) override
@@ -92,17 +92,17 @@ public:
         constexpr std::uint64_t all = static_cast<Value>(~Value{0});
         std::uint64_t whole = 0;
         registers.debugReadRegister(target, whole);
-        return registers.writeRuvelRegister(target, (whole & ~(all << lsb)) | std::uint64_t{value} << lsb);
+        return registers.writeSystemRegister64(target, (whole & ~(all << lsb)) | std::uint64_t{value} << lsb);
     }
     AccessOutcome checkRead(std::uint32_t bank, bool nonSecure, unsigned level) override
     {
         const AccessOutcome own = SystemRegister<Value>::checkRead(bank, nonSecure, level);
-        return hasRules || own != AccessOutcome::Allowed ? own : registers.checkRuvelAccess(target, true, nonSecure, level);
+        return hasRules || own != AccessOutcome::Allowed ? own : registers.checkSystemRegisterAccess(target, true, nonSecure, level);
     }
     AccessOutcome checkWrite(std::uint32_t bank, bool nonSecure, unsigned level) override
     {
         const AccessOutcome own = SystemRegister<Value>::checkWrite(bank, nonSecure, level);
-        return hasRules || own != AccessOutcome::Allowed ? own : registers.checkRuvelAccess(target, false, nonSecure, level);
+        return hasRules || own != AccessOutcome::Allowed ? own : registers.checkSystemRegisterAccess(target, false, nonSecure, level);
     }
 
 private:
@@ -206,7 +206,7 @@ constexpr Row32 registers32[] = {
     {"CPACR", {1, 0, 0, 2}, {el1, tcpacEl2, tcpacEl3}, view<&State::readCpacr, &State::writeCpacr>, hasEL1, {cpacr32Fields}},
     {"SCR", {1, 0, 1, 0}, {toMonitor, el3}, view<&State::scr, &State::writeSCR>, hasMonitor, {scr32Fields}},
     {"SDCR", {1, 0, 3, 1}, {toMonitor, el3, secureLock2}, view<&State::readMdcrEl3, &State::writeMdcrEl3>, hasMonitor},
-    {"SDER", {1, 0, 1, 1}, {trap<&RuvelAccessControls::undefInNonSecure>, el1, tda, tdaEl3, secureLock2}, view<&State::getSder, &State::writeSder>, isEverSecure, {sderFields}},
+    {"SDER", {1, 0, 1, 1}, {trap<&LevelAccessControls::undefInNonSecure>, el1, tda, tdaEl3, secureLock2}, view<&State::getSder, &State::writeSder>, isEverSecure, {sderFields}},
     {"NSACR", {1, 0, 1, 2}, {toMonitor, el1WriteEL3, secureLock2}, view<&State::readNsacr, &State::writeNsacr>, hasEL1, {nsacrFields}},
     {"TTBR0", {2, 0, 0, 0}, {el1, secureLock, tvm, trvm}, ofRegime32<&Regime::ttbr0>, hasEL1, {ttbr0Fields}},
     {"TTBR1", {2, 0, 0, 1}, {el1, secureLock2, tvm, trvm}, ofRegime32<&Regime::ttbr1>, hasEL1, {ttbr1Fields}},
@@ -258,7 +258,7 @@ constexpr Row32 debugRegisters32[] = {
     {"JOSCR", {1, 7, 0, 0, 14}, {el1, toEL2<&State::hstr, 17>}, fixed<0>},
     {"JMCR", {2, 7, 0, 0, 14}, {unlessHidden<&CoreFeatures::hidesJmcr, el0, el1>, toEL2<&State::hstr, 17>}, mainConfiguration},
     {"KXECR", {0, 6, 0, 0, 14}, {el0ReadEL1Write, toEL2<&State::hstr, 16>}, view<&State::kestrixConfiguration, &State::writeKXECR>, hasKestrix},
-    {"KXEHBR", {1, 6, 0, 0, 14}, {el0, trap<&RuvelAccessControls::kestrixHandlerAccess>, toEL2<&State::hstr, 16>}, view<&State::kestrixHandlers, &State::writeKXEHBR>, hasKestrix},
+    {"KXEHBR", {1, 6, 0, 0, 14}, {el0, trap<&LevelAccessControls::kestrixHandlerAccess>, toEL2<&State::hstr, 16>}, view<&State::kestrixHandlers, &State::writeKXEHBR>, hasKestrix},
 };
 
 constexpr Row64 debugRegisters64[] = {
@@ -493,7 +493,7 @@ template <class Value, class Encoding, std::size_t count>
 void defineHyp(const RegisterUnits &units, const AArch32Row<Value, Encoding> (&rows)[count])
 {
     for (const auto &row : rows) {
-        const SystemRegisterAccessList access = accessList(units, row.access, trap<&RuvelAccessControls::undefInSecure>);
+        const SystemRegisterAccessList access = accessList(units, row.access, trap<&LevelAccessControls::undefInSecure>);
         const bool exists = !row.exists || row.exists(units.features);
         auto reg = exists ? row.create(access, units) : fixed<0, Value>(access, units);
         reg->view = row.view;
@@ -521,7 +521,7 @@ void defineIdentification(const RegisterUnits &units)
             continue;
         constexpr std::uint64_t aesAndSha = 0xFFF0;
         const std::uint32_t key = SysRegEncoding{3, 0, 0, crm, opc2}.key();
-        RuvelSystemRegister &reg = units.registers.addRuvelRegister(
+        SystemRegister64 &reg = units.registers.addSystemRegister64(
             std::string(name) + "_EL1", description, key,
             std::make_shared<CryptographicIdentification>(accessList(units, std::array{idTrap, el1Read, tid3}), units.features,
                                                           units.identification.*value, value == &Id::isar5 ? aesAndSha : 0, value == &Id::afr0 ? 64 : 32));
@@ -533,30 +533,30 @@ void defineIdentification(const RegisterUnits &units)
     // AArch32 reads these with VMRS.
     const std::uint32_t ofVectors[] = {units.features.mvfr0, units.features.mvfr1, units.features.mvfr2};
     for (unsigned number = 0; number < 3; ++number)
-        units.registers.addRuvelRegister("MVFR" + std::to_string(number) + "_EL1", "Media and Dovo Feature " + std::to_string(number),
+        units.registers.addSystemRegister64("MVFR" + std::to_string(number) + "_EL1", "Media and Dovo Feature " + std::to_string(number),
                                          SysRegEncoding{3, 0, 0, 3, number}.key(),
-                                         std::make_shared<RuvelSystemRegisterConst>(accessList(units, std::array{idTrap, el1Read, tid3}), ofVectors[number], 32));
+                                         std::make_shared<ConstantRegister64>(accessList(units, std::array{idTrap, el1Read, tid3}), ofVectors[number], 32));
 }
 
 void defineAliases(const RegisterUnits &units)
 {
     SysCoproc &registers = units.registers;
     const auto define = [&](const std::string &name, Cp15Encoding encoding, SysRegEncoding target, Rule *rule = nullptr, unsigned lsb = 0) {
-        if (registers.findRuvelRegister(target.key()))
+        if (registers.findSystemRegister64(target.key()))
             registers.addRegister32(name, encoding, std::make_shared<AliasRegister<std::uint32_t>>(accessList(units, std::array{rule}), registers, target.key(), lsb));
     };
     for (const Alias &alias : aliases)
         define(alias.name, alias.encoding, alias.target, alias.access, alias.lsb);
     if (units.features.hasActlr2)
         define("ACTLR2", {1, 0, 0, 3}, {3, 0, 1, 0, 1}, nullptr, 32);
-    if (registers.findRuvelRegister(SysRegEncoding{3, 6, 1, 0, 1}.key())) {
+    if (registers.findSystemRegister64(SysRegEncoding{3, 6, 1, 0, 1}.key())) {
         registers.addRegister32("ACTLR", {1, 0, 0, 1}, std::make_shared<AuxiliaryControl>(registers, 0));
         if (units.features.hasActlr2)
             registers.addRegister32("ACTLR2", {1, 0, 0, 3}, std::make_shared<AuxiliaryControl>(registers, 32));
     }
 
     const auto define64 = [&](const std::string &name, Cp15Encoding64 encoding, SysRegEncoding target) {
-        if (registers.findRuvelRegister(target.key()))
+        if (registers.findSystemRegister64(target.key()))
             registers.addRegister64(name, encoding, std::make_shared<AliasRegister<std::uint64_t>>(SystemRegisterAccessList(), registers, target.key()));
     };
     define64("PMCCNTR", {0, 9}, {3, 3, 9, 13, 0});
@@ -619,7 +619,7 @@ void defineInterruptRegisters(const RegisterUnits &units)
 {
     constexpr std::pair<std::string_view, const char *> ownNames[] = {{"ICC_CTLR_EL3", "ICC_MCTLR"}, {"ICC_SRE_EL3", "ICC_MSRE"}, {"ICC_SRE_EL2", "ICC_HSRE"}, {"ICC_IGRPEN1_EL3", "ICC_MGRPEN1"}};
     SysCoproc &registers = units.registers;
-    registers.forEachRuvelRegister([&](std::uint32_t key, const RuvelSystemRegister &reg) {
+    registers.forEachSystemRegister64([&](std::uint32_t key, const SystemRegister64 &reg) {
         const auto e = SysRegEncoding::fromKey(key);
         const std::string &fullName = reg.getName();
         if (!(fullName.starts_with("ICC_") || fullName.starts_with("ICH_")) || fullName == "ICC_NMIAR1_EL1")

@@ -1,4 +1,4 @@
-#include "Core/Performance/QorRuvelAMU.h"
+#include "Core/Performance/ActivityMonitors.h"
 #include "Core/SystemRegisters/Table/RegisterRow.h"
 
 #include <utility>
@@ -7,7 +7,7 @@ namespace registerTable {
 
 namespace {
 
-using Monitor = QorRuvelAMU;
+using Monitor = ActivityMonitors;
 
 constexpr Rule *tamEl2 = toEL2<&State::hcptr, 30>, *tamEl3 = toEL3<&State::cptrEL3, 30>,
                *offsetTrap = toEL3WhenClear<&State::scr, 35>;
@@ -63,8 +63,8 @@ void defineAuxiliaryCounter(const RegisterUnits &units)
     defineRegister("AMEVCNTR1" + name, "Activity Monitors Event Counter Registers 1", {3, 3, 13, 12 + upper, op2},
                    {el0, highestWrites, forUser, tamEl2, fineActivityTrap<2 * index + 18>, tamEl3},
                    unit<&Monitor::readCounter, &Monitor::writeCounter, Monitor::Auxiliary, index>, units);
-    const auto create = [](SystemRegisterAccessList access, const RegisterUnits &units) -> std::shared_ptr<RuvelSystemRegister> {
-        return std::make_shared<RuvelSystemRegisterSimple>(
+    const auto create = [](SystemRegisterAccessList access, const RegisterUnits &units) -> std::shared_ptr<SystemRegister64> {
+        return std::make_shared<UnitRegister64>(
             std::move(access), 32, &unitOf<Monitor>(units),
             [](void *monitor) -> std::uint64_t { return readAuxiliaryEvent(*static_cast<Monitor *>(monitor), index); },
             [](void *monitor, std::uint64_t value) { static_cast<Monitor *>(monitor)->writeEvent(value, index); });
@@ -86,7 +86,7 @@ void defineAuxiliaryCounter(const RegisterUnits &units)
 
 }
 
-void QorRuvelAMU::defineRegisters(const RegisterUnits &units)
+void ActivityMonitors::defineRegisters(const RegisterUnits &units)
 {
     using namespace registerTable;
     if (!units.features.activityMonitors.hasRegisters)

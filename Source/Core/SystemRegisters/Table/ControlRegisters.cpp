@@ -6,7 +6,7 @@ namespace registerTable {
 
 namespace {
 
-constexpr Rule *rndr = trap<&RuvelAccessControls::rndrTrap>,
+constexpr Rule *rndr = trap<&LevelAccessControls::rndrTrap>,
     *ttrfEL2 = toEL2<&State::hdcr, 19>, *ttrfEL3 = toEL3<&State::mdcrEL3, 19>;
 
 bool hasRandomNumbers(const CoreFeatures &features) { return features.hasRandomNumbers || features.hasRandomNumberTrap; }
@@ -15,10 +15,10 @@ bool hasTraceFiltersOfEL2(const CoreFeatures &features) { return features.hasSel
 bool hasTraceFiltersButNoEL2(const CoreFeatures &features) { return features.hasSelfHostedTraceExtension && !features.hasEL2; }
 
 // It clears the condition flags, the sign of success. Debuggers only look: they get no number, and the program keeps its flags.
-class RandomNumberRegister final : public RuvelSystemRegister {
+class RandomNumberRegister final : public SystemRegister64 {
 public:
     RandomNumberRegister(SystemRegisterAccessList access, bool isReseeded)
-        : RuvelSystemRegister(std::move(access))
+        : SystemRegister64(std::move(access))
         , isReseeded(isReseeded)
     {
     }
@@ -48,7 +48,7 @@ private:
 };
 
 template <bool isReseeded>
-std::shared_ptr<RuvelSystemRegister> drawn(SystemRegisterAccessList access, const RegisterUnits &)
+std::shared_ptr<SystemRegister64> drawn(SystemRegisterAccessList access, const RegisterUnits &)
 {
     return std::make_shared<RandomNumberRegister>(std::move(access), isReseeded);
 }

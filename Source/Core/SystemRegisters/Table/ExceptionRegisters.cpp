@@ -12,8 +12,8 @@ SystemRegisterAccessControl *injection(const RegisterUnits &units)
     return units.state.find<Errors>()->injectionAccess.get();
 }
 
-constexpr Rule *hcrFien = trap<&RuvelAccessControls::hcrFienTrap>, *scrFien = trap<&RuvelAccessControls::scrFienTrap>;
-constexpr Rule *terrEL2 = toEL2<&State::hcr, 36>, *terrEL3 = trap<&RuvelAccessControls::scrTerrTrap>;
+constexpr Rule *hcrFien = trap<&LevelAccessControls::hcrFienTrap>, *scrFien = trap<&LevelAccessControls::scrFienTrap>;
+constexpr Rule *terrEL2 = toEL2<&State::hcr, 36>, *terrEL3 = trap<&LevelAccessControls::scrTerrTrap>;
 
 bool hasErrors(const CoreFeatures &features) { return features.hasRasExtension; }
 bool hasErrorRecords(const CoreFeatures &features) { return features.errorRecords != nullptr; }

@@ -11,7 +11,7 @@ using Regime = vmsa::TranslationRegisters;
 bool hasAArch32System(const CoreFeatures &features) { return features.max32BitEL >= 1; }
 bool hasEL2AndHost(const CoreFeatures &features) { return features.hasEL2 && features.hasVirtualizationHostExtensions; }
 
-constexpr Rule *noSecureEL2 = trap<&RuvelAccessControls::el3UndefIfNoSecureEl2>;
+constexpr Rule *noSecureEL2 = trap<&LevelAccessControls::el3UndefIfNoSecureEl2>;
 
 bool hasRegistersInMemory(const CoreFeatures &features) { return features.hasVncrEL2; }
 bool hasExtendedConfiguration(const CoreFeatures &features) { return features.hasHcrxEL2; }
@@ -54,7 +54,7 @@ constexpr Row rows[] = {
     // What AArch32 guests have of their own
     {"DACR32_EL2", "Domain access control", {3, 4, 3, 0, 0}, {el2}, unit<&Mmu::getDACR, &Mmu::setDACR, 1u>, hasAArch32System},
     {"IFSR32_EL2", "Instruction fault status (EL2)", {3, 4, 5, 0, 1}, {el2}, unit<&State::ifsr, &State::writeIfsr, 1u>, hasAArch32System},
-    {"FPEXC32_EL2", "Floating-point exception control", {3, 4, 5, 3, 0}, {el2, trap<&RuvelAccessControls::cptrEl2TfpTrap>, trap<&RuvelAccessControls::cptrEl3TfpTrap>}, unit<&State::fpexc, &State::writeFpexcMasked>, hasAArch32System},
+    {"FPEXC32_EL2", "Floating-point exception control", {3, 4, 5, 3, 0}, {el2, trap<&LevelAccessControls::cptrEl2TfpTrap>, trap<&LevelAccessControls::cptrEl3TfpTrap>}, unit<&State::fpexc, &State::writeFpexcMasked>, hasAArch32System},
     // Without EL2, EL3 reads what they would hide from a guest.
     {"VMPIDR_EL2", "Virtualization Multiprocessor ID", {3, 4, 0, 0, 5}, {el2}, unit<&State::readMpidr, nullptr>, hasNoEL2},
     {"VPIDR_EL2", "Virtualization Processor ID", {3, 4, 0, 0, 0}, {el2}, unit<&State::readMidr, nullptr>, hasNoEL2},

@@ -1,5 +1,5 @@
 #include "Core/Component/TraceUnitSlot.h"
-#include "Core/StateRuvel/Transactions.h"
+#include "Core/StateAR/Transactions.h"
 #include "Core/SystemRegisters/CryptographicIdentification.h"
 #include "Core/SystemRegisters/Table/RegisterFields.h"
 #include "Features/ControlRegisterBits.h"
@@ -29,9 +29,9 @@ constexpr Field ctrFields[] = {
 
 bool hasTags(const CoreFeatures &features) { return features.memoryTaggingSupportLevel >= 2; }
 
-std::shared_ptr<RuvelSystemRegister> tagBlockSize(SystemRegisterAccessList access, const RegisterUnits &units)
+std::shared_ptr<SystemRegister64> tagBlockSize(SystemRegisterAccessList access, const RegisterUnits &units)
 {
-    return std::make_shared<RuvelSystemRegisterConst>(std::move(access), units.features.tagBlockSize);
+    return std::make_shared<ConstantRegister64>(std::move(access), units.features.tagBlockSize);
 }
 
 // Transactions and random numbers are there as firmware has it.
@@ -42,7 +42,7 @@ public:
     AccessOutcome read(CoreState &core, std::uint64_t &result, std::uint32_t key) override
     {
         constexpr std::uint64_t transactions = 0xFull << 24, randomNumbers = 1ull << 60;
-        const CoreStateRuvel &state = *core.asCoreStateRuvel();
+        const CoreStateAR &state = *core.asCoreStateAR();
         const AccessOutcome outcome = CryptographicIdentification::read(core, result, key);
         if (state.transactions && !state.transactions->areEnabled())
             result &= ~transactions;
@@ -52,16 +52,16 @@ public:
     }
 };
 
-std::shared_ptr<RuvelSystemRegister> instructionSets0(SystemRegisterAccessList access, const RegisterUnits &units)
+std::shared_ptr<SystemRegister64> instructionSets0(SystemRegisterAccessList access, const RegisterUnits &units)
 {
     constexpr std::uint64_t aesAndSha = 0xFFF0, sha3Sm3AndSm4 = 0xFFF'0000'0000;
     return std::make_shared<InstructionSets0>(std::move(access), units.features, units.identification.aa64isar0, aesAndSha | sha3Sm3AndSm4);
 }
 
 // A plug-in can bring a trace unit later.
-class DebugIdentification final : public RuvelSystemRegister {
+class DebugIdentification final : public SystemRegister64 {
 public:
-    DebugIdentification(SystemRegisterAccessList access, std::uint64_t value) : RuvelSystemRegister(std::move(access)), value(value) {}
+    DebugIdentification(SystemRegisterAccessList access, std::uint64_t value) : SystemRegister64(std::move(access)), value(value) {}
 
     AccessOutcome read(CoreState &core, std::uint64_t &result, std::uint32_t) override
     {
@@ -76,14 +76,14 @@ private:
     const std::uint64_t value;
 };
 
-std::shared_ptr<RuvelSystemRegister> debugFeatures0(SystemRegisterAccessList access, const RegisterUnits &units)
+std::shared_ptr<SystemRegister64> debugFeatures0(SystemRegisterAccessList access, const RegisterUnits &units)
 {
     return std::make_shared<DebugIdentification>(std::move(access), units.identification.aa64dfr0);
 }
 
-std::shared_ptr<RuvelSystemRegister> cacheSets(SystemRegisterAccessList access, const RegisterUnits &units)
+std::shared_ptr<SystemRegister64> cacheSets(SystemRegisterAccessList access, const RegisterUnits &units)
 {
-    return std::make_shared<RuvelSystemRegisterSimple>(
+    return std::make_shared<UnitRegister64>(
         std::move(access), 32, &units.memory, [](void *memory) { return static_cast<MemoryInterface *>(memory)->readCcsidr(1) >> 32; }, nullptr);
 }
 

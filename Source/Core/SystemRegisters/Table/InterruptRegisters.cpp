@@ -34,10 +34,10 @@ constexpr unsigned widthOf<1, 0> = 64;
 // A register that guests of a hypervisor have to themselves: the same name reaches theirs or the core's own. Write-only
 // registers have no getters, and the other way round.
 template <auto toGuest, auto get, auto set, auto guestGet, auto guestSet, unsigned... index>
-std::shared_ptr<RuvelSystemRegister> virtualised(SystemRegisterAccessList access, const RegisterUnits &units)
+std::shared_ptr<SystemRegister64> virtualised(SystemRegisterAccessList access, const RegisterUnits &units)
 {
-    RuvelSystemRegisterSimple::Getter *getter = nullptr;
-    RuvelSystemRegisterSimple::Setter *setter = nullptr;
+    UnitRegister64::Getter *getter = nullptr;
+    UnitRegister64::Setter *setter = nullptr;
     if constexpr (!std::is_null_pointer_v<decltype(get)>)
         getter = [](void *unit) -> std::uint64_t {
             auto &interface = *static_cast<Interface *>(unit);
@@ -50,15 +50,15 @@ std::shared_ptr<RuvelSystemRegister> virtualised(SystemRegisterAccessList access
             const auto number = static_cast<std::uint32_t>(value);
             (interface.*toGuest)() ? (interface.guest.*guestSet)(number, index...) : (interface.*set)(number, index...);
         };
-    return std::make_shared<RuvelSystemRegisterSimple>(std::move(access), widthOf<index...>, units.state.interruptInterface, getter, setter);
+    return std::make_shared<UnitRegister64>(std::move(access), widthOf<index...>, units.state.interruptInterface, getter, setter);
 }
 
 // Control registers, whose writes may take effect late. Guests have some of them to themselves.
-class SettingRegister final : public RuvelSystemRegister {
+class SettingRegister final : public SystemRegister64 {
 public:
     using ToGuest = bool (Interface::*)() const;
     SettingRegister(SystemRegisterAccessList access, Interface &interface, Setting own, Setting ofGuest, ToGuest toGuest)
-        : RuvelSystemRegister(std::move(access))
+        : SystemRegister64(std::move(access))
         , interface(interface)
         , own(own)
         , ofGuest(ofGuest)
@@ -88,7 +88,7 @@ private:
 };
 
 template <Setting own, Setting ofGuest = own, SettingRegister::ToGuest toGuest = nullptr>
-std::shared_ptr<RuvelSystemRegister> setting(SystemRegisterAccessList access, const RegisterUnits &units)
+std::shared_ptr<SystemRegister64> setting(SystemRegisterAccessList access, const RegisterUnits &units)
 {
     return std::make_shared<SettingRegister>(std::move(access), *units.state.interruptInterface, own, ofGuest, toGuest);
 }
@@ -97,10 +97,10 @@ enum Acknowledged : unsigned { Group0, Group1, NonMaskables };
 
 // Reading takes the interrupt, unless a debugger reads.
 template <Acknowledged kind>
-class AcknowledgeRegister final : public RuvelSystemRegister {
+class AcknowledgeRegister final : public SystemRegister64 {
 public:
     AcknowledgeRegister(SystemRegisterAccessList access, Interface &interface)
-        : RuvelSystemRegister(std::move(access))
+        : SystemRegister64(std::move(access))
         , interface(interface)
     {
     }
@@ -132,15 +132,15 @@ private:
 };
 
 template <Acknowledged kind>
-std::shared_ptr<RuvelSystemRegister> acknowledge(SystemRegisterAccessList access, const RegisterUnits &units)
+std::shared_ptr<SystemRegister64> acknowledge(SystemRegisterAccessList access, const RegisterUnits &units)
 {
     return std::make_shared<AcknowledgeRegister<kind>>(std::move(access), *units.state.interruptInterface);
 }
 
 template <Interface::SGIRegister reg>
-std::shared_ptr<RuvelSystemRegister> send(SystemRegisterAccessList access, const RegisterUnits &units)
+std::shared_ptr<SystemRegister64> send(SystemRegisterAccessList access, const RegisterUnits &units)
 {
-    return std::make_shared<RuvelSystemRegisterSimple>(std::move(access), 64, units.state.interruptInterface, nullptr, [](void *unit, std::uint64_t value) {
+    return std::make_shared<UnitRegister64>(std::move(access), 64, units.state.interruptInterface, nullptr, [](void *unit, std::uint64_t value) {
         static_cast<Interface *>(unit)->writeICC_SGIR(value, reg);
     });
 }

@@ -108,13 +108,13 @@ constexpr struct {
     {{3, 4, 6, 5, 0}, {3, 0, 6, 5, 0}}, // the same with its first encoding
 };
 
-std::uint64_t orderBytes(const CoreStateRuvel &core, std::uint64_t value)
+std::uint64_t orderBytes(const CoreStateAR &core, std::uint64_t value)
 {
     constexpr unsigned bigEndian = 25; // SCTLR_EL2.EE
     return hasBit(core.getSctlr(2), bigEndian) ? __builtin_bswap64(value) : value;
 }
 
-AccessOutcome accessMemory(CoreStateRuvel &core, std::uint32_t offset, std::uint64_t &value, bool isRead)
+AccessOutcome accessMemory(CoreStateAR &core, std::uint32_t offset, std::uint64_t &value, bool isRead)
 {
     std::uint64_t page = core.vncr;
     if (core.unpredictablePolicy)
@@ -127,15 +127,15 @@ AccessOutcome accessMemory(CoreStateRuvel &core, std::uint32_t offset, std::uint
 }
 
 // Debuggers disturb nothing.
-CoreDebugMemoryInterface &spaceOfEL2(const CoreStateRuvel &core)
+CoreDebugMemoryInterface &spaceOfEL2(const CoreStateAR &core)
 {
     const auto spaces = core.memory->memorySpaces();
     return **std::ranges::find(spaces, CoreDebugMemoryInterface::El2Virtual, &CoreDebugMemoryInterface::getId);
 }
 
-class RegisterInMemory final : public RuvelSystemRegister {
+class RegisterInMemory final : public SystemRegister64 {
 public:
-    RegisterInMemory(CoreStateRuvel &state, std::uint32_t offset)
+    RegisterInMemory(CoreStateAR &state, std::uint32_t offset)
         : state(state)
         , offset(offset)
     {
@@ -157,17 +157,17 @@ public:
     bool isInMemory() const override { return true; }
 
 private:
-    CoreStateRuvel &state;
+    CoreStateAR &state;
     const std::uint32_t offset;
 };
 
 // The register itself, or what a guest hypervisor finds in its place. The rules of a register of EL2 refuse EL1, so that
 // others guard what is in its place. Where the usual rules hold in any case, those that models add come on top.
-class NestedRegister final : public RuvelSystemRegister {
+class NestedRegister final : public SystemRegister64 {
 public:
-    NestedRegister(SystemRegisterAccessList rules, bool hasOwnRules, const CoreStateRuvel &state, CoreStateRuvel::NestedCondition condition,
-                   std::shared_ptr<RuvelSystemRegister> replacement)
-        : RuvelSystemRegister(std::move(rules))
+    NestedRegister(SystemRegisterAccessList rules, bool hasOwnRules, const CoreStateAR &state, CoreStateAR::NestedCondition condition,
+                   std::shared_ptr<SystemRegister64> replacement)
+        : SystemRegister64(std::move(rules))
         , hasOwnRules(hasOwnRules)
         , state(state)
         , condition(condition)
@@ -175,23 +175,23 @@ public:
     {
     }
 
-    std::shared_ptr<RuvelSystemRegister> usual;
+    std::shared_ptr<SystemRegister64> usual;
 
     AccessOutcome read(CoreState &core, std::uint64_t &value, std::uint32_t key) override { return target().read(core, value, key); }
     AccessOutcome write(CoreState &core, std::uint64_t value, std::uint32_t key) override { return target().write(core, value, key); }
     AccessOutcome checkRead(bool nonSecure, unsigned level) override
     {
         if (hasOwnRules)
-            return isReplaced() ? RuvelSystemRegister::checkRead(nonSecure, level) : usual->checkRead(nonSecure, level);
+            return isReplaced() ? SystemRegister64::checkRead(nonSecure, level) : usual->checkRead(nonSecure, level);
         const AccessOutcome outcome = usual->checkRead(nonSecure, level);
-        return outcome == AccessOutcome::Allowed ? RuvelSystemRegister::checkRead(nonSecure, level) : outcome;
+        return outcome == AccessOutcome::Allowed ? SystemRegister64::checkRead(nonSecure, level) : outcome;
     }
     AccessOutcome checkWrite(bool nonSecure, unsigned level) override
     {
         if (hasOwnRules)
-            return isReplaced() ? RuvelSystemRegister::checkWrite(nonSecure, level) : usual->checkWrite(nonSecure, level);
+            return isReplaced() ? SystemRegister64::checkWrite(nonSecure, level) : usual->checkWrite(nonSecure, level);
         const AccessOutcome outcome = usual->checkWrite(nonSecure, level);
-        return outcome == AccessOutcome::Allowed ? RuvelSystemRegister::checkWrite(nonSecure, level) : outcome;
+        return outcome == AccessOutcome::Allowed ? SystemRegister64::checkWrite(nonSecure, level) : outcome;
     }
     void debugRead(CoreState &core, std::uint64_t &value, std::uint32_t key) override { shown().debugRead(core, value, key); }
     void debugWrite(CoreState &core, std::uint64_t value, std::uint32_t key) override { shown().debugWrite(core, value, key); }
@@ -201,26 +201,26 @@ public:
 
 private:
     bool isReplaced() const { return state.isInMemory(condition); }
-    RuvelSystemRegister &target() const { return isReplaced() ? *replacement : *usual; }
-    RuvelSystemRegister &shown() const { return state.showsNestedRegistersAsTheyAre ? *usual : target(); }
+    SystemRegister64 &target() const { return isReplaced() ? *replacement : *usual; }
+    SystemRegister64 &shown() const { return state.showsNestedRegistersAsTheyAre ? *usual : target(); }
 
     const bool hasOwnRules;
-    const CoreStateRuvel &state;
-    const CoreStateRuvel::NestedCondition condition;
-    const std::shared_ptr<RuvelSystemRegister> replacement;
+    const CoreStateAR &state;
+    const CoreStateAR::NestedCondition condition;
+    const std::shared_ptr<SystemRegister64> replacement;
 };
 
-void replaceByNested(SysCoproc &registers, const CoreStateRuvel &state, std::uint32_t key, CoreStateRuvel::NestedCondition condition,
-                     SystemRegisterAccessList rules, std::shared_ptr<RuvelSystemRegister> replacement)
+void replaceByNested(SysCoproc &registers, const CoreStateAR &state, std::uint32_t key, CoreStateAR::NestedCondition condition,
+                     SystemRegisterAccessList rules, std::shared_ptr<SystemRegister64> replacement)
 {
     const bool isForEL2 = SysRegEncoding::fromKey(key).op1 >= 4;
     const auto nested = std::make_shared<NestedRegister>(std::move(rules), isForEL2, state, condition, std::move(replacement));
-    nested->usual = registers.replaceRuvelRegister(key, nested);
+    nested->usual = registers.replaceSystemRegister64(key, nested);
 }
 
 }
 
-AccessOutcome QUORIN_HOST_CALL readFromMemory(CoreStateRuvel *core, std::uint32_t offset, std::uint64_t *value)
+AccessOutcome QUORIN_HOST_CALL readFromMemory(CoreStateAR *core, std::uint32_t offset, std::uint64_t *value)
 {
     *value = 0;
     const AccessOutcome outcome = accessMemory(*core, offset, *value, true);
@@ -228,13 +228,13 @@ AccessOutcome QUORIN_HOST_CALL readFromMemory(CoreStateRuvel *core, std::uint32_
     return outcome;
 }
 
-AccessOutcome QUORIN_HOST_CALL writeToMemory(CoreStateRuvel *core, std::uint32_t offset, std::uint64_t value)
+AccessOutcome QUORIN_HOST_CALL writeToMemory(CoreStateAR *core, std::uint32_t offset, std::uint64_t value)
 {
     value = orderBytes(*core, value);
     return accessMemory(*core, offset, value, false);
 }
 
-void defineNestedRegister(SysCoproc &registers, CoreStateRuvel &state, std::uint32_t key, std::uint32_t offset, CoreStateRuvel::NestedCondition condition)
+void defineNestedRegister(SysCoproc &registers, CoreStateAR &state, std::uint32_t key, std::uint32_t offset, CoreStateAR::NestedCondition condition)
 {
     replaceByNested(registers, state, key, condition, {}, std::make_shared<RegisterInMemory>(state, offset));
 }
@@ -244,9 +244,9 @@ void defineNestedRegisters(const RegisterUnits &units)
     if (!units.features.hasVncrEL2)
         return;
     SysCoproc &registers = units.registers;
-    const auto replace = [&](SysRegEncoding encoding, CoreStateRuvel::NestedCondition condition, Rule *guard,
-                             std::shared_ptr<RuvelSystemRegister> replacement) {
-        if (!registers.findRuvelRegister(encoding.key()))
+    const auto replace = [&](SysRegEncoding encoding, CoreStateAR::NestedCondition condition, Rule *guard,
+                             std::shared_ptr<SystemRegister64> replacement) {
+        if (!registers.findSystemRegister64(encoding.key()))
             return; // the core lacks it
         SystemRegisterAccessList rules;
         if (guard)
@@ -257,20 +257,20 @@ void defineNestedRegisters(const RegisterUnits &units)
 
     for (const auto &row : syndromes) {
         // The core keeps that register anyway.
-        if (RuvelSystemRegister *const instead = registers.findRuvelRegister(row.instead.key()))
-            replace(row.own, CoreStateRuvel::WithAnyNV1, nullptr, {std::shared_ptr<void>(), instead});
+        if (SystemRegister64 *const instead = registers.findSystemRegister64(row.instead.key()))
+            replace(row.own, CoreStateAR::WithAnyNV1, nullptr, {std::shared_ptr<void>(), instead});
     }
     for (const auto &row : hypervisorsOwn) {
         for (unsigned i = 0; i < row.count; ++i) {
             SysRegEncoding encoding = row.first;
             encoding.crm += (row.first.op2 + i) / 8;
             encoding.op2 = (row.first.op2 + i) % 8;
-            replace(encoding, CoreStateRuvel::WithAnyNV1, row.guard, inMemory(row.offset + 8 * i));
+            replace(encoding, CoreStateAR::WithAnyNV1, row.guard, inMemory(row.offset + 8 * i));
         }
     }
     for (const auto &row : guests) {
-        replace(row.encoding, CoreStateRuvel::WithNV1, nullptr, inMemory(row.offset));
-        replace(aliasForHost(row.encoding), CoreStateRuvel::WithoutNV1, row.guard, inMemory(row.offset));
+        replace(row.encoding, CoreStateAR::WithNV1, nullptr, inMemory(row.offset));
+        replace(aliasForHost(row.encoding), CoreStateAR::WithoutNV1, row.guard, inMemory(row.offset));
     }
 }
 

@@ -1,4 +1,4 @@
-#include "Core/Performance/QorRuvelPMU.h"
+#include "Core/Performance/PerformanceMonitors.h"
 #include "Core/SystemRegisters/Table/RegisterRow.h"
 
 #include <utility>
@@ -7,7 +7,7 @@ namespace registerTable {
 
 namespace {
 
-using Monitor = QorRuvelPMU;
+using Monitor = PerformanceMonitors;
 
 constexpr Rule
     *tpm = toEL2<&State::hdcr, 6>,
@@ -40,9 +40,9 @@ constexpr std::uint32_t cycles = 31;
 
 bool hasMachineIdentification(const CoreFeatures &features) { return features.pmuVersion >= 5; }
 
-std::shared_ptr<RuvelSystemRegister> machineIdentification(SystemRegisterAccessList access, const RegisterUnits &units)
+std::shared_ptr<SystemRegister64> machineIdentification(SystemRegisterAccessList access, const RegisterUnits &units)
 {
-    return std::make_shared<RuvelSystemRegisterConst>(std::move(access), units.features.machineIdentification);
+    return std::make_shared<ConstantRegister64>(std::move(access), units.features.machineIdentification);
 }
 
 constexpr Row rows[] = {
@@ -83,7 +83,7 @@ void defineCounter(const RegisterUnits &units)
 
 }
 
-void QorRuvelPMU::defineRegisters(const RegisterUnits &units)
+void PerformanceMonitors::defineRegisters(const RegisterUnits &units)
 {
     using namespace registerTable;
     identification = units.identification.monitors;

@@ -2,9 +2,9 @@
 
 #include "Core/Debug/V8DebugBackend.h"
 #include "Core/Interrupts/CPUInterface.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
-#include "Core/StateRuvel/FineGrainedTraps.h"
-#include "Core/StateRuvel/RuvelAccessControls.h"
+#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateAR/FineGrainedTraps.h"
+#include "Core/StateAR/LevelAccessControls.h"
 #include "Core/SystemRegisters/IdentificationValues.h"
 #include "Core/SystemRegisters/RegisterField.h"
 #include "Core/SystemRegisters/RegisterTable.h"
@@ -30,10 +30,10 @@
 // value comes from; then, where needed, on which cores it exists and which fields debuggers show.
 namespace registerTable {
 
-using State = CoreStateRuvel;
+using State = CoreStateAR;
 
 using Rule = SystemRegisterAccessControl *(const RegisterUnits &units);
-using Create = std::shared_ptr<RuvelSystemRegister>(SystemRegisterAccessList access, const RegisterUnits &units);
+using Create = std::shared_ptr<SystemRegister64>(SystemRegisterAccessList access, const RegisterUnits &units);
 
 // On which cores a register exists (null: on all), and on which it only reads as zero, as those of EL2 do at EL3 of a core without EL2.
 struct Presence {
@@ -62,7 +62,7 @@ struct Row {
 template <class Unit>
 Unit &unitOf(const RegisterUnits &units)
 {
-    if constexpr (std::is_base_of_v<Unit, CoreStateRuvel>)
+    if constexpr (std::is_base_of_v<Unit, CoreStateAR>)
         return units.state;
     else if constexpr (std::is_same_v<Unit, MemoryInterface>)
         return units.memory;
@@ -83,7 +83,7 @@ struct MemberOf;
 template <class Owner, class Type>
 struct MemberOf<Type Owner::*> {
     // The core's state stands for all its bases.
-    using Unit = std::conditional_t<std::is_base_of_v<Owner, CoreStateRuvel>, CoreStateRuvel, Owner>;
+    using Unit = std::conditional_t<std::is_base_of_v<Owner, CoreStateAR>, CoreStateAR, Owner>;
 };
 
 // A field, or of a register whose writes count later, what has been written
@@ -130,21 +130,21 @@ const std::uint64_t *storageIn(typename MemberOf<decltype(get)>::Unit &unit)
 
 // A register that a unit holds: calls its operations or uses its field, with an index where the unit has several.
 template <auto get, auto set, auto... index>
-std::shared_ptr<RuvelSystemRegister> unit(SystemRegisterAccessList access, const RegisterUnits &units)
+std::shared_ptr<SystemRegister64> unit(SystemRegisterAccessList access, const RegisterUnits &units)
 {
     using Unit = typename MemberOf<decltype(get)>::Unit;
-    RuvelSystemRegisterSimple::Setter *setter = nullptr;
+    UnitRegister64::Setter *setter = nullptr;
     if constexpr (!std::is_null_pointer_v<decltype(set)>)
         setter = [](void *unit, std::uint64_t value) { writeUnit<set, index...>(*static_cast<Unit *>(unit), value); };
     Unit &owner = unitOf<Unit>(units);
-    return std::make_shared<RuvelSystemRegisterSimple>(
+    return std::make_shared<UnitRegister64>(
         std::move(access), 8 * sizeof(readUnit<get, index...>(owner)), &owner,
         [](void *unit) -> std::uint64_t { return readUnit<get, index...>(*static_cast<Unit *>(unit)); }, setter, storageIn<get, index...>(owner));
 }
 
 // A register that only keeps bits, in a field of the core's state: those of a mask, which can be one of ControlRegisterResets.
 template <Keeping how, auto writable, auto field, auto... index>
-std::shared_ptr<RuvelSystemRegister> keeping(SystemRegisterAccessList access, const RegisterUnits &units)
+std::shared_ptr<SystemRegister64> keeping(SystemRegisterAccessList access, const RegisterUnits &units)
 {
     auto &value = fieldIn<field, index...>(units.state);
     std::uint64_t mask;
@@ -171,24 +171,24 @@ constexpr Create *ofRegime = unit<&VMSA::readRegister, &VMSA::writeRegister, reg
 
 // An instruction in the space of registers: a write calls an operation of a unit.
 template <auto operation>
-std::shared_ptr<RuvelSystemRegister> instruction(SystemRegisterAccessList access, const RegisterUnits &units)
+std::shared_ptr<SystemRegister64> instruction(SystemRegisterAccessList access, const RegisterUnits &units)
 {
     using Unit = typename MemberOf<decltype(operation)>::Unit;
-    return std::make_shared<RuvelSystemRegisterSimple>(
+    return std::make_shared<UnitRegister64>(
         std::move(access), 64, &unitOf<Unit>(units), [](void *) -> std::uint64_t { return 0; },
         [](void *unit, std::uint64_t) { (static_cast<Unit *>(unit)->*operation)(); });
 }
 
 template <std::uint64_t value>
-std::shared_ptr<RuvelSystemRegister> constant(SystemRegisterAccessList access, const RegisterUnits &)
+std::shared_ptr<SystemRegister64> constant(SystemRegisterAccessList access, const RegisterUnits &)
 {
-    return std::make_shared<RuvelSystemRegisterConst>(std::move(access), value);
+    return std::make_shared<ConstantRegister64>(std::move(access), value);
 }
 
 template <auto value>
-std::shared_ptr<RuvelSystemRegister> identification(SystemRegisterAccessList access, const RegisterUnits &units)
+std::shared_ptr<SystemRegister64> identification(SystemRegisterAccessList access, const RegisterUnits &units)
 {
-    return std::make_shared<RuvelSystemRegisterConst>(std::move(access), units.identification.*value);
+    return std::make_shared<ConstantRegister64>(std::move(access), units.identification.*value);
 }
 
 // --- Who may access a register
@@ -268,9 +268,9 @@ inline constexpr Rule
     *el1 = shared<&SharedAccessControls::rwFromEL1>,
     *el1Read = shared<&SharedAccessControls::readOnlyFromEL1>,
     *el1Write = shared<&SharedAccessControls::writeOnlyFromEL1>,
-    *el2 = trap<&RuvelAccessControls::rwFromEL2>,
-    *el2Read = trap<&RuvelAccessControls::readOnlyFromEL2>,
-    *el2Write = trap<&RuvelAccessControls::writeOnlyFromEL2>,
+    *el2 = trap<&LevelAccessControls::rwFromEL2>,
+    *el2Read = trap<&LevelAccessControls::readOnlyFromEL2>,
+    *el2Write = trap<&LevelAccessControls::writeOnlyFromEL2>,
     *el3 = shared<&SharedAccessControls::rwFromEL3>,
     *el3Read = shared<&SharedAccessControls::readOnlyFromEL3>,
     *el3Write = shared<&SharedAccessControls::writeOnlyFromEL3>,
@@ -294,9 +294,9 @@ inline constexpr Rule
     *tocu = writeTrap<52>,
     *tcpacEl2 = toEL2<&State::hcptr, 31>,
     *tcpacEl3 = toEL3<&State::cptrEL3, 31>,
-    *nv1Trap = trap<&RuvelAccessControls::nv1Trap>,
+    *nv1Trap = trap<&LevelAccessControls::nv1Trap>,
     // Of debug: its registers, and the channel to a debugger
-    *tde = trap<&RuvelAccessControls::mdcrEl2TdeTrap>,
+    *tde = trap<&LevelAccessControls::mdcrEl2TdeTrap>,
     *tda = debugTrap<9>,
     *tdaEl3 = debugTrapToEL3<9>,
     *tdra = debugTrap<11>,
@@ -304,7 +304,7 @@ inline constexpr Rule
     *tdccEl3 = ofChannel<toEL3<&State::mdcrEL3, 27>>,
     *tdccEl1 = ofChannel<userChannelRule>,
     *tdaHalt = [](const RegisterUnits &units) { return unitOf<V8DebugBackend>(units).softwareAccessTrap.get(); },
-    *idTrap = trap<&RuvelAccessControls::identificationTrap>; // before el1Read
+    *idTrap = trap<&LevelAccessControls::identificationTrap>; // before el1Read
 
 // A bit of the fine-grained trap registers that guards a register. It stands before the traps of EL3; the trap
 // registers have the bits that some rule names.
@@ -375,7 +375,7 @@ extern const std::span<const Row> identificationRegisters, controlRegisters, tra
 void defineRows(std::span<const Row> rows, const RegisterUnits &units);
 
 // For registers whose names or rules aren't constant.
-RuvelSystemRegister &defineRegister(const std::string &name, const std::string &description, SysRegEncoding encoding, std::initializer_list<Rule *> access,
+SystemRegister64 &defineRegister(const std::string &name, const std::string &description, SysRegEncoding encoding, std::initializer_list<Rule *> access,
                     Create *create, const RegisterUnits &units);
 
 // Those of AArch32, where the core has it.

@@ -1,5 +1,5 @@
 #include "Core/Component/PointerAuthentication.h"
-#include "Core/StateRuvel/AllocationTags.h"
+#include "Core/StateAR/AllocationTags.h"
 #include "Core/SystemRegisters/Table/RegisterFields.h"
 #include "Memory/VMSA/TranslationRegisters.h"
 
@@ -13,7 +13,7 @@ using Keys = PointerAuthentication;
 
 constexpr std::uint32_t secure = 0, nonSecure = 1; // the copies of EL3 and EL1
 
-constexpr Rule *undefinedInSecure = trap<&RuvelAccessControls::undefInSecure>,
+constexpr Rule *undefinedInSecure = trap<&LevelAccessControls::undefInSecure>,
                *tlorEL2 = toEL2<&State::hcr, 35>, *tlorEL3 = toEL3<&State::scr, 14>;
 
 constexpr Rule *apkEL2 = toEL2WhenClear<&State::hcr, 40>, *apkEL3 = toEL3WhenClear<&State::scr, 16>;

@@ -1,0 +1,197 @@
+#include "Core/Performance/ActivityMonitors.h"
+
+#include "Core/Performance/PerformanceEvents.h"
+#include "Core/StateAR/CoreStateAR.h"
+#include "Core/Timer/TimerComponent.h"
+#include "Features/CoreFeatures.h"
+#include "Framework/Bits.h"
+#include "Framework/SerializationInterface.h"
+
+namespace {
+
+constexpr std::uint32_t instructions = 0x08, cycles = 0x11, constantCycles = 0x4004, memoryStalls = 0x4005;
+constexpr std::uint32_t haltsWithCore = 1 << 10;
+constexpr std::uint32_t hidesAuxiliary = 1 << 17; // from all but the highest level
+
+class UserAccess final : public SystemRegisterAccessControl {
+public:
+    explicit UserAccess(ActivityMonitors &monitor)
+        : monitor(monitor)
+    {
+    }
+    AccessOutcome checkRead(bool, unsigned level) override { return check(level); }
+    AccessOutcome checkWrite(bool, unsigned level) override { return check(level); }
+
+private:
+    AccessOutcome check(unsigned level) { return level || monitor.readUserEnable() ? AccessOutcome::Allowed : AccessOutcome::TrapToEl1; }
+
+    ActivityMonitors &monitor;
+};
+
+class WriteAccess final : public SystemRegisterAccessControl {
+public:
+    explicit WriteAccess(const CoreFeatures &features)
+        : highest(features.hasEL3 ? 3 : features.hasEL2 ? 2 : 1)
+    {
+    }
+    AccessOutcome checkWrite(bool, unsigned level) override { return level == highest ? AccessOutcome::Allowed : AccessOutcome::Undefined; }
+
+private:
+    const unsigned highest;
+};
+
+}
+
+ActivityMonitors::ActivityMonitors(CoreStateAR &core)
+    : userAccess(std::make_unique<UserAccess>(*this))
+    , writeAccess(std::make_unique<WriteAccess>(core.features))
+    , core(core)
+{
+    constexpr std::uint32_t architected[counterCount] = {cycles, constantCycles, instructions, memoryStalls};
+    for (std::uint32_t index = 0; index < counterCount; ++index)
+        counters[Architected][index].number = architected[index];
+}
+
+void ActivityMonitors::reset(bool powerOn)
+{
+    coreHalted(false);
+    const ActivityMonitorFeatures &features = core.features.activityMonitors;
+    if (features.resets == ActivityMonitorFeatures::Never || (!powerOn && features.resets != ActivityMonitorFeatures::Always))
+        return;
+    control = 0;
+    enabled = {};
+    isUserAllowed = false;
+    for (auto &group : counters)
+        for (Counter &counter : group)
+            counter.value = counter.offset = 0;
+    for (std::uint32_t index = 0; index < mostAuxiliary; ++index)
+        choose(counters[Auxiliary][index], features.fixedEvents[index]);
+}
+
+void ActivityMonitors::serialize(cp::SerializationInterface &serializer)
+{
+    serializer.start_object("amu");
+    serializer.field("amcr_el0", &control);
+    serializer.field("amcntenset0_el0", &enabled[Architected]);
+    serializer.field("amcntenset1_el0", &enabled[Auxiliary]);
+    serializer.field("amuserenr_el0", &isUserAllowed);
+    serializer.field("is_held", &isHeld);
+    for (const Group group : {Architected, Auxiliary}) {
+        const char *const name = group == Architected ? "counters" : "auxiliary_counters";
+        serializer.start_array(name, nullptr);
+        for (std::uint32_t index = 0; index < sizeOf(group); ++index) {
+            Counter &counter = counters[group][index];
+            serializer.field(nullptr, &counter.number);
+            serializer.field(nullptr, &counter.value);
+            serializer.field(nullptr, &counter.offset);
+            choose(counter, counter.number);
+        }
+        serializer.end_array(name);
+    }
+    serializer.end_object("amu");
+}
+
+std::uint32_t ActivityMonitors::sizeOf(std::uint32_t group) const
+{
+    return group == Architected ? counterCount : core.features.activityMonitors.auxiliaryCounters;
+}
+
+std::uint32_t ActivityMonitors::readConfiguration()
+{
+    constexpr std::uint32_t haltsWithDebuggers = 1 << 24, wide = 63 << 8, twoGroups = 1 << 28;
+    return (sizeOf(Auxiliary) ? twoGroups : 0) | haltsWithDebuggers | wide | (counterCount + sizeOf(Auxiliary) - 1);
+}
+
+std::uint32_t ActivityMonitors::readAuxiliaryGroup()
+{
+    return core.features.activityMonitors.auxiliaryOffsets << 16 | ((1u << sizeOf(Auxiliary)) - 1);
+}
+
+void ActivityMonitors::writeControl(std::uint64_t value)
+{
+    control = value & (haltsWithCore | (core.features.hasActivityOffsets ? hidesAuxiliary : 0));
+}
+
+void ActivityMonitors::choose(Counter &counter, std::uint32_t number)
+{
+    counter.number = number;
+    counter.event = number ? findPerformanceEvent(number, core.features) : nullptr;
+    if (counter.event)
+        askFor(*counter.event, core);
+}
+
+void ActivityMonitors::writeEvent(std::uint64_t number, std::uint32_t index)
+{
+    if (core.features.activityMonitors.fixedEvents[index])
+        return;
+    const std::uint64_t value = valueOf(Auxiliary, index);
+    choose(counters[Auxiliary][index], number & 0xFFFF);
+    writeCounter(value, Auxiliary, index);
+}
+
+std::uint64_t ActivityMonitors::happened(const Counter &counter) const
+{
+    if (counter.number == constantCycles)
+        return core.timer ? core.timer->getSystemCount() : 0;
+    if (counter.number == cycles || counter.number == instructions)
+        return core.instructionCount;
+    if (counter.number == memoryStalls)
+        return core.events[CountedEvent::DataCacheReadMiss];
+    return counter.event ? countOf(*counter.event, core) : 0;
+}
+
+std::uint64_t ActivityMonitors::valueOf(std::uint32_t group, std::uint32_t index) const
+{
+    const Counter &counter = counters[group][index];
+    return counter.value + (isCounting(group, index) ? happened(counter) : 0);
+}
+
+// From a guest, when its hypervisor and the monitor have said so.
+bool ActivityMonitors::hidesOffsets() const
+{
+    constexpr unsigned byHypervisor = 51, byMonitor = 35;
+    return core.features.hasActivityOffsets && core.isBelowEnabledEL2() && !core.isHostRegime() && hasBit(core.hcr.applied, byHypervisor)
+           && (!core.features.hasEL3 || hasBit(core.scr, byMonitor));
+}
+
+std::uint64_t ActivityMonitors::readCounter(std::uint32_t group, std::uint32_t index)
+{
+    const unsigned highest = core.features.hasEL3 ? 3 : core.features.hasEL2 ? 2 : 1;
+    if (group == Auxiliary && control & hidesAuxiliary && core.currentLevelByte != highest)
+        return 0;
+    return valueOf(group, index) - (hidesOffsets() ? counters[group][index].offset : 0);
+}
+
+void ActivityMonitors::writeCounter(std::uint64_t value, std::uint32_t group, std::uint32_t index)
+{
+    Counter &counter = counters[group][index];
+    counter.value = value - (isCounting(group, index) ? happened(counter) : 0);
+}
+
+bool ActivityMonitors::isCounting(std::uint32_t group, std::uint32_t index) const
+{
+    return hasBit(enabled[group], index) && !isHeld;
+}
+
+void ActivityMonitors::enable(std::uint64_t set, std::uint32_t group)
+{
+    std::array<std::uint64_t, mostAuxiliary> values;
+    for (std::uint32_t index = 0; index < sizeOf(group); ++index)
+        values[index] = valueOf(group, index);
+    enabled[group] = set & ((1u << sizeOf(group)) - 1);
+    for (std::uint32_t index = 0; index < sizeOf(group); ++index)
+        writeCounter(values[index], group, index);
+}
+
+void ActivityMonitors::coreHalted(bool isHalted)
+{
+    const bool isToBeHeld = isHalted && control & haltsWithCore;
+    if (isToBeHeld == isHeld)
+        return;
+    const std::array<std::uint32_t, 2> counting = enabled;
+    for (const Group group : {Architected, Auxiliary})
+        enable(0, group);
+    isHeld = isToBeHeld;
+    for (const Group group : {Architected, Auxiliary})
+        enable(counting[group], group);
+}

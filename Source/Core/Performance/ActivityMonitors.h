@@ -1,0 +1,75 @@
+#pragma once
+
+#include "Core/CoreUnit.h"
+#include "Core/SystemRegisters/AccessControl.h"
+
+#include <array>
+#include <cstdint>
+#include <memory>
+
+class CoreStateAR;
+struct PerformanceEvent;
+
+// The activity monitors of a 64-bit core: counters by which system software sees how busy the core is. Four count one
+// event each for good: cycles, the system counter's ticks, instructions, and reads that wait for memory, as far as caches are
+// modelled. A second group can be there for events that software chooses, or the product.
+class ActivityMonitors final : public CoreUnit {
+public:
+    enum Group : std::uint32_t { Architected, Auxiliary };
+    static constexpr std::uint32_t counterCount = 4, mostAuxiliary = 16;
+
+    explicit ActivityMonitors(CoreStateAR &core);
+
+    void reset(bool powerOn) override;
+    void defineRegisters(const RegisterUnits &units) override;
+    void serialize(cp::SerializationInterface &serializer) override;
+
+    // Debug state has begun or ended, in which software can have the counters stand still.
+    void coreHalted(bool isHalted);
+
+    // --- Registers. Sets of counters have a bit for each.
+    std::uint32_t readControl() { return control; }
+    void writeControl(std::uint64_t value);
+    std::uint32_t readConfiguration();
+    std::uint32_t readGroups() { return sizeOf(Auxiliary) << 8 | counterCount; }
+    std::uint32_t readAuxiliaryGroup(); // AMCG1IDR
+    std::uint32_t readCountEnable(std::uint32_t group) { return enabled[group]; }
+    void writeCountEnableSet(std::uint64_t set, std::uint32_t group) { enable(enabled[group] | set, group); }
+    void writeCountEnableClear(std::uint64_t set, std::uint32_t group) { enable(enabled[group] & ~set, group); }
+    std::uint64_t readCounter(std::uint32_t group, std::uint32_t index);
+    std::uint64_t valueOf(std::uint32_t group, std::uint32_t index) const; // without what software is spared
+    void writeCounter(std::uint64_t value, std::uint32_t group, std::uint32_t index);
+    std::uint32_t readEvent(std::uint32_t group, std::uint32_t index) { return counters[group][index].number; }
+    void writeEvent(std::uint64_t number, std::uint32_t index); // of the second group
+    std::uint64_t readOffset(std::uint32_t group, std::uint32_t index) { return counters[group][index].offset; }
+    void writeOffset(std::uint64_t value, std::uint32_t group, std::uint32_t index) { counters[group][index].offset = value; }
+    std::uint32_t readUserEnable() { return isUserAllowed; }
+    void writeUserEnable(std::uint64_t value) { isUserAllowed = value & 1; }
+
+    // What EL0 needs, and that only the highest level writes.
+    const std::unique_ptr<SystemRegisterAccessControl> userAccess, writeAccess;
+
+private:
+    struct Counter {
+        std::uint32_t number = 0; // of the event
+        const PerformanceEvent *event = nullptr;
+        // While it counts: what its event's count is short of.
+        std::uint64_t value = 0;
+        std::uint64_t offset = 0; // that guests see less
+    };
+
+    std::uint32_t sizeOf(std::uint32_t group) const;
+    bool isCounting(std::uint32_t group, std::uint32_t index) const;
+    void enable(std::uint64_t set, std::uint32_t group);
+    void choose(Counter &counter, std::uint32_t number);
+    // How often a counter's event has happened since some time in the past.
+    std::uint64_t happened(const Counter &counter) const;
+    bool hidesOffsets() const;
+
+    CoreStateAR &core;
+    std::array<std::array<Counter, mostAuxiliary>, 2> counters;
+    std::array<std::uint32_t, 2> enabled{};
+    std::uint32_t control = 0;
+    bool isUserAllowed = false;
+    bool isHeld = false; // with the halted core
+};

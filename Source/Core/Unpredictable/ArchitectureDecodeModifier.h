@@ -1,0 +1,19 @@
+#pragma once
+
+#include "Core/Unpredictable/ArchitecturePolicy.h"
+#include "Translator/UnpredictableDecodeModifier.h"
+
+// The architecture's own choices, behind those that the configuration has.
+class ArchitectureDecodeModifier : public UnpredictableDecodeModifier {
+public:
+    explicit ArchitectureDecodeModifier(const ArchitectureChoices &configuration);
+
+    void loadWritebackOverlap(Reg rt, Reg rn, bool &writeback) override;
+    void storeWritebackOverlap() override { choose(config.storeWritebackOverlap); }
+    void storeExclusiveOverlap() override { choose(config.storeExclusiveBaseOverlap); }
+
+private:
+    void choose(std::uint32_t choice);
+
+    const ArchitectureChoices &config;
+};

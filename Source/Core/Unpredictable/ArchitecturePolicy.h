@@ -1,0 +1,198 @@
+#pragma once
+
+#include "Features/UnpredictablePolicy.h"
+#include "Memory/VMSA/MemoryAttributes.h"
+#include "Translator/DecodeChoice.h"
+#include "Translator/WordFilter.h"
+
+#include <algorithm>
+#include <memory>
+#include <vector>
+
+// What TEX, C and B mean that the architecture reserves in short descriptors.
+struct ReservedMemoryTypes {
+    std::uint32_t values = 0;           // a bit for each that has the meaning
+    std::uint32_t remapped = 0;         // the same for C, B and the lowest bit of TEX where PRRR and NMRR are in use
+    MemoryAttributes attributes;
+    bool setsShareability = false;
+};
+
+// The choices of one core where the architecture leaves the behaviour open. What each value of a
+// choice stands for is said with the parameter that it comes from.
+struct ArchitectureChoices {
+    // --- From the core's own records ---
+    bool unalignedDeviceFaults = true;
+    bool unalignedStronglyOrderedFaults = true;
+    bool abortExecutionFromDevice = false;
+    std::uint32_t vncrUpperBitsMismatch = 0;        // address bits above the virtual size: 0 refused, 1 sign-extended, else kept
+    std::uint32_t nestedVirtualizationNv = 0;       // HCR_EL2 with NV1 but not NV: 1 as with both, 2 as with neither
+    bool largeVirtualAddress = false;
+
+    // --- Decoding: how overlapping registers behave ---
+    std::uint32_t loadWritebackOverlap = 0;         // 0 no write-back, 1 UNDEFINED, 2 no operation
+    std::uint32_t storeWritebackOverlap = 0;        // 0 no constraint, 1 UNDEFINED, 2 no operation
+    std::uint32_t storeExclusiveBaseOverlap = 0;    // as above
+
+    // --- What products choose ---
+    std::vector<DecodeChoice> decodeChoices{};      // they come before the architecture's
+    bool hasArchitectureChoices = true;
+    bool isArchitectureModel = false;               // and has more of them, where products differ
+    std::shared_ptr<const WordFilter> wordFilter{};
+    bool refusesUnalignedBranches = false;          // whose target is loaded
+    std::uint64_t alignedAtomicsBase = 0, alignedAtomicsSize = 0; // where atomic instructions need alignment
+    ReservedMemoryTypes reservedMemoryTypes{};
+    std::uint8_t (*replaceReservedAttribute)(std::uint8_t) = nullptr; // null: what has no meaning is taken for its neighbour
+    void (*adjustMemoryAttributes)(MemoryAttributes &) = nullptr; // null: they stay as translation finds them
+    // Before version 8: what becomes of a mode that is refused
+    std::uint32_t (*replaceRefusedMode)(std::uint32_t refused, std::uint32_t present) = nullptr;
+    std::uint32_t (*replaceStackMode)(std::uint32_t refused, std::uint32_t present) = nullptr; // of SRS
+    bool refusesUserListInUserMode = false;         // LDM and STM of User mode's registers
+    std::uint32_t substituteGranule = 0;            // log2 of the bytes, for one that the core lacks; 0: the smallest that it has
+    std::uint32_t absentCacheLevels = 0;            // the bits of a level without caches that CSSELR keeps
+    void (*replaceAbsentCache)(std::uint32_t &selection) = nullptr;
+    bool absentCachesReadAsZero = false;            // in CCSIDR, else all ones
+    bool (*matchesPartialBreakpoint)(const UnpredictablePolicy::PartialBreakpoint &) = nullptr; // null: any of T32, none of A32
+    bool ignoresContextOfBreakpoints = false;
+    bool breakpointsComeBeforeVectors = false;
+    bool reportsStartOfWatchedAccess = false;       // else the first watched address
+    std::uint32_t (*replaceBreakpointLink)(std::uint32_t number, bool isLinked, bool isOfBreakpoint) = nullptr; // null: a link leads to the first
+    bool loadsPcFromUnaligned = false;
+    bool refusesAtomicsWithoutSharing = false;      // to memory, whatever the parameter says
+    bool updatesUncachedTables = true;
+    bool updatesTablesThatAreNotShared = true;
+    bool questionsNeedNoUpdate = false;             // of tables that aren't updated
+    bool replacesTaggedMemory = false;              // by write-back memory, on cores without allocation tags
+
+    // --- From parameters ---
+    std::uint32_t maskedWatchpoint = 1;             // UnpredictablePolicy::MaskedWatchpoint
+    std::uint32_t log2WatchpointUnit = 0;           // to whose multiples reported addresses are rounded
+    bool tsizePamaxAborts = false;                  // the same for stage 2 alone, beyond the physical size
+    std::uint32_t exclusiveAbortMemtype = 0;        // exclusives abort in: 0 no type, 1 Device, 2 all but write-back
+    bool hasUnsupportedExclusiveFault = false;
+    std::uint32_t unsupportedAtomicFault = 0;       // an AtomicOutcome
+    bool loadAtomicsAbortAtOnce = true;             // instead of later
+    bool storeAtomicsAbortAtOnce = false;
+    bool tsizeAborts = false;                       // else sizes are forced into range
+    bool tlbiInvalidXtBehavesAsUndef = false;
+    bool alignsBranches = false;                    // to A32 code; else what isn't aligned is a fault
+    bool mteTagStoreToDeviceFaults = false;
+    bool joinsIfThenWithNext = false;
+    std::uint32_t mopsCopyBlockSize = 64;
+    std::uint32_t mopsCopyPreSize = 10;             // per cent, as the other pre and post sizes
+    std::uint32_t mopsCopyPostSize = 10;
+    std::uint32_t mopsSetBlockSize = 64;
+    std::uint32_t mopsSetPreSize = 10;
+    std::uint32_t mopsSetPostSize = 10;
+    bool mopsSetgUnalignedMismatchFault = false;
+
+    // Goes through the choices that parameters make.
+    void (*reconsider)(ArchitectureChoices &, const UnpredictablePolicy::Chooser &) = nullptr;
+};
+
+// The policy of the architecture's own models, and the base of those of the products. It answers from
+// a configuration that only plug-ins change.
+class ArchitecturePolicy : public UnpredictablePolicy {
+public:
+    explicit ArchitecturePolicy(const ArchitectureChoices &configuration);
+    ~ArchitecturePolicy() override;
+
+    void reconsider(const Chooser &choose) override
+    {
+        if (config.reconsider)
+            config.reconsider(config, choose);
+    }
+    UnpredictableDecodeModifier *getDecodeModifier() override { return decodeModifier.get(); }
+
+    std::uint32_t loadMultipleUserRegistersFromUserMode(bool flag) override { return flag || config.refusesUserListInUserMode; }
+    std::uint32_t replaceStackMode(std::uint32_t refused, std::uint32_t present) override
+    {
+        return config.replaceStackMode ? config.replaceStackMode(refused, present) : std::uint32_t{noMode};
+    }
+    bool breakpointsComeBeforeVectors() override { return config.breakpointsComeBeforeVectors; }
+    bool unalignedBranchFaults() override { return !config.alignsBranches; }
+    bool unalignedPcLoadFaults() override { return !config.loadsPcFromUnaligned; }
+
+    bool acceptsUpperBits(std::uint64_t &address) override;
+    ExclusiveOutcome exclusiveToNonNormal(std::uint64_t) override { return exclusiveOutcome(1); }
+    ExclusiveOutcome exclusiveToNonWriteback(std::uint64_t) override { return exclusiveOutcome(2); }
+    bool unalignedAtomicFaults(std::uint64_t address) override { return address - config.alignedAtomicsBase < config.alignedAtomicsSize; }
+    AtomicOutcome atomicToUnsupportedMemory(bool hasResult, bool isShared) override
+    {
+        if (config.refusesAtomicsWithoutSharing && !isShared)
+            return AtomicOutcome::UnsupportedFault;
+        const auto outcome = static_cast<AtomicOutcome>(config.unsupportedAtomicFault);
+        const bool isAtOnce = hasResult ? config.loadAtomicsAbortAtOnce : config.storeAtomicsAbortAtOnce;
+        return outcome == AtomicOutcome::AsyncExternalAbort && isAtOnce ? AtomicOutcome::ExternalAbort : outcome;
+    }
+    TableUpdate updateUnsupportedTable(const MemoryAttributes &table, bool isQuestion) override;
+    bool unalignedToDeviceFaults(std::uint64_t, std::uint64_t, std::uint64_t) override { return config.unalignedDeviceFaults; }
+    bool unalignedToStronglyOrderedFaults(std::uint64_t, std::uint64_t, std::uint64_t) override { return config.unalignedStronglyOrderedFaults; }
+    void reservedMemoryType(std::uint32_t texCB, bool texRemap, MemoryAttributes &attributes) override;
+    void reservedAttribute(std::uint8_t &byte) override
+    {
+        if (config.replaceReservedAttribute)
+            byte = config.replaceReservedAttribute(byte);
+    }
+    void adjustMemoryAttributes(MemoryAttributes &attributes) override
+    {
+        if (config.adjustMemoryAttributes)
+            config.adjustMemoryAttributes(attributes);
+    }
+    void mteInMemAttrNotSupported(std::uint32_t &attribute) override { attribute = config.replacesTaggedMemory ? 0xFF : attribute; }
+    std::uint32_t replaceRefusedMode(std::uint32_t refused, std::uint32_t present) override
+    {
+        return config.replaceRefusedMode ? config.replaceRefusedMode(refused, present) : std::uint32_t{noMode};
+    }
+    void chooseTcrGranule(std::uint32_t, std::uint32_t &used, bool) override { used = config.substituteGranule ? config.substituteGranule : used; }
+    bool joinsIfThenWithNext() override { return config.joinsIfThenWithNext; }
+    bool executesFromDeviceMemory() override { return !config.abortExecutionFromDevice; }
+    bool tsizeOutOfRangeFaults() override { return config.tsizeAborts; }
+    bool stage2SizeTooLargeFaults() override { return config.tsizeAborts || config.tsizePamaxAborts; }
+    std::uint64_t maskValue(std::uint64_t, std::uint64_t value, std::uint64_t mask) override { return value & ~mask; }
+    bool mteTagStoreToDeviceAsAlignmentFault(std::uint64_t, std::uint64_t, std::uint64_t) override { return config.mteTagStoreToDeviceFaults; }
+    bool contiguousBitError(std::uint64_t, std::uint64_t, std::uint64_t, std::uint64_t) override { return true; }
+    bool contiguousBitCheckAbort(std::uint64_t, std::uint64_t) override { return true; }
+    bool tlbiInvalidXtBehavesAsUndef() override { return config.tlbiInvalidXtBehavesAsUndef; }
+
+    std::uint64_t resolveNestedVirtualization(std::uint64_t hcr) override;
+    std::uint32_t selectAbsentCacheLevel(std::uint32_t level) override { return level & config.absentCacheLevels; }
+    void replaceAbsentCache(std::uint32_t &selection) override
+    {
+        if (config.replaceAbsentCache)
+            config.replaceAbsentCache(selection);
+    }
+    std::uint32_t describeAbsentCache() override { return config.absentCachesReadAsZero ? 0 : ~0u; }
+
+    bool matchesPartialBreakpoint(const PartialBreakpoint &breakpoint) override
+    {
+        return config.matchesPartialBreakpoint ? config.matchesPartialBreakpoint(breakpoint) : breakpoint.isOfT32;
+    }
+    std::uint32_t replaceBreakpointLink(std::uint32_t number, bool isLinked, bool isOfBreakpoint) override
+    {
+        return config.replaceBreakpointLink ? config.replaceBreakpointLink(number, isLinked, isOfBreakpoint)
+                                            : UnpredictablePolicy::replaceBreakpointLink(number, isLinked, isOfBreakpoint);
+    }
+    bool ignoresContextOfBreakpoints() override { return config.ignoresContextOfBreakpoints; }
+    MaskedWatchpoint maskedWatchpoint() override { return static_cast<MaskedWatchpoint>(config.maskedWatchpoint); }
+    std::uint64_t watchpointAddress(std::uint64_t lowest, std::uint64_t watched) override
+    {
+        return config.reportsStartOfWatchedAccess ? lowest : std::max(lowest, watched >> config.log2WatchpointUnit << config.log2WatchpointUnit);
+    }
+
+    std::int64_t mopsCopyBlockSize(std::uint64_t, std::uint64_t, std::int64_t n, std::uint64_t) override;
+    std::int64_t mopsCopyPrologueSize(std::uint64_t, std::uint64_t, std::int64_t n) override;
+    std::int64_t mopsCopyEpilogueSize(std::uint64_t, std::uint64_t, std::int64_t n, std::int32_t option) override;
+    bool mopsCopyOptionCheck(std::uint64_t, std::uint64_t, std::int64_t n, bool, bool, bool, std::int32_t option) override;
+    std::int64_t mopsSetBlockSize(std::uint64_t, std::int64_t n, std::uint64_t) override;
+    std::int64_t mopsSetPrologueSize(std::uint64_t, std::int64_t n, std::int32_t option) override;
+    std::int64_t mopsSetEpilogueSize(std::uint64_t, std::int64_t n, std::int32_t option) override;
+    bool mopsSetOptionCheck(std::uint64_t address, std::int64_t n, bool flag, std::uint8_t, std::int32_t option) override;
+
+protected:
+    ArchitectureChoices config;
+
+private:
+    ExclusiveOutcome exclusiveOutcome(std::uint32_t threshold) const;
+
+    std::unique_ptr<UnpredictableDecodeModifier> decodeModifier;
+};

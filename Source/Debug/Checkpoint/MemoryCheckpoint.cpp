@@ -1,0 +1,119 @@
+#include "Debug/Checkpoint/MemoryCheckpoint.h"
+
+#include "Bus/BusSlaveControl.h"
+#include "Framework/StreamInterface.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+using cp::StreamInterface;
+
+namespace {
+
+class DataStream {
+public:
+    DataStream(StreamInterface &streams, const char *name, bool isSaving)
+        : streams(streams)
+        , handle(streams.open(name, isSaving ? StreamInterface::Write : StreamInterface::Read))
+    {
+    }
+    ~DataStream()
+    {
+        if (isOpen())
+            streams.close(handle);
+    }
+    DataStream(const DataStream &) = delete;
+    DataStream &operator=(const DataStream &) = delete;
+
+    bool isOpen() const { return handle != StreamInterface::noHandle; }
+    void write(const void *bytes, std::size_t count)
+    {
+        if (!writeExact(streams, handle, bytes, count))
+            throw std::runtime_error("Couldn't write to data stream");
+    }
+    void read(void *bytes, std::size_t count)
+    {
+        if (!readExact(streams, handle, bytes, count))
+            throw std::runtime_error("Couldn't read from data stream\n");
+    }
+
+private:
+    StreamInterface &streams;
+    const StreamInterface::Handle handle;
+};
+
+void serializeRegion(cp::SerializationInterface &serializer, std::uint64_t &base, std::uint32_t &size)
+{
+    serializer.start_object(nullptr);
+    serializer.field("base", &base);
+    serializer.field("size", &size);
+    serializer.end_object(nullptr);
+}
+
+}
+
+// A page's place, which is its offset, or none after the last; then its tags.
+void MemoryCheckpoint::transferTags(StreamInterface &streams, bool isSaving)
+{
+    constexpr std::uint64_t pageSize = 0x1000, none = ~std::uint64_t{0};
+    constexpr std::size_t tagCount = pageSize / 16;
+    DataStream stream(streams, "tags", isSaving);
+    const std::uint32_t list = slave.getRegionIterHandle();
+    for (qx::QXBusSlaveRegionInfo region; slave.getNextRegionInfo(list, &region);) {
+        std::uint8_t *const tags = region.start % pageSize == 0 ? slave.getTagStorage(region.start, false) : nullptr;
+        if (!tags)
+            continue;
+        if (isSaving) {
+            stream.write(&region.start, sizeof region.start);
+            stream.write(tags, tagCount);
+        } else {
+            std::fill_n(tags, tagCount, 0);
+        }
+    }
+    if (isSaving) {
+        stream.write(&none, sizeof none);
+        return;
+    }
+    // Memory without tags may have been saved without this stream.
+    for (std::uint64_t page = none; stream.isOpen();) {
+        stream.read(&page, sizeof page);
+        if (page == none)
+            return;
+        stream.read(slave.getTagStorage(page, true), tagCount);
+    }
+}
+
+void MemoryCheckpoint::doCheckpoint(StreamInterface &streams, bool isSaving)
+{
+    cp::SerializationInterface &root = *openStream("root");
+    DataStream data(streams, "data", isSaving);
+    if (!data.isOpen())
+        throw std::runtime_error("Couldn't open data stream");
+    std::size_t count = 0;
+    root.start_array("regions", &count);
+    if (isSaving) {
+        const std::uint32_t list = slave.getRegionIterHandle();
+        for (qx::QXBusSlaveRegionInfo region; slave.getNextRegionInfo(list, &region);) {
+            auto size = static_cast<std::uint32_t>(region.end - region.start);
+            serializeRegion(root, region.start, size);
+            for (std::uint64_t address = region.start, end; address < region.end; address = end) {
+                const std::uint8_t *const bytes = slave.getReadStorage(address, &end);
+                end = std::min(end, region.end);
+                data.write(bytes, end - address);
+            }
+        }
+    }
+    if (!isSaving)
+        slave.forgetContents();
+    for (std::uint64_t base = 0; !isSaving && count > 0; --count) {
+        std::uint32_t size = 0;
+        serializeRegion(root, base, size);
+        for (std::uint64_t address = base, end; address < base + size; address = end) {
+            std::uint8_t *const bytes = slave.getWriteStorage(address, &end);
+            end = std::min(end, base + size);
+            data.read(bytes, end - address);
+        }
+    }
+    root.end_array("regions");
+    transferTags(streams, isSaving);
+}

@@ -1,0 +1,135 @@
+#pragma once
+
+#include "Bus/MemoryMapping.h"
+#include "HostCode/CodeGen.h"
+#include "HostCode/StreamAllocator.h"
+#include "Memory/DataSide/AccessCode.h"
+
+#include <array>
+#include <compare>
+#include <map>
+
+class CoreCodeBlockAllocator;
+class CoreState;
+class ExclusiveMonitor;
+class MemoryAccess;
+struct DirectRun;
+
+// Writes the loads and stores of translated code. A translation holds a copy to or from host memory: the run that the instruction
+// used last, or the page, if the address space has used it lately. For other memory it calls a shared stub; there is one for each
+// shape of access. The stub walks the page table, and leaves everything else (pages without a host pointer, faults) to MemoryAccess.
+class AccessCodeWriter final : public AccessCode {
+public:
+    AccessCodeWriter(MemoryAccess &dataSide, ExclusiveMonitor &monitor);
+
+    // Before anything is emitted. The stubs go near the translations that call them.
+    void attachCore(CoreState &core, CoreCodeBlockAllocator *allocator);
+
+    void setOutOfLine(CodeGen *code) override { outOfLine = code; }
+    void emitLoad(std::uint32_t size, CodeGen &code, CGLabel &abort, std::uint32_t attributes) override;
+    void emitStore(std::uint32_t size, CodeGen &code, CGLabel &abort, std::uint32_t attributes) override;
+    void emitLoadUnprivileged(std::uint32_t size, CodeGen &code, CGLabel &abort, std::uint32_t attributes) override;
+    void emitStoreUnprivileged(std::uint32_t size, CodeGen &code, CGLabel &abort, std::uint32_t attributes) override;
+    void emitReadElements(std::uint32_t size, std::uint32_t count, DataAccessKind kind, CodeGen &code, CGLabel &abort,
+                          std::uint32_t attributes, bool copyOnFault) override;
+    void emitWriteElements(std::uint32_t size, std::uint32_t count, DataAccessKind kind, CodeGen &code, CGLabel &abort,
+                           std::uint32_t attributes) override;
+    bool accessesInPlace() const override;
+    bool keepsPages(bool isRead, std::uint32_t attributes) const override;
+    void emitInPlace(bool isRead, std::uint32_t size, const AccessInPlace &access, CodeGen &code, CGLabel &abort, std::uint32_t attributes) override;
+    const DirectRun *emitFindHostMemory(bool isRead, CodeGen &code, CGLabel &elsewhere) override;
+    void emitRememberHostMemory(bool isRead, const DirectRun &place, CodeGen &code) override;
+    const DirectRun *emitFindTag(bool isRead, CodeGen &code, CGLabel &elsewhere) override;
+    void emitRememberTag(bool isRead, const DirectRun &place, CodeGen &code) override;
+    std::optional<Window> findWindow(std::uint64_t instruction, bool isRead, std::uint32_t bytes) override;
+    const std::uint64_t *reservationThatStoresEnd() override;
+    void emitAlignmentFault(CodeGen &code, CGLabel &abort, MisalignedAccess access) override;
+    void emitClearExclusive(CodeGen &code) override;
+
+private:
+    // What makes one stub differ from another.
+    struct Shape {
+        bool isRead;
+        bool toRegister; // the value is in rcx, else rcx points to it
+        DataAccessKind kind;
+        std::uint32_t size;
+        std::uint32_t count;
+        std::uint32_t attributes;
+        bool copyOnFault;
+        bool bigEndian;
+        bool strictAlignment;
+        bool deviceMemory;
+        bool seesPageEnds; // for trace tools
+        bool address64;
+        bool isAArch64; // the core, not only the regime of its translations
+        std::uint32_t context;
+        bool notesRun = false; // for the instruction: r11 says where
+
+        // Exclusive accesses use the pages of normal ones, as far as no monitor outside wants to see them.
+        bool usesDirectPages() const { return kind != DataAccessKind::Unprivileged && !bigEndian && !isAlwaysChecked() && !seesPageEnds; }
+        // Unaligned accesses never get to host memory, or fault in so much of it that no run is known without a look at them.
+        bool isAlwaysAligned() const { return attributes || isExclusive(); }
+        bool looksAtAlignment() const { return isAlwaysAligned() || strictAlignment || deviceMemory; }
+        bool isAlwaysChecked() const { return attributes & qx::AccessFlags::alwaysChecked; }
+        bool isExclusive() const { return kind == DataAccessKind::Exclusive; }
+        bool mayCrossPages() const { return usesDirectPages() && (!isAlwaysAligned() || attributes == qx::AccessFlags::multiple) && size * count > 1; }
+        // AArch32 code calculates addresses with 32 bits, whatever its regime has.
+        unsigned addressWidth() const { return address64 && isAArch64 ? 8 : 4; }
+        auto operator<=>(const Shape &) const = default;
+    };
+
+    void emitAccess(Shape shape, CodeGen &code, CGLabel &abort);
+    void emitDirectAccess(Shape shape, std::uint32_t total, CodeGen &code, CGLabel &abort);
+    HostMemory findRunOfInstruction(const Shape &shape, std::uint32_t total, const DirectRun &place, HostRegister base,
+                                    std::int32_t distance, CodeGen &code, CGLabel &other);
+    HostMemory findRecentPage(const Shape &shape, std::uint32_t total, HostRegister base, std::int32_t distance, HostRegister place, CodeGen &code,
+                              CGLabel &other);
+    void keepPageAgain(bool isRead, std::int32_t behindFirst, CodeGen &code);
+    HostMemory findSamePage(std::uint32_t total, std::int32_t behindFirst, CodeGen &code, CGLabel &other);
+    void rememberHostMemory(const DirectRun *place, std::uint64_t address, bool isRead);
+    void rememberTag(const DirectRun *place, std::uint64_t address, bool isRead);
+    bool findsBytes(const Shape &shape) const;
+    void openWrittenPages(const DirectRun &run);
+    const DirectRun *choosePlace(const Shape &shape, std::uint32_t total);
+    void callStub(const Shape &shape, CodeGen &code, CGLabel &abort);
+    Shape oneElement(bool isRead, std::uint32_t size, DataAccessKind kind, std::uint32_t attributes) const;
+    Shape severalElements(bool isRead, std::uint32_t size, std::uint32_t count, DataAccessKind kind,
+                          std::uint32_t attributes, bool copyOnFault) const;
+    bool endsReservation(std::uint32_t attributes) const;
+    std::uint32_t readOne(std::uint64_t address, std::uint32_t size, DataAccessKind kind, std::uint32_t attributes);
+    std::uint32_t writeOne(std::uint64_t address, std::uint64_t value, std::uint32_t size, DataAccessKind kind, std::uint32_t attributes);
+
+    // The three write code that ends with the carry flag clear after success, set after a fault.
+    const std::uint8_t *findStub(const Shape &shape); // null when there is no room for a new one
+    void writeFastPath(const Shape &shape, CodeGen &code, CGLabel &slow);
+    void writeDirectLookup(const Shape &shape, CodeGen &code);
+    void writePlaceOfPage(const Shape &shape, CodeGen &code, HostRegister address);
+    void writeCrossing(const Shape &shape, CodeGen &code, CGLabel &slow);
+    void writeRunNote(const Shape &shape, CodeGen &code);
+    void checkReservation(const Shape &shape, CodeGen &code, CGLabel &slow);
+    void finishExclusive(const Shape &shape, CodeGen &code);
+    void endOwnReservation(const Shape &shape, HostRegister base, std::int32_t distance, CodeGen &code);
+    void writeTagCheck(const Shape &shape, CodeGen &code, CGLabel &slow);
+    void writePartLookup(const Shape &shape, std::uint32_t lastOffset, CodeGen &code, CGLabel &tagged, CGLabel &slow);
+    void writeSlowPath(const Shape &shape, CodeGen &code);
+
+    MemoryAccess &dataSide;
+    ExclusiveMonitor &monitor;
+    CoreState *coreState = nullptr;
+    CodeGen *outOfLine = nullptr;
+    std::uint64_t scratch = 0; // what readOne read
+    // Of instructions that were translated lately, in places that their addresses choose
+    struct KnownPlace {
+        std::uint64_t instruction = ~std::uint64_t{0};
+        const DirectRun *run = nullptr;         // what it accessed last, or null ...
+        std::uint64_t page = ~std::uint64_t{0}; // ... for those of loops that only leave the page's number
+    };
+    std::array<KnownPlace, 1024> knownPlaces;
+    KnownPlace &knownPlace(std::uint64_t instruction) { return knownPlaces[instruction / 4 % knownPlaces.size()]; }
+    bool followsLoadExclusive = false; // the code that is written, which had no store-exclusive since
+    std::uint64_t addressOfLoadExclusive = 0; // where own stores end reservations
+    BlockAllocator *blocks = nullptr;
+    StreamAllocator stubs;
+    std::map<Shape, const std::uint8_t *> stubFor;
+    std::array<const std::uint8_t *, 2> pageFinders{}; // for stores and loads
+};

@@ -1,0 +1,78 @@
+#include "Memory/DataSide/DataPagesOwner.h"
+
+#include "Bus/MemoryMapping.h"
+#include "Features/CoreCacheConfiguration.h"
+#include "Features/UnpredictablePolicy.h"
+#include "Memory/CoreMemory.h"
+
+template <class A>
+qx::MemoryMapping *DataPagesOwner<A>::getMapping(A address)
+{
+    return memorySystem.translateData(address, kind);
+}
+
+template <class A>
+A DataPagesOwner<A>::rangeEndForAddress(A address)
+{
+    const A end = (address + 0x1000) & ~A{0xfff};
+    if (end || !policy)
+        return end;
+    constexpr std::uint8_t width = sizeof(A) * 8;
+    policy->warnings.note(UnpredictableWarning::AccessWrapsAround, width);
+    return static_cast<A>(policy->accessWrapsAroundMemory(width));
+}
+
+template <class A>
+bool DataPagesOwner<A>::mustRebuildPage()
+{
+    return memorySystem.caches.isSlow;
+}
+
+template <class A>
+qx::MemoryClient *DataPagesOwner<A>::getCostSink()
+{
+    return memorySystem.coreCallback();
+}
+
+template <class A>
+void DataPagesOwner<A>::directAccessBegan(A page, bool isRead, std::uint8_t *host)
+{
+    if (const Known &known = isRead ? reads : writes; known.pages)
+        known.pages->add(*known.table, page, reinterpret_cast<std::uintptr_t>(host) - page);
+}
+
+template <class A>
+void DataPagesOwner<A>::directAccessEnded(A page, bool isRead)
+{
+    if (const Known &known = isRead ? reads : writes; known.pages)
+        known.pages->drop(*known.table, page);
+}
+
+// Trace tools want to know what such accesses meet.
+template <class A>
+void DataPagesOwner<A>::pageIsCrossed(A address)
+{
+    using enum UnpredictableWarning;
+    if (!policy)
+        return;
+    const UnpredictableWarnings &warnings = policy->warnings;
+    warnings.note(CrossesPages);
+    if (!warnings.isWatched(CrossesPagesWithFault) && !warnings.isWatched(CrossesPagesWithFaults) && !warnings.isWatched(CrossesMemoryTypes))
+        return;
+    unsigned faults = 0, isNotNormal[2] = {};
+    for (const unsigned page : {0, 1}) {
+        qx::MemoryMapping *const mapping = getMapping(page ? rangeEndForAddress(address) : address);
+        if (!mapping->isValid()) {
+            ++faults;
+            continue;
+        }
+        isNotNormal[page] = !(mapping->getTransactionAttributes(qx::ReadAccess)->attributes & qx::MemoryAttributes::Modifiable << qx::MemoryAttributes::outerShift);
+    }
+    if (faults)
+        warnings.note(faults == 1 ? CrossesPagesWithFault : CrossesPagesWithFaults);
+    else if (isNotNormal[0] != isNotNormal[1])
+        warnings.note(CrossesMemoryTypes, address, isNotNormal[0], isNotNormal[1]);
+}
+
+template class DataPagesOwner<std::uint32_t>;
+template class DataPagesOwner<std::uint64_t>;

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "Bus/AddressSpacePages.h"
+#include "Memory/DataSide/DirectPages.h"
+#include "Memory/MemoryInterface.h"
+
+#include <cstdint>
+
+class CoreMemory;
+class UnpredictablePolicy;
+
+// Translates the pages of one kind of data access. Each kind has page tables of its own: a page that normal loads can
+// read may be closed to unprivileged ones.
+template <class A>
+class DataPagesOwner final : public qx::MappedPagesOwner<A> {
+public:
+    // What translated code knows of direct pages, if anything.
+    struct Known {
+        DirectPages *pages = nullptr;
+        DirectPageTable *table = nullptr;
+    };
+
+    DataPagesOwner(CoreMemory &memorySystem, UnpredictablePolicy *const &policy, const DataRequest &kind, Known reads = {}, Known writes = {})
+        : memorySystem(memorySystem)
+        , policy(policy)
+        , kind(kind)
+        , reads(reads)
+        , writes(writes)
+    {
+    }
+
+    qx::MemoryMapping *getMapping(A address) override;
+    A rangeEndForAddress(A address) override;
+    qx::MemoryClient *getCostSink() override;
+    bool mustRebuildPage() override;
+    void directAccessBegan(A page, bool isRead, std::uint8_t *host) override;
+    void directAccessEnded(A page, bool isRead) override;
+    void pageIsCrossed(A address) override;
+
+private:
+    CoreMemory &memorySystem;
+    UnpredictablePolicy *const &policy;
+    const DataRequest kind;
+    const Known reads, writes;
+};
+
+extern template class DataPagesOwner<std::uint32_t>;
+extern template class DataPagesOwner<std::uint64_t>;

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "Bus/PartitionLabels.h"
+#include "Memory/VMSA/MemoryAttributes.h"
+#include "Memory/VMSA/PageTableWalk.h"
+
+#include <cstdint>
+#include <functional>
+
+// How a walk reaches one descriptor.
+struct DescriptorAccess {
+    vmsa::TableAddress address;
+    MemoryAttributes attributes; // of the table memory
+    bool bigEndian = false;
+    bool isData = true; // the walk is made for a data access
+    bool debug = false;
+    unsigned exceptionLevel = 3; // that owns the tables
+};
+
+// Reads and updates translation tables on the bus.
+class DescriptorSource {
+public:
+    enum class Status { Ok, SlaveError, DecodeError };
+
+    virtual ~DescriptorSource() = default;
+
+    qx::PartitionLabeller partitions;
+
+    virtual Status readDescriptor64(const DescriptorAccess &access, std::uint64_t &descriptor) = 0;
+    // Where in the host the last one was read, or null. When such places may no longer hold, the callback is told.
+    const std::uint8_t *lastPlace = nullptr;
+    std::function<void()> onPlacesChange = [] {};
+    // Writes the new value if memory still holds the expected one; swapped says whether it did.
+    virtual Status compareAndSwapDescriptor(const DescriptorAccess &access, std::uint64_t expected,
+                                            std::uint64_t newValue, bool &swapped)
+        = 0;
+};

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "Bus/Bus.h"
+#include "Bus/ChannelBusMaster.h"
+#include "Memory/VMSA/DescriptorSource.h"
+
+#include <array>
+#include <bitset>
+#include <cstdint>
+#include <functional>
+
+// Walks tables through a bus port of its own. Tables that the bus lets it access directly are read from host memory.
+class TableReader final : public DescriptorSource, private qx::BusMasterObserver {
+public:
+    explicit TableReader(std::uint32_t masterId);
+    ~TableReader() override;
+
+    // Called before a descriptor is written, which other cores must see at once.
+    std::function<void()> onUpdate = [] {};
+    qx::Bus &getPort() { return port; }
+
+    Status readDescriptor64(const DescriptorAccess &access, std::uint64_t &descriptor) override;
+    Status compareAndSwapDescriptor(const DescriptorAccess &access, std::uint64_t expected, std::uint64_t newValue,
+                                    bool &swapped) override;
+
+private:
+    struct HostPage {
+        std::uint64_t page = ~std::uint64_t{0};
+        PhysicalSpace space{};
+        const std::uint8_t *host = nullptr;
+    };
+
+    void invalidate(const qx::AddressRange &range) override;
+    void routeChanged(bool, bool, bool) override { }
+
+    qx::MemoryAttributes attributesOf(const DescriptorAccess &access, bool isRead) const;
+    HostPage &hostPageOf(std::uint64_t address) { return hostPages[address >> 12 & (hostPages.size() - 1)]; }
+
+    const std::uint32_t masterId;
+    qx::Bus port;
+    qx::ChannelBusMaster busMaster;
+    std::array<HostPage, 64> hostPages;
+    std::bitset<4096> usedPages; // by a part of their numbers
+};

@@ -1,0 +1,78 @@
+#pragma once
+
+#include "Features/CoreIdentification.h"
+#include "Features/CoreMemoryConfiguration.h"
+#include "Framework/ComponentTrace.h"
+#include "Framework/ParameterMap.h"
+#include "Memory/Processor/ProcessorMemory.h"
+#include "Models/ClusterView.h"
+#include "Models/Configuration/ArchitectureOptions.h"
+#include "Models/Configuration/UnknownBits.h"
+#include "Models/Products/RegisterCells.h"
+#include "Models/SharedCryptoManager.h"
+
+#include <memory>
+#include <vector>
+
+class Pravo32Registers;
+struct Pravo32Traits;
+class Cluster;
+class ProductRegisters;
+struct Product;
+class UnpredictablePolicy;
+
+// The model of equal 64-bit cores, side by side in a cluster; threads count as cores. It fills their configuration from the
+// parameters, builds their memory system, and gives them their system registers; the cores themselves belong to the cluster.
+class CoreModel {
+public:
+    // Numbers the cores, which may be made then. The parameters are those that begin with "subcluster" and the index; a cluster
+    // that has none of these uses its own for all cores.
+    CoreModel(Cluster &cluster, const kq::ParameterMap &ofCluster, std::uint32_t index, std::uint32_t first);
+    ~CoreModel();
+    CoreModel(const CoreModel &) = delete;
+    CoreModel &operator=(const CoreModel &) = delete;
+
+    void buildCores();
+
+    std::uint32_t getFirst() const { return first; } // in the cluster
+    std::uint32_t getCount() const { return count; }
+    const kq::ParameterMap &getParameters() const { return parameters; }
+    // Null for the architecture's own model.
+    ProductRegisters *getProductRegisters(std::uint32_t core) const { return core < productRegisters.size() ? productRegisters[core].get() : nullptr; }
+    // Null for cores that aren't 32-bit products.
+    Pravo32Registers *getPravo32Registers(std::uint32_t core) const { return core < pravo32Registers.size() ? pravo32Registers[core].get() : nullptr; }
+    ProcessorMemory &getMemory() { return processorMemory; }
+    // Of the level 2 cache that they share
+    RegisterCells &getLevel2Registers() { return level2Registers; }
+
+    // Part of the identification of cores that have no other; shows after the next reset.
+    void setClusterNumber(std::uint32_t number);
+
+private:
+    bool isVersion8R() const;
+    // R profile: EL1 can have tables or a protection unit.
+    bool canTranslateAtEL1() const { return parameters.getBool("VMSA_supported"); }
+    void numberCores();
+    void describeForDebuggers(std::uint32_t index); // beside other kinds of core
+    void configureCore(std::uint32_t core);
+    void buildCore(std::uint32_t core);
+    kq::ParameterMap coreParameters(std::uint32_t core) const;
+
+    Cluster &cluster;
+    const kq::ParameterMap parameters;
+    const std::uint32_t first, count;
+    kq::ComponentTrace trace;
+    std::unique_ptr<ClusterView> debugInterface; // null where all cores are equal
+    ArchitectureOptions options;
+    UnknownBits unknownBits;
+    CoreIdentification identification;
+    CoreMemoryConfiguration memoryConfiguration;
+    SharedCryptoManager cryptoManager;
+    RegisterCells level2Registers;
+    std::vector<std::unique_ptr<ProductRegisters>> productRegisters; // of each core; none for the architecture's own model
+    std::vector<std::unique_ptr<Pravo32Registers>> pravo32Registers; // the same for 32-bit products
+    std::vector<std::unique_ptr<UnpredictablePolicy>> policies;
+    const Product *const product; // the architecture's own model can take the choices of one; or null
+    const Pravo32Traits &pravo32; // without a bit unless the cores are 32-bit products
+    ProcessorMemory processorMemory;
+};

@@ -1,0 +1,191 @@
+#pragma once
+
+#include "Bus/Bus.h"
+#include "Bus/BusSlave.h"
+#include "Bus/FastRAM.h"
+#include "Bus/QXBusMapper.h"
+#include "Core/Component/CacheSwitch.h"
+#include "Core/Component/TickPort.h"
+#include "Core/StateM/DebugUnitM.h"
+#include "Core/StateM/ErrorRecordsM.h"
+#include "Core/StateM/MemoryPortsM.h"
+#include "Core/StateM/CoprocessorsM.h"
+#include "Core/StateM/PowerInterfaceM.h"
+#include "Core/StateM/SysTickTimer.h"
+#include "Core/StateM/SystemControlSpace.h"
+#include "Core/StateM/TestBenchPortsM.h"
+#include "Core/Unpredictable/ArchitecturePolicy.h"
+#include "Framework/ValuePort.h"
+#include "Features/CoreCacheConfiguration.h"
+#include "Memory/PMSA/BitBand.h"
+#include "Memory/PMSA/PMSA.h"
+#include "Models/PortRow.h"
+#include "Models/PravoM/MemoryAccessPort.h"
+#include "Models/CoupledMemoryView.h"
+#include "Registry/ProcessorComponent.h"
+
+#include <array>
+#include <memory>
+#include <optional>
+#include <span>
+#include <utility>
+#include <vector>
+
+class CacheView;
+class ProcessorM;
+
+// What a model says of its core.
+struct MProfileDescription {
+    ArchitectureVersion architectureVersion;
+    bool isBaseline = false;           // of version 8
+    std::uint32_t accessPortId = 0x04770041; // which external debuggers read
+    bool hasInputOutputPort = false;   // Data accesses go there first, and come back where nobody takes them.
+    bool hasGasket = false;            // the same for a unit of the platform that sees all of them
+    bool hasSecurityExtension = false;
+    PMSA::BusErrorRules busErrors = withRefusedWrites(BusErrors::PreciseIfStronglyOrdered);
+    static constexpr PMSA::BusErrorRules withRefusedWrites(BusErrors writes) { return {{{BusErrors::Precise, writes}, {BusErrors::Precise, writes}}}; }
+    MProfileFeatures features{};
+    bool hasHalfPrecision = true;     // in version 8.1
+    bool convertsHalfToDouble = true; // where there is double precision
+    std::uint32_t dataCacheBytes = 0, instructionCacheBytes = 0;
+    DebugUnitM::Configuration debug{};
+    std::uint32_t monitorCounters = 0; // of performance monitors
+    CoprocessorsM::Configuration coprocessors{};
+    std::uint32_t wakeUpLines = 0;     // of the wake-up controller
+    std::optional<ErrorRecordsM::Configuration> errorRecords{};
+    MemoryPortsM::Configuration memoryPorts{};
+    std::array<CoreCacheConfiguration::CoupledMemory, 2> coupledMemories{}; // that for instructions first
+    MProfileSettings settings{};
+    ArchitectureChoices unpredictable{.hasArchitectureChoices = false}; // instructions are executed as they are decoded
+    std::vector<std::uint8_t> vectorChoices{};                      // see UnpredictableDecodeModifier
+    bool ignoresFixedBits = false;                                  // the same
+    std::vector<std::span<const PortRow<ProcessorM>>> ports{}; // besides those that every core has
+};
+
+// The component of an M-profile core, with its interrupt controller and timers.
+class ProcessorM final : public ProcessorComponent, public CacheSwitch, private cp::Serializable {
+public:
+    using CoreFactory = std::unique_ptr<ProcessorCore> (*)(ProcessorComponent &owner, const std::string &instanceName,
+                                                           const ClusterConfiguration::Core &records);
+
+    // The parameters are those of the model.
+    ProcessorM(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters,
+               const MProfileDescription &description, CoreFactory makeCore);
+    ~ProcessorM() override;
+
+    void modelCaches(bool data, bool instructions) override;
+    bool areDataCachesModelled() override { return getCoreCaches(0).modelsDataCaches; }
+
+    // Ports that not every model has, or not by the same name.
+    struct ModelPorts {
+        static constexpr std::uint32_t interruptInputs = 496;
+
+        std::array<kq::Signal, interruptInputs> interrupts;
+        kq::ValuePort cacheValidation; // Platforms drive it, and nothing here needs it.
+        kq::Signal traceReset; // of a trace unit, which sees it as an event
+        kq::Signal nmi, reset, wait, floatingPointDisable, protectionDisable, bigEndian;
+        std::array<kq::Signal, MProfileSettings::LockCount> locks;
+        kq::ValuePort vectorTables[2];     // where those of each state are after a reset
+        kq::ValuePort tickCalibrations[2]; // of the timers
+        kq::ValuePort auxiliaryFaults;
+        qx::Bus peripherals, coupledMemories; // to peripherals, and for other masters to the coupled memories
+        qx::Bus debugAccesses;                // of debuggers, to what the core sees
+        qx::Bus inputOutput, otherAccesses;   // to fast peripherals, and back
+        qx::Bus gasketOut, gasketIn;          // all data accesses pass there, where a model says so
+        std::array<kq::Signal, 2> coupledMemoryEnables;
+        kq::Signal peripheralPortEnable;
+    } ports;
+    CoreStateMPorts &getCorePorts();
+    PowerInterfaceM &getPower();
+    CoprocessorsM &getCoprocessors();
+    kq::Port &getNonInvasiveDebug();
+
+private:
+    void configure(const kq::ParameterMap &parameters, const MProfileDescription &description);
+    void configureFloatingPoint(const MProfileDescription &description);
+    void connectPrivateBus(const MProfileDescription &description);
+    void addCoupledMemories(const MProfileDescription &description);
+    void publishCommonPorts();
+    void connectPorts();
+    void interconnectHook() override;
+    void serialize(const char *name, cp::SerializationInterface *serializer) override;
+
+    std::uint32_t route(qx::RemapRequest &request);
+    std::uint32_t routeFetch(qx::RemapRequest &request);
+    std::uint32_t routeToCoupledMemories(qx::RemapRequest &request);
+    std::uint32_t routeDebugger(qx::RemapRequest &request);
+    qx::Tx_Result readForDebugger(qx::ReadTransaction transaction);
+    qx::Tx_Result writeForDebugger(qx::WriteTransaction transaction);
+    // What the private bus has outside of the core. False where that is nothing.
+    template <class Access>
+    std::optional<qx::Tx_Result> accessOutside(std::uint64_t offset, const qx::TransactionRecord &record, const qx::MemoryAttributes *attributes);
+    qx::Tx_Result read(qx::ReadTransaction transaction);
+    qx::Tx_Result debugRead(qx::ReadTransaction transaction);
+    qx::Tx_Result write(qx::WriteTransaction transaction);
+    qx::Tx_Result debugWrite(qx::WriteTransaction transaction);
+    template <class Transaction>
+    qx::Tx_Result access(const Transaction &transaction, SystemControlSpace::Source source);
+
+    bool onExternalAbort(const PMSA::ExternalAbort &abort);
+    void onInterrupt(std::uint32_t number, kq::Signal::State level);
+    void onNmi(kq::Signal::State level);
+    void onReset(std::uint32_t signal, kq::Signal::State level);
+    void onAttributionChange(std::uint64_t range);
+    void onFloatingPointDisable(kq::Signal::State level);
+    void onProtectionDisable(kq::Signal::State level);
+    void onVectorTable(std::uint32_t state, std::uint32_t address);
+    void onWait(kq::Signal::State level);
+    void onTraceReset(kq::Signal::State level);
+    void onBigEndian(kq::Signal::State level);
+    void onLock(std::uint32_t lock, kq::Signal::State level);
+    void onAuxiliaryFaults(std::uint32_t faults);
+    void onCoupledMemoryEnable(std::uint32_t memory, kq::Signal::State level);
+    void onPeripheralPortEnable(kq::Signal::State level);
+
+    qx::Bus busMaster;
+    kq::Signal powerOnReset, sleeping;
+    kq::ClockSignal tickClock;
+    kq::ValuePort64 attributionChange; // the platform's attribution
+
+    CoreStateM *core = nullptr; // belongs to the only core
+    std::unique_ptr<UnpredictablePolicy> policy;
+    std::unique_ptr<PMSA> memory;
+    // Where the cache for instructions belongs, and that for data: whoever comes from the core reaches the way to the bus through it.
+    struct CachePlace {
+        std::vector<kq::Port *> masters;
+        kq::Port *way = nullptr;
+        bool isTaken = false;
+    };
+    std::array<CachePlace, 2> cachePlaces;
+    std::vector<std::unique_ptr<CacheView>> cacheViews;
+    void placeCaches();
+    bool hasNewCaches = false; // since the last access was on its way
+    void lookAtNewCaches()
+    {
+        if (std::exchange(hasNewCaches, false))
+            checkModelledCaches();
+    }
+    bool cleansForNonSecure = false; // what Non-secure software invalidates
+    std::optional<BitBand> bitBand;
+    std::optional<FlashPatch> patches[2]; // of code, and of data
+    std::unique_ptr<SysTickTimer> timers[2]; // of each security state, where it has one
+    std::optional<SystemControlSpace> controlSpace;
+
+    qx::QXBusMapper mapper, fetchMapper, coupledMapper, debugMapper;
+    qx::QXBusMapperControl mapperControl, fetchControl, coupledControl, debugControl;
+    std::array<std::unique_ptr<qx::FastRAMSwitch>, 2> switches; // to memory that models share
+    std::vector<std::unique_ptr<CoupledMemoryView>> coupledViews;
+    qx::BusSlave slave, debugSlave; // the control space, for the core and for debuggers outside
+    qx::Device device, debugDevice;
+    MemoryAccessPort accessPort;
+    qx::Bus externalPrivateBus;
+    qx::TransactionGenerator outside{externalPrivateBus};
+    TickPort ticks;
+    std::optional<TestBenchPortsM> testBench;
+
+    // The core goes before all that it uses, also when the model can't be completed.
+    struct EndCore {
+        void operator()(ProcessorM *model) const { model->destroyCores(); }
+    };
+    const std::unique_ptr<ProcessorM, EndCore> lifeOfCore{this};
+};

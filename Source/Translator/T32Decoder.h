@@ -1,0 +1,128 @@
+#pragma once
+
+#include "Translator/AArch32Decoder.h"
+
+struct OvalinInstruction;
+enum class OvalinChoice : std::uint8_t;
+
+// Decodes the T32 instruction set, and Kestrix, which differs in some of one halfword. Its instructions have one or two halfwords, and follows its IT blocks: an IT
+// instruction makes up to four that come behind it conditional.
+class T32Decoder final : public AArch32Decoder {
+public:
+    T32Decoder(const CoreFeatures &features, InstructionSet instructionSet) : AArch32Decoder(features, instructionSet) {}
+
+private:
+    // --- Top level
+    void decodeInstruction() override;
+    void expectUnconditional() override { notInItBlock(); }
+    void decodeEncoding();
+    bool isUndefinedInDebugState() const;
+    struct Pattern {
+        std::uint32_t mask, value;
+    };
+    bool matchesAny(std::initializer_list<Pattern> patterns) const;
+    BranchType branchType() const;
+    bool cameWithVersion7() const;
+
+    // --- The M profile
+    bool isMProfile() const { return features.profile == CoreFeatures::MProfile; }
+    bool isVersion6M() const { return isMProfile() && features.architectureVersion == ArchitectureVersion::V6; }
+    // Without what version 7 has in addition
+    bool isBaselineM() const { return isMProfile() && (features.architectureVersion == ArchitectureVersion::V6 || features.mProfileVariant == 1); }
+    bool hasInstructionMProfile() const; // of two halfwords
+    void decodeSpecialRegister();
+    bool hasSpecialRegister(std::uint32_t number) const;
+    void decodeInterruptMasks16();
+    // SG, where the Non-secure state enters the Secure one, which it mustn't elsewhere
+    bool isGateway() const { return word == 0xE97FE97F; }
+    bool decodeVersion8M(); // false for what isn't only there
+    void decodeBranchToState16();
+
+    // --- Version 8.1 of the M profile
+    bool isSecureM() const { return features.hasSecurityExtension && !state.nonSecure; }
+    bool decodeOvalin(); // false for what isn't only there
+    // With vectors but without a floating-point unit its registers can be copied, moved, loaded and stored.
+    bool lacksCalculation() const;
+    // The coprocessor is 10 or 11, or 9 for half precision.
+    bool namesFloatingPoint() const { return bits(11, 9) == 5 || (features.hasFp16 && bits(11, 8) == 9); }
+    bool hasGroup(const OvalinInstruction &instruction) const;
+    OvalinChoice checkOvalin(const OvalinInstruction &instruction) const;
+    bool decodeSignature();
+    void decodeVector(const OvalinInstruction &instruction);
+    bool decodeVectorStatus();
+    void decodeMainline(const OvalinInstruction &instruction);
+    void decodeLoop(const OvalinInstruction &instruction);
+
+    void decodeAbsentCoprocessor();
+    bool isWide() const { return word >> 16; } // has two halfwords of its own
+
+    // --- IT blocks
+    bool inItBlock() const { return current.itState & 15; }
+    bool moreInItBlock() const { return current.itState & 7; }
+    // Of registers of floating point, pairs of those of 32 bits count.
+    bool transfersRegisterAndLower(std::uint32_t number) const;
+    // UNPREDICTABLE in an IT block, or unless it ends there.
+    void notInItBlock();
+    void lastInItBlock();
+    // Where a core refuses to leave an IT block before its end; true when the instruction is UNDEFINED for that reason.
+    // The same for a load of the PC, which some cores don't have at all.
+    void decodeIfThen();
+    bool isDisabledInItBlock() const;
+
+    // --- One halfword
+    void decode16();
+    void decodeShiftAddMoveCompare16();
+    void decodeDataProcessing16();
+    void decodeHighRegisters16();
+    void decodeBranchExchange16();
+    void decodeLoadLiteral16();
+    void decodeLoadStoreRegister16();
+    void decodeLoadStoreImmediate16();
+    void decodeStackRelative16(); // loads, stores and addresses
+    void decodeMiscellaneous16();
+    void decodeExtend16();
+    void decodeReverse16();
+    void decodeCompareAndBranch16();
+    void decodePushPop16();
+    void decodeProcessorState16();
+    void decodeHalt16();
+    void decodeBreakpoint16();
+    void decodeLoadStoreMultiple16();
+    void decodeKestrix16();
+    void branchToHandler(bool link, std::uint32_t handler);
+    void changeToKestrix(bool enters); // ENTERX and LEAVEX
+    void decodeConditionalBranch16();
+    void decodeSupervisorCall16();
+    void decodeBranch16();
+
+    // --- Two halfwords. Bit numbers count in both together, the first on top.
+    void decode32();
+    void decodeLoadStoreMultiple();
+    void decodeLoadStoreDualExclusive();
+    void decodeSynchronization();
+    void decodeTableBranch();
+    void decodeDataProcessingShiftedRegister();
+    void decodeDataProcessingModifiedImmediate();
+    void decodeDataProcessingPlainImmediate();
+    void decodeDataProcessing(const ShifterOperand &operand);
+    void checkStackPointer(DataOperation operation, bool setFlags, Reg rd, Reg rn, const ShifterOperand &operand);
+    void decodeSaturateAndBitfield();
+    void decodeBranchesAndControl();
+    void decodeBranch();
+    void decodeConditionalBranch();
+    void branchIf(std::uint32_t condition, std::int32_t offset);
+    void decodeControl();
+    void decodeStatusRegister();
+    void decodeBranchToJ(); // BXJ
+    void decodeProcessorStateAndHints();
+    void decodeExceptionReturn();
+    void decodeDebugChangeState();
+    void decodeExceptionGeneration(); // HVC, SMC, UDF
+    void decodeLoadStoreSingle();
+    void decodeDataProcessingRegister();
+    void decodeExtend();
+    void decodeParallelAddSubtract();
+    void decodeMiscellaneous();
+    void decodeMultiply();
+    void decodeLongMultiplyAndDivide();
+};
