@@ -42,6 +42,8 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <functional>
+#include <ranges>
 #include <stdexcept>
 #include <string_view>
 
@@ -49,38 +51,40 @@ namespace {
 
 // Inputs of each core that its state takes as they are.
 constexpr struct {
-    const char *port;
+    const char *name;
+    kq::Signal CorePorts::*port;
     CoreSignal signal;
 } coreInputs[] = {
-    {"irq", CoreSignal::Irq},
-    {"fiq", CoreSignal::Fiq},
-    {"virq", CoreSignal::VirtualIrq},
-    {"vfiq", CoreSignal::VirtualFiq},
-    {"irq_nmi", CoreSignal::NmiIrq},
-    {"fiq_nmi", CoreSignal::NmiFiq},
-    {"virq_nmi", CoreSignal::NmiVirtualIrq},
-    {"vfiq_nmi", CoreSignal::NmiVirtualFiq},
-    {"sei", CoreSignal::SystemError},
-    {"rei", CoreSignal::SystemError},
-    {"vsei", CoreSignal::VirtualSystemError},
-    {"reset", CoreSignal::Reset},
-    {"cpuporeset", CoreSignal::PowerOnReset},
+    {"irq", &CorePorts::irq, CoreSignal::Irq},
+    {"fiq", &CorePorts::fiq, CoreSignal::Fiq},
+    {"virq", &CorePorts::virq, CoreSignal::VirtualIrq},
+    {"vfiq", &CorePorts::vfiq, CoreSignal::VirtualFiq},
+    {"irq_nmi", &CorePorts::irqNmi, CoreSignal::NmiIrq},
+    {"fiq_nmi", &CorePorts::fiqNmi, CoreSignal::NmiFiq},
+    {"virq_nmi", &CorePorts::virqNmi, CoreSignal::NmiVirtualIrq},
+    {"vfiq_nmi", &CorePorts::vfiqNmi, CoreSignal::NmiVirtualFiq},
+    {"sei", &CorePorts::sei, CoreSignal::SystemError},
+    {"rei", &CorePorts::rei, CoreSignal::SystemError},
+    {"vsei", &CorePorts::vsei, CoreSignal::VirtualSystemError},
+    {"reset", &CorePorts::reset, CoreSignal::Reset},
+    {"cpuporeset", &CorePorts::powerOnReset, CoreSignal::PowerOnReset},
 };
 
 // Inputs of each core that its resets look at.
 constexpr struct {
-    const char *port;
+    const char *name;
+    kq::Signal CorePorts::*port;
     bool CoreResetInputs::*input;
     Products models = 0; // the only ones that have it
 } resetInputs[] = {
-    {"vinithi", &CoreResetInputs::vinithi},
-    {"teinit", &CoreResetInputs::teinit},
-    {"cfgend", &CoreResetInputs::cfgend},
-    {"cp15sdisable", &CoreResetInputs::cp15sdisable},
-    {"cp15sdisable2", &CoreResetInputs::cp15sdisable2},
-    {"cryptodisable", &CoreResetInputs::cryptodisable},
-    {"cfgnmfi", &CoreResetInputs::cfgnmfi, product::upToVersion7},
-    {"cfgie", &CoreResetInputs::cfgie, product::lambros},
+    {"vinithi", &CorePorts::vinithi, &CoreResetInputs::vinithi},
+    {"teinit", &CorePorts::teinit, &CoreResetInputs::teinit},
+    {"cfgend", &CorePorts::cfgend, &CoreResetInputs::cfgend},
+    {"cp15sdisable", &CorePorts::cp15sdisable, &CoreResetInputs::cp15sdisable},
+    {"cp15sdisable2", &CorePorts::cp15sdisable2, &CoreResetInputs::cp15sdisable2},
+    {"cryptodisable", &CorePorts::cryptodisable, &CoreResetInputs::cryptodisable},
+    {"cfgnmfi", &CorePorts::cfgnmfi, &CoreResetInputs::cfgnmfi, product::upToVersion7},
+    {"cfgie", &CorePorts::cfgie, &CoreResetInputs::cfgie, product::lambros},
 };
 
 // What a product that is no cluster has of the ports of each core.
@@ -104,8 +108,6 @@ Cluster::Cluster(const std::string &instanceName, kq::SimulationContext *context
     , counter(getHierarchicalName() + ".counter", context)
     , domain(context)
     , pravo32(findPravo32Traits(Product::find(parameters.valueOf("cpu_type"))))
-    , inputs(std::make_unique<CoreSignals[]>(std::size(coreInputs)))
-    , configuration(std::make_unique<CoreSignals[]>(std::size(resetInputs)))
 {
     createModels(parameters);
     createCores(makeCore, profile && profile->isOfSingleCore);
@@ -119,7 +121,7 @@ Cluster::Cluster(const std::string &instanceName, kq::SimulationContext *context
         debug = add<ClusterDebug>(*this);
     buildCores();
     listCaches();
-    if (!pravo32.isRProfile() && !stateOf(0).features.isVersion8R)
+    if (!pravo32.isRProfile() && !members[0].features.isVersion8R)
         listTlbs();
 
     createInterruptController(shared);
@@ -220,8 +222,9 @@ void Cluster::buildCores()
         model->buildCores();
         for (std::uint32_t index = 0; index < model->getCount(); ++index) {
             const std::uint32_t number = model->getFirst() + index;
-            members.push_back({number, index, *model, getCoreFeatures(number), getCoreCaches(number), stateOf(number), model->getMemory().getCoreMemory(index), getCore(number).getSystemRegisters(),
-                               model->getProductRegisters(index), model->getPravo32Registers(index),
+            CoreStateAR &state = *getCore(number).getState().asCoreStateAR();
+            members.push_back({number, index, *model, getCoreFeatures(number), getCoreCaches(number), state, model->getMemory().getCoreMemory(index), getCore(number).getSystemRegisters(),
+                               *state.find<PowerChannel>(), corePorts[number], model->getProductRegisters(index), model->getPravo32Registers(index),
                                BusWay(sharedUnit->findPort("qxbus_l3_s", number)), BusWay(sharedUnit->findPort("qxbus_l3_s", clusterNumCores + number))});
         }
     }
@@ -237,57 +240,56 @@ std::vector<CoreStateAR *> Cluster::listStates()
 
 void Cluster::publishPorts()
 {
-    const auto publishAll = [&](const char *architectureName, auto &ports) {
+    const bool isSingleCore = profile && profile->isOfSingleCore;
+    const auto publishOfCores = [&](const char *architectureName, auto port) {
         const std::string name = nameOfPort(architectureName);
-        if (profile && profile->isOfSingleCore) {
-            if (std::ranges::find(portsOfSingleCore, std::string_view(architectureName)) != std::end(portsOfSingleCore))
-                publishPeerPort(name, ports[0]);
-            return;
-        }
-        for (std::uint32_t core = 0; core < ports.size(); ++core)
-            publishPeerPortIndexed(name, ports[core], core);
+        if (!isSingleCore)
+            for (std::uint32_t core = 0; core < corePorts.size(); ++core)
+                publishPeerPortIndexed(name, std::invoke(port, corePorts[core]), core);
+        else if (std::ranges::find(portsOfSingleCore, std::string_view(architectureName)) != std::end(portsOfSingleCore))
+            publishPeerPort(name, std::invoke(port, corePorts[0]));
     };
     publishPeerPort("clk_in", getClockInPort());
     publishPeerPort(nameOfPort("qxbus_m0"), busMaster);
-    for (std::size_t input = 0; input < std::size(coreInputs); ++input)
-        publishAll(coreInputs[input].port, inputs[input]);
-    for (std::size_t input = 0; input < std::size(resetInputs); ++input)
-        if (const Products models = resetInputs[input].models; !models || pravo32.bit & models)
-            publishAll(resetInputs[input].port, configuration[input]);
+    for (const auto &input : coreInputs)
+        publishOfCores(input.name, input.port);
+    for (const auto &input : resetInputs)
+        if (!input.models || pravo32.bit & input.models)
+            publishOfCores(input.name, input.port);
     for (std::uint32_t timer = 0; timer < TimerComponent::TimerCount; ++timer)
-        publishAll(timerPorts[timer], timerInterrupts[timer]);
+        publishOfCores(timerPorts[timer], [timer](CorePorts &core) -> kq::Signal & { return core.timerInterrupts[timer]; });
     publishPeerPort("cntvalueb", counter.port);
-    publishAll("pmuirq", pmuInterrupt);
-    publishAll("pmbirq", profilingInterrupt);
-    publishAll("pmbwrite", recordWritten);
-    publishAll("trbirq", traceBufferInterrupt);
-    publishAll("vcpumntirq", maintenanceInterrupt);
-    const std::span lines(sharedInterrupts.data(), pravo32.sharedInterrupts);
-    publishAll("irqs", lines);
-    publishAll("gicv3_redistributor_s", redistributors);
-    publishAll("standbywfe", standbyWfe);
-    publishAll("standbywfi", standbyWfi);
+    publishOfCores("pmuirq", &CorePorts::pmuInterrupt);
+    publishOfCores("pmbirq", &CorePorts::profilingInterrupt);
+    publishOfCores("pmbwrite", &CorePorts::recordWritten);
+    publishOfCores("trbirq", &CorePorts::traceBufferInterrupt);
+    publishOfCores("vcpumntirq", &CorePorts::maintenanceInterrupt);
+    for (std::uint32_t number = 0; number < pravo32.sharedInterrupts && !isSingleCore; ++number)
+        publishPeerPortIndexed(nameOfPort("irqs"), sharedInterrupts[number], number);
+    publishOfCores("gicv3_redistributor_s", &CorePorts::redistributor);
+    publishOfCores("standbywfe", &CorePorts::standbyWfe);
+    publishOfCores("standbywfi", &CorePorts::standbyWfi);
     publishPeerPort("standbywfil2", standbyWfiL2);
-    publishAll("pchannel_core", powerChannels);
-    publishAll("FAULTIRQ", faultHandling);
-    publishAll("ERRORIRQ", errorRecovery);
-    publishAll("CRITICALIRQ", criticalError);
-    publishAll("rvbar", rvbar);
-    publishAll("config64", config64);
-    publishAll("smpnamp", coherency);
+    publishOfCores("pchannel_core", &CorePorts::power);
+    publishOfCores("FAULTIRQ", &CorePorts::faultHandling);
+    publishOfCores("ERRORIRQ", &CorePorts::errorRecovery);
+    publishOfCores("CRITICALIRQ", &CorePorts::criticalError);
+    publishOfCores("rvbar", &CorePorts::rvbar);
+    publishOfCores("config64", &CorePorts::config64);
+    publishOfCores("smpnamp", &CorePorts::coherency);
     publishPeerPort(nameOfPort("clusterid"), clusterId);
     publishPeerPort(nameOfPort("periphbase"), pravo32.hasVirtualization() ? static_cast<kq::Port &>(peripheralBase) : narrowPeripheralBase);
     publishPeerPort("event", event);
     publishPeerPort("cfgsdisable", controllerLock);
     publishPeerPort(nameOfPort("l2reset"), level2Reset);
-    publishAll("legacy_irq", legacyIrqs);
-    publishAll("legacy_fiq", legacyFiqs);
+    publishOfCores("legacy_irq", &CorePorts::legacyIrq);
+    publishOfCores("legacy_fiq", &CorePorts::legacyFiq);
     if (pravo32.hasVirtualization()) {
         publishPeerPort("wfi_wfe_override", waitOverride);
         heldInputs.add("wfi_wfe_override", waitOverride, false, [this](bool isSet) { overrideWaiting(isSet); });
     }
-    publishAll("halt", halt);
-    publishAll("ticks", ticks);
+    publishOfCores("halt", &CorePorts::halt);
+    publishOfCores("ticks", &CorePorts::ticks);
     publishPeerPort("clrexmonreq", clearMonitorsRequest);
     publishPeerPort("clrexmonack", clearMonitorsAcknowledge);
 
@@ -345,85 +347,75 @@ void Cluster::publishMemoryPorts(const kq::ParameterMap &parameters)
     kq::connectPorts(level2Reset, flushUnit->resetInput);
 }
 
-CoreStateAR &Cluster::stateOf(std::uint32_t core) const
+void Cluster::connectCoreSignals(ClusterCore &core)
 {
-    return *getCore(core).getState().asCoreStateAR();
-}
-
-void Cluster::connectCoreSignals(ClusterCore &member)
-{
-    const std::uint32_t core = member.number;
-    CoreStateAR &state = member.state;
+    CoreStateAR &state = core.state;
+    CorePorts &ports = core.ports;
     for (std::uint32_t input = 0; input < std::size(coreInputs); ++input)
-        inputs[input][core].setValue.addOwnedBehaviour<&Cluster::onInput>(this, input * ClusterConfiguration::maxCores + core);
+        (ports.*coreInputs[input].port).setValue.addOwnedBehaviour<&Cluster::onInput>(this, input * ClusterConfiguration::maxCores + core.number);
     for (std::uint32_t input = 0; input < std::size(resetInputs); ++input)
-        configuration[input][core].setValue.addOwnedBehaviour<&Cluster::onResetInput>(this, input * ClusterConfiguration::maxCores + core);
-    rvbar[core].setValue.addBehaviour<&CoreStateAR::writeRvbar>(&state);
-    config64[core].setValue.addBehaviour<[](CoreStateAR *state, kq::Signal::State level) { state->setResetRegisterWidth(level == kq::Signal::Set); }>(&state);
-    heldInputs.add("halt" + std::to_string(core), halt[core], false, [&state](bool isSet) { state.scheduler->setClockStopped(isSet, CoreScheduler::ByInput); });
+        (ports.*resetInputs[input].port).setValue.addOwnedBehaviour<&Cluster::onResetInput>(this, input * ClusterConfiguration::maxCores + core.number);
+    ports.rvbar.setValue.addBehaviour<&CoreStateAR::writeRvbar>(&state);
+    ports.config64.setValue.addBehaviour<[](CoreStateAR *state, kq::Signal::State level) { state->setResetRegisterWidth(level == kq::Signal::Set); }>(&state);
+    heldInputs.add("halt" + std::to_string(core.number), ports.halt, false, [&state](bool isSet) { state.scheduler->setClockStopped(isSet, CoreScheduler::ByInput); });
 
-    ticks[core].attach(state);
-    kq::connectPorts(state.ports.standbyWfe, standbyWfe[core]);
-    kq::connectPorts(state.ports.standbyWfi, standbyWfi[core]);
-    standbyWfi[core].setValue.addOwnedBehaviour<&Cluster::onStandbyWfi>(this, core);
+    ports.ticks.attach(state);
+    kq::connectPorts(state.ports.standbyWfe, ports.standbyWfe);
+    kq::connectPorts(state.ports.standbyWfi, ports.standbyWfi);
+    ports.standbyWfi.setValue.addOwnedBehaviour<&Cluster::onStandbyWfi>(this, core.number);
     if (TimerComponent *const timers = state.timer)
         for (std::uint32_t timer = 0; timer < TimerComponent::TimerCount; ++timer)
-            kq::connectPorts(timers->interrupts[timer], timerInterrupts[timer][core]);
+            kq::connectPorts(timers->interrupts[timer], ports.timerInterrupts[timer]);
     if (PerformanceMonitors *const monitor = state.find<PerformanceMonitors>())
         connectMonitor(core, *monitor);
     if (StatisticalProfilerUnit *const profiler = state.find<StatisticalProfilerUnit>()) {
-        kq::connectPorts(profiler->interrupt, profilingInterrupt[core]);
-        kq::connectPorts(profiler->recordWritten, recordWritten[core]);
+        kq::connectPorts(profiler->interrupt, ports.profilingInterrupt);
+        kq::connectPorts(profiler->recordWritten, ports.recordWritten);
     }
     if (TraceBufferUnit *const buffer = state.find<TraceBufferUnit>())
-        kq::connectPorts(buffer->getInterruptPort(), traceBufferInterrupt[core]);
+        kq::connectPorts(buffer->getInterruptPort(), ports.traceBufferInterrupt);
     if (GICv3::CPUInterface *const interface = state.interruptInterface) {
-        kq::connectPorts(interface->redistributor, redistributors[core]);
-        kq::connectPorts(interface->maintenance, maintenanceInterrupt[core]);
-        kq::connectPorts(interface->legacyIrq, legacyIrqs[core]);
-        kq::connectPorts(interface->legacyFiq, legacyFiqs[core]);
+        kq::connectPorts(interface->redistributor, ports.redistributor);
+        kq::connectPorts(interface->maintenance, ports.maintenanceInterrupt);
+        kq::connectPorts(interface->legacyIrq, ports.legacyIrq);
+        kq::connectPorts(interface->legacyFiq, ports.legacyFiq);
     }
     if (CoreErrorRecords *const errors = state.errorRecords) {
-        kq::connectPorts(errors->faultHandling, faultHandling[core]);
-        kq::connectPorts(errors->errorRecovery, errorRecovery[core]);
-        kq::connectPorts(errors->criticalError, criticalError[core]);
+        kq::connectPorts(errors->faultHandling, ports.faultHandling);
+        kq::connectPorts(errors->errorRecovery, ports.errorRecovery);
+        kq::connectPorts(errors->criticalError, ports.criticalError);
     }
-    if (ProductRegisters *const registers = member.registers)
-        kq::connectPorts(registers->coherency, coherency[core]);
-    else if (const kq::ParameterMap own = member.model.getParameters().subset(cpuName(core)); own.contains("SMPnAMP"))
-        startsCoherent[core] = own.getBool("SMPnAMP");
+    if (ProductRegisters *const registers = core.registers)
+        kq::connectPorts(registers->coherency, ports.coherency);
+    else if (const kq::ParameterMap own = core.model.getParameters().subset(cpuName(core.number)); own.contains("SMPnAMP"))
+        core.startsCoherent = own.getBool("SMPnAMP");
     connectPowerChannel(core);
     // Every core hears the events of all others, and the platform's.
-    kq::connectPorts(core == 0 ? event : members[core - 1].state.ports.event, state.ports.event);
+    kq::connectPorts(core.number == 0 ? event : members[core.number - 1].state.ports.event, state.ports.event);
 }
 
-void Cluster::connectMonitor(std::uint32_t core, PerformanceMonitors &monitor)
+void Cluster::connectMonitor(const ClusterCore &core, PerformanceMonitors &monitor)
 {
-    kq::connectPorts(monitor.interrupt, pmuInterrupt[core]);
-    const CoreFeatures &features = getCoreFeatures(core);
-    if (!features.multithreaded)
+    kq::connectPorts(monitor.interrupt, core.ports.pmuInterrupt);
+    if (!core.features.multithreaded)
         return;
     // Threads stand side by side, the later ones have been connected when the last one is.
-    for (std::uint32_t other = core - features.threadIndex; other < core; ++other) {
-        monitor.addThread(stateOf(other));
-        stateOf(other).find<PerformanceMonitors>()->addThread(stateOf(core));
+    for (std::uint32_t other = core.number - core.features.threadIndex; other < core.number; ++other) {
+        monitor.addThread(members[other].state);
+        members[other].state.find<PerformanceMonitors>()->addThread(core.state);
     }
 }
 
-void Cluster::connectPowerChannel(std::uint32_t core)
+void Cluster::connectPowerChannel(const ClusterCore &core)
 {
-    PowerChannel &power = *stateOf(core).find<PowerChannel>();
-    powerOfCores[core] = &power;
-    power.onSwitched = [this, core](bool isOn) { onCoreSwitched(core, isOn); };
-    kq::PChannel &own = power.port;
-    const CoreFeatures &features = getCoreFeatures(core);
+    core.power.onSwitched = [this, number = core.number](bool isOn) { onCoreSwitched(number, isOn); };
     if (!getClusterConfiguration().threadsSharePhysicalCore)
-        return (void)kq::connectPorts(powerChannels[core], own);
-    if (features.threadIndex == 0) {
+        return (void)kq::connectPorts(core.ports.power, core.power.port);
+    if (core.features.threadIndex == 0) {
         splitters.push_back(std::make_unique<PowerChannelSplitter>());
-        kq::connectPorts(powerChannels[features.coreIndex], splitters.back()->core);
+        kq::connectPorts(corePorts[core.features.coreIndex].power, splitters.back()->core);
     }
-    kq::connectPorts(splitters.back()->threads[features.threadIndex], own);
+    kq::connectPorts(splitters.back()->threads[core.features.threadIndex], core.power.port);
 }
 
 // Cores, the level 2 cache that some share, shared unit, trace point, platform.
@@ -507,8 +499,8 @@ void Cluster::reset(int level)
     resetSharedRegisters();
     ProcessorComponent::reset(level);
     for (const ClusterCore &core : members)
-        if (startsCoherent[core.number])
-            coherency[core.number].drive(*startsCoherent[core.number]);
+        if (core.startsCoherent)
+            core.ports.coherency.drive(*core.startsCoherent);
     for (const auto &unit : units)
         unit->reset();
 }
@@ -561,9 +553,9 @@ void Cluster::serialize(const char *, cp::SerializationInterface *serializer)
     flushUnit->serialize(*serializer);
     serializer->field("idle_cores", &idleCores);
     serializer->field("cores_in_reset", &coresInReset);
-    cp::arrayField(*serializer, "power_on_resets", powerOnResets);
+    cp::arrayField(*serializer, "power_on_resets", std::views::transform(corePorts, &CorePorts::powerOnResetSources));
     if (serializer->is_saving() || serializer->has("reset_pins"))
-        cp::arrayField(*serializer, "reset_pins", resetPins);
+        cp::arrayField(*serializer, "reset_pins", std::views::transform(corePorts, &CorePorts::resetPins));
     for (const auto &unit : units)
         unit->serialize(*serializer);
 }
@@ -606,8 +598,8 @@ void Cluster::listCache(cache::Cache &cache)
     if (std::ranges::any_of(caches, [&](const auto &view) { return &view->getCache() == &cache; }))
         return;
     using enum CacheParameters::Kind;
-    const auto shared = getUnitKind() == SharedUnit::Lirra ? Lirra : stateOf(0).features.partitions.version ? Mpam : Mesko;
-    const auto kind = &cache == sharedUnit->getCache() ? shared : kindOfCoreCaches(stateOf(0).features);
+    const auto shared = getUnitKind() == SharedUnit::Lirra ? Lirra : members[0].features.partitions.version ? Mpam : Mesko;
+    const auto kind = &cache == sharedUnit->getCache() ? shared : kindOfCoreCaches(members[0].features);
     if (cache.isModelled())
         caches.push_back(std::make_unique<CacheView>(cache, kind));
     else if (!unmodelledLevel3)
@@ -680,7 +672,7 @@ void Cluster::compareCaches()
 
 void Cluster::createInterruptController(const kq::ParameterMap &parameters)
 {
-    if (stateOf(0).interruptInterface && GICv3::InterfacePages::areWanted(parameters)) {
+    if (members[0].state.interruptInterface && GICv3::InterfacePages::areWanted(parameters)) {
         std::vector<GICv3::CPUInterface *> interfaces;
         for (const ClusterCore &core : members)
             interfaces.push_back(core.state.interruptInterface);
@@ -704,18 +696,21 @@ void Cluster::createInterruptController(const kq::ParameterMap &parameters)
     if (interruptControllerPages)
         placePages(*interruptControllerPages);
     interruptController->onOutputs = [this](unsigned core, const GIC::Outputs &outputs) {
-        driveSignal(core, CoreSignal::Irq, outputs.irq);
-        driveSignal(core, CoreSignal::Fiq, outputs.fiq);
-        driveSignal(core, CoreSignal::VirtualIrq, outputs.virtualIrq);
-        driveSignal(core, CoreSignal::VirtualFiq, outputs.virtualFiq);
+        InputSignals &inputs = members[core].state.inputs;
+        inputs.drive(CoreSignal::Irq, outputs.irq);
+        inputs.drive(CoreSignal::Fiq, outputs.fiq);
+        inputs.drive(CoreSignal::VirtualIrq, outputs.virtualIrq);
+        inputs.drive(CoreSignal::VirtualFiq, outputs.virtualFiq);
     };
     for (std::uint32_t number = 0; number < parameters.getUint32("dic-spi_count"); ++number)
         interruptController->connectSharedInput(sharedInterrupts[number], number);
     constexpr unsigned ofTimers[] = {GIC::NonSecureTimer, GIC::SecureTimer, GIC::VirtualTimer, GIC::HypTimer, GIC::HypVirtualTimer};
-    for (std::uint32_t core = 0; core < clusterNumCores && pravo32.hasVirtualization(); ++core) {
-        interruptController->connectPrivateInput(pmuInterrupt[core], core, GIC::PerformanceMonitor);
+    if (!pravo32.hasVirtualization())
+        return;
+    for (const ClusterCore &core : members) {
+        interruptController->connectPrivateInput(core.ports.pmuInterrupt, core.number, GIC::PerformanceMonitor);
         for (std::uint32_t timer = 0; timer < std::size(ofTimers); ++timer)
-            interruptController->connectPrivateInput(timerInterrupts[timer][core], core, ofTimers[timer]);
+            interruptController->connectPrivateInput(core.ports.timerInterrupts[timer], core.number, ofTimers[timer]);
     }
 }
 
@@ -747,11 +742,6 @@ void Cluster::onLevel2Reset(kq::Signal::State level)
         hold(model->getMemory().getSharedCache());
 }
 
-void Cluster::driveSignal(std::uint32_t core, CoreSignal signal, bool level)
-{
-    stateOf(core).inputs.drive(signal, level);
-}
-
 void Cluster::onInput(std::uint32_t inputAndCore, kq::Signal::State state)
 {
     const std::uint32_t core = inputAndCore % ClusterConfiguration::maxCores;
@@ -766,7 +756,7 @@ void Cluster::onInput(std::uint32_t inputAndCore, kq::Signal::State state)
             unit->coreResetChanged(core, level);
     if (pravo32.bit && signal == CoreSignal::Reset)
         setResting(core, level, coresInReset);
-    GICv3::CPUInterface *const interface = stateOf(core).interruptInterface;
+    GICv3::CPUInterface *const interface = members[core].state.interruptInterface;
     if (interruptController && signal == CoreSignal::Irq)
         interruptController->setBypassIrq(core, level);
     else if (interruptController && signal == CoreSignal::Fiq)
@@ -774,26 +764,25 @@ void Cluster::onInput(std::uint32_t inputAndCore, kq::Signal::State state)
     else if (interface && (signal == CoreSignal::Irq || signal == CoreSignal::Fiq || signal == CoreSignal::NmiIrq || signal == CoreSignal::NmiFiq))
         interface->setBypass(signal, level);
     else if ((!interface && !interruptController) || (signal != CoreSignal::VirtualIrq && signal != CoreSignal::VirtualFiq)) // which they drive
-        driveSignal(core, signal, level);
+        members[core].state.inputs.drive(signal, level);
 }
 
 void Cluster::holdInPowerOnReset(std::uint32_t core, ResetSource source, bool isHeld)
 {
-    std::uint8_t &sources = powerOnResets[core];
+    std::uint8_t &sources = members[core].ports.powerOnResetSources;
     sources = isHeld ? sources | source : sources & ~source;
     holdCaches(core, 2, sources != 0);
-    driveSignal(core, CoreSignal::PowerOnReset, sources != 0);
+    members[core].state.inputs.drive(CoreSignal::PowerOnReset, sources != 0);
 }
 
 // Threads share the caches of their core, which go on until the last of them is held.
 void Cluster::holdCaches(std::uint32_t thread, std::uint8_t pin, bool isHeld)
 {
-    std::uint8_t &pins = resetPins[thread];
+    std::uint8_t &pins = members[thread].ports.resetPins;
     pins = isHeld ? pins | pin : pins & ~pin;
-    const std::uint32_t core = thread - getCoreFeatures(thread).threadIndex;
-    bool areAllHeld = true;
-    for (std::uint32_t other = core; other < clusterNumCores && getCoreFeatures(other).coreIndex == getCoreFeatures(core).coreIndex; ++other)
-        areAllHeld &= resetPins[other] != 0;
+    const auto firstThread = [](const ClusterCore &core) { return core.number - core.features.threadIndex; };
+    const std::uint32_t core = firstThread(members[thread]);
+    const bool areAllHeld = std::ranges::all_of(members, [&](const ClusterCore &other) { return firstThread(other) != core || other.ports.resetPins; });
     const ClusterCore &owner = members[core];
     owner.memory.holdInReset(areAllHeld, keepsLevel1, keepsLevel2);
     cache::Cache *const level2 = owner.model.getMemory().getSharedCache();
@@ -904,7 +893,7 @@ void Cluster::flushLevel2()
 
 void Cluster::onStandbyWfi(std::uint32_t core, kq::Signal::State level)
 {
-    setResting(core, level == kq::Signal::Set || powerOfCores[core]->isOff(), idleCores);
+    setResting(core, level == kq::Signal::Set || members[core].power.isOff(), idleCores);
 }
 
 void Cluster::onCoreSwitched(std::uint32_t core, bool isOn)

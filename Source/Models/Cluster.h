@@ -59,6 +59,26 @@ namespace dxm {
 class PYXModule;
 }
 
+// By which platforms reach one core, and how they hold it. A cluster has them for as many cores as there could be.
+struct CorePorts {
+    kq::Signal irq, fiq, virq, vfiq, irqNmi, fiqNmi, virqNmi, vfiqNmi, sei, rei, vsei, reset, powerOnReset;
+    kq::Signal vinithi, teinit, cfgend, cp15sdisable, cp15sdisable2, cryptodisable, cfgnmfi, cfgie, config64;
+    kq::ValuePort64 rvbar;
+    kq::Signal halt;      // the core stands still meanwhile
+    kq::Signal coherency; // "smpnamp": the core takes part in it
+    kq::Signal standbyWfi, standbyWfe;
+    kq::PChannel power; // "pchannel_core", of physical cores
+    TickPort ticks;
+    GICv3::Comms redistributor; // "gicv3_redistributor_s"
+    std::array<kq::Signal, TimerComponent::TimerCount> timerInterrupts;
+    kq::Signal pmuInterrupt, maintenanceInterrupt, legacyIrq, legacyFiq;
+    kq::Signal profilingInterrupt, recordWritten, traceBufferInterrupt; // "pmbirq", "pmbwrite", "trbirq"
+    kq::Signal faultHandling, errorRecovery, criticalError;             // "FAULTIRQ", "ERRORIRQ", "CRITICALIRQ"
+
+    std::uint8_t resetPins = 0;           // by which the core and its caches are held
+    std::uint8_t powerOnResetSources = 0; // who holds it in that reset
+};
+
 // All that a cluster has of one core. Threads count as cores.
 struct ClusterCore {
     const std::uint32_t number; // in the cluster,
@@ -69,9 +89,12 @@ struct ClusterCore {
     CoreStateAR &state;
     CoreCaches &memory;
     SysCoproc &systemRegisters;
+    PowerChannel &power;
+    CorePorts &ports;
     ProductRegisters *const registers;   // null for the architecture's own model, and for 32-bit products,
     Pravo32Registers *const registers32; // which have these
     BusWay data, instructions; // from its own caches to what all cores share
+    std::optional<bool> startsCoherent{}; // without a register for that
 };
 
 // What the host gets when it instantiates a 64-bit processor model: the cores of one cluster, the unit that
@@ -148,14 +171,12 @@ private:
     void compareCaches();
     void createInterruptController(const kq::ParameterMap &parameters);
     void publishMemoryPorts(const kq::ParameterMap &parameters);
-    void driveSignal(std::uint32_t core, CoreSignal signal, bool level);
-    void connectMonitor(std::uint32_t core, PerformanceMonitors &monitor);
-    void connectPowerChannel(std::uint32_t core);
+    void connectMonitor(const ClusterCore &core, PerformanceMonitors &monitor);
+    void connectPowerChannel(const ClusterCore &core);
     bool hasOnNetwork(const std::string &parameter, const std::string &loss);
     void addUnits();
     void connectBuses();
     void connectLevel3();
-    CoreStateAR &stateOf(std::uint32_t core) const;
 
     // Handlers of the cluster's inputs.
     void onInput(std::uint32_t inputAndCore, kq::Signal::State level);
@@ -178,8 +199,6 @@ private:
     void onCoreSwitched(std::uint32_t core, bool isOn);
     void setResting(std::uint32_t core, bool rests, std::uint32_t &cores);
 
-    using CoreSignals = std::array<kq::Signal, ClusterConfiguration::maxCores>;
-
     const CpuProfile *const profile; // null for the architecture's own model
     kq::ComponentTrace traceRegistry;
     ClusterView debugInterface;
@@ -192,6 +211,7 @@ private:
     RegisterCells sharedRegisters;
     kq::HeldInputs heldInputs;
     std::vector<std::unique_ptr<CoreModel>> models; // one for each kind of core
+    std::array<CorePorts, ClusterConfiguration::maxCores> corePorts;
     std::vector<ClusterCore> members;
     std::vector<std::unique_ptr<ClusterUnit>> units;
     ClusterDebug *debug = nullptr;
@@ -207,10 +227,8 @@ private:
     const Pravo32Traits &pravo32; // without a bit unless the cores are 32-bit products
     std::array<kq::Signal, 480> sharedInterrupts;        // "irqs": most clusters have 224
     kq::Signal controllerLock, level2Reset;              // "cfgsdisable", "l2reset"
-    std::array<GICv3::Comms, ClusterConfiguration::maxCores> redistributors; // "gicv3_redistributor_s"
     std::unique_ptr<UnitTraces> unitTraces; // null for most products, as is what follows
     std::unique_ptr<UtilityBus> utilityBus;
-    std::array<std::uint8_t, ClusterConfiguration::maxCores> powerOnResets{}; // who holds each core
     std::unique_ptr<AcceleratorPort> accelerators;
     enum Broadcast : std::uint32_t { Inner, Outer, CacheMaintenance, Atomics, Persistence, Broadcasts };
     std::array<kq::Signal, Broadcasts> broadcasts; // "broadcastinner" and so on
@@ -219,22 +237,9 @@ private:
     bool innerIsOuter = false;
     kq::Signal level1ResetDisable, level2ResetDisable; // "l1reset_disable", "l2reset_disable": caches keep their lines
     bool keepsLevel1 = false, keepsLevel2 = false;
-    std::array<std::uint8_t, ClusterConfiguration::maxCores> resetPins{}; // by which a core and its caches are held
     CacheFlushUnit *flushUnit = nullptr;    // a child
-    std::unique_ptr<CoreSignals[]> inputs;  // those of the table of inputs, in its order
-    CoreSignals coherency;                  // "smpnamp": the core takes part in it
-    std::array<std::optional<bool>, ClusterConfiguration::maxCores> startsCoherent; // of cores without a register for that
-    std::array<kq::PChannel, ClusterConfiguration::maxCores> powerChannels; // "pchannel_core", of physical cores
-    std::vector<std::unique_ptr<PowerChannelSplitter>> splitters;           // for each of them, if they have threads
-    CoreSignals halt;                       // the core stands still meanwhile
+    std::vector<std::unique_ptr<PowerChannelSplitter>> splitters; // for each physical core, if they have threads
     kq::Signal waitOverride;                // "wfi_wfe_override": cores don't wait
-    std::array<TickPort, ClusterConfiguration::maxCores> ticks;
-    std::unique_ptr<CoreSignals[]> configuration;
-    CoreSignals faultHandling, errorRecovery, criticalError; // "FAULTIRQ", "ERRORIRQ", "CRITICALIRQ"
-    CoreSignals config64, standbyWfi, standbyWfe, pmuInterrupt, maintenanceInterrupt, legacyIrqs, legacyFiqs;
-    CoreSignals profilingInterrupt, recordWritten, traceBufferInterrupt; // "pmbirq", "pmbwrite", "trbirq"
-    std::array<CoreSignals, TimerComponent::TimerCount> timerInterrupts;
-    std::array<kq::ValuePort64, ClusterConfiguration::maxCores> rvbar;
     kq::ValuePort clusterId;
     kq::ValuePort64 peripheralBase;         // "periphbase",
     kq::ValuePort narrowPeripheralBase;     // where addresses have 32 bits
@@ -243,7 +248,6 @@ private:
     kq::Signal clearMonitorsRequest, clearMonitorsAcknowledge; // "clrexmonreq", "clrexmonack"
     kq::Signal standbyWfiL2;                // asserted while all cores wait for interrupts or are switched off, or 32-bit ones held in reset
     std::uint32_t idleCores = 0, coresInReset = 0;
-    std::array<const PowerChannel *, ClusterConfiguration::maxCores> powerOfCores{};
 
     // They go before all that they use, also when a cluster can't be completed.
     struct EndCores {

@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <functional>
 #include <stdexcept>
 #include <string_view>
 #include <utility>
@@ -77,17 +78,17 @@ ClusterDebug::ClusterDebug(Cluster &cluster)
     cluster.publishPeerPort("memorymapped_debug_s", bus.port(DebugWindow::System));
     cluster.publishPeerPort("memorymapped_amu_s", activityBus.port(DebugWindow::System));
 
-    const auto publish = [&](const std::string &name, Signals &ports) {
+    const auto publish = [&](const std::string &name, auto port) {
         for (std::uint32_t core = 0; core < ports.size(); ++core)
-            cluster.publishPeerPortIndexed(name, ports[core], core);
+            cluster.publishPeerPortIndexed(name, std::invoke(port, ports[core]), core);
     };
     for (unsigned kind = 0; kind < std::size(inputPorts); ++kind) {
         if (!sharesAuthentication || kind >= authenticationKinds) {
-            publish(inputPorts[kind], inputs[kind]);
+            publish(inputPorts[kind], [kind](Ports &core) -> kq::Signal & { return core.inputs[kind]; });
             continue;
         }
-        cluster.publishPeerPort(inputPorts[kind], inputs[kind][0]);
-        inputs[kind][0].setValue.addOwnedBehaviour<&ClusterDebug::onInputOfAll>(this, kind);
+        cluster.publishPeerPort(inputPorts[kind], ports[0].inputs[kind]);
+        ports[0].inputs[kind].setValue.addOwnedBehaviour<&ClusterDebug::onInputOfAll>(this, kind);
     }
     cluster.publishPeerPort(cluster.nameOfPort("romaddr"), romAddress);
     cluster.publishPeerPort(cluster.nameOfPort("romaddrv"), romAddressValid);
@@ -99,27 +100,26 @@ ClusterDebug::ClusterDebug(Cluster &cluster)
         isRomAddressValid = isValid;
         romAddressChanged();
     });
-    publish(cluster.nameOfPort("presetdbg"), debugReset);
+    publish(cluster.nameOfPort("presetdbg"), &Ports::debugReset);
     if (cluster.nameOfPort("presetdbg") != "presetdbg") // products have one for all cores, too
         publishCommonReset();
-    publish("dbgnopwrdwn", noPowerDown);
-    publish("dbgpwrupreq", powerUpRequest);
-    publish("dbgpwrdwnreq", powerDownRequest);
-    publish("dbgpwrdwnack", powerDownAcknowledge);
-    publish("valcpupwrupreq", powerUpForTests);
-    publish("trace_unit_reset", traceReset);
-    publish("external_trace_reset", externalTraceReset);
-    publish("dbgack", halted);
-    publish("commirq", channelInterrupt);
-    publish("commrx", channelReceived);
-    publish("commtx", channelSent);
-    publish("ctidbgirq", triggerInterrupt);
-    for (std::uint32_t core = 0; core < ClusterConfiguration::maxCores; ++core)
-        cluster.publishPeerPortIndexed("cti", triggerPorts[core], core);
-    for (std::uint32_t core = 0; core < ClusterConfiguration::maxCores; ++core)
+    publish("dbgnopwrdwn", &Ports::noPowerDown);
+    publish("dbgpwrupreq", &Ports::powerUpRequest);
+    publish("dbgpwrdwnreq", &Ports::powerDownRequest);
+    publish("dbgpwrdwnack", &Ports::powerDownAcknowledge);
+    publish("valcpupwrupreq", &Ports::powerUpForTests);
+    publish("trace_unit_reset", &Ports::traceReset);
+    publish("external_trace_reset", &Ports::externalTraceReset);
+    publish("dbgack", &Ports::halted);
+    publish("commirq", &Ports::channelInterrupt);
+    publish("commrx", &Ports::channelReceived);
+    publish("commtx", &Ports::channelSent);
+    publish("ctidbgirq", &Ports::triggerInterrupt);
+    publish("cti", &Ports::triggers);
+    for (std::uint32_t core = 0; core < ports.size(); ++core)
         for (std::uint32_t number = 0; number < externalTriggers; ++number) {
-            cluster.publishPeerPortIndexed("cti" + std::to_string(core) + "extin", externalInputs[number][core], number);
-            cluster.publishPeerPortIndexed("cti" + std::to_string(core) + "extout", externalOutputs[number][core], number);
+            cluster.publishPeerPortIndexed("cti" + std::to_string(core) + "extin", ports[core].externalInputs[number], number);
+            cluster.publishPeerPortIndexed("cti" + std::to_string(core) + "extout", ports[core].externalOutputs[number], number);
         }
 }
 
@@ -304,70 +304,71 @@ void ClusterDebug::addCore(CoreStateAR &state, SysCoproc &systemRegisters, const
     debug.windows = {registers.get(), &triggers};
     TraceUnitSlot *const trace = state.find<TraceUnitSlot>();
     const auto toldToTrace = static_cast<std::uint8_t>(state.features.hasTraceBufferExtension | state.features.hasRealmManagement << 1);
-    cores.push_back({std::move(registers), &triggers, nullptr, nullptr, nullptr, trace ? std::make_unique<TraceWindow>(*trace, toldToTrace) : nullptr, nullptr});
+    cores.push_back({ports[core], std::move(registers), &triggers, nullptr, nullptr, nullptr, trace ? std::make_unique<TraceWindow>(*trace, toldToTrace) : nullptr, nullptr});
+    Core &own = cores.back();
 
     if (isOverPowerDown)
         debug.caughtEvents = &triggers.deviceControl;
     for (unsigned kind = sharesAuthentication ? authenticationKinds : 0; kind < inputKinds; ++kind)
-        inputs[kind][core].setValue.addOwnedBehaviour<&ClusterDebug::onInput>(this, kind * ClusterConfiguration::maxCores + core);
-    kq::connectPorts(debug.ports.halted, halted[core]);
-    kq::connectPorts(debug.ports.channelInterrupt, channelInterrupt[core]);
-    kq::connectPorts(debug.ports.received, channelReceived[core]);
-    kq::connectPorts(debug.ports.sent, channelSent[core]);
-    kq::connectPorts(debug.ports.noPowerDown, noPowerDown[core]);
-    kq::connectPorts(debug.ports.powerUpRequest, powerUpRequest[core]);
-    debugReset[core].setValue.addOwnedBehaviour<&ClusterDebug::onDebugReset>(this, core);
-    halted[core].setValue.addOwnedBehaviour<&ClusterDebug::onHalted>(this, core);
+        own.ports.inputs[kind].setValue.addOwnedBehaviour<&ClusterDebug::onInput>(this, kind * ClusterConfiguration::maxCores + core);
+    kq::connectPorts(debug.ports.halted, own.ports.halted);
+    kq::connectPorts(debug.ports.channelInterrupt, own.ports.channelInterrupt);
+    kq::connectPorts(debug.ports.received, own.ports.channelReceived);
+    kq::connectPorts(debug.ports.sent, own.ports.channelSent);
+    kq::connectPorts(debug.ports.noPowerDown, own.ports.noPowerDown);
+    kq::connectPorts(debug.ports.powerUpRequest, own.ports.powerUpRequest);
+    own.ports.debugReset.setValue.addOwnedBehaviour<&ClusterDebug::onDebugReset>(this, core);
+    own.ports.halted.setValue.addOwnedBehaviour<&ClusterDebug::onHalted>(this, core);
     if (PerformanceMonitors *const monitor = state.find<PerformanceMonitors>()) {
-        kq::connectPorts(monitor->interrupt, monitorInterrupt[core]);
-        monitorInterrupt[core].setValue.addOwnedBehaviour<&ClusterDebug::onMonitorInterrupt>(this, core);
-        cores[core].monitors = std::make_unique<MonitorRegisterBlock>(state, *monitor, hasLock);
+        kq::connectPorts(monitor->interrupt, own.ports.monitorInterrupt);
+        own.ports.monitorInterrupt.setValue.addOwnedBehaviour<&ClusterDebug::onMonitorInterrupt>(this, core);
+        own.monitors = std::make_unique<MonitorRegisterBlock>(state, *monitor, hasLock);
     }
     if (StatisticalProfilerUnit *const profiler = state.find<StatisticalProfilerUnit>()) {
-        kq::connectPorts(profiler->recordWritten, sampleWritten[core]);
-        sampleWritten[core].setValue.addOwnedBehaviour<&ClusterDebug::onSampleWritten>(this, core);
+        kq::connectPorts(profiler->recordWritten, own.ports.sampleWritten);
+        own.ports.sampleWritten.setValue.addOwnedBehaviour<&ClusterDebug::onSampleWritten>(this, core);
     }
     if (ActivityMonitors *const activity = state.find<ActivityMonitors>(); activity && parameters.isOn("amu_has_external_interface")) {
-        cores[core].activity = std::make_unique<ActivityRegisterBlock>(state, *activity, parameters.findNumber("AMPIDR") | parameters.findNumber("revision_number") << 20,
-                                                                       static_cast<std::uint32_t>(parameters.findNumber("AMIIDR") | parameters.findNumber("revision_number") << 16));
+        own.activity = std::make_unique<ActivityRegisterBlock>(state, *activity, parameters.findNumber("AMPIDR") | parameters.findNumber("revision_number") << 20,
+                                                               static_cast<std::uint32_t>(parameters.findNumber("AMIIDR") | parameters.findNumber("revision_number") << 16));
         const bool hasPlace = activityPlaces.kind() != kq::JSONValue::Null && activityPlaces.get("cores").at(core).hasKey(activityUnit);
         const std::uint64_t place = hasPlace ? activityPlaces.get("cores").at(core).get(activityUnit).asInteger<std::uint64_t>() : 0;
         if (place)
-            activityBus.place(place, *cores[core].activity);
+            activityBus.place(place, *own.activity);
     }
     for (std::uint32_t trigger = 0; trigger < externalTriggers; ++trigger)
-        externalInputs[trigger][core].setValue.addOwnedBehaviour<&ClusterDebug::onExternalTrigger>(this, trigger * ClusterConfiguration::maxCores + core);
+        own.ports.externalInputs[trigger].setValue.addOwnedBehaviour<&ClusterDebug::onExternalTrigger>(this, trigger * ClusterConfiguration::maxCores + core);
 
     for (unsigned number = 0; trace && number < TraceUnitSlot::signalCount; ++number) {
-        kq::connectPorts(trace->outputs[number], externalInputs[number][core]);
-        kq::connectPorts(externalOutputs[number][core], trace->inputs[number]);
+        kq::connectPorts(trace->outputs[number], own.ports.externalInputs[number]);
+        kq::connectPorts(own.ports.externalOutputs[number], trace->inputs[number]);
     }
 
     if (trace) {
-        kq::connectPorts(traceReset[core], trace->unitReset);
-        kq::connectPorts(externalTraceReset[core], trace->externalReset);
+        kq::connectPorts(own.ports.traceReset, trace->unitReset);
+        kq::connectPorts(own.ports.externalTraceReset, trace->externalReset);
     }
 
-    DebugPower &power = *(cores[core].power = std::make_unique<DebugPower>(*state.find<PowerChannel>()));
-    kq::connectPorts(powerDownRequest[core], power.offRequest);
-    kq::connectPorts(power.acknowledge, powerDownAcknowledge[core]);
-    kq::connectPorts(noPowerDown[core], power.keepOn);
-    kq::connectPorts(powerUpRequest[core], power.powerUp);
-    kq::connectPorts(powerUpForTests[core], power.powerUpForTests);
+    DebugPower &power = *(own.power = std::make_unique<DebugPower>(*state.find<PowerChannel>()));
+    kq::connectPorts(own.ports.powerDownRequest, power.offRequest);
+    kq::connectPorts(power.acknowledge, own.ports.powerDownAcknowledge);
+    kq::connectPorts(own.ports.noPowerDown, power.keepOn);
+    kq::connectPorts(own.ports.powerUpRequest, power.powerUp);
+    kq::connectPorts(own.ports.powerUpForTests, power.powerUpForTests);
 
     const std::uint64_t registersAt = placeOf(core, "ed", 0x10000), triggersAt = placeOf(core, "cti", 0x20000), monitorsAt = placeOf(core, "pmu", 0x30000);
-    bus.place(registersAt, *cores[core].registers);
+    bus.place(registersAt, *own.registers);
     bus.place(triggersAt, triggers);
     if (trace)
-        bus.place(placeOf(core, "etm", 0x40000), *cores[core].trace);
-    if (cores[core].monitors)
-        bus.place(monitorsAt, *cores[core].monitors);
+        bus.place(placeOf(core, "etm", 0x40000), *own.trace);
+    if (own.monitors)
+        bus.place(monitorsAt, *own.monitors);
     if (tables != Tables::None) {
         std::uint64_t tableAddress;
         DebugRomTable &listing = tableFor(core, tableAddress);
         list(listing, tableAddress, "debug", registersAt, core);
         list(listing, tableAddress, "CTI", triggersAt, core);
-        list(listing, tableAddress, "PMU", monitorsAt, core, cores[core].monitors != nullptr);
+        list(listing, tableAddress, "PMU", monitorsAt, core, own.monitors != nullptr);
         list(listing, tableAddress, "ETM", placeOf(core, "etm", 0x40000), core, false);
         if (trace)
             listing.expectUnit([trace] { return trace->isTaken(); }); // by a plug-in
@@ -384,9 +385,9 @@ std::vector<DebugWindow *> ClusterDebug::getActivityMonitors() const
 
 void ClusterDebug::interconnect(kq::ClockSignal &)
 {
-    for (std::uint32_t core = 0; core < cores.size(); ++core)
-        if (!triggerPorts[core].getMatrix.isUnconnected())
-            cores[core].triggers->join(*triggerPorts[core].getMatrix());
+    for (const Core &core : cores)
+        if (!core.ports.triggers.getMatrix.isUnconnected())
+            core.triggers->join(*core.ports.triggers.getMatrix());
 }
 
 void ClusterDebug::reset()
@@ -471,7 +472,7 @@ void ClusterDebug::publishRealTimePorts()
     publishCommonReset();
     for (unsigned kind = 0; kind < std::size(hypervisorPorts); ++kind)
         for (std::uint32_t core = 0; core < realTimeCores; ++core)
-            cluster.publishPeerPortIndexed(hypervisorPorts[kind], inputs[std::size(inputPorts) + kind][core], core);
+            cluster.publishPeerPortIndexed(hypervisorPorts[kind], ports[core].inputs[std::size(inputPorts) + kind], core);
 }
 
 void ClusterDebug::onCommonReset(kq::Signal::State level)
@@ -520,7 +521,7 @@ void ClusterDebug::drive(std::uint32_t core, unsigned trigger, bool asserted)
     else if (trigger == Restart)
         debug.setInput(Input::RestartRequest, asserted);
     else if (trigger == Interrupt)
-        triggerInterrupt[core].drive(asserted);
+        cores[core].ports.triggerInterrupt.drive(asserted);
     else if (trigger >= FirstExternal && trigger < FirstExternal + externalTriggers)
-        externalOutputs[trigger - FirstExternal][core].drive(asserted);
+        cores[core].ports.externalOutputs[trigger - FirstExternal].drive(asserted);
 }

@@ -41,10 +41,23 @@ public:
 
 private:
     using Input = V8DebugBackend::Input;
-    using Signals = std::array<kq::Signal, ClusterConfiguration::maxCores>;
     static constexpr unsigned inputKinds = 10, externalTriggers = 4;
 
+    // Of one core; there are as many as a cluster could have.
+    struct Ports {
+        std::array<kq::Signal, inputKinds> inputs;
+        kq::Signal halted, channelInterrupt, channelReceived, channelSent;        // "dbgack", "commirq", "commrx", "commtx"
+        kq::Signal noPowerDown, powerUpRequest;                                   // "dbgnopwrdwn", "dbgpwrupreq"
+        kq::Signal powerDownRequest, powerDownAcknowledge, powerUpForTests;       // "dbgpwrdwnreq", "dbgpwrdwnack", "valcpupwrupreq"
+        kq::Signal traceReset, externalTraceReset;                                // "trace_unit_reset", "external_trace_reset"
+        kq::Signal debugReset;                                                    // "presetdbg"
+        kq::Signal triggerInterrupt;                                              // "ctidbgirq"
+        kq::Signal monitorInterrupt, sampleWritten;                               // of the core, not published
+        std::array<kq::Signal, externalTriggers> externalInputs, externalOutputs; // "cti0extin" and so on
+        CrossTriggerPort triggers;                                                // "cti"
+    };
     struct Core {
+        Ports &ports;
         std::unique_ptr<DebugRegisterBlock> registers;
         CrossTriggerUnit *triggers;
         std::unique_ptr<MonitorRegisterBlock> monitors; // null where there are none
@@ -72,6 +85,7 @@ private:
     DebugRomTable &tableFor(std::uint32_t core, std::uint64_t &address);
     void list(DebugRomTable &table, std::uint64_t tableAddress, const char *unit, std::uint64_t address, std::uint32_t core, bool isPresent = true);
 
+    void publishCommonReset();
     void publishRealTimePorts();
     void onInput(std::uint32_t kindAndCore, kq::Signal::State level);
     void onInputOfAll(std::uint32_t kind, kq::Signal::State level);
@@ -85,18 +99,9 @@ private:
     void drive(std::uint32_t core, unsigned trigger, bool asserted);
 
     Cluster &cluster;
-    std::array<Signals, inputKinds> inputs;
-    Signals halted, channelInterrupt, channelReceived, channelSent; // "dbgack", "commirq", "commrx", "commtx"
-    Signals noPowerDown, powerUpRequest;                            // "dbgnopwrdwn", "dbgpwrupreq"
-    Signals powerDownRequest, powerDownAcknowledge, powerUpForTests; // "dbgpwrdwnreq", "dbgpwrdwnack", "valcpupwrupreq"
-    Signals traceReset, externalTraceReset;                         // "trace_unit_reset", "external_trace_reset"
-    Signals debugReset;                                             // "presetdbg"
-    kq::Signal commonReset;
+    std::array<Ports, ClusterConfiguration::maxCores> ports;
+    kq::Signal commonReset; // "presetdbg" without a number
     bool hasCommonReset = false;
-    void publishCommonReset();
-    Signals triggerInterrupt, monitorInterrupt, sampleWritten;                     // "ctidbgirq"
-    std::array<Signals, externalTriggers> externalInputs, externalOutputs; // "cti0extin" and so on
-
     kq::ValuePort64 romAddress; // where software finds the first table
     kq::Signal romAddressValid;
     kq::HeldInputs heldInputs;
@@ -114,6 +119,5 @@ private:
     DebugBus bus;
     DebugBus activityBus; // for software alone
     CrossTriggers crossTriggers;
-    std::array<CrossTriggerPort, ClusterConfiguration::maxCores> triggerPorts; // "cti"
     std::vector<Core> cores;
 };

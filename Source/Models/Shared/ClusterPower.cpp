@@ -89,7 +89,7 @@ ClusterPower::ClusterPower(Cluster &cluster)
     }
     port.prequest.addBehaviour<&ClusterPower::onRequest>(this);
     for (const ClusterCore &core : cores) {
-        core.state.find<PowerChannel>()->wakeCluster = [this] { return wake(); };
+        core.power.wakeCluster = [this] { return wake(); };
         if (core.registers)
             core.registers->serve(design.powerControl, {.read = nullptr, .written = [this](std::uint64_t, CoreStateAR &) {
                                                             followSoftware();
@@ -204,7 +204,7 @@ void ClusterPower::powerWays()
 
 bool ClusterPower::isAnyCoreOn() const
 {
-    return std::ranges::any_of(cores, [](const ClusterCore &core) { return !core.state.find<PowerChannel>()->isOff() && !core.state.isHeldInPowerOnReset(); });
+    return std::ranges::any_of(cores, [](const ClusterCore &core) { return !core.power.isOff() && !core.state.isHeldInPowerOnReset(); });
 }
 
 bool ClusterPower::doesSoftwareObject() const
