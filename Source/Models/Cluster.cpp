@@ -155,12 +155,13 @@ Cluster::~Cluster() = default;
 void Cluster::addUnits()
 {
     const kq::ParameterMap &parameters = getParameters();
+    add<AcceleratorPort>(*this, parameters);
     if (pravo32.bit)
         add<Pravo32Ports>(*this, pravo32, interruptController);
     if (getCoreFeatures(0).isVersion8R)
         add<RealTimeMemoryPorts>(*this);
     if (getUnitKind() == SharedUnit::Lirra)
-        unitTraces = std::make_unique<UnitTraces>(*this);
+        unitTraces = add<UnitTraces>(*this);
     if (parameters.isOn("per_core_master_supported"))
         add<CoreMasterPorts>(*this);
     toMemory.insert(externalBus->findPort("qxbus_s"), externalBus->findPort("qxbus_m"));
@@ -176,7 +177,7 @@ void Cluster::addUnits()
         connectLevel3();
         ClusterPower *const power = add<ClusterPower>(*this);
         if (unitTraces)
-            utilityBus = std::make_unique<UtilityBus>(*this, power->port, partitions ? &partitions->registerSide() : nullptr);
+            add<UtilityBus>(*this, power->port, partitions ? &partitions->registerSide() : nullptr);
     }
     if (getUnitKind() != SharedUnit::None)
         add<ClusterMonitor>(*this);
@@ -304,15 +305,11 @@ void Cluster::publishPorts()
 void Cluster::publishMemoryPorts(const kq::ParameterMap &parameters)
 {
     const auto publish = [&](const char *name, kq::Port &port) { publishPeerPort(nameOfPort(name), port); };
-    accelerators = std::make_unique<AcceleratorPort>(colonQualifiedName("acp"), getSimulationContext(), parameters);
-    kq::connectPorts(accelerators->clusterSide(), sharedUnit->findPort("acp_s"));
-    publish("acp_s", accelerators->deviceSide());
     publish("virtio_s", sharedUnit->findPort("virtio_s"));
 
     externalBus = new ExternalBus(colonQualifiedName("ext_bus"), getSimulationContext());
     addChild(externalBus);
-    constexpr const char *joined = "broadcastinner_is_broadcastouter";
-    innerIsOuter = parameters.isOn(joined);
+    innerIsOuter = parameters.isOn("broadcastinner_is_broadcastouter");
     constexpr struct {
         const char *port, *parameter;
     } inputs[] = {{"broadcastinner", "BROADCASTINNER"}, {"broadcastouter", "BROADCASTOUTER"}, {"broadcastcachemaint", "BROADCASTCACHEMAINT"}, {"broadcastatomic", "BROADCASTATOMIC"},
@@ -487,9 +484,7 @@ SharedUnit Cluster::getUnitKind() const
 void Cluster::reset(int level)
 {
     idleCores = 0;
-    constexpr const char *cleaning = "VAL_clean_icache_dcache_on_reset";
-    const kq::ParameterMap &parameters = getParameters();
-    const bool cleansAtReset = parameters.isOn(cleaning);
+    const bool cleansAtReset = getParameters().isOn("VAL_clean_icache_dcache_on_reset");
     for (const auto &view : caches) {
         const bool isOfCore = view->getCache().getConfiguration().upstreamPorts == 1;
         if (cleansAtReset)
@@ -807,11 +802,9 @@ void Cluster::setClusterNumber(std::uint32_t value)
 std::uint64_t Cluster::findInterruptRegisters(std::uint64_t peripherals)
 {
     constexpr std::uint64_t alignment = 0x8000;
-    constexpr const char *name = "non_secure_vgic_alias_when_ns_only";
-    const kq::ParameterMap &parameters = getParameters();
     const CoreFeatures &features = getCoreFeatures(0);
     const bool isNonSecure = !features.hasEL3 && features.nonSecureWithoutEL3;
-    const std::uint64_t alias = isNonSecure ? parameters.findNumber(name) : 0;
+    const std::uint64_t alias = isNonSecure ? getParameters().findNumber("non_secure_vgic_alias_when_ns_only") : 0;
     return alias ? alias & ~(alignment - 1) : peripherals;
 }
 

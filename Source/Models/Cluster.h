@@ -37,7 +37,6 @@ class CpuProfile;
 class ExternalBus;
 enum class CoreSignal : std::uint32_t;
 enum class SharedUnit : std::uint8_t;
-class AcceleratorPort;
 class CacheFlushUnit;
 class PowerChannel;
 class PowerChannelSplitter;
@@ -47,7 +46,6 @@ class GICWindows;
 struct Pravo32Traits;
 class TLBView;
 class UnitTraces;
-class UtilityBus;
 class CoreModel;
 class SysCoproc;
 class VGIC_Component;
@@ -127,7 +125,7 @@ public:
     dxm::PYXModule &getSharedUnit() { return *sharedUnit; }
     SharedUnit getUnitKind() const; // with registers in each core, or none
     // Null unless it is one of the second generation
-    UnitTraces *getUnitTraces() { return unitTraces.get(); }
+    UnitTraces *getUnitTraces() { return unitTraces; }
 
     qx::Bus busMaster;          // "qxbus_m0"
     BusWay toMemory{busMaster}; // from what the cores share
@@ -215,6 +213,7 @@ private:
     std::vector<ClusterCore> members;
     std::vector<std::unique_ptr<ClusterUnit>> units;
     ClusterDebug *debug = nullptr;
+    UnitTraces *unitTraces = nullptr;
     dxm::PYXModule *sharedUnit = nullptr;     // a child, as is "ext_bus"
     std::vector<std::unique_ptr<TLBView>> tlbs; // of 32-bit products
     std::vector<std::unique_ptr<CacheView>> caches; // those whose state is modelled
@@ -227,9 +226,6 @@ private:
     const Pravo32Traits &pravo32; // without a bit unless the cores are 32-bit products
     std::array<kq::Signal, 480> sharedInterrupts;        // "irqs": most clusters have 224
     kq::Signal controllerLock, level2Reset;              // "cfgsdisable", "l2reset"
-    std::unique_ptr<UnitTraces> unitTraces; // null for most products, as is what follows
-    std::unique_ptr<UtilityBus> utilityBus;
-    std::unique_ptr<AcceleratorPort> accelerators;
     enum Broadcast : std::uint32_t { Inner, Outer, CacheMaintenance, Atomics, Persistence, Broadcasts };
     std::array<kq::Signal, Broadcasts> broadcasts; // "broadcastinner" and so on
     std::array<bool, Broadcasts> isBroadcast{true, true, true, true, false}; // what masters outside hear of

@@ -1,16 +1,20 @@
 #include "Models/Shared/AcceleratorPort.h"
 
 #include "Framework/ParameterMap.h"
+#include "Models/Cluster.h"
+#include "Models/Shared/PYXModule.h"
 
-AcceleratorPort::AcceleratorPort(const std::string &name, kq::SimulationContext *context, const kq::ParameterMap &parameters)
+AcceleratorPort::AcceleratorPort(Cluster &cluster, const kq::ParameterMap &parameters)
     : mask(parameters.findNumber("memory.acp.AxCACHE_mask", 0u) & qx::MemoryAttributes::InnerMask)
     , pattern(parameters.findNumber("memory.acp.AxCACHE_pattern", 0u))
     , supportsExclusives(parameters.isOn("memory.acp.supports_exclusives"))
     , sharesFurther(parameters.isOn("memory.acp.force_outer_shared"))
-    , mapper(name, context, 1, {})
+    , mapper(cluster.colonQualifiedName("acp"), cluster.getSimulationContext(), 1, {})
 {
     control.remap.addBehaviour<&AcceleratorPort::route>(this);
     kq::connectPorts(mapper.findPort("control"), control);
+    kq::connectPorts(mapper.findPort("qxbus_m"), cluster.getSharedUnit().findPort("acp_s"));
+    cluster.publishPeerPort(cluster.nameOfPort("acp_s"), mapper.findPort("qxbus_s"));
 }
 
 std::uint32_t AcceleratorPort::route(qx::RemapRequest &request)

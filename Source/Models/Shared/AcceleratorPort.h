@@ -3,18 +3,20 @@
 #include "Bus/QXBusMapper.h"
 #include "Bus/QXBusMapperControl.h"
 #include "Bus/RemapTransactionIntermediary.h"
+#include "Models/ClusterUnit.h"
 
 #include <cstdint>
-#include <string>
+
+class Cluster;
+namespace kq {
+class ParameterMap;
+}
 
 // What devices may ask of the cores' caches at "acp_s": accesses to the kinds of memory that the cluster is made for. Exclusive
 // ones are mostly made, but answered as if nobody monitored them.
-class AcceleratorPort : private qx::RemapTransactionIntermediary {
+class AcceleratorPort final : public ClusterUnit, private qx::RemapTransactionIntermediary {
 public:
-    AcceleratorPort(const std::string &name, kq::SimulationContext *context, const kq::ParameterMap &parameters);
-
-    kq::Port &deviceSide() { return mapper.findPort("qxbus_s"); }
-    kq::Port &clusterSide() { return mapper.findPort("qxbus_m"); }
+    AcceleratorPort(Cluster &cluster, const kq::ParameterMap &parameters);
 
 private:
     std::uint32_t route(qx::RemapRequest &request);

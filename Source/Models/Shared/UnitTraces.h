@@ -1,13 +1,14 @@
 #pragma once
 
 #include "Framework/TraceSource.h"
+#include "Models/ClusterUnit.h"
 
 #include <cstdint>
 
 class Cluster;
 
 // What the shared unit of the second generation tells trace tools of its registers, its utility bus and its peripheral port.
-class UnitTraces {
+class UnitTraces final : public ClusterUnit {
 public:
     explicit UnitTraces(Cluster &cluster);
 

@@ -3,6 +3,7 @@
 #include "Bus/BusSlave.h"
 #include "Bus/QXBusMapper.h"
 #include "Bus/QXBusMapperControl.h"
+#include "Models/ClusterUnit.h"
 #include "Models/Shared/PowerUnits.h"
 
 #include <cstdint>
@@ -17,7 +18,7 @@ struct ClusterCore;
 // Where a system controller, which runs no code on the cluster's cores, finds the registers of the unit that they share, the
 // partitions of its cache, its errors, the power policy units, and of each core its activity monitors and what keeps it from
 // drawing too much power. Each has 64 KB; whatever lies nowhere, or isn't for the one who asks, reads as zero.
-class UtilityBus final : private qx::RemapTransactionIntermediary {
+class UtilityBus final : public ClusterUnit, private qx::RemapTransactionIntermediary {
 public:
     // The units switch the cluster by this channel. It may lack registers of partitions.
     UtilityBus(Cluster &cluster, kq::PChannel &power, kq::Port *partitions);
