@@ -19,12 +19,14 @@ public:
     void defineRegisters(const RegisterUnits &units) override;
     void serialize(cp::SerializationInterface &serializer) override;
 
-    std::uint32_t readREVIDREl1() const { return revision; }
-
 private:
     // 32 bits wide on cores without the second half
     template <std::uint64_t AuxiliaryRegisters::*value>
-    std::shared_ptr<SystemRegister64> auxiliaryControl(SystemRegisterAccessList access, bool isWide);
+    static std::shared_ptr<SystemRegister64> auxiliaryControl(SystemRegisterAccessList access, const RegisterUnits &units);
+    template <std::uint64_t AuxiliaryRegisters::*value>
+    std::uint32_t readHalf() const { return static_cast<std::uint32_t>(this->*value); }
+    template <std::uint64_t AuxiliaryRegisters::*value>
+    void writeHalf(std::uint64_t written) { this->*value = static_cast<std::uint32_t>(written); }
 
     const std::uint32_t revision;
     std::uint64_t actlrEl1 = 0, actlrEl2 = 0, actlrEl3 = 0;

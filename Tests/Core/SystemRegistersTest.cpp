@@ -7,12 +7,6 @@
 
 namespace {
 
-struct Unit {
-    std::uint32_t get() const { return value; }
-    void set(std::uint32_t v) { value = v & 0xFF; }
-    std::uint32_t value = 0x12;
-};
-
 struct Rule : SystemRegisterAccessControl {
     explicit Rule(AccessOutcome outcome)
         : outcome(outcome)
@@ -30,7 +24,7 @@ struct SystemRegistersTest : testing::Test {
     CoreFeatures features;
     TestCoreState core{features};
     SysCoproc registers;
-    Unit unit;
+    std::uint64_t value = 0x12; // of a unit
 };
 
 }
@@ -38,13 +32,15 @@ struct SystemRegistersTest : testing::Test {
 TEST_F(SystemRegistersTest, RegisterIsFoundByItsEncoding)
 {
     registers.addSystemRegister64("UNIT", "A register of the unit", key,
-                               simpleRegister<&Unit::get, &Unit::set>({registers.controls().rwFromEL1.get()}, &unit));
+                                  std::make_shared<UnitRegister64>(
+                                      SystemRegisterAccessList{registers.controls().rwFromEL1.get()}, 32, &value, [](void *value) { return *static_cast<std::uint64_t *>(value); },
+                                      [](void *value, std::uint64_t written) { *static_cast<std::uint64_t *>(value) = written & 0xFF; }));
     EXPECT_EQ(registers.writeSystemRegister64(key, 0x1234), AccessOutcome::Allowed);
-    std::uint64_t value = 0;
-    EXPECT_EQ(registers.readSystemRegister64(key, value), AccessOutcome::Allowed);
-    EXPECT_EQ(value, 0x34u);
+    std::uint64_t read = 0;
+    EXPECT_EQ(registers.readSystemRegister64(key, read), AccessOutcome::Allowed);
+    EXPECT_EQ(read, 0x34u);
     EXPECT_EQ(registers.findSystemRegister64(key)->getWidth(), 32u);
-    EXPECT_EQ(registers.readSystemRegister64(key + 1, value), AccessOutcome::Ignored);
+    EXPECT_EQ(registers.readSystemRegister64(key + 1, read), AccessOutcome::Ignored);
     EXPECT_EQ(registers.checkSystemRegisterAccess(key + 1, true), AccessOutcome::Undefined);
 }
 

@@ -11,11 +11,7 @@
 
 // The kinds of system register that the register table chooses from.
 
-// One whose value a unit of the core holds: the register calls the unit's operations.
-//
-//     simpleRegister<&CoreState::getFpscr, &CoreState::writeFpscr>(access, &state)
-//
-// Without a getter it reads as 0, without a setter writes are ignored. The getter's type tells the width.
+// One whose value a unit of the core holds. Without a getter it reads as 0, without a setter writes are ignored.
 class UnitRegister64 final : public SystemRegister64 {
 public:
     using Getter = std::uint64_t(void *unit);
@@ -54,21 +50,6 @@ private:
     Setter *set;
     const std::uint64_t *storage;
 };
-
-template <auto get, auto set = nullptr, class Unit>
-std::shared_ptr<SystemRegister64> simpleRegister(SystemRegisterAccessList access, Unit *unit)
-{
-    UnitRegister64::Getter *getter = nullptr;
-    UnitRegister64::Setter *setter = nullptr;
-    unsigned width = 64;
-    if constexpr (!std::is_null_pointer_v<decltype(get)>) {
-        getter = [](void *unit) -> std::uint64_t { return (static_cast<Unit *>(unit)->*get)(); };
-        width = 8 * sizeof((unit->*get)());
-    }
-    if constexpr (!std::is_null_pointer_v<decltype(set)>)
-        setter = [](void *unit, std::uint64_t value) { (static_cast<Unit *>(unit)->*set)(value); };
-    return std::make_shared<UnitRegister64>(std::move(access), width, unit, getter, setter);
-}
 
 struct Keeping {
     bool isSaved = true; // in checkpoints under the register's name; else the state sees to that

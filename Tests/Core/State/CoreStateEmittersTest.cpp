@@ -139,8 +139,11 @@ TEST(SysCoproc, TranslatedCodeAccessesARegister)
     SysCoproc registers;
     registers.attachCore(state);
     static constexpr std::uint32_t key = SysRegEncoding{3, 6, 1, 1, 2}.key();
-    registers.addSystemRegister64("FPSCR", "", key, simpleRegister<&CoreState::getFpscr, &CoreState::writeFpscr>(
-                                                     {registers.controls().rwFromEL3.get()}, static_cast<CoreState *>(&state)));
+    registers.addSystemRegister64("FPSCR", "", key,
+                                  std::make_shared<UnitRegister64>(
+                                      SystemRegisterAccessList{registers.controls().rwFromEL3.get()}, 32, static_cast<CoreState *>(&state),
+                                      [](void *core) -> std::uint64_t { return static_cast<CoreState *>(core)->getFpscr(); },
+                                      [](void *core, std::uint64_t value) { static_cast<CoreState *>(core)->writeFpscr(value); }));
 
     const auto write = [](State &s, CodeGen &c) { s.sysCoproc->emitSystemRegisterWrite(c, rcx, key); c.mov(eax, ecx); };
     const auto read = [](State &s, CodeGen &c) { s.sysCoproc->emitSystemRegisterRead(c, rax, key); };
