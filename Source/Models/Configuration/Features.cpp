@@ -72,16 +72,6 @@ constexpr VersionedFeature versionedFeatures[] = {
     {"has_cmo_wr_control", Options::V8_8, VersionedFeature::Mandatory, &CoreFeatures::checksMaintenance},
 };
 
-// Settings that change nothing here: cores do what they ask for anyway, or never what they permit.
-constexpr const char *withoutEffect[] = {
-    "ADFSR-AIFSR-implemented",                       // both are zero
-    "has_stage2_ap_speculative_update",
-    "has_v8_7_pmu_events",                           // the monitors count none that came with that version
-    "joscr_is_undef_at_el0",                         // it always is
-    "tme_disable-read-write-set-optimizations",
-    "tme_wakeup-from-wfe-always-fails-transactions", // waiting does already
-};
-
 // Events of branches by kind, which users can leave out by name.
 constexpr struct {
     const char *name;
@@ -209,12 +199,9 @@ private:
         features.tidcpTrapsEl0 = cluster.getBool("tidcp_traps_el0_undef_imp_def");
         features.hidesJidr = cluster.getBool("jidr_is_undef_at_el0");
         features.hidesJmcr = cluster.getBool("ruvu_is_undef_at_el0");
-        constexpr const char *failingStores = "percent_of_stexes_to_fail";
-        features.failingExclusiveStores = cluster.getBool("exercise_stxr_fail") ? 90 : cluster.findNumber(failingStores, 0u);
+        features.failingExclusiveStores = cluster.getBool("exercise_stxr_fail") ? 90 : cluster.findNumber("percent_of_stexes_to_fail", 0u);
         features.keepsReservationAfterStore = !cluster.getBool("exclusive_monitor_clear_on_strex_success");
         features.keepsReservationAfterMismatch = !cluster.getBool("exclusive_monitor_clear_on_strex_address_mismatch");
-        for (const char *name : withoutEffect)
-            cluster.getBool(name);
         features.reportsCodeMaintenanceApart = cluster.getBool("report_iside_cmo_ifsr");
         features.showsMonitorStatusOfEL3 = cluster.getBool("spsr_el3_is_mapped_to_spsr_mon");
         features.swapsOnlyStore = cluster.getBool("swp_with_xzr_is_st_atomic");
