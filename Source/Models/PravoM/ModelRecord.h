@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Core/StateM/CoreStateM.h"
 #include "Models/PravoM/ProcessorM.h"
 #include "Registry/ParameterRow.h"
 
@@ -53,7 +54,7 @@ kq::Port &modelPort(ProcessorM &core, std::uint32_t index)
 template <auto member>
 kq::Port &corePort(ProcessorM &core, std::uint32_t)
 {
-    return core.getCorePorts().*member;
+    return core.getCoreState().portsM.*member;
 }
 
 // Where sizes are given in KiB
@@ -81,7 +82,7 @@ inline constexpr MProfilePort
     // What the oldest of version 7 lack
     waitAndObservation[] = {
         {"cpuwait", 0, modelPort<&MProfilePorts::wait>},
-        {"niden", 0, [](ProcessorM &core, std::uint32_t) -> kq::Port & { return core.getNonInvasiveDebug(); }},
+        {"niden", 0, [](ProcessorM &core, std::uint32_t) -> kq::Port & { return core.getCoreState().debug->ports.enableNonInvasive; }},
     },
     // For other masters
     coupledMemoryPort[] = {{"ahbs", 0, modelPort<&MProfilePorts::coupledMemories>}},

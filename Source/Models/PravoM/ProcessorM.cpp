@@ -481,26 +481,6 @@ qx::Tx_Result ProcessorM::access(const Transaction &transaction, Source source)
 
 // --- Ports
 
-kq::Port &ProcessorM::getNonInvasiveDebug()
-{
-    return core->debug->ports.enableNonInvasive;
-}
-
-PowerInterfaceM &ProcessorM::getPower()
-{
-    return *core->power;
-}
-
-CoprocessorsM &ProcessorM::getCoprocessors()
-{
-    return *core->coprocessors;
-}
-
-CoreStateMPorts &ProcessorM::getCorePorts()
-{
-    return core->portsM;
-}
-
 void ProcessorM::publishCommonPorts()
 {
     publishPeerPort("clk_in", getClockInPort());
@@ -547,8 +527,19 @@ void ProcessorM::publishCommonPorts()
     }
 }
 
+// An input of which trace tools hear, too
+template <auto signal, auto change>
+void ProcessorM::follow(kq::Signal &input)
+{
+    input.setValue.addBehaviour<[](ProcessorM *model, kq::Signal::State level) {
+        model->core->eventTrace.signalChanged(signal, level == kq::Signal::Set);
+        change(*model, level == kq::Signal::Set);
+    }>(this);
+}
+
 void ProcessorM::connectPorts()
 {
+    using Model = ProcessorM;
     ticks.attach(*core);
     kq::connectPorts(core->ports.standbyWfi, sleeping);
     kq::connectPorts(core->ports.standbyWfe, sleeping);
@@ -557,21 +548,21 @@ void ProcessorM::connectPorts()
     for (std::uint32_t i = 0; i < std::size(timers); ++i)
         if (timers[i])
             ports.tickCalibrations[i].setValue.addBehaviour<&SysTickTimer::setCalibration>(timers[i].get());
-    ports.nmi.setValue.addBehaviour<&ProcessorM::onNmi>(this);
-    ports.reset.setValue.addOwnedBehaviour<&ProcessorM::onReset>(this, std::uint32_t{EventTraceM::SystemReset});
-    powerOnReset.setValue.addOwnedBehaviour<&ProcessorM::onReset>(this, std::uint32_t{EventTraceM::PowerOnReset});
-    ports.floatingPointDisable.setValue.addBehaviour<&ProcessorM::onFloatingPointDisable>(this);
-    ports.protectionDisable.setValue.addBehaviour<&ProcessorM::onProtectionDisable>(this);
+    follow<EventTraceM::Nmi, [](Model &model, bool isSet) { model.core->setExceptionInput(mexception::Nmi, isSet); }>(ports.nmi);
+    follow<EventTraceM::SystemReset, [](Model &model, bool isSet) { model.core->setResetInput(CoreStateM::SystemReset, isSet); }>(ports.reset);
+    follow<EventTraceM::PowerOnReset, [](Model &model, bool isSet) { model.core->setResetInput(CoreStateM::PowerOnReset, isSet); }>(powerOnReset);
+    follow<EventTraceM::TraceReset, [](Model &, bool) {}>(ports.traceReset);
+    follow<EventTraceM::Wait, [](Model &model, bool isSet) { model.core->setWaiting(isSet); }>(ports.wait);
+    follow<EventTraceM::BigEndian, [](Model &model, bool isSet) { model.core->settings.isBigEndian = isSet; }>(ports.bigEndian);
+    follow<EventTraceM::FloatingPointDisable, [](Model &model, bool isSet) { model.core->setFloatingPointDisabled(isSet); }>(ports.floatingPointDisable);
+    follow<EventTraceM::ProtectionDisable, [](Model &model, bool isSet) { model.memory->getProtectionUnit(msecurity::Secure).setDisabled(isSet); }>(ports.protectionDisable);
+    follow<EventTraceM::PeripheralPortEnable, [](Model &model, bool isSet) { model.core->memoryPorts->isPeripheralEnabledAtReset = isSet; }>(ports.peripheralPortEnable);
     for (const msecurity::State state : msecurity::states)
         ports.vectorTables[state].setValue.addOwnedBehaviour<&ProcessorM::onVectorTable>(this, std::uint32_t{state});
-    ports.wait.setValue.addBehaviour<&ProcessorM::onWait>(this);
-    ports.traceReset.setValue.addBehaviour<&ProcessorM::onTraceReset>(this);
-    ports.bigEndian.setValue.addBehaviour<&ProcessorM::onBigEndian>(this);
     for (std::uint32_t lock = 0; lock < ports.locks.size(); ++lock)
         ports.locks[lock].setValue.addOwnedBehaviour<&ProcessorM::onLock>(this, lock);
     for (std::uint32_t index = 0; index < ports.coupledMemoryEnables.size(); ++index)
         ports.coupledMemoryEnables[index].setValue.addOwnedBehaviour<&ProcessorM::onCoupledMemoryEnable>(this, index);
-    ports.peripheralPortEnable.setValue.addBehaviour<&ProcessorM::onPeripheralPortEnable>(this);
     ports.auxiliaryFaults.setValue.addBehaviour<&ProcessorM::onAuxiliaryFaults>(this);
     attributionChange.setValue.addBehaviour<&ProcessorM::onAttributionChange>(this);
     memory->getAttributionUnit().getPlatform().port.busMapChanged.addBehaviour<[](ProcessorM *model, std::uint64_t, std::uint64_t) { model->onAttributionChange(0); }>(this);
@@ -648,56 +639,15 @@ void ProcessorM::onInterrupt(std::uint32_t number, kq::Signal::State level)
     core->setExceptionInput(mexception::FirstInterrupt + number, level == kq::Signal::Set);
 }
 
-void ProcessorM::onNmi(kq::Signal::State level)
-{
-    core->eventTrace.signalChanged(EventTraceM::Nmi, level == kq::Signal::Set);
-    core->setExceptionInput(mexception::Nmi, level == kq::Signal::Set);
-}
-
-void ProcessorM::onReset(std::uint32_t signal, kq::Signal::State level)
-{
-    core->eventTrace.signalChanged(static_cast<EventTraceM::Signal>(signal), level == kq::Signal::Set);
-    core->setResetInput(signal == EventTraceM::PowerOnReset ? CoreStateM::PowerOnReset : CoreStateM::SystemReset, level == kq::Signal::Set);
-}
-
-void ProcessorM::onTraceReset(kq::Signal::State level)
-{
-    core->eventTrace.signalChanged(EventTraceM::TraceReset, level == kq::Signal::Set);
-}
-
 void ProcessorM::onAttributionChange(std::uint64_t)
 {
     memory->getAttributionUnit().forgetPlatform();
     core->updateProtection();
 }
 
-void ProcessorM::onFloatingPointDisable(kq::Signal::State level)
-{
-    core->eventTrace.signalChanged(EventTraceM::FloatingPointDisable, level == kq::Signal::Set);
-    core->setFloatingPointDisabled(level == kq::Signal::Set);
-}
-
-void ProcessorM::onProtectionDisable(kq::Signal::State level)
-{
-    core->eventTrace.signalChanged(EventTraceM::ProtectionDisable, level == kq::Signal::Set);
-    memory->getProtectionUnit(msecurity::Secure).setDisabled(level == kq::Signal::Set);
-}
-
 void ProcessorM::onVectorTable(std::uint32_t state, std::uint32_t address)
 {
     core->vectorTableAfterReset[state] = address & getCoreFeatures(0).mProfile.vectorTableMask[state];
-}
-
-void ProcessorM::onWait(kq::Signal::State level)
-{
-    core->eventTrace.signalChanged(EventTraceM::Wait, level == kq::Signal::Set);
-    core->setWaiting(level == kq::Signal::Set);
-}
-
-void ProcessorM::onBigEndian(kq::Signal::State level)
-{
-    core->eventTrace.signalChanged(EventTraceM::BigEndian, level == kq::Signal::Set);
-    core->settings.isBigEndian = level == kq::Signal::Set;
 }
 
 void ProcessorM::onLock(std::uint32_t lock, kq::Signal::State level)
@@ -721,10 +671,4 @@ void ProcessorM::onCoupledMemoryEnable(std::uint32_t memory, kq::Signal::State l
 {
     CoreCacheConfiguration::CoupledMemory &record = getCoreCaches(0).memories[memory];
     record.isEnabledAtReset = level == kq::Signal::Set && record.size;
-}
-
-void ProcessorM::onPeripheralPortEnable(kq::Signal::State level)
-{
-    core->eventTrace.signalChanged(EventTraceM::PeripheralPortEnable, level == kq::Signal::Set);
-    core->memoryPorts->isPeripheralEnabledAtReset = level == kq::Signal::Set;
 }

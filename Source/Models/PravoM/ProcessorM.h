@@ -95,10 +95,7 @@ public:
         std::array<kq::Signal, 2> coupledMemoryEnables;
         kq::Signal peripheralPortEnable;
     } ports;
-    CoreStateMPorts &getCorePorts();
-    PowerInterfaceM &getPower();
-    CoprocessorsM &getCoprocessors();
-    kq::Port &getNonInvasiveDebug();
+    CoreStateM &getCoreState() { return *core; }
 
 private:
     void configure(const kq::ParameterMap &parameters, const MProfileDescription &description);
@@ -126,21 +123,15 @@ private:
     template <class Transaction>
     qx::Tx_Result access(const Transaction &transaction, SystemControlSpace::Source source);
 
+    template <auto signal, auto change>
+    void follow(kq::Signal &input);
     bool onExternalAbort(const PMSA::ExternalAbort &abort);
     void onInterrupt(std::uint32_t number, kq::Signal::State level);
-    void onNmi(kq::Signal::State level);
-    void onReset(std::uint32_t signal, kq::Signal::State level);
     void onAttributionChange(std::uint64_t range);
-    void onFloatingPointDisable(kq::Signal::State level);
-    void onProtectionDisable(kq::Signal::State level);
     void onVectorTable(std::uint32_t state, std::uint32_t address);
-    void onWait(kq::Signal::State level);
-    void onTraceReset(kq::Signal::State level);
-    void onBigEndian(kq::Signal::State level);
     void onLock(std::uint32_t lock, kq::Signal::State level);
     void onAuxiliaryFaults(std::uint32_t faults);
     void onCoupledMemoryEnable(std::uint32_t memory, kq::Signal::State level);
-    void onPeripheralPortEnable(kq::Signal::State level);
 
     qx::Bus busMaster;
     kq::Signal powerOnReset, sleeping;

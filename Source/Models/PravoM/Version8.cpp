@@ -11,7 +11,6 @@
 #include <cstdio>
 #include <mutex>
 #include <optional>
-#include <mutex>
 #include <set>
 #include <stdexcept>
 #include <string>
@@ -330,9 +329,9 @@ constexpr MProfilePort
         coupledMemoryPort[0],
         {"intnum", 0, corePort<&CoreStateMPorts::exceptionNumber>},
         {"currns", 0, corePort<&CoreStateMPorts::nonSecure>},
-        {"coproc_bus", 0, [](ProcessorM &core, std::uint32_t) -> kq::Port & { return core.getCoprocessors().port; }},
-        {"cpenabled", 0, [](ProcessorM &core, std::uint32_t) -> kq::Port & { return core.getCoprocessors().enabled; }},
-        {"cppwrsu", 0, [](ProcessorM &core, std::uint32_t) -> kq::Port & { return core.getCoprocessors().unpowered; }},
+        {"coproc_bus", 0, [](ProcessorM &core, std::uint32_t) -> kq::Port & { return core.getCoreState().coprocessors->port; }},
+        {"cpenabled", 0, [](ProcessorM &core, std::uint32_t) -> kq::Port & { return core.getCoreState().coprocessors->enabled; }},
+        {"cppwrsu", 0, [](ProcessorM &core, std::uint32_t) -> kq::Port & { return core.getCoreState().coprocessors->unpowered; }},
     },
     tamperFeatureLock[] = {{"LOCKATFCR", 0, lockInput<MProfileSettings::TamperFeatures>}},
     coupledMemoryLocks[] = {
@@ -351,13 +350,13 @@ constexpr MProfilePort
         {"initpahben", 0, modelPort<&MProfilePorts::peripheralPortEnable>},
     },
     wakeUpPorts[] = {
-        {"wicsense", PowerInterfaceM::mostLines, [](ProcessorM &core, std::uint32_t line) -> kq::Port & { return core.getPower().ports.lines[line]; }},
-        {"wicenreq", 0, [](ProcessorM &core, std::uint32_t) -> kq::Port & { return core.getPower().ports.enable; }},
-        {"wicenack", 0, [](ProcessorM &core, std::uint32_t) -> kq::Port & { return core.getPower().ports.enabled; }},
+        {"wicsense", PowerInterfaceM::mostLines, [](ProcessorM &core, std::uint32_t line) -> kq::Port & { return core.getCoreState().power->ports.lines[line]; }},
+        {"wicenreq", 0, [](ProcessorM &core, std::uint32_t) -> kq::Port & { return core.getCoreState().power->ports.enable; }},
+        {"wicenack", 0, [](ProcessorM &core, std::uint32_t) -> kq::Port & { return core.getCoreState().power->ports.enabled; }},
     },
     powerPorts[] = {
-        {"prequest", 0, [](ProcessorM &core, std::uint32_t) -> kq::Port & { return core.getPower().ports.power; }},
-        {"qrequest", 0, [](ProcessorM &core, std::uint32_t) -> kq::Port & { return core.getPower().ports.quiescence; }},
+        {"prequest", 0, [](ProcessorM &core, std::uint32_t) -> kq::Port & { return core.getCoreState().power->ports.power; }},
+        {"qrequest", 0, [](ProcessorM &core, std::uint32_t) -> kq::Port & { return core.getCoreState().power->ports.quiescence; }},
     },
     // Without the Security Extension the only state isn't Secure, but on the first of them it's called so.
     padwinVectors[] = {{"initvtor", 0, vectorTable<0>}, {"initvtorns", 0, vectorTable<1>}},
