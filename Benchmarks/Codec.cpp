@@ -94,8 +94,8 @@ void print(benchmark::State &state, IsaMode isa)
     char text[200];
     measure(state, isa, [&](std::uint32_t word) {
         benchmark::DoNotOptimize(isa == IsaMode::A64   ? disassembler.disassembleA64(word, text, sizeof text)
-                                 : isa == IsaMode::A32 ? disassembler.disassembleQor(word, text, sizeof text)
-                                                       : disassembler.disassembleKesto(word >> 16, word, text, sizeof text));
+                                 : isa == IsaMode::A32 ? disassembler.disassembleA32(word, text, sizeof text)
+                                                       : disassembler.disassembleT32(word >> 16, word, text, sizeof text));
     });
 }
 

@@ -120,7 +120,7 @@ void BuiltinDisassembler::setSymbolLookup(SymbolLookup newLookup, void *context)
     lookupContext = context;
 }
 
-unsigned BuiltinDisassembler::disassembleQor(std::uint32_t word, char *text, std::size_t size)
+unsigned BuiltinDisassembler::disassembleA32(std::uint32_t word, char *text, std::size_t size)
 {
     if (a32.isa() == IsaMode::None)
         return 0;
@@ -131,7 +131,7 @@ unsigned BuiltinDisassembler::disassembleQor(std::uint32_t word, char *text, std
                  size);
 }
 
-unsigned BuiltinDisassembler::disassembleKesto(std::uint16_t first, std::uint16_t second, char *text, std::size_t size)
+unsigned BuiltinDisassembler::disassembleT32(std::uint16_t first, std::uint16_t second, char *text, std::size_t size)
 {
     CodecContext &context = isKestrix ? kestrix : t32;
     if (context.isa() == IsaMode::None)

@@ -21,8 +21,8 @@ public:
 
     // All return the instruction's length in bytes, or 0 when the line doesn't fit (the text is cut, and the address
     // stays) or the architecture lacks the instruction set. The second halfword of a 16-bit instruction doesn't matter.
-    unsigned disassembleQor(std::uint32_t word, char *text, std::size_t size);
-    unsigned disassembleKesto(std::uint16_t first, std::uint16_t second, char *text, std::size_t size);
+    unsigned disassembleA32(std::uint32_t word, char *text, std::size_t size);
+    unsigned disassembleT32(std::uint16_t first, std::uint16_t second, char *text, std::size_t size);
     unsigned disassembleA64(std::uint32_t word, char *text, std::size_t size);
 
 private:

@@ -161,9 +161,9 @@ void InstructionPrinter::printBuiltin(const Instruction &instruction, char *text
     builtin->setKestrix(instruction.set == InstructionSet::Kestrix);
     builtin->setItState(instruction.itState);
     if (instruction.isHalfwords())
-        builtin->disassembleKesto(instruction.first(), instruction.second(), text, size);
+        builtin->disassembleT32(instruction.first(), instruction.second(), text, size);
     else if (instruction.set == InstructionSet::A64)
         builtin->disassembleA64(instruction.opcode, text, size);
     else
-        builtin->disassembleQor(instruction.opcode, text, size);
+        builtin->disassembleA32(instruction.opcode, text, size);
 }

@@ -598,7 +598,7 @@ private:
         }
         if (machine == machine32) {
             say("ELF loader: machine type is QOR: adjusting kesto functions\n");
-            debugInfo->functionTable.AdjustKestoFunctions();
+            debugInfo->functionTable.AdjustT32Functions();
         }
     }
 

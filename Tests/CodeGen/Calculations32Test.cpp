@@ -101,9 +101,9 @@ std::string disassemble(U32 word, bool isT32)
     static BuiltinDisassembler disassembler;
     char text[100] = "";
     if (isT32)
-        disassembler.disassembleKesto(static_cast<std::uint16_t>(word >> 16), static_cast<std::uint16_t>(word), text, sizeof text);
+        disassembler.disassembleT32(static_cast<std::uint16_t>(word >> 16), static_cast<std::uint16_t>(word), text, sizeof text);
     else
-        disassembler.disassembleQor(word, text, sizeof text);
+        disassembler.disassembleA32(word, text, sizeof text);
     return text;
 }
 

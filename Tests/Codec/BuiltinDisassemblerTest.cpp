@@ -12,10 +12,10 @@ struct Line {
     const char *text;
 };
 
-std::string disassembleKesto(BuiltinDisassembler &disassembler, std::uint32_t word, unsigned *length = nullptr)
+std::string disassembleT32(BuiltinDisassembler &disassembler, std::uint32_t word, unsigned *length = nullptr)
 {
     char text[200];
-    const unsigned bytes = disassembler.disassembleKesto(word >> 16, word, text, sizeof text);
+    const unsigned bytes = disassembler.disassembleT32(word >> 16, word, text, sizeof text);
     if (length)
         *length = bytes;
     return text;
@@ -91,7 +91,7 @@ TEST(BuiltinDisassembler, PrintsA32)
     for (const Line &line : lines) {
         BuiltinDisassembler disassembler;
         char text[200];
-        EXPECT_EQ(disassembler.disassembleQor(line.word, text, sizeof text), 4u);
+        EXPECT_EQ(disassembler.disassembleA32(line.word, text, sizeof text), 4u);
         EXPECT_STREQ(text, line.text);
     }
 }
@@ -135,7 +135,7 @@ TEST(BuiltinDisassembler, PrintsT32)
     };
     for (const Line &line : lines) {
         BuiltinDisassembler disassembler;
-        EXPECT_EQ(disassembleKesto(disassembler, line.word), line.text);
+        EXPECT_EQ(disassembleT32(disassembler, line.word), line.text);
     }
 }
 
@@ -281,7 +281,7 @@ TEST(BuiltinDisassembler, PrintsOtherCoprocessors)
         architecture.addExtension(test.extension);
         BuiltinDisassembler disassembler(architecture);
         char text[200];
-        disassembler.disassembleQor(test.line.word, text, sizeof text);
+        disassembler.disassembleA32(test.line.word, text, sizeof text);
         EXPECT_STREQ(text, test.line.text);
     }
 }
@@ -290,27 +290,27 @@ TEST(BuiltinDisassembler, FollowsItBlocks)
 {
     BuiltinDisassembler disassembler;
     unsigned length;
-    EXPECT_EQ(disassembleKesto(disassembler, 0xbf0c0000, &length), "ITE      EQ");
+    EXPECT_EQ(disassembleT32(disassembler, 0xbf0c0000, &length), "ITE      EQ");
     EXPECT_EQ(length, 2u);
     disassembler.setAddress(0x1000);
-    EXPECT_EQ(disassembleKesto(disassembler, 0x20010000), "MOVEQ    r0,#1");
-    EXPECT_EQ(disassembleKesto(disassembler, 0xf04f0002, &length), "MOVNE.W  r0,#2");
+    EXPECT_EQ(disassembleT32(disassembler, 0x20010000), "MOVEQ    r0,#1");
+    EXPECT_EQ(disassembleT32(disassembler, 0xf04f0002, &length), "MOVNE.W  r0,#2");
     EXPECT_EQ(length, 4u);
-    EXPECT_EQ(disassembleKesto(disassembler, 0x20030000), "MOVS     r0,#3");
+    EXPECT_EQ(disassembleT32(disassembler, 0x20030000), "MOVS     r0,#3");
 }
 
 TEST(BuiltinDisassembler, MovesOnUnlessTheLineIsCut)
 {
     BuiltinDisassembler disassembler;
     char text[20];
-    EXPECT_EQ(disassembler.disassembleQor(0xeafffffe, text, sizeof text), 0u);
+    EXPECT_EQ(disassembler.disassembleA32(0xeafffffe, text, sizeof text), 0u);
     EXPECT_STREQ(text, "B        {pc} ; 0x8");
     char all[100];
-    disassembler.disassembleQor(0xeafffffe, all, sizeof all);
+    disassembler.disassembleA32(0xeafffffe, all, sizeof all);
     EXPECT_STREQ(all, "B        {pc} ; 0x8000");
-    disassembler.disassembleQor(0xeafffffe, all, sizeof all);
+    disassembler.disassembleA32(0xeafffffe, all, sizeof all);
     EXPECT_STREQ(all, "B        {pc} ; 0x8004");
-    EXPECT_EQ(disassembler.disassembleQor(0xeafffffe, nullptr, 0), 0u);
+    EXPECT_EQ(disassembler.disassembleA32(0xeafffffe, nullptr, 0), 0u);
 }
 
 TEST(BuiltinDisassembler, AsksForNames)
@@ -322,9 +322,9 @@ TEST(BuiltinDisassembler, AsksForNames)
         },
         const_cast<char *>("main"));
     char text[100];
-    disassembler.disassembleQor(0xeb000000, text, sizeof text);
+    disassembler.disassembleA32(0xeb000000, text, sizeof text);
     EXPECT_STREQ(text, "BL       main");
-    disassembler.disassembleQor(0xeb000000, text, sizeof text);
+    disassembler.disassembleA32(0xeb000000, text, sizeof text);
     EXPECT_STREQ(text, "BL       {pc}+8 ; 0x800c");
 }
 
@@ -332,9 +332,9 @@ TEST(BuiltinDisassembler, LacksWhatTheArchitectureLacks)
 {
     BuiltinDisassembler disassembler(Icodec::CodecContext(20, 0));
     char text[100];
-    EXPECT_EQ(disassembler.disassembleQor(0xeb000000, text, sizeof text), 0u);
+    EXPECT_EQ(disassembler.disassembleA32(0xeb000000, text, sizeof text), 0u);
     EXPECT_EQ(disassembler.disassembleA64(0xd503201f, text, sizeof text), 0u);
-    EXPECT_EQ(disassembler.disassembleKesto(0xbf00, 0, text, sizeof text), 2u);
+    EXPECT_EQ(disassembler.disassembleT32(0xbf00, 0, text, sizeof text), 2u);
 }
 
 TEST(BuiltinDisassembler, PrintsAnyWord)
@@ -343,10 +343,10 @@ TEST(BuiltinDisassembler, PrintsAnyWord)
     char text[200];
     for (std::uint32_t index = 0; index < 500'000; index++) {
         const std::uint32_t word = index * 0x9e3779b1u;
-        ASSERT_EQ(disassembler.disassembleQor(word, text, sizeof text), 4u) << std::hex << word;
+        ASSERT_EQ(disassembler.disassembleA32(word, text, sizeof text), 4u) << std::hex << word;
         ASSERT_EQ(disassembler.disassembleA64(word, text, sizeof text), 4u) << std::hex << word;
         ASSERT_EQ(disassembler.disassembleA64(word | 0x0e000000, text, sizeof text), 4u) << std::hex << word;
-        ASSERT_NE(disassembler.disassembleKesto(word >> 16, word, text, sizeof text), 0u) << std::hex << word;
-        ASSERT_NE(disassembler.disassembleKesto(word >> 16 | 0xe800, word, text, sizeof text), 0u) << std::hex << word;
+        ASSERT_NE(disassembler.disassembleT32(word >> 16, word, text, sizeof text), 0u) << std::hex << word;
+        ASSERT_NE(disassembler.disassembleT32(word >> 16 | 0xe800, word, text, sizeof text), 0u) << std::hex << word;
     }
 }

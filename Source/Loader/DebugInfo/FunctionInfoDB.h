@@ -15,7 +15,7 @@ public:
     void AddFunction(FunctionInfoEntry entry) { functions.push_back(std::move(entry)); }
     void AddSection(FunctionInfoEntry entry) { sections.push_back(std::move(entry)); }
     // The lowest bit of a function's address only says which instruction set it is written in.
-    void AdjustKestoFunctions()
+    void AdjustT32Functions()
     {
         for (FunctionInfoEntry &function : functions)
             if (function.start & 1) {
