@@ -302,25 +302,24 @@ void CoreModel::buildCore(std::uint32_t core)
         choices.alignedAtomicsBase = parameters.getUint64("memory.llram_base");
         choices.alignedAtomicsSize = parameters.getUint32("memory.llram_size");
     }
-    policies.push_back(std::make_unique<ArchitecturePolicy>(choices));
-    policies.back()->warnings.includesVersion7 = parameters.getBool("warn_unpredictable_in_v7");
-    processor.setUnpredictablePolicy(policies.back().get());
+    UnpredictablePolicy &policy = *policies.emplace_back(std::make_unique<ArchitecturePolicy>(choices));
+    policy.warnings.includesVersion7 = parameters.getBool("warn_unpredictable_in_v7");
+    processor.setUnpredictablePolicy(&policy);
     processor.createUnits(&cluster.getCounter());
+    const std::string name = cluster.getHierarchicalName() + "." + cluster.cpuName(index);
     if (features.errorRecords) {
-        state.errorRecords = &state.addUnit<CoreErrorRecords>(state, *features.errorRecords, cluster.getSharedErrorRecords(),
-                                                              cluster.getHierarchicalName() + "." + cluster.cpuName(index), cluster.getSimulationContext());
+        state.errorRecords = &state.addUnit<CoreErrorRecords>(state, *features.errorRecords, cluster.getSharedErrorRecords(), name, cluster.getSimulationContext());
         state.errorRecords->knowsAllNumbers = product && product->get(&Product::knowsAllErrorNumbers);
     }
     if (features.eventDelay || features.wakeupDelay || features.abortDelay)
-        state.addUnit<DelayedCauses>(state, cluster.getHierarchicalName() + "." + cluster.cpuName(index), cluster.getSimulationContext());
-    constexpr const char *firstThreadOnly = "enable_single_thread_at_reset"; // where cores have threads
+        state.addUnit<DelayedCauses>(state, name, cluster.getSimulationContext());
     if (parameters.isOn("has_mpmm"))
         state.addUnit<PowerMitigation>(state);
     if (parameters.isOn("VAL_ISS_ENV"))
         state.addUnit<ComparisonRegisters>(state);
     if (parameters.isOn("VAL_has_pre_decode_interface"))
         state.addUnit<PreDecoder>(state);
-    state.addUnit<PowerChannel>(state, own.isOn(firstThreadOnly));
+    state.addUnit<PowerChannel>(state, own.isOn("enable_single_thread_at_reset")); // which only cores with threads have
     if (ClusterDebug *const debug = cluster.getDebug(); debug && state.debugBackend)
         debug->addCore(state, processor.getSystemRegisters(), own);
     if (features.hasInterruptInterface) {
@@ -364,13 +363,13 @@ void CoreModel::buildCore(std::uint32_t core)
         monitor->warnsOfNoCounters = !parameters.isOn("VAL_can_set_perf_mon_counters_to_zero");
     if (product) {
         const SharedCells shared{cluster.getSharedRegisters(), level2Registers, static_cast<std::uint32_t>(cluster.getCores().size()), count, index == 0, core == 0};
-        productRegisters.push_back(std::make_unique<ProductRegisters>(*product, parameters, shared));
-        productRegisters.back()->report = [this](const char *text, bool isWarning) { cluster.message(text, isWarning ? kq::Component::Warning : kq::Component::Info); };
-        productRegisters.back()->complain = [this](const std::string &text, bool isError) {
-            cluster.message((isError ? cluster.getHierarchicalName() + ".PYX: " + text : text).c_str(), isError ? kq::Component::Error : kq::Component::Warning);
+        ProductRegisters &registers = *productRegisters.emplace_back(std::make_unique<ProductRegisters>(*product, parameters, shared));
+        registers.report = [this](const char *text, bool isWarning) { cluster.message(text, isWarning ? kq::Component::Warning : kq::Component::Info); };
+        registers.complain = [this](const std::string &text, bool isError) {
+            cluster.message(isError ? cluster.getHierarchicalName() + ".PYX: " + text : text, isError ? kq::Component::Error : kq::Component::Warning);
         };
-        productRegisters.back()->defineRegisters(units, own.getBool("SMPnAMP"));
-        processor.addSavedState(*productRegisters.back());
+        registers.defineRegisters(units, own.getBool("SMPnAMP"));
+        processor.addSavedState(registers);
     }
     const bool asksDevice = resolveOptionalFeature(features.architectureVersion >= ArchitectureVersion::V8_5, parameters, "has_external_rndr");
     if (asksDevice && !features.hasEL3)
@@ -390,10 +389,10 @@ void CoreModel::buildCore(std::uint32_t core)
     }
     if (pravo32.bit) {
         Pravo32Registers *const ofFirst = pravo32Registers.empty() ? nullptr : pravo32Registers.front().get();
-        pravo32Registers.push_back(std::make_unique<Pravo32Registers>(pravo32, parameters, own, count, ofFirst));
-        pravo32Registers.back()->findLevel2 = [this] { return processorMemory.getSharedCache(); };
-        pravo32Registers.back()->defineRegisters(units, own);
-        processor.addSavedState(*pravo32Registers.back());
+        Pravo32Registers &registers = *pravo32Registers.emplace_back(std::make_unique<Pravo32Registers>(pravo32, parameters, own, count, ofFirst));
+        registers.findLevel2 = [this] { return processorMemory.getSharedCache(); };
+        registers.defineRegisters(units, own);
+        processor.addSavedState(registers);
     }
     if (parameters.isOn("VAL_disable_WFE_trap_delay"))
         features.hasDelayedWfeTrap = false; // though software finds it

@@ -396,11 +396,9 @@ void ProductRegisters::defineRegisters(const RegisterUnits &units, bool isCohere
 
 void ProductRegisters::connectPatches(const RegisterUnits &units)
 {
-    patchSelector = findCell("CPUPSELR_EL3");
-    if (!patchSelector)
-        patchSelector = findCell("IMP_CPUPSELR_EL3");
-    if (!patchSelector)
-        patchSelector = findCell("IMP_CPUPSELR_EL1");
+    for (const char *const name : {"CPUPSELR_EL3", "IMP_CPUPSELR_EL3", "IMP_CPUPSELR_EL1"})
+        if (!patchSelector)
+            patchSelector = findCell(name);
     if (patchSelector) {
         constexpr const char *selectsAtOnce = "cpuselr_el3_sync_immediate";
         const bool isLate = parameters.contains(selectsAtOnce) && !parameters.getBool(selectsAtOnce);
@@ -514,8 +512,6 @@ void ProductRegisters::serialize(const char *, cp::SerializationInterface *seria
     else if (patchSelector)
         selectedPatch = patchSelector->values[0];
     serializer->end_object("product_registers");
-    if (serializer->is_saving())
-        return;
-    if (patcher)
+    if (!serializer->is_saving() && patcher)
         patcher->contextChanged();
 }
