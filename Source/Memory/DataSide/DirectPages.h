@@ -28,7 +28,7 @@ struct DirectPageTable {
         std::uint64_t distance = 0;
     };
     static constexpr unsigned runShift = 21;
-    std::array<Page, 1024> pages; // the first member: translated code needs short addresses
+    std::array<Page, 4096> pages; // the first member: translated code needs short addresses
     std::array<DirectRun, 64> runs;
     bool hasWideRuns = false; // that are known in several places
 

@@ -140,7 +140,7 @@ MemoryAccess::AddressSpace<A>::AddressSpace(MemoryAccess &owner, DirectPages &re
 template <class A>
 void MemoryAccess::Masters<A>::select(std::uint64_t addressSpace, MemoryAccess &owner)
 {
-    constexpr std::size_t maxSpaces = 48; // of some 40 KB each, and more for pages; to fill a new one takes ten times as long as to go back to one
+    constexpr std::size_t maxSpaces = 48; // of some 140 KB each, and more for pages; to fill a new one takes ten times as long as to go back to one
     auto known = std::ranges::find(spaces, addressSpace, [](const auto &space) { return space.first; });
     if (known == spaces.end()) {
         if (spaces.size() == maxSpaces)
