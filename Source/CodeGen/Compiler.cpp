@@ -266,6 +266,16 @@ void Compiler::endTranslation()
         }
     }
     pendingBranches.clear();
+    for (SideBranch &branch : sideBranches) {
+        cold.bind(branch.search);
+        holder->sideBranches.push_back({branch.taken.firstReference(), branch.search.address(), branch.target % TranslationHolder::mmuPageSize});
+        branch.taken.bind(branch.search.address());
+        code.changePlaces(cold);
+        loadAddress(code, guestPc, branch.target);
+        jumpToLoadedPc(branch.target);
+        code.changePlaces(cold);
+    }
+    sideBranches.clear();
     dataSide.setOutOfLine(nullptr);
     code.close();
     cold.close();
@@ -416,6 +426,13 @@ void Compiler::branchTo(std::uint64_t target)
 {
     if (singleInstruction)
         return leaveStraightAt(code, target);
+    if (liesBeside(target)) {
+        state.emitCompareTime(code);
+        SideBranch &branch = sideBranches.emplace_back(SideBranch{target, {}, {}});
+        code.jump(HostCondition::Greater, branch.taken);
+        code.jump(branch.search);
+        return;
+    }
     if (!holder->contains(target)) {
         loadAddress(code, guestPc, target);
         return jumpToLoadedPc(target);

@@ -135,6 +135,11 @@ private:
     void branchBack(std::uint64_t target, const std::uint8_t *entry);
     // The way of a branch to another page is long: what is written between the two only stands in the way of those who go straight on.
     bool goesElsewhere(std::uint64_t target) const { return isA64() && !singleInstruction && !holder->contains(target); }
+    // Such branches are connected with their targets: see TranslationHolder::SideBranch.
+    bool liesBeside(std::uint64_t target) const
+    {
+        return goesElsewhere(target) && holder->runsAnywhere && TranslationHolder::mmuPageOf(target) == TranslationHolder::mmuPageOf(currentPc);
+    }
     void beginAside(HostCondition);
     void endAside();
     // Branches forward within the page need no more than a jump, where nobody wants to know of them.
@@ -590,6 +595,11 @@ private:
         CGLabel label;
     };
     std::vector<PendingBranch> pendingBranches;
+    struct SideBranch {
+        std::uint64_t target;
+        CGLabel taken, search;
+    };
+    std::vector<SideBranch> sideBranches;
 
     std::unique_ptr<BusyLoops> busyLoops; // null where loops have no translations of their own
     bool watchesLoops = false; // the code that is written

@@ -97,7 +97,7 @@ void Compiler::branchImmediate(bool link, std::int32_t offset)
     endItBlock();
     const std::uint64_t target = targetOf(offset);
     traceBranch(target, (isConditional ? CoreState::IsConditionalBranch : 0u) | (link ? CoreState::IsBranchWithLink : 0u));
-    if (link && goesElsewhere(target) && !tracesBranches()) {
+    if (link && goesElsewhere(target) && !liesBeside(target) && !tracesBranches()) {
         code.lea(guestPc, memory(rcx, offset - 4)); // from the return address
         return jumpToLoadedPc(target);
     }

@@ -173,6 +173,8 @@ void DecoderDriver::translate(std::uint64_t start, TranslationHolder &holder)
             translateBlock(address, holder);
     }
     translator->endTranslation();
+    if (holder.guestCode)
+        pages.current().connect(holder);
     decoder.finishTranslation();
     holder.isBeingWritten = false;
     current = nullptr;

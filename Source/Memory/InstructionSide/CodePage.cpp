@@ -76,6 +76,7 @@ void CodePage::attach(qx::MemoryMapping &newMapping, std::uint64_t address, bool
     observe(newMapping, address);
     const qx::MemoryAttributes &newAttributes = *newMapping.getTransactionAttributes(qx::ReadAccess);
     if (attributes != newAttributes) {
+        context.disconnect(*this);
         host = nullptr;
         isFollowed = false;
     }
@@ -120,6 +121,17 @@ bool CodePage::examine(std::uint64_t address)
     observe(ofPart, address);
     return parts.allowed[part] = isReadAlike(*ofPart.getTransactionAttributes(qx::ReadAccess))
                                  && ofPart.checkAccess(address, qx::ReadAccess, 0, stopAddress, 1, qx::AccessFlags::nonFaulting) == qx::AccessCheck::Proceed;
+}
+
+void CodePage::leadTo(const CodePage &neighbour)
+{
+    for (const SideBranch &branch : sideBranches) {
+        if (pageOf(branch.target) != neighbour.identity.physicalBase % mmuPageSize)
+            continue;
+        const std::uint8_t *const entry = neighbour.isConnected ? neighbour.getEntries()[unitOf(branch.target)] : nullptr;
+        const auto distance = static_cast<std::int32_t>((entry ? entry : branch.search) - (branch.distance + sizeof(std::int32_t)));
+        std::memcpy(branch.distance, &distance, sizeof distance);
+    }
 }
 
 void CodePage::mappingInvalidated(qx::MemoryMapping *old)
@@ -279,6 +291,7 @@ bool CodePage::replaceCode()
         return true;
     if (isBeingWritten)
         return false;
+    context.disconnect(*this);
     reset();
     memory.fetched.reset();
     traceLines(CodeTraceSources::CodeGivenUp);

@@ -67,6 +67,10 @@ public:
     // Reads what only new translations need to know. False when that can't be read any more.
     bool complete() { return isComplete || readRest(); }
 
+    // Branches from the pages beside this one lead here at once.
+    bool isConnected = false;
+    void leadTo(const CodePage &neighbour);
+
     // The copy may be out of date.
     void memoryMayHaveChanged();
     void synchronize(); // unless it is watched

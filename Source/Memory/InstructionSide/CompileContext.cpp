@@ -123,6 +123,8 @@ CodePage *CompileContext::findPage(std::uint64_t address)
     }
     if (page)
         addRecent(address, *page);
+    if (page && !page->isConnected)
+        connect(*page);
     if (page && isNewHere)
         addNeighbours(address, *page);
     return page;
@@ -194,12 +196,13 @@ CodePage *CompileContext::mapPage(std::uint64_t address)
     qx::MemoryMapping *mapping = findMapping(address);
     if (!mapping->isValid())
         return nullptr;
-    const bool isOfWholePage = std::uint64_t{1} << mapping->getPageSizeLog2(address) >= TranslationHolder::pageSize;
+    const std::uint64_t mappedSize = std::uint64_t{1} << mapping->getPageSizeLog2(address);
+    const bool isOfWholePage = mappedSize >= TranslationHolder::pageSize, isOfNeighbours = mappedSize >= TranslationHolder::mmuPageSize;
     const CodePage::Identity identity{
         .physicalBase = TranslationHolder::pageOf(mapping->getOutputAddress(address)),
         .isNonSecure = (mapping->getTransactionAttributes(qx::ReadAccess)->attributes & qx::MemoryAttributes::NonSecure) != 0,
         .isGuarded = mapping->isGuardedPage(),
-        .onlyAddress = sharesPages && isOfWholePage && !cache.hasBreakpoints(address) ? CodePage::Identity::anywhere : TranslationHolder::pageOf(address),
+        .onlyAddress = sharesPages && isOfNeighbours && !cache.hasBreakpoints(address) ? CodePage::Identity::anywhere : TranslationHolder::pageOf(address),
     };
     CodePage *&page = lastPageIn(identity.physicalBase);
     if (!page || page->identity != identity) {
@@ -242,8 +245,50 @@ JumpTargets *CompileContext::findTargets(const RecentPages *ofSpace)
     return known == spaces.end() ? nullptr : known->jumpTargets.get();
 }
 
+// In the same page of the MMU, and for the same use
+template <class Visit> void CompileContext::forEachNeighbour(const CodePage &page, Visit &&visit)
+{
+    for (std::uint64_t distance = TranslationHolder::pageSize; distance < TranslationHolder::mmuPageSize; distance += TranslationHolder::pageSize) {
+        CodePage::Identity identity = page.identity;
+        identity.physicalBase ^= distance;
+        const auto there = pages.find(numberOf(identity.physicalBase));
+        if (there == pages.end())
+            continue;
+        for (const auto &neighbour : there->second)
+            if (neighbour->identity == identity)
+                visit(*neighbour);
+    }
+}
+
+void CompileContext::connect(TranslationHolder &holder)
+{
+    auto &page = static_cast<CodePage &>(holder);
+    // Who has a breakpoint at one address mustn't come to code that was found at another one.
+    if (!page.runsAnywhere || !page.fitsMemory() || !cache.pagesWithBreakpoints.empty())
+        return;
+    page.isConnected = true;
+    forEachNeighbour(page, [&](CodePage &neighbour) {
+        neighbour.leadTo(page);
+        page.leadTo(neighbour);
+    });
+}
+
+void CompileContext::disconnect(CodePage &page)
+{
+    if (std::exchange(page.isConnected, false))
+        forEachNeighbour(page, [&](CodePage &neighbour) { neighbour.leadTo(page); });
+}
+
+void CompileContext::disconnectAll()
+{
+    for (const auto &[number, candidates] : pages)
+        for (const auto &page : candidates)
+            disconnect(*page);
+}
+
 void CompileContext::forget(CodePage &page)
 {
+    disconnect(page);
     for (Use &use : page.uses)
         if (std::exchange(use.isRecent, false))
             forget(page, use);

@@ -70,6 +70,12 @@ public:
     // The page must be looked at before its code runs again: anywhere, or where it is used so.
     void forget(CodePage &page);
     void forget(CodePage &page, const Use &use);
+    // Has direct branches between the page and those beside it lead to their code at once, when more of it was translated. Whoever forgets the
+    // page ends that.
+    void connect(TranslationHolder &holder);
+    void disconnect(CodePage &page);
+    void disconnectAll();
+
     // Gives up pages, all but the one that is being translated.
     void evict(bool keepRecent);
 
@@ -83,6 +89,7 @@ private:
     RecentPage *findRecent(std::uint64_t address) const { return findRecent(*spaces.front().recentPages, address); }
     void addRecent(std::uint64_t address, CodePage &);
     bool noteUse(CodePage &, std::uint64_t address); // in the present address space, unless the page isn't mapped there any more
+    template <class Visit> void forEachNeighbour(const CodePage &, Visit &&);
     CodePage *findPage(std::uint64_t address);
     CodePage *upToDatePage(std::uint64_t address);
     // Whether the next page still holds what code of this one counts on.

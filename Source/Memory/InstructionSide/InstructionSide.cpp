@@ -146,6 +146,7 @@ void InstructionSide::invalidate(CodeInvalidation kind, std::uint64_t first, std
         break;
     case CodeInvalidation::Breakpoints: // code of the page before may go on there
         noteBreakpoints(TranslationHolder::pageOf(first), TranslationHolder::pageOf(last));
+        forEachCompileContext([](CompileContext &context) { context.disconnectAll(); });
         forEachPage(first - std::min(first, pageSize), last, [&](CodePage &page) {
             if (page.runsAnywhere || page.getPageBase() >= TranslationHolder::pageOf(first) || !page.continuation.empty())
                 page.breakpointsChanged();
