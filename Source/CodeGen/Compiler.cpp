@@ -108,7 +108,12 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
     stubs.proceedFromPlace = code.startRoutine();
     const HostMemory place = variable(&placeOfTarget);
     code.mov(place, eax);
+    code.and_(eax, JumpTargets::inPage);
+    code.or_(guestPc, rax);
     writeProceed(lookup, &place);
+    stubs.proceedFromIndex = code.startRoutine();
+    code.or_(guestPc, rax);
+    code.jump(stubs.proceed);
 
     CGLabel leave;
     leave.bind(stubs.leave);
@@ -271,11 +276,17 @@ void Compiler::endTranslation()
         holder->sideBranches.push_back({branch.taken.firstReference(), branch.search.address(), branch.target % TranslationHolder::mmuPageSize});
         branch.taken.bind(branch.search.address());
         code.changePlaces(cold);
-        loadAddress(code, guestPc, branch.target);
-        jumpToLoadedPc(branch.target);
+        loadAddress(code, guestPc, JumpTargets::pageOf(branch.target));
+        jumpToLoadedPage(branch.target);
         code.changePlaces(cold);
     }
     sideBranches.clear();
+    for (PendingBranch &branch : searches) {
+        cold.bind(branch.label);
+        cold.mov(eax, JumpTargets::indexOf(branch.target));
+        cold.jump(stubs.proceedFromPlace);
+    }
+    searches.clear();
     dataSide.setOutOfLine(nullptr);
     code.close();
     cold.close();
@@ -434,8 +445,8 @@ void Compiler::branchTo(std::uint64_t target)
         return;
     }
     if (!holder->contains(target)) {
-        loadAddress(code, guestPc, target);
-        return jumpToLoadedPc(target);
+        loadAddress(code, guestPc, JumpTargets::pageOf(target));
+        return jumpToLoadedPage(target);
     }
     if (target == currentPc && state.traces->isActive(CoreTrace::RecursiveBranch))
         callCore(hostRoutine<&CoreState::warnRecursiveBranch>);
@@ -503,29 +514,36 @@ void Compiler::branchBack(std::uint64_t target, const std::uint8_t *entry)
     busyLoops->writeCount(cold, target, currentPc, branch, pendingBranches.back().label);
 }
 
-void Compiler::jumpToLoadedPc(std::optional<std::uint64_t> address)
+void Compiler::jumpToLoadedPc()
 {
-    JumpTargets *const *const known = singleInstruction ? nullptr : holder->jumpTargets;
-    if (!known)
+    if (singleInstruction || !holder->jumpTargets)
         return code.jump(singleInstruction ? stubs.leave : stubs.proceed);
     CGLabel search;
-    search.bind(address ? stubs.proceedFromPlace : stubs.proceed);
-    if (address)
-        code.mov(eax, JumpTargets::indexOf(*address));
+    search.bind(stubs.proceedFromIndex);
+    JumpTargets::emitIndex(code, rax);
+    JumpTargets::emitPage(code, guestPc);
+    jumpToTarget(memory(rdx, rax, JumpTargets::indexScale), search, true);
+}
+
+void Compiler::jumpToLoadedPage(std::uint64_t address)
+{
+    CGLabel &search = searches.emplace_back(PendingBranch{address, {}}).label;
+    const std::uint32_t place = JumpTargets::indexOf(address) * JumpTargets::indexScale;
+    if (holder->jumpTargets)
+        jumpToTarget(memory(rdx, static_cast<std::int32_t>(place)), search, TranslationHolder::mmuPageOf(address) != TranslationHolder::mmuPageOf(currentPc));
+    else
+        code.jump(search);
+}
+
+void Compiler::jumpToTarget(HostMemory target, CGLabel &search, bool isOnOtherPage)
+{
     state.emitCompareTime(code);
     code.jump(HostCondition::LessOrEqual, search);
-    code.mov(rdx, variable(known));
-    HostMemory target = memory(rdx);
-    if (address) {
-        target.displacement += JumpTargets::indexOf(*address) * JumpTargets::indexScale;
-    } else {
-        JumpTargets::emitIndex(code);
-        target = memory(rdx, rax, JumpTargets::indexScale);
-    }
+    code.mov(rdx, variable(holder->jumpTargets));
     code.cmp(guestPc, target);
     code.jump(HostCondition::NotEqual, search);
-    if (!address || TranslationHolder::mmuPageOf(*address) != TranslationHolder::mmuPageOf(currentPc))
-        enterPage();
+    if (isA64() && isOnOtherPage)
+        code.mov(variable(&state.codePage), guestPc);
     target.displacement += offsetof(JumpTargets::Target, code);
     code.jump(target);
 }

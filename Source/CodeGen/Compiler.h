@@ -145,8 +145,11 @@ private:
     // Branches forward within the page need no more than a jump, where nobody wants to know of them.
     bool isPlainJump(std::uint64_t target) const;
     CGLabel &labelOf(std::uint64_t target);
-    // Goes on at the guest address in r12, which may be known here.
-    void jumpToLoadedPc(std::optional<std::uint64_t> address = {});
+    // Goes on at the guest address in r12.
+    void jumpToLoadedPc();
+    // ... at one that is known here: r12 has its page, as the jump targets take it.
+    void jumpToLoadedPage(std::uint64_t address);
+    void jumpToTarget(HostMemory target, CGLabel &search, bool isOnOtherPage);
     // The same behind an indirect branch. In AArch32 its lowest bit can choose between A32 and T32.
     void branchToRegister(bool exchange);
     void branchToRegisterM();
@@ -595,6 +598,7 @@ private:
         CGLabel label;
     };
     std::vector<PendingBranch> pendingBranches;
+    std::vector<PendingBranch> searches; // for code of other pages that isn't among the jump targets
     struct SideBranch {
         std::uint64_t target;
         CGLabel taken, search;
@@ -609,7 +613,8 @@ private:
         void(QUORIN_HOST_CALL *enter)(const void *code) = nullptr;
         const std::uint8_t *goOnStraight = nullptr; // the same as the next, without a look at the time
         const std::uint8_t *proceed = nullptr; // go on at the guest address in r12
-        const std::uint8_t *proceedFromPlace = nullptr; // ... which the instruction looks for in the place in eax, among the jump targets
+        const std::uint8_t *proceedFromIndex = nullptr; // ... of which r12 has the page and rax the index, as the jump targets take it
+        const std::uint8_t *proceedFromPlace = nullptr; // ... the same, but the instruction looks in the place of that index whatever the address is
         const std::uint8_t *exchange = nullptr; // ... in the other instruction set, to which the state has changed
         const std::uint8_t *leave = nullptr;   // ... after a return to the run loop
         const std::uint8_t *raise = nullptr;   // call rax for the instruction at r12, then leave

@@ -98,8 +98,8 @@ void Compiler::branchImmediate(bool link, std::int32_t offset)
     const std::uint64_t target = targetOf(offset);
     traceBranch(target, (isConditional ? CoreState::IsConditionalBranch : 0u) | (link ? CoreState::IsBranchWithLink : 0u));
     if (link && goesElsewhere(target) && !liesBeside(target) && !tracesBranches()) {
-        code.lea(guestPc, memory(rcx, offset - 4)); // from the return address
-        return jumpToLoadedPc(target);
+        code.lea(guestPc, memory(rcx, static_cast<std::int32_t>(JumpTargets::pageOf(target) - nextPc()))); // from the return address
+        return jumpToLoadedPage(target);
     }
     branchTo(target);
 }

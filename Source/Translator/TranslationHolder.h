@@ -13,34 +13,33 @@
 // Where the code for guest addresses that were jumped to lately begins, each in the place that the address selects. The
 // instructions that jump look here by themselves.
 struct JumpTargets {
+    // The place tells where in its page of the MMU the target lies. Only the page is left to compare, with the lowest bits of the address.
     struct alignas(16) Target {
-        std::uint64_t address = ~std::uint64_t{0};
+        std::uint64_t page = ~std::uint64_t{0}; // of no address
         const std::uint8_t *code = nullptr;
     };
-    // Functions often begin at the same distance from each other: the bits above the index have their say, too.
     static constexpr std::size_t places = 16384;
-    static constexpr unsigned indexMask = (places - 1) * 4, indexShift = 13; // of an address ...
+    static constexpr std::uint32_t indexMask = (places - 1) * 4, inPage = 0xFFC; // of an address ...
     static constexpr unsigned indexScale = sizeof(Target) / 4; // ... and by how much farther its place is
-    static constexpr std::uint32_t indexOf(std::uint64_t address) { return (address ^ static_cast<std::uint32_t>(address) >> indexShift) & indexMask; }
-    // The same for the address in r12; into rax.
-    static void emitIndex(CodeGen &code)
+    static constexpr std::uint32_t indexOf(std::uint64_t address) { return address & indexMask; }
+    static constexpr std::uint64_t pageOf(std::uint64_t address) { return address & ~std::uint64_t{inPage}; }
+    // The same for the address in r12
+    static void emitIndex(CodeGen &code, HostRegister index)
     {
-        code.mov(x64::eax, x64::r12d);
-        code.shr(x64::eax, indexShift);
-        code.xor_(x64::eax, x64::r12d);
-        code.and_(x64::eax, indexMask);
+        code.mov(index.as(4), x64::r12d);
+        code.and_(index.as(4), indexMask);
+    }
+    static void emitPage(CodeGen &code, HostRegister page)
+    {
+        code.mov(page, x64::r12);
+        code.and_(page, ~std::int64_t{inPage});
     }
 
-    JumpTargets() { forget(); }
-    void forget()
-    {
-        filled.clear(targets);
-        targets[indexOf(~std::uint64_t{0}) / 4].address = 8; // a guest may jump to ~0, and 8 has another place, not beside it
-    }
+    void forget() { filled.clear(targets); }
 
-    // Two that are jumped to by turns may have the same place: the older one moves to the place beside it, where only the search looks.
-    static constexpr unsigned toNeighbour = sizeof(Target); // changes this bit of a place's address
-    alignas(2 * sizeof(Target)) std::array<Target, places> targets;
+    // Two that are jumped to by turns may have the same place: the older one moves to another place, where only the search looks.
+    static constexpr std::uint32_t toOtherPlace = inPage + 4; // changes this bit of an index
+    std::array<Target, places> targets;
     FilledEntries<Target, 2048> filled;
     std::uint64_t bit = 1; // for pages that have targets here: see TranslationHolder::Entries
 };

@@ -96,7 +96,7 @@ TEST_F(InstructionSideTest, ForgetsJumpsToCodeThatGoesOnInTheNextPageBeforeItFor
     CompileContext &known = context.current();
     known.findHolder(code)->continuation = {static_cast<std::uint16_t>(fetch(code + 0x400))};
     JumpTargets::Target &target = known.jumpTargets->targets[JumpTargets::indexOf(code) / 4];
-    target = {code, hostCode};
+    target = {JumpTargets::pageOf(code), hostCode};
     known.jumpTargets->filled.note(target);
     for (std::uint64_t other = 1; known.isRecent(code); ++other) {
         ASSERT_LT(other, 16u);

@@ -63,9 +63,10 @@ void DecodeContext::emitExchange(CodeGen &code, CGLabel &notFound)
     code.test(rdx, rdx);
     code.jump(HostCondition::Zero, notFound);
     code.mov(rdx, memory(rdx));
-    JumpTargets::emitIndex(code);
-    code.lea(r8, memory(rdx, rax, 4));
-    code.cmp(guestPc, memory(r8, offsetof(JumpTargets::Target, address)));
+    JumpTargets::emitIndex(code, rax);
+    code.lea(r8, memory(rdx, rax, JumpTargets::indexScale));
+    JumpTargets::emitPage(code, rax);
+    code.cmp(rax, memory(r8, offsetof(JumpTargets::Target, page)));
     code.jump(HostCondition::NotEqual, search);
     code.jump(memory(r8, offsetof(JumpTargets::Target, code)));
     code.bind(search);
@@ -82,34 +83,35 @@ void DecodeContext::emitLookup(CodeGen &code, CGLabel &notFound, const HostMemor
     constexpr std::size_t sets = std::tuple_size_v<CompileContext::RecentPages>;
     constexpr std::size_t ways = sizeof(Set) / sizeof(Place);
 
-    const auto findTarget = [&] { // its place into r8, with the other targets in rdx
+    const auto findPlaces = [&] { // its own into r8, the other one into r9, with the other targets in rdx
         code.mov(rdx, memory(rdx));
         if (place)
             code.mov(eax, *place);
         else
-            JumpTargets::emitIndex(code);
-        code.lea(r8, memory(rdx, rax, 4));
+            JumpTargets::emitIndex(code, rax);
+        code.lea(r8, memory(rdx, rax, JumpTargets::indexScale));
+        code.xor_(eax, JumpTargets::toOtherPlace);
+        code.lea(r9, memory(rdx, rax, JumpTargets::indexScale));
     };
     const auto moveTarget = [&] { // from r8 to r9
-        code.mov(r10, memory(r8, offsetof(JumpTargets::Target, address)));
+        code.mov(r10, memory(r8, offsetof(JumpTargets::Target, page)));
         code.mov(r11, memory(r8, offsetof(JumpTargets::Target, code)));
-        code.mov(memory(r9, offsetof(JumpTargets::Target, address)), r10);
+        code.mov(memory(r9, offsetof(JumpTargets::Target, page)), r10);
         code.mov(memory(r9, offsetof(JumpTargets::Target, code)), r11);
     };
 
-    // Beside its place? Then it changes places with what is there.
+    // In the other place? Then it changes places with what is in its own.
     CGLabel search, end;
     code.mov(rdx, variable(&jumpTargets));
     code.test(rdx, rdx);
     code.jump(HostCondition::Zero, search);
-    findTarget();
-    code.mov(r9, r8);
-    code.xor_(r9, JumpTargets::toNeighbour);
-    code.cmp(guestPc, memory(r9, offsetof(JumpTargets::Target, address)));
+    findPlaces();
+    JumpTargets::emitPage(code, rax);
+    code.cmp(rax, memory(r9, offsetof(JumpTargets::Target, page)));
     code.jump(HostCondition::NotEqual, search);
     code.mov(rcx, memory(r9, offsetof(JumpTargets::Target, code)));
     moveTarget();
-    code.mov(memory(r8, offsetof(JumpTargets::Target, address)), guestPc);
+    code.mov(memory(r8, offsetof(JumpTargets::Target, page)), rax);
     code.mov(memory(r8, offsetof(JumpTargets::Target, code)), rcx);
     code.jump(end);
     code.bind(search);
@@ -148,16 +150,15 @@ void DecodeContext::emitLookup(CodeGen &code, CGLabel &notFound, const HostMemor
     code.mov(rax, memory(rdx));
     code.mov(rax, memory(rax, offsetof(JumpTargets, bit)));
     code.or_(memory(r8, offsetof(Holder::Entries, targetsIn)), rax);
-    findTarget();
+    findPlaces();
     CGLabel isFree;
-    code.cmp(memory(r8, offsetof(JumpTargets::Target, address)).as(8), -1);
+    code.cmp(memory(r8, offsetof(JumpTargets::Target, page)).as(8), -1);
     code.jump(HostCondition::Equal, isFree);
-    code.mov(r9, r8);
-    code.xor_(r9, JumpTargets::toNeighbour);
     moveTarget();
     decltype(JumpTargets::filled)::emitNote(code, rdx, offsetof(JumpTargets, filled), r9);
     code.bind(isFree);
-    code.mov(memory(r8, offsetof(JumpTargets::Target, address)), guestPc);
+    JumpTargets::emitPage(code, rax);
+    code.mov(memory(r8, offsetof(JumpTargets::Target, page)), rax);
     code.mov(memory(r8, offsetof(JumpTargets::Target, code)), rcx);
     decltype(JumpTargets::filled)::emitNote(code, rdx, offsetof(JumpTargets, filled), r8);
     code.bind(end);
