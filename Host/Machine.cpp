@@ -11,7 +11,7 @@
 #include "Host/MachineCheckpoint.h"
 #include "Loader/ObjectLoader.h"
 #include "Loader/ObjectLoaderError.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/CoreMemory.h"
 #include "Memory/PMSA/TightlyCoupledMemories.h"
 #include "Platform/SharedLibrary.h"
 #include "Registry/InternalCpuFactory.h"

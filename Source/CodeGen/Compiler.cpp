@@ -5,7 +5,7 @@
 #include "Features/CoreFeatures.h"
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/DataSide/AccessCode.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/VMSA/VMSA.h"
 #include "Translator/BranchTargets.h"
 #include "Translator/DecodedInst.h"
 #include "Translator/TranslationHolder.h"
@@ -237,8 +237,8 @@ void Compiler::runTranslatedCode(const void *translation)
 
 void Compiler::dropTagOfPc()
 {
-    if (isA64() && state.memory)
-        state.pc = state.memory->stripTag(state.pc);
+    if (isA64() && state.mmu)
+        state.pc = state.mmu->stripTag(state.pc);
 }
 
 // --- One translation

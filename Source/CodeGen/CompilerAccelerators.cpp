@@ -3,7 +3,7 @@
 #include "Core/StateAR/CoreStateAR.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/CoreDebugMemoryInterface.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/CoreMemory.h"
 
 #include <array>
 #include <bit>

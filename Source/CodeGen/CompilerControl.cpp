@@ -8,7 +8,7 @@
 #include "Features/CoreFeatures.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/DataSide/AccessCode.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/VMSA/VMSA.h"
 #include "Translator/BranchTargets.h"
 #include "Translator/TranslationHolder.h"
 
@@ -122,8 +122,8 @@ void Compiler::branchRegister(bool link, Reg target, bool isReturn)
     load(isA64() ? guestPc : guestPc.as(4), target);
     if (link)
         storeReturnAddress();
-    if (isA64() && state.memory && state.traces->isAnyActive(CoreTrace::BraIndir, CoreTrace::Waypoint)) {
-        code.callHost(hostRoutine<&MemoryInterface::stripTag>, state.memory, guestPc);
+    if (isA64() && state.mmu && state.traces->isAnyActive(CoreTrace::BraIndir, CoreTrace::Waypoint)) {
+        code.callHost(hostRoutine<&VMSA::stripTag>, state.mmu, guestPc);
         code.mov(guestPc, rax);
     }
     traceBranch(guestPc, CoreState::IsIndirectBranch | CoreState::ExchangesSet | (isReturn ? CoreState::IsReturnBranch : 0u) | (link ? CoreState::IsBranchWithLink : 0u));

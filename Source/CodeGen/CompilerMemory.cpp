@@ -5,8 +5,8 @@
 #include "Core/StateAR/CoreStateAR.h"
 #include "Features/CoreFeatures.h"
 #include "Features/UnpredictablePolicy.h"
-#include "Memory/MemoryInterface.h"
 #include "Memory/DataSide/AccessCode.h"
+#include "Memory/VMSA/VMSA.h"
 #include "Translator/TranslationHolder.h"
 
 #include <cstdlib>
@@ -761,7 +761,7 @@ void Compiler::storeQPair(Reg qt, Reg qt2, Reg rn, bool index, std::int32_t offs
 
 bool Compiler::noticesPrefetches() const
 {
-    return (state.memory && state.memory->heedsPrefetches()) || state.traces->isAnyActive(CoreTrace::PreloadData, CoreTrace::PreloadInstruction, CoreTrace::Prefetch);
+    return (state.mmu && state.mmu->heedsPrefetches()) || state.traces->isAnyActive(CoreTrace::PreloadData, CoreTrace::PreloadInstruction, CoreTrace::Prefetch);
 }
 
 void Compiler::prefetchImmediate(std::uint32_t operation, Reg rn, std::int32_t offset)

@@ -24,7 +24,6 @@
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/CoreDebugMemoryInterface.h"
-#include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
 #include "Memory/VMSA/VMSA.h"
 #include "Registry/Product.h"
@@ -353,7 +352,7 @@ void invalidateTlbs(Core &core)
 {
     for (const TlbiOperation::Target target : {TlbiOperation::El1AllVmids, TlbiOperation::El2, TlbiOperation::El3})
         for (const bool nonSecure : {false, true})
-            core.getMemory().getVmsa()->maintainTlb({"all", 0, 0, 0, TlbiOperation::Local, target, false, false, false, false}, 0, nonSecure, false);
+            core.getState().mmu->maintainTlb({"all", 0, 0, 0, TlbiOperation::Local, target, false, false, false, false}, 0, nonSecure, false);
 }
 
 const Field registerWidth{"RW", "Register Width", 0, 1, "AArch32,AArch64"}, securityState{"NS", "Secure or Nonsecure state", 0, 1, "SECURE,NON_SECURE"};
@@ -369,7 +368,7 @@ const LevelRegister levelState[] = {
      [](const CoreFeatures &) { return true; }},
     {{"DCACHE_CLEAN_AND_INVALIDATE_ALL", 1, OskiAccess::WriteOnly, "Clean and invalidate all data caches attached to this processing element", nullptr,
       [](Core &core, std::uint64_t) {
-          core.getMemory().getVmsa()->maintainLevels(CacheOperation::CleanInvalidate, VMSA::Levels::Every);
+          core.getState().mmu->maintainLevels(CacheOperation::CleanInvalidate, VMSA::Levels::Every);
       }},
      [](const CoreFeatures &) { return true; }},
     {{"INVALIDATE_TLB", 1, OskiAccess::WriteOnly, "Invalidate all TLBs", nullptr, [](Core &core, std::uint64_t) { invalidateTlbs(core); }},

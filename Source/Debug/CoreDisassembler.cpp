@@ -8,7 +8,7 @@
 #include "Features/CoreFeatures.h"
 #include "Disassembler/InstructionPrinter.h"
 #include "Memory/CoreDebugMemoryInterface.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/CoreMemory.h"
 #include "Translator/DecodedInst.h"
 
 #include <algorithm>

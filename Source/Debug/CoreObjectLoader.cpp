@@ -4,7 +4,7 @@
 #include "Core/StateAR/CoreStateAR.h"
 #include "Debug/CoreOski.h"
 #include "Memory/CoreDebugMemoryInterface.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/CoreMemory.h"
 
 #include <algorithm>
 #include <cinttypes>

@@ -10,7 +10,7 @@
 #include "Framework/SimulationContext.h"
 #include "Framework/Version.h"
 #include "Memory/CoreDebugMemoryInterface.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/CoreMemory.h"
 
 #include <algorithm>
 #include <cinttypes>

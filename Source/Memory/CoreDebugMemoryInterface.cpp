@@ -104,7 +104,7 @@ std::optional<CoreDebugMemoryInterface::Page> CoreDebugMemoryInterface::findPage
 
 void CoreDebugMemoryInterface::orderBytes(std::uint8_t *buffer, std::uint32_t unitSize, std::uint32_t count) const
 {
-    if (isPhysical() || !memory.isBigEndianData())
+    if (isPhysical() || !memory.isBigEndian())
         return;
     for (std::uint32_t i = 0; i < count; ++i)
         std::reverse(buffer + i * unitSize, buffer + (i + 1) * unitSize);

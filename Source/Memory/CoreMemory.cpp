@@ -14,7 +14,9 @@
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/DataSide/AccessCodeWriter.h"
 #include "Memory/InstructionSide/InstructionSide.h"
+#include "Memory/PMSA/TightlyCoupledMemories.h"
 #include "Memory/Processor/ExclusiveMonitor.h"
+#include "Memory/TransactionLog.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
 
 #include <algorithm>
@@ -111,7 +113,7 @@ void CoreMemory::registerTraceSources(kq::ComponentTrace &registry)
     instructionSide->traces.publish(registry);
 }
 
-MemoryInterface::CoreBinding CoreMemory::attachCore(qx::MemoryClient *newCallback, CoreCodeBlockAllocator *allocator,
+CoreMemory::CoreBinding CoreMemory::attachCore(qx::MemoryClient *newCallback, CoreCodeBlockAllocator *allocator,
                                                     DebuggerImpl *newDebugger, CoreState *newCoreState)
 {
     callback = newCallback;
@@ -139,11 +141,6 @@ void CoreMemory::setUnpredictablePolicy(UnpredictablePolicy *policy)
 {
     unpredictablePolicy = policy;
     dataSide.setUnpredictablePolicy(policy);
-}
-
-void CoreMemory::setReadsWholeQuadwords(bool on)
-{
-    dataSide.setReadsWholeQuadwords(on);
 }
 
 void CoreMemory::reset(bool)
@@ -195,11 +192,6 @@ void CoreMemory::serialize(cp::SerializationInterface &serializer)
     serializer.start_object(ofTransaction);
     transaction->serializeOpen(serializer);
     serializer.end_object(ofTransaction);
-}
-
-InstructionSide *CoreMemory::getInstructionSide()
-{
-    return instructionSide.get();
 }
 
 AccessCode &CoreMemory::getAccessCode()
@@ -568,6 +560,11 @@ void CoreMemory::beginTransaction()
     transaction->begin();
     inTransaction = true;
     enterState();
+}
+
+CoreMemory::TransactionFailure CoreMemory::transactionFailure() const
+{
+    return transaction ? TransactionFailure{transaction->failure, transaction->reason} : TransactionFailure{};
 }
 
 void CoreMemory::endTransaction(bool isCommitted)

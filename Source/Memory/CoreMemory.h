@@ -2,97 +2,216 @@
 
 #include "Bus/Bus.h"
 #include "Bus/ChannelBusMaster.h"
+#include "Bus/MemoryFaultInfo.h"
 #include "Bus/MemoryMapping.h"
 #include "Memory/DataSide/MemoryAccess.h"
-#include "Memory/MemoryInterface.h"
 #include "Memory/MemoryTraceSources.h"
-#include "Memory/TransactionLog.h"
 
 #include <array>
+#include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
+class AccessCode;
+class AccessCodeWriter;
 class ArchitecturalDebugBackend;
+class CoreCodeBlockAllocator;
 class CoreDebugMemoryInterface;
 class CoreFeatures;
-class AccessCodeWriter;
+class DebuggerImpl;
 class ExclusiveMonitor;
+class InstructionSide;
+class PMSA;
+class TightlyCoupledMemories;
+class TransactionLog;
+class VMSA;
 struct CacheOperation;
 struct CoreCacheConfiguration;
 
-// The part of a core's memory system that doesn't depend on how it translates: the data side and the instruction side
-// with their ports, the fault records, the exclusive monitor, and the context in which accesses are made.
-class CoreMemory : public MemoryInterface {
+namespace cp {
+class SerializationInterface;
+}
+namespace kq {
+class ComponentTrace;
+}
+namespace qx {
+struct AcceleratorAtomicPayload;
+class MemoryClient;
+}
+
+// What a data access is like, as far as its translation depends on that.
+struct DataRequest {
+    bool isUnprivileged = false;
+    bool isExclusive = false;
+    bool isDebug = false; // of a debugger: nothing is checked, recorded or reported
+    bool asEl2 = false;   // to a register that lies in memory
+};
+
+// The memory system of a core: the data side and the instruction side with their ports, the fault records, the exclusive monitor,
+// and the context in which accesses are made. How it translates is up to VMSA or PMSA.
+//
+// Loads, stores and fetches don't pass through here: the core takes the data side and the translated code once, and tells its
+// memory system what its state makes of memory. Register banks: 1 is the non-secure (EL1&0) copy, 0 the secure (EL3) one.
+class CoreMemory {
 public:
-    ~CoreMemory() override;
+    virtual ~CoreMemory();
 
     const CoreFeatures &features;
     const CoreCacheConfiguration &caches;
 
-    const std::uint32_t &getBusMasterId() const { return busMasterId; } // which resets may change
-    UnpredictablePolicy *getUnpredictablePolicy() const { return unpredictablePolicy; }
-    // Null without a core, or before it has its debug logic.
-    ArchitecturalDebugBackend *getDebugBackend() const;
-    DebuggerImpl *getDebugger() const { return debugger; }
-    ExclusiveMonitor &getExclusiveMonitor() { return *exclusiveMonitor; }
+    // --- Attachment, in this order, before the first access -----------------------------------------------
 
-    // MemoryInterface
-    void registerTraceSources(kq::ComponentTrace &registry) override;
-    CoreBinding attachCore(qx::MemoryClient *callback, CoreCodeBlockAllocator *allocator,
-                           DebuggerImpl *debugger, CoreState *coreState) override;
-    void setUnpredictablePolicy(UnpredictablePolicy *policy) override;
-    void reset(bool cold) override;
-    void serialize(cp::SerializationInterface &serializer) override;
-    InstructionSide *getInstructionSide() override;
-    MemoryAccess &getMemoryAccess() override { return dataSide; }
-    AccessCode &getAccessCode() override;
-    qx::Bus *getBusPort(bool isData) override { return isData ? &dsidePort : &isidePort; }
-    qx::MemoryClient *coreCallback() override { return callback; }
-    FaultInfo &faultInfo() override { return currentFault; }
-    void recordAlignmentFault(std::uint64_t address, bool isRead) override;
-    void restoreFault() override { currentFault = savedFault; }
-    const FaultInfo &savedFaultInfo() override { return savedFault; }
-    void raiseError(const Error &error) override;
-    void recordDebugEvent(std::uint64_t address) override;
-    void setTranslationContext(bool nonSecure, std::uint32_t exceptionLevel, bool realm) override;
-    std::uint32_t currentExceptionLevel() override { return exceptionLevel; }
-    std::uint32_t currentSecurityState() override { return nonSecure; }
-    void setBigEndian(bool on) override;
-    bool isBigEndian() override { return bigEndian; }
-    void setPan(bool on) override;
-    void setUao(bool on) override;
-    void synchronizeContext() override {}
-    void completeMaintenance() override {}
-    void describeReservation() override;
-    bool accessRegister(std::uint64_t address, std::uint64_t &value, bool isRead) override;
-    bool access64Bytes(std::uint64_t address, qx::AcceleratorAtomicPayload &payload) override;
-    void beginTransaction() override;
-    void endTransaction(bool isCommitted) override;
-    TransactionFailure transactionFailure() override { return transaction ? TransactionFailure{transaction->failure, transaction->reason} : TransactionFailure{}; }
-    std::optional<FaultInfo> writeBuffer(const BufferOwner &owner, std::uint64_t address, const void *data, std::uint32_t size) override;
-    std::optional<std::uint64_t> readDevice(std::uint64_t physical) override;
-    void clearExclusive() override;
-    bool hasReservation() const override;
-    void forceStoreExclusives(std::optional<bool> result) override;
-    bool watchReservation() override;
-    void memoryWasSnooped(const qx::AddressRange &range, const qx::MemoryAttributes &attributes);
-    CoreDebugMemoryInterface &currentDebugInterface() override;
-    std::vector<CoreDebugMemoryInterface *> memorySpaces() override;
-    std::uint64_t readCcsidr(std::uint32_t bank) override;
-    std::uint32_t readCsselr(std::uint32_t bank) override { return csselr[bank & 1]; }
-    void setCsselr(std::uint32_t value, std::uint32_t bank) override;
+    // The memory lives longer than the core, and is still told of what happens on the bus: it knows the core until the binding ends.
+    struct DetachCore {
+        void operator()(CoreMemory *memory) const { memory->detachCore(); }
+    };
+    using CoreBinding = std::unique_ptr<CoreMemory, DetachCore>;
+    [[nodiscard]] virtual CoreBinding attachCore(qx::MemoryClient *callback, CoreCodeBlockAllocator *allocator, DebuggerImpl *debugger,
+                                                 CoreState *coreState);
+    virtual void setUnpredictablePolicy(UnpredictablePolicy *policy);
+    virtual void registerTraceSources(kq::ComponentTrace &registry);
+    virtual void reset(bool cold);
+    // Registers and monitors. When they are restored, the memory system has just been reset, and the core has told it of
+    // its own registers.
+    virtual void serialize(cp::SerializationInterface &serializer);
 
-    // --- For mappings and those who use them
+    // --- The ways to memory -------------------------------------------------------------------------------
 
+    InstructionSide *getInstructionSide() { return instructionSide.get(); }
+    // Accesses to data, for instructions that aren't translated into one, and how translated code makes them.
+    MemoryAccess &getMemoryAccess() { return dataSide; }
+    AccessCode &getAccessCode();
+    // Null for cores of the M profile.
+    virtual VMSA *getVmsa() { return nullptr; }
+    // Null for all others.
+    virtual PMSA *getPmsa() { return nullptr; }
+    // Null without tightly coupled memories.
+    TightlyCoupledMemories *getCoupledMemories() { return coupledMemories.get(); }
+    // The core's master ports: of the data side, or of the instruction side.
+    qx::Bus *getBusPort(bool isData) { return isData ? &dsidePort : &isidePort; }
+
+    // --- Translation --------------------------------------------------------------------------------------
+
+    // Mappings are never null; one whose translation failed isn't valid and reports its fault when accessed. Give them back with
+    // release().
+    virtual qx::MemoryMapping *translateFetch(std::uint64_t address) = 0;
+    virtual qx::MemoryMapping *translateData(std::uint64_t address, const DataRequest &request = {}) = 0;
     // For a debugger, in the address space of any exception level. Such mappings check and record nothing.
     // intermediate: the address has been through stage 1.
     virtual qx::MemoryMapping *translateForDebug(std::uint64_t address, std::uint32_t exceptionLevel, bool intermediate) = 0;
+    // Everything handed out is translated afresh.
+    virtual void dropAllMappings() = 0;
+
+    // --- Faults -------------------------------------------------------------------------------------------
+
+    // The fault of the last access that failed.
+    FaultInfo &faultInfo() { return currentFault; }
+    // What error records learn of an external abort; the type is a ras::ErrorType.
+    struct Error {
+        std::uint32_t type = 0, record = 0;
+        bool isCritical = false;
+    };
+    // An error that no access has met; it comes as an asynchronous abort.
+    void raiseError(const Error &error);
+    // Makes the record of the last asynchronous abort the current one.
+    void restoreFault() { currentFault = savedFault; }
+    const FaultInfo &savedFaultInfo() const { return savedFault; }
+    void recordAlignmentFault(std::uint64_t address, bool isRead);
+    // A breakpoint or another software debug event on a fetch.
+    void recordDebugEvent(std::uint64_t address);
+
+    // --- The context of accesses --------------------------------------------------------------------------
+
+    void setTranslationContext(bool nonSecure, std::uint32_t exceptionLevel, bool realm);
+    std::uint32_t currentExceptionLevel() const { return exceptionLevel; }
+    virtual std::uint32_t currentSecurityState() { return nonSecure; } // 0 secure, 1 non-secure, 2 root, 3 realm
+    void setBigEndian(bool on);
+    bool isBigEndian() const { return bigEndian; }
+    void setPan(bool on);
+    void setUao(bool on);
+
+    // --- Special accesses ---------------------------------------------------------------------------------
+
+    // A register that lies in memory: 8 bytes, read or written with the rights of EL2 from any level. False after a
+    // fault, which has been recorded.
+    bool accessRegister(std::uint64_t address, std::uint64_t &value, bool isRead);
+    // 64 bytes at once. Where nothing can take them, a store with a result succeeds with all bits of that set.
+    bool access64Bytes(std::uint64_t address, qx::AcceleratorAtomicPayload &payload);
+    // 8 bytes of a device that a unit of the core knows; nothing when the bus refuses.
+    std::optional<std::uint64_t> readDevice(std::uint64_t physical);
+
+    // A unit fills a buffer in the address space of an exception level, whichever level runs now. Answers with the fault, if
+    // there is one; the core's own is kept.
+    struct BufferOwner {
+        bool nonSecure = false, isRealm = false;
+        std::uint32_t level = 3;
+        bool isIntermediate = false; // the addresses have been through stage 1,
+        std::uint16_t attributes = 0; // which has said this of the memory: a byte of MAIR_ELx, and above it the shareability
+    };
+    std::optional<FaultInfo> writeBuffer(const BufferOwner &owner, std::uint64_t address, const void *data, std::uint32_t size);
+
+    // What the core stores from now on is put back unless the transaction is committed.
+    virtual void beginTransaction();
+    virtual void endTransaction(bool isCommitted);
+    // Why an access has been refused, as TSTART reports it and as trace tools read it; 0 when that wasn't the reason.
+    struct TransactionFailure {
+        std::uint64_t cause = 0;
+        const char *reason = "";
+    };
+    TransactionFailure transactionFailure() const;
+
+    // --- Barriers -----------------------------------------------------------------------------------------
+
+    // Register writes take effect.
+    virtual void synchronizeContext() {}
+    // Maintenance completes, and stores do: DSB.
+    virtual void completeMaintenance() {}
+    // Others see all stores from now on: DMB.
+    virtual void completeStores() {}
+    // Whether they may have to be waited for: always or never.
+    virtual bool delaysStores() const { return false; }
+
+    // --- Exclusive monitor --------------------------------------------------------------------------------
+
+    ExclusiveMonitor &getExclusiveMonitor() { return *exclusiveMonitor; }
+    void clearExclusive();
+    // Tells the monitors of a load-exclusive that translated code has made, of which it leaves only the address.
+    void describeReservation();
+    // Before other cores run: has their stores end the reservation and send an event. False when nobody will notice them.
+    bool watchReservation();
+    bool hasReservation() const;
+    // Each store-exclusive ends with this result, or with none as the monitor says.
+    void forceStoreExclusives(std::optional<bool> result);
+
+    // --- Debuggers ----------------------------------------------------------------------------------------
+
+    // Guest memory by the addresses that the core uses now; semihosting reads and writes through it too.
+    CoreDebugMemoryInterface &currentDebugInterface();
+    std::vector<CoreDebugMemoryInterface *> memorySpaces();
+
+    // --- Cache identification registers -------------------------------------------------------------------
+
+    // The high half is CCSIDR2.
+    std::uint64_t readCcsidr(std::uint32_t bank);
+    std::uint32_t readCsselr(std::uint32_t bank) { return csselr[bank & 1]; }
+    void setCsselr(std::uint32_t value, std::uint32_t bank);
+
+    // --- For mappings, and for the parts of the memory system ---------------------------------------------
+
+    const std::uint32_t &getBusMasterId() const { return busMasterId; } // which resets may change
+    UnpredictablePolicy *getUnpredictablePolicy() const { return unpredictablePolicy; }
+    // The next three are null without a core. This one is told of the time that accesses take.
+    qx::MemoryClient *coreCallback() { return callback; }
+    DebuggerImpl *getDebugger() const { return debugger; }
+    ArchitecturalDebugBackend *getDebugBackend() const; // also before the core has its debug logic
 
     // True when the abort comes asynchronously and the access goes on.
     bool reportDataAbort(BusAbort kind, std::uint64_t address, bool isWrite);
     void reportInstructionAbort(BusAbort kind, std::uint64_t address, bool isWrite);
     void coreMemoryChanged();
+    void memoryWasSnooped(const qx::AddressRange &range, const qx::MemoryAttributes &attributes);
 
     // One transaction in physical memory, beside those of the data side.
     template <class Access>
@@ -105,7 +224,6 @@ public:
     // observer of the bus master will be told before the next write.
     std::array<std::uint64_t, 2> peekPhysical(std::uint64_t physical, std::uint32_t size,
                                               const qx::MemoryAttributes &attributes, bool *watches = nullptr);
-    bool isBigEndianData() const { return bigEndian; }
     // What the exclusive monitor says about a load-exclusive or store-exclusive that nothing else refuses.
     qx::AccessCheck accessExclusively(std::uint64_t physical, std::uint32_t size, bool isStore, bool isNormal, bool isShareable,
                                       qx::MemoryAttributes attributes);
@@ -156,6 +274,7 @@ protected:
         return viewConditions() != views[view];
     }
     virtual void dropMappings(std::uint32_t view) = 0;
+    virtual bool usesLongDescriptorFormat() { return false; }
     // For a unit whose addresses have been through stage 1
     virtual qx::MemoryMapping *translateIntermediate(std::uint64_t address, const BufferOwner &owner) { return translateForDebug(address, owner.level, true); }
     std::uint32_t getView() const { return view; }
@@ -168,8 +287,6 @@ protected:
     }
     // The same when the current regime has changed its domains alone, as software does around each access to user memory.
     void domainsChanged(std::uint32_t before, std::uint32_t now);
-    // For loads of vector elements
-    void setReadsWholeQuadwords(bool on);
     // By whatever tells apart the address spaces that a context can see: that of the kernel, and all others.
     void selectAddressSpaces(std::uint64_t id, std::uint32_t kernelLevel, std::uint64_t idOfKernel);
 
@@ -182,9 +299,10 @@ protected:
     bool uaoIsSet() const { return uao; }
 
     CoreState *coreState = nullptr;
+    std::unique_ptr<TightlyCoupledMemories> coupledMemories; // or null
 
 private:
-    void detachCore() override;
+    void detachCore();
 
     struct ReleaseMapping {
         void operator()(qx::MemoryMapping *mapping) const { mapping->release(); }

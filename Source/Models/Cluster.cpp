@@ -13,7 +13,6 @@
 #include "Debug/TLBView.h"
 #include "Framework/SimulationContext.h"
 #include "Framework/Version.h"
-#include "Memory/MemoryInterface.h"
 #include "Memory/Processor/CoreCaches.h"
 #include "Memory/VMSA/VMSA.h"
 #include "Models/ClusterDebug.h"
@@ -628,7 +627,7 @@ void Cluster::listTlbs()
     for (const ClusterCore &core : members) {
         if (core.features.threadIndex) // which uses that of the first
             continue;
-        const VMSA &memory = *core.state.memory->getVmsa();
+        const VMSA &memory = *core.state.mmu;
         const auto add = [&](const char *name, const VMSATLB &tlb) {
             tlbs.push_back(std::make_unique<TLBView>(*this, "cpu" + std::to_string(core.features.coreIndex) + "." + name, tlb, core.features.hasEL2));
         };

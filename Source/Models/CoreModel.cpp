@@ -15,9 +15,9 @@
 #include "Core/Unpredictable/ArchitecturePolicy.h"
 #include "Debug/ComparisonRegisters.h"
 #include "Framework/EnvironmentVariables.h"
-#include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/ProtectionUnit8.h"
 #include "Memory/Processor/CoreCaches.h"
+#include "Memory/VMSA/VMSA.h"
 #include "Models/AuxiliaryRegisters.h"
 #include "Models/Cluster.h"
 #include "Models/ClusterDebug.h"
@@ -335,8 +335,8 @@ void CoreModel::buildCore(std::uint32_t core)
         state.addUnit<GICv3::CPUInterface>(ownParameters, state).warn = [this](const std::string &text) { cluster.message(text, kq::Component::Warning); };
     }
 
-    MemoryInterface &memory = processorMemory.createCoreMemory(memoryConfiguration, caches, features).getVmsa();
-    processor.attachMemory(memory);
+    VMSA &mmu = processorMemory.createCoreMemory(memoryConfiguration, caches, features).getVmsa();
+    processor.attachMemory(mmu);
 
     IdentificationValues values(features, memoryConfiguration, caches);
     if (pravo32.bit)
@@ -357,7 +357,7 @@ void CoreModel::buildCore(std::uint32_t core)
     }
     processor.getSystemRegisters().setPhysicalNames(
         static_cast<RegisterAccessTraces::PhysicalNames>(parameters.getUint32("trace_physical_registers_when_host_virtualisation_enabled")));
-    const RegisterUnits units{processor.getSystemRegisters(), features, state, memory, *memory.getVmsa(), values,
+    const RegisterUnits units{processor.getSystemRegisters(), features, state, mmu, values,
                               parameters.isOn("VAL_no_trap_CMO_to_PoC"), parameters.isOn("VAL_no_trap_CMO_to_PoU") && caches.hasCoherentInstructions()};
     if (PerformanceMonitors *const monitor = state.find<PerformanceMonitors>())
         monitor->warnsOfNoCounters = !parameters.isOn("VAL_can_set_perf_mon_counters_to_zero");
@@ -381,7 +381,7 @@ void CoreModel::buildCore(std::uint32_t core)
     if (features.isVersion8R) {
         defineProtectionRegisters(units, canTranslateAtEL1());
         for (const unsigned level : {1u, 2u})
-            if (ProtectionUnit8 *const unit = memory.getVmsa()->getRegionsOfLevel(level)) {
+            if (ProtectionUnit8 *const unit = mmu.getRegionsOfLevel(level)) {
                 unit->wrapsSelection = product && product->get(&Product::wrapsRegionSelection);
                 unit->ignoresRegions = parameters.isOn("VAL_ignore_mpu_region");
             }

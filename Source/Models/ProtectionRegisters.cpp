@@ -2,6 +2,7 @@
 
 #include "Core/SystemRegisters/Table/AArch32Row.h"
 #include "Memory/PMSA/ProtectionUnit8.h"
+#include "Memory/VMSA/VMSA.h"
 
 #include <algorithm>
 #include <bit>

@@ -5,9 +5,9 @@
 #include "Framework/Component.h"
 #include "Framework/ParameterMap.h"
 #include "Framework/SerializationInterface.h"
-#include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/TightlyCoupledMemories.h"
 #include "Memory/Processor/CoreCaches.h"
+#include "Memory/VMSA/VMSA.h"
 #include "Models/Cluster.h"
 #include "Models/FastMemoryAtomics.h"
 #include "Models/MemoryErrorTraces.h"
@@ -124,7 +124,7 @@ void RealTimeMemoryPorts::connectCore(ClusterCore &member)
     kq::connectPorts(own.ports[RealTimePorts::Flash], flashes[core]);
     own.atomics = atomics;
     if (atomics)
-        cores[core].state.memory->getVmsa()->setFarUpdates([&own](std::uint64_t address) { return own.isFastMemory(address); });
+        cores[core].state.mmu->setFarUpdates([&own](std::uint64_t address) { return own.isFastMemory(address); });
     own.onError = onError;
     cores[core].state.addUnit<PortReset>(own);
     member.data.insert(own.coreSide(true), own.busSide(true));

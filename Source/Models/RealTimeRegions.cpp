@@ -1,7 +1,7 @@
 #include "Models/RealTimeRegions.h"
 
 #include "Core/StateAR/CoreStateAR.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/CoreMemory.h"
 #include "Memory/PMSA/TightlyCoupledMemories.h"
 #include "Models/Products/ProductRegisters.h"
 #include "Models/RealTimePorts.h"

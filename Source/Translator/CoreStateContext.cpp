@@ -7,8 +7,8 @@
 #include "Core/StateAR/CoreStateAR.h"
 #include "Features/ForcedEvents.h"
 #include "Features/UnpredictablePolicy.h"
+#include "Memory/CoreMemory.h"
 #include "Memory/InstructionSide/InstructionSide.h"
-#include "Memory/MemoryInterface.h"
 #include "Translator/CodeGeneratorMaker.h"
 #include "Translator/DecoderDriver.h"
 
@@ -33,7 +33,7 @@ DecoderDriver &CoreStateContext::getDriver()
 {
     if (!driver) {
         decoder->setUnpredictablePolicy(coreState.unpredictablePolicy);
-        MemoryInterface &memory = *coreState.memory;
+        CoreMemory &memory = *coreState.memory;
         CodeGeneratorMaker *const ofPlugin = coreState.find<CodeGeneratorMaker>();
         std::unique_ptr<OpTranslator> translator = ofPlugin ? ofPlugin->make(instructionSet) : nullptr;
         if (!translator)

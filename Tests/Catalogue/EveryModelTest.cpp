@@ -4,7 +4,7 @@
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Framework/Signal.h"
 #include "Host/Machine.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/CoreMemory.h"
 #include "Host/SavedFiles.h"
 #include "Registry/InternalCpuFactory.h"
 #include "Registry/ParameterRow.h"

@@ -18,7 +18,7 @@ struct CoreWithRegisters : CoreAR {
     {
         registers.attachCore(state);
         state.attachMemory(memory);
-        defineSystemRegisters({registers, features, state, memory, memory, identification});
+        defineSystemRegisters({registers, features, state, memory, identification});
     }
 
     std::uint64_t read(SysRegEncoding encoding)

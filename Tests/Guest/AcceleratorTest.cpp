@@ -5,7 +5,7 @@
 #include "Bus/Bus.h"
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/CoreMemory.h"
 
 #include <gtest/gtest.h>
 
@@ -29,7 +29,7 @@ constexpr std::uint32_t st64bv0(unsigned rs, unsigned rt, unsigned rn) { return 
 // Takes the place of memory for the data side of a core. What isn't 64 bytes at once goes on to memory, on the way of the
 // instruction side.
 struct Accelerator {
-    explicit Accelerator(MemoryInterface &memory)
+    explicit Accelerator(CoreMemory &memory)
         : rest(*memory.getBusPort(false))
     {
         bus.doReadAccess.addBehaviour<[](Accelerator *self, qx::DownstreamRequest<qx::AccessRead> *request) {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Bus/Bus.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/CoreMemory.h"
 
 #include <functional>
 
@@ -9,7 +9,7 @@
 struct BusWatcher {
     using Read = qx::DownstreamRequest<qx::AccessRead>;
 
-    BusWatcher(MemoryInterface &memory, std::function<void(const Read &)> show)
+    BusWatcher(CoreMemory &memory, std::function<void(const Read &)> show)
         : rest(*memory.getBusPort(false))
         , show(std::move(show))
     {

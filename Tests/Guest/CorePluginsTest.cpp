@@ -15,7 +15,7 @@
 #include "Guest/LeveledProgram.h"
 #include "Guest/MProfileProgram.h"
 #include "Guest/Pravo32Kernel.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/CoreMemory.h"
 #include "Registry/InternalCpuFactory.h"
 #include "Translator/CodeGeneratorMaker.h"
 

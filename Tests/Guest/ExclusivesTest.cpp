@@ -228,7 +228,7 @@ TEST(GuestExclusives, MonitorsOfThePlatformDecideToo)
         host::Machine machine("QOR_Sarnv8-A_MP", {});
         kq::ParameterMap parameters = completeParameters(kind, "QXBusExclusiveMonitor", {{"number_of_monitors", "1"}}, "monitor");
         const auto monitor = kind.create(machine.getModel().getSimulationContext(), "monitor", parameters);
-        MemoryInterface &memory = *machine.getCore().getState().memory;
+        CoreMemory &memory = *machine.getCore().getState().memory;
         BusWatcher rest(memory, [](const BusWatcher::Read &) {});
         memory.getBusPort(true)->disconnectAll();
         memory.getBusPort(true)->connectTo(monitor->findPort("qxbus_s"));

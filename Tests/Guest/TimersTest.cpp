@@ -6,7 +6,7 @@
 #include "Framework/FrequencyMultiplier.h"
 #include "Guest/LeveledProgram.h"
 #include "Host/TraceListener.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/CoreMemory.h"
 
 #include <gtest/gtest.h>
 
@@ -111,7 +111,7 @@ TEST(Timers, TheCountFollowsTheCoresOwnTime)
 
 // Memory behind the instruction side of a core that takes half a cycle for each byte.
 struct SlowMemory {
-    explicit SlowMemory(MemoryInterface &memory)
+    explicit SlowMemory(CoreMemory &memory)
         : rest(*memory.getBusPort(true))
     {
         bus.doReadAccess.addBehaviour<[](SlowMemory *self, qx::DownstreamRequest<qx::AccessRead> *request) {

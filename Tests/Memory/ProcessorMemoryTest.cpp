@@ -8,7 +8,6 @@
 #include "Features/CoreMemoryConfiguration.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/DataSide/MemoryAccess.h"
-#include "Memory/MemoryInterface.h"
 #include "Memory/Processor/CoreCaches.h"
 #include "Memory/Processor/InnerShareableDomain.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
@@ -43,15 +42,14 @@ protected:
     }
 
     // One table at level 1 (39 bits of address) that maps the first gigabyte.
-    void startEl1(MemoryInterface &memory)
+    void startEl1(VMSA &memory)
     {
         word(0x1000) = 0x40000000 | 3 << 8 | 1 << 10 | 1;
         word(0x1008) = 0;
-        VMSA &registers = *memory.getVmsa();
         memory.setTranslationContext(true, 1, false);
-        registers.writeRegister(0x1000, &Regime::ttbr0, 1);
-        registers.writeRegister(0xff, &Regime::mair, 1);
-        registers.writeRegister(0x2'00800000 | 25, &Regime::tcr, 1);
+        memory.writeRegister(0x1000, &Regime::ttbr0, 1);
+        memory.writeRegister(0xff, &Regime::mair, 1);
+        memory.writeRegister(0x2'00800000 | 25, &Regime::tcr, 1);
         memory.writeSctlr(1, 1);
     }
 
@@ -67,13 +65,13 @@ protected:
     CoreFeatures features[2];
     CoreCacheConfiguration caches{features[0]};
     CoreMemoryConfiguration configuration;
-    MemoryInterface *memories[2];
+    VMSA *memories[2];
 };
 
 TEST_F(ProcessorMemoryTest, CoresReachMemoryThroughTheirPorts)
 {
     word(0x2000) = 0x1122334455667788;
-    for (MemoryInterface *memory : memories) {
+    for (VMSA *memory : memories) {
         for (const bool isData : {true, false}) {
             qx::ChannelBusMaster master(*memory->getBusPort(isData), false);
             qx::MemoryMapping &mapping
@@ -94,7 +92,7 @@ TEST_F(ProcessorMemoryTest, CoresReachMemoryThroughTheirPorts)
 TEST_F(ProcessorMemoryTest, TablesAreWalkedInMemory)
 {
     startEl1(*memories[0]);
-    MemoryInterface &system = *memories[0];
+    VMSA &system = *memories[0];
     const auto read
         = [&](std::uint64_t address) { return system.translateData(address); };
     EXPECT_EQ(read(0x1234)->getOutputAddress(0x1234), 0x40001234u);
@@ -122,7 +120,7 @@ TEST_F(ProcessorMemoryTest, DebuggersReadWhatTheCoreSees)
 
 TEST_F(ProcessorMemoryTest, LoadsAndStoresFollowTheTables)
 {
-    MemoryInterface &memory = *memories[0];
+    VMSA &memory = *memories[0];
     startEl1(memory);
     MemoryAccess &access = memory.getMemoryAccess();
     constexpr std::uint64_t readOnly = 1 << 7;
@@ -133,7 +131,7 @@ TEST_F(ProcessorMemoryTest, LoadsAndStoresFollowTheTables)
     // A write that went well once is checked again when the table has changed.
     word(0x1000) |= readOnly;
     EXPECT_TRUE(access.write(0x4000, value)) << "the TLB still has the old entry";
-    memory.getVmsa()->maintainTlb(tlbiOperations[0], 0, true, false);
+    memory.maintainTlb(tlbiOperations[0], 0, true, false);
     EXPECT_FALSE(access.write(0x4000, value));
     EXPECT_EQ(memory.faultInfo().status, ABT_PERM);
     EXPECT_EQ(memory.faultInfo().address, 0x4000u);
@@ -150,7 +148,7 @@ TEST_F(ProcessorMemoryTest, LoadsAndStoresFollowTheTables)
 
 TEST_F(ProcessorMemoryTest, OtherCoresEndReservations)
 {
-    for (MemoryInterface *memory : memories)
+    for (VMSA *memory : memories)
         startEl1(*memory);
     const auto exclusive = [&](int core, std::uint64_t address, std::uint32_t kind) {
         std::uint64_t stop;

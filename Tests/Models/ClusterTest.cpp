@@ -8,8 +8,8 @@
 #include "Framework/MasterClock.h"
 #include "Framework/Simulation.h"
 #include "Framework/TraceListener.h"
+#include "Memory/CoreMemory.h"
 #include "Memory/DataSide/MemoryAccess.h"
-#include "Memory/MemoryInterface.h"
 #include "Models/Cluster.h"
 #include "Models/SharedCryptoManager.h"
 #include "Registry/CompleteModel.h"
@@ -35,7 +35,7 @@ struct TestCore : ProcessorCore {
     void createUnits(CounterComponent *) override { registers.attachCore(*state); }
     void setResetInput(bool CoreResetInputs::*input, bool level) override { resetInputs.*input = level; }
     SysCoproc &getSystemRegisters() override { return registers; }
-    void attachMemory(MemoryInterface &memory) override { state->attachMemory(memory); }
+    void attachMemory(CoreMemory &memory) override { state->attachMemory(memory); }
     void setUnpredictablePolicy(UnpredictablePolicy *policy) override { state->unpredictablePolicy = policy; }
     void interconnect(kq::ClockSignal &) override {}
     void start(kq::ClockSignal &) override { state->reset(false, true); }
@@ -192,7 +192,7 @@ TEST_F(ClusterTest, LetsTestBenchesReachLongAddresses)
 {
     for (const bool isLimited : {true, false}) {
         build({{"PA_SIZE", "32"}, {"VAL_disable_address_size_fault", isLimited ? "0" : "1"}});
-        MemoryInterface &memory = *core(0).state->memory;
+        CoreMemory &memory = *core(0).state->memory;
         std::uint32_t value;
         memory.getMemoryAccess().read(1ull << 33, value);
         EXPECT_EQ(memory.faultInfo().status == ABT_ADDRESS_SIZE, isLimited);

@@ -6,7 +6,7 @@
 #include "Disassembler/OvalinPrinter.h"
 #include "Disassembler/Pattern.h"
 #include "Host/Machine.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/CoreMemory.h"
 #include "Random/Effort.h"
 
 #include <gtest/gtest.h>

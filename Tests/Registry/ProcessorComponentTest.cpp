@@ -26,7 +26,7 @@ struct FakeCore : ProcessorCore {
     CoreState &getState() override { throw std::logic_error("has no state"); }
     void createUnits(CounterComponent *) override {}
     SysCoproc &getSystemRegisters() override { throw std::logic_error("has no system registers"); }
-    void attachMemory(MemoryInterface &) override {}
+    void attachMemory(CoreMemory &) override {}
     void setUnpredictablePolicy(UnpredictablePolicy *) override {}
     void interconnect(kq::ClockSignal &) override { log += "interconnect "; }
     void start(kq::ClockSignal &clock) override { log += "start@" + clock.getName() + " "; }

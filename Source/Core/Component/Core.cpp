@@ -34,8 +34,8 @@
 #include "Framework/ComponentWithSchedulerAccess.h"
 #include "Framework/Version.h"
 #include "Memory/CoreDebugMemoryInterface.h"
+#include "Memory/CoreMemory.h"
 #include "Memory/InstructionSide/InstructionSide.h"
-#include "Memory/MemoryInterface.h"
 #include "Registry/ProcessorComponent.h"
 #include "Translator/CoreStateContext.h"
 
@@ -191,7 +191,7 @@ void Core::createUnits(CounterComponent *counter)
         state->addUnit<TraceBufferUnit>(*stateAR, owner.getSimulationContext());
 }
 
-void Core::attachMemory(MemoryInterface &newMemory)
+void Core::attachMemory(CoreMemory &newMemory)
 {
     state->attachMemory(newMemory);
     memory = newMemory.attachCore(this, &state->codeBlocks(), &debugger, state.get());

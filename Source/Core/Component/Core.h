@@ -10,7 +10,7 @@
 #include "Framework/ComponentTrace.h"
 #include "Framework/ParameterMap.h"
 #include "Framework/SerializationInterface.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/CoreMemory.h"
 
 #include <memory>
 #include <string>
@@ -53,7 +53,7 @@ public:
     std::uint64_t getPendingStepCount() const { return pendingSteps; }
     CoreStateAR &getStateAR();
     DebuggerImpl &getDebugger() { return debugger; }
-    MemoryInterface &getMemory() { return *memory; }
+    CoreMemory &getMemory() { return *memory; }
     const std::string &getModelName() const;
     // Makes the core's parameters known at the port of its debug interface, and says what the model says of the core.
     zorvane::OskiTargetInfo_t publishParameters(kq::Port &debugPort);
@@ -73,7 +73,7 @@ public:
     CoreState &getState() override;
     void createUnits(CounterComponent *counter) override;
     SysCoproc &getSystemRegisters() override { return *systemRegisters; }
-    void attachMemory(MemoryInterface &memory) override;
+    void attachMemory(CoreMemory &memory) override;
     void setUnpredictablePolicy(UnpredictablePolicy *policy) override;
     void addSavedState(cp::Serializable &part) override { modelState.push_back(&part); }
     void interconnect(kq::ClockSignal &clock) override;
@@ -149,7 +149,7 @@ private:
     std::unique_ptr<CoreState> state;
     std::unique_ptr<TimingModels> timingModels;
     std::unique_ptr<SysCoproc> systemRegisters;
-    MemoryInterface::CoreBinding memory; // ends before the state
+    CoreMemory::CoreBinding memory; // ends before the state
 
     std::uint64_t pendingSteps = 0;
     std::uint32_t busNesting = 0;

@@ -9,7 +9,7 @@
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/SystemRegisters/Table/NestedRegisters.h"
 #include "Memory/CoreDebugMemoryInterface.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/CoreMemory.h"
 #include "Translator/DecodedInst.h"
 
 #include <algorithm>

@@ -10,8 +10,8 @@
 #include "Framework/EnvironmentVariables.h"
 #include "Framework/SerializationInterface.h"
 #include "Framework/Signal.h"
+#include "Memory/CoreMemory.h"
 #include "Memory/InstructionSide/InstructionSide.h"
-#include "Memory/MemoryInterface.h"
 
 #include <algorithm>
 #include <cmath>

@@ -7,7 +7,7 @@
 #include "Framework/Bits.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/SerializationInterface.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/VMSA/VMSA.h"
 
 namespace {
 
@@ -118,7 +118,7 @@ std::uint64_t PointerAuthentication::sign(std::uint64_t pointer, std::uint64_t m
 {
     if (!mayUse(key))
         return pointer;
-    const PointerLayouts &layouts = core.memory->getPointerLayouts();
+    const PointerLayouts &layouts = core.mmu->getPointerLayouts();
     SignedPointer &known = placeFor(modifier);
     if (known.pointer == pointer && isKnown(known, modifier, key, layouts))
         return known.result;
@@ -143,7 +143,7 @@ std::uint64_t PointerAuthentication::authenticate(std::uint64_t pointer, std::ui
     if (!mayUse(key))
         return pointer;
     const SignedPointer &known = placeFor(modifier);
-    if (known.result == pointer && !checks.isActive() && !core.forced && isKnown(known, modifier, key, core.memory->getPointerLayouts()))
+    if (known.result == pointer && !checks.isActive() && !core.forced && isKnown(known, modifier, key, core.mmu->getPointerLayouts()))
         return known.pointer;
     const std::uint64_t result = checked(pointer, modifier, key);
     outcome = faults(result, key, isCombined);
@@ -152,7 +152,7 @@ std::uint64_t PointerAuthentication::authenticate(std::uint64_t pointer, std::ui
 
 std::uint64_t PointerAuthentication::checked(std::uint64_t pointer, std::uint64_t modifier, WhichKey key)
 {
-    const PointerLayouts &layouts = core.memory->getPointerLayouts();
+    const PointerLayouts &layouts = core.mmu->getPointerLayouts();
     const unsigned top = topBit(pointer, isData(key), layouts);
     const std::uint64_t field = fieldOf(pointer, top, rangeBit, layouts);
     const std::uint64_t canonical = extended(pointer, field, rangeBit);
@@ -175,14 +175,14 @@ bool PointerAuthentication::faults(std::uint64_t result, WhichKey key, bool isCo
 {
     if (level < Faulting || (level == Faulting && isCombined))
         return false;
-    const PointerLayouts &layouts = core.memory->getPointerLayouts();
+    const PointerLayouts &layouts = core.mmu->getPointerLayouts();
     const std::uint64_t field = fieldOf(result, topBit(result, isData(key), layouts), rangeBit, layouts);
     return result != extended(result, field, rangeBit);
 }
 
 std::uint64_t PointerAuthentication::strip(std::uint64_t pointer, bool isData)
 {
-    const PointerLayouts &layouts = core.memory->getPointerLayouts();
+    const PointerLayouts &layouts = core.mmu->getPointerLayouts();
     return extended(pointer, fieldOf(pointer, topBit(pointer, isData, layouts), rangeBit, layouts), rangeBit);
 }
 

@@ -4,7 +4,6 @@
 #include "Features/CoreFeatures.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/SerializationInterface.h"
-#include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
 #include "Memory/VMSA/VMSA.h"
 
@@ -130,8 +129,8 @@ PowerChannel::Answer PowerChannel::switchOff()
 void PowerChannel::shutDown()
 {
     // What its caches hold would be lost.
-    if (VMSA *const mmu = state.memory->getVmsa(); mmu && state.features.threadIndex == 0)
-        mmu->maintainLevels(CacheOperation::Clean, VMSA::Levels::Every);
+    if (state.mmu && state.features.threadIndex == 0)
+        state.mmu->maintainLevels(CacheOperation::Clean, VMSA::Levels::Every);
     state.setRunState(CoreRunState::Shutdown);
     powerChanged.fire(std::exchange(powerMode, Off), Off, reported);
     threadMode = ThreadOff;

@@ -13,7 +13,7 @@ class ParameterMap;
 }
 class CoreState;
 class CounterComponent;
-class MemoryInterface;
+class CoreMemory;
 class SysCoproc;
 class UnpredictablePolicy;
 struct SemiHostConfig;
@@ -53,7 +53,7 @@ public:
     virtual void createUnits(CounterComponent *counter) = 0;
     virtual SysCoproc &getSystemRegisters() = 0;
     // Neither belongs to the core.
-    virtual void attachMemory(MemoryInterface &memory) = 0;
+    virtual void attachMemory(CoreMemory &memory) = 0;
     virtual void setUnpredictablePolicy(UnpredictablePolicy *policy) = 0;
     // What the model has of the core's state; checkpoints of the core hold it too.
     virtual void addSavedState(cp::Serializable &) {}

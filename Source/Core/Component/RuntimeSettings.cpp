@@ -2,7 +2,6 @@
 
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
-#include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/VMSA.h"
 
 #include <algorithm>
@@ -42,7 +41,7 @@ std::optional<std::uint64_t> getRuntimeSetting(Core &core, const std::string &na
 {
     if (const Row *row = find(name))
         return static_cast<std::uint64_t>(row->get(core));
-    VMSA *const mmu = core.getMemory().getVmsa();
+    VMSA *const mmu = core.getState().mmu;
     return mmu ? mmu->getLatency(name) : std::nullopt;
 }
 
@@ -50,6 +49,6 @@ bool setRuntimeSetting(Core &core, const std::string &name, std::uint64_t value)
 {
     if (const Row *row = find(name))
         return row->set(core, value), true;
-    VMSA *const mmu = core.getMemory().getVmsa();
+    VMSA *const mmu = core.getState().mmu;
     return mmu && mmu->setLatency(name, value);
 }

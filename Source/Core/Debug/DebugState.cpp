@@ -6,7 +6,7 @@
 #include "Core/State/CoreWarnings.h"
 #include "Core/StateAR/CoreStateAR.h"
 #include "Features/CoreFeatures.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/CoreMemory.h"
 #include "Translator/CoreStateContext.h"
 
 #include <algorithm>

@@ -6,7 +6,7 @@
 #include "Framework/ComponentTrace.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/InstructionSide/InstructionSide.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/VMSA/VMSA.h"
 
 #include <algorithm>
 
@@ -75,9 +75,9 @@ bool DebuggerImpl::remove(std::uint32_t id)
 
 void DebuggerImpl::changed(const Point &point)
 {
-    MemoryInterface &memory = *state->memory;
+    CoreMemory &memory = *state->memory;
     if (point.accesses != Execution) {
-        memory.revalidateWatchpoints();
+        memory.dropAllMappings();
         return;
     }
     const auto [start, extent] = std::pair(point.place.start, point.place.extent);
@@ -103,7 +103,7 @@ bool DebuggerImpl::matchesState(const Place &place) const
     if (const CoreStateAR *const core = state->asCoreStateAR(); core && levels == 1 && !state->nonSecure && !core->isEL3AArch64())
         levels |= 1 << 3;
     return (!place.securityStates || place.securityStates & security) && (!place.levels || place.levels & levels)
-           && (!place.contextId || state->memory->matchesContextId(*place.contextId));
+           && (!place.contextId || (state->mmu && state->mmu->matchesContextId(*place.contextId)));
 }
 
 BreakpointAnswer DebuggerImpl::checkBreakpoint(std::uint32_t id)

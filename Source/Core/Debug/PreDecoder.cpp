@@ -3,7 +3,7 @@
 #include "Core/State/CoreState.h"
 #include "Core/SystemRegisters/SystemRegister.h"
 #include "Memory/CoreDebugMemoryInterface.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/CoreMemory.h"
 #include "Translator/DecoderDriver.h"
 #include "Translator/OpEmitter.h"
 #include "Translator/UnpredictableDecodeModifier.h"

@@ -6,8 +6,8 @@
 #include "Core/StateAR/CoreStateAR.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/ComponentTrace.h"
+#include "Memory/CoreMemory.h"
 #include "Memory/DataSide/MemoryAccess.h"
-#include "Memory/MemoryInterface.h"
 
 #include <algorithm>
 #include <utility>

@@ -8,7 +8,6 @@
 #include "Features/ForcedEvents.h"
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/CoreDebugMemoryInterface.h"
-#include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/VMSA.h"
 
 #include <algorithm>
@@ -202,9 +201,9 @@ bool V8DebugBackend::matchesContext(std::uint32_t number) const
     const std::uint32_t ofEL1 = core.nonSecure || core.isEL3AArch64(), level = core.currentLevelByte;
     const bool isHosted = core.isHostRegime(), isBelowEL2 = level < 2 ? !isHosted : level == 3 && !core.isEL3AArch64();
     const auto low = static_cast<std::uint32_t>(breakpoints[number].value), high = static_cast<std::uint32_t>(breakpoints[number].value >> 32);
-    const auto isContext = [&](std::uint32_t bank, std::uint32_t value) { return core.memory->readContextId(bank) == value; };
+    const auto isContext = [&](std::uint32_t bank, std::uint32_t value) { return core.mmu->readContextId(bank) == value; };
     const auto isContextOfEL1 = [&] { return isBelowEL2 && isContext(ofEL1, low); };
-    const auto isMachine = [&] { return isBelowEL2 && core.isEL2Enabled() && (core.memory->getVmsa()->getVTTBR() >> 48) == (high & 0xFFFF); };
+    const auto isMachine = [&] { return isBelowEL2 && core.isEL2Enabled() && (core.mmu->getVTTBR() >> 48) == (high & 0xFFFF); };
     const bool isHost = core.features.hasVirtualizationHostExtensions;
     switch (breakpointType(number)) {
     case ContextId:
@@ -476,7 +475,7 @@ void V8DebugBackend::setWatchpoint(std::uint32_t number, const PointRegisters &r
         warnOfState(watchpoint, false);
     warnOfWatchpoint(watchpoint);
     if (wasEnabled || watchpoint.isEnabled())
-        core.memory->revalidateWatchpoints();
+        core.memory->dropAllMappings();
 }
 
 void V8DebugBackend::warnOfWatchpoint(const Point &watchpoint) const

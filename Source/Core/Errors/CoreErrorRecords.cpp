@@ -6,7 +6,7 @@
 #include "Core/Timer/TimerComponent.h"
 #include "Features/ForcedEvents.h"
 #include "Framework/ComponentTrace.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/CoreMemory.h"
 
 #include <algorithm>
 #include <tuple>

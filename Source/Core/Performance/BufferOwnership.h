@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Core/SystemRegisters/AccessControl.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/CoreMemory.h"
 #include "Memory/VMSA/TranslationRegime.h"
 
 #include <cstdint>
@@ -28,7 +28,7 @@ public:
         PhysicalSpace world;
         std::uint32_t level;
 
-        MemoryInterface::BufferOwner inMemory() const { return {world != PhysicalSpace::Secure, world == PhysicalSpace::Realm, level}; }
+        CoreMemory::BufferOwner inMemory() const { return {world != PhysicalSpace::Secure, world == PhysicalSpace::Realm, level}; }
     };
     Owner getOwner() const;
     // Where the core is.

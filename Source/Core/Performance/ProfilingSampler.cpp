@@ -5,7 +5,7 @@
 #include "Core/Timer/TimerComponent.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/VMSA/VMSA.h"
 
 #include <algorithm>
 
@@ -183,9 +183,9 @@ void ProfilingSampler::begin()
     record.pc = record.target = {core.getCurrentPC(), core.currentLevelByte, world};
     record.target.address = 0;
     if (contents.contextEL1)
-        record.contextEL1 = core.memory->readContextId(core.nonSecure);
+        record.contextEL1 = core.mmu->readContextId(core.nonSecure);
     if (contents.contextEL2)
-        record.contextEL2 = core.memory->readContextId(2);
+        record.contextEL2 = core.mmu->readContextId(2);
     if (contents.timestamp)
         record.timestamp = core.timer->getSystemCount() - (contents.hasPhysicalTime ? core.timer->physicalOffset : core.timer->getCNTVOFF());
     if (core.transactionDepth)
@@ -244,7 +244,7 @@ void ProfilingSampler::noteAccess(SampleRecord::Kind kind, kq::TraceValues value
     if (address > record.dataAddress.value_or(address))
         return;
     constexpr std::uint64_t topByte = std::uint64_t{0xFF} << 56;
-    record.dataAddress = core.memory->getPointerLayouts()[address >> 55 & 1].ignoresTopByteOfData ? address : address & ~topByte;
+    record.dataAddress = core.mmu->getPointerLayouts()[address >> 55 & 1].ignoresTopByteOfData ? address : address & ~topByte;
     record.isExclusive = value(Exclusivity) == 1;
     record.isAtomic = value(Exclusivity) > 2;
     record.isOrdered = value(Ordering) != 0;

@@ -9,7 +9,7 @@
 #include "Framework/Bits.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/SerializationInterface.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/CoreMemory.h"
 
 namespace {
 

@@ -181,7 +181,7 @@ std::size_t TraceBufferUnit::writeTraceData(const std::uint8_t *data, std::size_
     const bool wasTriggered = triggerState == Triggered;
     for (std::size_t done = 0; done < size && state == Collecting;) {
         const auto chunk = static_cast<std::uint32_t>(std::min<std::uint64_t>(pageSize - pointer % pageSize, size - done));
-        MemoryInterface::BufferOwner owner = ownership.getOwner().inMemory();
+        CoreMemory::BufferOwner owner = ownership.getOwner().inMemory();
         owner.isIntermediate = hasBit(registers[TRBLIMITR], hasPhysicalAddresses);
         owner.attributes = static_cast<std::uint16_t>(registers[TRBMAR]);
         if (const auto fault = core.memory->writeBuffer(owner, pointer, data + done, chunk)) {

@@ -2,8 +2,8 @@
 
 #include "Bus/MemoryMapping.h"
 #include "Core/State/CoreState.h"
+#include "Memory/CoreMemory.h"
 #include "Memory/DataSide/MemoryAccess.h"
-#include "Memory/MemoryInterface.h"
 
 static_assert(sizeof(Coprocessor) == 15 * sizeof(void *), "platforms fill it as a table");
 

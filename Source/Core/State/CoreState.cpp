@@ -3,8 +3,8 @@
 #include "Core/Debug/DebugBackend.h"
 #include "Core/Debug/DebuggerImpl.h"
 #include "Features/CoreFeatures.h"
+#include "Memory/CoreMemory.h"
 #include "Memory/InstructionSide/InstructionSide.h"
-#include "Memory/MemoryInterface.h"
 #include "Translator/CoreStateContext.h"
 
 #include "Core/Component/CoreScheduler.h"
@@ -300,9 +300,10 @@ void CoreState::cancelAsyncCallback(AsyncCallback *callback)
 
 // --- Translated code
 
-void CoreState::attachMemory(MemoryInterface &attached)
+void CoreState::attachMemory(CoreMemory &attached)
 {
     memory = &attached;
+    mmu = attached.getVmsa();
     hostArithmeticChanged();
 }
 

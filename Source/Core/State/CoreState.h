@@ -25,6 +25,7 @@ class CodeGen;
 class CoreCodeBlockAllocator;
 class CoreExtensions;
 class CoreFeatures;
+class CoreMemory;
 class CoreScheduler;
 class CoreStateContext;
 class CoreStateAR;
@@ -34,11 +35,11 @@ enum class HostCondition : std::uint8_t;
 struct HostRegister;
 class InstructionPrinter;
 enum class InstructionSet : std::uint32_t;
-class MemoryInterface;
 class SemiHostTrapInterface;
 enum class SyncReason : std::uint32_t;
 class SysCoproc;
 class UnpredictablePolicy;
+class VMSA;
 namespace cp {
 class SerializationInterface;
 }
@@ -117,7 +118,8 @@ public:
     SysCoproc *sysCoproc = nullptr;
     UnpredictablePolicy *unpredictablePolicy = nullptr;
     CoreScheduler *scheduler = nullptr;
-    MemoryInterface *memory = nullptr; // by attachMemory()
+    CoreMemory *memory = nullptr; // by attachMemory()
+    VMSA *mmu = nullptr;          // the same memory system; null on cores of the M profile
     DebuggerImpl *debugger = nullptr;
     ArchitecturalDebugBackend *debugBackend = nullptr;
     SemiHostTrapInterface *semihosting = nullptr;
@@ -291,7 +293,7 @@ public:
     void selectExecutionContext(CoreStateContext *context);
     CoreStateContext *currentContext() const { return executionContext; }
     CoreCodeBlockAllocator &codeBlocks();
-    void attachMemory(MemoryInterface &memory);
+    void attachMemory(CoreMemory &memory);
     void requestCodeCacheFlush() { runFlags |= RunFlag::FlushCodeCache; }
     // Never while translated code runs.
     void flushTranslations();

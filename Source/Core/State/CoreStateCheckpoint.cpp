@@ -2,7 +2,7 @@
 
 #include "Core/Component/CoreScheduler.h"
 #include "Framework/SerializationInterface.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/CoreMemory.h"
 
 #include <algorithm>
 #include <iterator>

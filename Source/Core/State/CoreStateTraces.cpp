@@ -10,7 +10,6 @@
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/DataSide/MemoryAccess.h"
-#include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/VMSA.h"
 
 #include <algorithm>
@@ -251,7 +250,7 @@ void CoreState::traceFailedAccess()
 }
 
 // Whether a program of AArch32 may read there, or execute what it finds; PRFM of AArch64 doesn't ask.
-static bool mayPreload(MemoryInterface &memory, std::uint64_t address, bool isInstruction)
+static bool mayPreload(CoreMemory &memory, std::uint64_t address, bool isInstruction)
 {
     qx::MemoryMapping &mapping = isInstruction ? *memory.translateFetch(address) : *memory.translateData(address);
     std::uint64_t stopAddress;
@@ -269,8 +268,8 @@ void CoreState::prefetch(std::uint64_t address, std::uint32_t operation)
     const bool isInstruction = (operation & kind) == instruction, isNoOperation = (operation & kind) == kind || (operation & level) == level;
     if (isAArch64State() ? isNoOperation : !mayPreload(*memory, address, isInstruction))
         return;
-    if (memory->heedsPrefetches() && !isInstruction)
-        memory->prefetch(physical, attributes, (operation & kind) == store);
+    if (mmu && mmu->heedsPrefetches() && !isInstruction)
+        mmu->prefetch(physical, attributes, (operation & kind) == store);
     if (isAArch64State())
         traces->fire(CoreTrace::Prefetch, operation, address);
     else
@@ -324,7 +323,7 @@ void CoreState::reportAccess(CoreTrace source, const AccessRecord &access)
     const Place second = (access.address ^ last) & ~pageMask ? locate(last & ~pageMask) : first;
     const unsigned ordering = !access.isOrdered ? 0 : isStore ? 2 : 1;
     const bool mayBeCompared = isData && !access.isOfEL2 && features.memoryTaggingSupportLevel >= 2;
-    const auto tag = mayBeCompared ? memory->getVmsa()->getComparedTag(access.address, access.isUnprivileged) : std::nullopt;
+    const auto tag = mayBeCompared ? mmu->getComparedTag(access.address, access.isUnprivileged) : std::nullopt;
     traces->fire(source, access.size, access.elementSize, access.address, first.address, first.space & 1, second.address, second.space & 1,
                  kq::TraceBytes{static_cast<const std::uint8_t *>(access.data), access.size}, access.kind, access.isUnprivileged, access.response,
                  first.attributes.attributes, first.space, second.space, ordering, access.isOfVector, tag.has_value(), tag.value_or(0));

@@ -2,8 +2,8 @@
 
 #include "Features/CoreFeatures.h"
 #include "HostCode/CoreCodeBlockAllocator.h"
+#include "Memory/CoreMemory.h"
 #include "Memory/InstructionSide/InstructionSide.h"
-#include "Memory/MemoryInterface.h"
 #include "Translator/CoreStateContext.h"
 
 #include "Core/Component/CoreScheduler.h"

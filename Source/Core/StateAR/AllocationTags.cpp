@@ -7,8 +7,8 @@
 #include "Framework/Random.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/CoreDebugMemoryInterface.h"
+#include "Memory/CoreMemory.h"
 #include "Memory/DataSide/MemoryAccess.h"
-#include "Memory/MemoryInterface.h"
 
 #include <algorithm>
 #include <array>

@@ -7,7 +7,7 @@
 #include "Core/StateAR/MemoryBlocks.h"
 #include "Features/CoreFeatures.h"
 #include "HostCode/CodeGen.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/VMSA/VMSA.h"
 #include "Translator/DecodedInst.h"
 
 #include <algorithm>
@@ -75,15 +75,15 @@ CoreStateAR::CoreStateAR(std::string instanceName, const CoreFeatures &features)
 {
     lateRegisters.define(syncuniq::Sctlr, [this] {
         updateCurrentSCTLR();
-        if (memory) {
-            memory->writeSctlr(sctlr[SecureBank], SecureBank);
-            memory->writeSctlr(sctlr[NonSecureBank], NonSecureBank);
+        if (mmu) {
+            mmu->writeSctlr(sctlr[SecureBank], SecureBank);
+            mmu->writeSctlr(sctlr[NonSecureBank], NonSecureBank);
         }
     }, sctlr[SecureBank], sctlr[NonSecureBank]);
     lateRegisters.define(syncuniq::Hsctlr, [this] {
         updateCurrentSCTLR();
-        if (memory)
-            memory->writeSctlrEl2(sctlr[HypBank]);
+        if (mmu)
+            mmu->writeSctlrEl2(sctlr[HypBank]);
     }, sctlr[HypBank]);
     lateRegisters.define(syncuniq::Hcr, [this] { applyHCR(); }, hcr.written);
     lateRegisters.define(syncuniq::Cpacr, [this] {

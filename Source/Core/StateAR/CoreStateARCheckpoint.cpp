@@ -6,7 +6,7 @@
 #include "Features/CoreFeatures.h"
 #include "Framework/Random.h"
 #include "Framework/SerializationInterface.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/CoreMemory.h"
 
 #include <span>
 #include <utility>

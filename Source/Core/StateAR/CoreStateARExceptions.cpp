@@ -9,7 +9,7 @@
 #include "Core/StateAR/Transactions.h"
 #include "Features/CoreFeatures.h"
 #include "Features/ForcedEvents.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/VMSA/VMSA.h"
 
 #include <algorithm>
 #include <utility>
@@ -364,8 +364,8 @@ void CoreStateAR::takeExceptionAArch64(std::uint32_t level, ExceptionKind kind, 
 
     if (!aarch64)
         preferredReturn &= 0xFFFFFFFF;
-    else if (memory)
-        preferredReturn = memory->stripTag(preferredReturn);
+    else if (mmu)
+        preferredReturn = mmu->stripTag(preferredReturn);
 
     std::uint32_t value = level << 2 | everythingMasked | ownStackPointer;
     std::uint32_t written = alwaysWritten;
@@ -615,8 +615,8 @@ void CoreStateAR::exceptionReturnTo(std::uint64_t address, std::uint64_t status)
         if (!aarch64 || (!legal && features.alignPcOnIllegalReturn))
             pc &= value & tBit ? ~1ull : ~3ull;
     }
-    if (aarch64 && memory)
-        pc = memory->stripTag(pc);
+    if (aarch64 && mmu)
+        pc = mmu->stripTag(pc);
     const auto report = [&](CoreTrace source) { traces->fire(source, from, fromSet, pc, getInstructionSetState(), false, instructionCount, coreNumber, false); };
     report(CoreTrace::ExceptionReturn);
     report(CoreTrace::BraIndir);
@@ -633,5 +633,5 @@ void CoreStateAR::exceptionReturnTo(std::uint64_t address, std::uint64_t status)
 
 void CoreStateAR::recordBranch(std::uint64_t target, std::uint32_t kind)
 {
-    branchRecords->branchTaken(pc, aarch64 ? memory->stripTag(target) : target, kind);
+    branchRecords->branchTaken(pc, aarch64 ? mmu->stripTag(target) : target, kind);
 }

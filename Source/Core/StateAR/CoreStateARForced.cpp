@@ -2,7 +2,7 @@
 #include "Features/ForcedEvents.h"
 #include "Core/StateAR/CoreStateAR.h"
 #include "Features/CoreFeatures.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/VMSA/VMSA.h"
 
 #include <bit>
 #include <iterator>
@@ -13,8 +13,8 @@
 void CoreStateAR::forcedEventsChanged()
 {
     updateCurrentSCTLR();
-    memory->confineSecureFetches(hasBit(scr, Scr::SIF));
-    memory->revalidateWatchpoints();
+    mmu->confineSecureFetches(hasBit(scr, Scr::SIF));
+    memory->dropAllMappings();
     if (!forced->keepsResetPending && std::exchange(forced->hasPendingReset, false) && warmReset.isRequested)
         postponeAsyncCallback(&warmReset);
     evaluateInterrupts();

@@ -6,7 +6,7 @@
 #include "Core/Timer/TimerComponent.h"
 #include "Features/CoreFeatures.h"
 #include "Features/ForcedEvents.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/CoreMemory.h"
 
 #include <algorithm>
 #include <cstdlib>

@@ -4,7 +4,7 @@
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Features/CoreFeatures.h"
 #include "Features/Kestrix.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/CoreMemory.h"
 
 #include <sstream>
 

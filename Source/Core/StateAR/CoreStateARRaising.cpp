@@ -8,7 +8,7 @@
 #include "Features/CoreFeatures.h"
 #include "Features/ForcedEvents.h"
 #include "Memory/CoreDebugMemoryInterface.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/CoreMemory.h"
 
 #include <algorithm>
 #include <utility>

@@ -9,8 +9,8 @@
 #include "Features/CoreFeatures.h"
 #include "Features/ForcedEvents.h"
 #include "Features/UnpredictablePolicy.h"
-#include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
+#include "Memory/VMSA/VMSA.h"
 
 namespace {
 
@@ -81,12 +81,12 @@ void CoreStateAR::applyHCR()
 {
     hcr.applied = hcr.written;
     updateInterruptRouting();
-    if (memory)
-        memory->writeHcr(hcr.applied);
+    if (mmu)
+        mmu->writeHcr(hcr.applied);
     updateCoprocessorAccessSummary();
     updateHostRegime();
-    if (memory)
-        memory->setLevelWidth(1, isEL1AArch64());
+    if (mmu)
+        mmu->setLevelWidth(1, isEL1AArch64());
 }
 
 void CoreStateAR::writeHDCR(std::uint64_t value)
@@ -337,17 +337,17 @@ void CoreStateAR::followSCR()
     // Secure privileged modes other than Monitor mode follow the bit at once when EL3 is an AArch32 level.
     if (!el3IsAArch64 && getCurrentMode() != MonitorMode && scrFlags.ns && !nonSecure)
         setSecurityState(true, 1);
-    if (memory)
-        memory->confineSecureFetches(hasBit(scr, Scr::SIF));
+    if (mmu)
+        mmu->confineSecureFetches(hasBit(scr, Scr::SIF));
     // EL3 maintains translations of the world that it has chosen.
     if (memory && features.hasRealmManagement)
         memory->setTranslationContext(nonSecure, currentLevelByte, isRealm());
     updateCoprocessorAccessSummary();
     updateInterruptRouting();
-    if (memory) {
-        memory->setLevelWidth(2, isEL2AArch64());
-        memory->setLevelWidth(1, isEL1AArch64());
-        memory->setSecureEl2Enabled(isSecureEL2Enabled());
+    if (mmu) {
+        mmu->setLevelWidth(2, isEL2AArch64());
+        mmu->setLevelWidth(1, isEL1AArch64());
+        mmu->setSecureEl2Enabled(isSecureEL2Enabled());
     }
     updateHostRegime();
 }
@@ -372,15 +372,15 @@ void CoreStateAR::updateHostRegime()
     here.nestedRegisters = here.guestHypervisor && hasBit(hcr.applied, Hcr::NV2) ? (nv1 ? WithNV1 : WithoutNV1) : 0;
     here.hidesSavedState = hasHypervisor && nv1 && !here.nestedRegisters;
 
-    if (hadExtension != hostExtension && memory)
-        memory->setHostExtensionEnabled(hostExtension);
+    if (hadExtension != hostExtension && mmu)
+        mmu->setHostExtensionEnabled(hostExtension);
     updateTagChecks();
 }
 
 void CoreStateAR::updateTagChecks()
 {
-    if (memory && tags && features.memoryTaggingSupportLevel >= 2)
-        memory->setTagChecks(!tagCheckOverride && tags->arePermitted());
+    if (mmu && tags && features.memoryTaggingSupportLevel >= 2)
+        mmu->setTagChecks(!tagCheckOverride && tags->arePermitted());
 }
 
 void CoreStateAR::updateCurrentSCTLR()

@@ -4,7 +4,7 @@
 #include "Core/StateAR/FineGrainedTraps.h"
 #include "Features/CoreFeatures.h"
 #include "Features/ForcedEvents.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/VMSA/VMSA.h"
 
 #include <algorithm>
 #include <cstring>
@@ -37,8 +37,8 @@ void CoreStateAR::reset(bool enableFp, bool powerOn)
     if (std::exchange(warmReset.isRequested, false))
         cancelAsyncCallback(&warmReset);
     el3IsAArch64 = !features.hasEL3 || nextResetAArch64;
-    if (memory)
-        memory->setLevelWidth(3, el3IsAArch64);
+    if (mmu)
+        mmu->setLevelWidth(3, el3IsAArch64);
     resetControlRegisters(powerOn);
     CoreState::reset(enableFp, powerOn);
 }
@@ -95,10 +95,10 @@ void CoreStateAR::applyControlRegisters()
     applyHDCR();
     applyHCR();
     updateCurrentSCTLR();
-    if (memory) {
-        memory->writeSctlr(sctlr[SecureBank], SecureBank);
-        memory->writeSctlr(sctlr[NonSecureBank], NonSecureBank);
-        memory->writeSctlrEl2(sctlr[HypBank]);
+    if (mmu) {
+        mmu->writeSctlr(sctlr[SecureBank], SecureBank);
+        mmu->writeSctlr(sctlr[NonSecureBank], NonSecureBank);
+        mmu->writeSctlrEl2(sctlr[HypBank]);
     }
 }
 

@@ -5,7 +5,7 @@
 #include "Features/ControlRegisterBits.h"
 #include "Features/CoreFeatures.h"
 #include "Features/ForcedEvents.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/CoreMemory.h"
 
 #include <algorithm>
 #include <utility>

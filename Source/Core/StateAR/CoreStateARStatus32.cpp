@@ -3,7 +3,7 @@
 #include "Core/State/CoreWarnings.h"
 #include "Features/CoreFeatures.h"
 #include "Features/Kestrix.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/CoreMemory.h"
 
 #include <utility>
 

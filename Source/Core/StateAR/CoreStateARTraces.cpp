@@ -4,7 +4,6 @@
 #include "Core/StateAR/FineGrainedTraps.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Features/CoreFeatures.h"
-#include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/VMSA.h"
 
 // The registers that the core itself writes, as trace tools see them: those of the execution state that it is in afterwards.
@@ -58,7 +57,7 @@ constexpr Row rows[] = {
     {"FAR_EL2", true, true, [](CoreStateAR &core) -> std::uint64_t { return core.far[2]; }},
     {"FAR_EL3", true, true, [](CoreStateAR &core) -> std::uint64_t { return core.far[3]; }},
     {"HPFAR_EL2", true, true, [](CoreStateAR &core) { return core.hpfar; }},
-    {"PAR_EL1", true, true, [](CoreStateAR &core) { return core.memory->getVmsa()->getPAR64(1); }},
+    {"PAR_EL1", true, true, [](CoreStateAR &core) { return core.mmu->getPAR64(1); }},
 
     {"SPSR_svc", false, false, savedStatusOf<SupervisorMode>},
     {"SPSR_irq", false, false, savedStatusOf<IrqMode>},
@@ -68,8 +67,8 @@ constexpr Row rows[] = {
     {"SPSR_mon", false, false, savedStatusOf<MonitorMode>, Need::Monitor},
     {"SPSR_hyp", false, false, savedStatusOf<HypMode>, Need::EL2},
     {"ELR", false, false, [](CoreStateAR &core) -> std::uint64_t { return core.banked.elrHyp; }, Need::EL2},
-    {"PAR_S", false, false, [](CoreStateAR &core) -> std::uint64_t { return static_cast<std::uint32_t>(core.memory->getVmsa()->getPAR64(0)); }, Need::SecureState},
-    {"PAR_NS", false, false, [](CoreStateAR &core) -> std::uint64_t { return static_cast<std::uint32_t>(core.memory->getVmsa()->getPAR64(1)); }, Need::NonSecureState},
+    {"PAR_S", false, false, [](CoreStateAR &core) -> std::uint64_t { return static_cast<std::uint32_t>(core.mmu->getPAR64(0)); }, Need::SecureState},
+    {"PAR_NS", false, false, [](CoreStateAR &core) -> std::uint64_t { return static_cast<std::uint32_t>(core.mmu->getPAR64(1)); }, Need::NonSecureState},
     {"DFSR_S", false, false, [](CoreStateAR &core) -> std::uint64_t { return core.esr[3].low; }, Need::SecureState},
     {"DFSR_NS", false, false, [](CoreStateAR &core) -> std::uint64_t { return core.esr[1].low; }, Need::NonSecureState},
     {"DFAR_S", false, false, [](CoreStateAR &core) -> std::uint64_t { return core.far[2].low; }, Need::SecureState},

@@ -5,8 +5,8 @@
 #include "Core/StateAR/CoreStateAR.h"
 #include "Features/CoreFeatures.h"
 #include "Features/UnpredictablePolicy.h"
+#include "Memory/CoreMemory.h"
 #include "Memory/DataSide/MemoryAccess.h"
-#include "Memory/MemoryInterface.h"
 
 #include <algorithm>
 #include <array>

@@ -5,7 +5,7 @@
 #include "Features/CoreFeatures.h"
 #include "Framework/Bits.h"
 #include "Framework/SerializationInterface.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/VMSA/VMSA.h"
 
 #include <bit>
 
@@ -164,8 +164,8 @@ void MemoryPartitions::setMappings(std::uint64_t value, std::uint32_t index)
 // Pages that are in use have the old labels.
 void MemoryPartitions::changed()
 {
-    if (memory)
-        memory->partitionsChanged();
+    if (core.mmu)
+        core.mmu->dropAllMappings();
 }
 
 // --- Whom an access counts for

@@ -9,7 +9,6 @@
 #include <memory>
 
 class CoreStateAR;
-class MemoryInterface;
 struct PartitionFeatures;
 
 // Resource partitioning (FEAT_MPAM): software says for each exception level which partition its accesses count for, and
@@ -55,7 +54,6 @@ private:
 
     CoreStateAR &core;
     const PartitionFeatures &features;
-    MemoryInterface *memory = nullptr;
     std::array<std::uint64_t, 4> contexts{}; // by exception level
     std::uint64_t guestControl = 0, validMappings = 0;
     std::array<std::uint64_t, 8> mappings{}, writtenMappings{}; // the latter act at the next synchronisation

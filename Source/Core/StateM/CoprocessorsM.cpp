@@ -2,7 +2,7 @@
 
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateM/CustomDatapaths.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/CoreMemory.h"
 
 using msecurity::NonSecure;
 

@@ -16,7 +16,6 @@
 #include "Core/StateM/WatchCountersM.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/CoreDebugMemoryInterface.h"
-#include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/PMSA.h"
 #include "Memory/PMSA/ProtectionUnitM.h"
 #include "Translator/DecodedInst.h"

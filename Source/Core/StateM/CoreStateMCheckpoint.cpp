@@ -12,7 +12,6 @@
 #include "Core/StateM/WatchCountersM.h"
 
 #include "Framework/SerializationInterface.h"
-#include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/PMSA.h"
 
 #include <span>

@@ -13,7 +13,6 @@
 #include "Core/StateM/WatchCountersM.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/DataSide/MemoryAccess.h"
-#include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/PMSA.h"
 
 #include <algorithm>

@@ -6,7 +6,6 @@
 #include "Core/StateM/VectorUnit.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/DataSide/MemoryAccess.h"
-#include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/PMSA.h"
 #include "Translator/OvalinInstructions.h"
 

@@ -3,7 +3,6 @@
 #include "Core/State/CoreWarnings.h"
 #include "Core/StateM/BranchCacheM.h"
 #include "Features/CoreFeatures.h"
-#include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/PMSA.h"
 
 #include <array>

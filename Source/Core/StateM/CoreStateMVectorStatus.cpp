@@ -2,8 +2,8 @@
 
 #include "Core/StateM/VectorUnit.h"
 #include "Features/CoreFeatures.h"
+#include "Memory/CoreMemory.h"
 #include "Memory/DataSide/MemoryAccess.h"
-#include "Memory/MemoryInterface.h"
 
 #include <utility>
 

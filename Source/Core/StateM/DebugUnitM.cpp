@@ -7,8 +7,8 @@
 #include "Core/StateM/WatchCountersM.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
+#include "Memory/CoreMemory.h"
 #include "Memory/DataSide/AccessCode.h"
-#include "Memory/MemoryInterface.h"
 
 #include <algorithm>
 #include <utility>

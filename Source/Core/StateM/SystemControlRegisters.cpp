@@ -8,7 +8,6 @@
 #include "Core/StateM/SystemControlSpace.h"
 #include "Core/StateM/WatchCountersM.h"
 #include "Features/CoreFeatures.h"
-#include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/PMSA.h"
 #include "Memory/PMSA/ProtectionUnitM.h"
 #include "Memory/PMSA/SecurityAttributionUnit.h"

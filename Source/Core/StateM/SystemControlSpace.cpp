@@ -6,7 +6,6 @@
 #include "Core/StateM/MemoryPortsM.h"
 #include "Core/StateM/SysTickTimer.h"
 #include "Features/CoreFeatures.h"
-#include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/PMSA.h"
 
 #include <algorithm>

@@ -3,7 +3,6 @@
 class CoreFeatures;
 class CoreStateAR;
 class FineGrainedTraps;
-class MemoryInterface;
 class VMSA;
 class SysCoproc;
 struct IdentificationValues;
@@ -13,7 +12,6 @@ struct RegisterUnits {
     SysCoproc &registers;
     const CoreFeatures &features;
     CoreStateAR &state;
-    MemoryInterface &memory;
     VMSA &mmu;
     const IdentificationValues &identification;
     // Test benches can have maintenance of an address go untrapped, to the point of coherency or to that of unification.

@@ -4,7 +4,6 @@
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
-#include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/VMSA.h"
 
 #include <cstdio>
@@ -175,8 +174,8 @@ std::uint64_t ClassicRegisterBlock::samplePc(const Access &access)
 {
     const bool isAllowed = debug.maySampleProgramCounter(), isNonSecure = core.nonSecure != 0;
     if (!access.isDebugger) {
-        const std::uint64_t machine = core.isBelowEnabledEL2() ? core.memory->getVmsa()->getVTTBR() >> 48 & 0xFF : 0;
-        sampledContext = isAllowed ? core.memory->readContextId(isNonSecure) : 0;
+        const std::uint64_t machine = core.isBelowEnabledEL2() ? core.mmu->getVTTBR() >> 48 & 0xFF : 0;
+        sampledContext = isAllowed ? core.mmu->readContextId(isNonSecure) : 0;
         sampledMachine = isAllowed ? std::uint32_t{isNonSecure} << 31 | (core.currentLevelByte == 2) << 30 | static_cast<std::uint32_t>(machine) : 0;
     }
     return static_cast<std::uint32_t>(isAllowed ? core.getCurrentPC() : ~std::uint64_t{0});

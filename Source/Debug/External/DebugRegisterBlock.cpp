@@ -6,7 +6,6 @@
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
-#include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/VMSA.h"
 
 #include <algorithm>
@@ -251,12 +250,12 @@ void DebugRegisterBlock::sampleState()
     constexpr std::uint32_t ofEL1 = 1, ofEL2 = 2;
     const std::uint32_t isNonSecure = core.nonSecure ? 1u << 31 : 0, level = core.currentLevelByte;
     sampledHigh = static_cast<std::uint32_t>(core.getCurrentPC() >> 32);
-    sampledContext = core.memory->readContextId(ofEL1);
+    sampledContext = core.mmu->readContextId(ofEL1);
     if (debug.choosesExtendedSamples()) {
         sampledHigh = isNonSecure | level << 29 | (sampledHigh & 0xFFFFFF);
-        sampledMachine = core.memory->readContextId(ofEL2);
+        sampledMachine = core.mmu->readContextId(ofEL2);
         return;
     }
-    const std::uint64_t machine = core.isBelowEnabledEL2() ? core.memory->getVmsa()->getVTTBR() >> 48 : 0;
+    const std::uint64_t machine = core.isBelowEnabledEL2() ? core.mmu->getVTTBR() >> 48 : 0;
     sampledMachine = isNonSecure | (level == 2) << 30 | (level == 3) << 29 | core.isAArch64State() << 28 | static_cast<std::uint32_t>(machine);
 }

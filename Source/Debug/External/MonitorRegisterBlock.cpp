@@ -5,7 +5,6 @@
 #include "Core/StateAR/CoreStateAR.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
-#include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/VMSA.h"
 
 #include <utility>
@@ -180,9 +179,9 @@ void MonitorRegisterBlock::takeSample()
         return;
     const bool hasEL2 = core.isEL2Enabled();
     constexpr std::uint32_t bankOfEL2 = 2;
-    sampledContextEL2 = hasEL2 ? core.memory->readContextId(bankOfEL2) : 0;
-    sampledContext = hasEL2 && core.isHostRegime() ? sampledContextEL2 : core.memory->readContextId(core.currentLevelByte < 3);
-    sampledMachine = core.isBelowEnabledEL2() ? static_cast<std::uint32_t>(core.memory->getVmsa()->getVTTBR() >> 48) : 0;
+    sampledContextEL2 = hasEL2 ? core.mmu->readContextId(bankOfEL2) : 0;
+    sampledContext = hasEL2 && core.isHostRegime() ? sampledContextEL2 : core.mmu->readContextId(core.currentLevelByte < 3);
+    sampledMachine = core.isBelowEnabledEL2() ? static_cast<std::uint32_t>(core.mmu->getVTTBR() >> 48) : 0;
     const bool isRealm = core.isRealm() && core.currentLevelByte < 3, isRoot = core.currentLevelByte == 3 && core.features.hasRealmManagement;
     sampledCounter = (core.getCurrentPC() & addressBits) | std::uint64_t{core.currentLevelByte} << ofLevel | std::uint64_t{core.nonSecure != 0 || isRealm} << isNonSecure
                      | std::uint64_t{isRealm || isRoot} << isExtended | std::uint64_t{core.transactionDepth != 0} << isTransactional;

@@ -5,7 +5,7 @@
 #include "Debug/Nuvio/CoreNuvio.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/CoreDebugMemoryInterface.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/CoreMemory.h"
 
 #include <algorithm>
 #include <bit>

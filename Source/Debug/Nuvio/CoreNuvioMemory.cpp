@@ -2,7 +2,7 @@
 #include "Debug/CoreOski.h"
 #include "Debug/Nuvio/CoreNuvio.h"
 #include "Memory/CoreDebugMemoryInterface.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/CoreMemory.h"
 
 #include <algorithm>
 #include <bit>

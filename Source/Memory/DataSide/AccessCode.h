@@ -1,6 +1,7 @@
 #pragma once
 
 #include "HostCode/HostOperands.h"
+#include "Memory/DataSide/DataAccessKind.h"
 
 #include <array>
 #include <cstddef>
@@ -11,12 +12,6 @@
 class CGLabel;
 class CodeGen;
 struct DirectRun;
-
-// Which page tables an access goes through.
-enum class DataAccessKind : std::uint32_t { Normal, Unprivileged, Exclusive };
-
-// What has met an alignment fault.
-enum class MisalignedAccess : std::uint32_t { Load, Store, Atomic };
 
 // An access whose address and values stay in the registers where translated code has them anyway.
 struct AccessInPlace {

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Bus/AddressSpacePages.h"
+#include "Memory/CoreMemory.h"
 #include "Memory/DataSide/DirectPages.h"
-#include "Memory/MemoryInterface.h"
 
 #include <cstdint>
 

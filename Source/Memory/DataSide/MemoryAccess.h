@@ -3,7 +3,7 @@
 #include "Bus/ChannelBusMaster.h"
 #include "Bus/FastAccessInterface.h"
 #include "Bus/PartialPage.h"
-#include "Memory/DataSide/AccessCode.h"
+#include "Memory/DataSide/DataAccessKind.h"
 
 #include <array>
 #include <cstdint>

@@ -14,7 +14,7 @@ BitBand::Place BitBand::placeOf(std::uint64_t address, std::uint32_t size)
 // Where the lowest bits of such a number lie in memory, in bits.
 std::uint32_t BitBand::lastByte(std::uint32_t size) const
 {
-    return memory.isBigEndianData() ? 8 * (size - 1) : 0;
+    return memory.isBigEndian() ? 8 * (size - 1) : 0;
 }
 
 template <class Use>

@@ -68,31 +68,12 @@ public:
     // What a state may do with data at the address, and which regions say so, in the layout of TT's answer.
     std::uint32_t testTarget(std::uint32_t address, msecurity::State state, bool isPrivileged);
 
-    // MemoryInterface
+    // CoreMemory
     PMSA *getPmsa() override { return this; }
-    TightlyCoupledMemories *getCoupledMemories() override { return coupledMemories.get(); }
     void reset(bool cold) override;
     void serialize(cp::SerializationInterface &serializer) override;
     void registerTraceSources(kq::ComponentTrace &registry) override;
-    std::uint64_t stripTag(std::uint64_t address) override { return address; }
-    const PointerLayouts &getPointerLayouts() override
-    {
-        static constexpr PointerLayouts plain;
-        return plain;
-    }
-    bool usesLongDescriptorFormat() override { return false; }
     void dropAllMappings() override { mappings.clear(); }
-    void revalidateWatchpoints() override { dropAllMappings(); }
-    // There are no such registers in this profile.
-    void writeSctlr(std::uint64_t, std::uint32_t) override {}
-    void writeSctlrEl2(std::uint64_t) override {}
-    void writeHcr(std::uint64_t) override {}
-    void setHostExtensionEnabled(bool) override {}
-    void setSecureEl2Enabled(bool) override {}
-    void setLevelWidth(std::uint32_t, bool) override {}
-    void writeContextId(std::uint32_t, std::uint32_t) override {}
-    std::uint32_t readContextId(std::uint32_t) override { return 0; }
-    bool matchesContextId(std::uint32_t) override { return false; }
 
     qx::MemoryMapping *translateFetch(std::uint64_t address) override;
     qx::MemoryMapping *translateData(std::uint64_t address, const DataRequest &data) override;
@@ -121,7 +102,6 @@ private:
     std::uint64_t appliedControls = ~std::uint64_t{0};
     VectorReader vectorReader;
     std::unique_ptr<CachesM> modelledCaches; // or null
-    std::unique_ptr<TightlyCoupledMemories> coupledMemories; // or null
 
     std::map<PMSAMapping, std::unique_ptr<PMSAMemoryMapping>> mappings;
 };

@@ -2,7 +2,6 @@
 
 #include "Core/State/CoreState.h"
 #include "Features/CoreFeatures.h"
-#include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/TranslationRegisters.h"
 #include "Memory/VMSA/VMSA.h"
 
@@ -21,39 +20,34 @@ constexpr std::uint32_t first = 0x200; // lower ones are other registers that ch
 // In the copy of a bank, or always in that of EL2
 constexpr std::uint32_t ofEL2 = 2;
 template <Registers::Register reg, unsigned lowest = 0, std::uint32_t always = 0>
-std::uint64_t ofRegime(MemoryInterface &memory, std::uint32_t bank)
+std::uint64_t ofRegime(VMSA &memory, std::uint32_t bank)
 {
-    return memory.getVmsa()->readRegister(reg, always ? always : bank) >> lowest;
+    return memory.readRegister(reg, always ? always : bank) >> lowest;
 }
 
 template <auto get>
-std::uint64_t ofBank(MemoryInterface &memory, std::uint32_t bank)
+std::uint64_t ofBank(VMSA &memory, std::uint32_t bank)
 {
-    return (memory.getVmsa()->*get)(bank);
+    return (memory.*get)(bank);
 }
 
 template <auto get>
-std::uint64_t value(MemoryInterface &memory, std::uint32_t)
+std::uint64_t value(VMSA &memory, std::uint32_t)
 {
-    return (memory.getVmsa()->*get)();
+    return (memory.*get)();
 }
 
 template <unsigned level>
-std::uint64_t tagFaults(MemoryInterface &memory, std::uint32_t)
+std::uint64_t tagFaults(VMSA &memory, std::uint32_t)
 {
-    return memory.getVmsa()->getTFSR(level);
-}
-
-std::uint64_t contextId(MemoryInterface &memory, std::uint32_t bank)
-{
-    return memory.readContextId(bank);
+    return memory.getTFSR(level);
 }
 
 constexpr struct {
     const char *name;
     Presence presence;
     bool isWide, isUnknown;
-    std::uint64_t (*read)(MemoryInterface &memory, std::uint32_t bank);
+    std::uint64_t (*read)(VMSA &memory, std::uint32_t bank);
 } rows[] = {
     {"PRRR", Banked, false, false, ofRegime<&vmsa::TranslationRegisters::mair>},
     {"NMRR", Banked, false, false, ofRegime<&vmsa::TranslationRegisters::mair, 32>},
@@ -64,8 +58,8 @@ constexpr struct {
     {"TTBR1", Banked, false, false, ofRegime<&vmsa::TranslationRegisters::ttbr1>},
     {"AMAIR0", Banked, false, false, ofRegime<&vmsa::TranslationRegisters::amair>},
     {"AMAIR1", Banked, false, false, ofRegime<&vmsa::TranslationRegisters::amair, 32>},
-    {"CONTEXTIDR", Banked, false, false, contextId},
-    {"CSSELR", Banked, false, false, [](MemoryInterface &memory, std::uint32_t bank) -> std::uint64_t { return memory.readCsselr(bank); }},
+    {"CONTEXTIDR", Banked, false, false, ofBank<&Registers::readContextId>},
+    {"CSSELR", Banked, false, false, ofBank<&Registers::readCsselr>},
     {"TTBR0_64", OfBothFormats, true, false, ofRegime<&vmsa::TranslationRegisters::ttbr0>},
     {"TTBR1_64", OfBothFormats, true, false, ofRegime<&vmsa::TranslationRegisters::ttbr1>},
     {"PAR_64", OfBothFormats, true, false, ofBank<&Registers::getPAR64>},
@@ -96,9 +90,9 @@ constexpr struct {
     {"TTBR1_EL1", OfEL1, true, true, ofRegime<&vmsa::TranslationRegisters::ttbr1>},
     {"MAIR_EL1", OfEL1, true, false, ofRegime<&vmsa::TranslationRegisters::mair>},
     {"AMAIR_EL1", OfEL1, true, false, ofRegime<&vmsa::TranslationRegisters::amair>},
-    {"CONTEXTIDR_EL1", OfEL1, false, false, contextId},
-    {"CSSELR_EL1", OfEL1, false, false, [](MemoryInterface &memory, std::uint32_t) -> std::uint64_t { return memory.readCsselr(1); }},
-    {"CONTEXTIDR_EL2", OfHost, false, false, [](MemoryInterface &memory, std::uint32_t) -> std::uint64_t { return memory.readContextId(2); }},
+    {"CONTEXTIDR_EL1", OfEL1, false, false, ofBank<&Registers::readContextId>},
+    {"CSSELR_EL1", OfEL1, false, false, ofBank<&Registers::readCsselr>},
+    {"CONTEXTIDR_EL2", OfHost, false, false, [](VMSA &memory, std::uint32_t) -> std::uint64_t { return memory.readContextId(2); }},
     {"DACR32_EL2", OfEL2, false, false, ofBank<&Registers::getDACR>},
     {"GPCCR_EL3", OfRealms, true, false, value<&Registers::getGPCCR>},
     {"GPTBR_EL3", OfRealms, true, false, value<&Registers::getGPTBR>},
@@ -178,12 +172,12 @@ void TranslationRegisterTrace::wereReset()
         return;
     forEach(core.features, [this](const auto &row, std::uint32_t bank, std::uint32_t number) {
         if (isOfAArch32(row.presence) != core.isAArch64State() && !(hidesUnknown && row.isUnknown))
-            core.traces->fire(sourceOf(row.isWide), number, row.read(*core.memory, bank), 0, core.nonSecure != 0);
+            core.traces->fire(sourceOf(row.isWide), number, row.read(*core.mmu, bank), 0, core.nonSecure != 0);
     });
 }
 
 void TranslationRegisterTrace::hasTagFault(unsigned level)
 {
     const std::size_t index = firstTagFaults + level;
-    core.traces->fire(CoreTrace::SysregUpdate64, first + static_cast<std::uint32_t>(index) * 2 + 1, rows[index].read(*core.memory, 1), 0, core.nonSecure != 0);
+    core.traces->fire(CoreTrace::SysregUpdate64, first + static_cast<std::uint32_t>(index) * 2 + 1, rows[index].read(*core.mmu, 1), 0, core.nonSecure != 0);
 }

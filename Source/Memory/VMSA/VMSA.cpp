@@ -18,8 +18,8 @@
 #include "Memory/PMSA/ProtectionUnit8.h"
 #include "Memory/PMSA/ProtectionUnitR.h"
 #include "Memory/PMSA/TightlyCoupledMemories.h"
-#include "Memory/Processor/InnerShareableDomain.h"
 #include "Memory/Processor/ExclusiveMonitor.h"
+#include "Memory/Processor/InnerShareableDomain.h"
 #include "Memory/VMSA/BusAttributes.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
 #include "Memory/VMSA/TranslationRegisterTrace.h"
@@ -86,7 +86,7 @@ VMSA::VMSA(const std::string &instanceName, const CoreFeatures &features, const 
     translator.onReadAbort = [this](const DescriptorAccess &access, DescriptorSource::Status status, std::uint64_t &descriptor) {
         return survivesWalkAbort(access, status, descriptor);
     };
-    setReadsWholeQuadwords(configuration.readsWholeQuadwords);
+    getMemoryAccess().setReadsWholeQuadwords(configuration.readsWholeQuadwords);
     translator.el1.isBeforeVersion7 = translator.el3.isBeforeVersion7 = features.isBeforeVersion7();
     if (configuration.hasProtectionUnit) {
         protectionUnit = std::make_unique<ProtectionUnitR>(configuration.protectedRegions, configuration.smallestProtectedRegion, translator.el3);
@@ -207,7 +207,7 @@ void VMSA::orderNextStore()
         waitingStores->passNext();
 }
 
-MemoryInterface::CoreBinding VMSA::attachCore(qx::MemoryClient *callback, CoreCodeBlockAllocator *allocator, DebuggerImpl *debugger, CoreState *coreState)
+CoreMemory::CoreBinding VMSA::attachCore(qx::MemoryClient *callback, CoreCodeBlockAllocator *allocator, DebuggerImpl *debugger, CoreState *coreState)
 {
     translator.onFill = [this](bool isData) { count(isData ? CountedEvent::DataTlbRefill : CountedEvent::InstructionTlbRefill); };
     return CoreMemory::attachCore(callback, allocator, debugger, coreState);

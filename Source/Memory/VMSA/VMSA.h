@@ -26,6 +26,7 @@ enum class CountedEvent : std::uint8_t;
 class InnerShareableDomain;
 class ProtectionTrace;
 class ProtectionUnit8;
+class ProtectionUnitR;
 class TranslationRegisterTrace;
 
 namespace qx {
@@ -54,49 +55,53 @@ public:
     // Caches have come between the core and memory: what it knows of memory and of code no longer holds.
     void expectCaches();
 
-    // MemoryInterface
-    ProtectionUnitR *getProtectionUnit() override { return protectionUnit.get(); }
-    TightlyCoupledMemories *getCoupledMemories() override { return coupledMemories.get(); }
+    // Null unless the core is one of the R profile with a protection unit of version 7
+    ProtectionUnitR *getProtectionUnit() { return protectionUnit.get(); }
+
+    // CoreMemory
+    VMSA *getVmsa() override { return this; }
+    CoreBinding attachCore(qx::MemoryClient *callback, CoreCodeBlockAllocator *allocator, DebuggerImpl *debugger, CoreState *coreState) override;
+    void setUnpredictablePolicy(UnpredictablePolicy *policy) override;
+    void registerTraceSources(kq::ComponentTrace &registry) override;
+    void reset(bool cold) override;
+    void serialize(cp::SerializationInterface &serializer) override;
+    qx::MemoryMapping *translateFetch(std::uint64_t address) override;
+    qx::MemoryMapping *translateData(std::uint64_t address, const DataRequest &data = {}) override;
+    qx::MemoryMapping *translateForDebug(std::uint64_t address, std::uint32_t exceptionLevel, bool intermediate) override;
+    qx::MemoryMapping *translateIntermediate(std::uint64_t address, const BufferOwner &owner) override;
+    void dropAllMappings() override;
+    std::uint32_t currentSecurityState() override;
+    void beginTransaction() override;
+    void endTransaction(bool isCommitted) override;
     void synchronizeContext() override { lateRegisters.synchronize(); }
     void completeMaintenance() override;
     void completeStores() override;
     bool delaysStores() const override { return waitingStores; }
-    void beginTransaction() override;
-    void endTransaction(bool isCommitted) override;
-    VMSA *getVmsa() override { return this; }
-    CoreBinding attachCore(qx::MemoryClient *callback, CoreCodeBlockAllocator *allocator, DebuggerImpl *debugger, CoreState *coreState) override;
-    void registerTraceSources(kq::ComponentTrace &registry) override;
-    void setUnpredictablePolicy(UnpredictablePolicy *policy) override;
-    void reset(bool cold) override;
-    void serialize(cp::SerializationInterface &serializer) override;
-    std::uint32_t currentSecurityState() override;
-    std::uint64_t stripTag(std::uint64_t address) override;
-    const PointerLayouts &getPointerLayouts() override;
+
+    // --- What the core's state makes of addresses -----------------------------------------------------
+
+    // The address without the top byte that fetches ignore, sign-extended where the regime asks for it.
+    std::uint64_t stripTag(std::uint64_t address);
+    const PointerLayouts &getPointerLayouts();
     // As the oldest cores have data that they call big-endian: see RegimeControls.
     bool hasBytesFromAbove();
-    bool usesLongDescriptorFormat() override { return !currentRegisters().usesShortDescriptors(); }
-    void writeSctlr(std::uint64_t value, std::uint32_t bank) override;
-    void writeSctlrEl2(std::uint64_t value) override;
-    void writeHcr(std::uint64_t value) override;
-    void setHostExtensionEnabled(bool on) override;
-    void setSecureEl2Enabled(bool on) override;
-    void confineSecureFetches(bool on) override;
-    void setLevelWidth(std::uint32_t exceptionLevel, bool is64Bit) override;
-    void writeContextId(std::uint32_t value, std::uint32_t bank) override;
-    std::uint32_t readContextId(std::uint32_t bank) override { return registersOfBank(bank).contextId; }
-    bool matchesContextId(std::uint32_t value) override;
-    void setTagChecks(bool on) override { checksTags = on; }
-    void dropAllMappings() override;
-    void setPartitions(const qx::PartitionSource &source) override;
-    void partitionsChanged() override { dropAllMappings(); }
+    void writeSctlr(std::uint64_t value, std::uint32_t bank);
+    void writeSctlrEl2(std::uint64_t value);
+    void writeHcr(std::uint64_t value);
+    void setHostExtensionEnabled(bool on);
+    void setSecureEl2Enabled(bool on);
+    // Secure software executes nothing that lies in Non-secure memory.
+    void confineSecureFetches(bool on);
+    // The execution state of an exception level, 1 to 3: true for AArch64.
+    void setLevelWidth(std::uint32_t exceptionLevel, bool is64Bit);
+    // Accesses to memory that has allocation tags compare them, where the control registers ask for it.
+    void setTagChecks(bool on) { checksTags = on; }
+    // Accesses say whom they count for. When that changes, mappings are to be dropped.
+    void setPartitions(const qx::PartitionSource &source);
     const qx::PartitionLabeller &getPartitions() const { return partitions; }
-    void revalidateWatchpoints() override { dropAllMappings(); }
-
-    qx::MemoryMapping *translateFetch(std::uint64_t address) override;
-    qx::MemoryMapping *translateData(std::uint64_t address, const DataRequest &data = {}) override;
-    qx::MemoryMapping *translateForDebug(std::uint64_t address, std::uint32_t exceptionLevel,
-                                         bool intermediate) override;
-    qx::MemoryMapping *translateIntermediate(std::uint64_t address, const BufferOwner &owner) override;
+    // Whether hints of software do anything, and one of them. The location is physical.
+    bool heedsPrefetches() const;
+    void prefetch(std::uint64_t address, const qx::MemoryAttributes &location, bool forWrite);
 
     // --- Registers of translation ---------------------------------------------------------------------
     //
@@ -112,6 +117,9 @@ public:
     void setProcessId(std::uint32_t value, std::uint32_t bank);
     std::uint32_t getDACR(std::uint32_t bank) { return registersOfBank(bank).dacr; }
     void setDACR(std::uint32_t value, std::uint32_t bank);
+    void writeContextId(std::uint32_t value, std::uint32_t bank);
+    std::uint32_t readContextId(std::uint32_t bank) { return registersOfBank(bank).contextId; }
+    bool matchesContextId(std::uint32_t value);
     V8LORegion &getLORegions() { return regions; }
 
     // Granule protection, on cores with realms
@@ -203,9 +211,6 @@ public:
     bool allowsFarAtomics() const { return hasFarAtomics; }
     void allowFarAtomics(bool areAllowed);
 
-    bool heedsPrefetches() const override;
-    void prefetch(std::uint64_t address, const qx::MemoryAttributes &location, bool forWrite) override;
-
     CacheLevels &getCacheLevels() { return cacheLevels; }
     // For the core's monitors. Nobody counts for nothing: how much there is depends on checkpoints, too.
     void count(CountedEvent event, std::uint32_t times = 1);
@@ -223,6 +228,7 @@ private:
     RegimeControls regimeControls() override;
     ViewConditions viewConditions() override;
     void dropMappings(std::uint32_t view) override;
+    bool usesLongDescriptorFormat() override { return !currentRegisters().usesShortDescriptors(); }
 
     TranslationRegime regimeOf(std::uint32_t level, std::uint32_t securityState) const;
     TranslationRegime currentRegime() { return regimeOf(currentExceptionLevel(), currentSecurityState()); }
@@ -280,7 +286,6 @@ private:
     std::unique_ptr<ProtectionTrace> protectionTrace;        // null without either
     std::unique_ptr<TranslationRegisterTrace> registerTrace; // once the core has trace sources
     std::uint64_t vsctlr = 0;
-    std::unique_ptr<TightlyCoupledMemories> coupledMemories; // or null
     qx::WriteBuffer *waitingStores = nullptr;                // somebody else's, or null
     qx::PartitionLabeller partitions;
     InnerShareableDomain *domain = nullptr;

@@ -20,7 +20,7 @@ struct MappingRequest {
     bool exclusive = false; // load-exclusives and store-exclusives
     bool debug = false; // for a debugger: nothing is checked, recorded or reported
     bool intermediate = false; // the address has been through stage 1,
-    std::uint16_t intermediateAttributes = 0; // see MemoryInterface::BufferOwner
+    std::uint16_t intermediateAttributes = 0; // see CoreMemory::BufferOwner
     bool inTransaction = false;
 
     bool isPrivileged() const { return exceptionLevel != 0; }

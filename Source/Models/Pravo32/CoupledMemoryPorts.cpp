@@ -4,7 +4,7 @@
 #include "Features/CoreCacheConfiguration.h"
 #include "Framework/Component.h"
 #include "Framework/ParameterMap.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/CoreMemory.h"
 #include "Memory/PMSA/TightlyCoupledMemories.h"
 #include "Models/Pravo32/Pravo32Registers.h"
 

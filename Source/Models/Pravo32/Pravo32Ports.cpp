@@ -7,7 +7,7 @@
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/ParameterMap.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/CoreMemory.h"
 #include "Memory/Processor/CoreCaches.h"
 #include "Models/Cluster.h"
 #include "Models/Pravo32/AddressFilter.h"

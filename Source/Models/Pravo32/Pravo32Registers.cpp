@@ -320,7 +320,7 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
     };
     state = &units.state;
     coprocessor = &units.registers;
-    memory = &units.memory;
+    mmu = &units.mmu;
     monitor = state->find<PerformanceMonitors>();
     neverWaits = state->treatsWfiAsNop;
     if (traits.bit & (Bluvo | Lambro | Lefto))
@@ -501,7 +501,7 @@ void Pravo32Registers::apply(const Row &row)
         state->treatsWfiAsNop = neverWaits || value >> row.value.endsWaits & 1;
     if (!row.value.lockedTlb)
         return;
-    memory->getVmsa()->tlbLock(row.value.lockedTlb == Row::Value::OfData)
+    mmu->tlbLock(row.value.lockedTlb == Row::Value::OfData)
         = {.places = places, .next = (value >> shift) % places, .first = traits.bit == product::Bluvo ? value >> 27 : 0, .isOn = (value & 1) != 0,
            .ofNonSecure = (nonSecureAccess >> opensToNonSecure & 1) != 0, .countsAll = traits.bit == product::Bluvo};
 }
@@ -510,7 +510,7 @@ void Pravo32Registers::apply(const Row &row)
 std::uint32_t Pravo32Registers::readLock(const Row &row)
 {
     const auto [shift, places] = lockFieldsOf(traits.bit);
-    const std::uint32_t next = memory->getVmsa()->tlbLock(row.value.lockedTlb == Row::Value::OfData).next;
+    const std::uint32_t next = mmu->tlbLock(row.value.lockedTlb == Row::Value::OfData).next;
     return (cellOf(row).values[0] & ~((places - 1) << shift)) | next << shift;
 }
 
@@ -628,12 +628,12 @@ void Pravo32Registers::writeInstructionFaultAddress(std::uint32_t address, std::
 
 void Pravo32Registers::invalidateDataCaches(std::uint32_t, std::uint32_t)
 {
-    memory->getVmsa()->maintainLevels(CacheOperation::Invalidate, VMSA::Levels::Every);
+    mmu->maintainLevels(CacheOperation::Invalidate, VMSA::Levels::Every);
 }
 
 void Pravo32Registers::invalidateAllCaches(std::uint32_t, std::uint32_t)
 {
-    memory->getVmsa()->maintainLevels(CacheOperation::Invalidate, VMSA::Levels::Every, CacheOperation::Both);
+    mmu->maintainLevels(CacheOperation::Invalidate, VMSA::Levels::Every, CacheOperation::Both);
 }
 
 void Pravo32Registers::cleanDataCaches(std::uint32_t highestLevel, std::uint32_t)
@@ -641,7 +641,7 @@ void Pravo32Registers::cleanDataCaches(std::uint32_t highestLevel, std::uint32_t
     constexpr std::uint32_t levels = 2;
     if ((highestLevel >> 1 & 7) >= levels)
         return;
-    memory->getVmsa()->maintainLevels(CacheOperation::CleanInvalidate, VMSA::upTo(highestLevel));
+    mmu->maintainLevels(CacheOperation::CleanInvalidate, VMSA::upTo(highestLevel));
 }
 
 void Pravo32Registers::readTlbEntry(std::uint32_t selection, std::uint32_t)
@@ -656,7 +656,7 @@ void Pravo32Registers::readTlbEntry(std::uint32_t selection, std::uint32_t)
         std::uint32_t code, address, upperAddress;
     };
     constexpr Size sizes[] = {{12, 0x00, 0xFFC00000, 0x1F}, {16, 0x20, 0xFC000000, 0x1F}, {20, 0x40, 0xC0000000, 0x1F}, {24, 0x60, 0, 0x1C}};
-    const TLBEntry *const found = memory->getVmsa()->getDataTlb().entryAt(selection % sets * 2 + (selection >> 31));
+    const TLBEntry *const found = mmu->getDataTlb().entryAt(selection % sets * 2 + (selection >> 31));
     const Size *const size = found ? std::ranges::find(sizes, found->sizeLog2, &Size::log2) : std::end(sizes);
     if (size == std::end(sizes) || found->isFlat)
         return;
@@ -678,12 +678,12 @@ std::uint32_t Pravo32Registers::readMainId(std::uint32_t) const
 
 std::uint32_t Pravo32Registers::readProcessId(std::uint32_t bank) const
 {
-    return memory->getVmsa()->getProcessId(bank);
+    return mmu->getProcessId(bank);
 }
 
 void Pravo32Registers::writeProcessId(std::uint32_t value, std::uint32_t bank)
 {
-    memory->getVmsa()->setProcessId(value, bank);
+    mmu->setProcessId(value, bank);
 }
 
 template <auto member>
@@ -701,20 +701,20 @@ void Pravo32Registers::writeState(std::uint32_t value, std::uint32_t)
 template <auto get>
 std::uint32_t Pravo32Registers::readProtection(std::uint32_t) const
 {
-    return (memory->getProtectionUnit()->*get)();
+    return (mmu->getProtectionUnit()->*get)();
 }
 
 template <auto set>
 void Pravo32Registers::writeProtection(std::uint32_t value, std::uint32_t)
 {
-    (memory->getProtectionUnit()->*set)(value);
+    (mmu->getProtectionUnit()->*set)(value);
 }
 
 // Its base, a code for its size, and whether it answers
 template <std::size_t coupledMemory>
 std::uint32_t Pravo32Registers::readWindow(std::uint32_t) const
 {
-    const TightlyCoupledMemories &memories = *memory->getCoupledMemories();
+    const TightlyCoupledMemories &memories = *mmu->getCoupledMemories();
     const TightlyCoupledMemories::Window &window = memories.getWindow(coupledMemory);
     const std::uint32_t size = memories.getSize(coupledMemory);
     return window.base | (size ? std::countr_zero(size) - 9 : 0) << 2 | window.isEnabled;
@@ -723,7 +723,7 @@ std::uint32_t Pravo32Registers::readWindow(std::uint32_t) const
 template <std::size_t coupledMemory>
 void Pravo32Registers::writeWindow(std::uint32_t value, std::uint32_t)
 {
-    memory->getCoupledMemories()->setWindow(coupledMemory, {value & 0xFFFFF000, (value & 1) != 0});
+    mmu->getCoupledMemories()->setWindow(coupledMemory, {value & 0xFFFFF000, (value & 1) != 0});
 }
 
 std::uint32_t Pravo32Registers::readBuildOptions2(std::uint32_t) const

@@ -18,9 +18,9 @@ class Cache;
 }
 class AddressFilter;
 class CoreStateAR;
-class MemoryInterface;
 class PerformanceMonitors;
 class SysCoproc;
+class VMSA;
 template <class Value> class SystemRegister;
 struct RegisterUnits;
 
@@ -151,7 +151,7 @@ private:
     Pravo32Registers &first;
     CoreStateAR *state = nullptr;
     SysCoproc *coprocessor = nullptr;
-    MemoryInterface *memory = nullptr;
+    VMSA *mmu = nullptr;
     AddressFilter *filter = nullptr;
     PerformanceMonitors *monitor = nullptr;
     std::unique_ptr<OverflowOutputs> overflowOutputs;

@@ -4,8 +4,8 @@
 #include "Core/Component/PowerMitigation.h"
 #include "Core/Errors/CoreErrorRecords.h"
 #include "Framework/ParameterMap.h"
-#include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
+#include "Memory/VMSA/VMSA.h"
 #include "Models/Configuration/ArchitectureOptions.h"
 
 #include <algorithm>
@@ -493,9 +493,9 @@ void ProductRegisters::connectRandomNumbers(const RegisterUnits &units)
     const Cell *const base = find("CPURNDBR_EL3"), *const number = find("CPURNDPEID_EL3");
     if (!base || !number || !units.features.hasEL3 || !resolveOptionalFeature(units.features.architectureVersion >= ArchitectureVersion::V8_5, parameters, "has_external_rndr"))
         return;
-    units.state.externalRandomNumbers = [base, number, &memory = units.memory](bool isReseeded) {
+    units.state.externalRandomNumbers = [base, number, &mmu = units.mmu](bool isReseeded) {
         constexpr std::uint64_t baseBits = 0xFFFFFFFF0000, numberBits = 0x7FF;
-        return memory.readDevice((base->values[0] & baseBits) + (number->values[0] & numberBits) * 32 + (isReseeded ? 16 : 0));
+        return mmu.readDevice((base->values[0] & baseBits) + (number->values[0] & numberBits) * 32 + (isReseeded ? 16 : 0));
     };
 }
 

@@ -1,6 +1,6 @@
 #include "Core/StateM/Vector/Arithmetic.h"
+#include "Memory/CoreMemory.h"
 #include "Memory/DataSide/MemoryAccess.h"
-#include "Memory/MemoryInterface.h"
 
 // Loads and stores. Each active element is an access of its own, and the first that fails ends the beat: then the vector
 // that it would load stays as it is, as does the register with the address.

@@ -5,6 +5,7 @@
 #include "Features/Kestrix.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
 #include "Memory/VMSA/TranslationRegisters.h"
+#include "Memory/VMSA/VMSA.h"
 
 namespace registerTable {
 
@@ -196,11 +197,11 @@ constexpr Row32 registers32[] = {
     {"MPIDR", {0, 0, 0, 5}, {el1Read}, view<&State::readMpidr, nullptr>},
     {"REVIDR", {0, 0, 0, 6}, {el1Read, tid1}, sameAs<SysRegEncoding{3, 0, 0, 0, 6}>},
     {"MIDR", {0, 0, 0, 7}, {el1Read}, view<&State::readMidr, nullptr>, nullptr, {midr32Fields}},
-    {"CCSIDR", {0, 1, 0, 0}, {el1Read, tid2, tid4}, view<&MemoryInterface::readCcsidr, nullptr>, nullptr, {ccsidr32Fields}},
+    {"CCSIDR", {0, 1, 0, 0}, {el1Read, tid2, tid4}, view<&VMSA::readCcsidr, nullptr>, nullptr, {ccsidr32Fields}},
     {"CLIDR", {0, 1, 0, 1}, {el1Read, tid2, tid4}, identification32<&Id::clidr>, nullptr, {clidr32Fields}},
     {"AIDR", {0, 1, 0, 7}, {el1Read, tid1}, identification32<&Id::aidr>},
-    {"CCSIDR2", {0, 1, 0, 2}, {el1Read, tid2, tid4}, view<&MemoryInterface::readCcsidr, nullptr, 32>, has<&CoreFeatures::hasWideCacheIndex>, {ccsidr2Fields}},
-    {"CSSELR", {0, 2, 0, 0}, {el1, tid2, tid4}, view<&MemoryInterface::readCsselr, &MemoryInterface::setCsselr>, nullptr, {csselr32Fields}},
+    {"CCSIDR2", {0, 1, 0, 2}, {el1Read, tid2, tid4}, view<&VMSA::readCcsidr, nullptr, 32>, has<&CoreFeatures::hasWideCacheIndex>, {ccsidr2Fields}},
+    {"CSSELR", {0, 2, 0, 0}, {el1, tid2, tid4}, view<&VMSA::readCsselr, &VMSA::setCsselr>, nullptr, {csselr32Fields}},
 
     {"SCTLR", {1, 0, 0, 0}, {el1, secureLock, secureLock2, tvm, trvm}, view<&State::readSCTLR, &State::writeSCTLR>, hasEL1, {sctlr32Fields}},
     {"CPACR", {1, 0, 0, 2}, {el1, tcpacEl2, tcpacEl3}, view<&State::readCpacr, &State::writeCpacr>, hasEL1, {cpacr32Fields}},
@@ -230,7 +231,7 @@ constexpr Row32 registers32[] = {
     {"RVBAR", {12, 0, 0, 1}, {resetVectorRead}, view<&State::readRvbar, nullptr>, hasNoEL3},
     {"ISR", {12, 0, 1, 0}, {el1Read}, view<&State::readIsr, nullptr>, hasEL1, {isr32Fields}},
     {"FCSEIDR", {13, 0, 0, 0}, {el1}, fixed<0>, hasEL1},
-    {"CONTEXTIDR", {13, 0, 0, 1}, {el1, tvm, trvm}, view<&MemoryInterface::readContextId, &MemoryInterface::writeContextId>, hasEL1},
+    {"CONTEXTIDR", {13, 0, 0, 1}, {el1, tvm, trvm}, view<&VMSA::readContextId, &VMSA::writeContextId>, hasEL1},
     {"TPIDRURW", {13, 0, 0, 2}, {el0, fineTrap<35>}, view<&State::tpidrEL0, &State::tpidrEL0>},
     {"TPIDRURO", {13, 0, 0, 3}, {el0ReadEL1Write, fineTrap<34>}, view<&State::tpidrroEL0, &State::tpidrroEL0>},
     {"TPIDRPRW", {13, 0, 0, 4}, {el1}, view<&State::tpidr, &State::tpidr>, hasEL1},

@@ -45,7 +45,7 @@ constexpr Row rows[] = {
     {"FAR_EL2", "Fault address (EL2)", {3, 4, 6, 0, 0}, {el2}, kept<&State::far, 2>, zeroWithoutEL2},
     {"HPFAR_EL2", "Hypervisor IPA fault address", {3, 4, 6, 0, 4}, {el2}, keptBits<&ControlRegisterResets::hpfar, &State::hpfar>, zeroWithoutEL2},
     {"MAIR_EL2", "Memory attribute indirection (EL2)", {3, 4, 10, 2, 0}, {el2}, ofRegime<&Regime::mair, 2>, zeroWithoutEL2},
-    {"CONTEXTIDR_EL2", "CONTEXTIDR_EL2", {3, 4, 13, 0, 1}, {el2}, unit<&MemoryInterface::readContextId, &MemoryInterface::writeContextId, 2>, {hasEL2AndHost, hasNoEL2ButHost}, {}, true},
+    {"CONTEXTIDR_EL2", "CONTEXTIDR_EL2", {3, 4, 13, 0, 1}, {el2}, unit<&VMSA::readContextId, &VMSA::writeContextId, 2>, {hasEL2AndHost, hasNoEL2ButHost}, {}, true},
     {"VBAR_EL2", "Vector base address (EL2)", {3, 4, 12, 0, 0}, {el2}, keptBits<&ControlRegisterResets::vbarEL2, &State::vbar, 2>, zeroWithoutEL2},
     {"TPIDR_EL2", "EL2 software thread ID", {3, 4, 13, 0, 2}, {el2}, kept<&State::tpidr, 2>, zeroWithoutEL2},
     {"AMAIR_EL2", "Auxiliary memory attribute indirection (EL2)", {3, 4, 10, 3, 0}, {el2}, ofRegime<&Regime::amair, 2>, zeroWithoutEL2},

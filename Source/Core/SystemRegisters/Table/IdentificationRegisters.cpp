@@ -84,7 +84,7 @@ std::shared_ptr<SystemRegister64> debugFeatures0(SystemRegisterAccessList access
 std::shared_ptr<SystemRegister64> cacheSets(SystemRegisterAccessList access, const RegisterUnits &units)
 {
     return std::make_shared<UnitRegister64>(
-        std::move(access), 32, &units.memory, [](void *memory) { return static_cast<MemoryInterface *>(memory)->readCcsidr(1) >> 32; }, nullptr);
+        std::move(access), 32, &units.mmu, [](void *mmu) { return static_cast<VMSA *>(mmu)->readCcsidr(1) >> 32; }, nullptr);
 }
 
 constexpr Row rows[] = {
@@ -105,12 +105,12 @@ constexpr Row rows[] = {
     {"ID_AA64MMFR1_EL1", "AARCH64 Memory Features 1", {3, 0, 0, 7, 1}, {idTrap, el1Read, tid3}, identification<&Id::aa64mmfr1>, nullptr, mmfr1Fields},
     {"ID_AA64MMFR2_EL1", "AARCH64 Memory Features 2", {3, 0, 0, 7, 2}, {idTrap, el1Read, tid3}, identification<&Id::aa64mmfr2>, nullptr, mmfr2Fields},
 
-    {"CCSIDR_EL1", "Cache Size ID", {3, 1, 0, 0, 0}, {idTrap, el1Read, tid2, tid4, fineReadTrap<9>}, unit<&MemoryInterface::readCcsidr, nullptr, 1u>, nullptr, ccsidrFields},
+    {"CCSIDR_EL1", "Cache Size ID", {3, 1, 0, 0, 0}, {idTrap, el1Read, tid2, tid4, fineReadTrap<9>}, unit<&VMSA::readCcsidr, nullptr, 1u>, nullptr, ccsidrFields},
     {"CCSIDR2_EL1", "Cache Size ID Register 2", {3, 1, 0, 0, 2}, {idTrap, el1Read, tid2, tid4}, cacheSets, has<&CoreFeatures::hasSecondCacheSize>, ccsidr2Fields},
     {"CLIDR_EL1", "Cache Level ID", {3, 1, 0, 0, 1}, {idTrap, el1Read, tid2, tid4, fineReadTrap<10>}, identification<&Id::clidr>, nullptr, clidrFields},
     {"GMID_EL1", "Tag Granule ID Register", {3, 1, 0, 0, 4}, {idTrap, el1Read, tid5}, tagBlockSize, hasTags, gmidFields},
     {"AIDR_EL1", "Auxiliary ID", {3, 1, 0, 0, 7}, {idTrap, el1Read, tid1, fineReadTrap<2>}, identification<&Id::aidr>},
-    {"CSSELR_EL1", "Cache Size Selection", {3, 2, 0, 0, 0}, {el1, tid2, tid4, fineTrap<13>}, unit<&MemoryInterface::readCsselr, &MemoryInterface::setCsselr, 1u>, nullptr, csselrFields},
+    {"CSSELR_EL1", "Cache Size Selection", {3, 2, 0, 0, 0}, {el1, tid2, tid4, fineTrap<13>}, unit<&VMSA::readCsselr, &VMSA::setCsselr, 1u>, nullptr, csselrFields},
 };
 
 }

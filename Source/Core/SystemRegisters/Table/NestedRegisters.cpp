@@ -3,7 +3,7 @@
 #include "Core/SystemRegisters/Table/RegisterRow.h"
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/CoreDebugMemoryInterface.h"
-#include "Memory/MemoryInterface.h"
+#include "Memory/CoreMemory.h"
 
 #include <algorithm>
 #include <utility>

@@ -46,6 +46,5 @@ void MemoryPartitions::defineRegisters(const RegisterUnits &units)
     [&]<std::uint32_t... index>(std::integer_sequence<std::uint32_t, index...>) {
         (defineMappings<index>(units), ...);
     }(std::make_integer_sequence<std::uint32_t, 8>());
-    memory = &units.memory;
-    memory->setPartitions(*this);
+    units.mmu.setPartitions(*this);
 }

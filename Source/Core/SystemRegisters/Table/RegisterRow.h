@@ -13,7 +13,6 @@
 #include "Core/SystemRegisters/SystemRegisterTemplates.h"
 #include "Core/Timer/TimerComponent.h"
 #include "Features/CoreFeatures.h"
-#include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/V8LORegion.h"
 #include "Memory/VMSA/VMSA.h"
 
@@ -64,8 +63,6 @@ Unit &unitOf(const RegisterUnits &units)
 {
     if constexpr (std::is_base_of_v<Unit, CoreStateAR>)
         return units.state;
-    else if constexpr (std::is_same_v<Unit, MemoryInterface>)
-        return units.memory;
     else if constexpr (std::is_same_v<Unit, V8LORegion>)
         return units.mmu.getLORegions();
     else if constexpr (std::is_same_v<Unit, GICv3::VirtualCPUInterface>)

@@ -252,17 +252,17 @@ void defineZeroing(const RegisterUnits &units)
 {
     constexpr Rule *dze = userTrapWhenClear<14>, *tdz = byBit<&State::hcr, BitTrap{2, 28, false, BitTrap::WritesOnly}>;
     // A fault reports the address that the instruction names, not where in the block it happened.
-    const auto outcome = [&memory = units.memory, &reports = units.features.reports, size = std::uint64_t{4} << units.features.zeroBlockSize](bool isDone, std::uint64_t address) {
+    const auto outcome = [&mmu = units.mmu, &reports = units.features.reports, size = std::uint64_t{4} << units.features.zeroBlockSize](bool isDone, std::uint64_t address) {
         if (!isDone) {
-            FaultInfo &fault = memory.faultInfo();
+            FaultInfo &fault = mmu.faultInfo();
             fault.address = reports.startOfZeroedBlock && fault.status == ABT_SYNC_TAG_CHECK_FAIL ? address & -size : address;
         }
         return isDone ? AccessOutcome::Allowed : AccessOutcome::Refused;
     };
     SystemRegister64 &instruction =
-        define(units, "DC ZVA", "Data Cache Zero", {1, 3, 7, 4, 1}, {el0Write, dze, tdz, fineInstructionTrap<11>}, [&memory = units.memory, &state = units.state, size = 4u << units.features.zeroBlockSize, outcome](std::uint64_t address, bool) {
-            const bool isDone = memory.getMemoryAccess().zeroBlock(address);
-            const auto tag = state.traces->isActive(CoreTrace::ZeroedBlock) ? memory.getVmsa()->getComparedTag(address, false) : std::nullopt;
+        define(units, "DC ZVA", "Data Cache Zero", {1, 3, 7, 4, 1}, {el0Write, dze, tdz, fineInstructionTrap<11>}, [&mmu = units.mmu, &state = units.state, size = 4u << units.features.zeroBlockSize, outcome](std::uint64_t address, bool) {
+            const bool isDone = mmu.getMemoryAccess().zeroBlock(address);
+            const auto tag = state.traces->isActive(CoreTrace::ZeroedBlock) ? mmu.getComparedTag(address, false) : std::nullopt;
             state.reportBlock(CoreTrace::ZeroedBlock, address, size, isDone, tag ? AllocationTags::compared | *tag : 0);
             return outcome(isDone, address);
         }, [&state = units.state, size = 4u << units.features.zeroBlockSize] {

@@ -21,7 +21,7 @@ bool hasAcceleratorData(const CoreFeatures &features) { return features.accelera
 constexpr Field acceleratorData[] = {{"ACCDATA", 0, 32, "Accelerator Data"}};
 
 constexpr Row rows[] = {
-    {"CONTEXTIDR_EL1", "Context ID", {3, 0, 13, 0, 1}, {el1, tvm, trvm, fineTrap<11>}, unit<&MemoryInterface::readContextId, &MemoryInterface::writeContextId, nonSecure>, nullptr, {}, true},
+    {"CONTEXTIDR_EL1", "Context ID", {3, 0, 13, 0, 1}, {el1, tvm, trvm, fineTrap<11>}, unit<&VMSA::readContextId, &VMSA::writeContextId, nonSecure>, nullptr, {}, true},
     {"TPIDR_EL0", "Read/write software thread ID", {3, 3, 13, 0, 2}, {el0, fineTrap<35>}, kept<&State::tpidrEL0, nonSecure>},
     {"TPIDRRO_EL0", "Read-only software thread ID", {3, 3, 13, 0, 3}, {el0ReadEl1Write, fineTrap<34>}, kept<&State::tpidrroEL0, nonSecure>},
     {"TPIDR_EL1", "EL1 Software thread ID", {3, 0, 13, 0, 4}, {el1, fineTrap<33>}, kept<&State::tpidr, 1>},
