@@ -475,7 +475,7 @@ private:
 
     // --- Running and waiting
     bool isBarrierComplete() const; // what a DSB waits for
-    bool isWaitTrapped(bool isWfe) const;
+    std::uint32_t levelOfWaitTrap(bool isWfe) const; // 0: none
     bool eventSparesTrap();
     // Lets time pass until somebody wakes the core.
     void idle();
@@ -511,11 +511,7 @@ private:
     bool hidesErrors() const;
 
     // --- Where exceptions go
-    ExceptionRoute routeUndefined() const;
-    ExceptionRoute routeToLevel(std::uint32_t level) const;
-    ExceptionRoute routeWaitTrap(bool isWfe) const;
-    ExceptionRoute routeSupervisorCall() const;
-    ExceptionRoute routeHypervisorCall() const;
+    ExceptionRoute routeUndefined() const; // and whatever else no level wants in particular
     ExceptionRoute routeAbort(const FaultInfo &fault) const;
     // EL3 gets them as an exception of their own; others go where aborts do.
     bool isGranuleException(const FaultInfo &fault) const;
@@ -523,32 +519,22 @@ private:
     ExceptionRoute routeAsynchronous(bool toEL3, bool toEL2) const;
 
     // --- Taking them
-    enum CallType : std::uint8_t { SupervisorCall, HypervisorCall, SecureMonitorCall };
-    void traceCall(CallType type, std::uint32_t syndrome) const;
-    bool isHvcUndefined() const;
-    bool isSmcUndefined() const;
     void skipCall(std::uint32_t size); // one that does nothing
     enum class AbortKind { Prefetch, Data, SError };
-    void takeUndefined(ExceptionRoute route);
-    void takeCall(ExceptionRoute route, std::uint32_t returnOffset);
-    void takeAbort(ExceptionRoute route, AbortKind kind);
+    void takeUndefined(ExceptionRoute route, std::uint32_t syndrome);
+    void takeCall(ExceptionRoute route, std::uint32_t returnOffset, std::uint32_t syndrome);
+    void takeAbort(ExceptionRoute route, AbortKind kind, std::uint32_t syndrome);
     void takeInterrupt(ExceptionRoute route, bool isFiq);
     void takeSystemError(ExceptionRoute route, bool isVirtual);
     enum class ExceptionKind : std::uint32_t { Synchronous, Irq, Fiq, SError }; // in the order of their vectors
     // A transaction fails instead of an exception being taken.
     bool failsTransaction(ExceptionKind kind, bool isDebugEvent = false);
-    void enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std::uint32_t returnOffset);
+    // The mode is the one that takes it if neither Hyp nor Monitor mode does.
+    void enterMode(ExceptionRoute route, std::uint32_t mode, std::uint32_t vectorOffset, std::uint32_t returnOffset, std::uint32_t syndrome = 0);
     void recordAbortFault(ExceptionRoute route);
-    void takeExceptionAArch64(std::uint32_t level, ExceptionKind kind, std::uint64_t preferredReturn, bool hasFaultAddress = false);
-    std::uint32_t getVectorCategory(std::uint32_t level) const;
-    std::uint32_t completeSyndrome() const;
+    void takeExceptionAArch64(std::uint32_t level, ExceptionKind kind, std::uint64_t preferredReturn, std::uint32_t syndrome = 0, bool hasFaultAddress = false);
     void recordFaultAddress(std::uint32_t level);
     void recordFaultAddress(std::uint64_t address, std::uint32_t level);
-    void reportStrayException(const StrayException &exception) const
-    {
-        if ((exception.handler == exception.pc || exception.handler == exception.vectorOffset) && strayExceptionTaken)
-            strayExceptionTaken(exception);
-    }
     // Trace tools hear of all registers that an exception writes, also of those that get the values that they had. Some stand for
     // those of three levels, for the saved status of all modes, or for two copies.
     enum TracedRegister : std::uint32_t {
@@ -557,7 +543,6 @@ private:
     };
     void tellWritten(TracedRegister first, std::uint32_t number = 0) { writtenByException |= std::uint64_t{1} << (first + number); }
 
-    std::uint32_t pendingSyndrome = 0; // of the exception that is being taken
     std::uint64_t writtenByException = 0;
     std::vector<std::uint64_t> systemRegistersBefore; // an exception, for trace tools
     bool vectorCatchPending = false; // a debug exception comes before the handler of the last one

@@ -22,6 +22,8 @@ constexpr std::uint32_t softwareStep = 1u << 21; // PSTATE.SS: the instruction o
 
 constexpr std::uint32_t misalignedPc = 0x22; // an exception class
 
+constexpr std::uint32_t callVector = 0x08, irqVector = 0x18; // offsets in AArch32
+
 constexpr std::uint32_t exceptionClass(std::uint32_t code)
 {
     return code << 26;
@@ -60,6 +62,43 @@ constexpr RegisterField registerFields[] = {
     {0x24, 16}, // the register of a data access
 };
 
+// A syndrome as AArch64 reports it
+std::uint32_t completeSyndrome(const CoreStateAR &core, std::uint32_t syndrome)
+{
+    const std::uint32_t code = syndrome >> 26;
+    if (code == 0)
+        syndrome |= longInstruction;
+    if (core.isAArch64State())
+        return syndrome;
+    for (const RegisterField &field : registerFields) {
+        if (field.exceptionClass != code)
+            continue;
+        const std::uint32_t number = CoreStateAR::indexOfAArch32Register(core.banked.bankOf(core.getCurrentMode()), syndrome >> field.lsb & 15);
+        syndrome = (syndrome & ~(31u << field.lsb)) | number << field.lsb;
+    }
+    return syndrome;
+}
+
+// Which quarter of the vector table: from the same level with SP_EL0 or with its own stack pointer, or from a lower
+// level that uses AArch64 or AArch32. The level directly below decides, not the one that the exception comes from.
+std::uint32_t getVectorCategory(const CoreStateAR &core, std::uint32_t level)
+{
+    if (core.currentLevelByte >= level)
+        return core.cpsrWord & 1;
+    std::uint32_t below = level - 1;
+    if (level == 2 && core.isHostRegime())
+        below = 0;
+    else if (level == 3 && !core.isEL2Enabled())
+        below = 1;
+    return core.registerWidthOfLevel(below) ? 2 : 3;
+}
+
+void reportStrayException(const CoreStateAR &core, const StrayException &exception)
+{
+    if ((exception.handler == exception.pc || exception.handler == exception.vectorOffset) && core.strayExceptionTaken)
+        core.strayExceptionTaken(exception);
+}
+
 }
 
 // --- Taking exceptions
@@ -69,7 +108,6 @@ bool CoreStateAR::failsTransaction(ExceptionKind kind, bool isDebugEvent)
     if (!transactionDepth)
         return false;
     constexpr std::uint32_t masks[] = {0, 1 << 7, 1 << 6, 1 << 8}; // of IRQ, FIQ and SError in SPSR
-    pendingSyndrome = 0;
     if (kind == ExceptionKind::Synchronous)
         transactions->failByException(isDebugEvent);
     else
@@ -77,75 +115,54 @@ bool CoreStateAR::failsTransaction(ExceptionKind kind, bool isDebugEvent)
     return true;
 }
 
-void CoreStateAR::takeUndefined(ExceptionRoute route)
+void CoreStateAR::takeUndefined(ExceptionRoute route, std::uint32_t syndrome)
 {
     if (failsTransaction(ExceptionKind::Synchronous))
         return;
     if (registerWidthOfLevel(route.level))
-        return takeExceptionAArch64(route.level, ExceptionKind::Synchronous, pc);
+        return takeExceptionAArch64(route.level, ExceptionKind::Synchronous, pc, syndrome);
     // Whatever the size of the instruction
-    const std::uint32_t returnOffset = getInstructionSetState() ? 2 : 4;
-    if (route.level == 3 && route.routed)
-        enterMode(MonitorMode, 0x04, returnOffset);
-    else if (route.level == 2) {
-        if (route.syndromeSuppressed)
-            pendingSyndrome = longInstruction;
-        enterMode(HypMode, route.routed ? 0x14 : 0x04, 0);
-    } else
-        enterMode(UndefinedMode, 0x04, returnOffset);
+    enterMode(route, UndefinedMode, 0x04, getInstructionSetState() ? 2 : 4, route.syndromeSuppressed ? longInstruction : syndrome);
 }
 
-void CoreStateAR::takeCall(ExceptionRoute route, std::uint32_t returnOffset)
+void CoreStateAR::takeCall(ExceptionRoute route, std::uint32_t returnOffset, std::uint32_t syndrome)
 {
     if (failsTransaction(ExceptionKind::Synchronous))
         return;
     if (registerWidthOfLevel(route.level))
-        return takeExceptionAArch64(route.level, ExceptionKind::Synchronous, pc + returnOffset);
-    if (route.level == 3)
-        enterMode(MonitorMode, 0x08, returnOffset);
-    else if (route.level == 2)
-        enterMode(HypMode, route.routed ? 0x14 : 0x08, returnOffset);
-    else
-        enterMode(SupervisorMode, 0x08, returnOffset);
+        return takeExceptionAArch64(route.level, ExceptionKind::Synchronous, pc + returnOffset, syndrome);
+    enterMode(route, SupervisorMode, callVector, returnOffset, syndrome);
 }
 
 void CoreStateAR::takeSystemError(ExceptionRoute route, bool isVirtual)
 {
     if (failsTransaction(ExceptionKind::SError))
         return signalsChanged(); // it is taken afterwards
-    pendingSyndrome = exceptionClass(0x2F) | longInstruction | (isVirtual ? takeVirtualError() : takeError());
-    takeAbort(route, AbortKind::SError);
+    takeAbort(route, AbortKind::SError, exceptionClass(0x2F) | longInstruction | (isVirtual ? takeVirtualError() : takeError()));
 }
 
-void CoreStateAR::takeAbort(ExceptionRoute route, AbortKind kind)
+void CoreStateAR::takeAbort(ExceptionRoute route, AbortKind kind, std::uint32_t syndrome)
 {
-    if (kind != AbortKind::SError && failsTransaction(ExceptionKind::Synchronous, memory->faultInfo().isDebugEvent()))
+    const FaultInfo &fault = memory->faultInfo();
+    const bool isError = kind == AbortKind::SError;
+    if (!isError && failsTransaction(ExceptionKind::Synchronous, fault.isDebugEvent()))
         return;
-    if (kind != AbortKind::SError && debugBackend && debugBackend->isAboutToHalt())
+    if (!isError && debugBackend && debugBackend->isAboutToHalt())
         return;
     if (!registerWidthOfLevel(route.level)) {
         const ExceptionTrace trace(*this);
-        const std::uint32_t vector = kind == AbortKind::Prefetch ? 0x0C : 0x10;
-        const std::uint32_t returnOffset = kind == AbortKind::Prefetch ? 4 : 8;
-        if (route.level == 3 && route.routed)
-            enterMode(MonitorMode, vector, returnOffset);
-        else if (route.level == 2) {
-            if (kind == AbortKind::SError)
-                pendingSyndrome = exceptionClass(currentLevelByte == 2 ? 0x25 : 0x24) | longInstruction | memory->faultInfo().getSyndrome(features.externalAbortTypePolicy);
-            enterMode(HypMode, route.routed ? 0x14 : vector, 0);
-        } else
-            enterMode(AbortMode, vector, returnOffset);
+        if (isError)
+            syndrome = exceptionClass(currentLevelByte == 2 ? 0x25 : 0x24) | longInstruction | fault.getSyndrome(features.externalAbortTypePolicy);
+        enterMode(route, AbortMode, kind == AbortKind::Prefetch ? 0x0C : 0x10, kind == AbortKind::Prefetch ? 4 : 8, syndrome);
         recordAbortFault(route);
         return;
     }
-    const FaultInfo &fault = memory->faultInfo();
     // Breakpoints and watchpoints have classes of their own.
-    if (fault.isDebugEvent() && kind != AbortKind::SError)
-        pendingSyndrome += exceptionClass(0x10);
+    if (fault.isDebugEvent() && !isError)
+        syndrome += exceptionClass(0x10);
     // EL3 can have external aborts delivered as if they were asynchronous.
-    const bool asError = kind == AbortKind::SError
-                         || (route.level == 3 && features.hasRasDoubleFault && scrFlags.ease && fault.isExternalAbort());
-    takeExceptionAArch64(route.level, asError ? ExceptionKind::SError : ExceptionKind::Synchronous, pc, kind != AbortKind::SError);
+    const bool asError = isError || (route.level == 3 && features.hasRasDoubleFault && scrFlags.ease && fault.isExternalAbort());
+    takeExceptionAArch64(route.level, asError ? ExceptionKind::SError : ExceptionKind::Synchronous, pc, syndrome, !isError);
 }
 
 void CoreStateAR::takeInterrupt(ExceptionRoute route, bool isFiq)
@@ -155,13 +172,7 @@ void CoreStateAR::takeInterrupt(ExceptionRoute route, bool isFiq)
     events.add(isFiq ? CountedEvent::FiqTaken : CountedEvent::IrqTaken);
     if (registerWidthOfLevel(route.level))
         return takeExceptionAArch64(route.level, isFiq ? ExceptionKind::Fiq : ExceptionKind::Irq, pc);
-    const std::uint32_t vector = isFiq ? 0x1C : 0x18;
-    if (route.level == 3 && route.routed)
-        enterMode(MonitorMode, vector, 4);
-    else if (route.level == 2)
-        enterMode(HypMode, vector, 0);
-    else
-        enterMode(isFiq ? FiqMode : IrqMode, vector, 4);
+    enterMode(route, isFiq ? FiqMode : IrqMode, isFiq ? 0x1C : irqVector, 4);
 }
 
 // --- To AArch32. The address that the exception returns to is the PC plus the offset.
@@ -177,8 +188,16 @@ std::uint32_t CoreStateAR::vectorAddress(std::uint32_t mode, std::uint32_t offse
     return (hasBit(currentSctlr, highVectors) ? 0xFFFF0000 : vbar[nonSecure || el3IsAArch64].low & alignment) + offset;
 }
 
-void CoreStateAR::enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std::uint32_t returnOffset)
+void CoreStateAR::enterMode(ExceptionRoute route, std::uint32_t mode, std::uint32_t vectorOffset, std::uint32_t returnOffset, std::uint32_t syndrome)
 {
+    constexpr std::uint32_t trapVector = 0x14; // of Hyp mode
+    if (route.level == 3 && route.routed)
+        mode = MonitorMode;
+    if (route.level == 2) {
+        mode = HypMode;
+        returnOffset = vectorOffset == callVector ? returnOffset : 0;
+        vectorOffset = route.routed && vectorOffset < irqVector ? trapVector : vectorOffset;
+    }
     constexpr std::uint32_t maskFiq = 1u << 6, maskIrq = 1u << 7, maskAborts = 1u << 8;
     constexpr std::uint32_t privilegedAccessNeverBit = 1u << 22, speculativeStoreBypassBit = 1u << 23;
     constexpr std::uint32_t alwaysWritten = 0x0710FE3F; // the mode, T, E, IT, IL and J
@@ -232,9 +251,9 @@ void CoreStateAR::enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std:
     constexpr unsigned vectoredInterrupts = 24;
     const bool isVectored = mode == IrqMode && askForHandler && hasBit(control, vectoredInterrupts);
     const std::uint32_t handler = isVectored ? askForHandler() : vectorAddress(mode, vectorOffset);
-    const std::uint32_t preferredReturn = vectorOffset == 0x08 || mode == HypMode ? returnAddress : static_cast<std::uint32_t>(pc);
+    const std::uint32_t preferredReturn = vectorOffset == callVector || mode == HypMode ? returnAddress : static_cast<std::uint32_t>(pc);
     // Of those that are ready, physical ones are taken first.
-    const bool isPhysical = vectorOffset == 0x18 ? ready.irq : vectorOffset == 0x1C ? ready.fiq : vectorOffset != 0x10 || ready.abort || !ready.virtualAbort;
+    const bool isPhysical = vectorOffset == irqVector ? ready.irq : vectorOffset == 0x1C ? ready.fiq : vectorOffset != 0x10 || ready.abort || !ready.virtualAbort;
     traces->fire(CoreTrace::Exception, pc, returnAddress, preferredReturn, handler, vectorOffset, hasBit(control, 30), coreNumber, isPhysical,
                  vectorOffset);
     if (handler == pc) {
@@ -256,8 +275,8 @@ void CoreStateAR::enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std:
     if (mode == HypMode) {
         banked.elrHyp = returnAddress;
         tellWritten(TracedElrHyp);
-        if (vectorOffset < 0x18) {
-            esr[2].low = pendingSyndrome;
+        if (vectorOffset < irqVector) {
+            esr[2].low = syndrome;
             tellWritten(TracedHsr);
         }
     } else {
@@ -274,7 +293,7 @@ void CoreStateAR::enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std:
     contextSynchronization();
     if (debugBackend && debugBackend->catchesExceptions)
         debugBackend->levelEntered(false);
-    reportStrayException(exception);
+    reportStrayException(*this, exception);
 }
 
 void CoreStateAR::recordAbortFault(ExceptionRoute route)
@@ -309,20 +328,6 @@ void CoreStateAR::recordAbortFault(ExceptionRoute route)
 
 // --- To AArch64
 
-// Which quarter of the vector table: from the same level with SP_EL0 or with its own stack pointer, or from a lower
-// level that uses AArch64 or AArch32. The level directly below decides, not the one that the exception comes from.
-std::uint32_t CoreStateAR::getVectorCategory(std::uint32_t level) const
-{
-    if (currentLevelByte >= level)
-        return cpsrWord & 1;
-    std::uint32_t below = level - 1;
-    if (level == 2 && here.hostRegime)
-        below = 0;
-    else if (level == 3 && !isEL2Enabled())
-        below = 1;
-    return registerWidthOfLevel(below) ? 2 : 3;
-}
-
 bool CoreStateAR::isPanSetOnEntry(std::uint32_t level) const
 {
     constexpr unsigned keepPan = 23; // SCTLR_ELx.SPAN
@@ -330,7 +335,7 @@ bool CoreStateAR::isPanSetOnEntry(std::uint32_t level) const
     return features.hasPstatePan && concerned && !hasBit(sctlr[level == 1 ? NonSecureBank : HypBank], keepPan);
 }
 
-void CoreStateAR::takeExceptionAArch64(std::uint32_t level, ExceptionKind kind, std::uint64_t preferredReturn, bool hasFaultAddress)
+void CoreStateAR::takeExceptionAArch64(std::uint32_t level, ExceptionKind kind, std::uint64_t preferredReturn, std::uint32_t syndrome, bool hasFaultAddress)
 {
     constexpr std::uint32_t everythingMasked = 0x3C0, ownStackPointer = 1;
     constexpr std::uint32_t alwaysWritten = 0x3003FF; // the mode, D, A, I, F, IL and SS
@@ -354,7 +359,7 @@ void CoreStateAR::takeExceptionAArch64(std::uint32_t level, ExceptionKind kind, 
     std::uint32_t saved = getPstateAsSpsr();
     if (preferredReturn != pc)
         saved &= ~softwareStep; // the instruction is complete
-    if (kind == ExceptionKind::Synchronous && features.branchTargetChecks && !features.reports.keepsBranchType && !leavesBranchType(pendingSyndrome >> 26))
+    if (kind == ExceptionKind::Synchronous && features.branchTargetChecks && !features.reports.keepsBranchType && !leavesBranchType(syndrome >> 26))
         saved &= ~(3u << 10);
     const std::uint64_t hypervisor = hcr.applied;
     // A guest hypervisor at EL1 is to believe that it runs at EL2.
@@ -395,10 +400,10 @@ void CoreStateAR::takeExceptionAArch64(std::uint32_t level, ExceptionKind kind, 
                             : kind == ExceptionKind::Fiq    ? ready.fiq
                             : kind == ExceptionKind::SError ? ready.abort || !ready.virtualAbort
                                                             : true;
-    const std::uint32_t vector = static_cast<std::uint32_t>(kind) + 4 * getVectorCategory(level);
+    const std::uint32_t vector = static_cast<std::uint32_t>(kind) + 4 * getVectorCategory(*this, level);
     const std::uint64_t handler = (vbar[level] & ~0x7FFull) + vector * 0x80;
     traces->fire(CoreTrace::Exception, pc, preferredReturn, preferredReturn, handler, 128 + vector, 4, coreNumber, isPhysical, vector * 0x80);
-    const std::uint32_t syndrome = completeSyndrome();
+    syndrome = completeSyndrome(*this, syndrome);
     if (handler == pc) {
         constexpr std::uint32_t unknown = 0x00, fetchAbort = 0x20, ownFetchAbort = 0x21;
         const std::uint32_t reason = syndrome >> 26;
@@ -429,7 +434,6 @@ void CoreStateAR::takeExceptionAArch64(std::uint32_t level, ExceptionKind kind, 
         recordFaultAddress(level);
     else if (kind == ExceptionKind::Synchronous && syndrome >> 26 == misalignedPc)
         recordFaultAddress(from, level);
-    pendingSyndrome = 0;
     if (kind == ExceptionKind::Irq || kind == ExceptionKind::Fiq)
         traces->fire(kind == ExceptionKind::Irq ? CoreTrace::IrqTaken : CoreTrace::FiqTaken);
     if (debugger)
@@ -443,7 +447,7 @@ void CoreStateAR::takeExceptionAArch64(std::uint32_t level, ExceptionKind kind, 
         debugBackend->levelEntered(false);
     if (branchRecords)
         branchRecords->exceptionTaken(preferredReturn, handler, vector);
-    reportStrayException({from, handler, vector * 0x80, true});
+    reportStrayException(*this, {from, handler, vector * 0x80, true});
 }
 
 std::uint32_t CoreStateAR::indexOfAArch32Register(RegisterBank bank, std::uint32_t number)
@@ -469,24 +473,6 @@ std::uint32_t CoreStateAR::indexOfAArch32Register(RegisterBank bank, std::uint32
     default:
         return number;
     }
-}
-
-// The pending syndrome as AArch64 reports it.
-std::uint32_t CoreStateAR::completeSyndrome() const
-{
-    std::uint32_t syndrome = pendingSyndrome;
-    const std::uint32_t code = syndrome >> 26;
-    if (code == 0)
-        syndrome |= longInstruction;
-    if (aarch64)
-        return syndrome;
-    for (const RegisterField &field : registerFields) {
-        if (field.exceptionClass != code)
-            continue;
-        const std::uint32_t number = indexOfAArch32Register(banked.bankOf(getCurrentMode()), syndrome >> field.lsb & 15);
-        syndrome = (syndrome & ~(31u << field.lsb)) | number << field.lsb;
-    }
-    return syndrome;
 }
 
 void CoreStateAR::recordFaultAddress(std::uint64_t address, std::uint32_t level)
@@ -559,9 +545,8 @@ bool CoreStateAR::takeSoftwareStep()
     memory->recordDebugEvent(pc);
     const FaultInfo &fault = memory->faultInfo();
     const ExceptionRoute route = routeAbort(fault);
-    pendingSyndrome = exceptionClass(route.level == currentLevelByte ? 0x33 : 0x32) | longInstruction | fault.getSyndrome(0)
-                      | (instructionStepped ? isKnown | (exclusiveAccessFlag ? loadExclusive : 0) : 0);
-    takeUndefined(route);
+    takeUndefined(route, exceptionClass(route.level == currentLevelByte ? 0x33 : 0x32) | longInstruction | fault.getSyndrome(0)
+                             | (instructionStepped ? isKnown | (exclusiveAccessFlag ? loadExclusive : 0) : 0));
     return true;
 }
 

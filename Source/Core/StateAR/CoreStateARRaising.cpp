@@ -22,6 +22,12 @@ constexpr std::uint32_t exceptionClass(std::uint32_t code)
     return code << 26;
 }
 
+enum CallType : std::uint8_t { SupervisorCall, HypervisorCall, SecureMonitorCall };
+void traceCall(const CoreStateAR &core, CallType type, std::uint32_t syndrome)
+{
+    core.traces->fire(CoreTrace::Syscall, core.pc, type, syndrome & 0xFFFF);
+}
+
 }
 
 // --- Routing
@@ -32,45 +38,6 @@ ExceptionRoute CoreStateAR::routeUndefined() const
     if (isBelowEnabledEL2() && isTgeSet())
         return {2, true};
     return {std::max<std::uint32_t>(currentLevelByte, 1)};
-}
-
-ExceptionRoute CoreStateAR::routeToLevel(std::uint32_t level) const
-{
-    if (level == 3)
-        return {3, true};
-    if (level == 2)
-        return {2, isBelowEnabledEL2()};
-    if (isBelowEnabledEL2() && isTgeSet())
-        return {2, true, true};
-    return {std::max<std::uint32_t>(currentLevelByte, level)};
-}
-
-ExceptionRoute CoreStateAR::routeWaitTrap(bool isWfe) const
-{
-    const unsigned permission = isWfe ? 18 : 16; // nTWE and nTWI of the system control register
-    if (currentLevelByte == 0 && !hasBit(currentSctlr, permission)) {
-        if (isBelowEnabledEL2() && isTgeSet())
-            return {2, true, true};
-        return {1};
-    }
-    const unsigned hypTrap = isWfe ? 14 : 13; // HCR.TWE and HCR.TWI
-    if (isBelowEnabledEL2() && hasBit(hcr.applied, hypTrap))
-        return {2, true};
-    return {3, true};
-}
-
-ExceptionRoute CoreStateAR::routeSupervisorCall() const
-{
-    if (isBelowEnabledEL2() && isTgeSet())
-        return {2, true};
-    // Supervisor mode is also the privileged mode of an AArch32 EL3.
-    const std::uint32_t highest = isAArch64State() ? 3 : 2;
-    return {currentLevelByte <= highest ? std::max<std::uint32_t>(currentLevelByte, 1) : 1};
-}
-
-ExceptionRoute CoreStateAR::routeHypervisorCall() const
-{
-    return {isAArch64State() ? std::max<std::uint32_t>(currentLevelByte, 2) : 2, currentLevelByte != 2};
 }
 
 ExceptionRoute CoreStateAR::routeAsynchronous(bool toEL3, bool toEL2) const
@@ -119,8 +86,7 @@ ExceptionRoute CoreStateAR::routeAbort(const FaultInfo &fault) const
 
 void CoreStateAR::raiseUndefined(std::uint32_t syndrome)
 {
-    pendingSyndrome = syndrome ? syndrome : longInstruction; // whatever the length of one without a syndrome is
-    takeUndefined(routeUndefined());
+    takeUndefined(routeUndefined(), syndrome ? syndrome : longInstruction); // whatever the length of one without a syndrome is
 }
 
 void CoreStateAR::raiseUndefinedInstruction(std::uint32_t size)
@@ -131,14 +97,17 @@ void CoreStateAR::raiseUndefinedInstruction(std::uint32_t size)
 
 void CoreStateAR::raiseTrapToLevel(std::uint32_t level, std::uint32_t syndrome)
 {
-    pendingSyndrome = syndrome;
-    takeUndefined(routeToLevel(level));
+    ExceptionRoute route = routeUndefined();
+    if (level > 1)
+        route = {level, level == 3 || isBelowEnabledEL2()};
+    else
+        route.syndromeSuppressed = route.routed;
+    takeUndefined(route, syndrome);
 }
 
 void CoreStateAR::raiseWaitTrap(std::uint32_t, std::uint32_t syndrome)
 {
-    pendingSyndrome = syndrome;
-    takeUndefined(routeWaitTrap(syndrome & 1));
+    raiseTrapToLevel(levelOfWaitTrap(syndrome & 1), syndrome);
 }
 
 void CoreStateAR::raiseIllegalState(std::uint32_t)
@@ -151,36 +120,15 @@ void CoreStateAR::raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t 
     const unsigned trap = currentLevelByte ? FineGrainedTraps::CallFromEL1 : FineGrainedTraps::CallFromEL0;
     if (fineGrainedTraps && fineGrainedTraps->isTrapped(FineGrainedTraps::Instructions, trap))
         return raiseTrapToLevel(2, syndrome);
-    traceCall(SupervisorCall, syndrome);
-    pendingSyndrome = syndrome;
+    traceCall(*this, SupervisorCall, syndrome);
     advanceItState();
-    takeCall(routeSupervisorCall(), returnOffset);
+    takeCall(routeUndefined(), returnOffset, syndrome);
 }
 
 std::uint32_t CoreStateAR::trapsDivisionByZero()
 {
     constexpr unsigned trapped = 19; // SCTLR.DZ
     return hasBit(currentSctlr, trapped);
-}
-
-void CoreStateAR::traceCall(CallType type, std::uint32_t syndrome) const
-{
-    traces->fire(CoreTrace::Syscall, pc, type, syndrome & 0xFFFF);
-}
-
-bool CoreStateAR::isHvcUndefined() const
-{
-    constexpr unsigned disabled = 29; // HCR_EL2.HCD, where there is no EL3 to decide
-    // From EL3, only AArch64 can call a hypervisor that isn't enabled.
-    const bool needsEL2 = currentLevelByte == 1 || isAArch32State();
-    if (currentLevelByte == 0 || !features.hasEL2 || (needsEL2 && !isEL2Enabled()))
-        return true;
-    return features.hasEL3 ? !scrFlags.hce : hasBit(hcr.applied, disabled);
-}
-
-bool CoreStateAR::isSmcUndefined() const
-{
-    return currentLevelByte == 0 || !features.hasEL3 || scrFlags.smd;
 }
 
 void CoreStateAR::skipCall(std::uint32_t size)
@@ -191,16 +139,18 @@ void CoreStateAR::skipCall(std::uint32_t size)
 
 void CoreStateAR::raiseHypervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome)
 {
-    traceCall(HypervisorCall, syndrome); // also one that is refused
-    if (isHvcUndefined()) {
+    constexpr unsigned disabled = 29; // HCR_EL2.HCD, where there is no EL3 to decide
+    // From EL3, only AArch64 can call a hypervisor that isn't enabled.
+    const bool needsEL2 = currentLevelByte == 1 || isAArch32State();
+    traceCall(*this, HypervisorCall, syndrome); // also one that is refused
+    if (currentLevelByte == 0 || !features.hasEL2 || (needsEL2 && !isEL2Enabled()) || (features.hasEL3 ? !scrFlags.hce : hasBit(hcr.applied, disabled))) {
         if (features.reports.hvcIsNop && getCurrentMode() == HypMode && isAArch32State())
             return skipCall(returnOffset);
         raiseUndefinedInstruction(returnOffset);
         return;
     }
-    pendingSyndrome = syndrome;
     advanceItState();
-    takeCall(routeHypervisorCall(), returnOffset);
+    takeCall({isAArch64State() ? std::max<std::uint32_t>(currentLevelByte, 2) : 2, currentLevelByte != 2}, returnOffset, syndrome);
 }
 
 std::uint32_t CoreStateAR::isSecureMonitorCallTrapped()
@@ -212,20 +162,19 @@ std::uint32_t CoreStateAR::isSecureMonitorCallTrapped()
 void CoreStateAR::raiseSecureMonitorCall(std::uint32_t returnOffset, std::uint32_t syndrome)
 {
     constexpr std::uint32_t immediate = 0xFFFF, onlyClass = 0xFE000000;
-    traceCall(SecureMonitorCall, syndrome);
+    traceCall(*this, SecureMonitorCall, syndrome);
     if (isSecureMonitorCallTrapped()) { // which comes first
         raiseTrapToLevel(2, isAArch32State() ? syndrome & ~immediate : syndrome);
         return;
     }
-    if (isSmcUndefined()) {
+    if (currentLevelByte == 0 || !features.hasEL3 || scrFlags.smd) {
         if (features.reports.smcIsNop && scrFlags.smd && currentLevelByte && !nonSecure && isAArch32State())
             return skipCall(returnOffset);
         raiseUndefinedInstruction(returnOffset);
         return;
     }
-    pendingSyndrome = isAArch32State() ? syndrome & onlyClass : syndrome;
     advanceItState();
-    takeCall({3}, returnOffset);
+    takeCall({3, true}, returnOffset, isAArch32State() ? syndrome & onlyClass : syndrome);
 }
 
 void CoreStateAR::raiseCoprocessorTrap(std::uint32_t returnOffset, std::uint32_t syndrome)
@@ -283,11 +232,8 @@ void CoreStateAR::raiseDataAbort(std::uint32_t, std::uint32_t syndrome)
     if (!(access & instructionSyndromeValid))
         access = 0;
     const std::uint32_t length = access ? syndrome & longInstruction : longInstruction;
-    pendingSyndrome = exceptionClass(sameLevel ? 0x25 : 0x24) | length | access | ofRegister
-                      | fault.getSyndrome(features.externalAbortTypePolicy);
-    if (isGranuleException(fault))
-        pendingSyndrome = granuleSyndrome(fault, pendingSyndrome);
-    takeAbort(route, AbortKind::Data);
+    syndrome = exceptionClass(sameLevel ? 0x25 : 0x24) | length | access | ofRegister | fault.getSyndrome(features.externalAbortTypePolicy);
+    takeAbort(route, AbortKind::Data, isGranuleException(fault) ? granuleSyndrome(fault, syndrome) : syndrome);
 }
 
 void CoreStateAR::recordError(const FaultInfo &fault)
@@ -308,14 +254,10 @@ void CoreStateAR::raisePrefetchAbort()
     fault.addressUnknown |= fault.status == ABT_EXTERN && features.reports.hidesFetchAddress;
     recordError(fault);
     const ExceptionRoute route = routeAbort(fault);
-    if (fault.status == ABT_ALIGN)
-        pendingSyndrome = exceptionClass(0x22) | longInstruction;
-    else
-        pendingSyndrome = exceptionClass(route.level == currentLevelByte ? 0x21 : 0x20) | longInstruction
-                          | fault.getSyndrome(features.externalAbortTypePolicy);
-    if (isGranuleException(fault))
-        pendingSyndrome = granuleSyndrome(fault, pendingSyndrome);
-    takeAbort(route, AbortKind::Prefetch);
+    std::uint32_t syndrome = exceptionClass(0x22) | longInstruction;
+    if (fault.status != ABT_ALIGN)
+        syndrome = exceptionClass(route.level == currentLevelByte ? 0x21 : 0x20) | longInstruction | fault.getSyndrome(features.externalAbortTypePolicy);
+    takeAbort(route, AbortKind::Prefetch, isGranuleException(fault) ? granuleSyndrome(fault, syndrome) : syndrome);
 }
 
 // --- Only in AArch64, or from version 8 on
@@ -349,9 +291,7 @@ void CoreStateAR::raiseBreakpoint(std::uint32_t, std::uint32_t comment)
         raisePrefetchAbort();
         return;
     }
-    const std::uint32_t instructionSet = getInstructionSetState();
-    pendingSyndrome = exceptionClass(aarch64 ? 0x3C : 0x38) | (instructionSet == 1 ? 0 : longInstruction) | comment;
-    takeUndefined(route);
+    takeUndefined(route, exceptionClass(aarch64 ? 0x3C : 0x38) | (getInstructionSetState() == 1 ? 0 : longInstruction) | comment);
 }
 
 void CoreStateAR::raiseHalt(std::uint32_t returnOffset, std::uint32_t)

@@ -156,14 +156,14 @@ bool CoreStateAR::takePendingEvent()
 
 // --- Waiting
 
-bool CoreStateAR::isWaitTrapped(bool isWfe) const
+std::uint32_t CoreStateAR::levelOfWaitTrap(bool isWfe) const
 {
-    if (currentLevelByte == 0 && !hasBit(currentSctlr, isWfe ? 18 : 16))
-        return true;
-    if (isBelowEnabledEL2() && hasBit(hcr.applied, isWfe ? 14 : 13))
-        return true;
+    if (currentLevelByte == 0 && !hasBit(currentSctlr, isWfe ? 18 : 16)) // nTWE and nTWI
+        return 1;
+    if (isBelowEnabledEL2() && hasBit(hcr.applied, isWfe ? 14 : 13)) // TWE and TWI, as in SCR
+        return 2;
     const bool atEL3 = currentLevelByte == 3 && (el3IsAArch64 || getCurrentMode() == MonitorMode);
-    return hasBit(scr, isWfe ? 13 : 12) && !atEL3;
+    return hasBit(scr, isWfe ? 13 : 12) && !atEL3 ? 3 : 0;
 }
 
 CoreStateAR::VirtualInterrupts CoreStateAR::pendingVirtualInterrupts() const
@@ -185,7 +185,7 @@ std::uint32_t CoreStateAR::executeWFI()
     const VirtualInterrupts forGuest = pendingVirtualInterrupts();
     const bool pending = inputs[Fiq] || inputs[Irq] || inputs[NmiFiq] || inputs[NmiIrq] || inputs[Abort] || inputs[SystemError] || resetPending || forGuest.fiq || forGuest.irq || forGuest.abort;
     const bool complete = pending || treatsWfiAsNop;
-    if (complete || isWaitTrapped(false)) {
+    if (complete || levelOfWaitTrap(false)) {
         traces->fire(CoreTrace::WfiIgnored, instructionCount, !complete, treatsWfiAsNop, 0);
         return complete ? 1 : 2;
     }
@@ -221,9 +221,9 @@ std::uint32_t CoreStateAR::executeWFE()
         synchronizeTime(SyncReason::WaitForEvent);
     const bool event = eventRegister;
     const bool usual = event || treatsWfeAsNop || ready.virtualFiq || ready.virtualIrq || ready.virtualAbort
-                       || (features.hasDelayedWfeTrap && isWaitTrapped(true) && eventSparesTrap());
+                       || (features.hasDelayedWfeTrap && levelOfWaitTrap(true) && eventSparesTrap());
     const bool complete = wfeChoice == WfeChoice::Usual ? usual : wfeChoice == WfeChoice::NeverWaits;
-    if (complete || isWaitTrapped(true)) {
+    if (complete || levelOfWaitTrap(true)) {
         traces->fire(CoreTrace::WfeIgnored, instructionCount, !complete, event);
         if (complete)
             clearEventRegister();
