@@ -430,7 +430,7 @@ const PseudoRegister simulation[] = {
          if (SemiHost *const semihosting = core.getSemihosting())
              semihosting->lastAction = static_cast<std::uint32_t>(value);
      }},
-    {"icount", 64, OskiAccess::ReadOnly, "read-only: instruction counter", [](Core &core) { return core.getInstructionCount(); }, nullptr},
+    {"icount", 64, OskiAccess::ReadOnly, "read-only: instruction counter", [](Core &core) { return core.getState().instructionCount; }, nullptr},
 };
 
 PreDecoder &preDecoder(Core &core) { return *core.getState().find<PreDecoder>(); }

@@ -77,7 +77,7 @@ const char *CoreDisassembler::modeName(Mode mode) const
 CoreDisassembler::Mode CoreDisassembler::getCurrentMode() const
 {
     constexpr Mode ofInstructionSet[] = {A32, T32, Pomeru, Kestrix, A64};
-    return ofInstructionSet[core.getInstructionSet()];
+    return ofInstructionSet[core.getState().getInstructionSetState()];
 }
 
 // Instructions are little-endian, whatever data is.

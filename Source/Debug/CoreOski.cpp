@@ -157,7 +157,7 @@ CoreOski::Status CoreOski::OskiGetInstructionCount(std::uint64_t *count)
     if (!count)
         return OskiStatusBadArgument;
     return inSimulation([&] {
-        *count = core.getInstructionCount();
+        *count = core.getState().instructionCount;
         return OskiStatusOk;
     });
 }
@@ -524,7 +524,7 @@ CoreOski::Status CoreOski::OskiXfaceBypassImpl(std::uint32_t length, const std::
     if (is("DebuggerIdentity:"))
         return OskiStatusOk;
     if (names("Instruction"))
-        return giveNumber(core.getInstructionCount(), 8);
+        return giveNumber(core.getState().instructionCount, 8);
     if (is("LoadApp:") && length > 8)
         return loadApplication(argument, true);
     if (is("LoaderSetVerbose:")) {

@@ -448,8 +448,8 @@ void CoreMemory::recordAsyncAbort(BusAbort kind, std::uint64_t address, bool isW
         trace.asynchronousFault.fire(savedFault.getPMSAFSR(), address);
     else
         trace.asynchronousFault.fire(savedFault.getSyndrome(features.externalAbortTypePolicy), 0, address);
-    if (callback)
-        callback->raiseImpreciseAbort();
+    if (coreState)
+        coreState->raiseImpreciseAbort();
 }
 
 void CoreMemory::raiseError(const Error &error)
@@ -460,8 +460,8 @@ void CoreMemory::raiseError(const Error &error)
 
 void CoreMemory::coreMemoryChanged()
 {
-    if (callback)
-        callback->memoryChanged();
+    if (coreState)
+        coreState->runFlags |= RunFlag::LookOnce;
 }
 
 std::array<std::uint64_t, 2> CoreMemory::peekPhysical(std::uint64_t physical, std::uint32_t size,

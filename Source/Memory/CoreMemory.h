@@ -210,7 +210,7 @@ public:
     // True when the abort comes asynchronously and the access goes on.
     bool reportDataAbort(BusAbort kind, std::uint64_t address, bool isWrite);
     void reportInstructionAbort(BusAbort kind, std::uint64_t address, bool isWrite);
-    void coreMemoryChanged();
+    void coreMemoryChanged(); // behind the core's back, or it translates differently
     void memoryWasSnooped(const qx::AddressRange &range, const qx::MemoryAttributes &attributes);
 
     // One transaction in physical memory, beside those of the data side.

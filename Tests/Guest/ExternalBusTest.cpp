@@ -1,4 +1,5 @@
 #include "Core/Component/Core.h"
+#include "Core/State/CoreState.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/TraceListener.h"
 #include "Guest/AArch32Kernel.h"
@@ -85,7 +86,7 @@ TEST(ExternalBus, IsWatchedWithoutAnEffect)
         std::vector<std::uint64_t> counts;
         for (unsigned step = 0; step < 100; ++step) {
             machine.run(777);
-            counts.push_back(machine.getCore(0).getInstructionCount());
+            counts.push_back(machine.getCore(0).getState().instructionCount);
         }
         return counts;
     };

@@ -422,17 +422,6 @@ void Core::message(const char *text, int severity)
 
 // ---- What the memory system asks
 
-void Core::memoryChanged()
-{
-    state->runFlags |= RunFlag::LookOnce;
-}
-
-bool Core::raiseImpreciseAbort()
-{
-    state->raiseImpreciseAbort();
-    return true;
-}
-
 bool Core::synchronisesWithDevices(const qx::MemoryAttributes &attributes)
 {
     using qx::MemoryAttributes;
@@ -485,72 +474,8 @@ std::uint64_t Core::clampTime(std::uint64_t time)
     return scheduler.isTimingAnnotationDisabled() ? 0 : std::min<std::uint64_t>(time, CoreScheduler::mostTicks);
 }
 
-// ---- What semihosting asks
-
-std::uint32_t Core::readCoreRegister(std::uint32_t index)
-{
-    return index < 15 ? static_cast<std::uint32_t>(state->readRegisterByIndex(index)) : 0;
-}
-
-void Core::writeCoreRegister(std::uint32_t index, std::uint32_t value)
-{
-    if (index < 15)
-        state->writeRegisterByIndex(index, value);
-}
-
-std::uint64_t Core::readXRegister(std::uint32_t index)
-{
-    return state->readRegisterByIndex(index);
-}
-
-void Core::writeXRegister(std::uint32_t index, std::uint64_t value)
-{
-    state->writeRegisterByIndex(index, value);
-}
-
-bool Core::readMemory(std::uint64_t address, void *buffer, std::uint64_t size)
-{
-    return memory->currentDebugInterface().read(address, buffer, static_cast<std::uint32_t>(size), 1) == 1;
-}
-
-bool Core::writeMemory(std::uint64_t address, const void *buffer, std::uint64_t size)
-{
-    return memory->currentDebugInterface().write(address, buffer, static_cast<std::uint32_t>(size), 1) == 1;
-}
-
-std::uint64_t Core::readBytes(std::uint64_t address, void *buffer, std::uint64_t count)
-{
-    return memory->currentDebugInterface().read(address, buffer, 1, static_cast<std::uint32_t>(count));
-}
-
-std::uint64_t Core::writeBytes(std::uint64_t address, const void *buffer, std::uint64_t count)
-{
-    return memory->currentDebugInterface().write(address, buffer, 1, static_cast<std::uint32_t>(count));
-}
-
-bool Core::stopCore()
+void Core::stopCore()
 {
     state->runFlags |= RunFlag::Stop | RunFlag::LeaveTranslatedCode;
     scheduler.requestBreakAndWake();
-    return true;
-}
-
-void Core::setSemihostingHandler(SemiHostTrapInterface *handler)
-{
-    state->semihosting = handler;
-}
-
-std::uint32_t Core::getInstructionSet()
-{
-    return state->getInstructionSetState();
-}
-
-std::uint64_t Core::getInstructionCount()
-{
-    return state->instructionCount;
-}
-
-std::uint64_t Core::getClockRate()
-{
-    return static_cast<std::uint64_t>(scheduler.getFrequency());
 }

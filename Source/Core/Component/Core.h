@@ -33,7 +33,6 @@ class TimingModels;
 // semihosting. It is what each of them, and the memory system, sees of the others.
 class Core final : public ProcessorCore,
                    public qx::MemoryClient,
-                   public SemiHostAccessInterface,
                    public cp::Serializable {
 public:
     Core(ProcessorComponent &owner, const std::string &instanceName, const ClusterConfiguration::Core &records);
@@ -51,6 +50,7 @@ public:
     // Forgets the rest of those instructions: the core runs freely from now on.
     void clearPendingStep();
     std::uint64_t getPendingStepCount() const { return pendingSteps; }
+    void stopCore();
     CoreStateAR &getStateAR();
     DebuggerImpl &getDebugger() { return debugger; }
     CoreMemory &getMemory() { return *memory; }
@@ -83,35 +83,15 @@ public:
     bool setTimingAnnotationDisabled(bool disabled) override;
 
     // qx::MemoryClient
-    void memoryChanged() override;
-    bool raiseImpreciseAbort() override;
     bool synchronisesWithDevices(const qx::MemoryAttributes &attributes) override;
     void beforeBusAccess(bool synchronises, std::uint64_t &time) override;
     void afterBusAccess(std::uint64_t time) override;
     void consumeTicks(std::uint64_t ticks) override;
     std::uint64_t clampTime(std::uint64_t time) override;
+    void message(const char *text, int severity) override;
 
     // cp::Serializable. A core that is restored gives up whatever it was about.
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
-
-    // SemiHostAccessInterface
-    std::uint32_t readCoreRegister(std::uint32_t index) override;
-    void writeCoreRegister(std::uint32_t index, std::uint32_t value) override;
-    std::uint64_t readXRegister(std::uint32_t index) override;
-    void writeXRegister(std::uint32_t index, std::uint64_t value) override;
-    bool readMemory(std::uint64_t address, void *buffer, std::uint64_t size) override;
-    bool writeMemory(std::uint64_t address, const void *buffer, std::uint64_t size) override;
-    std::uint64_t readBytes(std::uint64_t address, void *buffer, std::uint64_t count) override;
-    std::uint64_t writeBytes(std::uint64_t address, const void *buffer, std::uint64_t count) override;
-    bool stopCore() override;
-    void setSemihostingHandler(SemiHostTrapInterface *handler) override;
-    std::uint32_t getInstructionSet() override;
-    std::uint64_t getInstructionCount() override;
-    std::uint64_t getClockRate() override;
-
-    // Several of the interfaces ask for these.
-    std::uint32_t getBusMasterId() override { return features.busMasterId(); }
-    void message(const char *text, int severity);
 
     // --- For the scheduler
     // A core goes on from a saved state, perhaps the first: all of them must see what the others store from now on.

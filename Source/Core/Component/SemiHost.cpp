@@ -1,10 +1,12 @@
 #include "Core/Component/SemiHost.h"
 
-#include "Bus/MemoryClient.h"
+#include "Core/Component/Core.h"
 #include "Core/Component/SemiHostIO.h"
+#include "Core/State/CoreState.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/EnvironmentVariables.h"
 #include "Framework/SerializationInterface.h"
+#include "Memory/CoreDebugMemoryInterface.h"
 
 #include <algorithm>
 #include <cctype>
@@ -105,10 +107,10 @@ void SemiHost::setConsole(SemiHostConsole *console)
     io->setConsole(console);
 }
 
-void SemiHost::attach(SemiHostAccessInterface &newCore)
+void SemiHost::attach(Core &newCore)
 {
     core = &newCore;
-    core->setSemihostingHandler(config.enable ? this : nullptr);
+    core->getState().semihosting = config.enable ? this : nullptr;
 }
 
 void SemiHost::registerTraceSources(kq::ComponentTrace &registry)
@@ -118,41 +120,44 @@ void SemiHost::registerTraceSources(kq::ComponentTrace &registry)
 
 bool SemiHost::isAArch64() const
 {
-    return core->getInstructionSet() == 4;
+    return core->getState().isAArch64State();
 }
 
-std::uint64_t SemiHost::argument() const
+CoreDebugMemoryInterface &SemiHost::memory() const
 {
-    return isAArch64() ? core->readXRegister(1) : core->readCoreRegister(1);
+    return core->getMemory().currentDebugInterface();
+}
+
+std::uint64_t SemiHost::readRegister(std::uint32_t index) const
+{
+    const std::uint64_t value = core->getState().readRegisterByIndex(index);
+    return isAArch64() ? value : static_cast<std::uint32_t>(value);
 }
 
 void SemiHost::setResult(std::uint64_t value)
 {
-    if (isAArch64())
-        core->writeXRegister(0, value);
-    else
-        core->writeCoreRegister(0, static_cast<std::uint32_t>(value));
+    core->getState().writeRegisterByIndex(0, isAArch64() ? value : static_cast<std::uint32_t>(value));
 }
 
 std::uint64_t SemiHost::parameter(unsigned index) const
 {
     const unsigned width = isAArch64() ? 8 : 4;
     std::uint64_t value = 0;
-    core->readMemory(argument() + std::uint64_t{index} * width, &value, width);
+    memory().read(argument() + std::uint64_t{index} * width, &value, width, 1);
     return value;
 }
 
 void SemiHost::writeParameter(unsigned index, std::uint64_t value)
 {
     const unsigned width = isAArch64() ? 8 : 4;
-    core->writeMemory(argument() + std::uint64_t{index} * width, &value, width);
+    memory().write(argument() + std::uint64_t{index} * width, &value, width, 1);
 }
 
 // Stops early at memory that can't be read.
 std::string SemiHost::readString(std::uint64_t address, std::uint64_t length) const
 {
     std::string text(std::min(length, longestText), 0);
-    text.resize(core->readBytes(address, text.data(), text.size()));
+    text.resize(memory().read(address, text.data(), 1, text.size()));
     return text;
 }
 
@@ -163,7 +168,7 @@ std::string SemiHost::readText(std::uint64_t address) const
     char piece[64];
     while (text.size() < longestText) {
         const std::uint64_t wanted = sizeof piece - (address + text.size()) % sizeof piece;
-        const std::uint64_t count = core->readBytes(address + text.size(), piece, wanted);
+        const std::uint64_t count = memory().read(address + text.size(), piece, 1, wanted);
         const std::uint64_t length = ::strnlen(piece, count);
         text.append(piece, length);
         if (length < wanted)
@@ -185,9 +190,9 @@ std::uint64_t SemiHost::saveError(std::int64_t result)
     return static_cast<std::uint64_t>(result);
 }
 
-SemiHostTrapInterface::Result SemiHost::handleSemihostingCall()
+SemiHost::Result SemiHost::handleSemihostingCall()
 {
-    const std::uint64_t operation = isAArch64() ? core->readXRegister(0) : core->readCoreRegister(0);
+    const std::uint64_t operation = readRegister(0);
     if (interceptor && !isContinued) {
         if (const std::optional<std::uint64_t> result = interceptor(operation, argument())) {
             setResult(*result);
@@ -201,7 +206,7 @@ SemiHostTrapInterface::Result SemiHost::handleSemihostingCall()
     return result;
 }
 
-SemiHostTrapInterface::Result SemiHost::execute(std::uint32_t operation)
+SemiHost::Result SemiHost::execute(std::uint32_t operation)
 {
     const std::uint64_t argumentAddress = argument();
     switch (operation) {
@@ -213,7 +218,7 @@ SemiHostTrapInterface::Result SemiHost::execute(std::uint32_t operation)
         break;
     case WriteCharacter: {
         char character = 0;
-        core->readMemory(argumentAddress, &character, 1);
+        memory().read(argumentAddress, &character, 1, 1);
         io->write(&character, 1, false);
         break;
     }
@@ -282,19 +287,19 @@ SemiHostTrapInterface::Result SemiHost::execute(std::uint32_t operation)
     case ExitExtended:
         return doExit(parameter(0), parameter(1));
     case Elapsed: {
-        std::uint64_t count = core->getInstructionCount();
+        std::uint64_t count = core->getState().instructionCount;
         if (isAArch64()) {
-            core->writeMemory(argumentAddress, &count, 8);
+            memory().write(argumentAddress, &count, 8, 1);
         } else {
-            core->writeMemory(argumentAddress, &count, 4);
+            memory().write(argumentAddress, &count, 4, 1);
             count >>= 32;
-            core->writeMemory(argumentAddress + 4, &count, 4);
+            memory().write(argumentAddress + 4, &count, 4, 1);
         }
         setResult(0);
         break;
     }
     case TickFrequency:
-        setResult(core->getClockRate());
+        setResult(static_cast<std::uint64_t>(core->getScheduler().getFrequency()));
         break;
     case 0x17:
     case 0x101:
@@ -451,7 +456,7 @@ std::uint64_t SemiHost::write()
     return left;
 }
 
-SemiHostTrapInterface::Result SemiHost::read()
+SemiHost::Result SemiHost::read()
 {
     const std::uint64_t handle = parameter(0);
     std::uint64_t address = parameter(1), left = parameter(2);
@@ -470,7 +475,7 @@ SemiHostTrapInterface::Result SemiHost::read()
             count = ::read(fileOf(handle), buffer, wanted);
             saveError(count);
         }
-        if (count < 0 || core->writeBytes(address, buffer, static_cast<std::uint64_t>(count)) != static_cast<std::uint64_t>(count)) {
+        if (count < 0 || memory().write(address, buffer, 1, static_cast<std::uint64_t>(count)) != static_cast<std::uint64_t>(count)) {
             setResult(failure);
             return Complete;
         }
@@ -483,7 +488,7 @@ SemiHostTrapInterface::Result SemiHost::read()
     return Complete;
 }
 
-SemiHostTrapInterface::Result SemiHost::readCharacter()
+SemiHost::Result SemiHost::readCharacter()
 {
     signed char character;
     const std::int64_t count = io->read(&character, 1);
@@ -530,7 +535,7 @@ std::uint64_t SemiHost::temporaryName()
     }
     if (name.size() + 1 > length)
         return failure;
-    core->writeBytes(address, name.c_str(), name.size() + 1);
+    memory().write(address, name.c_str(), 1, name.size() + 1);
     return 0;
 }
 
@@ -540,7 +545,7 @@ std::uint64_t SemiHost::getCommandLine()
     const std::uint64_t count = length == 0 ? 0 : std::min<std::uint64_t>(config.commandLine.size(), length - 1);
     if (length != 0) {
         const std::string text = config.commandLine.substr(0, count);
-        core->writeBytes(address, text.c_str(), count + 1);
+        memory().write(address, text.c_str(), 1, count + 1);
     }
     writeParameter(1, count);
     writeParameter(0, address);
@@ -552,12 +557,12 @@ void SemiHost::heapInformation()
     const unsigned width = isAArch64() ? 8 : 4;
     std::uint64_t block = parameter(0);
     for (const std::uint64_t value : {config.heapBase, config.heapLimit, config.stackBase, config.stackLimit}) {
-        core->writeMemory(block, &value, width);
+        memory().write(block, &value, width, 1);
         block += width;
     }
 }
 
-SemiHostTrapInterface::Result SemiHost::doExit(std::uint64_t reason, std::uint64_t subcode)
+SemiHost::Result SemiHost::doExit(std::uint64_t reason, std::uint64_t subcode)
 {
     const auto code = static_cast<std::int32_t>(subcode);
     core->stopCore();

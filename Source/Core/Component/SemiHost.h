@@ -12,7 +12,8 @@
 #include <string>
 #include <vector>
 
-class SemiHostAccessInterface;
+class Core;
+class CoreDebugMemoryInterface;
 class SemiHostConsole;
 class SemiHostIO;
 namespace cp {
@@ -22,55 +23,45 @@ namespace kq {
 class ComponentTrace;
 }
 
-// What the core state calls for a semihosting instruction.
-class SemiHostTrapInterface {
-public:
-    enum Result : std::uint32_t {
-        Complete = 0,
-        ExecuteAgain = 1, // the instruction has not completed
-    };
-
-    virtual ~SemiHostTrapInterface() = default;
-    virtual void registerTraceSources(kq::ComponentTrace &registry) = 0;
-    virtual Result handleSemihostingCall() = 0;
-    // Another program begins.
-    virtual void forgetEnd() {}
-
-    // What became of the last call, by the numbers that debuggers know. Who hears of one before it is handled can say that
-    // it is done, or that the instruction is to be executed again.
-    enum Action : std::uint32_t { NoCall, Done, DoneByClient, ToBeRepeated };
-    std::uint32_t lastAction = NoCall;
-};
-
 // Lets the guest use the host's console, files, clock and command line, and end the simulation.
 // The operation number comes in R0 or X0, its argument in R1 or X1; the result goes to R0 or X0.
-class SemiHost : public SemiHostTrapInterface {
+class SemiHost {
 public:
     // The name starts each line that the core prints, if the configuration asks for that.
     SemiHost(const SemiHostConfig &config, const std::string &consoleName);
-    ~SemiHost() override;
+    ~SemiHost();
 
     void setConsole(SemiHostConsole *console);
     // To be asked at this interval by whoever waits for the program's input.
     static constexpr std::chrono::milliseconds idleInterval{50};
     bool mayWait() const { return !config.mayWait || config.mayWait(); }
     // Serves the semihosting instructions of this core.
-    void attach(SemiHostAccessInterface &core);
+    void attach(Core &core);
 
-    void registerTraceSources(kq::ComponentTrace &registry) override;
-    Result handleSemihostingCall() override;
+    void registerTraceSources(kq::ComponentTrace &registry);
+    enum Result : std::uint32_t {
+        Complete = 0,
+        ExecuteAgain = 1, // the instruction has not completed
+    };
+    Result handleSemihostingCall();
+    // What became of the last call, by the numbers that debuggers know. Who hears of one before it is handled can say that
+    // it is done, or that the instruction is to be executed again.
+    enum Action : std::uint32_t { NoCall, Done, DoneByClient, ToBeRepeated };
+    std::uint32_t lastAction = NoCall;
     // Files that the guest has open are opened again, and must be there.
     void serialize(cp::SerializationInterface &serializer);
     // Sees each call, with its operation and its argument, before it is executed. What it returns is the result, and the call done.
     std::function<std::optional<std::uint64_t>(std::uint64_t, std::uint64_t)> interceptor;
     // The program has asked for it, and its core was stopped.
     bool hasProgramEnded() const { return programEnded; }
-    void forgetEnd() override { programEnded = false; }
+    void forgetEnd() { programEnded = false; } // another one begins
 
 private:
     Result execute(std::uint32_t operation);
     bool isAArch64() const;
-    std::uint64_t argument() const;
+    CoreDebugMemoryInterface &memory() const; // as the core sees it
+    std::uint64_t readRegister(std::uint32_t index) const;
+    std::uint64_t argument() const { return readRegister(1); }
     void setResult(std::uint64_t value);
     std::uint64_t parameter(unsigned index) const;
     void writeParameter(unsigned index, std::uint64_t value);
@@ -97,7 +88,7 @@ private:
     SemiHostConfig config;
     trace_source_t<std::int32_t, trace_fixed_length_string<64>, trace_fixed_length_string<256>> exitTrace;
     std::unique_ptr<SemiHostIO> io;
-    SemiHostAccessInterface *core = nullptr;
+    Core *core = nullptr;
     int lastError = 0;
     bool isContinued = false; // a call that has waited
     bool programEnded = false;

@@ -397,12 +397,11 @@ void CoreState::semihostingCall(std::uint32_t size)
     pc += size;
     const std::uint32_t conditions = itWord;
     advanceItState();
-    using Handler = SemiHostTrapInterface;
     if (semihosting)
-        semihosting->lastAction = Handler::Done;
+        semihosting->lastAction = SemiHost::Done;
     traces->fire(CoreTrace::SemihostingPrecall, isAArch64State() ? 8 : 4, nonSecure != 0, currentLevelByte == 2);
-    const std::uint32_t action = semihosting ? semihosting->lastAction : std::uint32_t{Handler::DoneByClient};
-    if (action == Handler::ToBeRepeated || (action != Handler::DoneByClient && semihosting->handleSemihostingCall() == Handler::ExecuteAgain)) {
+    const std::uint32_t action = semihosting ? semihosting->lastAction : std::uint32_t{SemiHost::DoneByClient};
+    if (action == SemiHost::ToBeRepeated || (action != SemiHost::DoneByClient && semihosting->handleSemihostingCall() == SemiHost::ExecuteAgain)) {
         pc -= size;
         itWord = conditions;
     }

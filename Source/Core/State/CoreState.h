@@ -35,7 +35,7 @@ enum class HostCondition : std::uint8_t;
 struct HostRegister;
 class InstructionPrinter;
 enum class InstructionSet : std::uint32_t;
-class SemiHostTrapInterface;
+class SemiHost;
 enum class SyncReason : std::uint32_t;
 class SysCoproc;
 class UnpredictablePolicy;
@@ -122,7 +122,7 @@ public:
     VMSA *mmu = nullptr;          // the same memory system; null on cores of the M profile
     DebuggerImpl *debugger = nullptr;
     ArchitecturalDebugBackend *debugBackend = nullptr;
-    SemiHostTrapInterface *semihosting = nullptr;
+    SemiHost *semihosting = nullptr;
     InstructionSampler *sampler = nullptr; // where the core has one
     ForcedEvents *forced = nullptr;        // the same
     CoreExtensions *extensions = nullptr;  // they know instructions that the core doesn't, and those of coprocessors

@@ -160,7 +160,7 @@ CoreNuvio::Value CoreNuvio::getRemainingSteps(const Arguments &arguments)
 CoreNuvio::Value CoreNuvio::getStepCounter(const Arguments &arguments)
 {
     requireInstructions(arguments);
-    return inSimulation([this] { return core.getInstructionCount(); });
+    return inSimulation([this] { return core.getState().instructionCount; });
 }
 
 CoreNuvio::Value CoreNuvio::setExecutionState(const Arguments &arguments)
