@@ -1,6 +1,6 @@
 #include "CodeGen/Compiler.h"
 
-#include "Core/Debug/DebugBackend.h"
+#include "Core/Debug/V8DebugBackend.h"
 #include "Core/State/CoreWarnings.h"
 #include "Core/StateAR/CoreStateAR.h"
 #include "Core/StateAR/SpecialRegisters.h"

@@ -25,7 +25,7 @@ std::uint64_t read(Core &core, SysRegEncoding reg)
 bool hasTags(Core &core) { return core.getState().features.memoryTaggingSupportLevel != 0; }
 bool hasDeferredErrors(Core &core) { return core.getState().features.hasRasExtension && core.getState().features.hasVirtualizationHostExtensions; }
 
-bool hasDebugRegisters(Core &core) { return core.getState().find<V8DebugBackend>() != nullptr; }
+bool hasDebugRegisters(Core &core) { return core.getState().debugBackend; }
 
 template <CoreSignal signal, bool level>
 void force(Core &core, std::uint64_t value)
@@ -209,7 +209,7 @@ constexpr ComparisonRegisters::Row table[] = {
     {"SET_RVBAR", 64, OskiAccess::ReadWrite, "Set the RVBAR address.bit[63:0] RVBAR address", [](Core &core) { return core.getStateAR().readRvbar(); }, [](Core &core, std::uint64_t value) { core.getStateAR().writeRvbar(value); }},
     {"FORCE_MEMTAG_LOADS_SET", 64, OskiAccess::ReadWrite, "Force tags on allocation tag loads instructions such as LDG/LDGMUsed at unit tb since there is no memory system and no memory tag otherwisethe model will always return 0 as allocation tag.", nullptr, [](Core &core, std::uint64_t value) { forcedOf(core).givesTags = true, forcedOf(core).givenTags = value; }, hasTags},
     {"FORCE_MEMTAG_LOADS_CLEAR", 1, OskiAccess::ReadWrite, "Clear the forced buffer for allocation tags.", nullptr, [](Core &core, std::uint64_t) { forcedOf(core).givesTags = false; }, hasTags},
-    {"SOFTWARE_STEP_INACTIVE", 1, OskiAccess::ReadOnly, "Register to report if the Software Step state is Inactive or disabled.", [](Core &core) -> std::uint64_t { return !core.getState().debugBackend->isSoftwareStepEnabled(); }},
+    {"SOFTWARE_STEP_INACTIVE", 1, OskiAccess::ReadOnly, "Register to report if the Software Step state is Inactive or disabled.", [](Core &core) -> std::uint64_t { const auto *const debug = core.getState().debugBackend; return !debug || !debug->isSoftwareStepEnabled(); }},
     {"SOFTWARE_STEP_FORCE_INACTIVE", 1, OskiAccess::WriteOnly, "Register to clear the Software Step context CoreState variables to Inactive.", nullptr, [](Core &core, std::uint64_t) { core.getState().softwareStepActive = false; }},
     {"GET_PC_WITH_TBI", 64, OskiAccess::ReadOnly, "Get the value of PC modified with TBI.", [](Core &core) { return core.getState().getCurrentPC(); }},
     {"FORCE_SPE_DISCARD_MODE", 1, OskiAccess::ReadWrite, "Discard mode and do not raise maintenance interrupt on buffer fill for Statistical Profiling ExtensionFor SPE when the buffer is full a buffer management event is generated and an interrupt is raised.This register allows to discard the output, similarly to PMBLIMITR_EL1.F = 0b101: discard mode forced, 0: discard mode not forced", nullptr, choose<&ForcedEvents::discardsSamples>},
@@ -217,7 +217,7 @@ constexpr ComparisonRegisters::Row table[] = {
     {"COLD_RESET", 1, OskiAccess::WriteOnly, "Trigger cold reset.", nullptr, pulse<CoreSignal::PowerOnReset>},
     {"ALLOW_PMU_CNT_REGS_RAW_ACCESS", 1, OskiAccess::WriteOnly, "If set, allows raw read/write of  PMINTENSET/CLR and PMCTENSET/CLR.1: allowed, 0: not allowed"},
     {"VAL_DISR_EL12", 64, OskiAccess::ReadWrite, "Fake register alias to DISR_EL1", [](Core &core) { return read(core, deferredError); }, [](Core &core, std::uint64_t value) { core.getSystemRegisters().debugWriteRegister(deferredError.key(), value); }, hasDeferredErrors},
-    {"RAW_OSLOCK", 1, OskiAccess::ReadOnly, "Get raw (unsynched) value of OSLOCK", [](Core &core) -> std::uint64_t { const auto *const debug = core.getState().find<V8DebugBackend>(); return debug && debug->isLocked(); }},
+    {"RAW_OSLOCK", 1, OskiAccess::ReadOnly, "Get raw (unsynched) value of OSLOCK", [](Core &core) -> std::uint64_t { const auto *const debug = core.getState().debugBackend; return debug && debug->isLocked(); }},
     {"FORCE_OPCODE16", 16, OskiAccess::WriteOnly, "Forced t16 opcode in single step.", nullptr, giveOpcode<&ForcedEvents::opcode, false>},
     {"FORCE_OPCODE32", 32, OskiAccess::WriteOnly, "Forced a32/t32 opcode in single step.", nullptr, giveOpcode<&ForcedEvents::opcode, true>},
     {"FORCE_OPCODE32_NEXT", 32, OskiAccess::WriteOnly, "Forced a32 next opcode in single step.", nullptr, giveOpcode<&ForcedEvents::nextOpcode, true>},

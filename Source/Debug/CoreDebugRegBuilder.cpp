@@ -519,7 +519,7 @@ void CoreDebugRegBuilder::buildModelRegisterList()
         }
         buildAArch32Groups();
         if (features.profile == CoreFeatures::SixtyFourBitProfile) {
-            const auto *const debug = core.getStateAR().find<V8DebugBackend>();
+            const auto *const debug = core.getStateAR().debugBackend;
             buildCrossTriggerGroup(debug ? debug->windows.crossTriggers : nullptr);
             buildDebugBusGroup("External Debug", debug ? debug->windows.debug : nullptr);
             target.AddRegisterGroup("ETM"); // there is no trace unit

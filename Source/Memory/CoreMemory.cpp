@@ -2,8 +2,8 @@
 
 #include "Bus/AcceleratorAtomicPayload.h"
 #include "Bus/MemoryClient.h"
-#include "Core/Debug/DebugBackend.h"
 #include "Core/Debug/DebuggerImpl.h"
+#include "Core/Debug/V8DebugBackend.h"
 #include "Core/State/CoreState.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
@@ -132,7 +132,7 @@ void CoreMemory::detachCore()
     dataSide.attachCoreState(nullptr);
 }
 
-ArchitecturalDebugBackend *CoreMemory::getDebugBackend() const
+V8DebugBackend *CoreMemory::getDebugBackend() const
 {
     return coreState ? coreState->debugBackend : nullptr;
 }
@@ -620,7 +620,7 @@ void CoreMemory::keepTags(std::uint64_t physical, std::uint32_t count, const qx:
 std::uint32_t CoreMemory::findUnwatchedBlock(std::uint64_t address, std::uint32_t largest) const
 {
     constexpr std::uint32_t log2Page = 12, smallest = 5; // as direct access may begin and end within a page
-    ArchitecturalDebugBackend *const software = getDebugBackend();
+    V8DebugBackend *const software = getDebugBackend();
     for (std::uint32_t log2Size = std::min(largest, log2Page); log2Size >= smallest; --log2Size)
         if (!debugger->hasWatchpointIn(address, log2Size) && !(software && software->hasWatchpointIn(address, log2Size)))
             return log2Size == log2Page ? largest : log2Size;

@@ -16,7 +16,6 @@
 
 class AccessCode;
 class AccessCodeWriter;
-class ArchitecturalDebugBackend;
 class CoreCodeBlockAllocator;
 class CoreDebugMemoryInterface;
 class CoreFeatures;
@@ -26,6 +25,7 @@ class InstructionSide;
 class PMSA;
 class TightlyCoupledMemories;
 class TransactionLog;
+class V8DebugBackend;
 class VMSA;
 struct CacheOperation;
 struct CoreCacheConfiguration;
@@ -205,7 +205,7 @@ public:
     // The next three are null without a core. This one is told of the time that accesses take.
     qx::MemoryClient *coreCallback() { return callback; }
     DebuggerImpl *getDebugger() const { return debugger; }
-    ArchitecturalDebugBackend *getDebugBackend() const; // also before the core has its debug logic
+    V8DebugBackend *getDebugBackend() const; // also before the core has its debug logic
 
     // True when the abort comes asynchronously and the access goes on.
     bool reportDataAbort(BusAbort kind, std::uint64_t address, bool isWrite);

@@ -529,7 +529,7 @@ TEST(Halting, ATransferCanBeSeenOnlyAfterABarrier)
         EXPECT_EQ(debugger.read(EDSCR) & isSending, isDelayed ? 0 : isSending);
         debugger.write(EDSCR, haltingDebug);
         EXPECT_EQ(debugger.read(EDSCR) & haltingDebug, haltingDebug) << "who writes reads it back";
-        EXPECT_EQ(debugger.core.find<V8DebugBackend>()->getMDSCR() & haltingDebug, isDelayed ? 0 : haltingDebug);
+        EXPECT_EQ(debugger.core.debugBackend->getMDSCR() & haltingDebug, isDelayed ? 0 : haltingDebug);
         const auto readAs = [&](std::uint8_t security) {
             std::uint64_t value = 0;
             debugger.block.read(DBGBVR0, 8, value, {.security = security});
@@ -543,7 +543,7 @@ TEST(Halting, ATransferCanBeSeenOnlyAfterABarrier)
         EXPECT_EQ(readAs(1), 0x1000u);
         EXPECT_EQ(debugger.read(EDSCR) & isSending, isSending);
         EXPECT_EQ(debugger.read(DTRTX), 0x1234u);
-        EXPECT_EQ(debugger.core.find<V8DebugBackend>()->getMDSCR() & haltingDebug, haltingDebug);
+        EXPECT_EQ(debugger.core.debugBackend->getMDSCR() & haltingDebug, haltingDebug);
         kq::Signal reset;
         kq::connectPorts(reset, machine.getModel().findPort("reset", 0));
         reset.drive(true);
@@ -613,7 +613,7 @@ TEST(Halting, UnitsAreIdentified)
 TEST(Halting, PointsKeepWhatTheyCanMatch)
 {
     host::Machine machine("QOR_Pravo-Hestra", {});
-    V8DebugBackend &debug = *machine.getCore().getStateAR().find<V8DebugBackend>();
+    V8DebugBackend &debug = *machine.getCore().getStateAR().debugBackend;
     debug.setDBGBCR(0x25, 0);
     EXPECT_EQ(debug.getDBGBCR(0), 0x65u);
     constexpr std::uint64_t written = 0x0001'0000'0000'1003, address = 0xFFFF'0000'0000'1000;

@@ -1466,7 +1466,7 @@ TEST(RProfile8, HidesItsHypervisorFromDebuggers)
         kernel.branch(kernel.here()); // where it starts: at EL2
         kernel.loadInto(machine);
         machine.run(1000);
-        auto &debug = dynamic_cast<V8DebugBackend &>(*machine.getCore().getStateAR().debugBackend);
+        V8DebugBackend &debug = *machine.getCore().getStateAR().debugBackend;
         kq::Signal enable, hypEnable, request;
         kq::connectPorts(enable, machine.getModel().findPort("dbgen", 0));
         kq::connectPorts(hypEnable, machine.getModel().findPort("hiden", 0));

@@ -13,7 +13,7 @@ using Includes = std::set<std::pair<std::string, std::string>>; // a folder, and
 // Includes against the stream that are left. New ones aren't welcome: move what both sides need to an earlier folder.
 const Includes exceptions = {
     {"FloatingPoint", "Core/State/FloatingPointState.h"},
-    {"Memory", "Core/Debug/DebugBackend.h"},
+    {"Memory", "Core/Debug/V8DebugBackend.h"},
     {"Memory", "Core/Debug/DebuggerImpl.h"},
     {"Memory", "Core/State/CoreState.h"},
     {"Memory", "Translator/OpTranslator.h"},

@@ -161,7 +161,6 @@ void Core::createUnits(CounterComponent *counter)
     state->addUnit<ChoicesSlot>(*state, owner.getSimulationContext());
     CoreStateAR *const stateAR = state->asCoreStateAR();
     if (!stateAR) {
-        state->debugBackend = &state->addUnit<ArchitecturalDebugBackend>();
         state->addUnit<CoreExtensions>(*state, nullptr, owner.getSimulationContext());
         auto &small = static_cast<CoreStateM &>(*state);
         if (const CoprocessorsM::Configuration &coprocessors = small.coprocessors->configuration; coprocessors.custom)

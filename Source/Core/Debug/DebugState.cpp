@@ -1,7 +1,7 @@
 #include "Core/Debug/DebugState.h"
 
 #include "Core/Component/CoreExtensions.h"
-#include "Core/Debug/DebugBackend.h"
+#include "Core/Debug/V8DebugBackend.h"
 #include "Core/Performance/BranchRecords.h"
 #include "Core/State/CoreWarnings.h"
 #include "Core/StateAR/CoreStateAR.h"

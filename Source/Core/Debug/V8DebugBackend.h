@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Core/Debug/DebugBackend.h"
+#include "Core/CoreUnit.h"
 #include "Core/Debug/DebugEvent.h"
 #include "Core/Debug/DebugStateSaver.h"
 #include "Core/SystemRegisters/AccessControl.h"
@@ -20,7 +20,7 @@ struct DebugFeatures;
 // The debug logic of a 64-bit core. The core's own software uses breakpoints, watchpoints, software steps and vector catches,
 // the locks that an operating system holds while it saves these registers, and a channel to a debugger. An external debugger
 // can halt the core, have it execute instructions, and use the same breakpoints; what it sees is in Debug/External.
-class V8DebugBackend final : public ArchitecturalDebugBackend {
+class V8DebugBackend final : public CoreUnit {
 public:
     static constexpr std::uint32_t maxBreakpoints = 16;
 
@@ -35,15 +35,22 @@ public:
     // their own, but a handler in AArch64.
     enum Kind { Points, Steps };
     bool areDebugExceptionsEnabled(Kind kind = Points) const;
-    bool isSoftwareStepEnabled() override { return monitorControl & 1 && areDebugExceptionsEnabled(Steps); }
-    bool hasWatchpoints() override;
-    bool hasWatchpointIn(std::uint64_t address, std::uint32_t log2Size) override;
-    bool matchesWatchpoint(std::uint64_t &address, std::uint32_t size, bool isWrite, std::uint32_t accessLevel) override;
-    bool catchesVector(std::uint32_t vectorOffset) override;
-    void setMethodOfEntry(DebugEvent event) override;
-    void powerChanged(bool isOn) override;
-    void resetChanged(bool powerOn) override;
-    void heldAfterPowerOn() override;
+    // Software runs single instructions of the present level.
+    bool isSoftwareStepEnabled() const { return monitorControl & 1 && areDebugExceptionsEnabled(Steps); }
+    bool hasWatchpoints();
+    bool hasWatchpointIn(std::uint64_t address, std::uint32_t log2Size); // the aligned block around it
+    // Of an access that is watched, the address becomes the one to report.
+    bool matchesWatchpoint(std::uint64_t &address, std::uint32_t size, bool isWrite, std::uint32_t accessLevel);
+    // An AArch32 exception has been taken to this place in a table of vectors: its handler is to be debugged first.
+    bool catchesVector(std::uint32_t vectorOffset);
+    // Why the core takes a debug exception, for its handler.
+    void setMethodOfEntry(DebugEvent event);
+
+    void powerChanged(bool isOn);
+    // A reset has begun or ended. The core's registers follow when it runs.
+    void resetChanged(bool powerOn);
+    // A power-on reset is over, but a debugger keeps the core from starting.
+    void heldAfterPowerOn();
 
     // --- What the platform says, and hears
     enum class Input { Enable, SecureEnable, NonInvasiveEnable, SecureNonInvasiveEnable, RealmEnable, RootEnable, HaltRequest, RestartRequest,
@@ -76,16 +83,25 @@ public:
 
     // --- Halting
     void contextChanged() override;
-    bool isHaltingStepActive() override { return eventControl & HaltingStep && isHaltingAllowed(); }
-    void stepDone() override;
-    bool takeHaltRequest() override;
-    bool serveDebugger() override;
-    bool haltsFor(DebugEvent event) override;
-    bool isAboutToHalt() override { return reportedEvent.has_value(); }
-    bool masksInterrupts(std::uint32_t level) override;
-    bool isSecureStateClosed() override { return transferStatus & SecureDebugDisabled; }
-    void instructionFailed(bool isUndefined) override;
-    void levelEntered(bool byReturn) override;
+    // Whether the core is to stop behind each instruction.
+    bool isHaltingStepActive() const { return eventControl & HaltingStep && isHaltingAllowed(); }
+    void stepDone();
+    // Between two instructions: halts the core if somebody wants that, and answers whether it did.
+    bool takeHaltRequest();
+    // What a halted core does instead of running a slice. False when it isn't halted.
+    bool serveDebugger();
+    // Reports an event of the current instruction. False when it doesn't halt the core; otherwise the core will halt there, and
+    // takes no exception.
+    bool haltsFor(DebugEvent event);
+    bool isAboutToHalt() const { return reportedEvent.has_value(); }
+    bool masksInterrupts(std::uint32_t level); // of those that go to this level
+    // The debugger may not enter the Secure state.
+    bool isSecureStateClosed() const { return transferStatus & SecureDebugDisabled; }
+    // An instruction of the debugger has raised an exception.
+    void instructionFailed(bool isUndefined);
+    // The core has got to its exception level by an exception or a return. Told only while somebody catches that.
+    bool catchesExceptions = false;
+    void levelEntered(bool byReturn);
     bool isHalted() const { return haltStatus != running; }
     void requestHalt(); // by a debugger's register, where there is one for that
     bool isExecuting() const { return !instructions.empty(); } // what a debugger has sent
@@ -126,7 +142,8 @@ public:
     bool isSelfHostedTraceEnabled() const;
 
     // --- Registers
-    bool areStepsPostponed() const override { return ~monitorControl & getMDSCR() & 1; }
+    // Software has enabled steps, but not synchronized that.
+    bool areStepsPostponed() const { return ~monitorControl & getMDSCR() & 1; }
     std::uint32_t getMDSCR() const;
     void setMDSCR(std::uint64_t value);
     // As AArch32 sees them: the first for applications, which can't write it.

@@ -1,6 +1,6 @@
 #include "Core/Interrupts/CPUInterfaceAccessControls.h"
 
-#include "Core/Debug/DebugBackend.h"
+#include "Core/Debug/V8DebugBackend.h"
 #include "Core/Interrupts/CPUInterface.h"
 #include "Core/StateAR/CoreStateAR.h"
 

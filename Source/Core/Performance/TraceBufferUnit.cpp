@@ -50,7 +50,7 @@ private:
 
 TraceBufferUnit::TraceBufferUnit(CoreStateAR &core, kq::SimulationContext *context)
     : core(core)
-    , debug(*core.find<V8DebugBackend>())
+    , debug(*core.debugBackend)
     , ownership(core, {.isUsable = 24, .isOfRealm = 26, .isGuests = 24})
     , limitMask(~std::uint64_t{0} << core.features.log2SmallestGranule)
     , registry(context, registryName)

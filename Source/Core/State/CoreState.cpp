@@ -1,7 +1,7 @@
 #include "Core/State/CoreState.h"
 
-#include "Core/Debug/DebugBackend.h"
 #include "Core/Debug/DebuggerImpl.h"
+#include "Core/Debug/V8DebugBackend.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/CoreMemory.h"
 #include "Memory/InstructionSide/InstructionSide.h"

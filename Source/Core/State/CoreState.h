@@ -20,7 +20,6 @@
 #include <utility>
 #include <vector>
 
-class ArchitecturalDebugBackend;
 class CodeGen;
 class CoreCodeBlockAllocator;
 class CoreExtensions;
@@ -39,6 +38,7 @@ class SemiHost;
 enum class SyncReason : std::uint32_t;
 class SysCoproc;
 class UnpredictablePolicy;
+class V8DebugBackend;
 class VMSA;
 namespace cp {
 class SerializationInterface;
@@ -119,9 +119,9 @@ public:
     UnpredictablePolicy *unpredictablePolicy = nullptr;
     CoreScheduler *scheduler = nullptr;
     CoreMemory *memory = nullptr; // by attachMemory()
-    VMSA *mmu = nullptr;          // the same memory system; null on cores of the M profile
     DebuggerImpl *debugger = nullptr;
-    ArchitecturalDebugBackend *debugBackend = nullptr;
+    VMSA *mmu = nullptr;                    // the memory system again; null on cores of the M profile
+    V8DebugBackend *debugBackend = nullptr; // the same
     SemiHost *semihosting = nullptr;
     InstructionSampler *sampler = nullptr; // where the core has one
     ForcedEvents *forced = nullptr;        // the same

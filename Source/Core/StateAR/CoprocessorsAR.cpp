@@ -1,7 +1,7 @@
 #include "Core/StateAR/CoprocessorsAR.h"
 
-#include "Core/Debug/DebugBackend.h"
 #include "Core/Debug/DebugEvent.h"
+#include "Core/Debug/V8DebugBackend.h"
 #include "Core/StateAR/CoreStateAR.h"
 #include "Features/ControlRegisterResets.h"
 

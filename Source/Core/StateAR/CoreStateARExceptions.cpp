@@ -1,8 +1,8 @@
 #include "Core/StateAR/CoreStateAR.h"
 
 #include "Core/Component/CoreExtensions.h"
-#include "Core/Debug/DebugBackend.h"
 #include "Core/Debug/DebuggerImpl.h"
+#include "Core/Debug/V8DebugBackend.h"
 #include "Core/Interrupts/CPUInterface.h"
 #include "Core/Performance/BranchRecords.h"
 #include "Core/State/CoreWarnings.h"

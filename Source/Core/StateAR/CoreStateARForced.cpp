@@ -1,4 +1,4 @@
-#include "Core/Debug/DebugBackend.h"
+#include "Core/Debug/V8DebugBackend.h"
 #include "Features/ForcedEvents.h"
 #include "Core/StateAR/CoreStateAR.h"
 #include "Features/CoreFeatures.h"

@@ -1,6 +1,6 @@
 #include "Core/StateAR/CoreStateAR.h"
 
-#include "Core/Debug/DebugBackend.h"
+#include "Core/Debug/V8DebugBackend.h"
 #include "Core/Interrupts/CPUInterface.h"
 #include "Core/State/DelayedCauses.h"
 #include "Core/Timer/TimerComponent.h"

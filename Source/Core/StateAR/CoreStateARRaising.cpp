@@ -1,8 +1,8 @@
 #include "Core/StateAR/CoreStateAR.h"
 
 #include "Core/Component/CoreExtensions.h"
-#include "Core/Debug/DebugBackend.h"
 #include "Core/Debug/DebuggerImpl.h"
+#include "Core/Debug/V8DebugBackend.h"
 #include "Core/Errors/CoreErrorRecords.h"
 #include "Core/StateAR/FineGrainedTraps.h"
 #include "Features/CoreFeatures.h"

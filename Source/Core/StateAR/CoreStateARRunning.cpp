@@ -1,7 +1,7 @@
 #include "Core/StateAR/CoreStateAR.h"
 
 #include "Core/Component/CoreScheduler.h"
-#include "Core/Debug/DebugBackend.h"
+#include "Core/Debug/V8DebugBackend.h"
 #include "Features/ControlRegisterBits.h"
 #include "Features/CoreFeatures.h"
 #include "Features/ForcedEvents.h"

@@ -125,7 +125,7 @@ constexpr qx::FrameRow<Block> rows[] = {
 }
 
 ClassicRegisterBlock::ClassicRegisterBlock(CoreStateAR &core, SysCoproc &systemRegisters, std::uint64_t peripheralId)
-    : debug(*core.find<V8DebugBackend>())
+    : debug(*core.debugBackend)
     , core(core)
     , systemRegisters(systemRegisters)
     , peripheralId(peripheralId)

@@ -145,7 +145,7 @@ constexpr qx::FrameRow<Block> rows[] = {
 }
 
 DebugRegisterBlock::DebugRegisterBlock(CoreStateAR &core, SysCoproc &systemRegisters, std::uint64_t peripheralId, bool hasSoftwareLock)
-    : debug(*core.find<V8DebugBackend>())
+    : debug(*core.debugBackend)
     , core(core)
     , systemRegisters(systemRegisters)
     , peripheralId(peripheralId)

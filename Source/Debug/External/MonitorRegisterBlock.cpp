@@ -108,7 +108,7 @@ constexpr qx::FrameRow<Block> rows[] = {
 MonitorRegisterBlock::MonitorRegisterBlock(CoreStateAR &core, PerformanceMonitors &monitor, bool hasSoftwareLock)
     : core(core)
     , monitor(monitor)
-    , debug(*core.find<V8DebugBackend>())
+    , debug(*core.debugBackend)
     , lock(hasSoftwareLock)
     , frame(*this, rows, this)
 {

@@ -2,7 +2,7 @@
 
 #include "Bus/MemoryClient.h"
 #include "Bus/WriteBuffer.h"
-#include "Core/Debug/DebugBackend.h"
+#include "Core/Debug/V8DebugBackend.h"
 #include "Core/State/CoreState.h"
 #include "Bus/SnoopRequest.h"
 #include "Features/CoreCacheConfiguration.h"

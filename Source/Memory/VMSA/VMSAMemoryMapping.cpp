@@ -1,8 +1,8 @@
 #include "Memory/VMSA/VMSAMemoryMapping.h"
 
 #include "Bus/TransactionResult.h"
-#include "Core/Debug/DebugBackend.h"
 #include "Core/Debug/DebuggerImpl.h"
+#include "Core/Debug/V8DebugBackend.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
 #include "Features/CoreMemoryConfiguration.h"
@@ -50,7 +50,7 @@ bool refusesListsOf(const TLBEntry &entry)
 
 bool hasWatchpoints(const VMSA &memorySystem)
 {
-    ArchitecturalDebugBackend *software = memorySystem.getDebugBackend();
+    V8DebugBackend *software = memorySystem.getDebugBackend();
     const DebuggerImpl *debugger = memorySystem.getDebugger();
     return (software && software->hasWatchpoints()) || (debugger && debugger->hasWatchpoints());
 }

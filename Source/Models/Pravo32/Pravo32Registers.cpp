@@ -372,7 +372,7 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
     defineMainConfiguration(units, "JMCR", !(traits.bit & (dabros | lidvos)));
     if (!traits.hasVirtualization()) {
         units.registers.addRegister32("DBGOSSRR", {1, 0, 2, 4, 14},
-                                      std::make_shared<SavedStateRegister>(accessList(units, std::array{el1}), state->find<V8DebugBackend>()->saver));
+                                      std::make_shared<SavedStateRegister>(accessList(units, std::array{el1}), state->debugBackend->saver));
         const auto added = defineOpenDebugRegisters(units);
         keepers.insert(keepers.end(), added.begin(), added.end());
     } else {
