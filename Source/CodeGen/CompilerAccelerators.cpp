@@ -2,8 +2,8 @@
 #include "CodeGen/Compiler.h"
 #include "Core/StateAR/CoreStateAR.h"
 #include "Features/CoreFeatures.h"
-#include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/CoreMemory.h"
+#include "Memory/MemorySpace.h"
 
 #include <array>
 #include <bit>

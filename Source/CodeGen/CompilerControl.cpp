@@ -6,8 +6,8 @@
 #include "Core/StateAR/SpecialRegisters.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Features/CoreFeatures.h"
-#include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/DataSide/AccessCode.h"
+#include "Memory/MemorySpace.h"
 #include "Memory/VMSA/VMSA.h"
 #include "Translator/BranchTargets.h"
 #include "Translator/TranslationHolder.h"
@@ -522,7 +522,7 @@ bool Compiler::readsCounterNearby() const
         if (holder && holder->guestCode)
             word = holder->guestCode->fetchWord(address);
         else
-            state.memory->currentDebugInterface().read(address, &word, sizeof word, 1);
+            state.memory->currentSpace().read(address, &word, sizeof word, 1);
         if (isT32())
             word = word << 16 | word >> 16;
         if (std::ranges::any_of(isA64() ? reads64 : reads32, [word](const auto &read) { return (word & read.mask) == read.bits; }))

@@ -23,7 +23,7 @@
 #include "Debug/RegisterWatch.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
-#include "Memory/CoreDebugMemoryInterface.h"
+#include "Memory/MemorySpace.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
 #include "Memory/VMSA/VMSA.h"
 #include "Registry/Product.h"

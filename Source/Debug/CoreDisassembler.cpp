@@ -7,8 +7,8 @@
 #include "Debug/CoreObjectLoader.h"
 #include "Features/CoreFeatures.h"
 #include "Disassembler/InstructionPrinter.h"
-#include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/CoreMemory.h"
+#include "Memory/MemorySpace.h"
 #include "Translator/DecodedInst.h"
 
 #include <algorithm>
@@ -85,7 +85,7 @@ template <class Unit>
 bool CoreDisassembler::read(std::uint64_t address, Unit &value) const
 {
     std::uint8_t bytes[sizeof(Unit)];
-    if (core.getMemory().currentDebugInterface().read(address, bytes, 1, sizeof bytes) != sizeof bytes)
+    if (core.getMemory().currentSpace().read(address, bytes, 1, sizeof bytes) != sizeof bytes)
         return false;
     value = 0;
     for (std::size_t i = 0; i < sizeof bytes; ++i)

@@ -3,8 +3,8 @@
 #include "Core/Component/Core.h"
 #include "Core/StateAR/CoreStateAR.h"
 #include "Debug/CoreOski.h"
-#include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/CoreMemory.h"
+#include "Memory/MemorySpace.h"
 
 #include <algorithm>
 #include <cinttypes>
@@ -49,7 +49,7 @@ void CoreObjectLoader::setVerbosity(std::uint32_t flags)
 void CoreObjectLoader::putPacket(std::uint32_t, std::uint64_t address, const std::uint8_t *data, std::uint32_t length, std::uint32_t,
                                  std::uint32_t)
 {
-    CoreDebugMemoryInterface &memory = core.getMemory().currentDebugInterface();
+    MemorySpace &memory = core.getMemory().currentSpace();
     constexpr std::uint32_t most = ~0u, whileItFails = 16;
     std::uint32_t failed = 0; // from here to the position
     std::uint32_t atOnce = most;

@@ -9,8 +9,8 @@
 #include "Framework/EnvironmentVariables.h"
 #include "Framework/SimulationContext.h"
 #include "Framework/Version.h"
-#include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/CoreMemory.h"
+#include "Memory/MemorySpace.h"
 
 #include <algorithm>
 #include <cinttypes>
@@ -167,7 +167,7 @@ CoreOski::Status CoreOski::OskiGetInstructionCount(std::uint64_t *count)
 void CoreOski::describeMemory()
 {
     spaces = core.getMemory().memorySpaces();
-    for (CoreDebugMemoryInterface *space : spaces) {
+    for (MemorySpace *space : spaces) {
         const auto translate = [space](std::uint64_t address) {
             std::uint64_t physical;
             return space->toPhysical(address, physical) ? std::optional(physical) : std::nullopt;
@@ -180,7 +180,7 @@ void CoreOski::describeMemory()
 
 std::uint32_t CoreOski::currentMemorySpace() const
 {
-    return static_cast<std::uint32_t>(std::ranges::find(spaces, &core.getMemory().currentDebugInterface()) - spaces.begin());
+    return static_cast<std::uint32_t>(std::ranges::find(spaces, &core.getMemory().currentSpace()) - spaces.begin());
 }
 
 template <class Access>
@@ -201,14 +201,14 @@ CoreOski::Status CoreOski::OskiMemReadImpl(const OskiAddress_t &address, std::ui
                                            std::uint32_t *actual)
 {
     return accessMemory(address, units, unitSize, actual, "read",
-                        [&](CoreDebugMemoryInterface &space) { return space.read(address.address, data, unitSize, units); });
+                        [&](MemorySpace &space) { return space.read(address.address, data, unitSize, units); });
 }
 
 CoreOski::Status CoreOski::OskiMemWriteImpl(const OskiAddress_t &address, std::uint32_t units, std::uint32_t unitSize, const std::uint8_t *data,
                                             std::uint32_t *actual)
 {
     return accessMemory(address, units, unitSize, actual, "write",
-                        [&](CoreDebugMemoryInterface &space) { return space.write(address.address, data, unitSize, units); });
+                        [&](MemorySpace &space) { return space.write(address.address, data, unitSize, units); });
 }
 
 // --- Breakpoints
@@ -260,7 +260,7 @@ CoreOski::Status CoreOski::breakpointsChanged()
 
 CoreOski::Status CoreOski::placeBreakpoint(const OskiBptRequest_t &request, std::uint32_t &id)
 {
-    const CoreDebugMemoryInterface &space = *spaces[request.address.space];
+    const MemorySpace &space = *spaces[request.address.space];
     DebuggerImpl::Place place{request.address.address, request.size ? request.size - 1 : 0};
     if (!space.getStates(place.levels, place.securityStates))
         return OskiStatusArgumentUnsupported; // the core doesn't execute with such addresses

@@ -11,9 +11,9 @@
 #include <memory>
 
 class Core;
-class CoreDebugMemoryInterface;
 class CoreObjectLoader;
 class CoreOskiDisassembler;
+class MemorySpace;
 namespace kq {
 class SimulationContext;
 }
@@ -99,7 +99,7 @@ private:
     kq::SimpleComponentRegistry services; // of the core, for who extends it
     bool isDescribed = false;
     zorvane::OskiTargetInfo_t targetInfo;
-    std::vector<CoreDebugMemoryInterface *> spaces; // as debuggers number them
+    std::vector<MemorySpace *> spaces; // as debuggers number them
     std::vector<ExceptionRegister> exceptionRegisters; // breakpoint IDs from 1
     std::map<std::uint32_t, zorvane::OskiBptRequest_t> breakpoints;
     RegisterWatch registerWatch;

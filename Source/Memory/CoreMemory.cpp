@@ -11,9 +11,9 @@
 #include "Framework/ComponentTrace.h"
 #include "Framework/EnvironmentVariables.h"
 #include "Framework/SerializationInterface.h"
-#include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/DataSide/AccessCodeWriter.h"
 #include "Memory/InstructionSide/InstructionSide.h"
+#include "Memory/MemorySpace.h"
 #include "Memory/PMSA/TightlyCoupledMemories.h"
 #include "Memory/Processor/ExclusiveMonitor.h"
 #include "Memory/TransactionLog.h"
@@ -71,34 +71,34 @@ CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &feat
     isidePort.setName(instanceName + ".corememory.qxbus_m_iside");
     dsidePort.setName(instanceName + ".corememory.qxbus_m_dside");
 
-    using Space = CoreDebugMemoryInterface;
-    const auto add = [this](bool exists, Space::SpaceId id, std::optional<Space::Identity> identity = {}) {
+    using enum MemorySpace::SpaceId;
+    const auto add = [this](bool exists, MemorySpace::SpaceId id, std::optional<MemorySpace::Identity> identity = {}) {
         if (exists)
-            spaces.push_back(std::make_unique<Space>(*this, id, identity));
+            spaces.push_back(std::make_unique<MemorySpace>(*this, id, identity));
     };
     if (features.profile == CoreFeatures::SixtyFourBitProfile) {
-        add(features.hasEL3, Space::El3Virtual);
-        add(features.hasEL2, Space::El2Virtual);
-        add(true, Space::El1Virtual);
-        add(features.hasEL2, Space::Intermediate);
-        add(features.hasRealmManagement, Space::RootPhysical);
-        add(features.hasRealmManagement, Space::RealmPhysical);
-        add(true, Space::SecurePhysical);
-        add(true, Space::NonSecurePhysical);
+        add(features.hasEL3, El3Virtual);
+        add(features.hasEL2, El2Virtual);
+        add(true, El1Virtual);
+        add(features.hasEL2, Intermediate);
+        add(features.hasRealmManagement, RootPhysical);
+        add(features.hasRealmManagement, RealmPhysical);
+        add(true, SecurePhysical);
+        add(true, NonSecurePhysical);
     } else {
         constexpr std::uint32_t onlyVirtual = 0x1003, onlyPhysical = 0x1202;
         const bool isMProfile = features.profile == CoreFeatures::MProfile, hasStates = features.hasSecurityExtension;
-        using Identity = Space::Identity;
+        using Identity = MemorySpace::Identity;
         if (isMProfile || !hasStates) {
-            add(true, isMProfile ? Space::El1Virtual : Space::El3Virtual, Identity{"Memory", hasStates ? Space::El3Virtual : onlyVirtual});
+            add(true, isMProfile ? El1Virtual : El3Virtual, Identity{"Memory", hasStates ? El3Virtual : onlyVirtual});
         } else {
-            add(true, Space::El3Virtual, Identity{"Secure", Space::El3Virtual});
-            add(features.hasEL2, Space::El2Virtual);
-            add(true, Space::El1Virtual, Identity{"Normal", Space::El1Virtual});
+            add(true, El3Virtual, Identity{"Secure", El3Virtual});
+            add(features.hasEL2, El2Virtual);
+            add(true, El1Virtual, Identity{"Normal", El1Virtual});
         }
-        add(hasStates, Space::SecurePhysical);
-        add(hasStates, Space::NonSecurePhysical);
-        add(!hasStates, Space::SecurePhysical, Identity{"Physical Memory", onlyPhysical});
+        add(hasStates, SecurePhysical);
+        add(hasStates, NonSecurePhysical);
+        add(!hasStates, SecurePhysical, Identity{"Physical Memory", onlyPhysical});
     }
 }
 
@@ -684,22 +684,22 @@ std::optional<std::uint64_t> CoreMemory::readDevice(std::uint64_t physical)
 
 // --- Memory spaces
 
-CoreDebugMemoryInterface &CoreMemory::currentDebugInterface()
+MemorySpace &CoreMemory::currentSpace()
 {
-    using Space = CoreDebugMemoryInterface;
+    using enum MemorySpace::SpaceId;
     std::uint32_t level = exceptionLevel ? exceptionLevel : controls.hostedEl0 ? 2 : 1;
     if (features.hasSpacesOfStates())
         level = level == 2 && features.hasEL2 ? 2 : currentSecurityState() ? 1 : 3;
-    const Space::SpaceId wanted = level == 3 ? Space::El3Virtual : level == 2 ? Space::El2Virtual : Space::El1Virtual;
-    const auto find = [this](Space::SpaceId id) { return std::ranges::find(spaces, id, [](const auto &space) { return space->getId(); }); };
+    const MemorySpace::SpaceId wanted = level == 3 ? El3Virtual : level == 2 ? El2Virtual : El1Virtual;
+    const auto find = [this](MemorySpace::SpaceId id) { return std::ranges::find(spaces, id, [](const auto &space) { return space->getId(); }); };
     // A debugger can put a core into a mode of a level that it lacks.
     const auto found = find(wanted);
-    return **(found != spaces.end() ? found : find(Space::El1Virtual));
+    return **(found != spaces.end() ? found : find(El1Virtual));
 }
 
-std::vector<CoreDebugMemoryInterface *> CoreMemory::memorySpaces()
+std::vector<MemorySpace *> CoreMemory::memorySpaces()
 {
-    std::vector<CoreDebugMemoryInterface *> result;
+    std::vector<MemorySpace *> result;
     for (const auto &space : spaces)
         result.push_back(space.get());
     return result;

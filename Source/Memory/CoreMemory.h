@@ -17,11 +17,11 @@
 class AccessCode;
 class AccessCodeWriter;
 class CoreCodeBlockAllocator;
-class CoreDebugMemoryInterface;
 class CoreFeatures;
 class DebuggerImpl;
 class ExclusiveMonitor;
 class InstructionSide;
+class MemorySpace;
 class PMSA;
 class TightlyCoupledMemories;
 class TransactionLog;
@@ -188,8 +188,8 @@ public:
     // --- Debuggers ----------------------------------------------------------------------------------------
 
     // Guest memory by the addresses that the core uses now; semihosting reads and writes through it too.
-    CoreDebugMemoryInterface &currentDebugInterface();
-    std::vector<CoreDebugMemoryInterface *> memorySpaces();
+    MemorySpace &currentSpace();
+    std::vector<MemorySpace *> memorySpaces();
 
     // --- Cache identification registers -------------------------------------------------------------------
 
@@ -317,7 +317,7 @@ private:
     const std::unique_ptr<ExclusiveMonitor> exclusiveMonitor;
     qx::Bus isidePort, dsidePort;
     qx::ChannelBusMaster physicalBusMaster;
-    std::vector<std::unique_ptr<CoreDebugMemoryInterface>> spaces;
+    std::vector<std::unique_ptr<MemorySpace>> spaces;
     DebuggerImpl *debugger = nullptr;
     // It keeps the code cache alive, in which the data side has code too.
     std::unique_ptr<InstructionSide> instructionSide;

@@ -6,8 +6,8 @@
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
 #include "Features/CoreMemoryConfiguration.h"
-#include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/DataSide/MemoryAccess.h"
+#include "Memory/MemorySpace.h"
 #include "Memory/Processor/CoreCaches.h"
 #include "Memory/Processor/InnerShareableDomain.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
@@ -105,7 +105,7 @@ TEST_F(ProcessorMemoryTest, TablesAreWalkedInMemory)
 TEST_F(ProcessorMemoryTest, DebuggersReadWhatTheCoreSees)
 {
     startEl1(*memories[0]);
-    CoreDebugMemoryInterface &guest = memories[0]->currentDebugInterface();
+    MemorySpace &guest = memories[0]->currentSpace();
     EXPECT_STREQ(guest.getName(), "Guest");
     std::uint64_t values[2] = {0x1122334455667788, 0x99aabbccddeeff00};
     EXPECT_EQ(guest.write(0x2ff8, values, 8, 2), 2u);

@@ -33,9 +33,9 @@
 #include "Features/UnpredictablePolicy.h"
 #include "Framework/ComponentWithSchedulerAccess.h"
 #include "Framework/Version.h"
-#include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/CoreMemory.h"
 #include "Memory/InstructionSide/InstructionSide.h"
+#include "Memory/MemorySpace.h"
 #include "Registry/ProcessorComponent.h"
 #include "Translator/CoreStateContext.h"
 

@@ -8,8 +8,8 @@
 #include "Core/StateAR/FineGrainedTraps.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/SystemRegisters/Table/NestedRegisters.h"
-#include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/CoreMemory.h"
+#include "Memory/MemorySpace.h"
 #include "Translator/DecodedInst.h"
 
 #include <algorithm>
@@ -289,7 +289,7 @@ bool CoreExtensions::execute(std::uint32_t size)
         return false;
     const std::uint64_t pc = core.getCurrentPC();
     std::uint32_t opcode = 0;
-    if (core.memory->currentDebugInterface().read(pc, &opcode, 1, size) != size)
+    if (core.memory->currentSpace().read(pc, &opcode, 1, size) != size)
         return false;
     const CoreStateAR *const stateAR = core.asCoreStateAR();
     const std::uint8_t set = stateAR && stateAR->isAArch64State() ? kq::A64Set : core.getInstructionSetState() ? kq::T32Set : kq::A32Set;
@@ -403,7 +403,7 @@ void CoreExtensions::writeFlags(std::uint32_t flags)
 std::uint32_t CoreExtensions::readProgram(std::uint64_t address)
 {
     std::uint32_t word = 0;
-    return core.memory->currentDebugInterface().read(address, &word, 1, sizeof word) == sizeof word ? word : 0;
+    return core.memory->currentSpace().read(address, &word, 1, sizeof word) == sizeof word ? word : 0;
 }
 
 SystemRegisterAccessControl *CoreExtensions::fromLevel(unsigned level) const

@@ -6,7 +6,7 @@
 #include "Framework/ComponentTrace.h"
 #include "Framework/EnvironmentVariables.h"
 #include "Framework/SerializationInterface.h"
-#include "Memory/CoreDebugMemoryInterface.h"
+#include "Memory/MemorySpace.h"
 
 #include <algorithm>
 #include <cctype>
@@ -123,9 +123,9 @@ bool SemiHost::isAArch64() const
     return core->getState().isAArch64State();
 }
 
-CoreDebugMemoryInterface &SemiHost::memory() const
+MemorySpace &SemiHost::memory() const
 {
-    return core->getMemory().currentDebugInterface();
+    return core->getMemory().currentSpace();
 }
 
 std::uint64_t SemiHost::readRegister(std::uint32_t index) const

@@ -13,7 +13,7 @@
 #include <vector>
 
 class Core;
-class CoreDebugMemoryInterface;
+class MemorySpace;
 class SemiHostConsole;
 class SemiHostIO;
 namespace cp {
@@ -59,7 +59,7 @@ public:
 private:
     Result execute(std::uint32_t operation);
     bool isAArch64() const;
-    CoreDebugMemoryInterface &memory() const; // as the core sees it
+    MemorySpace &memory() const; // as the core sees it
     std::uint64_t readRegister(std::uint32_t index) const;
     std::uint64_t argument() const { return readRegister(1); }
     void setResult(std::uint64_t value);

@@ -2,7 +2,7 @@
 
 #include "Core/Component/CoreScheduler.h"
 #include "Core/State/CoreState.h"
-#include "Memory/CoreDebugMemoryInterface.h"
+#include "Memory/MemorySpace.h"
 #include "Memory/VMSA/VMSA.h"
 
 #include <sstream>
@@ -151,6 +151,6 @@ void TimingModels::prefetch(std::uint64_t address)
 {
     std::uint64_t physical;
     qx::MemoryAttributes attributes;
-    if (state.mmu && state.mmu->heedsPrefetches() && state.memory->currentDebugInterface().locate(address, physical, attributes))
+    if (state.mmu && state.mmu->heedsPrefetches() && state.memory->currentSpace().locate(address, physical, attributes))
         state.mmu->prefetch(physical, attributes, false);
 }

@@ -4,8 +4,8 @@
 #include "Core/StateAR/BankedRegisters.h"
 #include "Core/StateAR/CoreStateAR.h"
 #include "Framework/ComponentTrace.h"
-#include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/InstructionSide/InstructionSide.h"
+#include "Memory/MemorySpace.h"
 #include "Memory/VMSA/VMSA.h"
 
 #include <algorithm>
@@ -140,7 +140,7 @@ std::uint64_t DebuggerImpl::currentInstructionSize() const
     constexpr std::uint8_t firstOfLong = 0xE8; // the upper byte of the first halfword
     std::uint8_t halfword[2] = {};
     if (isT32)
-        state->memory->currentDebugInterface().read(state->getCurrentPC(), halfword, 1, sizeof halfword);
+        state->memory->currentSpace().read(state->getCurrentPC(), halfword, 1, sizeof halfword);
     return !isT32 || halfword[1] >= firstOfLong ? 4 : 2;
 }
 

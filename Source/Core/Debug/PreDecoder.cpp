@@ -2,8 +2,8 @@
 
 #include "Core/State/CoreState.h"
 #include "Core/SystemRegisters/SystemRegister.h"
-#include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/CoreMemory.h"
+#include "Memory/MemorySpace.h"
 #include "Translator/DecoderDriver.h"
 #include "Translator/OpEmitter.h"
 #include "Translator/UnpredictableDecodeModifier.h"
@@ -33,7 +33,7 @@ private:
 
 bool PreDecoder::fetch(DecodedInst &instruction, const Decoder &decoder) const
 {
-    CoreDebugMemoryInterface &memory = state.memory->currentDebugInterface();
+    MemorySpace &memory = state.memory->currentSpace();
     instruction.address = state.getCurrentPC();
     std::uint8_t bytes[4]{};
     const std::uint32_t granule = decoder.fetchGranule();

@@ -7,7 +7,7 @@
 #include "Features/CoreFeatures.h"
 #include "Features/ForcedEvents.h"
 #include "Features/UnpredictablePolicy.h"
-#include "Memory/CoreDebugMemoryInterface.h"
+#include "Memory/MemorySpace.h"
 #include "Memory/VMSA/VMSA.h"
 
 #include <algorithm>
@@ -541,7 +541,7 @@ std::optional<std::uint32_t> V8DebugBackend::findCaughtVector() const
     constexpr std::uint8_t firstOfLong = 0xE8; // the upper byte of the first halfword
     std::uint8_t halfword[2] = {};
     if (here % 4 == 2)
-        core.memory->currentDebugInterface().read(here, halfword, 1, sizeof halfword);
+        core.memory->currentSpace().read(here, halfword, 1, sizeof halfword);
     const std::uint32_t offset = halfword[1] >= firstOfLong ? 2 : 0;
     const auto findIn = [&](std::uint32_t table, std::uint32_t firstBit) -> std::optional<std::uint32_t> {
         const std::uint64_t place = here + offset - table;

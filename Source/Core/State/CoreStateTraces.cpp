@@ -8,8 +8,8 @@
 #include "Disassembler/InstructionPrinter.h"
 #include "Features/CoreFeatures.h"
 #include "Features/UnpredictablePolicy.h"
-#include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/DataSide/MemoryAccess.h"
+#include "Memory/MemorySpace.h"
 #include "Memory/VMSA/VMSA.h"
 
 #include <algorithm>
@@ -213,7 +213,7 @@ void CoreState::traceAtomic(std::uint64_t address, const void *loaded)
 {
     std::uint64_t physical = 0;
     qx::MemoryAttributes attributes{};
-    if (memory->currentDebugInterface().locate(address, physical, attributes))
+    if (memory->currentSpace().locate(address, physical, attributes))
         attributes.attributes &= ~std::uint32_t{qx::MemoryAttributes::Debug};
     const bool isPrivileged = memory->currentExceptionLevel() != 0;
     const kq::TraceBytes operand{atomicAccess.operand, atomicAccess.bytes}, expected{atomicAccess.expected, atomicAccess.compares ? atomicAccess.bytes : 0};
@@ -262,7 +262,7 @@ void CoreState::prefetch(std::uint64_t address, std::uint32_t operation)
     std::uint64_t physical;
     qx::MemoryAttributes attributes;
     constexpr std::uint32_t modifiable = 1 << 1, outerModifiable = 1 << 5; // never of devices
-    if (!memory->currentDebugInterface().locate(address, physical, attributes) || !(attributes.attributes & (modifiable | outerModifiable)))
+    if (!memory->currentSpace().locate(address, physical, attributes) || !(attributes.attributes & (modifiable | outerModifiable)))
         return;
     constexpr std::uint32_t kind = 3 << 3, level = 3 << 1, instruction = 1 << 3, store = 2 << 3;
     const bool isInstruction = (operation & kind) == instruction, isNoOperation = (operation & kind) == kind || (operation & level) == level;
@@ -282,7 +282,7 @@ void CoreState::reportBlock(CoreTrace source, std::uint64_t address, std::uint32
         return;
     std::uint64_t physical = 0;
     qx::MemoryAttributes attributes{};
-    if (memory->currentDebugInterface().locate(address, physical, attributes))
+    if (memory->currentSpace().locate(address, physical, attributes))
         attributes.attributes &= ~std::uint32_t{qx::MemoryAttributes::Debug};
     const std::uint8_t space = addressSpaceOf(attributes);
     if (source == CoreTrace::TaggedBlock)
@@ -300,10 +300,10 @@ void CoreState::reportAccess(CoreTrace source, const AccessRecord &access)
         return;
 
     constexpr std::uint64_t pageMask = 0xFFF;
-    CoreDebugMemoryInterface *space = &memory->currentDebugInterface();
+    MemorySpace *space = &memory->currentSpace();
     if (access.isOfEL2) {
         const auto spaces = memory->memorySpaces();
-        space = *std::ranges::find(spaces, CoreDebugMemoryInterface::El2Virtual, &CoreDebugMemoryInterface::getId);
+        space = *std::ranges::find(spaces, MemorySpace::El2Virtual, &MemorySpace::getId);
     }
     struct Place {
         std::uint64_t address = 0;

@@ -6,9 +6,9 @@
 #include "Features/ForcedEvents.h"
 #include "Framework/Random.h"
 #include "Framework/SerializationInterface.h"
-#include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/CoreMemory.h"
 #include "Memory/DataSide/MemoryAccess.h"
+#include "Memory/MemorySpace.h"
 
 #include <algorithm>
 #include <array>

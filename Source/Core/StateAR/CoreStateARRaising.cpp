@@ -7,8 +7,8 @@
 #include "Core/StateAR/FineGrainedTraps.h"
 #include "Features/CoreFeatures.h"
 #include "Features/ForcedEvents.h"
-#include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/CoreMemory.h"
+#include "Memory/MemorySpace.h"
 
 #include <algorithm>
 #include <utility>
@@ -380,7 +380,7 @@ void CoreStateAR::raiseBranchTargetException()
 {
     if (traces->isActive(CoreTrace::WhyBranchTarget)) {
         std::uint32_t opcode = 0;
-        memory->currentDebugInterface().read(pc, &opcode, sizeof opcode, 1);
+        memory->currentSpace().read(pc, &opcode, sizeof opcode, 1);
         traces->fire(CoreTrace::WhyBranchTarget, pc, opcode, branchType);
     }
     raiseUndefined(exceptionClass(0x0D) | longInstruction | branchType);

@@ -15,7 +15,7 @@
 #include "Core/StateM/VectorUnit.h"
 #include "Core/StateM/WatchCountersM.h"
 #include "Features/CoreFeatures.h"
-#include "Memory/CoreDebugMemoryInterface.h"
+#include "Memory/MemorySpace.h"
 #include "Memory/PMSA/PMSA.h"
 #include "Memory/PMSA/ProtectionUnitM.h"
 #include "Translator/DecodedInst.h"

@@ -4,8 +4,8 @@
 #include "Debug/Nuvio/BinaryTrace.h"
 #include "Debug/Nuvio/CoreNuvio.h"
 #include "Features/CoreFeatures.h"
-#include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/CoreMemory.h"
+#include "Memory/MemorySpace.h"
 
 #include <algorithm>
 #include <bit>
@@ -312,7 +312,7 @@ void CoreNuvio::modeChange(std::uint32_t mode, std::uint32_t id)
     if (breakpoint.type == "data") {
         const DebuggerImpl::WatchedAccess &access = core.getDebugger().lastWatchedAccess();
         Value::Words data((access.size + 7) / 8);
-        core.getMemory().currentDebugInterface().read(access.address, data.data(), 1, access.size);
+        core.getMemory().currentSpace().read(access.address, data.data(), 1, access.size);
         fields.insert(fields.end(), {{"ACCESS_ADDR", access.address}, {"ACCESS_SIZE", access.size},
                                      {"ACCESS_RW", access.accesses & DebuggerImpl::Write ? "w" : "r"}, {"ACCESS_DATA", std::move(data)}});
     } else if (breakpoint.watchesRegister) {

@@ -1,8 +1,8 @@
 #include "Core/Component/Core.h"
 #include "Debug/CoreOski.h"
 #include "Debug/Nuvio/CoreNuvio.h"
-#include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/CoreMemory.h"
+#include "Memory/MemorySpace.h"
 
 #include <algorithm>
 #include <bit>
@@ -42,7 +42,7 @@ void refuseAttributes(const NuvioArguments &arguments, const char *message)
 void CoreNuvio::describeMemory()
 {
     std::uint64_t lastVirtual = 0;
-    for (const CoreDebugMemoryInterface *const space : core.getMemory().memorySpaces()) {
+    for (const auto *const space : core.getMemory().memorySpaces()) {
         spaces.push_back({space->getName(), space->getDescription(), space->getMaxAddress(), space->getNumber()});
         if (!space->isPhysical())
             lastVirtual = std::max(lastVirtual, space->getMaxAddress());
@@ -196,7 +196,7 @@ CoreNuvio::Value CoreNuvio::getSidebandInfo(const Arguments &arguments)
     refuseAttributes(arguments, "Invalid attribute.");
     const auto wanted = arguments.find<Value::Array>("request").value_or(Value::Array());
     return inSimulation([&] {
-        CoreDebugMemoryInterface &space = *core.getMemory().memorySpaces()[number];
+        auto &space = *core.getMemory().memorySpaces()[number];
         Value::Object result;
         const auto add = [&](const char *name, Value value) {
             if (wanted.empty() || std::ranges::any_of(wanted, [=](const Value &each) { return each.as<std::string>() == name; }))
@@ -205,7 +205,7 @@ CoreNuvio::Value CoreNuvio::getSidebandInfo(const Arguments &arguments)
         const auto page = space.findPage(address);
         if (page)
             add("ipa", page->intermediate);
-        add("noExecute", space.isPhysical() || space.getId() == CoreDebugMemoryInterface::Intermediate);
+        add("noExecute", space.isPhysical() || space.getId() == space.Intermediate);
         if (std::uint64_t physical; space.toPhysical(address, physical))
             add("physicalAddress", physical);
         if (page) {

@@ -2,8 +2,8 @@
 
 #include "Core/SystemRegisters/Table/RegisterRow.h"
 #include "Features/UnpredictablePolicy.h"
-#include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/CoreMemory.h"
+#include "Memory/MemorySpace.h"
 
 #include <algorithm>
 #include <utility>
@@ -127,10 +127,10 @@ AccessOutcome accessMemory(CoreStateAR &core, std::uint32_t offset, std::uint64_
 }
 
 // Debuggers disturb nothing.
-CoreDebugMemoryInterface &spaceOfEL2(const CoreStateAR &core)
+MemorySpace &spaceOfEL2(const CoreStateAR &core)
 {
     const auto spaces = core.memory->memorySpaces();
-    return **std::ranges::find(spaces, CoreDebugMemoryInterface::El2Virtual, &CoreDebugMemoryInterface::getId);
+    return **std::ranges::find(spaces, MemorySpace::El2Virtual, &MemorySpace::getId);
 }
 
 class RegisterInMemory final : public SystemRegister64 {

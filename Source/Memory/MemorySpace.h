@@ -11,7 +11,7 @@ class CoreMemory;
 
 // One memory space of a core, for debuggers: an exception level's virtual addresses, the intermediate ones of a virtual
 // machine, or physical memory. Accesses go by the guest's tables but ignore permissions, and disturb nothing.
-class CoreDebugMemoryInterface {
+class MemorySpace {
 public:
     // The numbers by which debuggers know the spaces of 64-bit cores.
     enum SpaceId : std::uint32_t {
@@ -31,7 +31,7 @@ public:
         std::uint32_t number;
     };
 
-    CoreDebugMemoryInterface(CoreMemory &memory, SpaceId id, std::optional<Identity> identity = {});
+    MemorySpace(CoreMemory &memory, SpaceId id, std::optional<Identity> identity = {});
 
     SpaceId getId() const { return id; }
     const char *getName() const { return identity.name; }

@@ -1,4 +1,4 @@
-#include "Memory/CoreDebugMemoryInterface.h"
+#include "Memory/MemorySpace.h"
 
 #include "Bus/MemoryMapping.h"
 #include "Features/CoreCacheConfiguration.h"
@@ -12,7 +12,7 @@
 
 namespace {
 
-using Id = CoreDebugMemoryInterface::SpaceId;
+using Id = MemorySpace::SpaceId;
 
 const struct SpaceRow {
     Id id;
@@ -38,26 +38,26 @@ const SpaceRow &rowOf(Id id)
 
 } // namespace
 
-CoreDebugMemoryInterface::CoreDebugMemoryInterface(CoreMemory &memory, SpaceId id, std::optional<Identity> identity)
+MemorySpace::MemorySpace(CoreMemory &memory, SpaceId id, std::optional<Identity> identity)
     : memory(memory)
     , id(id)
     , identity(identity.value_or(Identity{rowOf(id).name, id}))
 {
 }
 
-const char *CoreDebugMemoryInterface::getDescription() const
+const char *MemorySpace::getDescription() const
 {
     return rowOf(id).description;
 }
 
-std::uint64_t CoreDebugMemoryInterface::getMaxAddress() const
+std::uint64_t MemorySpace::getMaxAddress() const
 {
     if (id == SecurePhysical || id == NonSecurePhysical)
         return (std::uint64_t{1} << memory.caches.physicalAddressBits) - 1;
     return memory.features.profile == CoreFeatures::SixtyFourBitProfile ? ~std::uint64_t{0} : 0xFFFFFFFF;
 }
 
-bool CoreDebugMemoryInterface::getStates(std::uint8_t &levels, std::uint8_t &securityStates) const
+bool MemorySpace::getStates(std::uint8_t &levels, std::uint8_t &securityStates) const
 {
     constexpr std::uint8_t nonSecure = 1, secure = 2;
     const std::uint32_t level = rowOf(id).exceptionLevel;
@@ -71,7 +71,7 @@ bool CoreDebugMemoryInterface::getStates(std::uint8_t &levels, std::uint8_t &sec
     return id < Intermediate;
 }
 
-bool CoreDebugMemoryInterface::locate(std::uint64_t address, std::uint64_t &physical, qx::MemoryAttributes &attributes)
+bool MemorySpace::locate(std::uint64_t address, std::uint64_t &physical, qx::MemoryAttributes &attributes)
 {
     if (isPhysical()) {
         physical = address;
@@ -87,13 +87,13 @@ bool CoreDebugMemoryInterface::locate(std::uint64_t address, std::uint64_t &phys
     return true;
 }
 
-bool CoreDebugMemoryInterface::toPhysical(std::uint64_t address, std::uint64_t &physical)
+bool MemorySpace::toPhysical(std::uint64_t address, std::uint64_t &physical)
 {
     qx::MemoryAttributes ignored;
     return locate(address, physical, ignored);
 }
 
-std::optional<CoreDebugMemoryInterface::Page> CoreDebugMemoryInterface::findPage(std::uint64_t address)
+std::optional<MemorySpace::Page> MemorySpace::findPage(std::uint64_t address)
 {
     const qx::MemoryMapping *const mapping = isPhysical() ? nullptr : memory.translateForDebug(address, rowOf(id).exceptionLevel, id == Intermediate);
     if (!mapping || !mapping->isValid())
@@ -102,7 +102,7 @@ std::optional<CoreDebugMemoryInterface::Page> CoreDebugMemoryInterface::findPage
     return Page{first, first + (std::uint64_t{1} << mapping->getPageSizeLog2(address)) - 1, mapping->getIntermediateAddress(address)};
 }
 
-void CoreDebugMemoryInterface::orderBytes(std::uint8_t *buffer, std::uint32_t unitSize, std::uint32_t count) const
+void MemorySpace::orderBytes(std::uint8_t *buffer, std::uint32_t unitSize, std::uint32_t count) const
 {
     if (isPhysical() || !memory.isBigEndian())
         return;
@@ -111,7 +111,7 @@ void CoreDebugMemoryInterface::orderBytes(std::uint8_t *buffer, std::uint32_t un
 }
 
 template <class Access>
-std::uint32_t CoreDebugMemoryInterface::transfer(std::uint64_t address, std::uint8_t *buffer, std::uint32_t unitSize,
+std::uint32_t MemorySpace::transfer(std::uint64_t address, std::uint8_t *buffer, std::uint32_t unitSize,
                                                  std::uint32_t count)
 {
     constexpr std::uint64_t pageSize = 0x1000;
@@ -137,7 +137,7 @@ std::uint32_t CoreDebugMemoryInterface::transfer(std::uint64_t address, std::uin
     return moved;
 }
 
-std::uint32_t CoreDebugMemoryInterface::read(std::uint64_t address, void *buffer, std::uint32_t unitSize,
+std::uint32_t MemorySpace::read(std::uint64_t address, void *buffer, std::uint32_t unitSize,
                                              std::uint32_t count)
 {
     auto *bytes = static_cast<std::uint8_t *>(buffer);
@@ -146,7 +146,7 @@ std::uint32_t CoreDebugMemoryInterface::read(std::uint64_t address, void *buffer
     return moved;
 }
 
-std::uint32_t CoreDebugMemoryInterface::write(std::uint64_t address, const void *buffer, std::uint32_t unitSize,
+std::uint32_t MemorySpace::write(std::uint64_t address, const void *buffer, std::uint32_t unitSize,
                                               std::uint32_t count)
 {
     const auto *bytes = static_cast<const std::uint8_t *>(buffer);
