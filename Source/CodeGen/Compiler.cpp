@@ -103,6 +103,19 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
     callForException();
     code.ret();
 
+    if (isA64()) {
+        constexpr std::uint32_t size = 4;
+        stubs.abortAccess = code.startRoutine();
+        code.mov(r8d, eax);
+        code.and_(eax, TranslationHolder::mmuPageSize - 1);
+        code.sub(r8d, eax);
+        code.mov(guestPc, variable(&state.codePage));
+        code.add(guestPc, rax);
+        code.mov(edx, size);
+        code.mov(rax, reinterpret_cast<const void *>(hostRoutine<&CoreState::raiseDataAbort>));
+        code.jump(stubs.raise);
+    }
+
     stubs.proceed = code.startRoutine();
     writeProceed(lookup, nullptr);
     stubs.proceedFromPlace = code.startRoutine();

@@ -619,5 +619,6 @@ private:
         const std::uint8_t *leave = nullptr;   // ... after a return to the run loop
         const std::uint8_t *raise = nullptr;   // call rax for the instruction at r12, then leave
         const std::uint8_t *changeLevel = nullptr; // ... then go on where that says
+        const std::uint8_t *abortAccess = nullptr; // of A64; eax has the syndrome, and where in the MMU's page the instruction is
     } stubs;
 };

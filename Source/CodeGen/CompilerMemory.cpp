@@ -194,6 +194,10 @@ void Compiler::abortAt(CGLabel &abort, std::uint32_t syndrome)
         cold.mov(variable(&state.failedAccess.address), r12);
         cold.mov(variable(&state.failedAccess.kind), access);
     }
+    if (isA64()) { // where this stands behind each access
+        cold.mov(eax, syndrome | currentPc % TranslationHolder::mmuPageSize);
+        return cold.jump(stubs.abortAccess);
+    }
     raise(cold, hostRoutine<&CoreState::raiseDataAbort>, currentSize, syndrome);
     if (isMProfile())
         known.allowedAccess = 0; // The registers that allow it are in memory.
