@@ -36,7 +36,7 @@ struct CodecOptions {
 // hold them, the current instruction set, and the features that follow from both.
 class CodecContext {
 public:
-    static constexpr unsigned variantCount = 36, subVariantCount = 31, extensionCount = 21;
+    static constexpr unsigned subVariantCount = 31, extensionCount = 21;
 
     // The architecture's rows of the tables; features follow with selectIsa.
     CodecContext() = default;

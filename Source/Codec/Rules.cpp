@@ -9,11 +9,10 @@ namespace Icodec {
 
 namespace {
 
-constexpr Result usesPc = 0x20003, usesSp = 0x2000f, shiftedByPc = 0x20005, insideItBlock = 0x20010,
-                 writesBase = 0x20008;
+constexpr Result usesPc = 0x20003, usesSp = 0x2000f, insideItBlock = 0x20010, writesBase = 0x20008;
 constexpr Result oddRegister = 0x20009, writesPcBase = 0x20006, badList = 0x20007, badMode = 0x2000c,
                  badFlags = 0x2000b;
-constexpr Result badBankedRegister = 0x2000a, badCondition = 0x2000e, badMask = 0x20013, badBitfield = 0x20004;
+constexpr Result badBankedRegister = 0x2000a, badCondition = 0x2000e, badMask = 0x20013;
 constexpr Result deprecatedPc = 0x10003, deprecatedSp = 0x10004, deprecatedWriteback = 0x10005;
 
 using Operands = std::span<const std::int64_t>;

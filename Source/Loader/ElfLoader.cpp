@@ -587,7 +587,6 @@ private:
 
         debugInfo->machine = machine;
         debugInfo->bigEndian = bigEndian;
-        debugInfo->loadedFromELF = true;
         if (!section(".debug_frame").empty()) {
             say("ELF loader: \tloading DWARF/.debug_frame call frame info\n");
             debugInfo->callFrameInfo.LoadDWARF(section(".debug_frame"), bigEndian, wordSize);

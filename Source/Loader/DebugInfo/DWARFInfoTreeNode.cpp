@@ -88,10 +88,4 @@ std::uint32_t DWARFInfoTreeNode::GetByteSize()
     return size;
 }
 
-const std::vector<AddressRange> &DWARFInfoTreeNode::GetPCRanges() const
-{
-    const DWARFInfoTreeNode *const origin = GetAbstractOrigin();
-    return ranges.empty() && origin ? origin->ranges : ranges;
-}
-
 } // namespace DebugInfoDB

@@ -101,19 +101,14 @@ public:
     const LocationList &GetLocationList(Attribute attribute) const;
 
     const char *GetName() const { return GetText(AtName); }
-    const char *GetLinkageName() const { return GetText(AtLinkageName); }
     const char *GetProducer() const { return GetText(AtProducer); }
-    const char *GetCompDir() const { return GetText(AtCompDir); }
     DWARFInfoTreeNode *GetType() const { return GetNode(AtType); }
-    DWARFInfoTreeNode *GetAbstractOrigin() const { return GetNode(AtAbstractOrigin); }
     bool IsDeclaration() const { return GetNumber(AtDeclaration); }
     // All ones when the unit has no line-number program.
     std::uint64_t GetStmtList() const { return GetNumber(AtStmtList, ~std::uint64_t{0}); }
     // Of an array without a size of its own: that of its elements times their number.
     std::uint32_t GetByteSize();
-    const std::vector<AddressRange> &GetPCRanges() const;
     const LocationList &GetLocation() const { return GetLocationList(AtLocation); }
-    const LocationList &GetFrameBase() const { return GetLocationList(AtFrameBase); }
 
     // For debug information that doesn't come as DWARF. Texts and expressions belong to the caller.
     DWARFInfoTreeNode &AddChild(std::uint32_t childTag);

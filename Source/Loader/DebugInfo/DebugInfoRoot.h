@@ -19,7 +19,6 @@ struct DebugInfoRoot {
     // Of the image; all ones until one is loaded.
     std::uint32_t machine = ~0u;
     std::uint64_t entryAddress = ~std::uint64_t{0};
-    bool loadedFromELF = false;
     bool bigEndian = false;
 };
 
