@@ -1,5 +1,5 @@
 #include "Core/Interrupts/CPUInterface.h"
-#include "Framework/SerializationInterface.h"
+#include "Framework/SerializedObjects.h"
 #include "GIC/GICv3IRI.h"
 
 #include <algorithm>
@@ -13,19 +13,6 @@ using cp::SerializationInterface;
 namespace GICv3 {
 
 namespace {
-
-// An array of as many objects as there are here.
-template <class Elements, class Transfer>
-void objectsField(SerializationInterface &serializer, const char *name, Elements &elements, const Transfer &transfer)
-{
-    serializer.start_array(name, nullptr);
-    for (auto &element : elements) {
-        serializer.start_object(nullptr);
-        transfer(element);
-        serializer.end_object(nullptr);
-    }
-    serializer.end_array(name);
-}
 
 void serializeInterrupt(SerializationInterface &serializer, Interrupt &interrupt)
 {

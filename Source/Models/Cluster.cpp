@@ -11,6 +11,7 @@
 #include "Debug/CacheView.h"
 #include "Debug/MonitorView.h"
 #include "Debug/TLBView.h"
+#include "Framework/SerializedObjects.h"
 #include "Framework/SimulationContext.h"
 #include "Framework/Version.h"
 #include "Memory/Processor/CoreCaches.h"
@@ -537,13 +538,7 @@ void Cluster::serialize(const char *, cp::SerializationInterface *serializer)
     serializer->field("models_instruction_caches", &instructions);
     if (data > modelled.modelsDataCaches || instructions > modelled.modelsInstructionCaches)
         modelCaches(data, instructions);
-    serializer->start_array("caches", nullptr);
-    for (const auto &view : caches) {
-        serializer->start_object(nullptr);
-        view->getCache().serialize(*serializer);
-        serializer->end_object(nullptr);
-    }
-    serializer->end_array("caches");
+    objectsField(*serializer, "caches", caches, [&](const auto &view) { view->getCache().serialize(*serializer); });
     flushUnit->serialize(*serializer);
     serializer->field("idle_cores", &idleCores);
     serializer->field("cores_in_reset", &coresInReset);

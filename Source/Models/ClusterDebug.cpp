@@ -8,7 +8,7 @@
 #include "Features/CoreFeatures.h"
 #include "Framework/JSONReader.h"
 #include "Framework/ParameterMap.h"
-#include "Framework/SerializationInterface.h"
+#include "Framework/SerializedObjects.h"
 #include "Models/Cluster.h"
 #include "Models/Configuration/ArchitectureOptions.h"
 
@@ -404,31 +404,15 @@ void ClusterDebug::serialize(cp::SerializationInterface &serializer)
     serializer.start_object("debug_table");
     table.serialize(serializer);
     serializer.end_object("debug_table");
-    serializer.start_array("debug_units", nullptr);
-    for (const Core &core : cores) {
-        serializer.start_object(nullptr);
+    objectsField(serializer, "debug_units", cores, [&](const Core &core) {
         core.registers->serialize(serializer);
         if (core.monitors)
             core.monitors->serialize(serializer);
         if (core.table)
             core.table->serialize(serializer);
-        serializer.end_object(nullptr);
-    }
-    serializer.end_array("debug_units");
-    serializer.start_array("cross_triggers", nullptr);
-    for (const Core &core : cores) {
-        serializer.start_object(nullptr);
-        core.triggers->serialize(serializer);
-        serializer.end_object(nullptr);
-    }
-    serializer.end_array("cross_triggers");
-    serializer.start_array("debug_power", nullptr);
-    for (const Core &core : cores) {
-        serializer.start_object(nullptr);
-        core.power->serialize(serializer);
-        serializer.end_object(nullptr);
-    }
-    serializer.end_array("debug_power");
+    });
+    objectsField(serializer, "cross_triggers", cores, [&](const Core &core) { core.triggers->serialize(serializer); });
+    objectsField(serializer, "debug_power", cores, [&](const Core &core) { core.power->serialize(serializer); });
 }
 
 // --- Signals and triggers

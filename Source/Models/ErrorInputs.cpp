@@ -3,7 +3,7 @@
 #include "Bus/MemoryFaultInfo.h"
 #include "Core/CoreUnit.h"
 #include "Features/ClusterConfiguration.h"
-#include "Framework/SerializationInterface.h"
+#include "Framework/SerializedObjects.h"
 #include "Memory/Processor/CoreCaches.h"
 #include "Models/Cluster.h"
 #include "RAS/ErrorRecord.h"
@@ -170,16 +170,12 @@ void ErrorInputs::serialize(cp::SerializationInterface &serializer)
         return;
     serializer.start_object("error_inputs");
     serializer.field("address", &address);
-    serializer.start_array("waiting", nullptr);
-    for (Input &input : inputs) {
+    objectsField(serializer, "waiting", inputs, [&](Input &input) {
         const bool hasWaited = input.status;
-        serializer.start_object(nullptr);
         serializer.field("status", &input.status);
         serializer.field("address", &input.address);
-        serializer.end_object(nullptr);
         if (input.state && input.status && !hasWaited)
             input.state->postponeAsyncCallback(&input);
-    }
-    serializer.end_array("waiting");
+    });
     serializer.end_object("error_inputs");
 }

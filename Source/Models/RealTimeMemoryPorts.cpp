@@ -4,7 +4,7 @@
 #include "Core/StateAR/CoreStateAR.h"
 #include "Framework/Component.h"
 #include "Framework/ParameterMap.h"
-#include "Framework/SerializationInterface.h"
+#include "Framework/SerializedObjects.h"
 #include "Memory/PMSA/TightlyCoupledMemories.h"
 #include "Memory/Processor/CoreCaches.h"
 #include "Memory/VMSA/VMSA.h"
@@ -266,15 +266,11 @@ void RealTimeMemoryPorts::serialize(cp::SerializationInterface &serializer)
         return;
     heldInputs.serialize("real_time_inputs", serializer);
     cp::arrayField(serializer, "memories_in_reset", isInReset);
-    serializer.start_array("fast_memory_errors", nullptr);
-    for (const auto &own : ports) {
-        serializer.start_object(nullptr);
+    objectsField(serializer, "fast_memory_errors", ports, [&](const auto &own) {
         own->getErrors().serialize("ranges", serializer);
-        serializer.end_object(nullptr);
         if (!serializer.is_saving())
             own->routesChanged();
-    }
-    serializer.end_array("fast_memory_errors");
+    });
     if (!serializer.is_saving())
         control.allBusMapChanging();
 }

@@ -1,7 +1,7 @@
 #include "Models/RealTimePorts.h"
 
 #include "Bus/RemapTransactionIntermediary.h"
-#include "Framework/SerializationInterface.h"
+#include "Framework/SerializedObjects.h"
 #include "Memory/VMSA/BusAttributes.h"
 #include "Models/FastMemoryAtomics.h"
 
@@ -154,14 +154,10 @@ void RealTimePorts::resetDevicePorts()
 
 void RealTimePorts::serialize(cp::SerializationInterface &serializer)
 {
-    serializer.start_array(nullptr, nullptr);
-    for (Enables &enable : enables) {
-        serializer.start_object(nullptr);
+    objectsField(serializer, nullptr, enables, [&](Enables &enable) {
         serializer.field("enabled", &enable.guest);
         serializer.field("enabled_el2", &enable.hypervisor);
-        serializer.end_object(nullptr);
-    }
-    serializer.end_array(nullptr);
+    });
     if (!serializer.is_saving())
         routesChanged();
 }

@@ -5,7 +5,7 @@
 #include "Core/StateAR/CoreStateAR.h"
 #include "Core/SystemRegisters/StandardAccessControls.h"
 #include "Features/CoreFeatures.h"
-#include "Framework/SerializationInterface.h"
+#include "Framework/SerializedObjects.h"
 
 #include <stdexcept>
 #include <utility>
@@ -446,15 +446,11 @@ void V8DebugBackend::serializeWrites(cp::SerializationInterface &serializer)
             vectorCatch = static_cast<std::uint32_t>(write.registers.value);
     });
     const auto points = [&](const char *name, std::array<Point, maxBreakpoints> &all) {
-        serializer.start_array(name, nullptr);
-        for (Point &point : all) {
-            serializer.start_object(nullptr);
+        objectsField(serializer, name, all, [&](Point &point) {
             serializer.field("value", &point.written.value);
             serializer.field("control", &point.written.control);
             fieldAs<std::uint32_t>(serializer, "writer", point.writer);
-            serializer.end_object(nullptr);
-        }
-        serializer.end_array(name);
+        });
     };
     points("written_breakpoints", breakpoints);
     points("written_watchpoints", watchpoints);

@@ -6,6 +6,7 @@
 #include "Core/Timer/TimerComponent.h"
 #include "Features/ForcedEvents.h"
 #include "Framework/ComponentTrace.h"
+#include "Framework/SerializedObjects.h"
 #include "Memory/CoreMemory.h"
 
 #include <algorithm>
@@ -162,17 +163,13 @@ void CoreErrorRecords::serialize(cp::SerializationInterface &serializer)
     serializer.start_object("error_records");
     serializer.field("selected", &selected);
     serializer.field("is_selection_unknown", &isSelectionUnknown);
-    serializer.start_array("records", nullptr);
-    for (const Entry &entry : entries) {
+    objectsField(serializer, "records", entries, [&](const Entry &entry) {
         Record &record = *entry.record;
-        serializer.start_object(nullptr);
         for (const auto &[name, value] : std::initializer_list<std::pair<const char *, std::uint64_t *>>{
                  {"control", &record.control}, {"status", &record.status}, {"address", &record.address}, {"misc0", &record.misc[0]},
                  {"misc3", &record.misc[3]}, {"injection", &record.injection}, {"countdown", &record.countdown}})
             serializer.field(name, value);
-        serializer.end_object(nullptr);
-    }
-    serializer.end_array("records");
+    });
     if (countdown) {
         serializer.field("counted_record", &countedRecord);
         serializer.field("countdown_due", &countdown->due);

@@ -6,7 +6,7 @@
 #include "Core/Timer/TimerComponent.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/Bits.h"
-#include "Framework/SerializationInterface.h"
+#include "Framework/SerializedObjects.h"
 
 #include <algorithm>
 #include <bit>
@@ -95,15 +95,11 @@ void BranchRecords::serialize(cp::SerializationInterface &serializer)
     serializer.field("cycles_seen", &cyclesSeen);
     serializer.field("counts_cycles", &countsCycles);
     serializer.field("cycles_unknown", &cyclesUnknown);
-    serializer.start_array("records", nullptr);
-    for (Record &record : records) {
-        serializer.start_object(nullptr);
+    objectsField(serializer, "records", records, [&](Record &record) {
         serializer.field("information", &record.information);
         serializer.field("source", &record.source);
         serializer.field("target", &record.target);
-        serializer.end_object(nullptr);
-    }
-    serializer.end_array("records");
+    });
     serializer.field("is_prohibited", &isProhibited);
     serializer.field("records_branches", &core.recordsBranches);
     serializer.end_object("branch_records");

@@ -91,10 +91,7 @@ void BranchCacheM::reset()
 
 void BranchCacheM::serialize(cp::SerializationInterface &serializer)
 {
-    serializer.start_array("lo_branch_info", nullptr);
-    for (std::uint32_t &field : entry)
-        serializer.field(nullptr, &field);
-    serializer.end_array("lo_branch_info");
+    arrayField(serializer, "lo_branch_info", entry);
     serializer.field("branch_due", &dueCount);
     serializer.field("branch_announcement", &announcement);
     if (serializer.is_saving())

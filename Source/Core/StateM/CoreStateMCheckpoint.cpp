@@ -11,7 +11,7 @@
 #include "Core/StateM/VectorUnit.h"
 #include "Core/StateM/WatchCountersM.h"
 
-#include "Framework/SerializationInterface.h"
+#include "Framework/SerializedObjects.h"
 #include "Memory/PMSA/PMSA.h"
 
 #include <span>
@@ -167,18 +167,14 @@ void CoreStateM::serializeFloatingPoint(SerializationInterface &serializer)
 
 void ExceptionStateM::serialize(SerializationInterface &serializer)
 {
-    serializer.start_array("exceptions", nullptr);
-    for (Entry &entry : entries) {
-        serializer.start_object(nullptr);
+    objectsField(serializer, "exceptions", entries, [&](Entry &entry) {
         serializer.field("enabled", &entry.enabled);
         serializer.field("pending", &entry.pending);
         serializer.field("active", &entry.active);
         serializer.field("input", &entry.inputAsserted);
         serializer.field("priority", &entry.priority);
         fieldAs<std::uint32_t>(serializer, "target", entry.target);
-        serializer.end_object(nullptr);
-    }
-    serializer.end_array("exceptions");
+    });
     for (auto &[name, numbers] : {std::pair("pending", &pending), std::pair("active", &active)}) {
         std::size_t size = numbers->size();
         serializer.start_array(name, &size);
@@ -189,17 +185,13 @@ void ExceptionStateM::serialize(SerializationInterface &serializer)
     }
     serializer.field("pris", &securePrioritized);
     serializer.field("bfhfnmins", &nonSecureHandlesFaults);
-    serializer.start_array("masks", nullptr);
-    for (const msecurity::State state : msecurity::states) {
+    objectsField(serializer, "masks", msecurity::states, [&](msecurity::State state) {
         Masks &mask = masks[state];
-        serializer.start_object(nullptr);
         serializer.field("primask", &mask.primask);
         serializer.field("faultmask", &mask.faultmask);
         serializer.field("basepri", &mask.basepri);
         fieldBy(serializer, "prigroup", mask.grouping, [&](std::uint32_t value) { setPriorityGrouping(state, value); });
-        serializer.end_object(nullptr);
-    }
-    serializer.end_array("masks");
+    });
 }
 
 void SystemControlSpace::serialize(SerializationInterface &serializer)

@@ -6,7 +6,7 @@
 #include "Core/StateM/InstrumentationTraceM.h"
 #include "Core/StateM/WatchCountersM.h"
 #include "Features/CoreFeatures.h"
-#include "Framework/SerializationInterface.h"
+#include "Framework/SerializedObjects.h"
 #include "Memory/CoreMemory.h"
 #include "Memory/DataSide/AccessCode.h"
 
@@ -960,16 +960,12 @@ void DebugUnitM::serialize(cp::SerializationInterface &serializer)
     serializer.field("has_executed", &hasExecuted);
     serializer.field("fp_enabled", &breaksEnabled);
     serializer.field("fp_remap", &replacements);
-    serializer.start_array("dwt", nullptr);
-    for (Watch &watch : watches) {
-        serializer.start_object(nullptr);
+    objectsField(serializer, "dwt", watches, [&](Watch &watch) {
         serializer.field("comp", &watch.value);
         serializer.field("mask", &watch.mask);
         serializer.field("function", &watch.function);
         serializer.field("vmask", &watch.valueMask);
-        serializer.end_object(nullptr);
-    }
-    serializer.end_array("dwt");
+    });
     serializer.start_array("fp_comp", nullptr);
     for (Break &breakpoint : breaks)
         serializer.field(nullptr, &breakpoint.value);

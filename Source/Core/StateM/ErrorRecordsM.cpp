@@ -1,6 +1,6 @@
 #include "Core/StateM/ErrorRecordsM.h"
 
-#include "Framework/SerializationInterface.h"
+#include "Framework/SerializedObjects.h"
 
 #include <algorithm>
 
@@ -21,19 +21,12 @@ void ErrorRecordsM::serialize(cp::SerializationInterface &serializer)
 {
     serializer.start_object("error_records");
     serializer.field("rfsr", &faultStatus);
-    serializer.start_array("records", nullptr);
-    for (ras::Record &record : records) {
-        serializer.start_object(nullptr);
+    objectsField(serializer, "records", records, [&](ras::Record &record) {
         serializer.field("control", &record.control);
         serializer.field("status", &record.status);
         serializer.field("address", &record.address);
-        serializer.start_array("misc", nullptr);
-        for (std::uint64_t &word : record.misc)
-            serializer.field(nullptr, &word);
-        serializer.end_array("misc");
-        serializer.end_object(nullptr);
-    }
-    serializer.end_array("records");
+        arrayField(serializer, "misc", record.misc);
+    });
     serializer.end_object("error_records");
 }
 

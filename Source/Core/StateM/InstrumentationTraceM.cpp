@@ -95,10 +95,7 @@ void InstrumentationTraceM::writePort(std::uint64_t value, const Access &access)
 
 void InstrumentationTraceM::serialize(cp::SerializationInterface &serializer)
 {
-    serializer.start_array("itm_ter", nullptr);
-    for (std::uint32_t &ports : enabledPorts)
-        serializer.field(nullptr, &ports);
-    serializer.end_array("itm_ter");
+    arrayField(serializer, "itm_ter", enabledPorts);
     serializer.field("itm_tpr", &privilegedPorts);
     serializer.field("itm_tcr", &control);
 }

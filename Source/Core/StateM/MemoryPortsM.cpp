@@ -23,10 +23,7 @@ void MemoryPortsM::serialize(cp::SerializationInterface &serializer)
     serializer.field("cacr", &cacheControl);
     serializer.field("dcadclr", &dataCacheLocation);
     serializer.field("dcaiclr", &instructionCacheLocation);
-    serializer.start_array("access_modes", nullptr);
-    for (std::uint32_t &mode : accessModes)
-        serializer.field(nullptr, &mode);
-    serializer.end_array("access_modes");
+    arrayField(serializer, "access_modes", accessModes);
     serializer.end_object("memory_ports");
     if (!serializer.is_saving() && configuration.peripheralBytes)
         onPeripheralChange();

@@ -7,7 +7,7 @@
 #include "Core/StateM/InstrumentationTraceM.h"
 #include "Core/StateM/MemoryPortsM.h"
 #include "Framework/Bits.h"
-#include "Framework/SerializationInterface.h"
+#include "Framework/SerializedObjects.h"
 #include "Memory/PMSA/TightlyCoupledMemories.h"
 #include "Translator/OvalinInstructions.h"
 
@@ -132,14 +132,10 @@ void PerformanceUnitM::serialize(cp::SerializationInterface &serializer)
     serializer.field("intenset", &interrupts);
     serializer.field("ovsset", &overflowed);
     serializer.field("frozen", &isFrozen);
-    serializer.start_array("counters", nullptr);
-    for (std::uint32_t index = 0; index < counters.size(); ++index) {
-        serializer.start_object(nullptr);
-        serializer.field("value", &counters[index].value);
-        serializer.field("type", &counters[index].type);
-        serializer.end_object(nullptr);
-    }
-    serializer.end_array("counters");
+    objectsField(serializer, "counters", counters, [&](auto &counter) {
+        serializer.field("value", &counter.value);
+        serializer.field("type", &counter.type);
+    });
     overflowTimer.serialize("overflow_timer", &serializer);
     serializer.end_object("pmu");
     if (serializer.is_saving())

@@ -32,10 +32,7 @@ void WatchCountersM::serialize(cp::SerializationInterface &serializer)
     serializer.field("last_look", &lastLook);
     serializer.field("slept_since", &sleptSince);
     serializer.field("instructions_seen", &instructionsSeen);
-    serializer.start_array("profile", nullptr);
-    for (std::uint64_t &counter : profile)
-        serializer.field(nullptr, &counter);
-    serializer.end_array("profile");
+    arrayField(serializer, "profile", profile);
     serializer.end_object("dwt_counters");
 }
 

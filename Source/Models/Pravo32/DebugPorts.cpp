@@ -4,7 +4,7 @@
 #include "Core/StateAR/CoreStateAR.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/ParameterMap.h"
-#include "Framework/SerializationInterface.h"
+#include "Framework/SerializedObjects.h"
 #include "Models/Cluster.h"
 
 #include <algorithm>
@@ -195,14 +195,10 @@ void DebugPorts::onHalted(std::uint32_t core, kq::Signal::State level)
 
 void DebugPorts::serialize(cp::SerializationInterface &serializer)
 {
-    serializer.start_array("debug_units", nullptr);
-    for (Unit &unit : units) {
-        serializer.start_object(nullptr);
+    objectsField(serializer, "debug_units", units, [&](Unit &unit) {
         unit.registers->serialize(serializer);
         unit.isHalted = unit.core->debugStateByte;
-        serializer.end_object(nullptr);
-    }
-    serializer.end_array("debug_units");
+    });
     serializer.field("is_debugged_from_outside", &isFromOutside);
     fieldBy(serializer, "is_debugged_by_software", isOpenToSoftware, [this](bool isOpen) { onSoftware(isOpen ? kq::Signal::Set : kq::Signal::Clear); });
     serializer.field("trigger_value", &triggerValue);

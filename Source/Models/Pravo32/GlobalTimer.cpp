@@ -1,5 +1,6 @@
 #include "Models/Pravo32/GlobalTimer.h"
 
+#include "Framework/SerializedObjects.h"
 #include "Models/Pravo32/PeripheralClock.h"
 
 #include <algorithm>
@@ -140,17 +141,13 @@ void GlobalTimer::writeComparatorHigh(std::uint64_t value, const qx::RegisterAcc
 
 void GlobalTimer::serialize(cp::SerializationInterface &serializer)
 {
-    serializer.start_array("comparators", nullptr);
-    for (Comparator &own : comparators) {
-        serializer.start_object(nullptr);
+    objectsField(serializer, "comparators", comparators, [&](Comparator &own) {
         serializer.field("control", &own.control);
         serializer.field("increment", &own.increment);
         serializer.field("value", &own.value);
         serializer.field("has_matched", &own.hasMatched);
         serializer.field("has_fired", &own.hasFired);
-        serializer.end_object(nullptr);
-    }
-    serializer.end_array("comparators");
+    });
     serializer.field("is_enabled", &isEnabled);
     serializer.field("prescaler", &prescaler);
     serializer.field("count_at_start", &countAtStart);

@@ -41,9 +41,6 @@ void OverflowOutputs::allSeen()
 
 void OverflowOutputs::serialize(cp::SerializationInterface &serializer)
 {
-    serializer.start_array("overflow_outputs", nullptr);
-    for (std::uint32_t &set : sets)
-        serializer.field(nullptr, &set);
-    serializer.end_array("overflow_outputs");
+    arrayField(serializer, "overflow_outputs", sets);
     monitor.restoreWatched(allCounters());
 }

@@ -765,10 +765,7 @@ void Pravo32Registers::serialize(const char *, cp::SerializationInterface *seria
             continue;
         if (cell.row->value.lockedTlb && serializer->is_saving())
             cell.values[0] = readLock(*cell.row);
-        serializer->start_array(cell.row->name, nullptr);
-        for (std::uint32_t &value : cell.values)
-            serializer->field(nullptr, &value);
-        serializer->end_array(cell.row->name);
+        arrayField(*serializer, cell.row->name, cell.values);
     }
     if (!keepers.empty()) {
         serializer->start_array("keepers", nullptr);

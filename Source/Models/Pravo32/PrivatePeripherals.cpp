@@ -5,6 +5,7 @@
 #include "Framework/Component.h"
 #include "Framework/EnvironmentVariables.h"
 #include "Framework/ParameterMap.h"
+#include "Framework/SerializedObjects.h"
 #include "VGIC/VGIC_Component.h"
 
 #include <algorithm>
@@ -261,13 +262,7 @@ void PrivatePeripherals::serialize(cp::SerializationInterface &serializer)
     serializer.start_object("global_timer");
     globalTimer.serialize(serializer);
     serializer.end_object("global_timer");
-    serializer.start_array("private_timers", nullptr);
-    for (const auto &timer : privateTimers) {
-        serializer.start_object(nullptr);
-        timer->serialize(serializer);
-        serializer.end_object(nullptr);
-    }
-    serializer.end_array("private_timers");
+    objectsField(serializer, "private_timers", privateTimers, [&](const auto &timer) { timer->serialize(serializer); });
     if (serializer.is_saving() || serializer.has("bases")) {
         cp::elementsField<std::uint64_t>(serializer, "bases", bases, [&](std::uint64_t &base) { serializer.field(nullptr, &base); });
         placesChanged();

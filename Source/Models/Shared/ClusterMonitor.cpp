@@ -3,6 +3,7 @@
 #include "Cache/Cache.h"
 #include "Core/Component/CoreScheduler.h"
 #include "Core/StateAR/CoreStateAR.h"
+#include "Framework/SerializedObjects.h"
 #include "Models/Cluster.h"
 #include "Models/Products/ProductRegisters.h"
 #include "Models/Shared/PYXModule.h"
@@ -244,13 +245,9 @@ void ClusterMonitor::serialize(cp::SerializationInterface &serializer)
     serializer.field("counted", &counted);
     serializer.field("cycles", &cycles);
     serializer.field("enabled", &enabled);
-    serializer.start_array("counters", nullptr);
-    for (Counter &counter : counters) {
-        serializer.start_object(nullptr);
+    objectsField(serializer, "counters", counters, [&](Counter &counter) {
         serializer.field("value", &counter.value);
         serializer.field("type", &counter.type);
-        serializer.end_object(nullptr);
-    }
-    serializer.end_array("counters");
+    });
     serializer.end_object("monitor");
 }

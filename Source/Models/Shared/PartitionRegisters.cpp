@@ -3,6 +3,7 @@
 #include "Cache/Cache.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/SerializedMap.h"
+#include "Framework/SerializedObjects.h"
 #include "Models/Cluster.h"
 #include "Models/Configuration/OutputAttributes.h"
 #include "Models/Shared/PYXModule.h"
@@ -395,9 +396,7 @@ void PartitionRegisters::onAccess(const qx::FrameEvent &event)
 
 void PartitionRegisters::serialize(cp::SerializationInterface &serializer)
 {
-    serializer.start_array("partition_registers", nullptr);
-    for (Bank &bank : banks) {
-        serializer.start_object(nullptr);
+    objectsField(serializer, "partition_registers", banks, [&](Bank &bank) {
         serializer.field("partition", &bank.partition);
         serializer.field("monitor", &bank.monitor);
         serializer.field("error_control", &bank.errorControl);
@@ -406,20 +405,14 @@ void PartitionRegisters::serialize(cp::SerializationInterface &serializer)
         serializer.field("bandwidth_capture", &bank.bandwidthCapture);
         cp::mapField(serializer, "capacities", bank.capacities);
         cp::mapField(serializer, "strides", bank.strides);
-        serializer.start_array("monitors", nullptr);
-        for (Monitor &monitor : bank.monitors) {
-            serializer.start_object(nullptr);
+        objectsField(serializer, "monitors", bank.monitors, [&](Monitor &monitor) {
             serializer.field("id", &monitor.filter.id);
             serializer.field("group", &monitor.filter.group);
             serializer.field("matches_id", &monitor.filter.matchesId);
             serializer.field("matches_group", &monitor.filter.matchesGroup);
             serializer.field("is_enabled", &monitor.isEnabled);
-            serializer.end_object(nullptr);
-        }
-        serializer.end_array("monitors");
-        serializer.end_object(nullptr);
-    }
-    serializer.end_array("partition_registers");
+        });
+    });
     if (partitions)
         partitions->serialize(serializer);
     if (!serializer.is_saving())
