@@ -6,6 +6,7 @@
 #include "Framework/Scheduler.h"
 #include "Platform/Memory.h"
 
+#include <algorithm>
 #include <cctype>
 #include <cmath>
 #include <cstdio>
@@ -21,7 +22,7 @@ namespace qx {
 namespace {
 
 constexpr unsigned log2ChunkSize = 26;
-constexpr std::uint64_t chunkSize = std::uint64_t{1} << log2ChunkSize;
+constexpr std::uint64_t chunkSize = std::uint64_t{1} << log2ChunkSize, pageSize = 0x1000;
 
 // The control protocol gives the first address after a range, or all ones for no end.
 AddressRange rangeTo(std::uint64_t start, std::uint64_t end)
@@ -136,10 +137,10 @@ Tx_Result BusSlave::access(DownstreamRequest<Access> *request)
 
 MemoryPage &BusSlave::pageAt(std::uint64_t address)
 {
-    const std::uint64_t base = AddressRange::page(address).lo;
-    auto &page = pages[base];
+    const std::uint64_t number = address / pageSize;
+    auto &page = pages[number / pagesInGroup][number % pagesInGroup];
     if (!page)
-        page = std::make_unique<MemoryPage>(*this, base);
+        page = std::make_unique<MemoryPage>(*this, number * pageSize);
     return *page;
 }
 
@@ -159,8 +160,13 @@ void BusSlave::forEachPage(const AddressRange &range, Visit &&visit)
 {
     if (range.empty())
         return;
-    for (auto next = pages.lower_bound(AddressRange::page(range.lo).lo); next != pages.end() && next->first <= range.hi; ++next)
-        visit(*next->second);
+    const std::uint64_t first = range.lo / pageSize, last = range.hi / pageSize;
+    for (auto group = pages.lower_bound(first / pagesInGroup); group != pages.end() && group->first <= last / pagesInGroup; ++group) {
+        const std::uint64_t start = group->first * pagesInGroup;
+        for (std::uint64_t number = std::max(first, start); number <= std::min(last, start + pagesInGroup - 1); ++number)
+            if (const auto &page = group->second[number - start])
+                visit(*page);
+    }
 }
 
 void BusSlave::setFillPattern(std::uint32_t low, std::uint32_t high)
@@ -214,13 +220,14 @@ std::uint8_t *BusSlave::getWriteStorage(std::uint64_t address, std::uint64_t *li
 
 void BusSlave::forgetContents()
 {
-    for (const auto &[base, page] : pages) {
-        for (std::uint64_t address = base, limit; address - base < sizeof fillPattern; address = limit) {
+    forEachPage(AddressRange::whole(), [&](MemoryPage &page) {
+        const std::uint64_t base = page.getBase();
+        for (std::uint64_t address = base, limit; address - base < pageSize; address = limit) {
             const std::uint8_t *const pattern = fillPattern + (address - base);
-            if (page->readStorage(address, &limit) != pattern)
-                std::memcpy(page->writeStorage(address, nullptr), pattern, limit - address);
+            if (page.readStorage(address, &limit) != pattern)
+                std::memcpy(page.writeStorage(address, nullptr), pattern, limit - address);
         }
-    }
+    });
 }
 
 std::uint8_t *BusSlave::getTagStorage(std::uint64_t address, bool isWritten)
@@ -232,13 +239,14 @@ std::uint8_t *BusSlave::getTagStorage(std::uint64_t address, bool isWritten)
 std::uint32_t BusSlave::getRegionIterHandle()
 {
     std::vector<QXBusSlaveRegionInfo> &list = regionLists[nextHandle];
-    for (auto &[base, page] : pages) {
-        for (std::uint64_t address = base, limit; address - base < 0x1000; address = limit) {
-            const std::uint8_t *const bytes = page->readStorage(address, &limit);
-            if (bytes && (page->hasTags() || std::memcmp(bytes, fillPattern + (address - base), limit - address)))
+    forEachPage(AddressRange::whole(), [&](MemoryPage &page) {
+        const std::uint64_t base = page.getBase();
+        for (std::uint64_t address = base, limit; address - base < pageSize; address = limit) {
+            const std::uint8_t *const bytes = page.readStorage(address, &limit);
+            if (bytes && (page.hasTags() || std::memcmp(bytes, fillPattern + (address - base), limit - address)))
                 list.push_back({address, limit});
         }
-    }
+    });
     return nextHandle++;
 }
 

@@ -9,6 +9,7 @@
 #include "Framework/Component.h"
 #include "Framework/Signal.h"
 
+#include <array>
 #include <map>
 #include <memory>
 
@@ -76,7 +77,8 @@ private:
     IntervalMap<accessMode> writeModes{accessMode::Device};
     IntervalMap<Region<const std::uint8_t>> readRegions{{}};
     IntervalMap<Region<std::uint8_t>> writeRegions{{}};
-    std::map<std::uint64_t, std::unique_ptr<MemoryPage>> pages; // by address
+    static constexpr std::uint64_t pagesInGroup = 1024;
+    std::map<std::uint64_t, std::array<std::unique_ptr<MemoryPage>, pagesInGroup>> pages; // by number, in groups of neighbours
     std::map<std::uint32_t, std::vector<QXBusSlaveRegionInfo>> regionLists;
     std::uint32_t nextHandle = 1;
     LegacyTransactionForwarder forwarder;

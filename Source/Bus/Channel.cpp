@@ -173,14 +173,20 @@ void ChannelAddressMap<Access>::forget(const Channel<Access> &channel)
 }
 
 template <class Access>
-bool ChannelAddressMap<Access>::insert(const typename Channel<Access>::Reference &channel)
+Channel<Access> *ChannelAddressMap<Access>::insert(const typename Channel<Access>::Reference &channel, std::uint64_t address)
 {
-    if (!channels.emplace(channel->getRange().hi, channel).second)
-        return false;
+    const auto next = channels.lower_bound(address);
+    if (next != channels.end() && next->second->getRange().contains(address))
+        return next->second.get();
+    if (!channel)
+        return nullptr;
+    const auto place = channels.emplace_hint(next, channel->getRange().hi, channel);
+    if (place->second.get() != channel.get())
+        return nullptr;
     channel->observers.append(this);
     if (masterObserver)
         channel->masterObservers.append(masterObserver);
-    return true;
+    return channel.get();
 }
 
 template <class Access>
@@ -257,11 +263,7 @@ typename ChannelCache<Access>::Answer ChannelCache<Access>::acquire(std::uint64_
     const bool undisturbed = pending.remove(channel.get());
 
     // The request may have led to another one for the same address, or to a revocation of all of them.
-    if (Channel<Access> *other = map->find(address))
-        return {result, other};
-    if (!channel->isValid() || !undisturbed || !map->insert(channel))
-        return {result, nullptr};
-    return {result, channel.get()};
+    return {result, map->insert(channel->isValid() && undisturbed ? channel : typename Channel<Access>::Reference(), address)};
 }
 
 template <class Access>

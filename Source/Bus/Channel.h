@@ -172,8 +172,8 @@ public:
 
     // Null when none covers the address.
     Channel<Access> *find(std::uint64_t address);
-    // False when another channel ends at the same address.
-    bool insert(const typename Channel<Access>::Reference &channel);
+    // The channel that covers the address from now on: another one, if there is any. Null when there is neither, or another ends where this does.
+    Channel<Access> *insert(const typename Channel<Access>::Reference &channel, std::uint64_t address);
     // Revokes every channel that has an address in the range, and tells the master's observer.
     void removeOverlapping(const AddressRange &range);
     void setMasterObserver(BusMasterObserver *observer);

@@ -1,31 +1,31 @@
 #include "Bus/RemapDecisionGroup.h"
 
+#include <iterator>
+
 namespace qx {
 
 template <class Access>
 void RemapDecisionGroup::Decisions<Access>::add(Channel<Access> &channel, bool current)
 {
     if (!current || channel.getRange().empty())
-        channel.revoke();
-    else if (channels.insert(&channel).second)
-        channel.observers.append(this);
+        return channel.revoke();
+    Member &member = members.emplace_back(members, channel);
+    member.place = std::prev(members.end());
+    channel.observers.append(&member);
 }
 
 template <class Access>
 void RemapDecisionGroup::Decisions<Access>::revokeAll()
 {
-    while (!channels.empty()) {
-        Channel<Access> *channel = *channels.begin();
-        channels.erase(channels.begin());
-        channel->revoke(this);
-    }
+    while (!members.empty())
+        members.front().channel.revoke(); // and it is gone
 }
 
 template <class Access>
 void RemapDecisionGroup::Decisions<Access>::noteRouteChange()
 {
-    for (Channel<Access> *channel : channels)
-        channel->noteRouteChange(Channel<Access>::Interconnect);
+    for (const Member &member : members)
+        member.channel.noteRouteChange(Channel<Access>::Interconnect);
 }
 
 void RemapDecisionGroup::invalidate()

@@ -3,8 +3,8 @@
 #include "Bus/Channel.h"
 
 #include <cstdint>
+#include <list>
 #include <tuple>
-#include <unordered_set>
 
 namespace qx {
 
@@ -32,16 +32,24 @@ public:
 
 private:
     template <class Access>
-    class Decisions final : Channel<Access>::Observer {
+    class Decisions {
     public:
         void add(Channel<Access> &channel, bool current);
         void revokeAll();
         void noteRouteChange();
 
     private:
-        void channelRevoked(Channel<Access> &channel) override { channels.erase(&channel); }
+        // A channel among thousands, which it leaves without a search when it goes.
+        struct Member final : Channel<Access>::Observer {
+            Member(std::list<Member> &all, Channel<Access> &channel) : all(all), channel(channel) {}
+            void channelRevoked(Channel<Access> &) override { all.erase(place); }
 
-        std::unordered_set<Channel<Access> *> channels;
+            std::list<Member> &all;
+            Channel<Access> &channel;
+            typename std::list<Member>::iterator place;
+        };
+
+        std::list<Member> members;
     };
 
     Token epoch = 0;
