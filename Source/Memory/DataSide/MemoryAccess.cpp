@@ -397,10 +397,14 @@ std::uint32_t MemoryAccess::zeroBlock(std::uint64_t address)
     // Nobody can tell how host memory was written, but caches count each word until they lend the line.
     if (configuration.zeroBlockSingleWrite || (!isBehindCaches() && getHostPage(base, false)))
         return zero(0, words);
-    for (std::uint32_t i = 0; i < words; ++i) {
-        if (i && writeDirectly(base + std::uint64_t{i} * 4, zeroes.data(), (words - i) * 4))
-            break;
-        if (const std::uint32_t status = zero(i, 1); status != FastAccessOk)
+    constexpr std::uint32_t wordsOfPart = (1u << qx::PartialPage::log2PartSize) / 4;
+    for (std::uint32_t i = 0; i < words;) {
+        const std::uint32_t rest = std::min(wordsOfPart - i % wordsOfPart, words - i);
+        if (i && writeDirectly(base + std::uint64_t{i} * 4, zeroes.data(), rest * 4)) {
+            i += rest;
+            continue;
+        }
+        if (const std::uint32_t status = zero(i++, 1); status != FastAccessOk)
             return status;
     }
     return FastAccessOk;
