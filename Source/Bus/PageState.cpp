@@ -216,6 +216,11 @@ template <class A, class Access>
 PageAccessStatus PageState<A, Access>::access(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags)
 {
     const bool isPlain = AccessFlags::mayGoDirectly(flags) && !(flags & AccessFlags::needsNormalMemory);
+    constexpr std::uint32_t alwaysChecked = AccessFlags::ordered | AccessFlags::atomic | AccessFlags::updates;
+    if (lender && count != 0 && AccessFlags::mayGoDirectly(flags) && !(flags & alwaysChecked)) {
+        const bool isLent = isPlain && copyParts(address & 0xfff, static_cast<std::uint8_t *>(data), count << log2Size);
+        return isLent ? PageAccessOk : accessLine(address, data, log2Size, count, flags);
+    }
     if (isPlain && copy(address, data, count << log2Size))
         return PageAccessOk;
     return accessPieces(address, data, log2Size, count, flags);
@@ -256,9 +261,6 @@ template <class A, class Access>
 PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags)
 {
     Record &record = recordOf(address);
-    constexpr std::uint32_t alwaysChecked = AccessFlags::ordered | AccessFlags::atomic | AccessFlags::updates;
-    if (lender && AccessFlags::mayGoDirectly(flags) && !(flags & alwaysChecked))
-        return transfer(record, *record.mapping, AccessCheck::Proceed, address, data, log2Size, count, flags);
     MemoryMapping &mapping = mappingFor(record, address);
     const bool isValid = mapping.isValid();
     if (isValid && record.mapping != &mapping)
@@ -302,20 +304,32 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
     return transfer(record, mapping, check, address, data, log2Size, count, flags);
 }
 
+namespace {
+
+// Some of a page on its way, in beats as wide as a bus can be.
+struct PageTransaction : TransactionRecord {
+    PageTransaction(void *bytes, std::uint32_t log2ElementSize, std::uint32_t elements)
+    {
+        constexpr std::uint32_t widestBeat = 3;
+        data = static_cast<std::uint8_t *>(bytes);
+        log2Size = std::min(log2ElementSize, widestBeat);
+        count = elements << (log2ElementSize - log2Size);
+        beatResponses = responses.data();
+        std::memset(beatResponses, 0, count);
+    }
+
+private:
+    std::array<std::uint8_t, 0x1000> responses;
+};
+
+} // namespace
+
 // An access that has been checked.
 template <class A, class Access>
 PageAccessStatus PageState<A, Access>::transfer(Record &record, const MemoryMapping &mapping, AccessCheck check, A address, void *data, std::uint32_t log2Size,
                                                std::uint32_t count, std::uint32_t flags)
 {
-    // No bus is wider than 8 bytes.
-    constexpr std::uint32_t widestBeat = 3;
-    TransactionRecord transaction;
-    transaction.data = static_cast<std::uint8_t *>(data);
-    transaction.log2Size = std::min(log2Size, widestBeat);
-    transaction.count = count << (log2Size - transaction.log2Size);
-    std::array<std::uint8_t, 0x1000> responses;
-    transaction.beatResponses = responses.data();
-    std::memset(responses.data(), 0, transaction.count);
+    PageTransaction transaction(data, log2Size, count);
     transaction.allowDMI = !owner.mustRebuildPage();
     const std::uint64_t busAddress = record.busAddress + (address & (granuleSize() - 1));
     const bool isExclusive = mapping.isExclusive(), isForMonitors = mapping.getTransactionAttributes(accessKind<Access>)->attributes & MemoryAttributes::Exclusive;
@@ -326,7 +340,13 @@ PageAccessStatus PageState<A, Access>::transfer(Record &record, const MemoryMapp
     Tx_Result result = (this->*sendAs)(record, busAddress, transaction);
     if (result == Tx_Result::ResetOccurred)
         result = (this->*sendAs)(record, busAddress, transaction);
+    return conclude(record, check, result, transaction, address, log2Size, count, flags);
+}
 
+template <class A, class Access>
+PageAccessStatus PageState<A, Access>::conclude(Record &record, AccessCheck check, Tx_Result result, const TransactionRecord &transaction, A address,
+                                                std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags)
+{
     // The mapping may have gone meanwhile.
     if (isStopped(check))
         return PageAccessAborted;
@@ -335,15 +355,16 @@ PageAccessStatus PageState<A, Access>::transfer(Record &record, const MemoryMapp
     if (result == Tx_Result::Ok) {
         if (check != AccessCheck::CheckAfterTransfer)
             return PageAccessOk;
-        const AccessCheck after = mappingFor(record, address).checkWatchpoints(data, address, accessKind<Access>, log2Size, count);
+        const AccessCheck after = mappingFor(record, address).checkWatchpoints(transaction.data, address, accessKind<Access>, log2Size, count);
         return after == AccessCheck::Stopped ? PageAccessAborted
                : after == AccessCheck::StoreExclusiveFails ? PageAccessExclusiveFailed : PageAccessOk;
     }
     if (flags & AccessFlags::nonFaulting)
         return PageAccessAborted;
-    const std::size_t served = std::find_if(responses.begin(), responses.begin() + transaction.count, [](std::uint8_t response) {
+    const std::uint8_t *const responses = transaction.beatResponses;
+    const std::size_t served = std::find_if(responses, responses + transaction.count, [](std::uint8_t response) {
                                    return response != static_cast<std::uint8_t>(Tx_Result::Ok);
-                               }) - responses.begin();
+                               }) - responses;
     if (result != Tx_Result::ExclusiveAbort && transaction.count > 1)
         address += static_cast<A>(served << transaction.log2Size);
     MemoryMapping &reporter = mappingFor(record, address);
@@ -414,14 +435,19 @@ bool PageState<A, Access>::isHostMemory(const Record &record, std::uint64_t busA
 template <class A, class Access>
 Tx_Result PageState<A, Access>::send(Record &record, std::uint64_t busAddress, TransactionRecord &transaction)
 {
-    if (costSink) {
-        // Nobody else runs within an update.
-        const bool synchronises = !endsUpdate && costSink->synchronisesWithDevices(record.attributes) && !isHostMemory<AccessRead>(record, busAddress);
-        costSink->beforeBusAccess(synchronises, transaction.elapsedTicks);
-    }
+    beforeSending(record, busAddress, transaction.elapsedTicks);
+    const auto lent = lender && transaction.length() ? borrow(busAddress, transaction.data, transaction.length(), transaction.elapsedTicks) : std::nullopt;
+    return sendOn(lent, record, busAddress, transaction);
+}
+
+template <class A, class Access>
+Tx_Result PageState<A, Access>::sendOn(std::optional<Tx_Result> lent, Record &record, std::uint64_t busAddress, TransactionRecord &transaction)
+{
     Tx_Result result;
-    if (lender && transaction.length()) {
-        result = borrow(busAddress, transaction);
+    if (lent) {
+        result = *lent;
+        if (result != Tx_Result::Ok)
+            std::memset(transaction.beatResponses, static_cast<int>(result), transaction.count);
     } else if (transaction.atomic) {
         MemoryAttributes attributes = record.attributes;
         attributes.userWord |= std::uint64_t{static_cast<std::uint8_t>(MemoryAttributes::TransactionClass::FarAtomic)} << 32;
@@ -442,19 +468,48 @@ Tx_Result PageState<A, Access>::send(Record &record, std::uint64_t busAddress, T
     return result;
 }
 
-// Lines come and go all the time: the transaction's data reach the lender without it, where that is enough.
 template <class A, class Access>
-Tx_Result PageState<A, Access>::borrow(std::uint64_t busAddress, TransactionRecord &transaction)
+void PageState<A, Access>::beforeSending(const Record &record, std::uint64_t busAddress, std::uint64_t &ticks)
+{
+    if (!costSink)
+        return;
+    // Nobody else runs within an update.
+    const bool synchronises = !endsUpdate && costSink->synchronisesWithDevices(record.attributes) && !isHostMemory<AccessRead>(record, busAddress);
+    costSink->beforeBusAccess(synchronises, ticks);
+}
+
+// Lines come and go all the time: plain data reach the lender without a transaction, where that is enough.
+template <class A, class Access>
+PageAccessStatus PageState<A, Access>::accessLine(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags)
 {
     Record &record = records[0]; // the only one
-    const auto result = lender->access({record.attributes, busAddress, transaction.data, transaction.length(), *partialPage, transaction.elapsedTicks});
+    const std::uint64_t busAddress = record.busAddress + (address & 0xfff);
+    std::uint64_t ticks = 0;
+    endsUpdate = false;
+    beforeSending(record, busAddress, ticks);
+    const auto lent = borrow(busAddress, static_cast<std::uint8_t *>(data), std::uint64_t{count} << log2Size, ticks);
+    if (lent == Tx_Result::Ok) {
+        if (costSink)
+            costSink->afterBusAccess(ticks);
+        return PageAccessOk;
+    }
+    PageTransaction transaction(data, log2Size, count);
+    transaction.allowDMI = true;
+    transaction.elapsedTicks = ticks;
+    Tx_Result result = sendOn(lent, record, busAddress, transaction);
+    if (result == Tx_Result::ResetOccurred)
+        result = send(record, busAddress, transaction);
+    return conclude(record, AccessCheck::Proceed, result, transaction, address, log2Size, count, flags);
+}
+
+// Nothing where the lender wants to see a transaction
+template <class A, class Access>
+std::optional<Tx_Result> PageState<A, Access>::borrow(std::uint64_t busAddress, std::uint8_t *data, std::uint64_t size, std::uint64_t &ticks)
+{
+    const auto result = lender->access({records[0].attributes, busAddress, data, size, *partialPage, ticks});
     if (!lender) // nor does what was lent meanwhile count
         setParts(0, 0xfff, nullptr);
-    if (!result)
-        return record.channel->request(busAddress, transaction);
-    if (*result != Tx_Result::Ok)
-        std::memset(transaction.beatResponses, static_cast<int>(*result), transaction.count);
-    return *result;
+    return result;
 }
 
 template <class A, class Access>

@@ -89,8 +89,14 @@ private:
     // An access of an instruction that changes a value (see AtomicUpdate); nothing when the core makes it as any other.
     std::optional<PageAccessStatus> updateFar(Record &record, MemoryMapping &mapping, A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
     template <class Direction> bool isHostMemory(const Record &record, std::uint64_t busAddress);
+    // What becomes of a checked access, as the bus has answered to its last transaction.
+    PageAccessStatus conclude(Record &record, AccessCheck check, Tx_Result result, const TransactionRecord &transaction, A address, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
     Tx_Result send(Record &record, std::uint64_t busAddress, TransactionRecord &transaction);
-    Tx_Result borrow(std::uint64_t busAddress, TransactionRecord &transaction);
+    void beforeSending(const Record &record, std::uint64_t busAddress, std::uint64_t &ticks);
+    // Unless the lender has served the transaction already
+    Tx_Result sendOn(std::optional<Tx_Result> lent, Record &record, std::uint64_t busAddress, TransactionRecord &transaction);
+    PageAccessStatus accessLine(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
+    std::optional<Tx_Result> borrow(std::uint64_t busAddress, std::uint8_t *data, std::uint64_t size, std::uint64_t &ticks);
     void install(Record &record, std::uint64_t busAddress, const TransactionRecord &answer);
     void beginDirectAccess(Record &record, std::uint8_t *host, std::uint32_t cost);
     // To the whole page, where the last mapping had it.
