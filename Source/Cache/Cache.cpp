@@ -427,12 +427,10 @@ std::optional<qx::Tx_Result> Cache::lend(Page &page, const typename qx::LineLend
     return result;
 }
 
-void Cache::revokeGrants(Line &line)
+// Those who may use the line directly no longer may.
+void Cache::tellUsers(Line &line)
 {
-    line.isWatched = false;
     const std::uint8_t grants = std::exchange(line.grants, std::uint8_t{0});
-    if (!grants)
-        return;
     Users &known = users[lines.indexOf(line)];
     const qx::AddressRange range = qx::AddressRange::sized(line.address.address(), configuration.geometry.lineLength);
     for (qx::PartialPage *&notes : known.notes)
@@ -475,11 +473,9 @@ void Cache::heedInnerTypes(bool areHeeded)
 
 // --- Lines
 
-Line *Cache::lookUp(const Request &request)
+// Somebody reaches the line with other attributes than before, or in another state than what is also there.
+void Cache::traceMixture(Line &line, const Request &request)
 {
-    Line *const line = lines.find(request.address);
-    if (!line)
-        return nullptr;
     constexpr std::uint32_t hints = Attributes::ReadAllocate | Attributes::WriteAllocate;
     const auto kept = [](const Attributes &attributes) {
         const std::uint32_t word = attributes.attributes;
@@ -488,20 +484,19 @@ Line *Cache::lookUp(const Request &request)
     const bool isMaintenance = request.attributes.attributes & Attributes::CacheMaintenance;
     const std::uint32_t shareability = request.attributes.attributes & Attributes::ShareabilityMask;
     const bool isMixtureWatched = traces.mixedAttributes.isActive() || CacheMessages::areWanted();
-    if (isMixtureWatched && (isMaintenance ? shareability < line->shareability() : kept(*line->attributes) != kept(request.attributes))) {
-        traceMixedAttributes(*line);
+    if (isMixtureWatched && (isMaintenance ? shareability < line.shareability() : kept(*line.attributes) != kept(request.attributes))) {
+        traceMixedAttributes(line);
         if (CacheMessages::areWanted()) {
             if (isMaintenance)
-                messages.reportNarrowMaintenance(lines.indexOf(*line), *line, request.port, shareability / Attributes::InnerShareable);
+                messages.reportNarrowMaintenance(lines.indexOf(line), line, request.port, shareability / Attributes::InnerShareable);
             else
-                messages.reportMismatch(lines.indexOf(*line), *line, request.port, {.address = line->address, .attributes = &request.attributes});
+                messages.reportMismatch(lines.indexOf(line), line, request.port, {.address = line.address, .attributes = &request.attributes});
         }
     }
-    if (traces.areLinesWatched() && traces.dirtyInBothStates.isActive() && line->address.space() < 2)
-        if (Line *const other = lines.find(request.address.inOtherState()); other && (line->isDirty || other->isDirty)) {
-            traces.dirtyInBothStates.fire(line->address.address(), lines.indexOf(*line), tagOf(*line), lines.indexOf(*other), tagOf(*other));
+    if (traces.areLinesWatched() && traces.dirtyInBothStates.isActive() && line.address.space() < 2)
+        if (Line *const other = lines.find(request.address.inOtherState()); other && (line.isDirty || other->isDirty)) {
+            traces.dirtyInBothStates.fire(line.address.address(), lines.indexOf(line), tagOf(line), lines.indexOf(*other), tagOf(*other));
         }
-    return line;
 }
 
 void Cache::install(Line &line, const Request &request, bool isDirty, bool isUnique)

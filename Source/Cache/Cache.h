@@ -231,7 +231,14 @@ private:
     void giveUpLine(ACE::SnoopRequest &question);
 
     // --- Lines
-    Line *lookUp(const Request &request);
+    Line *lookUp(const Request &request)
+    {
+        Line *const line = lines.find(request.address);
+        if (line && (traces.mixedAttributes.isActive() || traces.areLinesWatched() || CacheMessages::areWanted()))
+            traceMixture(*line, request);
+        return line;
+    }
+    void traceMixture(Line &line, const Request &request);
     std::uint32_t waysFor(const Request &request) const;
     bool isKept(const Request &request) const { return lines.size() && policy.isCacheable(request.attributes) && (!reservedWays || waysFor(request)); }
     Line &chooseVictim(const Request &request);
@@ -249,7 +256,13 @@ private:
     void clean(Line &line, const Maintenance &operation);
     void grant(qx::TransactionRecord &record, Line &line, Page &page, bool isRead);
     void addUser(Line &line, Page &page, bool isRead);
-    void revokeGrants(Line &line);
+    void revokeGrants(Line &line)
+    {
+        line.isWatched = false;
+        if (line.grants)
+            tellUsers(line);
+    }
+    void tellUsers(Line &line);
     void revokeAllGrants();
     std::uint8_t *dataAt(Line &line, const Request &request) { return lines.dataOf(line) + (request.address.address() - line.address.address()); }
 

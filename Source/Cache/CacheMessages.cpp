@@ -4,7 +4,6 @@
 #include "Cache/CacheTraceSources.h"
 #include "Cache/LineStore.h"
 #include "Framework/Component.h"
-#include "Framework/EnvironmentVariables.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -42,12 +41,6 @@ std::string CacheMessages::textOf(SpaceAddress address)
     char text[32];
     std::snprintf(text, sizeof text, "%s%016llx", spaces[address.space()], static_cast<unsigned long long>(address.address()));
     return text;
-}
-
-bool CacheMessages::areWanted(int verbosity)
-{
-    static const std::int64_t wanted = EnvironmentVariables::getNumber("KORVEX_QXCACHE_VERBOSE");
-    return wanted >= verbosity;
 }
 
 std::string CacheMessages::rangeOf(const Line &line) const

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Bus/TransactionAttributes.h"
+#include "Framework/EnvironmentVariables.h"
 
 #include <cstdint>
 #include <string>
@@ -24,7 +25,11 @@ class CacheMessages {
 public:
     CacheMessages(const kq::Component &cache, std::uint32_t lineLength) : cache(cache), lineLength(lineLength) {}
 
-    static bool areWanted(int verbosity = 2);
+    static bool areWanted(int verbosity = 2)
+    {
+        static const std::int64_t wanted = EnvironmentVariables::getNumber("KORVEX_QXCACHE_VERBOSE");
+        return wanted >= verbosity;
+    }
     // "ns-" for Non-secure, and 16 digits
     static std::string textOf(SpaceAddress address);
 

@@ -12,7 +12,7 @@ void LineStore::resize(const Geometry &newGeometry)
     setMask = geometry.sets ? std::bit_ceil(geometry.sets) - 1 : 0;
     log2Sets = std::bit_width(setMask);
     lines.assign(std::size_t{geometry.sets} * geometry.ways, {});
-    groupsOfSet = (geometry.ways + groupSize - 1) / groupSize;
+    groupsOfSet = geometry.sets ? (geometry.ways + groupSize - 1) / groupSize : 0;
     marks.assign(std::size_t{geometry.sets} * groupsOfSet, {});
     data.reset(new HostLine[((lines.size() << log2LineLength) + sizeof(HostLine) - 1) / sizeof(HostLine)]);
 }

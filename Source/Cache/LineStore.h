@@ -94,36 +94,33 @@ public:
     std::uint32_t size() const { return static_cast<std::uint32_t>(lines.size()); }
     Line &operator[](std::uint32_t index) { return lines[index]; }
     std::uint32_t indexOf(const Line &line) const { return static_cast<std::uint32_t>(&line - lines.data()); }
-    std::uint8_t *dataOf(const Line &line) { return data[0].bytes + (std::size_t{indexOf(line)} << log2LineLength); }
+    std::uint8_t *dataOf(const Line &line) { return dataOf(indexOf(line)); }
+    std::uint8_t *dataOf(std::uint32_t index) { return data[0].bytes + (std::size_t{index} << log2LineLength); }
 
     // Null when no line holds the address.
     Line *find(SpaceAddress address)
     {
-        if (lines.empty())
-            return nullptr;
         const SpaceAddress wanted = address.alignedTo(geometry.lineLength);
         const std::uint32_t set = setOf(address);
-        for (std::uint32_t way = 0; way < geometry.ways; way += groupSize)
-            for (std::uint32_t candidates = waysMarked(set, way, markOf(address)); candidates; candidates &= candidates - 1) {
-                Line &line = lines[set * geometry.ways + way + std::countr_zero(candidates)];
-                __builtin_prefetch(dataOf(line));
-                if (line.address == wanted)
-                    return &line;
+        for (std::uint32_t group = 0; group < groupsOfSet; ++group)
+            for (std::uint32_t candidates = waysMarked(set, group, markOf(address)); candidates; candidates &= candidates - 1) {
+                const std::uint32_t index = set * geometry.ways + group * groupSize + std::countr_zero(candidates);
+                __builtin_prefetch(dataOf(index));
+                if (lines[index].address == wanted)
+                    return &lines[index];
             }
         return nullptr;
     }
     // The line that probably holds the address; null when none does. The host begins to bring what it needs of it.
     Line *guess(SpaceAddress address)
     {
-        if (lines.empty())
-            return nullptr;
-        const std::uint32_t set = setOf(address), first = set * geometry.ways;
-        for (std::uint32_t way = 0; way < geometry.ways; way += groupSize)
-            if (const std::uint32_t candidates = waysMarked(set, way, markOf(address))) {
-                Line &line = lines[first + way + std::countr_zero(candidates)];
-                __builtin_prefetch(&line);
-                __builtin_prefetch(dataOf(line));
-                return &line;
+        const std::uint32_t set = setOf(address);
+        for (std::uint32_t group = 0; group < groupsOfSet; ++group)
+            if (const std::uint32_t candidates = waysMarked(set, group, markOf(address))) {
+                const std::uint32_t index = set * geometry.ways + group * groupSize + std::countr_zero(candidates);
+                __builtin_prefetch(&lines[index]);
+                __builtin_prefetch(dataOf(index));
+                return &lines[index];
             }
         return nullptr;
     }
@@ -151,7 +148,7 @@ public:
     {
         if (allowedWays != ~0u || lockedWays || geometry.ways > groupSize)
             return chooseAmong(address, allowedWays);
-        const std::uint32_t set = setOf(address), chosen = selector++ % geometry.ways, free = waysMarked(set, 0, 0);
+        const std::uint32_t set = setOf(address), chosen = selector++ % geometry.ways, free = waysMarked(set, 0, 0) & ((1u << geometry.ways) - 1);
         return lines[set * geometry.ways + (free ? std::countr_zero(free) : chosen)];
     }
     // A bit for each way that takes no new lines. One way always does.
@@ -182,25 +179,22 @@ private:
         const std::uint64_t above = address.value() >> log2LineLength >> log2Sets;
         return static_cast<std::uint8_t>(above ^ above >> 7) | 0x80;
     }
-    Marks &marksOf(std::uint32_t set, std::uint32_t way) { return marks[set * groupsOfSet + way / groupSize]; }
-    // From a way on, a bit for each
-    std::uint32_t waysMarked(std::uint32_t set, std::uint32_t way, std::uint8_t mark)
+    // Of a group a bit for each way. Those behind the last have no valid line either.
+    std::uint32_t waysMarked(std::uint32_t set, std::uint32_t group, std::uint8_t mark) const
     {
-        const __m128i all = _mm_load_si128(reinterpret_cast<const __m128i *>(&marksOf(set, way)));
-        const std::uint32_t equal = _mm_movemask_epi8(_mm_cmpeq_epi8(all, _mm_set1_epi8(static_cast<char>(mark))));
-        const std::uint32_t count = geometry.ways - way;
-        return count < groupSize ? equal & ((1u << count) - 1) : equal;
+        const __m128i all = _mm_load_si128(reinterpret_cast<const __m128i *>(&marks[set * groupsOfSet + group]));
+        return _mm_movemask_epi8(_mm_cmpeq_epi8(all, _mm_set1_epi8(static_cast<char>(mark))));
     }
     Line &chooseAmong(SpaceAddress address, std::uint32_t allowedWays);
     void setValid(Line &line, bool isValid)
     {
         line.isValid = isValid;
         const std::uint32_t set = setOf(line.address), way = indexOf(line) - set * geometry.ways;
-        marksOf(set, way).ofWays[way % groupSize] = isValid ? markOf(line.address) : 0;
+        marks[set * groupsOfSet + way / groupSize].ofWays[way % groupSize] = isValid ? markOf(line.address) : 0;
     }
 
     Geometry geometry;
-    std::uint32_t setMask = 0, groupsOfSet = 0;
+    std::uint32_t setMask = 0, groupsOfSet = 0; // none without lines
     unsigned log2LineLength = 6, log2Sets = 0;
     std::vector<Line> lines;
     std::vector<Marks> marks;

@@ -27,7 +27,7 @@ std::string Turn::findWrongChoice()
            "    default when env var is not set or empty is 'on'\n";
 }
 
-void Turn::take()
+void Turn::wait()
 {
     while (isTaken) {
         kq::SchedulerInterfaceForComponents *const scheduler = kq::getSchedulerInterface(context, "Turn", "cache");
@@ -40,7 +40,6 @@ void Turn::take()
         if (timesReturned == before) // nobody has: the thread is to end
             break;
     }
-    isTaken = true;
 }
 
 void Turn::give()

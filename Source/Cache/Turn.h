@@ -46,7 +46,13 @@ public:
     };
 
 private:
-    void take();
+    void take()
+    {
+        if (isTaken)
+            wait();
+        isTaken = true;
+    }
+    void wait();
     void give();
 
     kq::SimulationContext *const context;
