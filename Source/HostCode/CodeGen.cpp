@@ -413,6 +413,12 @@ void CodeGen::arithmetic(unsigned kind, HostRegister to, HostImmediate value)
     } else if (fits<std::int8_t>(operand)) {
         sizedGroup(0x82, kind, to);
         immediate(operand, 1);
+    } else if (to.number == x64::rax.number && to.size != 2) {
+        reserve();
+        if (to.size == 8)
+            byte(0x40 | rexW);
+        byte(kind << 3 | 5); // the short form, which only this register has
+        immediate(operand, 4);
     } else {
         sizedGroup(0x80, kind, to);
         immediate(operand, to.size == 2 ? 2 : 4);

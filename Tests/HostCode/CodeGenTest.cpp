@@ -29,6 +29,8 @@ const Case cases[] = {
         [](CodeGen &c) { c.mov(r8, rcx); c.mov(r11, rdx); c.add(r8, r11); c.mov(rax, r8); }},
     {"add constants", [](U64 a, U64) { return a + 5 + 0x12345678 - 100; },
         [](CodeGen &c) { c.add(rcx, 5); c.add(rcx, 0x12345678); c.add(rcx, -100); c.mov(rax, rcx); }},
+    {"add constants to the first register", [](U64 a, U64) { return U64{U32(a + 0x12345678)} - 0x23456789; },
+        [](CodeGen &c) { c.mov(eax, ecx); c.add(eax, 0x12345678); c.sub(rax, 0x23456789); }},
     {"32-bit constant above the signed range", [](U64 a, U64) { return U64{U32(a) ^ 0xfffffff0u}; },
         [](CodeGen &c) { c.mov(eax, ecx); c.xor_(eax, 0xfffffff0u); }},
     {"sub, neg, not", [](U64 a, U64 b) { return ~(0 - (a - b)); },
