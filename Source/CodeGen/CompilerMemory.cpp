@@ -103,22 +103,25 @@ void Compiler::shareWithNeighbours(AccessInPlace &access, const Address &address
         return;
     if (known.callsInCode != code.hostCalls || known.callsInCold != cold.hostCalls)
         page = {};
-    const KeptPage found{.base = isStackPointer ? 31 : address.base.number(), .distance = access.distance, .isRead = !isStore};
+    const KeptPage found{.base = isStackPointer ? 31 : address.base.number(), .distance = access.distance, .isRead = !isStore,
+                         .bytes = static_cast<std::int32_t>(bytes)};
     const std::int32_t behindFirst = access.distance - page.distance;
     const auto isNeeded = [&](KeptPage kept) {
         kept.pass(currentOpcode);
         return kept.isNeededFrom(*holder, nextPc());
     };
-    if (page.base == found.base && page.isRead == found.isRead && std::abs(behindFirst) <= pageSize - static_cast<std::int32_t>(bytes)
+    if (page.base == found.base && page.isRead == found.isRead && std::abs(behindFirst) < pageSize / 2
         && (!isStackPointer || known.isStackAligned)) {
         access.page = AccessInPlace::Page::Same;
         access.behindFirst = behindFirst;
+        access.bytesOfFirst = page.bytes;
         if (!pinnedHost(address.base) && !address.writeback)
             access.baseInState = variable(static_cast<std::uint64_t *>(state.getRegisterAddress(address.base.id)));
     } else if (!isNeeded(page)) {
         page = {};
         if (isNeeded(found)) {
             access.page = AccessInPlace::Page::First;
+            access.bytesOfFirst = found.bytes;
             page = found;
             known.callsInCode = code.hostCalls;
             known.callsInCold = cold.hostCalls;

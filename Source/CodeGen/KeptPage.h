@@ -12,6 +12,7 @@ struct KeptPage {
     std::uint32_t base = none;  // the number of the register in A64; 31: the stack pointer
     std::int32_t distance = 0;  // from what that holds now to where the first access was
     bool isRead = false;
+    std::int32_t bytes = 0;     // that the first access has
 
     explicit operator bool() const { return base != none; }
     // An instruction is executed: the register may move, or the page be lost.

@@ -82,10 +82,10 @@ private:
     void emitDirectAccess(Shape shape, std::uint32_t total, CodeGen &code, CGLabel &abort);
     HostMemory findRunOfInstruction(const Shape &shape, std::uint32_t total, const DirectRun &place, HostRegister base,
                                     std::int32_t distance, CodeGen &code, CGLabel &other);
-    HostMemory findRecentPage(const Shape &shape, std::uint32_t total, HostRegister base, std::int32_t distance, HostRegister place, CodeGen &code,
-                              CGLabel &other);
-    void keepPageAgain(bool isRead, std::int32_t behindFirst, CodeGen &code);
-    HostMemory findSamePage(std::uint32_t total, std::int32_t behindFirst, CodeGen &code, CGLabel &other);
+    HostMemory findRecentPage(const Shape &shape, std::uint32_t total, HostRegister base, std::int32_t distance, HostRegister place, bool isKept,
+                              CodeGen &code, CGLabel &other);
+    void keepPageAgain(bool isRead, const AccessInPlace &access, CodeGen &code);
+    HostMemory findSamePage(std::uint32_t total, const AccessInPlace &access, CodeGen &code, CGLabel &other);
     void rememberHostMemory(const DirectRun *place, std::uint64_t address, bool isRead);
     void rememberTag(const DirectRun *place, std::uint64_t address, bool isRead);
     bool findsBytes(const Shape &shape) const;
@@ -122,7 +122,7 @@ private:
     struct KnownPlace {
         std::uint64_t instruction = ~std::uint64_t{0};
         const DirectRun *run = nullptr;         // what it accessed last, or null ...
-        std::uint64_t page = ~std::uint64_t{0}; // ... for those of loops that only leave the page's number
+        std::uint64_t address = ~std::uint64_t{0}; // ... for those of loops that only leave this
     };
     std::array<KnownPlace, 1024> knownPlaces;
     KnownPlace &knownPlace(std::uint64_t instruction) { return knownPlaces[instruction / 4 % knownPlaces.size()]; }

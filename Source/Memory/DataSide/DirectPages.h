@@ -24,13 +24,19 @@ struct alignas(32) DirectRun {
 struct DirectPageTable {
     static constexpr std::uint64_t pageSize = 4096;
     struct Page {
-        std::uint64_t number = DirectRun::none; // its address without the lowest bits
-        std::uint64_t distance = 0;
+        std::uint64_t address;
+        std::uint64_t distance;
     };
     static constexpr unsigned runShift = 21;
     std::array<Page, 4096> pages; // the first member: translated code needs short addresses
     std::array<DirectRun, 64> runs;
     bool hasWideRuns = false; // that are known in several places
+
+    DirectPageTable()
+    {
+        for (std::size_t i = 0; i < pages.size(); ++i)
+            forget(i * pageSize);
+    }
 
     // Says of each page of the master's how far it lies from its place in the host; DirectRun::none: it can't be accessed directly.
     std::uint64_t (*distanceInMaster)(const void *master, std::uint64_t page) = nullptr;
@@ -41,7 +47,7 @@ struct DirectPageTable {
     DirectRun add(std::uint64_t page, std::uint64_t distance)
     {
         constexpr unsigned mostPages = 64;
-        pages[page / pageSize % pages.size()] = {page / pageSize, distance};
+        placeOf(page) = {page, distance};
         return findRun(page, distance, mostPages);
     }
     // Goes so many pages in each direction beyond the runs that are known.
@@ -74,8 +80,8 @@ struct DirectPageTable {
     }
     void drop(std::uint64_t page)
     {
-        if (Page &known = pages[page / pageSize % pages.size()]; known.number == page / pageSize)
-            known = {};
+        if (placeOf(page).address == page)
+            forget(page);
         if (!hasWideRuns) {
             cut(runAt(page), page);
             return;
@@ -90,6 +96,9 @@ struct DirectPageTable {
     DirectRun &runAt(std::uint64_t address) { return runs[(address >> runShift) % runs.size()]; }
 
 private:
+    Page &placeOf(std::uint64_t page) { return pages[page / pageSize % pages.size()]; }
+    // Nobody looks there for a page whose place is another, unless it is the next one: an access may go on there.
+    void forget(std::uint64_t page) { placeOf(page) = {page ^ 2 * pageSize, 0}; }
     static bool isWide(const DirectRun &run) { return (run.first ^ (run.first + run.length - 1)) >> runShift; }
     // The longer part stays.
     static void cut(DirectRun &run, std::uint64_t page)
