@@ -103,25 +103,28 @@ void Compiler::shareWithNeighbours(AccessInPlace &access, const Address &address
         return;
     if (known.callsInCode != code.hostCalls || known.callsInCold != cold.hostCalls)
         page = {};
-    const KeptPage found{.base = isStackPointer ? 31 : address.base.number(), .distance = access.distance, .isRead = !isStore,
-                         .bytes = static_cast<std::int32_t>(bytes)};
+    KeptPage found{.base = isStackPointer ? 31 : address.base.number(), .distance = access.distance, .isRead = !isStore,
+                   .bytes = static_cast<std::int32_t>(bytes)};
     const std::int32_t behindFirst = access.distance - page.distance;
-    const auto isNeeded = [&](KeptPage kept) {
+    const auto behindThis = [&](KeptPage kept) {
         kept.pass(currentOpcode);
-        return kept.isNeededFrom(*holder, nextPc());
+        return kept;
     };
-    if (page.base == found.base && page.isRead == found.isRead && std::abs(behindFirst) < pageSize / 2
+    if (page.base == found.base && (!isStore || !page.isRead) && std::abs(behindFirst) < pageSize / 2
         && (!isStackPointer || known.isStackAligned)) {
         access.page = AccessInPlace::Page::Same;
         access.behindFirst = behindFirst;
         access.bytesOfFirst = page.bytes;
+        access.isPageWritten = !page.isRead;
         if (!pinnedHost(address.base) && !address.writeback)
             access.baseInState = variable(static_cast<std::uint64_t *>(state.getRegisterAddress(address.base.id)));
-    } else if (!isNeeded(page)) {
+    } else if (!behindThis(page).isNeededFrom(*holder, nextPc())) {
         page = {};
-        if (isNeeded(found)) {
+        found.isRead = !isStore && !behindThis(found).isWrittenFrom(*holder, nextPc());
+        if (behindThis(found).isNeededFrom(*holder, nextPc())) {
             access.page = AccessInPlace::Page::First;
             access.bytesOfFirst = found.bytes;
+            access.isPageWritten = !found.isRead;
             page = found;
             known.callsInCode = code.hostCalls;
             known.callsInCold = cold.hostCalls;

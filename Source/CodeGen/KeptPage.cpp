@@ -58,6 +58,11 @@ std::optional<PlainAccess> findAccess(std::uint32_t word)
     return access;
 }
 
+bool isConditionalBranch(std::uint32_t word)
+{
+    return extractBits(word, 31, 24) == 0x54 || extractBits(word, 30, 26) == 0b01101;
+}
+
 }
 
 void KeptPage::pass(std::uint32_t word)
@@ -90,12 +95,12 @@ void KeptPage::pass(std::uint32_t word, const std::optional<PlainAccess> &access
     } else if ((constants >> 3 == 0b100 && constants != sumWithTag && !isInsertion) || (extractBits(word, 27, 25) == 0b101 && !hasOneOrTwoSources)) {
         if (isWritten)
             base = none;
-    } else if (extractBits(word, 31, 24) != 0x54 && extractBits(word, 30, 26) != 0b01101) { // a branch with a condition isn't taken here
+    } else if (!isConditionalBranch(word)) { // which isn't taken here
         base = none;
     }
 }
 
-bool KeptPage::isNeededFrom(TranslationHolder &holder, std::uint64_t address) const
+bool KeptPage::isMetBy(Use use, TranslationHolder &holder, std::uint64_t address) const
 {
     constexpr unsigned soon = 12;
     KeptPage later = *this;
@@ -103,8 +108,10 @@ bool KeptPage::isNeededFrom(TranslationHolder &holder, std::uint64_t address) co
         // Read as if it were translated, so that a change is noticed.
         const std::uint32_t word = holder.guestCode->fetchWord(address);
         const std::optional<PlainAccess> access = findAccess(word);
-        if (access && access->base == later.base && access->isRead == isRead && !access->isIndexed)
+        if (access && access->base == later.base && !access->isIndexed && (use == Use::Any || access->isRead == (use == Use::Load)))
             return true;
+        if (use == Use::CertainStore && isConditionalBranch(word))
+            return false;
         later.pass(word, access);
     }
     return false;

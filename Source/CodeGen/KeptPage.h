@@ -11,17 +11,21 @@ struct KeptPage {
     static constexpr std::uint32_t none = 32;
     std::uint32_t base = none;  // the number of the register in A64; 31: the stack pointer
     std::int32_t distance = 0;  // from what that holds now to where the first access was
-    bool isRead = false;
+    bool isRead = false;        // by all accesses; else the page can be written, and read as well
     std::int32_t bytes = 0;     // that the first access has
 
     explicit operator bool() const { return base != none; }
     // An instruction is executed: the register may move, or the page be lost.
     void pass(std::uint32_t word);
-    // Whether code that comes to the address, and goes straight on, uses the page soon.
-    bool isNeededFrom(TranslationHolder &, std::uint64_t address) const;
+    // Whether code that comes to the address, and goes straight on, uses the page soon ...
+    bool isNeededFrom(TranslationHolder &holder, std::uint64_t address) const { return isMetBy(isRead ? Use::Load : Use::Any, holder, address); }
+    // ... or is bound to write it.
+    bool isWrittenFrom(TranslationHolder &holder, std::uint64_t address) const { return isMetBy(Use::CertainStore, holder, address); }
 
     struct PlainAccess;
 
 private:
+    enum class Use { Load, CertainStore, Any };
+    bool isMetBy(Use, TranslationHolder &, std::uint64_t address) const;
     void pass(std::uint32_t word, const std::optional<PlainAccess> &);
 };

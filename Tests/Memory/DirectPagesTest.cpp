@@ -46,4 +46,37 @@ TEST(DirectPages, EndWhereTheAddressSpaceDoes)
     EXPECT_EQ(runAt(table, 0 - page).length, page);
 }
 
+// Translated code looks where the first byte of an access has its place, and compares the page of the last byte.
+TEST(DirectPages, AreNotFoundInPlacesWithoutOne)
+{
+    DirectPageTable table;
+    table.distanceInMaster = [](const void *, std::uint64_t) { return DirectRun::none; };
+    table.add(6 * page, 0x7000'0000);
+    table.drop(6 * page);
+    for (std::size_t place = 0; place < table.pages.size(); ++place)
+        for (const std::size_t first : {place, place + 1})
+            EXPECT_NE(table.pages[place].address / page % table.pages.size(), first % table.pages.size());
+}
+
+TEST(DirectPages, AreWrittenByTheirPlaceOnlyWhileTheyCanBeRead)
+{
+    static constexpr std::uint64_t distance = 0x7000'0000;
+    static bool isReadable;
+    DirectPageTable loads, stores;
+    loads.stores = &stores;
+    stores.loads = &loads;
+    loads.distanceInMaster = [](const void *, std::uint64_t) { return isReadable ? distance : DirectRun::none; };
+    stores.distanceInMaster = [](const void *, std::uint64_t) { return DirectRun::none; };
+    const auto hasPlace = [&] { return stores.pages[5].address == 5 * page; };
+
+    isReadable = false;
+    stores.add(5 * page, distance);
+    EXPECT_FALSE(hasPlace());
+    isReadable = true;
+    stores.add(5 * page, distance);
+    EXPECT_TRUE(hasPlace());
+    loads.drop(5 * page);
+    EXPECT_FALSE(hasPlace());
+}
+
 }

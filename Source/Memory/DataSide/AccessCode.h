@@ -34,6 +34,7 @@ struct AccessInPlace {
     // out to be in another one.
     enum class Page : std::uint8_t { Own, First, Same } page = Page::Own;
     std::int32_t behindFirst = 0, bytesOfFirst = 0;
+    bool isPageWritten = false; // by one of them
     std::optional<HostMemory> baseInState{};
     bool isPageKept = false; // some access behind this one counts on r9 and r11
 };

@@ -82,9 +82,10 @@ private:
     void emitDirectAccess(Shape shape, std::uint32_t total, CodeGen &code, CGLabel &abort);
     HostMemory findRunOfInstruction(const Shape &shape, std::uint32_t total, const DirectRun &place, HostRegister base,
                                     std::int32_t distance, CodeGen &code, CGLabel &other);
-    HostMemory findRecentPage(const Shape &shape, std::uint32_t total, HostRegister base, std::int32_t distance, HostRegister place, bool isKept,
-                              CodeGen &code, CGLabel &other);
-    void keepPageAgain(bool isRead, const AccessInPlace &access, CodeGen &code);
+    HostMemory findRecentPage(const Shape &shape, std::uint32_t total, HostRegister base, std::int32_t distance, HostRegister place, CodeGen &code,
+                              CGLabel &other);
+    HostMemory findFirstPage(std::uint32_t total, const AccessInPlace &access, HostRegister place, CodeGen &code, CGLabel &other);
+    void keepPageAgain(const AccessInPlace &access, CodeGen &code);
     HostMemory findSamePage(std::uint32_t total, const AccessInPlace &access, CodeGen &code, CGLabel &other);
     void rememberHostMemory(const DirectRun *place, std::uint64_t address, bool isRead);
     void rememberTag(const DirectRun *place, std::uint64_t address, bool isRead);
@@ -103,7 +104,7 @@ private:
     const std::uint8_t *findStub(const Shape &shape); // null when there is no room for a new one
     void writeFastPath(const Shape &shape, CodeGen &code, CGLabel &slow);
     void writeDirectLookup(const Shape &shape, CodeGen &code);
-    void writePlaceOfPage(const Shape &shape, CodeGen &code, HostRegister address);
+    void toPlaceOfPage(bool isRead, CodeGen &code, HostRegister address);
     void writeCrossing(const Shape &shape, CodeGen &code, CGLabel &slow);
     void writeRunNote(const Shape &shape, CodeGen &code);
     void checkReservation(const Shape &shape, CodeGen &code, CGLabel &slow);

@@ -31,6 +31,9 @@ struct DirectPageTable {
     std::array<Page, 4096> pages; // the first member: translated code needs short addresses
     std::array<DirectRun, 64> runs;
     bool hasWideRuns = false; // that are known in several places
+    // The table of loads and that of stores know each other: pages that can be written have a place only if they can be read, too.
+    const DirectPageTable *loads = nullptr;
+    DirectPageTable *stores = nullptr;
 
     DirectPageTable()
     {
@@ -47,7 +50,8 @@ struct DirectPageTable {
     DirectRun add(std::uint64_t page, std::uint64_t distance)
     {
         constexpr unsigned mostPages = 64;
-        placeOf(page) = {page, distance};
+        if (!loads || loads->distanceOf(page) == distance)
+            placeOf(page) = {page, distance};
         return findRun(page, distance, mostPages);
     }
     // Goes so many pages in each direction beyond the runs that are known.
@@ -80,8 +84,9 @@ struct DirectPageTable {
     }
     void drop(std::uint64_t page)
     {
-        if (placeOf(page).address == page)
-            forget(page);
+        dropPlace(page);
+        if (stores)
+            stores->dropPlace(page);
         if (!hasWideRuns) {
             cut(runAt(page), page);
             return;
@@ -97,6 +102,11 @@ struct DirectPageTable {
 
 private:
     Page &placeOf(std::uint64_t page) { return pages[page / pageSize % pages.size()]; }
+    void dropPlace(std::uint64_t page)
+    {
+        if (placeOf(page).address == page)
+            forget(page);
+    }
     // Nobody looks there for a page whose place is another, unless it is the next one: an access may go on there.
     void forget(std::uint64_t page) { placeOf(page) = {page ^ 2 * pageSize, 0}; }
     static bool isWide(const DirectRun &run) { return (run.first ^ (run.first + run.length - 1)) >> runShift; }

@@ -135,6 +135,8 @@ MemoryAccess::AddressSpace<A>::AddressSpace(MemoryAccess &owner, DirectPages &re
     directWrites.master = &byKind[0].writes;
     directReads.distanceInMaster = &distanceOf<qx::AccessRead>;
     directWrites.distanceInMaster = &distanceOf<qx::AccessWrite>;
+    directWrites.loads = &directReads;
+    directReads.stores = &directWrites;
 }
 
 template <class A>
@@ -357,7 +359,18 @@ std::uint32_t MemoryAccess::writeElements(std::uint64_t address, const void *dat
     });
     if (kind == DataAccessKind::Exclusive && status == FastAccessOk)
         withMaster(DataAccessKind::Normal, [&](auto &master) { master.writes.reviewExclusives(address); });
+    if (status == FastAccessOk)
+        openWrittenPage(address);
     return status;
+}
+
+// Translated code finds only those pages for its stores that it can read, too.
+void MemoryAccess::openWrittenPage(std::uint64_t address)
+{
+    const std::uint64_t page = address & -DirectPageTable::pageSize;
+    const auto distance = [&](bool isRead) { return directPages(isRead).table->distanceOf(page); };
+    if (distance(false) != DirectRun::none && distance(true) == DirectRun::none)
+        getHostPage(address, true);
 }
 
 bool MemoryAccess::readDirectly(std::uint64_t address, void *data, std::uint32_t size)

@@ -123,6 +123,7 @@ private:
     bool chooseUnits(std::uint64_t address, std::uint32_t size, std::uint32_t count, DataAccessKind kind, std::uint32_t &attributes, bool isRead, Units &units);
     bool mayLieAnywhere(std::uint64_t address, std::uint32_t total) const;
     std::uint32_t takeIgnoredBits(std::uint64_t &address, std::uint32_t size, std::uint32_t count, DataAccessKind kind) const;
+    void openWrittenPage(std::uint64_t address);
     bool isReversed(std::uint64_t address) const;
     bool isDevice(std::uint64_t address);
     std::uint64_t truncated(std::uint64_t address) const { return controls.is64Bit ? address : static_cast<std::uint32_t>(address); }
