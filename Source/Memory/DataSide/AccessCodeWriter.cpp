@@ -581,8 +581,13 @@ void AccessCodeWriter::callStub(const Shape &shape, CodeGen &code, CGLabel &abor
 
 const std::uint8_t *AccessCodeWriter::findStub(const Shape &shape)
 {
-    if (const auto known = stubFor.find(shape); known != stubFor.end())
+    auto *&ofLate = stubsOfLate[(shape.isRead + shape.size * 2 + shape.count * 8 + shape.context * 16) % stubsOfLate.size()];
+    if (ofLate && ofLate->first == shape)
+        return ofLate->second;
+    if (const auto known = stubFor.find(shape); known != stubFor.end()) {
+        ofLate = &*known;
         return known->second;
+    }
     // A stub outlives the translations that make room for others: it never goes where the next one is written over it.
     constexpr std::size_t mostBlocks = 8192 / BlockAllocator::blockSize;
     if (blocks->hasFailed() || (blocks->capacity() && blocks->freeBlocks() < mostBlocks))

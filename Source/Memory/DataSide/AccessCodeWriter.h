@@ -8,6 +8,7 @@
 #include <array>
 #include <compare>
 #include <map>
+#include <utility>
 
 class CoreCodeBlockAllocator;
 class CoreState;
@@ -132,5 +133,6 @@ private:
     BlockAllocator *blocks = nullptr;
     StreamAllocator stubs;
     std::map<Shape, const std::uint8_t *> stubFor;
+    std::array<const std::pair<const Shape, const std::uint8_t *> *, 64> stubsOfLate{}; // among them: a few shapes are most of all
     std::array<const std::uint8_t *, 2> pageFinders{}; // for stores and loads
 };
