@@ -373,6 +373,13 @@ bool CoreMemory::watchReservation()
     return isWatched;
 }
 
+void CoreMemory::endWatch()
+{
+    const auto &mark = exclusiveMonitor->getMark();
+    const bool isCompared = exclusiveMonitor->isCompared() && mark.isNormal;
+    exclusiveMonitor->endWatch(isCompared ? peekPhysical(mark.address, mark.size, mark.attributes) : ExclusiveMonitor::Contents{});
+}
+
 qx::AccessCheck CoreMemory::accessExclusively(std::uint64_t physical, std::uint32_t size, bool isStore, bool isNormal, bool isShareable,
                                               qx::MemoryAttributes attributes)
 {
@@ -382,10 +389,7 @@ qx::AccessCheck CoreMemory::accessExclusively(std::uint64_t physical, std::uint3
         return qx::AccessCheck::Proceed;
     }
     describeReservation();
-    ExclusiveMonitor::Contents contents{};
-    if (exclusiveMonitor->isCompared() && isNormal && size <= sizeof contents)
-        contents = peekPhysical(physical, size, attributes);
-    return exclusiveMonitor->checkStoreExclusive(physical, isShareable, contents) ? qx::AccessCheck::Proceed
+    return exclusiveMonitor->checkStoreExclusive(physical, isShareable) ? qx::AccessCheck::Proceed
                                                                                         : qx::AccessCheck::StoreExclusiveFails;
 }
 

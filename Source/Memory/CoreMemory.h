@@ -181,6 +181,8 @@ public:
     void describeReservation();
     // Before other cores run: has their stores end the reservation and send an event. False when nobody will notice them.
     bool watchReservation();
+    // Behind that: the core's own stores end no reservation.
+    void endWatch();
     bool hasReservation() const;
     // Each store-exclusive ends with this result, or with none as the monitor says.
     void forceStoreExclusives(std::optional<bool> result);

@@ -247,6 +247,22 @@ TEST(GuestExclusives, MonitorsOfThePlatformDecideToo)
     }
 }
 
+TEST(GuestExclusives, OwnStoresNearbyLeaveTheReservationAloneWhereverTheRunStops)
+{
+    ExclusiveProgram program;
+    program.loadExclusive(1, 9);
+    program.word(0xF9000000 | 64 << 10 | 9 << 5 | 1); // str x1, [x9, #512]
+    program.storeExclusive(5, 1, 9);
+    program.exit(5);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    host::Machine::Result result;
+    do
+        result = machine.run(1);
+    while (result.end == host::Machine::Result::LimitReached);
+    EXPECT_EQ(result.exitCode, 0);
+}
+
 TEST(GuestExclusives, AnExceptionReturnEndsTheReservation)
 {
     ExclusiveProgram program;

@@ -610,6 +610,7 @@ void CoreScheduler::lookAtAllowance()
         allowance->isUsedUp = true;
         core.watchReservations(); // anybody may store something meanwhile
         host.breakDone(this);     // there are more when it goes on
+        state->memory->endWatch();
         lookAtTime();
     }
     const bool isNear = allowance->left <= longestBlock;
@@ -743,6 +744,7 @@ void CoreScheduler::passOwedTime()
     endTurn();
     reachedTime = host.currentTimeTicks() + timeOwed;
     host.advance(std::exchange(timeOwed, 0));
+    state->memory->endWatch();
     serveTimer();
 }
 
@@ -767,6 +769,7 @@ void CoreScheduler::advanceLocalTimeToHost()
     betweenSlices = true;
     reachedTime = host.currentTimeTicks() + static_cast<std::uint64_t>(std::max<std::int64_t>(localTime, 0));
     host.advance(static_cast<std::uint64_t>(std::exchange(localTime, 0)));
+    state->memory->endWatch();
     betweenSlices = false;
     if (localTimeResetPending) {
         localTimeResetPending = false;
@@ -935,6 +938,7 @@ void CoreScheduler::resume()
         passOwedTime();
     else
         serveTimer();
+    state->memory->endWatch();
     if (betweenSlices)
         beginSlice();
     lookAtTime();
@@ -986,6 +990,7 @@ void CoreScheduler::waitForWake()
     if (waiting) { // else its time had come
         endTurn();
         host.wait(sleepEvent.get());
+        state->memory->endWatch();
     }
     if (!timingAnnotationDisabled) {
         localTime = static_cast<std::int64_t>(timeLeftOfSleep());

@@ -112,6 +112,13 @@ void ExclusiveMonitor::startWatch(bool isWatched, const Contents &contents)
     markedContents = contents;
 }
 
+void ExclusiveMonitor::endWatch(const Contents &contents)
+{
+    if (isCompared() && contents != markedContents)
+        loseReservation();
+    guard = NotNeeded;
+}
+
 void ExclusiveMonitor::invalidate(const qx::AddressRange &range)
 {
     if (reservation == marked && guard == Watched && range.contains(mark.address))
@@ -133,7 +140,7 @@ void ExclusiveMonitor::loseReservation()
         onLoss();
 }
 
-bool ExclusiveMonitor::checkStoreExclusive(std::uint64_t address, bool shareable, const Contents &contents)
+bool ExclusiveMonitor::checkStoreExclusive(std::uint64_t address, bool shareable)
 {
     if (forced) {
         clear();
@@ -152,8 +159,6 @@ bool ExclusiveMonitor::checkStoreExclusive(std::uint64_t address, bool shareable
     }
     endGlobalReservation();
     if (failingShare && kq::nextRandom(chance) % 100 < failingShare)
-        return false;
-    if (guard == Compared && address == mark.address && contents != markedContents)
         return false;
     const bool isShared = shareable && domain, isStored = !isShared || domain->check(masterId, address);
     if (isShared && isStored)

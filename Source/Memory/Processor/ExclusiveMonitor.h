@@ -49,16 +49,17 @@ public:
 
     void markExclusive(const Mark &mark, bool shareable);
     const Mark &getMark() const { return mark; }
-    // From now on others may write to the marked memory. If it isn't watched, it is compared.
+    // From now on others may write to the marked memory. If it isn't watched, it is compared behind that.
     void startWatch(bool isWatched, const Contents &contents);
+    void endWatch(const Contents &contents);
     bool isWatched() const { return guard == Watched; }
     bool isCompared() const { return reservation == marked && guard == Compared; }
     std::function<void()> onLoss; // by a write that was noticed
     // Somebody beyond this cluster wants the memory.
     void snooped(const qx::AddressRange &range, const qx::MemoryAttributes &attributes);
 
-    // True when the store may be performed. The contents are those before it, if they are compared.
-    bool checkStoreExclusive(std::uint64_t address, bool shareable, const Contents &contents);
+    // True when the store may be performed.
+    bool checkStoreExclusive(std::uint64_t address, bool shareable);
 
     // LOCAL_MONITOR tells when it opens and closes, GLOBAL_MONITOR the same of what it keeps with the global monitor. Translated
     // code leaves each load-exclusive to this class while somebody listens.
