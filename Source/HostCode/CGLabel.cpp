@@ -7,9 +7,11 @@ void CGLabel::bind(const std::uint8_t *address)
     target = address;
     if (first)
         patch(first);
+    if (second)
+        patch(second);
     for (std::uint8_t *field : overflow)
         patch(field);
-    first = nullptr;
+    first = second = nullptr;
     overflow.clear();
 }
 
@@ -19,6 +21,8 @@ void CGLabel::addReference(std::uint8_t *field)
         patch(field);
     else if (!first)
         first = field;
+    else if (!second)
+        second = field;
     else
         overflow.push_back(field);
 }

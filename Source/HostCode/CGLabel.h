@@ -19,6 +19,6 @@ private:
     void patch(std::uint8_t *field) const;
 
     const std::uint8_t *target = nullptr;
-    std::uint8_t *first = nullptr; // most labels have one
+    std::uint8_t *first = nullptr, *second = nullptr; // few labels have more
     std::vector<std::uint8_t *> overflow;
 };
