@@ -286,7 +286,8 @@ void Compiler::endTranslation()
     pendingBranches.clear();
     for (SideBranch &branch : sideBranches) {
         cold.bind(branch.search);
-        holder->sideBranches.push_back({branch.taken.firstReference(), branch.search.address(), branch.target % TranslationHolder::mmuPageSize});
+        holder->sideBranches[TranslationHolder::placeInMmuPage(branch.target)].push_back(
+            {branch.taken.firstReference(), branch.search.address(), TranslationHolder::unitOf(branch.target)});
         branch.taken.bind(branch.search.address());
         code.changePlaces(cold);
         loadAddress(code, guestPc, JumpTargets::pageOf(branch.target));

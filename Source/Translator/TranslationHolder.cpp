@@ -6,6 +6,6 @@ void TranslationHolder::reset()
         entries.code[unit] = 0;
     translated.reset();
     continuation.clear();
-    sideBranches.clear();
+    sideBranches = {};
     releaseAll();
 }

@@ -148,14 +148,15 @@ public:
     // Where the context that the code is for has those of the present address space; null where code must always be looked up.
     JumpTargets *const *jumpTargets = nullptr;
 
-    // A direct branch to another page in that of the MMU, by the addresses within that one. It leads to a search, or to the code itself for as
-    // long as that is known to fit memory: see CompileContext::connect.
+    // A direct branch to another page in that of the MMU. It leads to a search, or to the code itself for as long as that is known to fit
+    // memory: see CompileContext::connect.
     struct SideBranch {
         std::uint8_t *distance; // the field of the jump
         const std::uint8_t *search;
-        std::uint64_t target;
+        std::size_t target; // the unit
     };
-    std::vector<SideBranch> sideBranches;
+    std::array<std::vector<SideBranch>, mmuPageSize / pageSize> sideBranches; // by the page
+    static constexpr std::size_t placeInMmuPage(std::uint64_t address) { return address % mmuPageSize / pageSize; }
 
     // Instructions of the page check how an indirect branch got there (FEAT_BTI).
     bool isGuarded = false;

@@ -125,10 +125,8 @@ bool CodePage::examine(std::uint64_t address)
 
 void CodePage::leadTo(const CodePage &neighbour)
 {
-    for (const SideBranch &branch : sideBranches) {
-        if (pageOf(branch.target) != neighbour.identity.physicalBase % mmuPageSize)
-            continue;
-        const std::uint8_t *const entry = neighbour.isConnected ? neighbour.getEntries()[unitOf(branch.target)] : nullptr;
+    for (const SideBranch &branch : sideBranches[placeInMmuPage(neighbour.identity.physicalBase)]) {
+        const std::uint8_t *const entry = neighbour.isConnected ? neighbour.getEntries()[branch.target] : nullptr;
         const auto distance = static_cast<std::int32_t>((entry ? entry : branch.search) - (branch.distance + sizeof(std::int32_t)));
         std::memcpy(branch.distance, &distance, sizeof distance);
     }
