@@ -158,8 +158,7 @@ void Compiler::vectorExtract(bool quad, Reg rd, Reg rn, Reg rm, std::uint32_t fi
 void Compiler::vectorTableLookup(VectorForm form, Reg rd, Reg table, std::uint32_t tableRegisters, Reg indexes, bool zeroOutOfRange)
 {
     const VectorTrace trace(*this, rd, form);
-    const bool areAdjacent = isA64() || state.getVectorStride() == 1; // D registers, which are taken in pairs
-    if (!usesVectorInstructions || !areAdjacent) {
+    if (!usesVectorInstructions) {
         VectorOperands operands(form, 0, placeOf(rd), placeOf(table), placeOf(indexes));
         operands.count = static_cast<std::uint8_t>(tableRegisters);
         operands.index = !zeroOutOfRange;

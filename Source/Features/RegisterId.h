@@ -16,7 +16,6 @@ inline constexpr RegisterId
     v0 = 80,                    // 128 bits
     d0 = 112,                   // 64 bits
     s0 = 144,                   // 32 bits
-    p0 = 208,                   // 16 predicates
     temporary0 = 481,           // four scratch registers of the translator
     sp = 485,                   // the current stack pointer, of either execution state
     spAlternative = 486,        // R13 as the AArch32 decoders name it in some modes

@@ -47,8 +47,6 @@ void *CoreRegisters::getVectorRegisterAddress(RegisterId id)
         return packedSRegister(id - s0);
     if (isInClass(id, z0))
         return vectorRegister(id - z0);
-    if (isInClass(id, p0, 16))
-        return predicateRegister(id - p0);
     return nullptr;
 }
 
@@ -87,11 +85,6 @@ void CoreRegisters::setNZCV(std::uint32_t word)
 {
     hostFlags = (word & 0x80000000 ? HostFlagN : 0) | (word & 0x40000000 ? HostFlagZ : 0) | (word & 0x20000000 ? HostFlagC : 0)
         | (word & 0x10000000 ? HostFlagV : 0);
-}
-
-void CoreRegisters::setVectorStride(std::uint32_t granules)
-{
-    vectorStride = granules;
 }
 
 void CoreRegisters::advanceItState()

@@ -46,18 +46,12 @@ public:
     // An instruction that leaves the others where it ends has been executed.
     void advanceItState();
 
-    // Length of the vector registers, in units of 128 bits: at most 32. The registers move, their content is lost.
-    void setVectorStride(std::uint32_t granules);
-    std::uint32_t getVectorStride() const { return vectorStride; }
-
-    std::byte *vectorRegister(unsigned number) { return vectorFile + number * vectorStride * 16; }
+    std::byte *vectorRegister(unsigned number) { return vectorFile + number * 16; }
     // The AArch32 views: two D and four S registers in each of the lower 16 vector registers.
     std::byte *packedDRegister(unsigned number) { return vectorRegister(number / 2) + number % 2 * 8; }
     std::byte *packedSRegister(unsigned number) { return vectorRegister(number / 4) + number % 4 * 4; }
-    // Where an operand lies, whichever view names it, in one number: how many words of 32 bits lie before it when the
-    // vector registers have 128 bits.
+    // Where an operand lies, whichever view names it, in one number: how many words of 32 bits lie before it.
     std::byte *vectorPlace(unsigned place) { return vectorRegister(place / 4) + place % 4 * 4; }
-    std::byte *predicateRegister(unsigned number) { return predicateFile + number * 32; }
 
     std::uint64_t x[31] = {};
     std::uint64_t codePage = 0;      // where the page of A64 code that runs is in guest memory: see emitLoadCodeAddress
@@ -98,13 +92,5 @@ public:
 private:
     std::uint32_t flagsOfComparison() const;
 
-    static constexpr unsigned bytesForVector = 512;
-
-    std::uint32_t vectorStride = 1;
-    alignas(16) std::byte temporaries128[4][16] = {};
-    alignas(32) std::byte predicateFile[16 * 32] = {};
-    alignas(16) std::byte vectorFile[32 * bytesForVector] = {};
-
-protected:
-    void *temporary128(RegisterId id) { return temporaries128[id - guest::temporary0]; }
+    alignas(16) std::byte vectorFile[32 * 16] = {};
 };

@@ -294,11 +294,7 @@ void *CoreStateAR::getVectorRegisterAddress(RegisterId id)
 {
     if (!aarch64)
         return CoreState::getVectorRegisterAddress(id);
-    if (guest::isVector(id))
-        return vectorRegister((id - guest::z0) % 32);
-    if (guest::isInClass(id, guest::temporary0, 4))
-        return temporary128(id);
-    return guest::isInClass(id, guest::p0, 16) ? predicateRegister(id - guest::p0) : nullptr;
+    return guest::isVector(id) ? vectorRegister((id - guest::z0) % 32) : nullptr;
 }
 
 CoreRegisters::HotRegisterBlock CoreStateAR::getHotRegisterBlock(unsigned width)

@@ -35,9 +35,6 @@ TEST_F(CoreStateTest, RegistersLieWhereTheArchitectureOverlapsThem)
     }
     EXPECT_EQ(state.getNarrowRegisterAddress(sp), &state.r[13]);
     EXPECT_EQ(state.getNarrowRegisterAddress(spAlternative), &state.r[13]);
-
-    state.setVectorStride(2);
-    EXPECT_EQ(state.getRegisterAddress(d0 + 3), state.vectorRegister(0) + 32 + 8) << "longer registers move apart";
 }
 
 TEST_F(CoreStateTest, ConditionFlagsPackIntoTheUpperBits)
