@@ -69,7 +69,7 @@ public:
     {
         for (unsigned i = 0; i < count; ++i) {
             elements[i] = static_cast<Value>(calculation(i));
-            if (core.fpContext->shouldStopElementLoop(static_cast<std::int32_t>(i), count != 1))
+            if (core.fpContext->commitExceptionFlags())
                 break;
         }
         if (core.finishFpInstruction())

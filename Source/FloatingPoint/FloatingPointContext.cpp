@@ -69,12 +69,7 @@ FloatingPointOperations *FloatingPointContext::advSimdInstance(bool FZ16, Roundi
 
 bool FloatingPointContext::commitExceptionFlags()
 {
-    return core.finishFpElement(-1, 0);
-}
-
-bool FloatingPointContext::shouldStopElementLoop(std::int32_t index, bool multipleElements)
-{
-    return core.finishFpElement(index, multipleElements);
+    return core.finishFpElement();
 }
 
 bool FloatingPointContext::coreExceptionPending()

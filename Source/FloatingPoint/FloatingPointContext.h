@@ -48,10 +48,8 @@ public:
     const bool hasExtendedRecpEstimate;
 
     // --- Exceptions, raised and not committed yet
-    // After an operation. True: a trap is pending, write no result.
+    // After an operation, or each element of a vector. True: a trap is pending, write no result and stop here.
     bool commitExceptionFlags();
-    // After each element of a vector. True: stop here. A negative index isn't recorded.
-    bool shouldStopElementLoop(std::int32_t index, bool multipleElements);
     // At the end of an instruction: moves the flags to FPSCR. True: the instruction must trap.
     bool coreExceptionPending();
     bool trapTaken() const;

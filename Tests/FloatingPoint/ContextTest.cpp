@@ -115,11 +115,10 @@ TEST(ContextTest, AVectorStopsAtTheElementThatTraps)
     int element = 0;
     for (; element < 4; ++element) {
         unit.context.currentScalar->divF32(0x3F800000, divisors[element]);
-        if (unit.context.shouldStopElementLoop(element, true))
+        if (unit.context.commitExceptionFlags())
             break;
     }
     EXPECT_EQ(element, 2);
-    EXPECT_EQ(unit.core.fpTrapElement, 2u);
 }
 
 } // namespace

@@ -154,15 +154,11 @@ bool FloatingPointState::settleFpExceptions()
     return true;
 }
 
-bool FloatingPointState::finishFpElement(std::int32_t index, std::uint8_t info)
+bool FloatingPointState::finishFpElement()
 {
     const bool pending = commitTrappedExceptions();
     fpTrapped = 0;
     if (pending) {
-        if (index >= 0) {
-            fpTrapElement = static_cast<std::uint32_t>(index);
-            fpTrapElementInfo = info;
-        }
         if (fpTrapsShownAll)
             fpCumulative = 0;
         return !fpTrapsShownAll;

@@ -45,8 +45,8 @@ public:
     {
         return (fpTrapped | fpPendingTraps | fpCumulative | fpAccumulated | fpDeferred) && settleFpExceptions();
     }
-    // At the end of a vector element: must the instruction stop here? A negative index isn't recorded.
-    bool finishFpElement(std::int32_t index, std::uint8_t info);
+    // At the end of a vector element: must the instruction stop here?
+    bool finishFpElement();
     void resetCumulativeFlags() { fpCumulative = fpAccumulated = 0; }
     void flushFpExceptionFlags();
 
@@ -85,8 +85,6 @@ public:
     std::uint8_t fpExceptionPending = 0;
     std::uint8_t fpTrapsShownAll = 0;         // a trap reports each flag, not the one that takes precedence
 
-    std::uint32_t fpTrapElement = 0;
-    std::uint8_t fpTrapElementInfo = 0;
     std::uint32_t fpTrapped = 0;              // of the current operation
     std::uint32_t fpCumulative = 0;
     std::uint32_t fpPendingTraps = 0;         // of the current instruction
