@@ -106,8 +106,6 @@ bool KQEventClass::hasCallbacks() const
 
 TraceStatus KQEventClass::RegisterCallback(Callback *callback, void *user)
 {
-    if (source.callbacksRefused)
-        return TraceRefused;
     subscribers.push_back({callback, user});
     source.updateActivation();
     return TraceOk;
@@ -115,8 +113,6 @@ TraceStatus KQEventClass::RegisterCallback(Callback *callback, void *user)
 
 TraceStatus KQEventClass::UnregisterCallback(Callback *callback, void *user)
 {
-    if (source.callbacksRefused)
-        return TraceRefused;
     auto found = std::find(subscribers.begin(), subscribers.end(), Subscriber{callback, user});
     if (found == subscribers.end())
         return TraceNotFound;

@@ -135,11 +135,6 @@ void EventSourceBase::addActiveFlag(std::uint8_t *mirror)
     *mirror = active;
 }
 
-void EventSourceBase::removeActiveFlag(std::uint8_t *mirror)
-{
-    std::erase(mirrors, mirror);
-}
-
 void EventSourceBase::updateActivation()
 {
     const bool before = active;

@@ -92,7 +92,6 @@ public:
 
     // A byte that is kept equal to isActive(), for code that can't afford to ask, such as translated code.
     void addActiveFlag(std::uint8_t *mirror);
-    void removeActiveFlag(std::uint8_t *mirror);
 
     // The fields that at least one subscription has selected, or all while the source is printed.
     std::uint32_t subscribedFieldMask() const;
@@ -128,8 +127,6 @@ protected:
     // A source that can describe its present state answers with dumpValues().
     virtual Vrex::v1::TraceStatus dumpStateForClass(KQEventClass &, Vrex::v1::EventClass::Callback *, void *);
     Vrex::v1::TraceStatus dumpValues(KQEventClass &eventClass, Vrex::v1::EventClass::Callback *callback, void *user, TraceValues values);
-    // A source that only dumps its state refuses callbacks.
-    void refuseCallbacks() { callbacksRefused = true; }
 
 private:
     friend class KQEventClass;
@@ -139,7 +136,6 @@ private:
 
     bool isPrinted; // as all sources of the process are, or none
     bool active;
-    bool callbacksRefused = false;
     ComponentTrace *owner = nullptr;
     std::string name, description;
     std::vector<std::unique_ptr<KQEventFieldType>> fields;

@@ -24,7 +24,6 @@ public:
     // The run-time class of the object.
     std::string getTypeName() const;
 
-    Node *getParent() const { return parent; }
     void setParent(Node *newParent) { parent = newParent; }
 
     // The names from the root down to this node, joined by full stops.
