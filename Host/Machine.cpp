@@ -489,7 +489,7 @@ void Machine::strayExceptionTaken(Core &core, const StrayException &exception)
     if (!reason)
         return;
     const CoreStateAR &state = *core.getState().asCoreStateAR();
-    const std::uint32_t level = state.currentLevelByte;
+    const std::uint32_t level = state.exceptionLevel;
     unhandled.emplace(pc, vectorOffset, isAArch64, reason, level, isAArch64 ? std::uint64_t{state.esr[level]} : 0);
     core.stopCore();
 }

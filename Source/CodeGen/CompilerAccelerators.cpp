@@ -30,11 +30,11 @@ static_assert(sizeof(AcceleratorAccess) == 4);
 std::uint32_t QUORIN_HOST_CALL trappingLevel(CoreStateAR *core, std::uint32_t control, std::uint32_t hypervisorControl, std::uint32_t needsEL3)
 {
     constexpr unsigned enabledByEL3 = 36; // SCR_EL3.EnAS0
-    if (core->currentLevelByte == 0 && !hasBit(core->currentSctlr, control))
+    if (core->exceptionLevel == 0 && !hasBit(core->currentSctlr, control))
         return core->isHostRegime() ? 2 : 1;
     if (core->isBelowEnabledEL2() && !core->isHostRegime() && !hasBit(core->getHcrxInEffect(), hypervisorControl))
         return 2;
-    return needsEL3 && core->features.hasEL3 && core->currentLevelByte < 3 && !hasBit(core->scr, enabledByEL3) ? 3 : 0;
+    return needsEL3 && core->features.hasEL3 && core->exceptionLevel < 3 && !hasBit(core->scr, enabledByEL3) ? 3 : 0;
 }
 
 // False when the instruction is to raise an abort

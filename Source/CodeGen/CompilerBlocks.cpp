@@ -18,8 +18,8 @@ void QUORIN_HOST_CALL raiseBlockException(CoreStateAR *core, std::uint32_t outco
     constexpr unsigned toHypervisor = 10; // HCRX_EL2.MCE2
     if (outcome == MemoryBlocks::Faulted)
         return core->raiseDataAbort(size, longInstruction);
-    const bool toEL2 = core->isBelowEnabledEL2() && (core->currentLevelByte == 0 ? core->isTgeSet() : hasBit(core->getHcrxInEffect(), toHypervisor));
-    core->raiseTrapToLevel(toEL2 ? 2 : std::max<std::uint32_t>(core->currentLevelByte, 1), outcome);
+    const bool toEL2 = core->isBelowEnabledEL2() && (core->exceptionLevel == 0 ? core->isTgeSet() : hasBit(core->getHcrxInEffect(), toHypervisor));
+    core->raiseTrapToLevel(toEL2 ? 2 : std::max<std::uint32_t>(core->exceptionLevel, 1), outcome);
 }
 
 } // namespace

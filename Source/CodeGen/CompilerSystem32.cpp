@@ -68,10 +68,10 @@ BankedAccess judgeBankedAccess(CoreStateAR &core, std::uint32_t selector)
     const CoreFeatures &features = core.features;
     const RegisterRecord &reg = selectedRegister(core, selector);
     const std::uint32_t mode = core.getCurrentMode();
-    if (core.currentLevelByte == 0 || reg.bank == RegisterBank::None)
+    if (core.exceptionLevel == 0 || reg.bank == RegisterBank::None)
         return Undefined;
-    if (reg.bank == RegisterBank::Monitor && core.currentLevelByte < 3)
-        return core.currentLevelByte == 1 && !core.nonSecure && features.hasEL3 ? Trapped : Undefined;
+    if (reg.bank == RegisterBank::Monitor && core.exceptionLevel < 3)
+        return core.exceptionLevel == 1 && !core.nonSecure && features.hasEL3 ? Trapped : Undefined;
     if ((reg.storage >= core.r && reg.storage < core.r + 15) || reg.storage == &core.banked.spsr)
         return features.bankedRegistersInUseAreUndefined || features.refusedBankedRegister == CoreFeatures::ChangesNothing ? Undefined : Allowed; // by another name
     if (reg.bank == RegisterBank::Hyp && mode != MonitorMode && !(mode == HypMode && reg.number == BankedRegisters::elrHypNumber))
@@ -115,16 +115,16 @@ std::uint32_t QUORIN_HOST_CALL readStatus(CoreStateAR *core, std::uint32_t selec
         return core->hasSpsr() ? core->banked.spsr : 0;
     // N, Z, C, V, Q and GE
     const std::uint32_t ofApplications = 0xF80F0000 | features.hasPstateDit << 21 | (features.pstateSsbsType != 0) << 23;
-    const std::uint32_t shown = core->currentLevelByte == 0 && features.reports.hidesUnknownStatus ? ofApplications : ~hiddenStatus;
+    const std::uint32_t shown = core->exceptionLevel == 0 && features.reports.hidesUnknownStatus ? ofApplications : ~hiddenStatus;
     return core->getCPSR() & shown;
 }
 
 void QUORIN_HOST_CALL changeState(CoreStateAR *core, std::uint32_t value, std::uint32_t mask)
 {
-    const std::uint8_t level = core->currentLevelByte;
+    const std::uint8_t level = core->exceptionLevel;
     core->writeCPSR(value, mask & ~executionStatus);
     // Code is translated for one level.
-    if (core->currentLevelByte != level)
+    if (core->exceptionLevel != level)
         core->runFlags |= RunFlag::LookOnce;
 }
 
@@ -148,7 +148,7 @@ void QUORIN_HOST_CALL writeStatus(CoreStateAR *core, std::uint32_t value, std::u
 // SRS stores onto the stack of a mode, which not every mode may use.
 std::uint32_t stackModeFor(const CoreStateAR &core, std::uint32_t mode)
 {
-    if (core.isModeImplemented(mode) && mode != HypMode && (mode != MonitorMode || core.currentLevelByte == 3))
+    if (core.isModeImplemented(mode) && mode != HypMode && (mode != MonitorMode || core.exceptionLevel == 3))
         return mode;
     return core.unpredictablePolicy ? core.unpredictablePolicy->replaceStackMode(mode, core.getCurrentMode()) : std::uint32_t{UnpredictablePolicy::noMode};
 }

@@ -104,10 +104,10 @@ void Compiler::checkTagsAreUsable(CGLabel &otherwise)
         code.test(variable(word), bits);
         code.jumpOwing(HostCondition::Zero, otherwise);
     };
-    require(&core.currentSctlr.high, core.currentLevelByte ? forKernel : forUser);
-    if (core.features.hasEL3 && core.currentLevelByte < 3)
+    require(&core.currentSctlr.high, core.exceptionLevel ? forKernel : forUser);
+    if (core.features.hasEL3 && core.exceptionLevel < 3)
         require(reinterpret_cast<const std::uint32_t *>(&core.scr), byEL3);
-    if (core.features.hasEL2 && core.currentLevelByte < 2)
+    if (core.features.hasEL2 && core.exceptionLevel < 2)
         require(&core.hcr.written.high, byEL2);
 }
 

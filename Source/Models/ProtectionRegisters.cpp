@@ -193,7 +193,7 @@ void defineProtectionRegisters(const RegisterUnits &units, bool canTranslate)
     if (units.features.max32BitEL >= 1) {
         const auto describe = [mmu, state = &units.state, value = static_cast<std::uint32_t>(units.identification.mmfr0)] {
             constexpr std::uint32_t tables = 0xF, regions = 0x100F0;
-            return state->currentLevelByte >= 2 ? value : mmu->hasTablesAtEL1() ? value & ~regions : value & ~tables;
+            return state->exceptionLevel >= 2 ? value : mmu->hasTablesAtEL1() ? value & ~regions : value & ~tables;
         };
         units.registers.addRegister32("ID_MMFR0", {0, 0, 1, 4}, std::make_shared<Register32>(accessList(units, std::array{el1Read, tid3}), Functions<std::uint32_t>{describe, {}}));
     }

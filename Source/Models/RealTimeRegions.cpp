@@ -58,7 +58,7 @@ void RealTimeRegions::switchMemory(std::size_t memory, std::uint64_t value)
 {
     TightlyCoupledMemories::Window window = memories->getWindow(memory);
     window.isEnabled = value & forGuest;
-    if (core.currentLevelByte == 2)
+    if (core.exceptionLevel == 2)
         window.isEnabledForHypervisor = value & forHypervisor;
     memories->setWindow(memory, window);
 }
@@ -78,7 +78,7 @@ void RealTimeRegions::servePort(std::string_view name, unsigned index, std::uint
     const auto written = [this, window](std::uint64_t value, CoreStateAR &) {
         RealTimePorts::Enables enables = ports.getEnables(window);
         enables.guest = value & forGuest;
-        if (core.currentLevelByte == 2)
+        if (core.exceptionLevel == 2)
             enables.hypervisor = value & forHypervisor;
         ports.setEnables(window, enables);
     };

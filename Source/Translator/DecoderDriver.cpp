@@ -67,9 +67,9 @@ void DecoderDriver::generateRuntimeStubs()
 TranslationState DecoderDriver::contextOf(CoreState &coreState)
 {
     TranslationState state;
-    state.exceptionLevel = coreState.currentLevelByte;
+    state.exceptionLevel = coreState.exceptionLevel;
     state.nonSecure = coreState.memory->currentSecurityState() != 0;
-    state.debugState = coreState.debugStateByte != 0;
+    state.debugState = coreState.isHalted != 0;
     const CoreStateAR *const stateAR = coreState.asCoreStateAR();
     state.cryptographyDisabled = stateAR && stateAR->cryptographyDisabled;
     state.itDisabled = stateAR && stateAR->isItDisabled();
@@ -311,7 +311,7 @@ bool DecoderDriver::takeForcedOpcode(std::uint64_t address)
 {
     constexpr std::uint32_t halfword = 0xFFFF;
     ForcedEvents &forced = *coreState.forced;
-    if (!forced.opcode.isGiven || coreState.debugStateByte)
+    if (!forced.opcode.isGiven || coreState.isHalted)
         return false;
     const auto [word, isGiven, isWhole] = std::exchange(forced.opcode, {});
     const std::uint32_t granule = decoder.fetchGranule(), first = granule == 4 ? word : isWhole ? word >> 16 : word & halfword;

@@ -189,7 +189,7 @@ TEST(Compiler, RaisesExceptionsAtTheInstruction)
         state.sp = 8;
         machine.run();
         EXPECT_EQ(machine.x(0), 1u) << test.instruction;
-        EXPECT_EQ(state.currentLevelByte, test.level) << test.instruction;
+        EXPECT_EQ(state.exceptionLevel, test.level) << test.instruction;
         EXPECT_EQ(state.readElr(test.level), GuestMachine::start + 4 + test.returnOffset) << test.instruction;
         EXPECT_EQ(state.esr[test.level], test.syndrome) << test.instruction;
     }

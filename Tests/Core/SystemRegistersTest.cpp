@@ -65,7 +65,7 @@ TEST_F(SystemRegistersTest, AccessIsCheckedAtTheCurrentLevel)
         {3, AccessOutcome::Allowed, AccessOutcome::Undefined},
     };
     for (auto &test : cases) {
-        core.currentLevelByte = static_cast<std::uint8_t>(test.level);
+        core.exceptionLevel = static_cast<std::uint8_t>(test.level);
         EXPECT_EQ(registers.checkSystemRegisterAccess(key, true), test.read) << "EL" << test.level;
         EXPECT_EQ(registers.checkSystemRegisterAccess(key, false), test.write) << "EL" << test.level;
     }

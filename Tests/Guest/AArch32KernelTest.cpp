@@ -606,7 +606,7 @@ TEST(AArch32Kernel, ChoosesTheStateOfTheNextReset)
     EXPECT_FALSE(state.isAArch64State());
     machine.run(100);
     EXPECT_TRUE(state.isAArch64State());
-    EXPECT_EQ(state.currentLevelByte, 3);
+    EXPECT_EQ(state.exceptionLevel, 3);
     EXPECT_EQ(state.readRegisterByIndex(9), 77u);
 }
 

@@ -67,7 +67,7 @@ Outcome runToException(UserProgram program)
     program.loadInto(machine);
     EXPECT_EQ(machine.run(10000).end, host::Machine::Result::Exited);
     const CoreStateAR &state = machine.getCore().getStateAR();
-    const std::uint32_t syndrome = state.currentLevelByte == 2 ? state.esr[2].low : state.esr[1].low;
+    const std::uint32_t syndrome = state.exceptionLevel == 2 ? state.esr[2].low : state.esr[1].low;
     return {static_cast<std::uint32_t>(state.x[4]), static_cast<std::uint32_t>(state.x[5]), syndrome};
 }
 

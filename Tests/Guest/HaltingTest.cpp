@@ -225,7 +225,7 @@ TEST(Halting, DebuggerWorksWithAHaltedCoreAndTheGuestNoticesNothing)
     EXPECT_EQ(debugger.core.debugState.restartAddress, place);
     debugger.restart();
     EXPECT_EQ(debugger.status(), running);
-    EXPECT_EQ(debugger.core.currentLevelByte, 1);
+    EXPECT_EQ(debugger.core.exceptionLevel, 1);
     EXPECT_GT(wordAt(machine, counter), count + 100);
     EXPECT_EQ(debugger.read(EDPRSR) & 0x800, 0x800u) << "it tells once that the core has restarted";
     EXPECT_EQ(debugger.read(EDPRSR) & 0x800, 0u);

@@ -285,7 +285,7 @@ void CoreExtensions::factoryAvailable(Plugin *plugin)
 
 bool CoreExtensions::execute(std::uint32_t size)
 {
-    if ((extensions.empty() && !coprocessors) || core.debugStateByte) // a debugger's instruction isn't in memory
+    if ((extensions.empty() && !coprocessors) || core.isHalted) // a debugger's instruction isn't in memory
         return false;
     const std::uint64_t pc = core.getCurrentPC();
     std::uint32_t opcode = 0;
@@ -362,7 +362,7 @@ std::uint32_t CoreExtensions::getNumber()
 
 unsigned CoreExtensions::getExceptionLevel()
 {
-    return core.currentLevelByte;
+    return core.exceptionLevel;
 }
 
 bool CoreExtensions::allowsScalableVectors()

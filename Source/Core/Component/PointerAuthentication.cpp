@@ -56,12 +56,12 @@ PointerAuthentication::PointerAuthentication(CoreStateAR &core)
     , checks("POINTER_AUTH", "Called when execution hits a pointer authentication check",
              {{"KEY_USED", "Pointer authentication key", keyNames}, {"AUTH_STATE", "Authentication result"}})
 {
-    core.lateRegisters.define(syncuniq::PointerKeys, [this] { keys = written; });
+    core.lateRegisters.define(lateRegister::PointerKeys, [this] { keys = written; });
 }
 
 void PointerAuthentication::write(std::uint64_t &half, std::uint64_t value)
 {
-    core.lateRegisters.write(syncuniq::PointerKeys, [&] { half = value; });
+    core.lateRegisters.write(lateRegister::PointerKeys, [&] { half = value; });
 }
 
 void PointerAuthentication::publishTraceSources(kq::ComponentTrace &registry)
@@ -88,10 +88,10 @@ bool PointerAuthentication::mayUse(WhichKey key)
     outcome = 0;
     if (key != Generic && !hasBit(core.currentSctlr, enables[key]))
         return false;
-    const bool isHostedProgram = core.currentLevelByte == 0 && core.hasHostExtension() && core.isTgeSet();
+    const bool isHostedProgram = core.exceptionLevel == 0 && core.hasHostExtension() && core.isTgeSet();
     if (core.isBelowEnabledEL2() && !isHostedProgram && !hasBit(core.hcr.applied, hcrApi))
         outcome = 2;
-    else if (core.currentLevelByte < 3 && core.features.hasEL3 && !hasBit(core.scr, scrApi))
+    else if (core.exceptionLevel < 3 && core.features.hasEL3 && !hasBit(core.scr, scrApi))
         outcome = 3;
     return outcome == 0;
 }

@@ -51,7 +51,7 @@ void DebugState::enter()
         core.setRunState(CoreRunState::Running);
     if (core.branchRecords)
         core.branchRecords->halted(core.pc);
-    core.debugStateByte = 1;
+    core.isHalted = 1;
     writePstate();
     core.updateInterruptRouting();
     core.runFlags |= RunFlag::LeaveTranslatedCode;
@@ -63,12 +63,12 @@ void DebugState::leave()
     if (core.features.debug.isClassic) // The rest is what the debugger has left.
         restartStatus = (core.getPstateAsSpsr() & ~std::uint64_t{instructionSetBits}) | (restartStatus & instructionSetBits);
     const auto status = static_cast<std::uint32_t>(restartStatus);
-    const bool wasAtEL0 = core.currentLevelByte == 0;
+    const bool wasAtEL0 = core.exceptionLevel == 0;
     const CoreState::ExceptionTrace trace(core);
     core.applyLateWrites();
     if (unknownRestartParts)
         warn(core, UnpredictableWarning::RestartUnknown);
-    core.debugStateByte = 0;
+    core.isHalted = 0;
     core.setIllegalState(false);
     core.pc = restartAddress;
     core.restorePstateFromSpsr(status, ~0u);
@@ -119,10 +119,10 @@ void DebugState::execute(std::uint32_t instruction)
 
 std::uint32_t DebugState::mayEnterLevel(std::uint32_t level) const
 {
-    const std::uint32_t target = core.isEL3AArch64() ? std::max<std::uint32_t>(level, core.currentLevelByte) : level;
+    const std::uint32_t target = core.isEL3AArch64() ? std::max<std::uint32_t>(level, core.exceptionLevel) : level;
     switch (target) {
     case 1:
-        return !(core.currentLevelByte == 0 && core.isEL2Enabled() && core.isTgeSet());
+        return !(core.exceptionLevel == 0 && core.isEL2Enabled() && core.isTgeSet());
     case 2:
         return core.isEL2Enabled();
     default:
@@ -133,14 +133,14 @@ std::uint32_t DebugState::mayEnterLevel(std::uint32_t level) const
 void DebugState::enterLevel(std::uint32_t level)
 {
     constexpr std::uint32_t privilegedAccessNeverBit = 1u << 22, bigEndian = 1u << 9;
-    const std::uint32_t target = std::max<std::uint32_t>(level, core.currentLevelByte);
+    const std::uint32_t target = std::max<std::uint32_t>(level, core.exceptionLevel);
     core.applyLateWrites();
     const std::uint32_t pan = core.isPanSetOnEntry(target) ? privilegedAccessNeverBit : 0;
     if (core.registerWidthOfLevel(target)) {
         constexpr std::uint32_t ownStackPointer = 1, userAccessOverrideBit = 1u << 23;
         core.writePstate(target << 2 | ownStackPointer | pan, modeBits | userAccessOverrideBit | pan, CoreStateAR::PstateLayout::AArch64);
     } else {
-        if (core.currentLevelByte == 3)
+        if (core.exceptionLevel == 3)
             core.writeSCR(core.scr & ~1ull);
         const std::uint32_t mode = target == 2 ? HypMode : level == 3 ? MonitorMode : SupervisorMode;
         const SplitRegister &control = core.sctlr[target == 2 ? CoreStateAR::HypBank : target == 3 ? CoreStateAR::SecureBank : CoreStateAR::NonSecureBank];
@@ -159,9 +159,9 @@ void DebugState::forgetSavedState(std::uint32_t level)
 
 void DebugState::returnFromLevel()
 {
-    if (hasBit(unknownSavedStates, core.currentLevelByte))
+    if (hasBit(unknownSavedStates, core.exceptionLevel))
         warn(core, UnpredictableWarning::ReturnUnknown);
-    core.restorePstateFromSpsr(static_cast<std::uint32_t>(core.isAArch64State() ? core.readSpsr(core.currentLevelByte) : core.banked.spsr), ~0u);
+    core.restorePstateFromSpsr(static_cast<std::uint32_t>(core.isAArch64State() ? core.readSpsr(core.exceptionLevel) : core.banked.spsr), ~0u);
     writePstate();
     core.contextSynchronization();
 }

@@ -98,7 +98,7 @@ bool DebuggerImpl::hasWatchpointIn(std::uint64_t address, std::uint32_t log2Size
 bool DebuggerImpl::matchesState(const Place &place) const
 {
     const std::uint8_t security = state->nonSecure ? 1 : 2;
-    std::uint8_t levels = 1 << state->currentLevelByte;
+    std::uint8_t levels = 1 << state->exceptionLevel;
     // An EL3 in AArch32 translates for Secure applications, too.
     if (const CoreStateAR *const core = state->asCoreStateAR(); core && levels == 1 && !state->nonSecure && !core->isEL3AArch64())
         levels |= 1 << 3;
@@ -114,7 +114,7 @@ BreakpointAnswer DebuggerImpl::checkBreakpoint(std::uint32_t id)
     Point &point = found->second;
     const std::uint64_t pc = state->getCurrentPC();
     checkTrace.fire(pc, id, point.place.start, point.place.extent, point.place.securityStates, state->nonSecure != 0, point.place.levels,
-                    state->currentLevelByte);
+                    state->exceptionLevel);
     if (point.isSoftwares)
         return matchesState(point.place) ? point.hit(id) : BreakpointAnswer::GoOn;
     if (pc == passedPc && state->instructionCount == passedCount)

@@ -100,8 +100,8 @@ void V8DebugBackend::reset(bool powerOn)
     powerOn &= !isAfterHold;
     osDoubleLock = channelInterrupts = watchpointFaultAddress = 0;
     monitorControl &= ~1u;
-    if (core.debugStateByte) {
-        core.debugStateByte = 0;
+    if (core.isHalted) {
+        core.isHalted = 0;
         haltStatus = running;
         transferStatus = 0;
         ports.halted.drive(false);
@@ -204,7 +204,7 @@ void V8DebugBackend::serialize(cp::SerializationInterface &serializer)
         fieldAs<std::uint32_t>(serializer, "has_forgotten", hasForgotten);
     else
         hasForgotten = false;
-    fieldAs<std::uint32_t>(serializer, "halted", core.debugStateByte);
+    fieldAs<std::uint32_t>(serializer, "halted", core.isHalted);
     serializer.field("edscr_status", &haltStatus);
     serializer.field("edscr", &transferStatus);
     serializer.field("edecr", &eventControl);
@@ -248,7 +248,7 @@ void V8DebugBackend::serialize(cp::SerializationInterface &serializer)
 
 bool V8DebugBackend::isAArch32Kernel() const
 {
-    return core.isAArch32State() && core.currentLevelByte != 2 && !core.isEL1AArch64();
+    return core.isAArch32State() && core.exceptionLevel != 2 && !core.isEL1AArch64();
 }
 
 bool V8DebugBackend::isSecure() const
@@ -263,7 +263,7 @@ bool V8DebugBackend::hasOneState() const
 
 std::uint32_t V8DebugBackend::exceptionLevel() const
 {
-    return core.currentLevelByte == 3 && !core.isEL3AArch64() ? 1 : core.currentLevelByte;
+    return core.exceptionLevel == 3 && !core.isEL3AArch64() ? 1 : core.exceptionLevel;
 }
 
 bool V8DebugBackend::isRoutedToEL2() const
@@ -274,8 +274,8 @@ bool V8DebugBackend::isRoutedToEL2() const
 
 std::uint32_t V8DebugBackend::targetLevel() const
 {
-    if (core.currentLevelByte >= 2)
-        return core.currentLevelByte;
+    if (core.exceptionLevel >= 2)
+        return core.exceptionLevel;
     return isSecure() && !core.isEL3AArch64() ? 3 : isRoutedToEL2() ? 2 : 1;
 }
 
@@ -312,19 +312,19 @@ bool V8DebugBackend::isEnabledFrom(std::uint32_t level) const
 bool V8DebugBackend::areDebugExceptionsEnabled(Kind kind) const
 {
     constexpr unsigned debugMask = 9;
-    if (osLocked || isDoubleLocked() || core.debugStateByte || (kind == Points && !hasBit(monitorControl, monitorDebug)))
+    if (osLocked || isDoubleLocked() || core.isHalted || (kind == Points && !hasBit(monitorControl, monitorDebug)))
         return false;
     if (features.isClassic && !authentication.invasive)
         return false;
     const std::uint32_t target = targetLevel();
     if (!isEnabledFrom(exceptionLevel()) || (kind == Steps && !core.registerWidthOfLevel(target)))
         return false;
-    return core.currentLevelByte != target || core.isAArch32State() || !hasBit(core.getPstateAsSpsr(), debugMask);
+    return core.exceptionLevel != target || core.isAArch32State() || !hasBit(core.getPstateAsSpsr(), debugMask);
 }
 
 bool V8DebugBackend::isDoubleLocked() const
 {
-    return osDoubleLock && !staysPowered && !core.debugStateByte;
+    return osDoubleLock && !staysPowered && !core.isHalted;
 }
 
 // Bits 1 and 0 for Non-secure software, 5 and 4 for Secure software, and the next ones for watching it. Hypervisors of
@@ -488,7 +488,7 @@ std::uint32_t V8DebugBackend::getDBGDSCRext() const
 {
     constexpr std::uint32_t haltedOrRestarted = 3;
     const std::uint32_t ofVersion7 = features.isClassic ? debuggersStatus | (haltStatus & haltedOrRestarted) : 0;
-    const bool hidesExceptions = features.isClassic && !isOfVersion70() && !authentication.invasive && !core.debugStateByte && !osLocked;
+    const bool hidesExceptions = features.isClassic && !isOfVersion70() && !authentication.invasive && !core.isHalted && !osLocked;
     return (hidesExceptions ? monitorControl & ~(1u << monitorDebug) : monitorControl) | ofVersion7 | securityFlags(core.nonSecure, isSecureInvasiveEnabled());
 }
 
@@ -517,7 +517,7 @@ void V8DebugBackend::lock(bool isLocked)
 {
     if (isLocked)
         saver.restart();
-    if (std::exchange(osLocked, isLocked) && !isLocked && *caughtEvents & OsUnlock && !core.debugStateByte) {
+    if (std::exchange(osLocked, isLocked) && !isLocked && *caughtEvents & OsUnlock && !core.isHalted) {
         pendingEvents |= OsUnlock;
         core.signalsChanged();
     }
@@ -552,7 +552,7 @@ void V8DebugBackend::setRomAddress(std::uint64_t address)
 
 void V8DebugBackend::transfer(LateWrite::Effect effect)
 {
-    takeEffect(features.delaysPoints && !core.debugStateByte, {effect});
+    takeEffect(features.delaysPoints && !core.isHalted, {effect});
 }
 
 void V8DebugBackend::setReceived(std::uint64_t value)

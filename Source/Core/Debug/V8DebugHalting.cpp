@@ -122,7 +122,7 @@ void V8DebugBackend::setInput(Input input, bool asserted)
         events.fire(traceNumbers[number], asserted);
     updateHold(wasHoldWanted);
     // A pulse is enough.
-    restartRequested |= input == Input::RestartRequest && asserted && core.debugStateByte;
+    restartRequested |= input == Input::RestartRequest && asserted && core.isHalted;
     core.debugRequestsChanged();
 }
 
@@ -130,10 +130,10 @@ void V8DebugBackend::setInput(Input input, bool asserted)
 
 bool V8DebugBackend::isHaltingAllowed() const
 {
-    if (core.debugStateByte || isDoubleLocked())
+    if (core.isHalted || isDoubleLocked())
         return false;
     if (core.features.hasRealmManagement) {
-        if (core.currentLevelByte == 3)
+        if (core.exceptionLevel == 3)
             return isSecureInvasiveEnabled() && authentication.realm && authentication.root;
         if (core.isRealm())
             return authentication.invasive && authentication.realm;
@@ -154,7 +154,7 @@ bool V8DebugBackend::hasHypEnables() const
 
 bool V8DebugBackend::isInHyp() const
 {
-    return core.currentLevelByte == 2 || core.isTgeSet();
+    return core.exceptionLevel == 2 || core.isTgeSet();
 }
 
 // Watching without halting: from version 8.4 on, signals of their own don't decide about that any more.
@@ -190,7 +190,7 @@ bool V8DebugBackend::masksInterrupts(std::uint32_t level)
     if (!disabled || !authentication.invasive)
         return false;
     if (core.features.hasRealmManagement) {
-        if (level == 3 || core.currentLevelByte == 3)
+        if (level == 3 || core.exceptionLevel == 3)
             return isSecureInvasiveEnabled() && authentication.realm && authentication.root;
         return core.isRealm() ? authentication.realm : core.nonSecure || isSecureInvasiveEnabled();
     }
@@ -232,10 +232,10 @@ void V8DebugBackend::stepDone()
 // the one for entries says of them.
 bool V8DebugBackend::isExceptionCaught(bool onEntry, bool onReturn) const
 {
-    const bool isRealm = core.isRealm() && core.currentLevelByte != 3;
+    const bool isRealm = core.isRealm() && core.exceptionLevel != 3;
     const std::uint32_t entries = isRealm ? 16 : core.nonSecure ? 4 : 0, returns = isRealm ? 20 : entries + 8;
-    const bool isCaught = hasBit(exceptionCatch, entries + core.currentLevelByte);
-    const bool isCaughtBack = features.level >= 5 ? isCaught != hasBit(exceptionCatch, returns + core.currentLevelByte) : isCaught;
+    const bool isCaught = hasBit(exceptionCatch, entries + core.exceptionLevel);
+    const bool isCaughtBack = features.level >= 5 ? isCaught != hasBit(exceptionCatch, returns + core.exceptionLevel) : isCaught;
     return ((onEntry && isCaught) || (onReturn && isCaughtBack)) && isHaltingAllowed();
 }
 
@@ -299,7 +299,7 @@ void V8DebugBackend::requestHalt()
 bool V8DebugBackend::takeHaltRequest()
 {
     const std::optional<DebugEvent> event = findHaltRequest();
-    if (!event || core.debugStateByte) {
+    if (!event || core.isHalted) {
         reportedEvent.reset(); // a catch behind a step that software takes
         return false;
     }
@@ -311,7 +311,7 @@ void V8DebugBackend::halt(DebugEvent event)
 {
     constexpr std::uint8_t hitExceptionCatch = 16;
     if (event == DebugEvent::ExceptionCatch) {
-        events.fire(hitExceptionCatch, core.currentLevelByte);
+        events.fire(hitExceptionCatch, core.exceptionLevel);
         if (features.forgetsCatchOnHalting)
             pendingEvents &= ~Exception;
     }
@@ -348,7 +348,7 @@ void V8DebugBackend::restart()
 
 bool V8DebugBackend::serveDebugger()
 {
-    if (!core.debugStateByte && !takeHaltRequest())
+    if (!core.isHalted && !takeHaltRequest())
         return false;
     if (!instructions.empty()) {
         const std::uint32_t next = instructions.front();
@@ -390,7 +390,7 @@ void V8DebugBackend::fail(std::uint32_t reasons)
 
 void V8DebugBackend::writeEDITR(std::uint64_t word)
 {
-    if (!core.debugStateByte || monitorControl & error)
+    if (!core.isHalted || monitorControl & error)
         return;
     if (!(transferStatus & AcceptsInstruction) || transferStatus & MemoryAccess)
         return fail(InstructionOverrun);
@@ -404,7 +404,7 @@ void V8DebugBackend::giveWord(std::uint64_t value)
 {
     if (monitorControl & error)
         return;
-    const bool isToMemory = core.debugStateByte && transferStatus & MemoryAccess;
+    const bool isToMemory = core.isHalted && transferStatus & MemoryAccess;
     if (monitorControl & receiveFull || (isToMemory && !instructions.empty()))
         return fail(receiveOverrun);
     setReceived(value);
@@ -420,7 +420,7 @@ std::uint32_t V8DebugBackend::takeSentWord()
     const std::uint32_t word = sent;
     if (monitorControl & error)
         return word;
-    const bool isFromMemory = core.debugStateByte && transferStatus & MemoryAccess;
+    const bool isFromMemory = core.isHalted && transferStatus & MemoryAccess;
     if (!(monitorControl & transmitFull) || (isFromMemory && !instructions.empty())) {
         fail(transmitUnderrun);
         return word;
@@ -473,14 +473,14 @@ void V8DebugBackend::setMDCCINT(std::uint64_t value)
 std::uint32_t V8DebugBackend::getEDSCR() const
 {
     constexpr unsigned errorWaits = 8; // ISR_EL1.A
-    const bool isOfRealms = core.features.hasRealmManagement && (core.isRealm() || core.currentLevelByte == 3);
+    const bool isOfRealms = core.features.hasRealmManagement && (core.isRealm() || core.exceptionLevel == 3);
     std::uint32_t value = (debuggerControl.shownIn(monitorControl) & sharedStatus) | transferStatus | haltStatus | (core.nonSecure ? 1u << 18 : 0) | isOfRealms << 15
                           | hasBit(core.readIsr(), errorWaits) << 7;
-    if (!core.debugStateByte)
+    if (!core.isHalted)
         return value | 15 << 10 | (isEveryStateOpen() ? 0u : SecureDebugDisabled);
     // Which levels use AArch64: 13 is the bit of EL3. The others are as wide as those above, at most.
     const CoreFeatures &has = core.features;
-    const bool widths[] = {core.currentLevelByte ? core.isEL1AArch64() : core.isAArch64State(), core.isEL1AArch64(),
+    const bool widths[] = {core.exceptionLevel ? core.isEL1AArch64() : core.isAArch64State(), core.isEL1AArch64(),
                            has.hasEL2 ? core.isEL2AArch64() : core.isEL1AArch64(), has.hasEL3 ? core.isEL3AArch64() : core.isEL2AArch64()};
     for (std::uint32_t level = 0; level < 4; ++level)
         value |= widths[level] << (10 + level);
@@ -490,7 +490,7 @@ std::uint32_t V8DebugBackend::getEDSCR() const
             value |= ((1u << level) - 1) << 10;
             break;
         }
-    return value | core.currentLevelByte << 8;
+    return value | core.exceptionLevel << 8;
 }
 
 void V8DebugBackend::setEDSCR(std::uint64_t value)
@@ -540,7 +540,7 @@ void V8DebugBackend::writeEDRCR(std::uint64_t value)
 void V8DebugBackend::setEDECR(std::uint64_t value)
 {
     const std::uint32_t catches = options.isOverPowerDown ? 0u : features.isClassic ? +OsUnlock : OsUnlock | Reset;
-    eventControl = mergeBits(eventControl, value, catches | (core.debugStateByte ? HaltingStep : 0u));
+    eventControl = mergeBits(eventControl, value, catches | (core.isHalted ? HaltingStep : 0u));
     reportChanges();
 }
 
@@ -567,7 +567,7 @@ void V8DebugBackend::setEDECCR(std::uint64_t value)
 
 bool V8DebugBackend::maySampleProgramCounter() const
 {
-    return !core.debugStateByte && (isSecure() ? isSecureWatched() : isNonSecureWatched());
+    return !core.isHalted && (isSecure() ? isSecureWatched() : isNonSecureWatched());
 }
 
 bool V8DebugBackend::hasExtendedSamples() const
@@ -695,7 +695,7 @@ std::uint32_t V8DebugBackend::getEDPRSR() const
         return powerStatus & sticksWithoutPower;
     if (isDoubleLocked())
         return IsDoubleLocked | (features.level >= hidesPower ? 0u : Powered);
-    const std::uint32_t value = powerStatus | Powered | (core.isHeldInReset() ? IsInReset | WasReset : 0u) | (core.debugStateByte ? IsHalted : 0u) | (osLocked ? IsOsLocked : 0u);
+    const std::uint32_t value = powerStatus | Powered | (core.isHeldInReset() ? IsInReset | WasReset : 0u) | (core.isHalted ? IsHalted : 0u) | (osLocked ? IsOsLocked : 0u);
     const std::uint64_t control = core.readMdcrEl3();
     // What is closed to whom: the debug unit, the monitors, and trace.
     if (core.features.hasRealmManagement)

@@ -118,7 +118,7 @@ bool V8DebugBackend::matchesState(const Point &point, std::uint32_t level, bool 
 
     if (!has.hasRealmManagement)
         return core.nonSecure ? states <= 1 || (states == 3 && higher) : states != 1;
-    const SecurityState state = core.currentLevelByte == 3 ? Root : core.isRealm() ? Realm : core.nonSecure ? NonSecure : Secure;
+    const SecurityState state = core.exceptionLevel == 3 ? Root : core.isRealm() ? Realm : core.nonSecure ? NonSecure : Secure;
     const bool ofRealms = wanted.isOfRealms();
     if (!ofRealms && ((higher && states == 0) || (state != Root && states == (higher ? 3u : 0u))))
         return true;
@@ -198,7 +198,7 @@ bool V8DebugBackend::matchesAddress(const Point &breakpoint, bool isMismatch) co
 bool V8DebugBackend::matchesContext(std::uint32_t number) const
 {
     constexpr std::uint32_t ofEL2 = 2;
-    const std::uint32_t ofEL1 = core.nonSecure || core.isEL3AArch64(), level = core.currentLevelByte;
+    const std::uint32_t ofEL1 = core.nonSecure || core.isEL3AArch64(), level = core.exceptionLevel;
     const bool isHosted = core.isHostRegime(), isBelowEL2 = level < 2 ? !isHosted : level == 3 && !core.isEL3AArch64();
     const auto low = static_cast<std::uint32_t>(breakpoints[number].value), high = static_cast<std::uint32_t>(breakpoints[number].value >> 32);
     const auto isContext = [&](std::uint32_t bank, std::uint32_t value) { return core.mmu->readContextId(bank) == value; };
@@ -592,7 +592,7 @@ bool V8DebugBackend::catchesVector(std::uint32_t vectorOffset)
         return false;
     }
     // The abort by which the catch is reported would be caught again.
-    const bool isEndless = (vectorOffset == prefetchAbort || vectorOffset == dataAbort) && targetLevel() == core.currentLevelByte;
+    const bool isEndless = (vectorOffset == prefetchAbort || vectorOffset == dataAbort) && targetLevel() == core.exceptionLevel;
     if (isEndless)
         warn(core, UnpredictableWarning::ReentrantVectorCatch, core.vectorAddress(core.getCurrentMode(), vectorOffset));
     if (isEndless || isHiddenByBreakpoint())

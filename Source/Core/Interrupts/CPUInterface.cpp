@@ -371,14 +371,14 @@ bool CPUInterface::isAtEL3() const
 {
     if (lateWriter)
         return lateWriter->isAtEL3;
-    return core.currentLevelByte == 3 && (core.isEL3AArch64() || core.getCurrentMode() == MonitorMode);
+    return core.exceptionLevel == 3 && (core.isEL3AArch64() || core.getCurrentMode() == MonitorMode);
 }
 
 bool CPUInterface::isNonSecureBank() const
 {
     if (lateWriter)
         return lateWriter->isNonSecure;
-    return core.currentLevelByte == 3 ? hasBit(core.scr, Scr::NS) : core.nonSecure;
+    return core.exceptionLevel == 3 ? hasBit(core.scr, Scr::NS) : core.nonSecure;
 }
 
 bool CPUInterface::hasSecurity() const
@@ -406,12 +406,12 @@ bool CPUInterface::usesSystemRegisters(unsigned level, bool nonSecure) const
 
 bool CPUInterface::isVirtualGroup0Access() const
 {
-    return core.currentLevelByte == 1 && core.isEL2Enabled() && hasBit(core.hcr.applied, fiqToEL2);
+    return core.exceptionLevel == 1 && core.isEL2Enabled() && hasBit(core.hcr.applied, fiqToEL2);
 }
 
 bool CPUInterface::isVirtualGroup1Access() const
 {
-    return core.currentLevelByte == 1 && core.isEL2Enabled() && hasBit(core.hcr.applied, irqToEL2);
+    return core.exceptionLevel == 1 && core.isEL2Enabled() && hasBit(core.hcr.applied, irqToEL2);
 }
 
 bool CPUInterface::isGroup0RoutedToEL3() const

@@ -90,7 +90,7 @@ CPUInterfaceAccessControls::CPUInterfaceAccessControls(const CoreStateAR &core, 
     constexpr std::uint64_t irqsToEL3 = 1 << 1, fiqsToEL3 = 1 << 2;
     for (const auto &[rule, routing] : {std::pair{&hiddenWithIrqs, irqsToEL3}, {&hiddenWithFiqs, fiqsToEL3}, {&hiddenWithBoth, irqsToEL3 | fiqsToEL3}})
         *rule = makeRule([&core, &interface, routing](bool, unsigned level) {
-            const bool isClosed = interface.isHiddenWithoutSecureDebug && core.debugStateByte && core.isEL3AArch64() && core.debugBackend->isSecureStateClosed();
+            const bool isClosed = interface.isHiddenWithoutSecureDebug && core.isHalted && core.isEL3AArch64() && core.debugBackend->isSecureStateClosed();
             return isClosed && (level == 1 || level == 2) && (core.scr & routing) == routing ? Undefined : Allowed;
         });
 }

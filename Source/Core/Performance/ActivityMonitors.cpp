@@ -157,7 +157,7 @@ bool ActivityMonitors::hidesOffsets() const
 std::uint64_t ActivityMonitors::readCounter(std::uint32_t group, std::uint32_t index)
 {
     const unsigned highest = core.features.hasEL3 ? 3 : core.features.hasEL2 ? 2 : 1;
-    if (group == Auxiliary && control & hidesAuxiliary && core.currentLevelByte != highest)
+    if (group == Auxiliary && control & hidesAuxiliary && core.exceptionLevel != highest)
         return 0;
     return valueOf(group, index) - (hidesOffsets() ? counters[group][index].offset : 0);
 }

@@ -110,7 +110,7 @@ void BranchRecords::serialize(cp::SerializationInterface &serializer)
 
 void BranchRecords::contextChanged()
 {
-    const std::uint32_t level = core.currentLevelByte;
+    const std::uint32_t level = core.exceptionLevel;
     const std::uint64_t permissions = core.readMdcrEl3();
     const std::uint64_t allowed = core.features.hasEL3 ? permissions >> 32 & 3 : 3;
     const bool isAllowed = allowed >= 2 || (allowed == 1 && core.nonSecure);
@@ -119,7 +119,7 @@ void BranchRecords::contextChanged()
     const bool isWanted = level == 0   ? hasBit(controls[underHost ? 2 : 1], recordEL0)
                           : level == 3 ? inMonitor
                                        : hasBit(controls[level], recordLevel);
-    isProhibited = core.debugStateByte || !isWanted || (level != 3 && !isAllowed);
+    isProhibited = core.isHalted || !isWanted || (level != 3 && !isAllowed);
 
     const bool counts = hasBit(controls[1], countCycles) && (!core.features.hasEL2 || hasBit(controls[2], countCycles)) && !isProhibited;
     if (counts && !countsCycles)
@@ -142,8 +142,8 @@ bool BranchRecords::isRecordable(Type type) const
 
 bool BranchRecords::isExceptionRecordable(Type type) const
 {
-    const std::uint32_t level = core.currentLevelByte;
-    if (core.debugStateByte || hasBit(function, paused))
+    const std::uint32_t level = core.exceptionLevel;
+    if (core.isHalted || hasBit(function, paused))
         return false;
     return level == 3 ? !isProhibited : hasBit(controls[level == 2 ? 2 : 1], type == ExceptionReturn ? recordReturns : recordExceptions);
 }
@@ -208,7 +208,7 @@ void BranchRecords::exceptionBegins()
 void BranchRecords::exceptionTaken(std::uint64_t from, std::uint64_t to, std::uint32_t vector)
 {
     const std::uint32_t kind = vector & 3;
-    const Type type = kind == 1 ? Irq : kind == 2 ? Fiq : typeOf(core.esr[core.currentLevelByte]);
+    const Type type = kind == 1 ? Irq : kind == 2 ? Fiq : typeOf(core.esr[core.exceptionLevel]);
     if (isExceptionRecordable(type) && !(isProhibited && wasProhibited))
         add(type, isProhibited ? SourceOnly : wasProhibited ? TargetOnly : Both, from, to);
 }
@@ -243,7 +243,7 @@ std::uint64_t BranchRecords::takeCycleCount()
 
 void BranchRecords::add(Type type, Valid valid, std::uint64_t from, std::uint64_t to)
 {
-    const std::uint64_t level = valid & TargetOnly ? core.currentLevelByte : 0, isTransactional = valid & SourceOnly && core.transactionDepth;
+    const std::uint64_t level = valid & TargetOnly ? core.exceptionLevel : 0, isTransactional = valid & SourceOnly && core.transactionDepth;
     const std::uint64_t followsFailure = hasBit(function, lastFailed);
     if (followsFailure) {
         function &= ~bit(lastFailed);

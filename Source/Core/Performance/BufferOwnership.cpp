@@ -14,7 +14,7 @@ PhysicalSpace BufferOwnership::worldBelowEL3() const
 
 PhysicalSpace BufferOwnership::currentWorld() const
 {
-    return core.currentLevelByte < 3 ? worldBelowEL3() : core.features.hasRealmManagement ? PhysicalSpace::Root : PhysicalSpace::Secure;
+    return core.exceptionLevel < 3 ? worldBelowEL3() : core.features.hasRealmManagement ? PhysicalSpace::Root : PhysicalSpace::Secure;
 }
 
 BufferOwnership::Owner BufferOwnership::getOwner() const
@@ -35,7 +35,7 @@ bool BufferOwnership::isPresent(const Owner &owner) const
 
 bool BufferOwnership::isProhibited() const
 {
-    const std::uint32_t level = core.currentLevelByte;
+    const std::uint32_t level = core.exceptionLevel;
     const Owner owner = getOwner();
     return level < 3 && ((core.features.hasEL3 && owner.world != currentWorld()) || (level == 1 && owner.level == 2));
 }

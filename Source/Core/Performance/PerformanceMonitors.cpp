@@ -244,10 +244,10 @@ bool PerformanceMonitors::isProhibited(std::uint32_t index) const
 {
     const CoreFeatures &features = core.features;
     const std::uint64_t hypervisor = core.hdcr.written, monitor = core.readMdcrEl3();
-    const bool inMonitor = core.currentLevelByte == 3, isSecure = features.hasEL3 && (inMonitor || !core.nonSecure);
+    const bool inMonitor = core.exceptionLevel == 3, isSecure = features.hasEL3 && (inMonitor || !core.nonSecure);
     // Before version 8.2 a debugger's signals decided, which allow it.
     const bool stopped = (isSecure && features.architectureVersion >= ArchitectureVersion::V8_2 && !hasBit(monitor, countSecure))
-                         || (core.currentLevelByte == 2 && !isHypervisors(index) && hasBit(hypervisor, notInHypervisor))
+                         || (core.exceptionLevel == 2 && !isHypervisors(index) && hasBit(hypervisor, notInHypervisor))
                          || (inMonitor && features.pmuVersion >= freezingVersion && hasBit(monitor, notInMonitor)
                              && !(isHypervisors(index) && hasBit(monitor, countSecure)));
     if (index != cycles)
@@ -255,7 +255,7 @@ bool PerformanceMonitors::isProhibited(std::uint32_t index) const
     if (stopped && control & notWhenProhibited)
         return true;
     return (features.pmuVersion >= longCountersVersion
-            && ((isSecure && hasBit(monitor, noCyclesWhenSecure)) || (core.currentLevelByte == 2 && hasBit(hypervisor, noCyclesInHypervisor))))
+            && ((isSecure && hasBit(monitor, noCyclesWhenSecure)) || (core.exceptionLevel == 2 && hasBit(hypervisor, noCyclesInHypervisor))))
            || (features.pmuVersion >= freezingVersion && inMonitor && hasBit(monitor, noCyclesInMonitor));
 }
 
@@ -270,7 +270,7 @@ bool PerformanceMonitors::isAllowed(std::uint32_t index) const
         return false;
     const bool notEL1 = hasBit(filter, 31), notEL0 = hasBit(filter, 30), inHypervisor = hasBit(filter, 27);
     const bool isRealm = core.isRealm(), isNonSecure = core.nonSecure && !isRealm;
-    switch (core.currentLevelByte) {
+    switch (core.exceptionLevel) {
     case 0:
         return notEL0 == ((isNonSecure && hasBit(filter, 28)) || (isRealm && hasBit(filter, 21)));
     case 1:

@@ -180,7 +180,7 @@ void ProfilingSampler::begin()
     client.sampleStarted();
     record = {};
     isSelected = true;
-    record.pc = record.target = {core.getCurrentPC(), core.currentLevelByte, world};
+    record.pc = record.target = {core.getCurrentPC(), core.exceptionLevel, world};
     record.target.address = 0;
     if (contents.contextEL1)
         record.contextEL1 = core.mmu->readContextId(core.nonSecure);

@@ -75,7 +75,7 @@ StatisticalProfilerUnit::StatisticalProfilerUnit(CoreStateAR &core)
     , discarded("SBP_SAMPLE_DISCARDED", "DISPLAY Operation discarded by statistical profiling unit when configured in discard mode.",
                 {{"BUFFER_POINTER", "Value of buffer pointer"}, {"SIZE", "Size of sample, in bytes"}, {"DATA", "Data discarded"}})
 {
-    core.lateRegisters.define(syncuniq::Profiling, [this] {
+    core.lateRegisters.define(lateRegister::Profiling, [this] {
         updates.reportWritten(registers);
         contextChanged();
         if (monitor)
@@ -152,9 +152,9 @@ bool StatisticalProfilerUnit::mayProfile(const Owner &owner) const
 
 bool StatisticalProfilerUnit::maySample(const Owner &owner) const
 {
-    const std::uint32_t level = core.currentLevelByte;
+    const std::uint32_t level = core.exceptionLevel;
     const bool isOfHost = core.isEL2Enabled() && core.isHostRegime();
-    if (!isProfiling || core.debugStateByte || level == 3 || level > owner.level || (isOfHost && owner.level < 2) || ownership.currentWorld() != owner.world)
+    if (!isProfiling || core.isHalted || level == 3 || level > owner.level || (isOfHost && owner.level < 2) || ownership.currentWorld() != owner.world)
         return false;
     const bool byHypervisor = level == 2 || (level == 0 && isOfHost);
     return hasBit(registers[byHypervisor ? PMSCR_EL2 : PMSCR_EL1], level == 0 ? profileEL0 : profileLevel);
@@ -232,7 +232,7 @@ void StatisticalProfilerUnit::chooseContents()
         return hasEL2 ? hasBit(hypervisors, choice) && (owner.level == 2 || hasBit(guests, choice)) : hasBit(guests, choice);
     };
     ProfilingSampler::Contents &contents = sampler.contents;
-    contents.contextEL1 = hasBit(guests, withContext) && !(hasEL2 && (core.currentLevelByte == 2 || core.isHostRegime()));
+    contents.contextEL1 = hasBit(guests, withContext) && !(hasEL2 && (core.exceptionLevel == 2 || core.isHostRegime()));
     contents.contextEL2 = hasEL2 && hasBit(hypervisors, withContext);
     contents.registersInMemory = owner.level == 2 && hasBit(hypervisors, profileLevel);
     contents.timestamp = hasBit(owner.level == 2 ? hypervisors : guests, withTimestamp);
@@ -357,7 +357,7 @@ void StatisticalProfilerUnit::update(Register index, std::uint64_t value)
 
 void StatisticalProfilerUnit::write(std::uint64_t value, Register index)
 {
-    core.lateRegisters.write(syncuniq::Profiling, [&] {
+    core.lateRegisters.write(lateRegister::Profiling, [&] {
         registers[index] = mergeBits(registers[index], value, writableBits(index, core.features, limitMask));
         updates.softwareWrote(index);
     });

@@ -63,7 +63,7 @@ TraceBufferUnit::TraceBufferUnit(CoreStateAR &core, kq::SimulationContext *conte
     access = ownership.makeRule(24, false);
     trigger.setValue.addBehaviour<&TraceBufferUnit::onTrigger>(this);
     triggerHandshake.setValue.addBehaviour<&TraceBufferUnit::onAcknowledge>(this);
-    core.lateRegisters.define(syncuniq::TraceBuffer, [this] {
+    core.lateRegisters.define(lateRegister::TraceBuffer, [this] {
         updates.reportWritten(registers);
         contextChanged();
     });
@@ -305,7 +305,7 @@ void TraceBufferUnit::update(Register index, std::uint64_t value)
 void TraceBufferUnit::write(std::uint64_t value, Register index)
 {
     const std::uint64_t writable[RegisterCount] = {limitMask | 0x3F, ~std::uint64_t{0}, limitMask, 0xFC76FFFF, 0x3FF, 0xFFFFFFFF};
-    core.lateRegisters.write(syncuniq::TraceBuffer, [&] {
+    core.lateRegisters.write(lateRegister::TraceBuffer, [&] {
         registers[index] = mergeBits(registers[index], value, writable[index]);
         updates.softwareWrote(index);
     });

@@ -399,7 +399,7 @@ void CoreState::semihostingCall(std::uint32_t size)
     advanceItState();
     if (semihosting)
         semihosting->lastAction = SemiHost::Done;
-    traces->fire(CoreTrace::SemihostingPrecall, isAArch64State() ? 8 : 4, nonSecure != 0, currentLevelByte == 2);
+    traces->fire(CoreTrace::SemihostingPrecall, isAArch64State() ? 8 : 4, nonSecure != 0, exceptionLevel == 2);
     const std::uint32_t action = semihosting ? semihosting->lastAction : std::uint32_t{SemiHost::DoneByClient};
     if (action == SemiHost::ToBeRepeated || (action != SemiHost::DoneByClient && semihosting->handleSemihostingCall() == SemiHost::ExecuteAgain)) {
         pc -= size;

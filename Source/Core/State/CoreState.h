@@ -48,9 +48,9 @@ class ComponentTrace;
 }
 
 // Registers with wide consequences, by what follows from them. At a synchronisation point it comes in this order.
-namespace syncuniq {
+namespace lateRegister {
 
-enum Key : unsigned {
+enum Number : unsigned {
     Sctlr = 2,
     Hsctlr = 4,
     Hcr = 5,
@@ -104,8 +104,8 @@ public:
     bool instructionStepped = false;       // there is such an instruction, and no exception since
     std::uint64_t scr = 0;               // SCR_EL3, SCR
     std::uint32_t stackLimit = 0;        // M profile: below it no instruction may put the stack pointer
-    std::uint8_t currentLevelByte = 3;   // exception level
-    std::uint8_t debugStateByte = 0;     // halted in debug state
+    std::uint8_t exceptionLevel = 3;
+    std::uint8_t isHalted = 0;           // in debug state
     std::uint8_t coreNumber = 0;         // in the cluster
     std::uint8_t transactionDepth = 0;   // 0 outside transactions
     std::uint8_t debuggerStep = 0;       // one instruction runs at a debugger's request
@@ -274,7 +274,7 @@ public:
     virtual void endSoftwareStep() = 0;
 
     // --- Deferred work
-    LateRegisters lateRegisters; // by syncuniq::Key
+    LateRegisters lateRegisters; // by lateRegister::Number
     void applyLateWrites();
 
     // Work for the next instruction boundary. The callback must live until it has run or was cancelled.

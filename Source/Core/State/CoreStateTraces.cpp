@@ -34,7 +34,7 @@ void CoreState::traceInstruction(std::uint32_t opcode, std::uint32_t size)
     std::ranges::copy(r, registersBefore);
     statusBefore = getTracedStatus();
     const std::uint32_t mode = getTracedMode();
-    const bool isNonSecure = nonSecure != 0, inDebugState = debugStateByte != 0;
+    const bool isNonSecure = nonSecure != 0, inDebugState = isHalted != 0;
     const auto fire = [&](CoreTrace id, const auto &...more) {
         if (features.profile == CoreFeatures::MProfile && !features.hasSecurityExtension)
             traces->fire(id, pc, mode, getInstructionSetState(), nonSecure, inDebugState, more...);
@@ -70,7 +70,7 @@ void CoreState::printInstruction(std::uint64_t address, std::uint32_t opcode, st
 
 bool CoreState::isForPlugin(InstructionSet set, std::uint64_t address, std::uint32_t opcode, std::uint8_t size) const
 {
-    return extensions && !debugStateByte && extensions->replaces(set, address, opcode, size);
+    return extensions && !isHalted && extensions->replaces(set, address, opcode, size);
 }
 
 bool CoreState::hasPluginInstructions() const
@@ -108,7 +108,7 @@ void CoreState::reportWrittenRegisters()
             continue;
         }
         const bool isStackPointer = i == stackPointer;
-        const unsigned level = cpsrWord & 1 ? currentLevelByte : 0;
+        const unsigned level = cpsrWord & 1 ? exceptionLevel : 0;
         traces->fire(CoreTrace::CoreRegs64, isStackPointer ? firstStackPointer + level : i, isStackPointer ? sp : x[i], coreNumber);
     }
     reportStatus();

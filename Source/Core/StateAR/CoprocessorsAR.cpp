@@ -40,7 +40,7 @@ void CoprocessorsAR::updateAccess()
         }
 }
 
-bool CoprocessorsAR::isPrivileged() { return core.currentLevelByte != 0; }
+bool CoprocessorsAR::isPrivileged() { return core.exceptionLevel != 0; }
 bool CoprocessorsAR::isNonSecure() { return core.nonSecure; }
 
 bool CoprocessorsAR::isAllowed(std::uint32_t number)

@@ -73,36 +73,36 @@ CoreStateAR::CoreStateAR(std::string instanceName, const CoreFeatures &features)
     , randomNumbers(features.randomNumberSeed)
     , controls(std::make_unique<LevelAccessControls>(*this))
 {
-    lateRegisters.define(syncuniq::Sctlr, [this] {
+    lateRegisters.define(lateRegister::Sctlr, [this] {
         updateCurrentSCTLR();
         if (mmu) {
             mmu->writeSctlr(sctlr[SecureBank], SecureBank);
             mmu->writeSctlr(sctlr[NonSecureBank], NonSecureBank);
         }
     }, sctlr[SecureBank], sctlr[NonSecureBank]);
-    lateRegisters.define(syncuniq::Hsctlr, [this] {
+    lateRegisters.define(lateRegister::Hsctlr, [this] {
         updateCurrentSCTLR();
         if (mmu)
             mmu->writeSctlrEl2(sctlr[HypBank]);
     }, sctlr[HypBank]);
-    lateRegisters.define(syncuniq::Hcr, [this] { applyHCR(); }, hcr.written);
-    lateRegisters.define(syncuniq::Cpacr, [this] {
+    lateRegisters.define(lateRegister::Hcr, [this] { applyHCR(); }, hcr.written);
+    lateRegisters.define(lateRegister::Cpacr, [this] {
         cpacrEffective = cpacr;
         updateCoprocessorAccessSummary();
     }, cpacr);
-    lateRegisters.define(syncuniq::Hcptr, [this] { applyHCPTR(); }, hcptr.written);
-    lateRegisters.define(syncuniq::Hdcr, [this] { applyHDCR(); }, hdcr.written);
-    lateRegisters.define(syncuniq::Scr, [this] { applySCR(); }, scr);
-    lateRegisters.define(syncuniq::CptrEl3, [this] {
+    lateRegisters.define(lateRegister::Hcptr, [this] { applyHCPTR(); }, hcptr.written);
+    lateRegisters.define(lateRegister::Hdcr, [this] { applyHDCR(); }, hdcr.written);
+    lateRegisters.define(lateRegister::Scr, [this] { applySCR(); }, scr);
+    lateRegisters.define(lateRegister::CptrEl3, [this] {
         cptrEL3.applied = cptrEL3.written;
         updateCoprocessorAccessSummary();
     }, cptrEL3.written);
-    lateRegisters.define(syncuniq::Hcrx, [this] {
+    lateRegisters.define(lateRegister::Hcrx, [this] {
         applyHCRX();
         evaluateInterrupts();
     }, hcrxWritten);
-    lateRegisters.define(syncuniq::Sder, [this] { sder.applied = sder.written; }, sder.written);
-    lateRegisters.define(syncuniq::AcceleratorData, [this] { accData.applied = accData.written; }, accData.written);
+    lateRegisters.define(lateRegister::Sder, [this] { sder.applied = sder.written; }, sder.written);
+    lateRegisters.define(lateRegister::AcceleratorData, [this] { accData.applied = accData.written; }, accData.written);
     if (features.hasPointerAuthentication || features.hasGenericAuthentication)
         addUnit<PointerAuthentication>(*this);
     if (features.mopsOption)
@@ -178,11 +178,11 @@ void CoreStateAR::setSecurityState(bool toNonSecure, std::uint32_t level)
 {
     if (level == 3)
         toNonSecure = false;
-    else if (currentLevelByte == 3)
+    else if (exceptionLevel == 3)
         toNonSecure = scrFlags.ns;
-    if (level == currentLevelByte && toNonSecure == static_cast<bool>(nonSecure))
+    if (level == exceptionLevel && toNonSecure == static_cast<bool>(nonSecure))
         return;
-    currentLevelByte = static_cast<std::uint8_t>(level);
+    exceptionLevel = static_cast<std::uint8_t>(level);
     nonSecure = toNonSecure;
     if (memory)
         memory->setTranslationContext(nonSecure, level, isRealm());
@@ -200,7 +200,7 @@ std::uint32_t CoreStateAR::levelOfMode(std::uint32_t mode) const
     case MonitorMode:
         return 3;
     case HypMode:
-        return features.hasEL2 ? 2 : currentLevelByte;
+        return features.hasEL2 ? 2 : exceptionLevel;
     default:
         // Without an AArch64 EL3 the Secure privileged modes are EL3's.
         return !scrFlags.ns && !el3IsAArch64 ? 3 : 1;
@@ -268,7 +268,7 @@ void *CoreStateAR::getRegisterAddress(RegisterId id)
     case guest::spTemporary:
         return &spTemporary;
     case guest::elr:
-        return &elr[currentLevelByte];
+        return &elr[exceptionLevel];
     default:
         return nullptr;
     }
@@ -337,13 +337,13 @@ std::uint64_t &CoreStateAR::stackPointerOf(std::uint32_t mode)
 
 std::uint64_t CoreStateAR::readStackPointer(std::uint32_t level) const
 {
-    const std::uint32_t inUse = cpsrWord & 1 ? currentLevelByte : 0;
+    const std::uint32_t inUse = cpsrWord & 1 ? exceptionLevel : 0;
     return aarch64 && level == inUse ? sp : spEL[level];
 }
 
 void CoreStateAR::writeStackPointer(std::uint64_t value, std::uint32_t level)
 {
-    const std::uint32_t inUse = cpsrWord & 1 ? currentLevelByte : 0;
+    const std::uint32_t inUse = cpsrWord & 1 ? exceptionLevel : 0;
     (aarch64 && level == inUse ? sp : spEL[level]) = value;
 }
 
@@ -386,7 +386,7 @@ std::uint64_t CoreStateAR::readRegisterByIndex(std::uint32_t index)
         return narrow ? (x[index] & ~0xFFFFFFFFull) | *narrow : x[index];
     if (narrow)
         return *narrow;
-    const std::uint32_t level = currentLevelByte;
+    const std::uint32_t level = exceptionLevel;
     switch (index) {
     case IndexSp:
         return sp;
@@ -427,7 +427,7 @@ void CoreStateAR::writeRegisterByIndex(std::uint32_t index, std::uint64_t value)
         *narrow = static_cast<std::uint32_t>(index >= IndexSpsrEL1 ? value & spsrWritable : value);
     if (narrow || index < 31)
         return;
-    const std::uint32_t level = currentLevelByte;
+    const std::uint32_t level = exceptionLevel;
     switch (index) {
     case IndexSp:
         sp = value;

@@ -127,7 +127,7 @@ public:
     bool isWorldChosen() const { return !hasBit(scr, Scr::NSE) || hasBit(scr, Scr::NS); }
     bool isEL2Enabled() const { return isEL2EnabledIn(nonSecure); }
     // The core runs below EL2, and EL2 is there for the current security state.
-    bool isBelowEnabledEL2() const { return currentLevelByte < 2 && isEL2Enabled(); }
+    bool isBelowEnabledEL2() const { return exceptionLevel < 2 && isEL2Enabled(); }
     bool isTgeSet() const { return hasBit(hcr.applied, Hcr::TGE); }
 
     // --- Registers as translated code addresses them
@@ -411,7 +411,7 @@ public:
 
     // --- Exception returns
     void exceptionReturn();
-    void exceptionReturnToAddress(std::uint64_t address) { exceptionReturnTo(address, spsr[currentLevelByte]); }
+    void exceptionReturnToAddress(std::uint64_t address) { exceptionReturnTo(address, spsr[exceptionLevel]); }
     void exceptionReturnTo(std::uint64_t address, std::uint64_t status);
     void exceptionReturn32(std::uint32_t address);
     void exceptionReturn32To(std::uint32_t address, std::uint32_t status);
@@ -586,7 +586,7 @@ private:
         std::uint32_t legalTargets = 0; // of exception returns: a bit for each mode that was found to be one
     };
     std::array<KnownLevel, 32> knownLevels;
-    KnownLevel &currentLevel() { return knownLevels[currentLevelByte | nonSecure << 2 | isRealm() << 3 | aarch64 << 4]; }
+    KnownLevel &currentLevel() { return knownLevels[exceptionLevel | nonSecure << 2 | isRealm() << 3 | aarch64 << 4]; }
     std::uint64_t controlsVersion = 1;
 
     std::unique_ptr<LevelAccessControls> controls;

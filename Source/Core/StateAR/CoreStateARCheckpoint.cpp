@@ -56,10 +56,10 @@ void CoreStateAR::serializeRegisters(SerializationInterface &serializer)
             [this](std::uint64_t value) { writePstate(static_cast<std::uint32_t>(value), ~0u, PstateLayout::AArch64); });
 
     // A debugger may have led the core where no program gets.
-    serializer.field("exception_level", &currentLevelByte);
+    serializer.field("exception_level", &exceptionLevel);
     serializer.field("non_secure", &nonSecure);
     if (isRestoring)
-        memory->setTranslationContext(nonSecure, currentLevelByte, isRealm());
+        memory->setTranslationContext(nonSecure, exceptionLevel, isRealm());
 
     // A change of mode moves registers: they come after it.
     arrayField(serializer, "aarch64_gpr", std::span(x, 31));

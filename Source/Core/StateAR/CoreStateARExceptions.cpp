@@ -83,7 +83,7 @@ std::uint32_t completeSyndrome(const CoreStateAR &core, std::uint32_t syndrome)
 // level that uses AArch64 or AArch32. The level directly below decides, not the one that the exception comes from.
 std::uint32_t getVectorCategory(const CoreStateAR &core, std::uint32_t level)
 {
-    if (core.currentLevelByte >= level)
+    if (core.exceptionLevel >= level)
         return core.cpsrWord & 1;
     std::uint32_t below = level - 1;
     if (level == 2 && core.isHostRegime())
@@ -152,7 +152,7 @@ void CoreStateAR::takeAbort(ExceptionRoute route, AbortKind kind, std::uint32_t 
     if (!registerWidthOfLevel(route.level)) {
         const ExceptionTrace trace(*this);
         if (isError)
-            syndrome = exceptionClass(currentLevelByte == 2 ? 0x25 : 0x24) | longInstruction | fault.getSyndrome(features.externalAbortTypePolicy);
+            syndrome = exceptionClass(exceptionLevel == 2 ? 0x25 : 0x24) | longInstruction | fault.getSyndrome(features.externalAbortTypePolicy);
         enterMode(route, AbortMode, kind == AbortKind::Prefetch ? 0x0C : 0x10, kind == AbortKind::Prefetch ? 4 : 8, syndrome);
         recordAbortFault(route);
         return;
@@ -239,7 +239,7 @@ void CoreStateAR::enterMode(ExceptionRoute route, std::uint32_t mode, std::uint3
         written |= speculativeStoreBypassBit;
     }
 
-    if (debugStateByte) {
+    if (isHalted) {
         debugBackend->instructionFailed(vectorOffset == 4);
         if (features.debug.isClassic)
             return contextSynchronization(); // nothing but that is told of it
@@ -363,7 +363,7 @@ void CoreStateAR::takeExceptionAArch64(std::uint32_t level, ExceptionKind kind, 
         saved &= ~(3u << 10);
     const std::uint64_t hypervisor = hcr.applied;
     // A guest hypervisor at EL1 is to believe that it runs at EL2.
-    if (features.hasNestedVirtualization && level == 1 && currentLevelByte == 1 && isEL2Enabled() && hasBit(hypervisor, Hcr::NV)
+    if (features.hasNestedVirtualization && level == 1 && exceptionLevel == 1 && isEL2Enabled() && hasBit(hypervisor, Hcr::NV)
         && (!hasBit(hypervisor, Hcr::NV1) || hasBit(hypervisor, Hcr::NV2)))
         saved = (saved & ~0xCu) | 0x8;
 
@@ -417,7 +417,7 @@ void CoreStateAR::takeExceptionAArch64(std::uint32_t level, ExceptionKind kind, 
     if (hasErrorBarrier && !comesFirst)
         traces->fire(CoreTrace::Esb, false, true);
 
-    if (debugStateByte) {
+    if (isHalted) {
         debugBackend->instructionFailed(false);
         debugState.forgetSavedState(level);
     } else {
@@ -545,7 +545,7 @@ bool CoreStateAR::takeSoftwareStep()
     memory->recordDebugEvent(pc);
     const FaultInfo &fault = memory->faultInfo();
     const ExceptionRoute route = routeAbort(fault);
-    takeUndefined(route, exceptionClass(route.level == currentLevelByte ? 0x33 : 0x32) | longInstruction | fault.getSyndrome(0)
+    takeUndefined(route, exceptionClass(route.level == exceptionLevel ? 0x33 : 0x32) | longInstruction | fault.getSyndrome(0)
                              | (instructionStepped ? isKnown | (exclusiveAccessFlag ? loadExclusive : 0) : 0));
     return true;
 }
@@ -563,7 +563,7 @@ void CoreStateAR::endSoftwareStep()
 void CoreStateAR::exceptionReturn()
 {
     if (aarch64)
-        exceptionReturnToAddress(elr[currentLevelByte]);
+        exceptionReturnToAddress(elr[exceptionLevel]);
     else
         exceptionReturn32(getCurrentMode() == HypMode ? banked.elrHyp : r[14]);
 }
@@ -572,7 +572,7 @@ void CoreStateAR::exceptionReturnTo(std::uint64_t address, std::uint64_t status)
 {
     constexpr std::uint32_t aarch32Mode = 1u << 4, tBit = 1u << 5;
 
-    if (currentLevelByte == 0) {
+    if (exceptionLevel == 0) {
         raiseUndefinedInstruction(4);
         return;
     }

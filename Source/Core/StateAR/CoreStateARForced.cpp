@@ -25,7 +25,7 @@ bool CoreStateAR::takeForcedException()
     constexpr std::uint32_t implementationDefined = 0x1Fu << 26 | 1u << 25;
     if (forced->interruptToTake)
         endForcedInterrupt(); // it couldn't be taken: from now on others can
-    if (debugStateByte)
+    if (isHalted)
         return false;
     if (std::exchange(forced->trapsNext, false) && features.hasEL3)
         raiseTrapToLevel(3, implementationDefined);

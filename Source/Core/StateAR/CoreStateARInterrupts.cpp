@@ -47,9 +47,9 @@ void CoreStateAR::updateInterruptRouting()
 
 bool CoreStateAR::evaluatePhysical(ExceptionRoute route, bool masked, bool overridable, EventSource source)
 {
-    if (debugStateByte)
+    if (isHalted)
         return false;
-    if ((!aarch64 && !registerWidthOfLevel(route.level)) || route.level >= currentLevelByte)
+    if ((!aarch64 && !registerWidthOfLevel(route.level)) || route.level >= exceptionLevel)
         signalWfiWakeup(static_cast<std::uint32_t>(source));
     if (!mayTake(route, masked, overridable))
         return false;
@@ -60,21 +60,21 @@ bool CoreStateAR::evaluatePhysical(ExceptionRoute route, bool masked, bool overr
 // A level can't mask what a higher one takes, but EL1 and a host hypervisor leave that to their applications' masks.
 bool CoreStateAR::mayTake(ExceptionRoute route, bool masked, bool overridable) const
 {
-    const bool bothAArch32 = !aarch64 && !registerWidthOfLevel(route.level), above = route.level > currentLevelByte;
+    const bool bothAArch32 = !aarch64 && !registerWidthOfLevel(route.level), above = route.level > exceptionLevel;
     const bool masksCount = bothAArch32 ? !(overridable && above) : !above || route.level == 1 || (route.level == 2 && here.hostRegime);
-    return route.level >= currentLevelByte && !(masked && masksCount) && !(debugBackend && debugBackend->masksInterrupts(route.level));
+    return route.level >= exceptionLevel && !(masked && masksCount) && !(debugBackend && debugBackend->masksInterrupts(route.level));
 }
 
 // Software of a level can have one mask for all interrupts, and let the others hold back only what isn't urgent.
 bool CoreStateAR::isMasked(bool isNonMaskable, std::uint32_t level, bool ordinaryMask) const
 {
     constexpr unsigned hasCommonMask = 61, masksWithOwnStack = 62; // SCTLR.NMI and SPINTMASK
-    const bool isConcerned = features.hasNmi && (currentLevelByte == 0 ? isEL1AArch64() : level == currentLevelByte && aarch64);
-    const std::uint64_t control = level == currentLevelByte ? currentSctlr : sctlr[bankOf(level)];
+    const bool isConcerned = features.hasNmi && (exceptionLevel == 0 ? isEL1AArch64() : level == exceptionLevel && aarch64);
+    const std::uint64_t control = level == exceptionLevel ? currentSctlr : sctlr[bankOf(level)];
     if (!isConcerned || !hasBit(control, hasCommonMask))
         return ordinaryMask;
     const bool usesOwnStack = cpsrWord & 1;
-    if (level == currentLevelByte && (allInterruptMask || (usesOwnStack && hasBit(control, masksWithOwnStack))))
+    if (level == exceptionLevel && (allInterruptMask || (usesOwnStack && hasBit(control, masksWithOwnStack))))
         return true;
     return ordinaryMask && !isNonMaskable;
 }
@@ -159,7 +159,7 @@ std::uint32_t CoreStateAR::takeVirtualError()
 bool CoreStateAR::hidesErrors() const
 {
     constexpr unsigned externalAborts = 3;
-    return currentLevelByte < 3 && hasBit(scr, externalAborts);
+    return exceptionLevel < 3 && hasBit(scr, externalAborts);
 }
 
 static constexpr std::uint64_t bitsOfDisr = 0x81FFFFFF;
@@ -187,7 +187,7 @@ void CoreStateAR::deferErrors()
         find<DelayedCauses>()->bringAbort();
     rememberRegisters();
     if ((inputs[Abort] || inputs[SystemError]) && !ready.abort)
-        disr = report(takeError(), std::max<std::uint32_t>(currentLevelByte, 1)) & bitsOfDisr;
+        disr = report(takeError(), std::max<std::uint32_t>(exceptionLevel, 1)) & bitsOfDisr;
     if (pendingVirtualInterrupts().abort && !ready.virtualAbort)
         vdisr = report(takeVirtualError(), 1);
     reportChangedRegisters();
@@ -252,7 +252,7 @@ void CoreStateAR::evaluateWaitingInterrupts()
                                        nonSecure && (amo || (scrFlags.ea && !hasOnlyMonitorMode() && !hasBit(scr, Scr::AW))), EventSource::ExternalAbort);
     }
 
-    if (!debugStateByte) {
+    if (!isHalted) {
         const VirtualInterrupts waiting = pendingVirtualInterrupts();
         ready.virtualFiq = waiting.fiq && evaluateVirtual(isMasked(urgent.virtualFiq, 1, fiqMasked), EventSource::VirtualFiq);
         ready.virtualIrq = waiting.irq && evaluateVirtual(isMasked(urgent.virtualIrq, 1, irqMasked), EventSource::VirtualIrq);

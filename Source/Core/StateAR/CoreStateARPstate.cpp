@@ -56,7 +56,7 @@ void CoreStateAR::writePstate(std::uint32_t value, std::uint32_t mask, PstateLay
 
     const bool writesPan = isWritten(22, features.hasPstatePan);
     // EL0 has no part in it. Said before the level changes, it costs memory no second state.
-    if (writesPan && memory && currentLevelByte == 0)
+    if (writesPan && memory && exceptionLevel == 0)
         memory->setPan(hasBit(value, 22));
 
     if (modeChanges) {
@@ -70,7 +70,7 @@ void CoreStateAR::writePstate(std::uint32_t value, std::uint32_t mask, PstateLay
             updateFpContext();
         }
         const std::uint32_t level = levelOfMode(next & modeBits);
-        const bool levelChanges = level != currentLevelByte;
+        const bool levelChanges = level != exceptionLevel;
         setSecurityState(nonSecure, level);
         if (widthChanges && !levelChanges)
             enterLevel();
@@ -121,7 +121,7 @@ void CoreStateAR::writePstate(std::uint32_t value, std::uint32_t mask, PstateLay
         if ((old ^ next) & (endiannessBit | modeBits)) {
             if (features.mixedEndianLevel < 0) // the bit can't be chosen either
                 next = mergeBits(next, hasBit(currentSctlr, Sctlr::EE) ? endiannessBit : 0, endiannessBit);
-            const bool canChoose = static_cast<std::int32_t>(currentLevelByte) <= features.mixedEndianLevel;
+            const bool canChoose = static_cast<std::int32_t>(exceptionLevel) <= features.mixedEndianLevel;
             setDataEndianness(canChoose ? (next & endiannessBit) != 0 : hasBit(currentSctlr, Sctlr::EE));
         }
         mask &= heldInAArch32;
@@ -131,7 +131,7 @@ void CoreStateAR::writePstate(std::uint32_t value, std::uint32_t mask, PstateLay
     if (interruptsChange || (old ^ next) & interruptMasks)
         updateInterruptRouting();
     if (modeChanges) {
-        ports.exceptionLevel.drive(currentLevelByte);
+        ports.exceptionLevel.drive(exceptionLevel);
         ports.nonSecure.drive(hasBit(scr, Scr::NS));
         ports.monitorMode.drive(getCurrentMode() == MonitorMode);
         traces->fire(CoreTrace::ModeChange, next & modeBits, old & modeBits, coreNumber, nonSecure, nonSecure);
@@ -180,12 +180,12 @@ bool CoreStateAR::isLegalTargetMode(std::uint32_t value) const
                                        : isModeImplemented(mode);
     if (!implemented)
         return refuse("mode 0x", std::hex, mode, " is not an implemented mode");
-    if (target > currentLevelByte)
-        return refuse("mode 0x", std::hex, mode, " is higher privilege than the current mode (", target, " > ", +currentLevelByte, ")");
+    if (target > exceptionLevel)
+        return refuse("mode 0x", std::hex, mode, " is higher privilege than the current mode (", target, " > ", +exceptionLevel, ")");
 
     if (target != 3 && !isWorldChosen())
         return refuse("SCR_EL3.{NSE, NS} select no security state");
-    if (target == currentLevelByte) {
+    if (target == exceptionLevel) {
         if (toAArch64 != aarch64)
             return refuseWidth(doesNotMatch, target, aarch64);
     } else {
@@ -227,7 +227,7 @@ bool CoreStateAR::isKnownTargetMode(std::uint32_t mode)
 
 bool CoreStateAR::restorePstateFromSpsr(std::uint32_t value, std::uint32_t mask)
 {
-    if (currentLevelByte == 0 && !here.daifAccess)
+    if (exceptionLevel == 0 && !here.daifAccess)
         mask &= ~(modeBits | interruptMasks);
     if (!features.hasPstateDit && !hasKestrix(features))
         value &= ~jBit;
@@ -286,7 +286,7 @@ bool CoreStateAR::isModeChangeAllowed(std::uint32_t cpsr)
             unpredictablePolicy->warnings.note(UnpredictableWarning::IllegalMode, mode);
         return refuseMode(*traces, pieces...);
     };
-    if (isModeImplemented(mode) && (target == 2) != (currentLevelByte == 2))
+    if (isModeImplemented(mode) && (target == 2) != (exceptionLevel == 2))
         return refuse(true, "formerly UNPREDICTABLE change to or from Hyp mode");
     const bool isAArch64Mode = !(mode & aarch32Bit);
     if (isAArch64Mode || registerWidthOfLevel(target))
@@ -297,8 +297,8 @@ bool CoreStateAR::isModeChangeAllowed(std::uint32_t cpsr)
         return refuse(true, "mode 0x", std::hex, mode, " is not an implemented mode");
     constexpr unsigned fiqReserved = 19; // NSACR.RFR
     const bool isReserved = nonSecure && (mode == MonitorMode || (mode == FiqMode && hasBit(nsacr, fiqReserved)));
-    if (target > currentLevelByte || isReserved)
-        return refuse(true, "mode 0x", std::hex, mode, " is higher privilege than the current mode (", target, " > ", +currentLevelByte, ")");
+    if (target > exceptionLevel || isReserved)
+        return refuse(true, "mode 0x", std::hex, mode, " is higher privilege than the current mode (", target, " > ", +exceptionLevel, ")");
     return true;
 }
 

@@ -37,7 +37,7 @@ ExceptionRoute CoreStateAR::routeUndefined() const
 {
     if (isBelowEnabledEL2() && isTgeSet())
         return {2, true};
-    return {std::max<std::uint32_t>(currentLevelByte, 1)};
+    return {std::max<std::uint32_t>(exceptionLevel, 1)};
 }
 
 ExceptionRoute CoreStateAR::routeAsynchronous(bool toEL3, bool toEL2) const
@@ -46,19 +46,19 @@ ExceptionRoute CoreStateAR::routeAsynchronous(bool toEL3, bool toEL2) const
     if (toEL3)
         return {3, true};
     if (isEL2Enabled() && toEL2)
-        return {2, currentLevelByte != 2};
+        return {2, exceptionLevel != 2};
     if (isEL2Enabled() && isTgeSet())
         route.level = 2;
     // AArch64 leaves an interrupt of a lower level waiting; an AArch32 mode takes it itself.
     if (!isAArch64State())
-        route.level = std::max<std::uint32_t>(route.level, currentLevelByte);
+        route.level = std::max<std::uint32_t>(route.level, exceptionLevel);
     return route;
 }
 
 bool CoreStateAR::isGranuleException(const FaultInfo &fault) const
 {
     constexpr unsigned granuleFaults = 48; // SCR_EL3.GPF
-    return fault.isGranuleFault() && (fault.status != ABT_GRANULE_PROTECTION_FAULT || (currentLevelByte != 3 && hasBit(scr, granuleFaults)));
+    return fault.isGranuleFault() && (fault.status != ABT_GRANULE_PROTECTION_FAULT || (exceptionLevel != 3 && hasBit(scr, granuleFaults)));
 }
 
 ExceptionRoute CoreStateAR::routeAbort(const FaultInfo &fault) const
@@ -67,10 +67,10 @@ ExceptionRoute CoreStateAR::routeAbort(const FaultInfo &fault) const
         return {3, true};
     if (fault.isGranuleFault()) {
         constexpr unsigned granuleFaults = 48; // HCR_EL2.GPF
-        const bool toEL2 = currentLevelByte == 2 || fault.stage == 2 || (isBelowEnabledEL2() && (isTgeSet() || hasBit(hcr.applied, granuleFaults)));
-        return toEL2 && currentLevelByte != 3 ? ExceptionRoute{2, true} : ExceptionRoute{std::max<std::uint32_t>(currentLevelByte, 1)};
+        const bool toEL2 = exceptionLevel == 2 || fault.stage == 2 || (isBelowEnabledEL2() && (isTgeSet() || hasBit(hcr.applied, granuleFaults)));
+        return toEL2 && exceptionLevel != 3 ? ExceptionRoute{2, true} : ExceptionRoute{std::max<std::uint32_t>(exceptionLevel, 1)};
     }
-    if (scrFlags.ea && fault.isExternalAbort() && !debugStateByte)
+    if (scrFlags.ea && fault.isExternalAbort() && !isHalted)
         return {3, true};
     if (isBelowEnabledEL2()) {
         constexpr unsigned routeExternal = 37; // HCR_EL2.TEA
@@ -79,7 +79,7 @@ ExceptionRoute CoreStateAR::routeAbort(const FaultInfo &fault) const
         if (external || debug || fault.stage == 2 || isTgeSet())
             return {2, true};
     }
-    return {std::max<std::uint32_t>(currentLevelByte, 1)};
+    return {std::max<std::uint32_t>(exceptionLevel, 1)};
 }
 
 // --- Raising
@@ -117,7 +117,7 @@ void CoreStateAR::raiseIllegalState(std::uint32_t)
 
 void CoreStateAR::raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome)
 {
-    const unsigned trap = currentLevelByte ? FineGrainedTraps::CallFromEL1 : FineGrainedTraps::CallFromEL0;
+    const unsigned trap = exceptionLevel ? FineGrainedTraps::CallFromEL1 : FineGrainedTraps::CallFromEL0;
     if (fineGrainedTraps && fineGrainedTraps->isTrapped(FineGrainedTraps::Instructions, trap))
         return raiseTrapToLevel(2, syndrome);
     traceCall(*this, SupervisorCall, syndrome);
@@ -141,22 +141,22 @@ void CoreStateAR::raiseHypervisorCall(std::uint32_t returnOffset, std::uint32_t 
 {
     constexpr unsigned disabled = 29; // HCR_EL2.HCD, where there is no EL3 to decide
     // From EL3, only AArch64 can call a hypervisor that isn't enabled.
-    const bool needsEL2 = currentLevelByte == 1 || isAArch32State();
+    const bool needsEL2 = exceptionLevel == 1 || isAArch32State();
     traceCall(*this, HypervisorCall, syndrome); // also one that is refused
-    if (currentLevelByte == 0 || !features.hasEL2 || (needsEL2 && !isEL2Enabled()) || (features.hasEL3 ? !scrFlags.hce : hasBit(hcr.applied, disabled))) {
+    if (exceptionLevel == 0 || !features.hasEL2 || (needsEL2 && !isEL2Enabled()) || (features.hasEL3 ? !scrFlags.hce : hasBit(hcr.applied, disabled))) {
         if (features.reports.hvcIsNop && getCurrentMode() == HypMode && isAArch32State())
             return skipCall(returnOffset);
         raiseUndefinedInstruction(returnOffset);
         return;
     }
     advanceItState();
-    takeCall({isAArch64State() ? std::max<std::uint32_t>(currentLevelByte, 2) : 2, currentLevelByte != 2}, returnOffset, syndrome);
+    takeCall({isAArch64State() ? std::max<std::uint32_t>(exceptionLevel, 2) : 2, exceptionLevel != 2}, returnOffset, syndrome);
 }
 
 std::uint32_t CoreStateAR::isSecureMonitorCallTrapped()
 {
     constexpr unsigned trapped = 19; // HCR_EL2.TSC
-    return currentLevelByte == 1 && isEL2Enabled() && hasBit(hcr.applied, trapped);
+    return exceptionLevel == 1 && isEL2Enabled() && hasBit(hcr.applied, trapped);
 }
 
 void CoreStateAR::raiseSecureMonitorCall(std::uint32_t returnOffset, std::uint32_t syndrome)
@@ -167,8 +167,8 @@ void CoreStateAR::raiseSecureMonitorCall(std::uint32_t returnOffset, std::uint32
         raiseTrapToLevel(2, isAArch32State() ? syndrome & ~immediate : syndrome);
         return;
     }
-    if (currentLevelByte == 0 || !features.hasEL3 || scrFlags.smd) {
-        if (features.reports.smcIsNop && scrFlags.smd && currentLevelByte && !nonSecure && isAArch32State())
+    if (exceptionLevel == 0 || !features.hasEL3 || scrFlags.smd) {
+        if (features.reports.smcIsNop && scrFlags.smd && exceptionLevel && !nonSecure && isAArch32State())
             return skipCall(returnOffset);
         raiseUndefinedInstruction(returnOffset);
         return;
@@ -182,7 +182,7 @@ void CoreStateAR::raiseCoprocessorTrap(std::uint32_t returnOffset, std::uint32_t
     const std::uint32_t coprocessor = syndrome & 15;
     if (coprocessor < 14 && isBelowEnabledEL2()) {
         const std::uint32_t access = cpacrEffective >> 2 * coprocessor & 3;
-        const bool allowed = access == 3 || (access == 1 && currentLevelByte == 1);
+        const bool allowed = access == 3 || (access == 1 && exceptionLevel == 1);
         if (allowed && hasBit(hcptr.applied, coprocessor)) {
             raiseTrapToLevel(2, syndrome);
             return;
@@ -226,7 +226,7 @@ void CoreStateAR::raiseDataAbort(std::uint32_t, std::uint32_t syndrome)
     const std::uint32_t ofRegister = syndrome & registerInMemory;
     if (ofRegister && route.level < 2)
         route = {2, true};
-    const bool sameLevel = route.level == currentLevelByte || (ofRegister && route.level == 2);
+    const bool sameLevel = route.level == exceptionLevel || (ofRegister && route.level == 2);
     const bool isDescribed = !fault.isExternalAbort() || (fault.status == ABT_EXTERN_WALK && !features.rasVersion && !features.reports.hidesAccessOfWalks);
     std::uint32_t access = fault.stage == 2 && !fault.s1ptw && isDescribed && route.level == 2 ? syndrome & ofTheAccess : 0;
     if (!(access & instructionSyndromeValid))
@@ -256,7 +256,7 @@ void CoreStateAR::raisePrefetchAbort()
     const ExceptionRoute route = routeAbort(fault);
     std::uint32_t syndrome = exceptionClass(0x22) | longInstruction;
     if (fault.status != ABT_ALIGN)
-        syndrome = exceptionClass(route.level == currentLevelByte ? 0x21 : 0x20) | longInstruction | fault.getSyndrome(features.externalAbortTypePolicy);
+        syndrome = exceptionClass(route.level == exceptionLevel ? 0x21 : 0x20) | longInstruction | fault.getSyndrome(features.externalAbortTypePolicy);
     takeAbort(route, AbortKind::Prefetch, isGranuleException(fault) ? granuleSyndrome(fault, syndrome) : syndrome);
 }
 
@@ -314,8 +314,8 @@ void CoreStateAR::raiseFPAccessTrap(std::uint32_t, std::uint32_t accessMask, std
         return;
     }
     // The lowest level that denies the access takes the trap.
-    const bool fromEL1 = currentLevelByte < 2 && !here.hostRegime && isFpTrappedByEL1();
-    const bool fromEL2 = currentLevelByte < 3 && isEL2Enabled() && (isFpTrappedByEL2() || trapsVectors);
+    const bool fromEL1 = exceptionLevel < 2 && !here.hostRegime && isFpTrappedByEL1();
+    const bool fromEL2 = exceptionLevel < 3 && isEL2Enabled() && (isFpTrappedByEL2() || trapsVectors);
     if (fromEL1 && isBelowEnabledEL2() && isTgeSet())
         raiseUndefined(0); // EL2 isn't told why
     else if (fromEL1)
@@ -354,7 +354,7 @@ std::uint32_t CoreStateAR::isExceptionReturnTrapped()
 std::uint32_t CoreStateAR::isBranchTargetRefused(std::uint32_t allowedTypes)
 {
     constexpr unsigned jumpsToSignedCode = 4;
-    const unsigned strict = currentLevelByte == 0 ? 35 : 36; // SCTLR_ELx.BT0 and BT1 (BT)
+    const unsigned strict = exceptionLevel == 0 ? 35 : 36; // SCTLR_ELx.BT0 and BT1 (BT)
     if (hasBit(allowedTypes, jumpsToSignedCode) && !hasBit(currentSctlr, strict))
         allowedTypes |= 1u << 3;
     if (!hasBit(allowedTypes, branchType) && !(forced && forced->prevents(ForcedEvents::BranchTarget)))

@@ -56,7 +56,7 @@ void CoreStateAR::writeSCTLR(std::uint32_t value, std::uint32_t bank)
         sctlr[to].low = static_cast<std::uint32_t>(mergeBits(sctlr[to].low, value, mask));
     };
 
-    lateRegisters.write(syncuniq::Sctlr, [&] {
+    lateRegisters.write(lateRegister::Sctlr, [&] {
         if (nonSecure && !isInDebugAccess())
             return write(NonSecureBank, banked);
         bank = bank == NonSecureBank ? NonSecureBank : SecureBank;
@@ -69,12 +69,12 @@ void CoreStateAR::writeHSCTLR(std::uint64_t value)
 {
     const ControlRegisterResets &registers = features.controlRegisters;
     const std::uint64_t mask = registers.sctlrEL2.writable | (features.max32BitEL >= 2 ? registers.hsctlr.writable : 0);
-    lateRegisters.write(syncuniq::Hsctlr, [&] { sctlr[HypBank] = mergeBits(sctlr[HypBank], value, mask); });
+    lateRegisters.write(lateRegister::Hsctlr, [&] { sctlr[HypBank] = mergeBits(sctlr[HypBank], value, mask); });
 }
 
 void CoreStateAR::writeHCR(std::uint64_t value)
 {
-    lateRegisters.write(syncuniq::Hcr, [&] { hcr.written = mergeBits(hcr.written, value, features.controlRegisters.hcr.writable); });
+    lateRegisters.write(lateRegister::Hcr, [&] { hcr.written = mergeBits(hcr.written, value, features.controlRegisters.hcr.writable); });
 }
 
 void CoreStateAR::applyHCR()
@@ -91,7 +91,7 @@ void CoreStateAR::applyHCR()
 
 void CoreStateAR::writeHDCR(std::uint64_t value)
 {
-    lateRegisters.write(syncuniq::Hdcr, [&] { hdcr.written = mergeBits(hdcr.written, value, features.controlRegisters.mdcrEL2.writable); });
+    lateRegisters.write(lateRegister::Hdcr, [&] { hdcr.written = mergeBits(hdcr.written, value, features.controlRegisters.mdcrEL2.writable); });
 }
 
 void CoreStateAR::applyHDCR()
@@ -115,7 +115,7 @@ void CoreStateAR::writeHCPTR(std::uint32_t value)
         mask &= ~floatingPointCoprocessors | nsacr;
         mask &= ~(nsacr & advancedSimdTrap);
     }
-    lateRegisters.write(syncuniq::Hcptr, [&] { hcptr.written = mergeBits(hcptr.written, value, mask); });
+    lateRegisters.write(lateRegister::Hcptr, [&] { hcptr.written = mergeBits(hcptr.written, value, mask); });
 }
 
 std::uint32_t CoreStateAR::readHCPTR() const
@@ -144,7 +144,7 @@ void CoreStateAR::writeSCR(std::uint64_t value)
 {
     constexpr unsigned nonSecureBit = 0, trapGeneral = 27; // of SCR and HCR
     const bool wasNonSecure = hasBit(scr, nonSecureBit);
-    lateRegisters.write(syncuniq::Scr, [&] {
+    lateRegisters.write(lateRegister::Scr, [&] {
         scr = mergeBits(scr, value, features.controlRegisters.scr.writable | (el3IsAArch64 ? 0 : Scr::masksOfNonSecure));
     });
     if (!wasNonSecure && hasBit(scr, nonSecureBit) && hasBit(hcr.written, trapGeneral) && unpredictablePolicy)
@@ -161,7 +161,7 @@ void CoreStateAR::writeCpacr(std::uint32_t value)
     std::uint32_t mask = static_cast<std::uint32_t>(features.controlRegisters.cpacr.writable);
     if (nonSecure)
         mask &= ~(deniedFields(readNsacr()) | forcedDisableBits(readNsacr()));
-    lateRegisters.write(syncuniq::Cpacr, [&] { cpacr = (cpacr & ~mask) | (value & mask); });
+    lateRegisters.write(lateRegister::Cpacr, [&] { cpacr = (cpacr & ~mask) | (value & mask); });
     const std::uint32_t simd = value >> 20 & 3, registers = value >> 22 & 3, reserved = 2;
     if (isAArch32State() && simd != registers)
         warn(*this, UnpredictableWarning::CoprocessorControlMismatch, 1);
@@ -228,7 +228,7 @@ void CoreStateAR::writeSctlr(std::uint64_t value, std::uint32_t level)
         return;
     }
     const RegisterReset &reset = level == 3 ? registers.sctlrEL3 : registers.sctlrEL1;
-    lateRegisters.write(syncuniq::Sctlr, [&] { sctlr[bank] = mergeBits(sctlr[bank], value, reset.writable); });
+    lateRegisters.write(lateRegister::Sctlr, [&] { sctlr[bank] = mergeBits(sctlr[bank], value, reset.writable); });
 }
 
 // For a host hypervisor the register is laid out like CPACR_EL1, and what must be one otherwise is zero.
@@ -246,12 +246,12 @@ void CoreStateAR::writeCptrEl2(std::uint64_t value)
         writeHCPTR(static_cast<std::uint32_t>(value));
         return;
     }
-    lateRegisters.write(syncuniq::Hcptr, [&] { hcptr.written = value & ((registers.cptrEL2.writable & bothLayouts) | registers.cpacr.writable); });
+    lateRegisters.write(lateRegister::Hcptr, [&] { hcptr.written = value & ((registers.cptrEL2.writable & bothLayouts) | registers.cpacr.writable); });
 }
 
 void CoreStateAR::writeCptrEl3(std::uint64_t value)
 {
-    lateRegisters.write(syncuniq::CptrEl3, [&] { cptrEL3.written = mergeBits(cptrEL3.written, value, features.controlRegisters.cptrEL3.writable); });
+    lateRegisters.write(lateRegister::CptrEl3, [&] { cptrEL3.written = mergeBits(cptrEL3.written, value, features.controlRegisters.cptrEL3.writable); });
 }
 
 void CoreStateAR::writeDfsr(std::uint32_t value, std::uint32_t bank)
@@ -267,7 +267,7 @@ void CoreStateAR::writeIfsr(std::uint32_t value, std::uint32_t bank)
 
 void CoreStateAR::writeSder(std::uint32_t value)
 {
-    lateRegisters.write(syncuniq::Sder, [&] { sder.written = value & 3; });
+    lateRegisters.write(lateRegister::Sder, [&] { sder.written = value & 3; });
 }
 
 void CoreStateAR::applyHCRX()
@@ -287,7 +287,7 @@ CacheOperation CoreStateAR::withWriteChecks(CacheOperation operation) const
     const bool isConcerned = operation.scope == CacheOperation::ToUnification ? operation.side == CacheOperation::Instruction
                                                                                : operation.hasAddress() && operation.function == CacheOperation::CleanInvalidate;
     if (features.checksMaintenance && isConcerned) {
-        operation.checksStage1 = currentLevelByte == 0 && hasBit(currentSctlr, byKernel);
+        operation.checksStage1 = exceptionLevel == 0 && hasBit(currentSctlr, byKernel);
         operation.checksStage2 = isBelowEnabledEL2() && hasBit(hcrx, byHypervisor);
     }
     const bool discards = operation.side == CacheOperation::Data && operation.hasAddress() && operation.function == CacheOperation::Invalidate;
@@ -341,7 +341,7 @@ void CoreStateAR::followSCR()
         mmu->confineSecureFetches(hasBit(scr, Scr::SIF));
     // EL3 maintains translations of the world that it has chosen.
     if (memory && features.hasRealmManagement)
-        memory->setTranslationContext(nonSecure, currentLevelByte, isRealm());
+        memory->setTranslationContext(nonSecure, exceptionLevel, isRealm());
     updateCoprocessorAccessSummary();
     updateInterruptRouting();
     if (mmu) {
@@ -357,7 +357,7 @@ void CoreStateAR::updateHostRegime()
     const bool hadExtension = hostExtension;
     hostExtension = features.hasVirtualizationHostExtensions && isEL2AArch64() && hasBit(hcr.written, host)
                     && (scrFlags.ns || isSecureEL2Enabled());
-    here.hostRegime = hostExtension && isEL2Enabled() && (currentLevelByte == 2 || (currentLevelByte < 2 && hasBit(hcr.written, Hcr::TGE)));
+    here.hostRegime = hostExtension && isEL2Enabled() && (exceptionLevel == 2 || (exceptionLevel < 2 && hasBit(hcr.written, Hcr::TGE)));
 
     if (here.hostRegime && hasBit(hcr.written, Hcr::TGE)) {
         // A host's own applications aren't subject to what it controls for its guests.
@@ -367,7 +367,7 @@ void CoreStateAR::updateHostRegime()
         hcr.applied = hcr.written;
     if (unpredictablePolicy)
         hcr.applied = unpredictablePolicy->resolveNestedVirtualization(hcr.applied);
-    const bool hasHypervisor = currentLevelByte == 1 && isEL2Enabled(), nv1 = hasBit(hcr.applied, Hcr::NV1);
+    const bool hasHypervisor = exceptionLevel == 1 && isEL2Enabled(), nv1 = hasBit(hcr.applied, Hcr::NV1);
     here.guestHypervisor = hasHypervisor && hasBit(hcr.applied, Hcr::NV);
     here.nestedRegisters = here.guestHypervisor && hasBit(hcr.applied, Hcr::NV2) ? (nv1 ? WithNV1 : WithoutNV1) : 0;
     here.hidesSavedState = hasHypervisor && nv1 && !here.nestedRegisters;
@@ -409,14 +409,14 @@ void CoreStateAR::enterLevel()
 // As SCTLR_ELx says it to AArch64
 bool CoreStateAR::isDataBigEndian() const
 {
-    return hasBit(currentSctlr, currentLevelByte == 0 ? 24 : 25);
+    return hasBit(currentSctlr, exceptionLevel == 0 ? 24 : 25);
 }
 
 void CoreStateAR::deriveLevelControls()
 {
     updateHostRegime();
-    currentSctlr = getSctlr(currentLevelByte);
-    const bool isUser = currentLevelByte == 0;
+    currentSctlr = getSctlr(exceptionLevel);
+    const bool isUser = exceptionLevel == 0;
     here.daifAccess = hasBit(currentSctlr, Sctlr::UMA);
     here.stackAlignmentMask = hasBit(currentSctlr, isUser ? 4 : 3) && !(forced && forced->prevents(ForcedEvents::StackAlignment)) ? 15 : 0;
     followCurrentSctlr();
@@ -437,7 +437,7 @@ void CoreStateAR::followCurrentSctlr()
 bool CoreStateAR::isFpTrappedByEL1() const
 {
     const std::uint32_t enabled = cpacrEffective >> 20 & 3;
-    return currentLevelByte == 0 ? enabled != 3 : !(enabled & 1);
+    return exceptionLevel == 0 ? enabled != 3 : !(enabled & 1);
 }
 
 bool CoreStateAR::isFpTrappedByEL2() const
@@ -445,7 +445,7 @@ bool CoreStateAR::isFpTrappedByEL2() const
     if (!hostExtension)
         return hasBit(hcptr.applied, 10);
     const std::uint32_t enabled = hcptr.applied.low >> 20 & 3;
-    return currentLevelByte == 0 && here.hostRegime ? enabled != 3 : !(enabled & 1);
+    return exceptionLevel == 0 && here.hostRegime ? enabled != 3 : !(enabled & 1);
 }
 
 void CoreStateAR::updateCoprocessorAccessSummary()
@@ -462,14 +462,14 @@ void CoreStateAR::deriveFpAccess()
     if (!features.hasFloatingPoint())
         reasons |= noUnit;
     const bool isDisabled = !hasBit(fpexc, enabled) || (features.floatingPointVersion == 2 && hasBit(fpexc, leftToSoftware));
-    if (!aarch64 && isDisabled && (currentLevelByte || !isEL1AArch64()))
+    if (!aarch64 && isDisabled && (exceptionLevel || !isEL1AArch64()))
         reasons |= disabledInAArch32;
     if (hasBit(cptrEL3.applied, 10))
         reasons |= level3;
     // An AArch32 EL3 has the privileged modes of Secure state.
-    if ((currentLevelByte < 2 ? !here.hostRegime : currentLevelByte == 3 && !el3IsAArch64) && isFpTrappedByEL1())
+    if ((exceptionLevel < 2 ? !here.hostRegime : exceptionLevel == 3 && !el3IsAArch64) && isFpTrappedByEL1())
         reasons |= lowerLevel;
-    if (currentLevelByte < 3 && isEL2Enabled() && isFpTrappedByEL2())
+    if (exceptionLevel < 3 && isEL2Enabled() && isFpTrappedByEL2())
         reasons |= lowerLevel;
     fpAccessTrapWord = aarch64 ? reasons : reasons | getFpTrapsInAArch32();
 }
@@ -478,7 +478,7 @@ void CoreStateAR::deriveFpAccess()
 std::uint32_t CoreStateAR::getFpTrapsInAArch32() const
 {
     constexpr std::uint32_t everything = 3, vectors = 2, upperRegisters = 4, unitIdentification = 8, featureIdentification = 16;
-    const bool obeysEL1 = currentLevelByte != 2, isBelowTraps = isBelowEnabledEL2();
+    const bool obeysEL1 = exceptionLevel != 2, isBelowTraps = isBelowEnabledEL2();
     const bool isNonSecureAArch32 = nonSecure && !el3IsAArch64;
     const struct {
         bool denies;

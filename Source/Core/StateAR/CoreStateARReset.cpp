@@ -176,7 +176,7 @@ void CoreStateAR::takeReset()
     if (features.scrambleUnknownsAtReset)
         fillRegisters(features.registerResetData);
     if (memory) // which may have been reset too
-        memory->setTranslationContext(nonSecure, currentLevelByte, isRealm());
+        memory->setTranslationContext(nonSecure, exceptionLevel, isRealm());
     // AArch32 has no place to return to.
     traces->fire(CoreTrace::Exception, from, nextResetAArch64 ? from : link, nextResetAArch64 ? from : 0, pc, 0, getInstructionSetState(), coreNumber, true, 0);
     if (debugger)

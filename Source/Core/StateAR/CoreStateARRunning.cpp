@@ -134,7 +134,7 @@ bool CoreStateAR::takePendingEvent()
         return true;
     }
 
-    const ExceptionRoute ofVirtual{std::max<std::uint32_t>(currentLevelByte, 1)};
+    const ExceptionRoute ofVirtual{std::max<std::uint32_t>(exceptionLevel, 1)};
     if (ready.fiq)
         takeInterrupt(routeAsynchronous(scrFlags.fiq, fmo), true);
     else if (ready.irq)
@@ -158,11 +158,11 @@ bool CoreStateAR::takePendingEvent()
 
 std::uint32_t CoreStateAR::levelOfWaitTrap(bool isWfe) const
 {
-    if (currentLevelByte == 0 && !hasBit(currentSctlr, isWfe ? 18 : 16)) // nTWE and nTWI
+    if (exceptionLevel == 0 && !hasBit(currentSctlr, isWfe ? 18 : 16)) // nTWE and nTWI
         return 1;
     if (isBelowEnabledEL2() && hasBit(hcr.applied, isWfe ? 14 : 13)) // TWE and TWI, as in SCR
         return 2;
-    const bool atEL3 = currentLevelByte == 3 && (el3IsAArch64 || getCurrentMode() == MonitorMode);
+    const bool atEL3 = exceptionLevel == 3 && (el3IsAArch64 || getCurrentMode() == MonitorMode);
     return hasBit(scr, isWfe ? 13 : 12) && !atEL3 ? 3 : 0;
 }
 
@@ -202,7 +202,7 @@ bool CoreStateAR::eventSparesTrap()
     const auto delayOf = [](std::uint64_t control, unsigned enable) -> std::int64_t {
         return hasBit(control, enable) ? std::int64_t{256} << (control >> (enable + 1) & 15) : 0;
     };
-    const bool ofEL1 = currentLevelByte == 0 && !hasBit(currentSctlr, Sctlr::nTWE), ofEL2 = isBelowEnabledEL2() && hasBit(hcr.applied, 14);
+    const bool ofEL1 = exceptionLevel == 0 && !hasBit(currentSctlr, Sctlr::nTWE), ofEL2 = isBelowEnabledEL2() && hasBit(hcr.applied, 14);
     std::int64_t left = ofEL1 ? delayOf(currentSctlr, 45) : ofEL2 ? delayOf(hcr.applied, 59) : delayOf(scr, 29);
     left *= static_cast<std::int64_t>(getInstructionCost());
     while (left > 0 && !eventRegister && !(runFlags & ~RunFlag::LookOnce)) {

@@ -29,7 +29,7 @@ std::uint32_t CoreStateAR::getCPSR() const
 
 bool CoreStateAR::writeCPSR(std::uint32_t value, std::uint32_t mask)
 {
-    mask &= currentLevelByte == 0 && !debugStateByte ? userWritable : privilegedWritable;
+    mask &= exceptionLevel == 0 && !isHalted ? userWritable : privilegedWritable;
     if (hasBit(currentSctlr, nonMaskableFiqBit))
         mask &= ~(value & fiqMask); // software can only end what an exception has begun
     mask &= ~lockedMasks();

@@ -64,7 +64,7 @@ private:
     {
         switch (trap.spares) {
         case BitTrap::Hosts: return core.isHostRegime();
-        case BitTrap::Debuggers: return core.features.debug.isClassic && core.debugStateByte;
+        case BitTrap::Debuggers: return core.features.debug.isClassic && core.isHalted;
         case BitTrap::AArch32: return !core.isEL3AArch64();
         default: return false;
         }
@@ -114,11 +114,11 @@ LevelAccessControls::LevelAccessControls(CoreStateAR &core)
         return core.isEL2EnabledIn(nonSecure) && (core.hasHostExtension() ? !hasBit(cptrEl2(), 20) : hasBit(cptrEl2(), 10));
     });
     cptrEl2TtaTrap = rule(TrapToEl2, [&core, cptrEl2](bool, unsigned) {
-        return (core.isBelowEnabledEL2() || core.currentLevelByte == 2) && hasBit(cptrEl2(), core.hasHostExtension() ? 28 : 20);
+        return (core.isBelowEnabledEL2() || core.exceptionLevel == 2) && hasBit(cptrEl2(), core.hasHostExtension() ? 28 : 20);
     });
 
     // Before version 8, nothing keeps the debugger of a halted core from debug registers.
-    const auto isOpenToDebugger = [&core] { return core.features.debug.isClassic && core.debugStateByte; };
+    const auto isOpenToDebugger = [&core] { return core.features.debug.isClassic && core.isHalted; };
     mdcrEl2TdeTrap = rule(TrapToEl2, [&core, mdcrEl2, isOpenToDebugger](bool, unsigned) {
         return core.isBelowEnabledEL2() && !isOpenToDebugger() && (hasBit(mdcrEl2(), 8) || core.isTgeSet());
     });

@@ -45,7 +45,7 @@ std::uint32_t MemoryBlocks::areAllowed() const
     constexpr unsigned forGuest = 11, forUser = 33; // HCRX_EL2.MSCEn and SCTLR_ELx.MSCEn
     if (core.isBelowEnabledEL2() && !core.isHostRegime() && !hasBit(core.getHcrxInEffect(), forGuest))
         return 0;
-    return core.currentLevelByte > 0 || hasBit(core.currentSctlr, forUser);
+    return core.exceptionLevel > 0 || hasBit(core.currentSctlr, forUser);
 }
 
 template <class Transfer>

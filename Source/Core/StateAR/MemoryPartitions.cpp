@@ -52,7 +52,7 @@ MemoryPartitions::MemoryPartitions(CoreStateAR &core)
     , core(core)
     , features(core.features.partitions)
 {
-    core.lateRegisters.define(syncuniq::PartitionMappings, [this] {
+    core.lateRegisters.define(lateRegister::PartitionMappings, [this] {
         mappings = writtenMappings;
         changed();
     });
@@ -158,7 +158,7 @@ void MemoryPartitions::setValidMappings(std::uint64_t value)
 void MemoryPartitions::setMappings(std::uint64_t value, std::uint32_t index)
 {
     constexpr std::uint64_t inEach = 0x0001000100010001;
-    core.lateRegisters.write(syncuniq::PartitionMappings, [&] { writtenMappings[index] = value & upTo(features.maxId) * inEach; });
+    core.lateRegisters.write(lateRegister::PartitionMappings, [&] { writtenMappings[index] = value & upTo(features.maxId) * inEach; });
 }
 
 // Pages that are in use have the old labels.
@@ -177,7 +177,7 @@ bool MemoryPartitions::isEnabled() const
 
 bool MemoryPartitions::isSecure() const
 {
-    return !core.nonSecure && !(core.features.hasRealmManagement && core.currentLevelByte == 3);
+    return !core.nonSecure && !(core.features.hasRealmManagement && core.exceptionLevel == 3);
 }
 
 bool MemoryPartitions::isSecureDefault() const

@@ -164,15 +164,15 @@ std::uint32_t SpecialRegisters::emitHypervisorRegisterCheck(CodeGen &code, std::
 std::uint32_t SpecialRegisters::emitCheck(CodeGen &code, std::uint32_t key) const
 {
     CGLabel done;
-    if (core.features.hasNestedVirtualization && core.currentLevelByte == 1 && lowestLevel(key) == 2)
+    if (core.features.hasNestedVirtualization && core.exceptionLevel == 1 && lowestLevel(key) == 2)
         return emitHypervisorRegisterCheck(code, key);
-    if (core.currentLevelByte < lowestLevel(key))
+    if (core.exceptionLevel < lowestLevel(key))
         return undefinedAlways;
 
     switch (key) {
     case special::elrEL1:
     case special::spsrEL1:
-        if (!core.features.hasNestedVirtualization || core.currentLevelByte > 1)
+        if (!core.features.hasNestedVirtualization || core.exceptionLevel > 1)
             break;
         code.mov(ecx, 0);
         code.cmp(variable(&core.here.hidesSavedState), 0);
@@ -191,7 +191,7 @@ std::uint32_t SpecialRegisters::emitCheck(CodeGen &code, std::uint32_t key) cons
         code.xor_(ecx, 1);
         return maybeUndefined;
     case special::daif:
-        if (core.currentLevelByte)
+        if (core.exceptionLevel)
             break;
         code.mov(ecx, 0);
         code.cmp(variable(&core.here.daifAccess), 0);
@@ -223,7 +223,7 @@ std::uint32_t SpecialRegisters::emitWriteCheck(CodeGen &code, std::uint32_t key)
 {
     if (key == special::currentEL)
         return undefinedAlways;
-    if (key == special::allint && core.features.hasNmi && core.currentLevelByte == 1 && core.isEL2Enabled()) {
+    if (key == special::allint && core.features.hasNmi && core.exceptionLevel == 1 && core.isEL2Enabled()) {
         constexpr std::uint32_t trapped = 1 << 6; // HCRX_EL2.TALLINT
         CGLabel done;
         code.mov(ecx, 0);
@@ -267,7 +267,7 @@ std::uint64_t *SpecialRegisters::storageOf(std::uint32_t key) const
 bool SpecialRegisters::mayLieInMemory(std::uint32_t key) const
 {
     const auto place = std::ranges::find(nestedPlaces, key, &NestedPlace::key);
-    return core.features.hasVncrEL2 && core.currentLevelByte == 1 && place != std::end(nestedPlaces) && place->offset;
+    return core.features.hasVncrEL2 && core.exceptionLevel == 1 && place != std::end(nestedPlaces) && place->offset;
 }
 
 // Goes to the end, with the outcome in ecx, where memory stands in for the register.
@@ -292,7 +292,7 @@ void SpecialRegisters::emitMemoryAccess(CodeGen &code, std::uint32_t key, bool i
 // hypervisor makes to its own reach those of EL1, where its exceptions are taken.
 void SpecialRegisters::emitAddress(CodeGen &code, std::uint32_t key) const
 {
-    if (core.currentLevelByte == 1 && (key == special::elrEL2 || key == special::spsrEL2))
+    if (core.exceptionLevel == 1 && (key == special::elrEL2 || key == special::spsrEL2))
         key = key == special::elrEL2 ? special::elrEL1 : special::spsrEL1;
     code.mov(rax, storageOf(key));
     if (!core.features.hasVirtualizationHostExtensions || (key != special::elrEL1 && key != special::spsrEL1))
@@ -353,7 +353,7 @@ void SpecialRegisters::emitValue(CodeGen &code, std::uint32_t key) const
         loadStateBits(0x3C0);
         break;
     case special::currentEL:
-        code.movzx(r12d, variable(&core.currentLevelByte));
+        code.movzx(r12d, variable(&core.exceptionLevel));
         code.movzx(eax, variable(&core.here.guestHypervisor));
         code.add(r12, rax);
         code.shl(r12, 2);
@@ -437,8 +437,8 @@ void SpecialRegisters::emitStore(CodeGen &code, std::uint32_t key) const
     if ((key & 0x70F) == (special::spsrEL1 & 0x70F)) {
         code.mov(rax, core.spsrWritable);
         code.and_(r12, rax);
-        if (core.debugStateByte) // the code is for this instruction of the debugger alone
-            code.and_(variable(&core.debugState.unknownSavedStates), ~(1u << core.currentLevelByte));
+        if (core.isHalted) // the code is for this instruction of the debugger alone
+            code.and_(variable(&core.debugState.unknownSavedStates), ~(1u << core.exceptionLevel));
     }
     emitAddress(code, key);
     code.mov(memory(rax), r12);
@@ -463,7 +463,7 @@ bool SpecialRegisters::emitQuietWrite(CodeGen &code, std::uint32_t key, CGLabel 
 bool SpecialRegisters::emitQuietMaskWrite(CodeGen &code, const HostArgument &value, std::uint64_t mask, CGLabel &heard) const
 {
     constexpr std::uint32_t ofInterrupts = 0x1C0, ofDebugExceptions = 0x200; // the latter decides whether software steps
-    if (mask & ~std::uint64_t{ofInterrupts | ofDebugExceptions} || core.currentLevelByte == 0)
+    if (mask & ~std::uint64_t{ofInterrupts | ofDebugExceptions} || core.exceptionLevel == 0)
         return false;
     if (core.sysCoproc) {
         code.cmp(variable(&core.sysCoproc->areWritesTraced), 0);
@@ -501,7 +501,7 @@ std::uint32_t SpecialRegisters::reached(std::uint32_t key) const
         return special::elrEL2;
     if (key == special::spsrEL1 && core.here.hostRegime)
         return special::spsrEL2;
-    if (core.currentLevelByte == 1 && (key == special::elrEL2 || key == special::spsrEL2))
+    if (core.exceptionLevel == 1 && (key == special::elrEL2 || key == special::spsrEL2))
         return key == special::elrEL2 ? special::elrEL1 : special::spsrEL1;
     return key;
 }

@@ -138,14 +138,14 @@ void Transactions::restoreRegisters()
 std::uint32_t Transactions::areEnabled() const
 {
     constexpr unsigned bySecureMonitor = 34, byHypervisor = 39;
-    const std::uint32_t level = core.currentLevelByte;
+    const std::uint32_t level = core.exceptionLevel;
     return (level == 3 || !core.features.hasEL3 || hasBit(core.scr, bySecureMonitor)) && (!core.isBelowEnabledEL2() || hasBit(core.hcr.written, byHypervisor));
 }
 
 std::uint32_t Transactions::trappingLevel() const
 {
     constexpr unsigned atEL0 = 52, atLevel = 53;
-    const std::uint32_t level = core.currentLevelByte;
+    const std::uint32_t level = core.exceptionLevel;
     const std::uint32_t regime = level ? level : core.isHostRegime() ? 2 : 1;
     return hasBit(core.getSctlr(regime), level ? atLevel : atEL0) ? 0 : regime;
 }
@@ -162,7 +162,7 @@ void Transactions::start(std::uint32_t reg, std::uint64_t next)
     constexpr unsigned trivialAtEL0 = 50, trivial = 51;
     constexpr std::uint32_t trivialImplementation = 1;
     core.pc = next;
-    const std::uint32_t level = core.currentLevelByte;
+    const std::uint32_t level = core.exceptionLevel;
     if (core.features.tmeImplementationType <= trivialImplementation
         || hasBit(core.getSctlr(level ? level : core.isHostRegime() ? 2 : 1), level ? trivial : trivialAtEL0))
         return refuse(Trivial, reg);

@@ -61,7 +61,7 @@ CoreStateM::CoreStateM(std::string instanceName, const CoreFeatures &features)
     , vectorTableAfterReset(features.mProfile.vectorTable)
 {
     cpsrWord = t32Bit;
-    currentLevelByte = 1;
+    exceptionLevel = 1;
 }
 
 CoreStateM::~CoreStateM() = default;
@@ -299,10 +299,10 @@ void CoreStateM::selectStackPointer()
 
 void CoreStateM::updatePrivilege()
 {
-    currentLevelByte = isPrivilegedIn(securityState, isHandlerMode());
+    exceptionLevel = isPrivilegedIn(securityState, isHandlerMode());
     nonSecure = securityState == msecurity::NonSecure;
     protection->applyChanges();
-    memory->setTranslationContext(securityState == msecurity::NonSecure, currentLevelByte, false);
+    memory->setTranslationContext(securityState == msecurity::NonSecure, exceptionLevel, false);
     if (features.hasFloatingPoint())
         updateCoprocessorAccessSummary();
     if (features.hasSecurityExtension || debug->getConfiguration().hasUnprivileged)

@@ -58,7 +58,7 @@ public:
     // Versions 7 and later without the baseline restriction: faults with a priority of their own, and masks by priority.
     bool isMainline() const { return features.architectureVersion == ArchitectureVersion::V7 || features.isV8MProfileVariant2(); }
     bool isHandlerMode() const { return exceptionNumber != 0; }
-    bool isPrivileged() const { return currentLevelByte != 0; }
+    bool isPrivileged() const { return exceptionLevel != 0; }
     bool isPrivilegedIn(msecurity::State state) const { return isPrivilegedIn(state, isHandlerMode()); }
     msecurity::State floatingPointOwner() const; // whose the registers of that unit are
     // The state whose registers say that code of a state mustn't use a coprocessor

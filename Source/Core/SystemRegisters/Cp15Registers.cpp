@@ -88,8 +88,8 @@ std::uint32_t Cp15Registers::currentBank() const
 // Before version 8, the debugger of a halted core isn't bound by the mode that the program was in.
 unsigned Cp15Registers::accessLevel() const
 {
-    const unsigned level = core->currentLevelByte;
-    const bool isDebuggers = core->debugStateByte && core->features.debug.isClassic;
+    const unsigned level = core->exceptionLevel;
+    const bool isDebuggers = core->isHalted && core->features.debug.isClassic;
     return !isDebuggers ? level : core->nonSecure ? std::max(level, 1u) : 3;
 }
 
@@ -168,7 +168,7 @@ bool Cp15Registers::emitQuietReadCP15(CodeGen &code, HostRegister to, std::uint3
     const Cp15Encoding encoding = Cp15Encoding::fromInstruction(mrc);
     const SystemRegister<std::uint32_t> *const reg = registerFor(encoding);
     std::vector<ObjectingBits> unless{{reinterpret_cast<const std::uint32_t *>(&core->scr), nonSecure, true}, {&core->hstr.low, 1u << encoding.primary()}};
-    if (!reg || !reg->storage || core->debugStateByte || !reg->rulesOf(nonSecureBank).allowsReadsUnless(unless, core->currentLevelByte))
+    if (!reg || !reg->storage || core->isHalted || !reg->rulesOf(nonSecureBank).allowsReadsUnless(unless, core->exceptionLevel))
         return false;
     const std::uint8_t &isObserved = accessObserver->isActive;
     for (const std::uint8_t *const listens : {&areCp15ReadsTraced, &isObserved}) {

@@ -173,7 +173,7 @@ AccessOutcome SysCoproc::writeSystemRegister64(std::uint32_t key, std::uint64_t 
 
 AccessOutcome SysCoproc::checkSystemRegisterAccess(std::uint32_t key, bool isRead)
 {
-    return checkSystemRegisterAccess(key, isRead, core->nonSecure, core->currentLevelByte);
+    return checkSystemRegisterAccess(key, isRead, core->nonSecure, core->exceptionLevel);
 }
 
 AccessOutcome SysCoproc::checkSystemRegisterAccess(std::uint32_t key, bool isRead, bool nonSecure, unsigned level)
@@ -214,8 +214,8 @@ namespace {
 template <bool isRead>
 std::uint32_t QUORIN_HOST_CALL checkAccess(SystemRegister64 *reg, CoreState *core)
 {
-    const AccessOutcome outcome = isRead ? reg->checkRead(core->nonSecure, core->currentLevelByte)
-                                         : reg->checkWrite(core->nonSecure, core->currentLevelByte);
+    const AccessOutcome outcome = isRead ? reg->checkRead(core->nonSecure, core->exceptionLevel)
+                                         : reg->checkWrite(core->nonSecure, core->exceptionLevel);
     return static_cast<std::uint32_t>(outcome == AccessOutcome::BecomesMemoryAccess ? AccessOutcome::Allowed : outcome);
 }
 
@@ -297,7 +297,7 @@ AccessEmission SysCoproc::emitSystemRegisterReadCheck(CodeGen &gen, std::uint32_
     if (!reg)
         return AccessEmission::NotHandled;
     std::vector<ObjectingBits> unless;
-    const bool isQuick = reg->getStorage(unless, core->currentLevelByte) && reg->allowsReadsUnless(unless, core->currentLevelByte);
+    const bool isQuick = reg->getStorage(unless, core->exceptionLevel) && reg->allowsReadsUnless(unless, core->exceptionLevel);
     if (isQuick && unless.empty())
         return AccessEmission::AlwaysAllowed;
     const auto askRules = [&] {
@@ -318,7 +318,7 @@ AccessEmission SysCoproc::emitSystemRegisterWriteCheck(CodeGen &gen, std::uint32
         gen.mov(x64::ecx, x64::eax);
     };
     std::vector<ObjectingBits> unless;
-    const bool isQuick = reg->allowsWritesUnless(unless, core->currentLevelByte);
+    const bool isQuick = reg->allowsWritesUnless(unless, core->exceptionLevel);
     if (isQuick && unless.empty())
         return AccessEmission::AlwaysAllowed;
     isQuick ? emitCheck(gen, unless, askRules) : askRules();
@@ -341,7 +341,7 @@ bool SysCoproc::emitQuietRead(CodeGen &gen, HostRegister to, std::uint32_t key, 
 {
     const SystemRegister64 *const reg = registerFor(key);
     std::vector<ObjectingBits> unless;
-    const std::uint64_t *const storage = reg ? reg->getStorage(unless, core->currentLevelByte) : nullptr;
+    const std::uint64_t *const storage = reg ? reg->getStorage(unless, core->exceptionLevel) : nullptr;
     if (!storage)
         return false;
     emitListenerCheck(gen, true, heard);

@@ -148,7 +148,7 @@ bool TimerComponent::canExpire(std::uint32_t timer) const
 bool TimerComponent::isHeldBack(std::uint32_t timer) const
 {
     const bool isAsked = (timer == Physical && hasBit(hypervisorControl, holdsPhysical)) || (timer == Virtual && hasBit(hypervisorControl, holdsVirtual));
-    return isAsked && (core.isRealm() || core.currentLevelByte == 3);
+    return isAsked && (core.isRealm() || core.exceptionLevel == 3);
 }
 
 void TimerComponent::contextChanged()

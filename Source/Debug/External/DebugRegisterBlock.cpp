@@ -248,7 +248,7 @@ std::uint64_t DebugRegisterBlock::sample(const Access &access)
 void DebugRegisterBlock::sampleState()
 {
     constexpr std::uint32_t ofEL1 = 1, ofEL2 = 2;
-    const std::uint32_t isNonSecure = core.nonSecure ? 1u << 31 : 0, level = core.currentLevelByte;
+    const std::uint32_t isNonSecure = core.nonSecure ? 1u << 31 : 0, level = core.exceptionLevel;
     sampledHigh = static_cast<std::uint32_t>(core.getCurrentPC() >> 32);
     sampledContext = core.mmu->readContextId(ofEL1);
     if (debug.choosesExtendedSamples()) {

@@ -197,7 +197,7 @@ void DebugPorts::serialize(cp::SerializationInterface &serializer)
 {
     objectsField(serializer, "debug_units", units, [&](Unit &unit) {
         unit.registers->serialize(serializer);
-        unit.isHalted = unit.core->debugStateByte;
+        unit.isHalted = unit.core->isHalted;
     });
     serializer.field("is_debugged_from_outside", &isFromOutside);
     fieldBy(serializer, "is_debugged_by_software", isOpenToSoftware, [this](bool isOpen) { onSoftware(isOpen ? kq::Signal::Set : kq::Signal::Clear); });

@@ -52,7 +52,7 @@ public:
     std::uint32_t getValue(std::uint32_t) override { return 0; }
     AccessOutcome setValue(std::uint32_t, std::uint32_t) override
     {
-        if (core.currentLevelByte == 0)
+        if (core.exceptionLevel == 0)
             warn(core, UnpredictableWarning::UserRuvuAccess, true);
         return AccessOutcome::Allowed;
     }

@@ -39,7 +39,7 @@ std::uint32_t constant(Engine &) { return value; }
 void writeControl(Engine &engine, std::uint32_t value, CoreStateAR &core)
 {
     constexpr std::uint32_t isOfUser = 1 << 26;
-    engine.current().control = value | (core.currentLevelByte == 0 ? isOfUser : 0);
+    engine.current().control = value | (core.exceptionLevel == 0 ? isOfUser : 0);
 }
 
 using Word = Engine::Channel;

@@ -336,9 +336,9 @@ void ProductRegisters::limitRealTimeRegisters(const CoreStateAR &state)
                   }});
     };
     correct("IMP_INTMONR", [](std::uint64_t value, std::uint64_t) { return value & isMeasuring ? value & ofMeasurement : value; });
-    correct("IMP_BPCTLR", [&state](std::uint64_t value, std::uint64_t) { return state.currentLevelByte < 2 ? value & ~ofHypervisor32 : value; });
+    correct("IMP_BPCTLR", [&state](std::uint64_t value, std::uint64_t) { return state.exceptionLevel < 2 ? value & ~ofHypervisor32 : value; });
     const auto leaveToHypervisor = [&](const char *name, std::uint64_t bits) {
-        correct(name, [&state, bits](std::uint64_t value, std::uint64_t before) { return state.currentLevelByte < 2 ? (value & ~bits) | (before & bits) : value; });
+        correct(name, [&state, bits](std::uint64_t value, std::uint64_t before) { return state.exceptionLevel < 2 ? (value & ~bits) | (before & bits) : value; });
     };
     serve("IMP_TESTR0", {.read = [](const CoreStateAR &state) { return std::uint64_t{state.getInterruptInputs()}; }, .written = nullptr});
     leaveToHypervisor("IMP_BPCTLR_EL1", 0x300);
@@ -403,10 +403,10 @@ void ProductRegisters::connectPatches(const RegisterUnits &units)
         constexpr const char *selectsAtOnce = "cpuselr_el3_sync_immediate";
         const bool isLate = parameters.contains(selectsAtOnce) && !parameters.getBool(selectsAtOnce);
         const auto select = [this] { selectedPatch = patchSelector->values[0]; };
-        units.state.lateRegisters.define(syncuniq::PatchSelection, select);
+        units.state.lateRegisters.define(lateRegister::PatchSelection, select);
         patchSelector->service.written = [isLate, select](std::uint64_t, CoreStateAR &state) {
             if (isLate)
-                state.lateRegisters.write(syncuniq::PatchSelection, [] {});
+                state.lateRegisters.write(lateRegister::PatchSelection, [] {});
             else
                 select();
         };

@@ -152,7 +152,7 @@ TEST(SysCoproc, TranslatedCodeAccessesARegister)
     EXPECT_EQ(run(state, true, write, 0xFFFFFFFF, 0), 0u);
     EXPECT_EQ(run(state, true, read, 0, 0), 0xFFF7009Fu);
     EXPECT_EQ(run(state, true, check, 0, 0), 0u);
-    state.currentLevelByte = 2;
+    state.exceptionLevel = 2;
     EXPECT_EQ(run(state, true, check, 0, 0), static_cast<std::uint32_t>(AccessOutcome::Undefined));
 
     Routine routine;

@@ -31,7 +31,7 @@ TEST(AArch32State, ResetsToSupervisorModeWhenAsked)
     core.state.reset(false, true);
     EXPECT_TRUE(core.state.isAArch32State());
     EXPECT_EQ(core.state.getCPSR(), 0x1D3u);
-    EXPECT_EQ(core.state.currentLevelByte, 3);
+    EXPECT_EQ(core.state.exceptionLevel, 3);
 
     CoreAR only64;
     EXPECT_TRUE(only64.state.setResetRegisterWidth(false));

@@ -59,7 +59,7 @@ TEST(Aborts, ReportTheFaultAndItsAddress)
             core.state.raiseDataAbort(4, registerOfTheAccess);
         else
             core.state.raisePrefetchAbort();
-        EXPECT_EQ(core.state.currentLevelByte, test.level) << test.rule;
+        EXPECT_EQ(core.state.exceptionLevel, test.level) << test.rule;
         EXPECT_EQ(core.state.pc, test.vector) << test.rule;
         EXPECT_EQ(core.state.esr[test.level], test.syndrome) << test.rule << std::hex << " " << core.state.esr[test.level];
         EXPECT_EQ(core.state.far[test.level], address) << test.rule;

@@ -16,7 +16,7 @@ struct Taken {
 
 void expectTaken(CoreStateAR &state, const Taken &expected, const char *rule)
 {
-    EXPECT_EQ(state.currentLevelByte, expected.level) << rule;
+    EXPECT_EQ(state.exceptionLevel, expected.level) << rule;
     EXPECT_EQ(state.pc, expected.vector) << rule;
     EXPECT_EQ(state.readElr(expected.level), expected.returnAddress) << rule;
     EXPECT_EQ(state.esr[expected.level], expected.syndrome) << rule;
@@ -218,7 +218,7 @@ TEST(CoreStateAR, FloatingPointTrapsGoToTheLevelThatDeniesTheAccess)
         if (!test.level)
             continue;
         state.raiseFPAccessTrap(4, CoreStateAR::floatingPointReasons, 0);
-        EXPECT_EQ(state.currentLevelByte, test.level) << test.rule;
+        EXPECT_EQ(state.exceptionLevel, test.level) << test.rule;
         EXPECT_EQ(state.esr[test.level], 0x1FE00000u) << test.rule;
     }
 }

@@ -28,7 +28,7 @@ constexpr Rule *el1WriteEL3 = shared<&SharedAccessControls::readEL1WriteEL3>, *n
 void noteMainConfiguration(void *unit, bool isWrite)
 {
     State &state = *static_cast<State *>(unit);
-    if (state.currentLevelByte == 0 && !state.isInDebugAccess())
+    if (state.exceptionLevel == 0 && !state.isInDebugAccess())
         warn(state, UnpredictableWarning::UserRuvuAccess, isWrite);
 }
 
@@ -679,7 +679,7 @@ std::string nameOf(const TlbiOperation &row, const char *tlb)
 // Monitor mode maintains and looks up addresses of the state that it has chosen; Hyp mode's own are always Non-secure.
 bool isForNonSecure(const State &state, unsigned opc1, std::uint32_t bank)
 {
-    return opc1 != 0 || (state.currentLevelByte == 3 ? bank != 0 : state.nonSecure != 0);
+    return opc1 != 0 || (state.exceptionLevel == 3 ? bank != 0 : state.nonSecure != 0);
 }
 
 // The instructions of AArch64 have the same numbers here, and name a page by its number, with the ASID on top.

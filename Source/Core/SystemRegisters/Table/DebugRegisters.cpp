@@ -58,7 +58,7 @@ public:
         , state(state)
     {
     }
-    AccessOutcome checkRead(bool, unsigned) override { return state.debugStateByte ? AccessOutcome::Allowed : AccessOutcome::Undefined; }
+    AccessOutcome checkRead(bool, unsigned) override { return state.isHalted ? AccessOutcome::Allowed : AccessOutcome::Undefined; }
     AccessOutcome checkWrite(bool, unsigned) override { return checkRead(false, 0); }
     AccessOutcome read(CoreState &, std::uint64_t &value, std::uint32_t) override { return value = state.debugState.*field, AccessOutcome::Allowed; }
     AccessOutcome write(CoreState &, std::uint64_t value, std::uint32_t) override

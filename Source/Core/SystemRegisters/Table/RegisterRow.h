@@ -159,7 +159,7 @@ constexpr Create *kept = keptBits<~0ull, field, index...>;
 // The same where the state sees to checkpoints, and where writes count at the next synchronisation.
 template <auto writable, auto field, auto... index>
 constexpr Create *fieldBits = keeping<Keeping{.isSaved = false}, writable, field, index...>;
-template <syncuniq::Key number, auto writable, auto field, bool isSaved = true>
+template <lateRegister::Number number, auto writable, auto field, bool isSaved = true>
 constexpr Create *lateBits = keeping<Keeping{isSaved, number}, writable, field>;
 
 // What each translation regime has, in the copy of a bank.

@@ -52,7 +52,7 @@ public:
 
     AccessOutcome read(CoreState &core, std::uint64_t &value, std::uint32_t) override
     {
-        const bool prohibited = instruction.checkWrite(core.nonSecure, core.currentLevelByte) != AccessOutcome::Allowed;
+        const bool prohibited = instruction.checkWrite(core.nonSecure, core.exceptionLevel) != AccessOutcome::Allowed;
         value = prohibited << 4 | blockSize;
         return AccessOutcome::Allowed;
     }
