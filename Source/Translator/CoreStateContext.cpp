@@ -59,7 +59,9 @@ void CoreStateContext::run()
 {
     constexpr std::uint32_t leave = RunFlag::Leave | RunFlag::ContextChanged;
     do {
-        if (takeException())
+        if (hasInterruptedInstruction()) {
+            // It is completed below: code of the other instruction set had led to it.
+        } else if (takeException())
             coreState.countInstructionAndTick();
         else if (coreState.runFlags & RunFlag::ContextChanged)
             break; // software has asked for a reset, which led into another instruction set
@@ -74,7 +76,9 @@ void CoreStateContext::run()
 
 void CoreStateContext::stepInstruction()
 {
-    if (takeException())
+    if (hasInterruptedInstruction()) {
+        // as in run()
+    } else if (takeException())
         coreState.countInstructionAndTick();
     else if (!(coreState.runFlags & RunFlag::ContextChanged))
         stepWithoutException();
@@ -104,9 +108,16 @@ void CoreStateContext::runGivenInstruction(std::uint32_t word)
     getDriver().runGivenInstruction(word);
 }
 
+// By a watched access
+bool CoreStateContext::hasInterruptedInstruction() const
+{
+    return coreState.debugger && coreState.debugger->hasInterruptedAccess()
+           && coreState.getInstructionSetState() == static_cast<std::uint32_t>(instructionSet);
+}
+
 bool CoreStateContext::completeWatchedInstruction()
 {
-    if (!coreState.debugger || !coreState.debugger->hasInterruptedAccess())
+    if (!hasInterruptedInstruction())
         return false;
     coreState.debugger->completeInstruction([this] { getDriver().runSingleInstruction(); });
     return true;

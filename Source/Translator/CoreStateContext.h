@@ -39,6 +39,7 @@ private:
     bool isMisaligned(std::uint64_t pc);
     void stepWithoutException();
     // Where a debugger watches what the last instruction was to access.
+    bool hasInterruptedInstruction() const;
     bool completeWatchedInstruction();
     void lookAtTime(bool isCompleted);
     DecoderDriver &getDriver();

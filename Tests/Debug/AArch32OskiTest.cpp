@@ -47,6 +47,35 @@ TEST(AArch32Oski, BreakpointsAndStepsKeepToConditionalBlocks)
     EXPECT_EQ(debugger.finish().exitCode & 0xFF, 25);
 }
 
+TEST(AArch32Oski, WatchedInstructionsKeepTheirInstructionSet)
+{
+    constexpr std::uint64_t watched = 0xA000, function = 0x900;
+    AArch32Program program;
+    program.data(watched, 3);
+    program.word(0xE30A0000); // movw r0, #0xA000
+    program.word(0xE3005901); // movw r5, #0x901
+    program.word(0xE3A02000); // mov r2, #0
+    program.word(0xE3A04032); // mov r4, #50
+    program.word(0xE12FFF35); // blx r5
+    program.word(0xE0822001); // add r2, r2, r1
+    program.word(0xE2544001); // subs r4, r4, #1
+    program.word(0x1AFFFFFB); // bne to the call
+    program.word(0xE1A00002); // mov r0, r2
+    program.call();
+    program.at(function);
+    program.halfwords({0x6801, 0x4770}); // ldr r1, [r0]; bx lr
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    AttachedDebugger debugger(machine);
+    OskiBptRequest_t request = AttachedDebugger::at(OskiBptMemory, watched);
+    request.address.space = 2;
+    request.trigger = OskiTriggerRead;
+    request.continueExecution = 1;
+    debugger.setBreakpoint(request);
+    EXPECT_EQ(machine.run(10'000).exitCode & 0xFF, 150);
+    EXPECT_EQ(debugger.hits.size(), 50u);
+}
+
 TEST(AArch32Oski, ModesHaveRegistersOfTheirOwn)
 {
     AArch32Kernel kernel;
