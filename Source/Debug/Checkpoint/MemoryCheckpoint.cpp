@@ -83,6 +83,21 @@ void MemoryCheckpoint::transferTags(StreamInterface &streams, bool isSaving)
     }
 }
 
+// Neighbouring pages are one region: there may be a hundred thousand.
+std::vector<qx::QXBusSlaveRegionInfo> MemoryCheckpoint::findRegions()
+{
+    constexpr std::uint64_t mostBytes = 1 << 30; // sizes have 32 bits
+    std::vector<qx::QXBusSlaveRegionInfo> regions;
+    const std::uint32_t list = slave.getRegionIterHandle();
+    for (qx::QXBusSlaveRegionInfo region; slave.getNextRegionInfo(list, &region);) { // the last one first
+        if (!regions.empty() && region.end == regions.back().start && regions.back().end - region.start <= mostBytes)
+            regions.back().start = region.start;
+        else
+            regions.push_back(region);
+    }
+    return regions;
+}
+
 void MemoryCheckpoint::doCheckpoint(StreamInterface &streams, bool isSaving)
 {
     cp::SerializationInterface &root = *openStream("root");
@@ -92,8 +107,7 @@ void MemoryCheckpoint::doCheckpoint(StreamInterface &streams, bool isSaving)
     std::size_t count = 0;
     root.start_array("regions", &count);
     if (isSaving) {
-        const std::uint32_t list = slave.getRegionIterHandle();
-        for (qx::QXBusSlaveRegionInfo region; slave.getNextRegionInfo(list, &region);) {
+        for (qx::QXBusSlaveRegionInfo &region : findRegions()) {
             auto size = static_cast<std::uint32_t>(region.end - region.start);
             serializeRegion(root, region.start, size);
             for (std::uint64_t address = region.start, end; address < region.end; address = end) {

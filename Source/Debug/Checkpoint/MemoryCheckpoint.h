@@ -2,8 +2,11 @@
 
 #include "Debug/Checkpoint/BaseCheckpoint.h"
 
+#include <vector>
+
 namespace qx {
 class BusSlaveControl;
+struct QXBusSlaveRegionInfo;
 }
 
 // The checkpoint of the memory behind a bus slave: its regions in the stream "root", their bytes one after the other in
@@ -20,6 +23,7 @@ protected:
     void doCheckpoint(cp::StreamInterface &streams, bool isSaving) override;
 
 private:
+    std::vector<qx::QXBusSlaveRegionInfo> findRegions();
     void transferTags(cp::StreamInterface &streams, bool isSaving);
 
     qx::BusSlaveControl &slave;
