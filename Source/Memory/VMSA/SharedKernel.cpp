@@ -61,6 +61,7 @@ void SharedKernel::add(TLBEntry &entry)
     entry.sharedAs = current();
     entry.descriptor = steps.back().place;
     entry.contents = steps.back().contents;
+    used->pages.push_back(steps.back());
     ++used->changes;
     steps.pop_back();
     for (const Step &step : steps)
@@ -74,8 +75,18 @@ void SharedKernel::examine(Space &space)
         std::ranges::for_each(spaces, [this](Space &each) { clear(each); });
     if (!std::ranges::all_of(space.tables, &Step::isUnchanged))
         return clear(space);
-    tlb.forEachOf(spaceOf(space), [](TLBEntry &entry) {
-        if (!Step{entry.descriptor, entry.contents}.isUnchanged())
+    constexpr std::size_t tooMany = 4096;
+    if (space.pages.size() > tooMany || !std::ranges::all_of(space.pages, &Step::isUnchanged))
+        dropChanged(space);
+}
+
+void SharedKernel::dropChanged(Space &space)
+{
+    space.pages.clear();
+    tlb.forEachOf(spaceOf(space), [&](TLBEntry &entry) {
+        if (const Step page{entry.descriptor, entry.contents}; page.isUnchanged())
+            space.pages.push_back(page);
+        else
             entry.release();
     });
 }
@@ -84,6 +95,7 @@ void SharedKernel::clear(Space &space)
 {
     tlb.forEachOf(spaceOf(space), [](TLBEntry &entry) { entry.release(); });
     space.tables.clear();
+    space.pages.clear();
 }
 
 // The kernel has used memory of the process, too. These addresses mean something else to others.

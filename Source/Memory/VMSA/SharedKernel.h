@@ -56,12 +56,14 @@ private:
         std::uint64_t changes = 0; // translations that have come
         std::unordered_map<std::uint32_t, std::uint64_t> seen; // how many of these each ASID knows
         std::vector<Step> tables; // descriptors that lead to other tables
+        std::vector<Step> pages; // those of all translations, and maybe of some that have gone
         std::uint32_t user = 0; // the ASID that has used it last
     };
     static std::uint64_t read(const std::uint8_t *place);
     std::int32_t spaceOf(const Space &space) const;
     Space &find(const Registers &registers);
     void examine(Space &space);
+    void dropChanged(Space &space);
     void clear(Space &space);
     void endTurn(Space &space);
 

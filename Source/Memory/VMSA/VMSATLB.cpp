@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <emmintrin.h>
 #include <stdexcept>
 
 namespace {
@@ -57,6 +58,23 @@ VMSATLB::~VMSATLB()
     if (crossCheck)
         crossCheck->remove(*this);
     invalidateAll();
+}
+
+// The host compares sixteen at once.
+std::size_t VMSATLB::findSlot(std::int32_t asid, std::size_t from) const
+{
+    constexpr std::size_t atOnce = 16, inRegister = 4;
+    const __m128i wanted = _mm_set1_epi32(asid);
+    for (; from + atOnce <= asids.size(); from += atOnce) {
+        __m128i equal = _mm_setzero_si128();
+        for (std::size_t i = from; i < from + atOnce; i += inRegister)
+            equal = _mm_or_si128(equal, _mm_cmpeq_epi32(_mm_loadu_si128(reinterpret_cast<const __m128i *>(&asids[i])), wanted));
+        if (_mm_movemask_epi8(equal))
+            break;
+    }
+    while (from < asids.size() && asids[from] != asid)
+        ++from;
+    return from;
 }
 
 std::uint32_t &VMSATLB::bucketOf(std::uint64_t page, unsigned sizeLog2, std::int32_t asid, std::uint32_t vmid,
@@ -281,13 +299,15 @@ void VMSATLB::invalidate(const TLBInvalidateRequest &request)
             release(other);
         return;
     }
+    const auto release = [&](TLBEntry &entry) {
+        if (matches(entry, request) && (request.byAsid || !slots[entry.slot].lockedPlace))
+            entry.release();
+    };
     const bool byAsidAlone = request.byAsid && request.match != TLBInvalidateRequest::InputAddress;
-    for (std::size_t i = 0; i < slots.size(); ++i) {
-        if (byAsidAlone && asids[i] != request.asid)
-            continue;
-        if (TLBEntry *entry = slots[i].entry; entry && matches(*entry, request) && (request.byAsid || !slots[i].lockedPlace))
-            entry->release();
-    }
+    if (byAsidAlone)
+        forEachOf(request.asid, release);
+    else
+        forEachEntry(release);
 }
 
 void VMSATLB::invalidateAll()

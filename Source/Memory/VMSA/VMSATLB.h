@@ -100,8 +100,8 @@ public:
     // Those that are found by an ASID, or what takes its place; they may end meanwhile.
     template <typename Visit> void forEachOf(std::int32_t asid, Visit &&visit) const
     {
-        for (std::size_t i = 0; i < slots.size(); ++i)
-            if (asids[i] == asid && slots[i].entry)
+        for (std::size_t i = 0; (i = findSlot(asid, i)) < slots.size(); ++i)
+            if (slots[i].entry)
                 visit(*slots[i].entry);
     }
 
@@ -130,6 +130,8 @@ private:
     };
     bool fits(const Contents &contents) const;
 
+    // The next one from there on that has such an entry, or had one last.
+    std::size_t findSlot(std::int32_t asid, std::size_t from) const;
     std::uint32_t &bucketOf(std::uint64_t page, unsigned sizeLog2, std::int32_t asid, std::uint32_t vmid,
                             TranslationRegime regime);
     std::uint32_t &bucketOf(const TLBEntry &entry);
