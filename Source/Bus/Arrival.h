@@ -22,7 +22,7 @@ private:
     const kq::Component &master;
     const kq::Component *first = nullptr;
     bool &isReported;
-    Arrival *outer; // of the same request, one unit earlier
+    Arrival *earlier, *later = nullptr; // of any request: one may wait while others travel
 };
 
 }
