@@ -60,6 +60,15 @@ std::unique_ptr<ProcessorCore> Core::create(ProcessorComponent &owner, const std
     return std::make_unique<Core>(owner, instanceName, records);
 }
 
+class Core::PostponedStart final : public CoreState::AsyncCallback {
+public:
+    explicit PostponedStart(Core &core) : core(core) {}
+    void run() override { core.startAnew(); }
+
+private:
+    Core &core;
+};
+
 Core::Core(ProcessorComponent &owner, const std::string &instanceName, const ClusterConfiguration::Core &records)
     : owner(owner)
     , instanceName(instanceName)
@@ -67,6 +76,7 @@ Core::Core(ProcessorComponent &owner, const std::string &instanceName, const Clu
     , savedParameters(owner.getClusterConfiguration().parameters)
     , scheduler(requireScheduler(owner.getSimulationContext(), instanceName), *this)
     , stopSignal(instanceName + ".stopCallback", owner.getSimulationContext())
+    , postponedStart(std::make_unique<PostponedStart>(*this))
 {
     stopSignal.callback.signal.addBehaviour<&CoreScheduler::requestBreakAndWake>(&scheduler);
 }
@@ -220,9 +230,18 @@ void Core::interconnect(kq::ClockSignal &clock)
     pendingSteps = 0;
 }
 
+// A device may reset the platform while the core accesses it: the core ends that instruction first.
 void Core::start(kq::ClockSignal &clock)
 {
     scheduler.connectClock(clock);
+    if (!hasTurn)
+        return startAnew();
+    state->cancelAsyncCallback(postponedStart.get());
+    state->postponeAsyncCallback(postponedStart.get());
+}
+
+void Core::startAnew()
+{
     const bool wasInDebugAccess = state->isInDebugAccess();
     state->setInDebugAccess(true);
     scheduler.requestCoreStop();
@@ -263,6 +282,8 @@ void Core::prepareToSave()
 void Core::serialize(const char *, cp::SerializationInterface *serializer)
 {
     const bool isRestoring = !serializer->is_saving();
+    if (hasTurn && (busNesting || isRestoring))
+        throw std::runtime_error(instanceName + " is in the middle of an instruction");
     if (isRestoring)
         scheduler.destroyThread();
     else
@@ -431,13 +452,14 @@ bool Core::synchronisesWithDevices(const qx::MemoryAttributes &attributes)
 
 void Core::beforeBusAccess(bool synchronises, std::uint64_t &time)
 {
-    if (busNesting == 0)
+    const bool isAnnotated = !scheduler.isTimingAnnotationDisabled(), isNested = busNesting++ != 0 && isAnnotated;
+    if (!isNested)
         scheduler.fireBusEvent(*state, true);
-    if (scheduler.isTimingAnnotationDisabled()) {
+    if (!isAnnotated) {
         time = 0;
         return;
     }
-    if (busNesting++ != 0) {
+    if (isNested) {
         time = *outermostTime;
         return;
     }
@@ -448,8 +470,9 @@ void Core::beforeBusAccess(bool synchronises, std::uint64_t &time)
 
 void Core::afterBusAccess(std::uint64_t time)
 {
+    --busNesting;
     if (!scheduler.isTimingAnnotationDisabled()) {
-        if (--busNesting != 0) {
+        if (busNesting != 0) {
             *outermostTime = time;
             return;
         }

@@ -101,9 +101,12 @@ public:
     // Forgets stop requests and the marks of a running slice.
     void clearRunFlags();
     const char *getInstanceName() const { return instanceName.c_str(); }
+    // Its thread runs: whoever is called now is called by the core, in the middle of an instruction.
+    bool hasTurn = false;
 
 private:
     void serveRequests();
+    void startAnew();
     void sampleResetInputs();
     void prepareToSave();
 
@@ -130,6 +133,9 @@ private:
     std::unique_ptr<TimingModels> timingModels;
     std::unique_ptr<SysCoproc> systemRegisters;
     CoreMemory::CoreBinding memory; // ends before the state
+
+    class PostponedStart;
+    const std::unique_ptr<PostponedStart> postponedStart;
 
     std::uint64_t pendingSteps = 0;
     std::uint32_t busNesting = 0;

@@ -47,6 +47,14 @@ void readSwitch(const char *name, bool &value)
         value = kq::parseBoolString(*text).value_or(false);
 }
 
+template <class Call>
+void letOthersRun(Core &core, const Call &call)
+{
+    core.hasTurn = false;
+    call();
+    core.hasTurn = true;
+}
+
 } // namespace
 
 CoreScheduler::CoreScheduler(kq::SchedulerInterfaceForComponents &host, Core &core)
@@ -609,7 +617,7 @@ void CoreScheduler::lookAtAllowance()
     if (allowance->left == 0) {
         allowance->isUsedUp = true;
         core.watchReservations(); // anybody may store something meanwhile
-        host.breakDone(this);     // there are more when it goes on
+        letOthersRun(core, [&] { host.breakDone(this); }); // there are more when it goes on
         state->memory->endWatch();
         lookAtTime();
     }
@@ -743,7 +751,7 @@ void CoreScheduler::passOwedTime()
 {
     endTurn();
     reachedTime = host.currentTimeTicks() + timeOwed;
-    host.advance(std::exchange(timeOwed, 0));
+    letOthersRun(core, [&] { host.advance(std::exchange(timeOwed, 0)); });
     state->memory->endWatch();
     serveTimer();
 }
@@ -768,7 +776,7 @@ void CoreScheduler::advanceLocalTimeToHost()
     shared->remaining = localQuantum;
     betweenSlices = true;
     reachedTime = host.currentTimeTicks() + static_cast<std::uint64_t>(std::max<std::int64_t>(localTime, 0));
-    host.advance(static_cast<std::uint64_t>(std::exchange(localTime, 0)));
+    letOthersRun(core, [&] { host.advance(static_cast<std::uint64_t>(std::exchange(localTime, 0))); });
     state->memory->endWatch();
     betweenSlices = false;
     if (localTimeResetPending) {
@@ -859,6 +867,8 @@ std::uint64_t CoreScheduler::timeLeftOfSleep() const
 
 void CoreScheduler::createThread()
 {
+    if (exitRequested)
+        destroyThread(); // which has ended by itself
     if (thread)
         return;
     if (!sleepEvent)
@@ -876,6 +886,8 @@ void CoreScheduler::destroyThread()
         return;
     requestStop();
     exitRequested = true;
+    if (core.hasTurn)
+        return; // it ends by itself
     thread.reset();
     shared->breakRequested = shared->breakTaken = false;
     hasBegun = betweenSlices = false;
@@ -892,6 +904,7 @@ void CoreScheduler::run()
 {
     if (exitRequested)
         return; // before it has begun: a restored core gets another thread
+    core.hasTurn = true;
     if (std::exchange(hasBegun, true))
         resume();
     else
@@ -904,6 +917,7 @@ void CoreScheduler::run()
         else
             waitWhileClockStopped();
     state->setRunState(CoreRunState::Unknown);
+    core.hasTurn = false;
 }
 
 void CoreScheduler::beginQuantum()
@@ -933,7 +947,7 @@ void CoreScheduler::resume()
 {
     core.watchReservations();
     if (std::exchange(stoodStill, false) && !isClockStopped() && frequency != 0)
-        host.advance(0); // the clock runs here: it goes on with the next run
+        letOthersRun(core, [&] { host.advance(0); }); // the clock runs here: it goes on with the next run
     if (timeOwed)
         passOwedTime();
     else
@@ -989,7 +1003,7 @@ void CoreScheduler::waitForWake()
         timer->coreWaits();
     if (waiting) { // else its time had come
         endTurn();
-        host.wait(sleepEvent.get());
+        letOthersRun(core, [&] { host.wait(sleepEvent.get()); });
         state->memory->endWatch();
     }
     if (!timingAnnotationDisabled) {
@@ -1076,7 +1090,7 @@ bool CoreScheduler::forgetBreak()
 void CoreScheduler::acknowledgeBreak()
 {
     shared->breakTaken = true;
-    host.breakDone(this);
+    letOthersRun(core, [&] { host.breakDone(this); });
     shared->breakTaken = true;
     state->debugger->passHere();
 }
