@@ -355,6 +355,7 @@ void Machine::restore(const std::string &directory)
     if (!std::filesystem::exists(directory + "/platform-root"))
         throw std::runtime_error("there is no checkpoint in '" + directory + "'");
     forgetEnd();
+    allowance = {}; // which nobody has used up any more
     transferState(directory, false);
     for (Core *core : cores)
         if (const auto *const state = dynamic_cast<CoreStateM *>(&core->getState()); state && state->isLockedUp())

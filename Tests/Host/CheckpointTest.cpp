@@ -880,6 +880,26 @@ TEST(Checkpoint, AMachineGoesBackToAnEarlierState)
     EXPECT_EQ(finish(machine), output);
 }
 
+// Where the machine has used up a limit meanwhile
+TEST(Checkpoint, ACoreThatSleptGoesOnSleeping)
+{
+    GuestProgram program;
+    program.mrs(1, {3, 0, 0, 0, 5}); // MPIDR_EL1
+    program.extract(1, 1, 0, 8);
+    program.branchIfZero(1, program.here() + 8);
+    program.word(0xD503207F); // WFI
+    program.branch(program.here());
+    const Directory directory;
+    Machine machine(model, {{"NUM_CORES", "2"}});
+    program.loadInto(machine);
+    machine.run(10'000);
+    machine.save(directory.name());
+    const Files saved = stateOf(machine);
+    machine.run(500);
+    machine.restore(directory.name());
+    EXPECT_EQ(differenceBetween(saved, stateOf(machine)), "");
+}
+
 TEST(Checkpoint, ACoreThatHadLockedUpStaysSo)
 {
     MProfileProgram program;
