@@ -2,7 +2,7 @@
 
 #include "Core/Component/Core.h"
 #include "Core/Interrupts/Affinity.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/ParameterMap.h"
 #include "Registry/ParameterCompletion.h"
@@ -25,7 +25,7 @@ kq::ParameterMap describe(const std::vector<Core *> &cores)
 {
     std::string affinities;
     for (Core *const core : cores) {
-        const std::uint64_t mpidr = core->getState().asCoreStateAR()->mpidr;
+        const std::uint64_t mpidr = core->getState().asCoreStateRuvel()->mpidr;
         const auto affinity = static_cast<std::uint32_t>((mpidr & 0xFFFFFF) | (mpidr >> 32 & 0xFF) << 24);
         affinities += (affinities.empty() ? "" : ",") + GICv3::affinityText(affinity);
     }

@@ -2,7 +2,7 @@
 
 #include "Core/Component/Core.h"
 #include "Core/Component/CoreScheduler.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Debug/Checkpoint/MemoryCheckpoint.h"
 #include "Debug/Checkpoint/WenxStreamInterface.h"
@@ -189,7 +189,7 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
         if (isMProfile)
             listen("LOCKUP_ENTRY", [this, &core](const TraceEvent &) { lockedUp(core); });
         else
-            core.getState().asCoreStateAR()->strayExceptionTaken
+            core.getState().asCoreStateRuvel()->strayExceptionTaken
                 = [this, &core](const StrayException &exception) { strayExceptionTaken(core, exception); };
     }
     execution.resetModel = [this](int level) { control.reset(level); };
@@ -259,7 +259,7 @@ void Machine::load(const std::string &fileName)
 void Machine::startIn(bool aarch64)
 {
     for (Core *core : cores) {
-        CoreStateAR *const state = core->getState().asCoreStateAR();
+        CoreStateRuvel *const state = core->getState().asCoreStateRuvel();
         const bool starts64 = state && state->setResetRegisterWidth(aarch64);
         if (starts64 != aarch64)
             throw ObjectLoaderError(aarch64 ? "the image is for AArch64, which this model doesn't have"
@@ -489,7 +489,7 @@ void Machine::strayExceptionTaken(Core &core, const StrayException &exception)
         reason = "its own handler begins with it, again and again";
     if (!reason)
         return;
-    const CoreStateAR &state = *core.getState().asCoreStateAR();
+    const CoreStateRuvel &state = *core.getState().asCoreStateRuvel();
     const std::uint32_t level = state.exceptionLevel;
     unhandled.emplace(pc, vectorOffset, isAArch64, reason, level, isAArch64 ? std::uint64_t{state.esr[level]} : 0);
     core.stopCore();

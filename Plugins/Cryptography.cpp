@@ -1,4 +1,4 @@
-#include "Core/StateAR/RuvelCryptoInterface.h"
+#include "Core/StateRuvel/RuvelCryptoInterface.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/ComponentRegistry.h"
 #include "Framework/SimulationContext.h"

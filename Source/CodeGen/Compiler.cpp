@@ -1,7 +1,7 @@
 #include "CodeGen/Compiler.h"
 
 #include "Core/Component/PowerMitigation.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/DataSide/AccessCode.h"
@@ -261,8 +261,8 @@ void Compiler::beginTranslation(TranslationHolder &newHolder, bool single)
     holder = &newHolder;
     singleInstruction = single;
     tracesInstructions = state.tracesInstructions();
-    CoreStateAR *const stateAR = isA64() ? nullptr : state.asCoreStateAR();
-    writeMarks = stateAR && stateAR->banked.countsWrites ? stateAR->banked.written : nullptr;
+    CoreStateRuvel *const ruvel = isA64() ? nullptr : state.asCoreStateRuvel();
+    writeMarks = ruvel && ruvel->banked.countsWrites ? ruvel->banked.written : nullptr;
     tracesRegisters = writeMarks || state.traces->isActive(isA64() ? CoreTrace::CoreRegs64 : CoreTrace::CoreRegs);
     conditionFlags.forget();
     comparison = {};

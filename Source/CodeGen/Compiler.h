@@ -27,7 +27,7 @@
 #include <utility>
 #include <vector>
 
-class CoreStateAR;
+class CoreStateRuvel;
 class Cp15Registers;
 class PowerMitigation;
 enum class OvalinEncoding : std::uint8_t;
@@ -522,7 +522,7 @@ private:
     void refuseUnlessAllowed(std::uint32_t selector); // the same about a banked register, which may trap
     void check64ByteAccess(std::uint32_t control, std::uint32_t hypervisorControl, bool needsEL3, std::uint32_t description);
     void prepareFloatingPoint(std::uint32_t accessMask); // as the M profile checks the access
-    CoreStateAR &stateAR();
+    CoreStateRuvel &ruvel();
 
     std::uint32_t callSyndrome(std::uint32_t exceptionClass, std::uint32_t details) const;
     void completeWait(std::uint32_t trapSyndrome);

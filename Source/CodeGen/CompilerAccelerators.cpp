@@ -1,6 +1,6 @@
 #include "Bus/AcceleratorAtomicPayload.h"
 #include "CodeGen/Compiler.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/CoreMemory.h"
 #include "Memory/MemorySpace.h"
@@ -27,7 +27,7 @@ struct AcceleratorAccess {
 static_assert(sizeof(AcceleratorAccess) == 4);
 
 // The level that traps the instruction, by the bits that enable it in SCTLR_ELx and HCRX_EL2, or 0
-std::uint32_t QUORIN_HOST_CALL trappingLevel(CoreStateAR *core, std::uint32_t control, std::uint32_t hypervisorControl, std::uint32_t needsEL3)
+std::uint32_t QUORIN_HOST_CALL trappingLevel(CoreStateRuvel *core, std::uint32_t control, std::uint32_t hypervisorControl, std::uint32_t needsEL3)
 {
     constexpr unsigned enabledByEL3 = 36; // SCR_EL3.EnAS0
     if (core->exceptionLevel == 0 && !hasBit(core->currentSctlr, control))
@@ -38,7 +38,7 @@ std::uint32_t QUORIN_HOST_CALL trappingLevel(CoreStateAR *core, std::uint32_t co
 }
 
 // False when the instruction is to raise an abort
-std::uint32_t QUORIN_HOST_CALL transfer(CoreStateAR *core, std::uint32_t instruction, std::uint64_t address)
+std::uint32_t QUORIN_HOST_CALL transfer(CoreStateRuvel *core, std::uint32_t instruction, std::uint64_t address)
 {
     constexpr std::uint32_t acceleratorAccess = 14, elementSize = 8, none = 31; // the first as trace tools number it
     const auto access = std::bit_cast<AcceleratorAccess>(instruction);
@@ -77,7 +77,7 @@ std::uint32_t QUORIN_HOST_CALL transfer(CoreStateAR *core, std::uint32_t instruc
 }
 
 // The syndrome says more than that of other accesses, whoever takes the abort.
-void QUORIN_HOST_CALL raiseAbort(CoreStateAR *core, std::uint64_t syndrome)
+void QUORIN_HOST_CALL raiseAbort(CoreStateRuvel *core, std::uint64_t syndrome)
 {
     constexpr std::uint32_t size = 4, longInstruction = 1u << 25;
     core->accessSyndrome = syndrome;
@@ -95,7 +95,7 @@ void Compiler::check64ByteAccess(std::uint32_t control, std::uint32_t hypervisor
     code.test(ecx, ecx);
     code.jump(HostCondition::NotZero, trapped);
     cold.bind(trapped);
-    raise(cold, hostRoutine<&CoreStateAR::raiseTrapToLevel>, ecx, trappedAccess | description);
+    raise(cold, hostRoutine<&CoreStateRuvel::raiseTrapToLevel>, ecx, trappedAccess | description);
 }
 
 void Compiler::check64ByteLoadStore()

@@ -1,7 +1,7 @@
 #include "CodeGen/Compiler.h"
 
-#include "Core/StateAR/CoreStateAR.h"
-#include "Core/StateAR/MemoryBlocks.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateRuvel/MemoryBlocks.h"
 
 #include <algorithm>
 #include <bit>
@@ -12,7 +12,7 @@ using namespace x64;
 
 namespace {
 
-void QUORIN_HOST_CALL raiseBlockException(CoreStateAR *core, std::uint32_t outcome)
+void QUORIN_HOST_CALL raiseBlockException(CoreStateRuvel *core, std::uint32_t outcome)
 {
     constexpr std::uint32_t size = 4, longInstruction = 1u << 25;
     constexpr unsigned toHypervisor = 10; // HCRX_EL2.MCE2
@@ -27,7 +27,7 @@ void QUORIN_HOST_CALL raiseBlockException(CoreStateAR *core, std::uint32_t outco
 void Compiler::memoryCopySetCheck()
 {
     CGLabel refused;
-    callUnit(hostRoutine<&MemoryBlocks::areAllowed>, stateAR().find<MemoryBlocks>());
+    callUnit(hostRoutine<&MemoryBlocks::areAllowed>, ruvel().find<MemoryBlocks>());
     code.test(ecx, ecx);
     code.jump(HostCondition::Zero, refused);
     cold.bind(refused);
@@ -38,7 +38,7 @@ void Compiler::accessMemoryBlock(MemoryBlockInstruction instruction, std::uint32
 {
     const auto routine = instruction.isCopy ? hostRoutine<&MemoryBlocks::copy> : hostRoutine<&MemoryBlocks::set>;
     CGLabel failed;
-    callUnit(routine, stateAR().find<MemoryBlocks>(), std::bit_cast<std::uint64_t>(instruction), syndrome);
+    callUnit(routine, ruvel().find<MemoryBlocks>(), std::bit_cast<std::uint64_t>(instruction), syndrome);
     code.cmp(ecx, MemoryBlocks::Done);
     code.jump(HostCondition::NotEqual, failed);
     cold.bind(failed);

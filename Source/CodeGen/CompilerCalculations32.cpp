@@ -1,6 +1,6 @@
 #include "CodeGen/Compiler.h"
 
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 
 // Calculations of AArch32: a second operand that is shifted comes into r8, which may set the carry flag.
@@ -90,7 +90,7 @@ void Compiler::dataProcessing(DataOperation operation, bool setFlags, Reg rd, Re
     }
 
     if (returns)
-        changeLevel(code, hostRoutine<&CoreStateAR::exceptionReturn32>, result);
+        changeLevel(code, hostRoutine<&CoreStateRuvel::exceptionReturn32>, result);
     if (hasLimit)
         refuseBelowStackLimit(result);
     if (!returns && !isComparison(operation))

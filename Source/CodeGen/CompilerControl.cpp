@@ -2,8 +2,8 @@
 
 #include "Core/Debug/V8DebugBackend.h"
 #include "Core/State/CoreWarnings.h"
-#include "Core/StateAR/CoreStateAR.h"
-#include "Core/StateAR/SpecialRegisters.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateRuvel/SpecialRegisters.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/DataSide/AccessCode.h"
@@ -24,7 +24,7 @@ namespace {
 
 constexpr std::uint32_t longInstruction = 1u << 25;
 
-void QUORIN_HOST_CALL raiseRefusal(CoreStateAR *core, AccessOutcome outcome, std::uint32_t trapSyndrome)
+void QUORIN_HOST_CALL raiseRefusal(CoreStateRuvel *core, AccessOutcome outcome, std::uint32_t trapSyndrome)
 {
     constexpr std::uint32_t size = 4, fpSyndrome = 0x1FE00000, memorySyndrome = 0x96002000;
     switch (outcome) {
@@ -44,7 +44,7 @@ void QUORIN_HOST_CALL raiseRefusal(CoreStateAR *core, AccessOutcome outcome, std
         core->debugBackend->haltsFor(DebugEvent::SoftwareAccess);
         break;
     case AccessOutcome::FloatingPointTrap:
-        core->raiseFPAccessTrap(size, CoreStateAR::floatingPointReasons, fpSyndrome);
+        core->raiseFPAccessTrap(size, CoreStateRuvel::floatingPointReasons, fpSyndrome);
         break;
     case AccessOutcome::MemoryAccessFailed:
         core->raiseDataAbort(size, memorySyndrome);
@@ -55,19 +55,19 @@ void QUORIN_HOST_CALL raiseRefusal(CoreStateAR *core, AccessOutcome outcome, std
     }
 }
 
-void QUORIN_HOST_CALL enterInDebugState(CoreStateAR *core, std::uint32_t level)
+void QUORIN_HOST_CALL enterInDebugState(CoreStateRuvel *core, std::uint32_t level)
 {
     core->debugState.enterLevel(level);
 }
 
-void QUORIN_HOST_CALL returnInDebugState(CoreStateAR *core)
+void QUORIN_HOST_CALL returnInDebugState(CoreStateRuvel *core)
 {
     core->debugState.returnFromLevel();
 }
 
 void QUORIN_HOST_CALL traceKestrixHandler(CoreState *core, std::uint32_t offset)
 {
-    CoreStateAR &state = *core->asCoreStateAR();
+    CoreStateRuvel &state = *core->asCoreStateRuvel();
     const std::uint64_t pc = state.getCurrentPC();
     state.traces->fire(CoreTrace::Exception, pc, pc, pc, state.kestrixHandlers + offset, offset & 0xFF, state.getInstructionSetState(),
                        state.coreNumber, true, offset & 0xFFFF);
@@ -172,7 +172,7 @@ void Compiler::branchToHandler(bool link, std::uint32_t offset)
     if (link)
         storeReturnAddress();
     endItBlock();
-    code.mov(r12d, variable(&stateAR().kestrixHandlers));
+    code.mov(r12d, variable(&ruvel().kestrixHandlers));
     code.add(r12d, offset);
     traceBranch(guestPc, CoreState::IsIndirectBranch | (link ? CoreState::IsBranchWithLink : 0u));
     jumpToLoadedPc();
@@ -250,7 +250,7 @@ void Compiler::recordBranch(const HostArgument &target, std::uint32_t kind)
     conditionFlags.payTime();
     code.cmp(variable(&state.recordsBranches), 0);
     code.jump(HostCondition::Equal, unrecorded);
-    callCore(hostRoutine<&CoreStateAR::recordBranch>, target, kind);
+    callCore(hostRoutine<&CoreStateRuvel::recordBranch>, target, kind);
     code.bind(unrecorded);
 }
 
@@ -296,7 +296,7 @@ void Compiler::setBranchType(bool isIndirect, bool link, bool fromX16OrX17)
 {
     constexpr std::uint32_t call = 2, jump = 3, anyTarget = 1;
     if (isIndirect)
-        code.mov(variable(&stateAR().branchType), link ? call : holder->isGuarded && !fromX16OrX17 ? jump : anyTarget);
+        code.mov(variable(&ruvel().branchType), link ? call : holder->isGuarded && !fromX16OrX17 ? jump : anyTarget);
 }
 
 const std::uint8_t *Compiler::checkBranchTarget(BranchTargetValidity validity)
@@ -312,11 +312,11 @@ const std::uint8_t *Compiler::checkBranchTarget(BranchTargetValidity validity)
     case BranchTargetValidity::SignsReturnAddress: allowed = anyTarget | call | jumpIfAllowed; break;
     default: break;
     }
-    const HostMemory type = variable(&stateAR().branchType);
+    const HostMemory type = variable(&ruvel().branchType);
     CGLabel begin;
     const auto accept = [&](CodeGen &to) {
         if (tracesInstructions)
-            to.callHost(hostRoutine<&CoreStateAR::acceptBranchType>, core());
+            to.callHost(hostRoutine<&CoreStateRuvel::acceptBranchType>, core());
         else
             to.mov(type, 0);
     };
@@ -325,12 +325,12 @@ const std::uint8_t *Compiler::checkBranchTarget(BranchTargetValidity validity)
         to.cmp(type, 0);
         to.jump(HostCondition::Equal, begin);
         storePosition(to, currentPc);
-        to.callHost(hostRoutine<&CoreStateAR::isBranchTargetRefused>, core(), allowed);
+        to.callHost(hostRoutine<&CoreStateRuvel::isBranchTargetRefused>, core(), allowed);
         to.mov(rcx, rax);
         state.emitLoadSchedulerWords(to, isA64());
         to.test(ecx, ecx);
         to.jump(HostCondition::Zero, begin);
-        raise(to, hostRoutine<&CoreStateAR::raiseBranchTargetException>);
+        raise(to, hostRoutine<&CoreStateRuvel::raiseBranchTargetException>);
     };
     if (singleInstruction) {
         if (holder->isGuarded)
@@ -384,12 +384,12 @@ void Compiler::supervisorCall(std::uint32_t immediate, bool semihosting)
 
 void Compiler::hypervisorCall(std::uint32_t immediate)
 {
-    changeLevel(code, hostRoutine<&CoreStateAR::raiseHypervisorCall>, currentSize, callSyndrome(0x16, immediate));
+    changeLevel(code, hostRoutine<&CoreStateRuvel::raiseHypervisorCall>, currentSize, callSyndrome(0x16, immediate));
 }
 
 void Compiler::secureMonitorCall(std::uint32_t immediate)
 {
-    changeLevel(code, hostRoutine<&CoreStateAR::raiseSecureMonitorCall>, currentSize, callSyndrome(0x17, immediate));
+    changeLevel(code, hostRoutine<&CoreStateRuvel::raiseSecureMonitorCall>, currentSize, callSyndrome(0x17, immediate));
 }
 
 template <class State>
@@ -401,33 +401,33 @@ void Compiler::trapToHypervisorIf(std::uint32_t(QUORIN_HOST_CALL *isTrapped)(Sta
     code.test(ecx, ecx);
     code.jump(HostCondition::NotZero, trapped);
     cold.bind(trapped);
-    raise(cold, hostRoutine<&CoreStateAR::raiseTrapToLevel>, hypervisor, trapSyndrome);
+    raise(cold, hostRoutine<&CoreStateRuvel::raiseTrapToLevel>, hypervisor, trapSyndrome);
 }
 
 void Compiler::checkSecureMonitorCallTrap(std::uint32_t details)
 {
     CGLabel trapped;
-    callCore(hostRoutine<&CoreStateAR::isSecureMonitorCallTrapped>);
+    callCore(hostRoutine<&CoreStateRuvel::isSecureMonitorCallTrapped>);
     code.test(ecx, ecx);
     code.jump(HostCondition::NotZero, trapped);
     cold.bind(trapped);
-    raise(cold, hostRoutine<&CoreStateAR::raiseSecureMonitorCall>, currentSize, callSyndrome(0x17, details));
+    raise(cold, hostRoutine<&CoreStateRuvel::raiseSecureMonitorCall>, currentSize, callSyndrome(0x17, details));
 }
 
 void Compiler::checkExceptionReturnTrap(std::uint32_t trapSyndrome)
 {
-    trapToHypervisorIf(hostRoutine<&CoreStateAR::isExceptionReturnTrapped>, trapSyndrome);
+    trapToHypervisorIf(hostRoutine<&CoreStateRuvel::isExceptionReturnTrapped>, trapSyndrome);
 }
 
 void Compiler::branchToJTrapCheck(std::uint32_t trapSyndrome)
 {
-    trapToHypervisorIf(hostRoutine<&CoreStateAR::isBranchToJTrapped>, trapSyndrome);
+    trapToHypervisorIf(hostRoutine<&CoreStateRuvel::isBranchToJTrapped>, trapSyndrome);
 }
 
 void Compiler::allInterruptMaskTrapCheck()
 {
     constexpr SysRegEncoding maskAll{0, 1, 4, 1, 0};
-    trapToHypervisorIf(hostRoutine<&CoreStateAR::isAllInterruptMaskTrapped>, maskAll.syndrome(31, false));
+    trapToHypervisorIf(hostRoutine<&CoreStateRuvel::isAllInterruptMaskTrapped>, maskAll.syndrome(31, false));
 }
 
 void Compiler::breakpointInstruction(std::uint32_t immediate)
@@ -454,12 +454,12 @@ void Compiler::traceHaltInstruction(std::uint32_t immediate)
 
 void Compiler::haltInstruction(std::uint32_t immediate)
 {
-    raise(code, hostRoutine<&CoreStateAR::raiseHalt>, currentSize, immediate);
+    raise(code, hostRoutine<&CoreStateRuvel::raiseHalt>, currentSize, immediate);
 }
 
 void Compiler::checkDebugChangeState(std::uint32_t level)
 {
-    callUnit(hostRoutine<&DebugState::mayEnterLevel>, &stateAR().debugState, level);
+    callUnit(hostRoutine<&DebugState::mayEnterLevel>, &ruvel().debugState, level);
     raiseUndefinedUnlessAllowed();
 }
 
@@ -475,7 +475,7 @@ void Compiler::debugStateReturn()
 
 void Compiler::exceptionReturn()
 {
-    changeLevel(code, hostRoutine<&CoreStateAR::exceptionReturn>);
+    changeLevel(code, hostRoutine<&CoreStateRuvel::exceptionReturn>);
 }
 
 void Compiler::checkFloatingPointAccess(std::uint32_t accessMask, std::uint32_t fpSyndrome)
@@ -552,7 +552,7 @@ void Compiler::completeWait(std::uint32_t trapSyndrome)
     leaveAt(code, nextPc());
     code.bind(complete);
     cold.bind(trapped);
-    raise(cold, hostRoutine<&CoreStateAR::raiseWaitTrap>, currentSize, trapSyndrome);
+    raise(cold, hostRoutine<&CoreStateRuvel::raiseWaitTrap>, currentSize, trapSyndrome);
 }
 
 void Compiler::waitForEvent(std::uint32_t trapSyndrome)
@@ -570,14 +570,14 @@ void Compiler::waitForInterrupt(std::uint32_t trapSyndrome)
 void Compiler::waitForEventWithTimeout(Reg timeout, std::uint32_t trapSyndrome)
 {
     load(r12, timeout);
-    callCore(hostRoutine<&CoreStateAR::executeWFET>, r12);
+    callCore(hostRoutine<&CoreStateRuvel::executeWFET>, r12);
     completeWait(trapSyndrome);
 }
 
 void Compiler::waitForInterruptWithTimeout(Reg timeout, std::uint32_t trapSyndrome)
 {
     load(r12, timeout);
-    callCore(hostRoutine<&CoreStateAR::executeWFIT>, r12);
+    callCore(hostRoutine<&CoreStateRuvel::executeWFIT>, r12);
     completeWait(trapSyndrome);
 }
 
@@ -603,19 +603,19 @@ void Compiler::instructionSynchronizationBarrier()
 
 void Compiler::profilingSynchronizationBarrier()
 {
-    callCore(hostRoutine<&CoreStateAR::synchronizeProfiling>);
+    callCore(hostRoutine<&CoreStateRuvel::synchronizeProfiling>);
 }
 
 void Compiler::traceSynchronizationBarrier()
 {
     if (!isMProfile())
-        callCore(hostRoutine<&CoreStateAR::synchronizeTrace>);
+        callCore(hostRoutine<&CoreStateRuvel::synchronizeTrace>);
 }
 
 void Compiler::errorSynchronizationBarrier()
 {
     if (!isMProfile())
-        callCore(hostRoutine<&CoreStateAR::deferErrors>);
+        callCore(hostRoutine<&CoreStateRuvel::deferErrors>);
 }
 
 void Compiler::endBlockAtNextInstruction()
@@ -657,37 +657,37 @@ void Compiler::refuseAccess(std::uint32_t trapSyndrome)
 
 std::uint32_t Compiler::accessSyndrome(std::uint32_t key, Reg rt, bool isRead)
 {
-    const SystemRegister64 *const reg = stateAR().sysCoproc ? stateAR().sysCoproc->findSystemRegister64(key) : nullptr;
+    const SystemRegister64 *const reg = ruvel().sysCoproc ? ruvel().sysCoproc->findSystemRegister64(key) : nullptr;
     return reg ? reg->trapSyndrome(key, rt.number(), isRead) : SysRegEncoding::fromKey(key).syndrome(rt.number(), isRead);
 }
 
 void Compiler::systemRegisterReadCheck(Reg rt, std::uint32_t key, CGLabel &end)
 {
-    handleOutcome(SpecialRegisters(stateAR()).emitReadCheck(code, key), accessSyndrome(key, rt, true), end);
+    handleOutcome(SpecialRegisters(ruvel()).emitReadCheck(code, key), accessSyndrome(key, rt, true), end);
 }
 
 void Compiler::systemRegisterWriteCheck(Reg rt, std::uint32_t key, CGLabel &end)
 {
-    handleOutcome(SpecialRegisters(stateAR()).emitWriteCheck(code, key), accessSyndrome(key, rt, false), end);
+    handleOutcome(SpecialRegisters(ruvel()).emitWriteCheck(code, key), accessSyndrome(key, rt, false), end);
 }
 
 void Compiler::systemRegisterRead(Reg rt, std::uint32_t key)
 {
     CGLabel ignored, heard, read;
     const std::int32_t debt = code.debt();
-    if (SpecialRegisters(stateAR()).emitQuietRead(code, key, heard)) {
+    if (SpecialRegisters(ruvel()).emitQuietRead(code, key, heard)) {
         code.bindOwing(read);
         store(rt, r12);
         cold.bind(heard);
         cold.owe(debt);
         storePosition(cold, currentPc);
-        SpecialRegisters(stateAR()).emitRead(cold, key);
+        SpecialRegisters(ruvel()).emitRead(cold, key);
         state.emitLoadSchedulerWords(cold, isA64());
         cold.owe(-debt);
         return cold.jump(read);
     }
     storePosition(code, currentPc);
-    const std::uint32_t outcomes = SpecialRegisters(stateAR()).emitRead(code, key);
+    const std::uint32_t outcomes = SpecialRegisters(ruvel()).emitRead(code, key);
     state.emitLoadSchedulerWords(code, isA64());
     handleOutcome(outcomes, accessSyndrome(key, rt, true), ignored);
     store(rt, r12);
@@ -703,12 +703,12 @@ void Compiler::systemRegisterWrite(Reg rt, std::uint32_t key)
     CGLabel ignored, heard, written;
     const std::int32_t debt = code.debt();
     load(r12, rt);
-    if (SpecialRegisters(stateAR()).emitQuietWrite(code, key, heard)) {
+    if (SpecialRegisters(ruvel()).emitQuietWrite(code, key, heard)) {
         code.bindOwing(written);
         cold.bind(heard);
         cold.owe(debt);
         storePosition(cold, currentPc);
-        SpecialRegisters(stateAR()).emitWrite(cold, key);
+        SpecialRegisters(ruvel()).emitWrite(cold, key);
         state.emitLoadSchedulerWords(cold, isA64());
         cold.owe(-debt);
         cold.jump(written);
@@ -716,7 +716,7 @@ void Compiler::systemRegisterWrite(Reg rt, std::uint32_t key)
         return;
     }
     storePosition(code, currentPc);
-    const std::uint32_t outcomes = SpecialRegisters(stateAR()).emitWrite(code, key);
+    const std::uint32_t outcomes = SpecialRegisters(ruvel()).emitWrite(code, key);
     state.emitLoadSchedulerWords(code, isA64());
     handleOutcome(outcomes, accessSyndrome(key, rt, false), ignored);
     // Code may have been translated for the old value: the run loop sees to that.
@@ -743,7 +743,7 @@ void Compiler::pstateDaifAccessCheck(std::uint32_t trapSyndrome)
 {
     constexpr std::uint32_t daif = SysRegEncoding{3, 3, 4, 2, 1}.key();
     CGLabel ignored;
-    handleOutcome(SpecialRegisters(stateAR()).emitWriteCheck(code, daif), trapSyndrome, ignored);
+    handleOutcome(SpecialRegisters(ruvel()).emitWriteCheck(code, daif), trapSyndrome, ignored);
     code.bind(ignored);
 }
 
@@ -761,17 +761,17 @@ void Compiler::pstateFieldWriteImmediate(std::uint64_t value, std::uint64_t mask
 {
     CGLabel heard, written;
     const std::int32_t debt = code.debt();
-    if (!SpecialRegisters(stateAR()).emitQuietMaskWrite(code, value, mask, heard))
-        return code.callHost(hostRoutine<&CoreStateAR::writePstateField>, &stateAR(), value, mask);
+    if (!SpecialRegisters(ruvel()).emitQuietMaskWrite(code, value, mask, heard))
+        return code.callHost(hostRoutine<&CoreStateRuvel::writePstateField>, &ruvel(), value, mask);
     code.bindOwing(written);
     cold.bind(heard);
     cold.owe(debt);
-    cold.callHost(hostRoutine<&CoreStateAR::writePstateField>, &stateAR(), value, mask);
+    cold.callHost(hostRoutine<&CoreStateRuvel::writePstateField>, &ruvel(), value, mask);
     cold.owe(-debt);
     cold.jump(written);
 }
 
-CoreStateAR &Compiler::stateAR()
+CoreStateRuvel &Compiler::ruvel()
 {
-    return *state.asCoreStateAR();
+    return *state.asCoreStateRuvel();
 }

@@ -1,6 +1,6 @@
 #include "CodeGen/VectorTrace.h"
 
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "FloatingPoint/Rounding.h"
 
 #include <algorithm>
@@ -185,7 +185,7 @@ void Compiler::callRoutine(CodeGen &to, const void *routine, std::uint64_t opera
     CGLabel complete;
     to.test(eax, eax);
     to.jump(HostCondition::Zero, complete);
-    raise(to, hostRoutine<&CoreStateAR::raiseFpExceptionTrap>);
+    raise(to, hostRoutine<&CoreStateRuvel::raiseFpExceptionTrap>);
     to.bind(complete);
 }
 

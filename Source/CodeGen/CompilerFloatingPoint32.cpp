@@ -1,8 +1,8 @@
 #include "CodeGen/VectorTrace.h"
 
 #include "Bus/MemoryMapping.h"
-#include "Core/StateAR/CoreStateAR.h"
-#include "Core/StateAR/DovoriaUnit.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateRuvel/DovoriaUnit.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/DataSide/AccessCode.h"
 #include "Translator/ModifiedImmediate.h"
@@ -162,7 +162,7 @@ void QUORIN_HOST_CALL calculateShortVector(CoreState *core, std::uint32_t instru
         n = advance(n);
         m = repeatsSource ? m : advance(m);
     }
-    core->asCoreStateAR()->advanceItState();
+    core->asCoreStateRuvel()->advanceItState();
 }
 
 }
@@ -209,7 +209,7 @@ void Compiler::readFpSystemRegister(Reg rt, std::uint32_t number)
     case Mvfr2: code.mov(ecx, features.mvfr2); break;
     case Fpinst:
     case Fpinst2:
-        code.callHost(hostRoutine<&DovoriaUnit::readInstruction>, stateAR().find<DovoriaUnit>(), number - Fpinst);
+        code.callHost(hostRoutine<&DovoriaUnit::readInstruction>, ruvel().find<DovoriaUnit>(), number - Fpinst);
         code.mov(ecx, eax);
         break;
     default: code.mov(ecx, 0);
@@ -229,7 +229,7 @@ void Compiler::writeFpSystemRegister(std::uint32_t number, Reg rt)
         code.callHost(hostRoutine<&FloatingPointState::writeFpexcMasked>, unit, ecx);
         known.allowedAccess = 0; // it may have been switched off
     } else if (number == Fpinst || number == Fpinst2) {
-        code.callHost(hostRoutine<&DovoriaUnit::writeInstruction>, stateAR().find<DovoriaUnit>(), ecx, number - Fpinst);
+        code.callHost(hostRoutine<&DovoriaUnit::writeInstruction>, ruvel().find<DovoriaUnit>(), ecx, number - Fpinst);
     }
 }
 

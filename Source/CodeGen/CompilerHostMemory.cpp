@@ -1,6 +1,6 @@
 #include "CodeGen/Compiler.h"
-#include "Core/StateAR/CoreStateAR.h"
-#include "Core/StateAR/SpecialRegisters.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateRuvel/SpecialRegisters.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 
 // System instructions that do little or nothing where the host has the guest's memory as it is.
@@ -34,7 +34,7 @@ static void clearMemory(CodeGen &code, std::uint32_t bytes)
 
 bool Compiler::affectHostMemory(Reg address, std::uint32_t key)
 {
-    const SysCoproc *const registers = stateAR().sysCoproc;
+    const SysCoproc *const registers = ruvel().sysCoproc;
     const std::optional<MemoryEffect> effect = registers ? registers->getMemoryEffect(key) : std::nullopt;
     if (!effect || singleInstruction)
         return false;
@@ -61,7 +61,7 @@ bool Compiler::affectHostMemory(Reg address, std::uint32_t key)
     cold.bind(usual);
     cold.owe(debt);
     storePosition(cold, currentPc);
-    SpecialRegisters(stateAR()).emitWrite(cold, key);
+    SpecialRegisters(ruvel()).emitWrite(cold, key);
     cold.test(ecx, ecx);
     cold.jump(HostCondition::NotZero, refused);
     dataSide.emitRememberHostMemory(isRead, *place, cold);

@@ -2,7 +2,7 @@
 
 #include "Bus/MemoryMapping.h"
 #include "Core/State/CoreWarnings.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/DataSide/AccessCode.h"
@@ -65,10 +65,10 @@ void Compiler::formAddress(const Address &address)
         code.jumpOwing(HostCondition::NotZero, misaligned);
         code.bindOwing(allowed);
         cold.bind(misaligned);
-        cold.test(variable(&stateAR().here.stackAlignmentMask), r12d);
+        cold.test(variable(&ruvel().here.stackAlignmentMask), r12d);
         cold.jump(HostCondition::Zero, allowed);
         cold.owe(code.debt());
-        raise(cold, hostRoutine<&CoreStateAR::raiseSPAlignmentFault>);
+        raise(cold, hostRoutine<&CoreStateRuvel::raiseSPAlignmentFault>);
     }
     if (address.before)
         addOffset(address);
@@ -235,7 +235,7 @@ void Compiler::checkAlignmentWithin16(unsigned bytes, bool isStore, CGLabel &abo
     jumpIfPrevented(ForcedEvents::DataAlignment, cold, allowed);
     if (state.features.isBeforeVersion7()) { // which then ignores the lowest bits
         constexpr std::uint32_t neverUnlessSet = 1 << 22 | 1 << 1; // SCTLR.U and A
-        cold.test(variable(&stateAR().currentSctlr.low), neverUnlessSet);
+        cold.test(variable(&ruvel().currentSctlr.low), neverUnlessSet);
         cold.jump(HostCondition::Zero, allowed);
     }
     if (isA64() && state.features.hasUnalignedAtomicity) {
@@ -247,7 +247,7 @@ void Compiler::checkAlignmentWithin16(unsigned bytes, bool isStore, CGLabel &abo
             cold.jump(allowed);
         } else if (isOrdered) {
             constexpr std::uint32_t anyAddress = 1 << 6; // SCTLR_ELx.nAA
-            cold.test(variable(&stateAR().currentSctlr.low), anyAddress);
+            cold.test(variable(&ruvel().currentSctlr.low), anyAddress);
             cold.jump(HostCondition::NotZero, allowed);
         }
     }

@@ -1,6 +1,6 @@
 #include "Bus/MemoryMapping.h"
 #include "CodeGen/Compiler.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/DataSide/AccessCode.h"
@@ -25,13 +25,13 @@ Reg takeLowest(std::uint32_t &list)
 
 // --- Registers of User mode, for another mode. Each register of the list has a word in the transfer buffer.
 
-void QUORIN_HOST_CALL readUserRegisters(CoreStateAR *core, std::uint32_t list)
+void QUORIN_HOST_CALL readUserRegisters(CoreStateRuvel *core, std::uint32_t list)
 {
     for (std::byte *word = core->transferBuffer; list; list &= list - 1, word += 4)
         std::memcpy(word, core->banked.record(UserMode, static_cast<std::uint32_t>(std::countr_zero(list))).storage, 4);
 }
 
-void QUORIN_HOST_CALL writeUserRegisters(CoreStateAR *core, std::uint32_t list)
+void QUORIN_HOST_CALL writeUserRegisters(CoreStateRuvel *core, std::uint32_t list)
 {
     for (const std::byte *word = core->transferBuffer; list; list &= list - 1, word += 4) {
         std::uint32_t value;
@@ -43,7 +43,7 @@ void QUORIN_HOST_CALL writeUserRegisters(CoreStateAR *core, std::uint32_t list)
 // In a mode that uses the same registers, or has no status to return to
 enum TransferOutcome : std::uint32_t { TransferAllowed, TransferUndefined, TransferSkipped };
 
-std::uint32_t QUORIN_HOST_CALL userRegisterOutcome(CoreStateAR *core, std::uint32_t isReturn)
+std::uint32_t QUORIN_HOST_CALL userRegisterOutcome(CoreStateRuvel *core, std::uint32_t isReturn)
 {
     if (core->banked.bankOf(core->getCurrentMode()) != RegisterBank::User || !core->unpredictablePolicy)
         return TransferAllowed;
@@ -63,7 +63,7 @@ void Compiler::branchToLoaded(bool isReturn)
         constexpr std::uint32_t keepsSet = 1 << 15;
         CGLabel changes;
         const std::int32_t debt = code.debt();
-        code.test(variable(&stateAR().currentSctlr.low), keepsSet);
+        code.test(variable(&ruvel().currentSctlr.low), keepsSet);
         code.jumpOwing(HostCondition::Zero, changes);
         branchToRegister(false);
         code.owe(debt);
@@ -108,7 +108,7 @@ void Compiler::checkSwapAllowed()
 {
     constexpr std::uint32_t allowed = 1 << 10;
     CGLabel undefined;
-    code.test(variable(&stateAR().currentSctlr.low), allowed);
+    code.test(variable(&ruvel().currentSctlr.low), allowed);
     code.jump(HostCondition::Zero, undefined);
     cold.bind(undefined);
     raise(cold, hostRoutine<&CoreState::raiseUndefinedInstruction>, currentSize);
@@ -206,7 +206,7 @@ void Compiler::loadMultiple(Reg rn, std::uint32_t list, std::int32_t lowest, std
         }
     }
     if (isReturn)
-        changeLevel(code, hostRoutine<&CoreStateAR::exceptionReturn32>, loadedValue(4));
+        changeLevel(code, hostRoutine<&CoreStateRuvel::exceptionReturn32>, loadedValue(4));
     else if (loadsPc)
         branchToLoaded(guest::isStackPointer(rn.id) && writeback);
     abortAt(abort);

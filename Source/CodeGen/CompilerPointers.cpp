@@ -1,6 +1,6 @@
 #include "CodeGen/Compiler.h"
 #include "Core/Component/PointerAuthentication.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 
 // Pointer authentication: a unit of the core does the work.
 
@@ -10,19 +10,19 @@ using WhichKey = PointerAuthentication::WhichKey;
 
 namespace {
 
-PointerAuthentication *unitOf(const CoreStateAR &core)
+PointerAuthentication *unitOf(const CoreStateRuvel &core)
 {
     return core.find<PointerAuthentication>();
 }
 
 void QUORIN_HOST_CALL raiseAuthenticationException(CoreState *core, std::uint32_t failureSyndrome)
 {
-    core->asCoreStateAR()->find<PointerAuthentication>()->raiseException(failureSyndrome);
+    core->asCoreStateRuvel()->find<PointerAuthentication>()->raiseException(failureSyndrome);
 }
 
 void QUORIN_HOST_CALL returnToAddress(CoreState *core, std::uint64_t address)
 {
-    core->asCoreStateAR()->exceptionReturnToAddress(address);
+    core->asCoreStateRuvel()->exceptionReturnToAddress(address);
 }
 
 } // namespace
@@ -31,7 +31,7 @@ void QUORIN_HOST_CALL returnToAddress(CoreState *core, std::uint64_t address)
 void Compiler::finishAuthentication(Reg rd, std::uint32_t failureSyndrome)
 {
     CGLabel exception;
-    code.cmp(variable(&unitOf(stateAR())->outcome), 0);
+    code.cmp(variable(&unitOf(ruvel())->outcome), 0);
     code.jump(HostCondition::NotEqual, exception);
     store(rd, rax);
     cold.bind(exception);
@@ -42,7 +42,7 @@ void Compiler::addPointerAuthCode(Reg rd, Reg pointer, Reg modifier, WhichKey ke
 {
     load(rcx, pointer);
     load(rdx, modifier);
-    code.callHost(hostRoutine<&PointerAuthentication::sign>, unitOf(stateAR()), rcx, rdx, key);
+    code.callHost(hostRoutine<&PointerAuthentication::sign>, unitOf(ruvel()), rcx, rdx, key);
     finishAuthentication(rd, 0);
 }
 
@@ -51,14 +51,14 @@ void Compiler::authenticatePointer(Reg rd, Reg pointer, Reg modifier, WhichKey k
 {
     load(rcx, pointer);
     load(rdx, modifier);
-    code.callHost(hostRoutine<&PointerAuthentication::authenticate>, unitOf(stateAR()), rcx, rdx, key, isCombined);
+    code.callHost(hostRoutine<&PointerAuthentication::authenticate>, unitOf(ruvel()), rcx, rdx, key, isCombined);
     finishAuthentication(rd, failureSyndrome);
 }
 
 void Compiler::stripPointerAuthCode(Reg rd, bool isData)
 {
     load(rcx, rd);
-    code.callHost(hostRoutine<&PointerAuthentication::strip>, unitOf(stateAR()), rcx, isData);
+    code.callHost(hostRoutine<&PointerAuthentication::strip>, unitOf(ruvel()), rcx, isData);
     store(rd, rax);
 }
 
@@ -66,7 +66,7 @@ void Compiler::genericPointerAuthCode(Reg rd, Reg value, Reg modifier)
 {
     load(rcx, value);
     load(rdx, modifier);
-    code.callHost(hostRoutine<&PointerAuthentication::genericCode>, unitOf(stateAR()), rcx, rdx);
+    code.callHost(hostRoutine<&PointerAuthentication::genericCode>, unitOf(ruvel()), rcx, rdx);
     finishAuthentication(rd, 0);
 }
 

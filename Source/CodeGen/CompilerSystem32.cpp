@@ -1,8 +1,8 @@
 #include "CodeGen/Compiler.h"
 
 #include "Core/State/CoreWarnings.h"
-#include "Core/StateAR/CoreStateAR.h"
-#include "Core/StateAR/DovoriaUnit.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateRuvel/DovoriaUnit.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Features/CoreFeatures.h"
 #include "Features/UnpredictablePolicy.h"
@@ -32,7 +32,7 @@ constexpr std::uint32_t selectsSpsr = 1 << 12, selectsBankedRegister = 1 << 5;
 // IT, T and IL, which instructions for the status don't write; they don't read J either
 constexpr std::uint32_t executionStatus = 0x0610FC20, hiddenStatus = executionStatus | 1u << 24;
 
-RegisterRecord &selectedRegister(CoreStateAR &core, std::uint32_t selector)
+RegisterRecord &selectedRegister(CoreStateRuvel &core, std::uint32_t selector)
 {
     const std::uint32_t sysm = (selector & 1 << 4) | (selector >> 8 & 15);
     return core.banked.record(BankedRegisters::identifierOf(selector & selectsSpsr, sysm));
@@ -48,7 +48,7 @@ constexpr std::uint32_t fieldMask(std::uint32_t selector)
 }
 
 // Where a product lets accesses that it refuses reach the current mode's register of the same number. Null for none.
-std::uint32_t *findSubstitute(CoreStateAR &core, std::uint32_t selector, bool isRead)
+std::uint32_t *findSubstitute(CoreStateRuvel &core, std::uint32_t selector, bool isRead)
 {
     const RegisterRecord &reg = selectedRegister(core, selector);
     if (reg.bank == RegisterBank::None)
@@ -62,7 +62,7 @@ enum class BankedAccess { Allowed, Ignored, Undefined, Trapped };
 
 // Those of the current mode have no such name, those of Hyp and Monitor mode are for their like. Which of the others are
 // UNDEFINED is the core's choice; the rest reads as zero.
-BankedAccess judgeBankedAccess(CoreStateAR &core, std::uint32_t selector)
+BankedAccess judgeBankedAccess(CoreStateRuvel &core, std::uint32_t selector)
 {
     using enum BankedAccess;
     const CoreFeatures &features = core.features;
@@ -79,7 +79,7 @@ BankedAccess judgeBankedAccess(CoreStateAR &core, std::uint32_t selector)
     return Allowed;
 }
 
-std::uint32_t QUORIN_HOST_CALL isBankedRegisterAllowed(CoreStateAR *core, std::uint32_t selector)
+std::uint32_t QUORIN_HOST_CALL isBankedRegisterAllowed(CoreStateRuvel *core, std::uint32_t selector)
 {
     BankedAccess access = judgeBankedAccess(*core, selector);
     if (access == BankedAccess::Undefined && core->features.refusedBankedRegister != CoreFeatures::ByArchitecture)
@@ -90,7 +90,7 @@ std::uint32_t QUORIN_HOST_CALL isBankedRegisterAllowed(CoreStateAR *core, std::u
 }
 
 // What Secure software wants of Monitor mode is the business of an AArch64 EL3, or of the hypervisor before it.
-void QUORIN_HOST_CALL refuseBankedRegister(CoreStateAR *core, std::uint32_t selector, std::uint32_t instructionSize)
+void QUORIN_HOST_CALL refuseBankedRegister(CoreStateRuvel *core, std::uint32_t selector, std::uint32_t instructionSize)
 {
     constexpr std::uint32_t unknownReason = 1u << 25;
     if (judgeBankedAccess(*core, selector) == BankedAccess::Trapped)
@@ -100,7 +100,7 @@ void QUORIN_HOST_CALL refuseBankedRegister(CoreStateAR *core, std::uint32_t sele
 }
 
 // What the destination holds at present, it may keep.
-std::uint32_t QUORIN_HOST_CALL readStatus(CoreStateAR *core, std::uint32_t selector, std::uint32_t present)
+std::uint32_t QUORIN_HOST_CALL readStatus(CoreStateRuvel *core, std::uint32_t selector, std::uint32_t present)
 {
     const CoreFeatures &features = core->features;
     if (selector & selectsBankedRegister) {
@@ -119,7 +119,7 @@ std::uint32_t QUORIN_HOST_CALL readStatus(CoreStateAR *core, std::uint32_t selec
     return core->getCPSR() & shown;
 }
 
-void QUORIN_HOST_CALL changeState(CoreStateAR *core, std::uint32_t value, std::uint32_t mask)
+void QUORIN_HOST_CALL changeState(CoreStateRuvel *core, std::uint32_t value, std::uint32_t mask)
 {
     const std::uint8_t level = core->exceptionLevel;
     core->writeCPSR(value, mask & ~executionStatus);
@@ -128,7 +128,7 @@ void QUORIN_HOST_CALL changeState(CoreStateAR *core, std::uint32_t value, std::u
         core->runFlags |= RunFlag::LookOnce;
 }
 
-void QUORIN_HOST_CALL writeStatus(CoreStateAR *core, std::uint32_t value, std::uint32_t selector)
+void QUORIN_HOST_CALL writeStatus(CoreStateRuvel *core, std::uint32_t value, std::uint32_t selector)
 {
     if (selector & selectsBankedRegister) {
         if (judgeBankedAccess(*core, selector) == BankedAccess::Allowed)
@@ -146,7 +146,7 @@ void QUORIN_HOST_CALL writeStatus(CoreStateAR *core, std::uint32_t value, std::u
 }
 
 // SRS stores onto the stack of a mode, which not every mode may use.
-std::uint32_t stackModeFor(const CoreStateAR &core, std::uint32_t mode)
+std::uint32_t stackModeFor(const CoreStateRuvel &core, std::uint32_t mode)
 {
     if (core.isModeImplemented(mode) && mode != HypMode && (mode != MonitorMode || core.exceptionLevel == 3))
         return mode;
@@ -154,7 +154,7 @@ std::uint32_t stackModeFor(const CoreStateAR &core, std::uint32_t mode)
 }
 
 // The words to store, and the stack pointer of the mode; 0 when that can't be used now.
-std::uint32_t QUORIN_HOST_CALL beginReturnState(CoreStateAR *core, std::uint32_t mode, std::uint32_t *words)
+std::uint32_t QUORIN_HOST_CALL beginReturnState(CoreStateRuvel *core, std::uint32_t mode, std::uint32_t *words)
 {
     const std::uint32_t used = stackModeFor(*core, mode);
     if (used != mode && core->unpredictablePolicy)
@@ -167,7 +167,7 @@ std::uint32_t QUORIN_HOST_CALL beginReturnState(CoreStateAR *core, std::uint32_t
     return true;
 }
 
-void QUORIN_HOST_CALL writeStackPointerOfMode(CoreStateAR *core, std::uint32_t value, std::uint32_t mode)
+void QUORIN_HOST_CALL writeStackPointerOfMode(CoreStateRuvel *core, std::uint32_t value, std::uint32_t mode)
 {
     core->writeBanked(core->banked.record(stackModeFor(*core, mode), 13), value);
 }
@@ -227,7 +227,7 @@ void Compiler::checkSetEndianness()
 {
     constexpr std::uint32_t disabled = 1 << 8; // SCTLR.SED
     CGLabel refused;
-    code.test(variable(&stateAR().currentSctlr.low), disabled);
+    code.test(variable(&ruvel().currentSctlr.low), disabled);
     code.jump(HostCondition::NotZero, refused);
     cold.bind(refused);
     raise(cold, hostRoutine<&CoreState::raiseUndefinedInstruction>, currentSize);
@@ -254,7 +254,7 @@ void Compiler::returnFromException(bool before, bool increment, Reg rn, bool wri
         code.add(r12d, (increment ? returnStateSize : -returnStateSize) - offset);
         store(rn, r12d);
     }
-    changeLevel(code, hostRoutine<&CoreStateAR::exceptionReturn32To>, address, status);
+    changeLevel(code, hostRoutine<&CoreStateRuvel::exceptionReturn32To>, address, status);
     abortAt(abort);
 }
 
@@ -326,7 +326,7 @@ static bool isForFloatingPointUnit(std::uint32_t instruction)
 // Only the oldest unit tells of what it doesn't do.
 void Compiler::traceRefusal(CodeGen &to)
 {
-    DovoriaUnit *const unit = state.features.floatingPointVersion == 2 && isForFloatingPointUnit(currentOpcode) ? stateAR().find<DovoriaUnit>() : nullptr;
+    DovoriaUnit *const unit = state.features.floatingPointVersion == 2 && isForFloatingPointUnit(currentOpcode) ? ruvel().find<DovoriaUnit>() : nullptr;
     if (!unit || !unit->isTraced())
         return;
     state.emitStoreSchedulerWords(to, isA64());
@@ -338,7 +338,7 @@ void Compiler::moveToCoprocessor(std::uint32_t instruction, Reg rt, std::uint32_
 {
     if (isForFloatingPointUnit(instruction)) {
         constexpr std::uint32_t kind = 0x0F000010, calculation = 0x0E000000;
-        DovoriaUnit *const unit = stateAR().find<DovoriaUnit>();
+        DovoriaUnit *const unit = ruvel().find<DovoriaUnit>();
         const bool calculates = (instruction & kind) == calculation;
         if (!calculates && !unit->isTraced())
             return;

@@ -1,7 +1,7 @@
 #include "Bus/MemoryMapping.h"
 #include "CodeGen/Compiler.h"
-#include "Core/StateAR/AllocationTags.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/AllocationTags.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/DataSide/AccessCode.h"
 
@@ -15,12 +15,12 @@ namespace {
 
 std::uint32_t QUORIN_HOST_CALL loadTag(CoreState *core, std::uint64_t address, std::uint64_t into)
 {
-    return core->asCoreStateAR()->tags->load(address, into);
+    return core->asCoreStateRuvel()->tags->load(address, into);
 }
 
 std::uint32_t QUORIN_HOST_CALL loadTagBlock(CoreState *core, std::uint64_t address)
 {
-    return core->asCoreStateAR()->tags->loadBlock(address);
+    return core->asCoreStateRuvel()->tags->loadBlock(address);
 }
 
 std::uint32_t QUORIN_HOST_CALL storeTag(CoreState *core, std::uint64_t address, std::uint64_t source, std::uint32_t count, bool zeroes)
@@ -28,19 +28,19 @@ std::uint32_t QUORIN_HOST_CALL storeTag(CoreState *core, std::uint64_t address, 
     constexpr std::uint32_t granule = 16;
     if (zeroes)
         core->traceStoredRange(address, count * granule);
-    return core->asCoreStateAR()->tags->store(address, source, count, zeroes);
+    return core->asCoreStateRuvel()->tags->store(address, source, count, zeroes);
 }
 
 std::uint32_t QUORIN_HOST_CALL storeTagBlock(CoreState *core, std::uint64_t address, std::uint64_t source)
 {
-    return core->asCoreStateAR()->tags->storeBlock(address, source);
+    return core->asCoreStateRuvel()->tags->storeBlock(address, source);
 }
 
 std::uint32_t QUORIN_HOST_CALL storeZeroedBlock(CoreState *core, std::uint64_t address, std::uint64_t tag)
 {
-    const std::uint32_t size = 4u << core->asCoreStateAR()->features.zeroBlockSize;
+    const std::uint32_t size = 4u << core->asCoreStateRuvel()->features.zeroBlockSize;
     core->traceStoredRange(address & ~std::uint64_t{size - 1}, size);
-    return core->asCoreStateAR()->tags->storeZeroedBlock(address, tag);
+    return core->asCoreStateRuvel()->tags->storeZeroedBlock(address, tag);
 }
 
 } // namespace
@@ -49,7 +49,7 @@ void Compiler::insertRandomTag(Reg rd, Reg rn, Reg rm)
 {
     load(rcx, rn);
     load(rdx, rm);
-    code.callHost(hostRoutine<&AllocationTags::insertRandom>, stateAR().tags, rcx, rdx);
+    code.callHost(hostRoutine<&AllocationTags::insertRandom>, ruvel().tags, rcx, rdx);
     store(rd, rax);
 }
 
@@ -68,7 +68,7 @@ void Compiler::tagMaskInsert(Reg rd, Reg rn, Reg rm)
 void Compiler::addSubtractTag(Reg rd, Reg rn, bool subtract, std::uint32_t tagOffset, std::uint64_t offset)
 {
     load(rcx, rn);
-    code.callHost(hostRoutine<&AllocationTags::move>, stateAR().tags, rcx, subtract ? 0 - offset : offset, tagOffset);
+    code.callHost(hostRoutine<&AllocationTags::move>, ruvel().tags, rcx, subtract ? 0 - offset : offset, tagOffset);
     store(rd, rax);
 }
 
@@ -99,7 +99,7 @@ void Compiler::passTagBlock(Reg base, std::uint32_t log2Words)
 void Compiler::checkTagsAreUsable(CGLabel &otherwise)
 {
     constexpr std::uint32_t forUser = 1 << 10, forKernel = 1 << 11, byEL3 = 1 << 26, byEL2 = 1 << 24; // the upper half but for EL3's
-    CoreStateAR &core = stateAR();
+    CoreStateRuvel &core = ruvel();
     const auto require = [&](const std::uint32_t *word, std::uint32_t bits) {
         code.test(variable(word), bits);
         code.jumpOwing(HostCondition::Zero, otherwise);
@@ -161,7 +161,7 @@ bool Compiler::accessTagInPlace(bool isLoad, std::uint32_t count, CGLabel &abort
     dataSide.emitRememberTag(isLoad, *place, cold);
     state.emitLoadSchedulerWords(cold, isA64());
     if (isLoad)
-        cold.mov(rcx, variable(&stateAR().tags->loaded));
+        cold.mov(rcx, variable(&ruvel().tags->loaded));
     cold.owe(-debt);
     cold.jump(done);
     cold.bind(failed);
@@ -194,7 +194,7 @@ void Compiler::memoryTagLoad(Extent extent, Reg rt, Reg rn, std::int32_t offset)
     code.jump(HostCondition::Zero, abort);
     if (extent == Extent::Block)
         passTagBlock(rn, state.features.tagBlockSize);
-    code.mov(rcx, variable(&stateAR().tags->loaded));
+    code.mov(rcx, variable(&ruvel().tags->loaded));
     store(rt, rcx);
     abortAt(abort);
 }

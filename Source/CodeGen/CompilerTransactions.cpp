@@ -1,7 +1,7 @@
 #include "CodeGen/Compiler.h"
 
-#include "Core/StateAR/CoreStateAR.h"
-#include "Core/StateAR/Transactions.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateRuvel/Transactions.h"
 
 // Transactions. Memory is accessed in another way within one: code goes on in other translations where one begins or ends.
 
@@ -16,7 +16,7 @@ void Compiler::goOnAtNewPc()
 void Compiler::transactionalMemoryCheck()
 {
     CGLabel refused;
-    callUnit(hostRoutine<&Transactions::areEnabled>, stateAR().transactions);
+    callUnit(hostRoutine<&Transactions::areEnabled>, ruvel().transactions);
     code.test(ecx, ecx);
     code.jump(HostCondition::Zero, refused);
     cold.bind(refused);
@@ -27,16 +27,16 @@ void Compiler::transactionStartCheck(Reg rt)
 {
     constexpr std::uint32_t trappedStart = 0x6E000000;
     CGLabel trapped;
-    callUnit(hostRoutine<&Transactions::trappingLevel>, stateAR().transactions);
+    callUnit(hostRoutine<&Transactions::trappingLevel>, ruvel().transactions);
     code.test(ecx, ecx);
     code.jump(HostCondition::NotZero, trapped);
     cold.bind(trapped);
-    raise(cold, hostRoutine<&CoreStateAR::raiseTrapToLevel>, ecx, trappedStart | rt.number() << 5);
+    raise(cold, hostRoutine<&CoreStateRuvel::raiseTrapToLevel>, ecx, trappedStart | rt.number() << 5);
 }
 
 void Compiler::transactionStart(Reg rt)
 {
-    callUnit(hostRoutine<&Transactions::start>, stateAR().transactions, rt.number(), addressArgument(nextPc()));
+    callUnit(hostRoutine<&Transactions::start>, ruvel().transactions, rt.number(), addressArgument(nextPc()));
     goOnAtNewPc();
 }
 
@@ -49,7 +49,7 @@ void Compiler::transactionTest(Reg rt)
 void Compiler::transactionCommit()
 {
     CGLabel none;
-    callUnit(hostRoutine<&Transactions::commit>, stateAR().transactions, addressArgument(nextPc()));
+    callUnit(hostRoutine<&Transactions::commit>, ruvel().transactions, addressArgument(nextPc()));
     code.test(ecx, ecx);
     code.jump(HostCondition::Zero, none);
     cold.bind(none);
@@ -71,12 +71,12 @@ void Compiler::inTransaction(Fail &&fail)
 
 void Compiler::transactionCancel(std::uint32_t reason)
 {
-    inTransaction([&] { callUnit(hostRoutine<&Transactions::cancel>, stateAR().transactions, reason); });
+    inTransaction([&] { callUnit(hostRoutine<&Transactions::cancel>, ruvel().transactions, reason); });
 }
 
 void Compiler::failTransactionIfActive(std::uint64_t cause, const char *instruction)
 {
-    inTransaction([&] { callUnit(hostRoutine<&Transactions::fail>, stateAR().transactions, cause, instruction); });
+    inTransaction([&] { callUnit(hostRoutine<&Transactions::fail>, ruvel().transactions, cause, instruction); });
 }
 
 void Compiler::haltInTransactionCheck()

@@ -2,7 +2,7 @@
 
 #include "Core/State/CoreState.h"
 #include "Core/State/PinnedRegisters.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Translator/DecodedInst.h"
 #include "Translator/TranslationHolder.h"
 
@@ -494,7 +494,7 @@ const std::uint8_t *LoopTranslator::writeEntry()
     }
     if (usesStackPointer) {
         cold.mov(rax, placeOf({guest::sp}, 8));
-        cold.test(variable(&state.asCoreStateAR()->here.stackAlignmentMask), eax);
+        cold.test(variable(&state.asCoreStateRuvel()->here.stackAlignmentMask), eax);
         cold.jump(HostCondition::NotZero, denied);
     }
     if (const std::uint64_t *const reservation = dataSide.reservationThatStoresEnd()) {

@@ -2,7 +2,7 @@
 
 #include "Core/Component/Core.h"
 #include "Core/Debug/V8DebugBackend.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
@@ -30,14 +30,14 @@ bool hasDebugRegisters(Core &core) { return core.getState().debugBackend; }
 template <CoreSignal signal, bool level>
 void force(Core &core, std::uint64_t value)
 {
-    core.getStateAR().inputs.force(signal, level, value == 1);
+    core.getRuvelState().inputs.force(signal, level, value == 1);
 }
 
 template <CoreSignal signal>
 void pulse(Core &core, std::uint64_t)
 {
-    core.getStateAR().inputs.set(signal, true);
-    core.getStateAR().inputs.set(signal, false);
+    core.getRuvelState().inputs.set(signal, true);
+    core.getRuvelState().inputs.set(signal, false);
 }
 
 constexpr CoreSignal numberedSignals[] = {CoreSignal::Irq, CoreSignal::Fiq, CoreSignal::VirtualIrq, CoreSignal::VirtualFiq, CoreSignal::SystemError, CoreSignal::VirtualSystemError};
@@ -45,34 +45,34 @@ constexpr CoreSignal numberedSignals[] = {CoreSignal::Irq, CoreSignal::Fiq, Core
 void injectSignal(Core &core, std::uint64_t value)
 {
     if (const std::uint64_t number = value & 15; number < std::size(numberedSignals))
-        core.getStateAR().inputs.set(numberedSignals[number], value >> 4 & 1);
+        core.getRuvelState().inputs.set(numberedSignals[number], value >> 4 & 1);
 }
 
 void ignoreInput(Core &core, std::uint64_t value)
 {
     constexpr std::uint64_t inputs = 4; // system errors always arrive
     if (const std::uint64_t number = value & 15; number < inputs)
-        core.getStateAR().inputs.ignore(numberedSignals[number], value >> 4 & 1);
+        core.getRuvelState().inputs.ignore(numberedSignals[number], value >> 4 & 1);
 }
 
 void chooseWait(Core &core, std::uint64_t value)
 {
-    using enum CoreStateAR::WfeChoice;
-    constexpr CoreStateAR::WfeChoice choices[] = {Usual, NeverWaits, AlwaysWaits, Usual};
-    core.getStateAR().wfeChoice = choices[value & 3];
+    using enum CoreStateRuvel::WfeChoice;
+    constexpr CoreStateRuvel::WfeChoice choices[] = {Usual, NeverWaits, AlwaysWaits, Usual};
+    core.getRuvelState().wfeChoice = choices[value & 3];
 }
 
 template <bool areAsserted>
 void setSignals(Core &core, std::uint64_t mask)
 {
-    core.getStateAR().inputs.setInterrupts(static_cast<std::uint32_t>(mask), areAsserted);
+    core.getRuvelState().inputs.setInterrupts(static_cast<std::uint32_t>(mask), areAsserted);
 }
 
-std::uint64_t readSignals(Core &core) { return core.getStateAR().waitingInterrupts(); }
+std::uint64_t readSignals(Core &core) { return core.getRuvelState().waitingInterrupts(); }
 
 void disableCryptography(Core &core, std::uint64_t value)
 {
-    CoreStateAR &state = core.getStateAR();
+    CoreStateRuvel &state = core.getRuvelState();
     state.resetInputs.noCryptography = state.cryptographyDisabled = value & 1;
     state.runFlags |= RunFlag::FlushCodeCache;
 }
@@ -80,7 +80,7 @@ void disableCryptography(Core &core, std::uint64_t value)
 void setByteOrder(Core &core, std::uint64_t value)
 {
     constexpr std::uint64_t ofLevel = 1 << 25, ofEL0 = 1 << 24;
-    core.getStateAR().resetInputs.bigEndianExceptions = value & 1;
+    core.getRuvelState().resetInputs.bigEndianExceptions = value & 1;
     for (const SysRegEncoding &control : controls) {
         const std::uint64_t bits = &control == controls ? ofLevel | ofEL0 : ofLevel, others = read(core, control) & ~bits;
         core.getSystemRegisters().debugWriteRegister(control.key(), value & 1 ? others | bits : others);
@@ -98,32 +98,32 @@ void chooseException(Core &core, std::uint64_t value)
         return;
     std::uint16_t &chosen = forcedOf(core).*kinds;
     chosen = static_cast<std::uint16_t>((chosen & ~(1u << number)) | (value >> 4 & 1) << number);
-    core.getStateAR().forcedEventsChanged();
+    core.getRuvelState().forcedEventsChanged();
 }
 
 template <bool ForcedEvents::*choice>
 void choose(Core &core, std::uint64_t value)
 {
     forcedOf(core).*choice = value & 1;
-    core.getStateAR().forcedEventsChanged();
+    core.getRuvelState().forcedEventsChanged();
 }
 
 void keepReset(Core &core, std::uint64_t value)
 {
     forcedOf(core).keepsResetPending = (value & 3) == 1;
-    core.getStateAR().forcedEventsChanged();
+    core.getRuvelState().forcedEventsChanged();
 }
 
 void takeInterrupt(Core &core, std::uint64_t value)
 {
     if (value & 63)
-        core.getStateAR().forceInterrupt(value & 63);
+        core.getRuvelState().forceInterrupt(value & 63);
 }
 
 // Whether something ends a wait, or would. Masked interrupts wake a core from WFI, but not from WFE.
 bool isWoken(Core &core, bool isForEvent)
 {
-    const CoreStateAR &state = core.getStateAR();
+    const CoreStateRuvel &state = core.getRuvelState();
     return state.takeableInterrupts(!isForEvent) & state.waitingInterrupts() || (isForEvent && state.eventRegister);
 }
 
@@ -198,15 +198,15 @@ constexpr ComparisonRegisters::Row table[] = {
     {"INTERRUPT_PEND_WFX_SLEEP", 1, OskiAccess::WriteOnly, "Start external sleep depending on the value of the pending interrupts. Bit[0](WFI: 0, WFE: 1)", nullptr, beginWait},
     {"INTERRUPT_PEND_WFX_WAKEUP", 1, OskiAccess::WriteOnly, "Wake up from external sleep depending on the value of the pending interrupts.", nullptr, endWait},
     {"INTERRUPT_PEND_WFX_STATUS", 8, OskiAccess::ReadOnly, "The result of attempting to sleep and wake up due to external sleep.", getWaitState},
-    {"INTERRUPT_PEND_WFI_QUAL", 6, OskiAccess::ReadOnly, "Indicates which interrupts are WFI wakeup events - 6 bits: vA A vI I vF F", [](Core &core) -> std::uint64_t { return core.getStateAR().takeableInterrupts(true); }},
-    {"INTERRUPT_PEND_WFE_QUAL", 6, OskiAccess::ReadOnly, "Indicates which interrupts are WFE wakeup events -  6 bits: vA A vI I vF F", [](Core &core) -> std::uint64_t { return core.getStateAR().takeableInterrupts(false); }},
+    {"INTERRUPT_PEND_WFI_QUAL", 6, OskiAccess::ReadOnly, "Indicates which interrupts are WFI wakeup events - 6 bits: vA A vI I vF F", [](Core &core) -> std::uint64_t { return core.getRuvelState().takeableInterrupts(true); }},
+    {"INTERRUPT_PEND_WFE_QUAL", 6, OskiAccess::ReadOnly, "Indicates which interrupts are WFE wakeup events -  6 bits: vA A vI I vF F", [](Core &core) -> std::uint64_t { return core.getRuvelState().takeableInterrupts(false); }},
     {"FORCE_WNR_FOR_ABORT_ON_ATOMICS", 2, OskiAccess::ReadWrite, "Force WnR in exception syndrome system register for atomic instructions (only for invalid memory mapping forced by ForceMMUResp).bit[1:0](Read:0, Write:1, Unset:2 (Defaut model behavior without any validation forcing)"},
     {"FORCE_IRG_TAG_GENERATION", 5, OskiAccess::ReadWrite, "bit[3:0] Forced Tag (Discarded when we are writing 0 on bit 4),bit[4](0: DISABLE, 1: ENABLE)", nullptr, chooseTag},
     {"INSERT_IESB_BEFORE_EXCEPTION", 1, OskiAccess::ReadWrite, "Set feature to insert an iesb before exception.1: feature is enabled, 0: feature is disabled", [](Core &core) -> std::uint64_t { return forcedOf(core).synchronizesErrorsFirst; }, choose<&ForcedEvents::synchronizesErrorsFirst>},
     {"SVE_WRITE_MEM_POTENTIAL_ACCESS_ON_STACK_ABORT", 1, OskiAccess::ReadWrite, "Enable trace SVE_WRITE_MEM_POTENTIAL_ACCESS on SP alignment fault.1: enable trace, 0: disable trace"},
-    {"SET_CRYPTODISABLE", 1, OskiAccess::ReadWrite, "Set cryptodisable in CoreState.1: Crypto disabled, 0: Crypto enabled", [](Core &core) -> std::uint64_t { return core.getStateAR().resetInputs.noCryptography; }, disableCryptography},
-    {"SET_ENDIANESS", 1, OskiAccess::ReadWrite, "Set endianess in CoreState.1: big-endian, 0: little-endian", [](Core &core) -> std::uint64_t { return core.getStateAR().resetInputs.bigEndianExceptions; }, setByteOrder},
-    {"SET_RVBAR", 64, OskiAccess::ReadWrite, "Set the RVBAR address.bit[63:0] RVBAR address", [](Core &core) { return core.getStateAR().readRvbar(); }, [](Core &core, std::uint64_t value) { core.getStateAR().writeRvbar(value); }},
+    {"SET_CRYPTODISABLE", 1, OskiAccess::ReadWrite, "Set cryptodisable in CoreState.1: Crypto disabled, 0: Crypto enabled", [](Core &core) -> std::uint64_t { return core.getRuvelState().resetInputs.noCryptography; }, disableCryptography},
+    {"SET_ENDIANESS", 1, OskiAccess::ReadWrite, "Set endianess in CoreState.1: big-endian, 0: little-endian", [](Core &core) -> std::uint64_t { return core.getRuvelState().resetInputs.bigEndianExceptions; }, setByteOrder},
+    {"SET_RVBAR", 64, OskiAccess::ReadWrite, "Set the RVBAR address.bit[63:0] RVBAR address", [](Core &core) { return core.getRuvelState().readRvbar(); }, [](Core &core, std::uint64_t value) { core.getRuvelState().writeRvbar(value); }},
     {"FORCE_MEMTAG_LOADS_SET", 64, OskiAccess::ReadWrite, "Force tags on allocation tag loads instructions such as LDG/LDGMUsed at unit tb since there is no memory system and no memory tag otherwisethe model will always return 0 as allocation tag.", nullptr, [](Core &core, std::uint64_t value) { forcedOf(core).givesTags = true, forcedOf(core).givenTags = value; }, hasTags},
     {"FORCE_MEMTAG_LOADS_CLEAR", 1, OskiAccess::ReadWrite, "Clear the forced buffer for allocation tags.", nullptr, [](Core &core, std::uint64_t) { forcedOf(core).givesTags = false; }, hasTags},
     {"SOFTWARE_STEP_INACTIVE", 1, OskiAccess::ReadOnly, "Register to report if the Software Step state is Inactive or disabled.", [](Core &core) -> std::uint64_t { const auto *const debug = core.getState().debugBackend; return !debug || !debug->isSoftwareStepEnabled(); }},

@@ -5,9 +5,9 @@
 #include "Core/Debug/PreDecoder.h"
 #include "Core/Debug/V8DebugBackend.h"
 #include "Core/Interrupts/CPUInterface.h"
-#include "Core/StateAR/AllocationTags.h"
-#include "Core/StateAR/CoreStateAR.h"
-#include "Core/StateAR/Transactions.h"
+#include "Core/StateRuvel/AllocationTags.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateRuvel/Transactions.h"
 #include "Core/StateM/BranchCacheM.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateM/DebugUnitM.h"
@@ -37,7 +37,7 @@ using namespace zorvane;
 
 namespace {
 
-using State = CoreStateAR;
+using State = CoreStateRuvel;
 using Field = kq::OskiBase::RegisterField;
 
 // Of all program status registers: the condition flags, and what AArch32 and the M profile have behind them.
@@ -291,8 +291,8 @@ constexpr std::uint32_t wokenByDebugger = 17; // as WFI_WAKEUP, the trace source
 // Whether WFI goes on at once; on cores of the M profile only the next one does.
 bool &neverWaits(Core &core)
 {
-    CoreStateAR *const stateAR = core.getState().asCoreStateAR();
-    return stateAR ? stateAR->treatsWfiAsNop : core.getState().wfiWakePending;
+    CoreStateRuvel *const ruvel = core.getState().asCoreStateRuvel();
+    return ruvel ? ruvel->treatsWfiAsNop : core.getState().wfiWakePending;
 }
 
 CoreStateM &stateOfMProfile(Core &core) { return static_cast<CoreStateM &>(core.getState()); }
@@ -310,21 +310,21 @@ const PseudoRegister internalState[] = {
      "Force the execution of an Instruction Synchronization Barrier.Every writes trigger the ISB, regardless the data we write.",
      [](Core &) -> std::uint64_t { return 0; }, [](Core &core, std::uint64_t) { core.getState().instructionSynchronizationBarrier(); }, isNoMProfile},
     {"DIRECT_ACCESS_NV_REG", 1, OskiAccess::ReadWrite, "Accesses to NV registers (through Oski or Nuvio) are not converted into load/store from/to memory.",
-     [](Core &core) -> std::uint64_t { return core.getStateAR().showsNestedRegistersAsTheyAre; },
-     [](Core &core, std::uint64_t value) { core.getStateAR().showsNestedRegistersAsTheyAre = value & 1; }, isNoMProfile},
+     [](Core &core) -> std::uint64_t { return core.getRuvelState().showsNestedRegistersAsTheyAre; },
+     [](Core &core, std::uint64_t value) { core.getRuvelState().showsNestedRegistersAsTheyAre = value & 1; }, isNoMProfile},
     {"TME_FORCE_TX_FAIL", 64, OskiAccess::WriteOnly,
      "Force an active TME transaction to fail with the written status code. Writing 0 to this register is undefined. Writing to this register when the "
      "core is not in transactional mode is undefined.",
      nullptr, [](Core &core, std::uint64_t cause) {
          if (cause && core.getState().transactionDepth)
-             core.getStateAR().transactions->fail(cause, "Forced failure via Oski");
+             core.getRuvelState().transactions->fail(cause, "Forced failure via Oski");
      }, hasTransactions},
     {"TME_FORCE_TX_DEPTH", 8, OskiAccess::WriteOnly,
      "Force an active TME transaction to switch to written depth. bit[7:0](DEPTH:1-255/RESERVED:0)Writing 0 to this register is undefined. Writing to "
      "this register when the core is not in transactional mode is undefined.",
      nullptr, [](Core &core, std::uint64_t depth) {
          if (const auto level = static_cast<std::uint8_t>(depth); level && core.getState().transactionDepth)
-             core.getStateAR().transactions->setDepth(level);
+             core.getRuvelState().transactions->setDepth(level);
      }, hasTransactions},
     {"TME_TX_DEPTH", 8, OskiAccess::ReadOnly, "Reads the current TME transactional depth. bit[7:0](DEPTH:0-255)",
      [](Core &core) -> std::uint64_t { return core.getState().transactionDepth; }, nullptr, hasTransactions},
@@ -360,11 +360,11 @@ constexpr const char *configuredState = "Secure or Nonsecure state";
 bool startsInEL2(const CoreFeatures &features) { return features.hasEL2 && !features.hasEL3; }
 bool hasTags(const CoreFeatures &features) { return features.memoryTaggingSupportLevel != 0; }
 bool startsInEL1(const CoreFeatures &features) { return !features.hasEL2 && !features.hasEL3; }
-std::uint64_t startsNonSecure(Core &core) { return core.getStateAR().startsNonSecure(); }
+std::uint64_t startsNonSecure(Core &core) { return core.getRuvelState().startsNonSecure(); }
 
 const LevelRegister levelState[] = {
     {{"ANY_RESET", 1, OskiAccess::ReadOnly, "Any of the core's reset signals have been asserted.  They core may not yet have entered reset state.",
-      [](Core &core) -> std::uint64_t { return core.getStateAR().anyResetAsserted(); }, nullptr},
+      [](Core &core) -> std::uint64_t { return core.getRuvelState().anyResetAsserted(); }, nullptr},
      [](const CoreFeatures &) { return true; }},
     {{"DCACHE_CLEAN_AND_INVALIDATE_ALL", 1, OskiAccess::WriteOnly, "Clean and invalidate all data caches attached to this processing element", nullptr,
       [](Core &core, std::uint64_t) {
@@ -373,12 +373,12 @@ const LevelRegister levelState[] = {
      [](const CoreFeatures &) { return true; }},
     {{"INVALIDATE_TLB", 1, OskiAccess::WriteOnly, "Invalidate all TLBs", nullptr, [](Core &core, std::uint64_t) { invalidateTlbs(core); }},
      [](const CoreFeatures &) { return true; }},
-    {{"EL3_REGISTER_WIDTH", 1, OskiAccess::ReadOnly, "Register width of EL3", [](Core &core) -> std::uint64_t { return core.getStateAR().isEL3AArch64(); }, nullptr},
+    {{"EL3_REGISTER_WIDTH", 1, OskiAccess::ReadOnly, "Register width of EL3", [](Core &core) -> std::uint64_t { return core.getRuvelState().isEL3AArch64(); }, nullptr},
      [](const CoreFeatures &features) { return features.hasEL3; }, registerWidth},
-    {{"EL2_REGISTER_WIDTH", 1, OskiAccess::ReadOnly, "Register width of EL2", [](Core &core) -> std::uint64_t { return core.getStateAR().isEL2AArch64(); }, nullptr},
+    {{"EL2_REGISTER_WIDTH", 1, OskiAccess::ReadOnly, "Register width of EL2", [](Core &core) -> std::uint64_t { return core.getRuvelState().isEL2AArch64(); }, nullptr},
      startsInEL2, registerWidth},
     {{"EL2_NONSECURE_CONFIGURATION", 1, OskiAccess::ReadOnly, configuredState, startsNonSecure, nullptr}, startsInEL2, securityState},
-    {{"EL1_REGISTER_WIDTH", 1, OskiAccess::ReadOnly, "Register width of EL1", [](Core &core) -> std::uint64_t { return core.getStateAR().isEL1AArch64(); }, nullptr},
+    {{"EL1_REGISTER_WIDTH", 1, OskiAccess::ReadOnly, "Register width of EL1", [](Core &core) -> std::uint64_t { return core.getRuvelState().isEL1AArch64(); }, nullptr},
      startsInEL1, registerWidth},
     {{"EL1_NONSECURE_CONFIGURATION", 1, OskiAccess::ReadOnly, configuredState, startsNonSecure, nullptr}, startsInEL1, securityState},
     {{"MTE_FORCE_TAG", 5, OskiAccess::WriteOnly, "With bit 4 set, bits 3 to 0 are the tag that instructions choose.", nullptr,
@@ -507,7 +507,7 @@ void CoreDebugRegBuilder::addNumberedRegisters(const std::string &prefix, std::u
 void CoreDebugRegBuilder::buildModelRegisterList()
 {
     const CoreFeatures &features = core.getState().features;
-    if (core.getState().asCoreStateAR()) {
+    if (core.getState().asCoreStateRuvel()) {
         target.getRegisterWatch().attach(core.getSystemRegisters());
         const bool hasAArch64 = features.profile == CoreFeatures::SixtyFourBitProfile && features.hasAArch64;
         if (hasAArch64)
@@ -519,7 +519,7 @@ void CoreDebugRegBuilder::buildModelRegisterList()
         }
         buildAArch32Groups();
         if (features.profile == CoreFeatures::SixtyFourBitProfile) {
-            const auto *const debug = core.getStateAR().debugBackend;
+            const auto *const debug = core.getRuvelState().debugBackend;
             buildCrossTriggerGroup(debug ? debug->windows.crossTriggers : nullptr);
             buildDebugBusGroup("External Debug", debug ? debug->windows.debug : nullptr);
             target.AddRegisterGroup("ETM"); // there is no trace unit
@@ -816,7 +816,7 @@ void CoreDebugRegBuilder::buildMProfileInternals()
 void CoreDebugRegBuilder::buildInterruptPageGroups()
 {
     using Interface = GICv3::CPUInterface;
-    Interface *const interface = core.getStateAR().interruptInterface;
+    Interface *const interface = core.getRuvelState().interruptInterface;
     constexpr std::pair<Interface::Page, const char *> pages[] = {
         {Interface::Page::Own, "GICv3 CPU Interface CPU registers (Memory-mapped)"},
         {Interface::Page::Hypervisor, "GICv3 CPU Interface Hypervisor registers (Memory-mapped)"},
@@ -930,7 +930,7 @@ void CoreDebugRegBuilder::buildAArch64AdvSimdGroup()
         return;
     beginGroup("AArch64 AdvSIMD", {
         .read = [&core = core](std::uint32_t id, std::uint64_t *words) {
-            State &state = core.getStateAR();
+            State &state = core.getRuvelState();
             if (id == Fpcr)
                 *words = state.fpscrControl | state.fpcrExtension;
             else if (id == Fpsr) {
@@ -944,7 +944,7 @@ void CoreDebugRegBuilder::buildAArch64AdvSimdGroup()
             return OskiStatusOk;
         },
         .write = [&core = core](std::uint32_t id, const std::uint64_t *words) {
-            State &state = core.getStateAR();
+            State &state = core.getRuvelState();
             if (id == Fpcr)
                 state.writeFpcr(*words);
             else if (id == Fpsr)
@@ -1123,7 +1123,7 @@ void CoreDebugRegBuilder::buildVectorsGroup()
     if (!features.hasAArch64)
         return;
     addReturn(0);
-    const bool hasBothStates = features.hasEL3 || features.hasSecureEL2, startsNonSecure = core.getStateAR().startsNonSecure();
+    const bool hasBothStates = features.hasEL3 || features.hasSecureEL2, startsNonSecure = core.getRuvelState().startsNonSecure();
     if (hasBothStates || !startsNonSecure)
         buildVectors("EL1", "Secure ", DebuggerImpl::SecureEL1Vectors);
     if (hasBothStates || startsNonSecure)
@@ -1173,7 +1173,7 @@ void CoreDebugRegBuilder::buildInternalStateGroup()
             if (reg.name == monitorState)
                 target.AddRegisterField(number, {"STATE", "Local monitor state", 0, 1, "Open,Exclusive"});
         }
-    if (!core.getState().asCoreStateAR())
+    if (!core.getState().asCoreStateRuvel())
         return;
     if (auto *const comparison = core.getState().find<ComparisonRegisters>()) {
         beginGroup("Internal State", comparison->functionsOf(core));

@@ -1,6 +1,6 @@
 #include "Core/Component/Core.h"
-#include "Core/StateAR/CoreStateAR.h"
-#include "Core/StateAR/DovoriaUnit.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateRuvel/DovoriaUnit.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Debug/CoreDebugRegBuilder.h"
 #include "Debug/CoreOski.h"
@@ -14,7 +14,7 @@ using namespace zorvane;
 
 namespace {
 
-using State = CoreStateAR;
+using State = CoreStateRuvel;
 
 // Registers of a mode, or of the current one for mode 0, are identified by the mode and these numbers, or 0 to 14.
 enum : std::uint32_t { Pc = 15, Spsr = BankedRegisters::spsrNumber, Cpsr = 17, ElrHyp = BankedRegisters::elrHypNumber };
@@ -321,7 +321,7 @@ void CoreDebugRegBuilder::buildAArch32Vectors()
         const bool isOfHyp = number >= DebuggerImpl::HypVectors, isOfMonitor = !isOfHyp && number >= DebuggerImpl::MonitorVectors,
                    isOfNonSecure = number >= DebuggerImpl::NonSecureVectors;
         if (!hasAArch32Mode(isOfHyp ? HypMode : isOfMonitor ? MonitorMode : SupervisorMode)
-            || (!isOfHyp && !hasBothStates && isOfNonSecure != core.getStateAR().startsNonSecure()))
+            || (!isOfHyp && !hasBothStates && isOfNonSecure != core.getRuvelState().startsNonSecure()))
             continue;
         // Where there is one state, its vectors have no prefix.
         const auto &[name, description] = vectors[(number - first) % (isOfHyp || hasBothStates ? std::size(vectors) : ofOneState)];
@@ -403,9 +403,9 @@ void CoreDebugRegBuilder::addAArch32StatusRegister(const std::string &name, std:
 static kq::OskiBase::RegisterFunctions modeRegisters(Core &core)
 {
     return {
-        .read = [&core](std::uint32_t id, std::uint64_t *words) { return *words = readModeRegister(core.getStateAR(), id), OskiStatusOk; },
+        .read = [&core](std::uint32_t id, std::uint64_t *words) { return *words = readModeRegister(core.getRuvelState(), id), OskiStatusOk; },
         .write = [&core](std::uint32_t id, const std::uint64_t *words) {
-            return writeModeRegister(core.getStateAR(), id, static_cast<std::uint32_t>(*words)), OskiStatusOk;
+            return writeModeRegister(core.getRuvelState(), id, static_cast<std::uint32_t>(*words)), OskiStatusOk;
         },
     };
 }
@@ -460,7 +460,7 @@ void CoreDebugRegBuilder::buildAArch32DovoGroup()
     const CoreFeatures &features = core.getState().features;
     beginGroup(!isClassic(core) ? "AArch32 Dovo/Vexa" : features.advancedSimdVersion ? "Dovo/Vexa" : "Dovo", {
         .read = [&core = core](std::uint32_t id, std::uint64_t *words) {
-            State &state = core.getStateAR();
+            State &state = core.getRuvelState();
             const CoreFeatures &features = state.features;
             if (id == Fpinst || id == Fpinst2)
                 *words = state.find<DovoriaUnit>()->readInstruction(id - Fpinst);
@@ -483,7 +483,7 @@ void CoreDebugRegBuilder::buildAArch32DovoGroup()
             return OskiStatusOk;
         },
         .write = [&core = core](std::uint32_t id, const std::uint64_t *words) {
-            State &state = core.getStateAR();
+            State &state = core.getRuvelState();
             if (id == Fpinst || id == Fpinst2) {
                 state.find<DovoriaUnit>()->writeInstruction(static_cast<std::uint32_t>(*words), id - Fpinst);
             } else if (id >= Q0) {

@@ -1,7 +1,7 @@
 #include "Debug/CoreObjectLoader.h"
 
 #include "Core/Component/Core.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/CoreOski.h"
 #include "Memory/CoreMemory.h"
 #include "Memory/MemorySpace.h"

@@ -1,7 +1,7 @@
 #include "Debug/CoreOski.h"
 
 #include "Core/Component/Core.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/CoreDebugRegBuilder.h"
 #include "Debug/CoreObjectLoader.h"
 #include "Debug/CoreOskiDisassembler.h"

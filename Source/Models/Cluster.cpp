@@ -7,7 +7,7 @@
 #include "Core/Performance/PerformanceMonitors.h"
 #include "Core/Performance/StatisticalProfilerUnit.h"
 #include "Core/Performance/TraceBufferUnit.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/CacheView.h"
 #include "Debug/MonitorView.h"
 #include "Debug/TLBView.h"
@@ -223,7 +223,7 @@ void Cluster::buildCores()
         model->buildCores();
         for (std::uint32_t index = 0; index < model->getCount(); ++index) {
             const std::uint32_t number = model->getFirst() + index;
-            CoreStateAR &state = *getCore(number).getState().asCoreStateAR();
+            CoreStateRuvel &state = *getCore(number).getState().asCoreStateRuvel();
             members.push_back({number, index, *model, getCoreFeatures(number), getCoreCaches(number), state, model->getMemory().getCoreMemory(index), getCore(number).getSystemRegisters(),
                                *state.find<PowerChannel>(), corePorts[number], model->getProductRegisters(index), model->getPravo32Registers(index),
                                BusWay(sharedUnit->findPort("qxbus_l3_s", number)), BusWay(sharedUnit->findPort("qxbus_l3_s", clusterNumCores + number))});
@@ -231,9 +231,9 @@ void Cluster::buildCores()
     }
 }
 
-std::vector<CoreStateAR *> Cluster::listStates()
+std::vector<CoreStateRuvel *> Cluster::listStates()
 {
-    std::vector<CoreStateAR *> states;
+    std::vector<CoreStateRuvel *> states;
     for (const ClusterCore &core : members)
         states.push_back(&core.state);
     return states;
@@ -346,14 +346,14 @@ void Cluster::publishMemoryPorts(const kq::ParameterMap &parameters)
 
 void Cluster::connectCoreSignals(ClusterCore &core)
 {
-    CoreStateAR &state = core.state;
+    CoreStateRuvel &state = core.state;
     CorePorts &ports = core.ports;
     for (std::uint32_t input = 0; input < std::size(coreInputs); ++input)
         (ports.*coreInputs[input].port).setValue.addOwnedBehaviour<&Cluster::onInput>(this, input * ClusterConfiguration::maxCores + core.number);
     for (std::uint32_t input = 0; input < std::size(resetInputs); ++input)
         (ports.*resetInputs[input].port).setValue.addOwnedBehaviour<&Cluster::onResetInput>(this, input * ClusterConfiguration::maxCores + core.number);
-    ports.rvbar.setValue.addBehaviour<&CoreStateAR::writeRvbar>(&state);
-    ports.config64.setValue.addBehaviour<[](CoreStateAR *state, kq::Signal::State level) { state->setResetRegisterWidth(level == kq::Signal::Set); }>(&state);
+    ports.rvbar.setValue.addBehaviour<&CoreStateRuvel::writeRvbar>(&state);
+    ports.config64.setValue.addBehaviour<[](CoreStateRuvel *state, kq::Signal::State level) { state->setResetRegisterWidth(level == kq::Signal::Set); }>(&state);
     heldInputs.add("halt" + std::to_string(core.number), ports.halt, false, [&state](bool isSet) { state.scheduler->setClockStopped(isSet, CoreScheduler::ByInput); });
 
     ports.ticks.attach(state);

@@ -32,7 +32,7 @@ class UnmodelledCacheView;
 class ClusterUnit;
 class ClusterDebug;
 class PerformanceMonitors;
-class CoreStateAR;
+class CoreStateRuvel;
 class CpuProfile;
 class ExternalBus;
 enum class CoreSignal : std::uint32_t;
@@ -84,7 +84,7 @@ struct ClusterCore {
     CoreModel &model;
     CoreFeatures &features;
     CoreCacheConfiguration &caches;
-    CoreStateAR &state;
+    CoreStateRuvel &state;
     CoreCaches &memory;
     SysCoproc &systemRegisters;
     PowerChannel &power;
@@ -117,7 +117,7 @@ public:
     // Null for cores whose debug logic is older.
     ClusterDebug *getDebug() { return debug; }
     std::vector<ClusterCore> &getMembers() { return members; }
-    std::vector<CoreStateAR *> listStates();
+    std::vector<CoreStateRuvel *> listStates();
     // Of what the cores share
     const kq::ParameterMap &getParameters() const;
     // Products have names of their own for some ports.

@@ -4,7 +4,7 @@
 #include "Core/Performance/ActivityMonitors.h"
 #include "Core/Performance/PerformanceMonitors.h"
 #include "Core/Performance/StatisticalProfilerUnit.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/JSONReader.h"
 #include "Framework/ParameterMap.h"
@@ -264,7 +264,7 @@ void ClusterDebug::list(DebugRomTable &in, std::uint64_t tableAddress, const cha
 
 // --- Cores
 
-void ClusterDebug::addCore(CoreStateAR &state, SysCoproc &systemRegisters, const kq::ParameterMap &ownParameters)
+void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, const kq::ParameterMap &ownParameters)
 {
     const auto core = static_cast<std::uint32_t>(cores.size());
     if (core == 0 && state.features.isVersion8R)

@@ -30,7 +30,7 @@ public:
     explicit ClusterDebug(Cluster &cluster);
 
     // In the order of their numbers. The parameters are the core's own.
-    void addCore(CoreStateAR &state, SysCoproc &systemRegisters, const kq::ParameterMap &parameters);
+    void addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, const kq::ParameterMap &parameters);
     // Triggers that the platform has connected share its channels.
     void interconnect(kq::ClockSignal &) override;
     void reset() override;

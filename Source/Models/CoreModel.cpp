@@ -8,7 +8,7 @@
 #include "Core/Interrupts/CPUInterface.h"
 #include "Core/Performance/PerformanceMonitors.h"
 #include "Core/State/DelayedCauses.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/IdentificationValues.h"
 #include "Core/SystemRegisters/RegisterTable.h"
 #include "Core/SystemRegisters/SysCoproc.h"
@@ -280,7 +280,7 @@ void CoreModel::buildCore(std::uint32_t core)
     processor.setParameters(own);
     // The state is made of the finished features; everything below needs it.
     processor.createState();
-    CoreStateAR &state = *processor.getState().asCoreStateAR();
+    CoreStateRuvel &state = *processor.getState().asCoreStateRuvel();
     const std::pair<const char *, const kq::ParameterMap &> timing[] = {{"cpi_mul", parameters}, {"cpi_div", parameters}, {"min_sync_level", own}};
     for (const auto &[name, source] : timing)
         if (source.contains(name))

@@ -1,7 +1,7 @@
 #include "Models/RealTimeInterrupts.h"
 
 #include "Core/Interrupts/Affinity.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Framework/ParameterMap.h"
 #include "Models/Cluster.h"
 #include "Registry/TargetInfoGICv3IRI.h"

@@ -1,7 +1,7 @@
 #include "Models/RealTimeMemoryPorts.h"
 
 #include "Core/CoreUnit.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Framework/Component.h"
 #include "Framework/ParameterMap.h"
 #include "Framework/SerializedObjects.h"
@@ -149,7 +149,7 @@ void RealTimeMemoryPorts::connectRegisters(std::uint32_t core, ProductRegisters 
     if (core != 0 || !registers.findCell(permissionRegister))
         return;
     permissions = &registers;
-    registers.serve(permissionRegister, {.read = nullptr, .written = [this](std::uint64_t, CoreStateAR &) { control.allBusMapChanging(); }});
+    registers.serve(permissionRegister, {.read = nullptr, .written = [this](std::uint64_t, CoreStateRuvel &) { control.allBusMapChanging(); }});
 }
 
 bool RealTimeMemoryPorts::permits(bool isPrivileged) const
@@ -169,7 +169,7 @@ void RealTimeMemoryPorts::reserveCacheWays()
         ProductRegisters::Cell *const control = core.registers ? core.registers->findCell("IMP_CSCTLR") : nullptr;
         if (!control)
             continue;
-        core.registers->serve("IMP_CSCTLR", {.read = nullptr, .written = [&core, control](std::uint64_t, CoreStateAR &state) {
+        core.registers->serve("IMP_CSCTLR", {.read = nullptr, .written = [&core, control](std::uint64_t, CoreStateRuvel &state) {
             constexpr std::uint64_t enabled = 1 << 2 | 1 << 12, defaultCacheable = 1 << 12;
             const bool isTooLate = (state.getSctlr(1) | state.getSctlr(2)) & enabled || state.hcr.written & defaultCacheable;
             const auto accepted = [&](std::uint64_t field, const CacheDescriptor &cache) {

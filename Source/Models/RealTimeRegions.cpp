@@ -1,6 +1,6 @@
 #include "Models/RealTimeRegions.h"
 
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Memory/CoreMemory.h"
 #include "Memory/PMSA/TightlyCoupledMemories.h"
 #include "Models/Products/ProductRegisters.h"
@@ -12,7 +12,7 @@ static constexpr std::uint64_t forGuest = 1, forHypervisor = 2;
 
 static std::uint64_t sizeField(std::uint32_t size) { return static_cast<std::uint64_t>(std::bit_width(size) - 10) << 2; }
 
-RealTimeRegions::RealTimeRegions(CoreStateAR &core, ProductRegisters &registers, RealTimePorts &ports)
+RealTimeRegions::RealTimeRegions(CoreStateRuvel &core, ProductRegisters &registers, RealTimePorts &ports)
     : core(core)
     , registers(registers)
     , ports(ports)
@@ -35,8 +35,8 @@ RealTimeRegions::RealTimeRegions(CoreStateAR &core, ProductRegisters &registers,
 
 void RealTimeRegions::serveMemory(std::string_view name, std::size_t memory, bool isMovable)
 {
-    registers.serve(name, {.read = [this, memory](CoreStateAR &) { return readMemory(memory); },
-                           .written = [this, memory, isMovable](std::uint64_t value, CoreStateAR &) { isMovable ? writeMemory(memory, value) : switchMemory(memory, value); }});
+    registers.serve(name, {.read = [this, memory](CoreStateRuvel &) { return readMemory(memory); },
+                           .written = [this, memory, isMovable](std::uint64_t value, CoreStateRuvel &) { isMovable ? writeMemory(memory, value) : switchMemory(memory, value); }});
 }
 
 std::uint64_t RealTimeRegions::readMemory(std::size_t memory) const
@@ -67,7 +67,7 @@ void RealTimeRegions::switchMemory(std::size_t memory, std::uint64_t value)
 void RealTimeRegions::servePort(std::string_view name, unsigned index, std::uint64_t baseBits)
 {
     const auto window = static_cast<RealTimePorts::Window>(index);
-    const auto read = [this, window, baseBits](CoreStateAR &) -> std::uint64_t {
+    const auto read = [this, window, baseBits](CoreStateRuvel &) -> std::uint64_t {
         const RealTimePorts::Place &place = ports.getPlace(window);
         const RealTimePorts::Enables &enables = ports.getEnables(window);
         constexpr std::uint32_t largestExact = 0x400000, halfLarge = 0x1000000;
@@ -75,7 +75,7 @@ void RealTimeRegions::servePort(std::string_view name, unsigned index, std::uint
         const std::uint64_t size = isCoarse ? (place.size <= halfLarge ? 14 : 15) << 2 : place.size ? sizeField(place.size) : 0;
         return (place.base & baseBits) | size | (enables.hypervisor ? forHypervisor : 0) | enables.guest;
     };
-    const auto written = [this, window](std::uint64_t value, CoreStateAR &) {
+    const auto written = [this, window](std::uint64_t value, CoreStateRuvel &) {
         RealTimePorts::Enables enables = ports.getEnables(window);
         enables.guest = value & forGuest;
         if (core.exceptionLevel == 2)
@@ -88,13 +88,13 @@ void RealTimeRegions::servePort(std::string_view name, unsigned index, std::uint
 void RealTimeRegions::serveFlash(std::string_view name, unsigned index)
 {
     const auto window = static_cast<RealTimePorts::Window>(index);
-    const auto read = [this, window](CoreStateAR &) -> std::uint64_t {
+    const auto read = [this, window](CoreStateRuvel &) -> std::uint64_t {
         constexpr std::uint32_t usualSize = 0x4000000, usualField = 0x44;
         const RealTimePorts::Place &place = ports.getPlace(window);
         const std::uint64_t size = window == RealTimePorts::FastMemory ? (place.size ? sizeField(place.size) : 0) : place.size == usualSize ? usualField : 0;
         return place.base | ports.getEnables(window).guest | size;
     };
-    const auto written = [this, window](std::uint64_t value, CoreStateAR &) {
+    const auto written = [this, window](std::uint64_t value, CoreStateRuvel &) {
         const bool isEnabled = value & 1;
         ports.setEnables(window, {isEnabled, isEnabled});
     };

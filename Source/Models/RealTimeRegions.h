@@ -4,7 +4,7 @@
 #include <functional>
 #include <string_view>
 
-class CoreStateAR;
+class CoreStateRuvel;
 class ProductRegisters;
 class RealTimePorts;
 class TightlyCoupledMemories;
@@ -12,7 +12,7 @@ class TightlyCoupledMemories;
 // The registers of a real-time core that show where its own memories and its ports lie, and switch them.
 class RealTimeRegions {
 public:
-    RealTimeRegions(CoreStateAR &core, ProductRegisters &registers, RealTimePorts &ports);
+    RealTimeRegions(CoreStateRuvel &core, ProductRegisters &registers, RealTimePorts &ports);
 
 private:
     void serveMemory(std::string_view name, std::size_t memory, bool isMovable);
@@ -22,7 +22,7 @@ private:
     void writeMemory(std::size_t memory, std::uint64_t value);
     void switchMemory(std::size_t memory, std::uint64_t value);
 
-    CoreStateAR &core;
+    CoreStateRuvel &core;
     ProductRegisters &registers;
     RealTimePorts &ports;
     TightlyCoupledMemories *const memories; // null for a core without any

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Core/StateAR/RuvelCryptoManager.h"
+#include "Core/StateRuvel/RuvelCryptoManager.h"
 #include "Framework/SharedInterfaceRegistry.h"
 
 #include <memory>

@@ -4,7 +4,7 @@
 #include "Core/Component/CoreScheduler.h"
 #include "Core/Debug/DebuggerImpl.h"
 #include "Core/State/CoreState.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/ForcedEvents.h"
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/CoreMemory.h"
@@ -137,19 +137,19 @@ bool CoreStateContext::takeException()
 {
     // A block wouldn't look for interrupts here, also when the run was stopped in between and goes on.
     const bool looks = !coreState.isWithinBlock || coreState.softwareStepActive || coreState.debuggerStep;
-    CoreStateAR *const stateAR = coreState.asCoreStateAR();
+    CoreStateRuvel *const ruvel = coreState.asCoreStateRuvel();
     if (looks && coreState.hasPendingWork() && coreState.takePendingEvent())
         return true;
-    if (stateAR && coreState.softwareStepActive && stateAR->takeSoftwareStep())
+    if (ruvel && coreState.softwareStepActive && ruvel->takeSoftwareStep())
         return true;
     coreState.runFlags &= ~(RunFlag::ExceptionTaken | RunFlag::LookOnce); // this is the look
-    if (coreState.forced && stateAR->takeForcedException())
+    if (coreState.forced && ruvel->takeForcedException())
         return true;
     const std::uint64_t pc = coreState.getCurrentPC();
     if (isMisaligned(pc)) {
         if (instructionSet == InstructionSet::A64) {
             coreState.traceUnfetchedInstruction(decoder->fetchGranule());
-            stateAR->raisePCAlignmentFault();
+            ruvel->raisePCAlignmentFault();
             return true;
         }
         if (UnpredictablePolicy *const policy = coreState.unpredictablePolicy) {
@@ -158,7 +158,7 @@ bool CoreStateContext::takeException()
             if (coreState.features.architectureVersion >= ArchitectureVersion::V8 && policy->unalignedBranchFaults()) {
                 coreState.runFlags &= ~RunFlag::MisalignedPc;
                 coreState.traceUnfetchedInstruction(decoder->fetchGranule());
-                stateAR->raisePCAlignmentFault();
+                ruvel->raisePCAlignmentFault();
                 return true;
             }
         }

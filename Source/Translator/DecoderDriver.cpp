@@ -5,7 +5,7 @@
 #include "Core/Debug/DebuggerImpl.h"
 #include "Core/State/CoreState.h"
 #include "Features/ForcedEvents.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/UnpredictablePolicy.h"
 #include "HostCode/CoreCodeBlockAllocator.h"
 #include "Memory/CoreMemory.h"
@@ -39,7 +39,7 @@ bool isLoadExclusive(InstructionSet set, std::uint64_t opcode)
 DecoderDriver::DecoderDriver(CoreState &coreState, Decoder &decoder, DecodeContext &pages,
                              std::unique_ptr<OpTranslator> translator)
     : coreState(coreState)
-    , stateAR(coreState.asCoreStateAR())
+    , ruvel(coreState.asCoreStateRuvel())
     , decoder(decoder)
     , pages(pages)
     , translator(std::move(translator))
@@ -70,9 +70,9 @@ TranslationState DecoderDriver::contextOf(CoreState &coreState)
     state.exceptionLevel = coreState.exceptionLevel;
     state.nonSecure = coreState.memory->currentSecurityState() != 0;
     state.debugState = coreState.isHalted != 0;
-    const CoreStateAR *const stateAR = coreState.asCoreStateAR();
-    state.cryptographyDisabled = stateAR && stateAR->cryptographyDisabled;
-    state.itDisabled = stateAR && stateAR->isItDisabled();
+    const CoreStateRuvel *const ruvel = coreState.asCoreStateRuvel();
+    state.cryptographyDisabled = ruvel && ruvel->cryptographyDisabled;
+    state.itDisabled = ruvel && ruvel->isItDisabled();
     return state;
 }
 
@@ -142,7 +142,7 @@ void DecoderDriver::choosePage(TranslationHolder &holder)
 {
     current = &holder;
     const bool hasWords = holder.guestCode && decoder.fetchGranule() == sizeof(std::uint32_t) && !holder.guestCode->latency && holder.guestCode->isWhole;
-    words = hasWords && !(stateAR && stateAR->hasBigEndianCode) ? holder.guestCode : nullptr;
+    words = hasWords && !(ruvel && ruvel->hasBigEndianCode) ? holder.guestCode : nullptr;
     instruction.size = static_cast<std::uint8_t>(decoder.fetchGranule());
 }
 
@@ -246,7 +246,7 @@ void DecoderDriver::noteContinuation(TranslationHolder &holder)
 // The same both ways
 std::uint64_t DecoderDriver::inMemoryOrder(std::uint64_t value, std::uint32_t bytes) const
 {
-    return stateAR && stateAR->hasBigEndianCode ? __builtin_bswap64(value) >> (64 - 8 * bytes) : value;
+    return ruvel && ruvel->hasBigEndianCode ? __builtin_bswap64(value) >> (64 - 8 * bytes) : value;
 }
 
 bool DecoderDriver::hasHalfwordsFromAbove() const
@@ -336,7 +336,7 @@ bool DecoderDriver::takeForcedOpcode(std::uint64_t address)
 bool DecoderDriver::isJoinedWithNext(std::uint64_t unit) const
 {
     constexpr std::uint64_t ifThen = 0xBF08, anyCondition = 0xF0;
-    return decoder.fetchGranule() == 2 && (unit & ~anyCondition) == ifThen && stateAR && stateAR->isItDisabled() && coreState.unpredictablePolicy && coreState.unpredictablePolicy->joinsIfThenWithNext();
+    return decoder.fetchGranule() == 2 && (unit & ~anyCondition) == ifThen && ruvel && ruvel->isItDisabled() && coreState.unpredictablePolicy && coreState.unpredictablePolicy->joinsIfThenWithNext();
 }
 
 void DecoderDriver::measureInstruction()

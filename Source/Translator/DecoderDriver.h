@@ -11,7 +11,7 @@
 class CompileContext;
 class BusyLoopTranslator;
 class CoreState;
-class CoreStateAR;
+class CoreStateRuvel;
 class DecodeContext;
 class InstructionPatches;
 class OpTranslator;
@@ -77,7 +77,7 @@ private:
     const std::vector<DecodeCaseReport> *noteCases(std::span<const DecodeCaseReport> cases) override;
 
     CoreState &coreState;
-    const CoreStateAR *const stateAR; // the same, or null
+    const CoreStateRuvel *const ruvel; // the same, or null
     Decoder &decoder;
     DecodeContext &pages;
     std::unique_ptr<OpTranslator> translator;

@@ -153,7 +153,7 @@ TEST(EveryModel, IsLikeNewAfterAPowerOnReset)
             for (const char *const port : {"cpuporeset", "poreset"})
                 for (kq::Port *const found : {machine.getModel().findPortIfExists(port), machine.getModel().findPortIfExists(port, 0)})
                     reset = reset ? reset : found;
-            machine.write(0, &loopsOfA64AndA32[core.getState().asCoreStateAR() == nullptr], 4);
+            machine.write(0, &loopsOfA64AndA32[core.getState().asCoreStateRuvel() == nullptr], 4);
             if (isUsed)
                 writeOnes(core, [](const std::string &) { return true; });
             if (reset) {

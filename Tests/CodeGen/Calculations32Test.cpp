@@ -147,7 +147,7 @@ public:
         return state().pc - WordTranslator::start;
     }
 
-    CoreStateAR &state() { return translator.machine.core.state; }
+    CoreStateRuvel &state() { return translator.machine.core.state; }
 
     const bool isT32;
 

@@ -10,7 +10,7 @@
 TEST(CompilerFloatingPoint, KeepsTheGuestsModesWhateverTheHostProgramPrefers)
 {
     WordTranslator guest(WordTranslator::withVectors);
-    CoreStateAR &state = guest.machine.core.state;
+    CoreStateRuvel &state = guest.machine.core.state;
     state.fpAccessTrapWord = 0;
     state.writeFpsr(0x10); // inexact: from now on the host may compute
     state.writeDRegister(1, 0x3ff0000000000000);
@@ -39,7 +39,7 @@ TEST(CompilerFloatingPoint, TheHostRaisesTheGuestsFlags)
         {"fcvt between formats", 0x1e624020},
     };
     WordTranslator guest(WordTranslator::withVectors);
-    CoreStateAR &state = guest.machine.core.state;
+    CoreStateRuvel &state = guest.machine.core.state;
     state.fpAccessTrapWord = 0;
     std::mt19937_64 random{5};
     // Special numbers, those near the limits of integers, and any; products of two can be tiny.

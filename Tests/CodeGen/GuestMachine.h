@@ -1,7 +1,7 @@
 #pragma once
 
 #include "CodeGen/Compiler.h"
-#include "Core/StateAR/CoreAR.h"
+#include "Core/StateRuvel/CoreAR.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Memory/DataSide/AccessCode.h"
 #include "Translator/TranslationHolder.h"
@@ -128,8 +128,8 @@ public:
     std::uint32_t nzcv() const { return core.state.getNZCV() >> 28; }
 
     // Without a memory system nothing has to be completed, and data aborts are only noted.
-    struct State : CoreStateAR {
-        using CoreStateAR::CoreStateAR;
+    struct State : CoreStateRuvel {
+        using CoreStateRuvel::CoreStateRuvel;
         void dataSynchronizationBarrier(std::uint32_t, std::uint32_t) override {}
         void raiseDataAbort(std::uint32_t, std::uint32_t syndrome) override { abortSyndrome = syndrome; }
         std::uint32_t abortSyndrome = 0;

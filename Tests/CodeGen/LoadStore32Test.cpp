@@ -289,7 +289,7 @@ struct PrivilegedMode : WordTranslator {
     explicit PrivilegedMode(std::uint32_t mode)
         : WordTranslator(withAArch32, InstructionSet::A32)
     {
-        state.writePstate(mode, 0x1F, CoreStateAR::PstateLayout::AArch32);
+        state.writePstate(mode, 0x1F, CoreStateRuvel::PstateLayout::AArch32);
         state.r[1] = GuestMemory::base;
         for (std::uint8_t i = 0; i < 16; ++i)
             machine.memory.bytes[i] = i;

@@ -1,4 +1,4 @@
-#include "Core/StateAR/CoreAR.h"
+#include "Core/StateRuvel/CoreAR.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 
 #include <gtest/gtest.h>

@@ -1,6 +1,6 @@
 #include "Core/SystemRegisters/RegisterTable.h"
 
-#include "Core/StateAR/CoreAR.h"
+#include "Core/StateRuvel/CoreAR.h"
 #include "Core/SystemRegisters/IdentificationValues.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Features/CoreCacheConfiguration.h"

@@ -1,7 +1,7 @@
 #include "Core/Component/Core.h"
 #include "Core/Debug/PreDecoder.h"
 #include "Core/State/CoreState.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/AttachedDebugger.h"
 #include "Debug/ComparisonRegisters.h"
 #include "Debug/LoneComponent.h"
@@ -788,7 +788,7 @@ TEST(CoreOski, LetsWhoComparesCoresDriveThem)
     EXPECT_EQ(debugger.read("ID_AA64ISAR0_EL1") >> 4 & 15, 0u) << "no AES from now on";
 
     constexpr unsigned irq = 0b0100, error = 0b10000;
-    CoreStateAR &core = machine.getCore().getStateAR();
+    CoreStateRuvel &core = machine.getCore().getRuvelState();
     core.inputs.drive(CoreSignal::Irq, true);
     const struct {
         const char *reg;
@@ -878,7 +878,7 @@ TEST(CoreOski, WhatIsWrittenToRegistersCountsAtOnce)
     AttachedDebugger debugger{machine};
     constexpr std::uint32_t trapsTrace = 1 << 20;
     debugger.write("CPTR_EL3", trapsTrace);
-    EXPECT_EQ(machine.getCore().getStateAR().cptrEL3.applied, trapsTrace);
+    EXPECT_EQ(machine.getCore().getRuvelState().cptrEL3.applied, trapsTrace);
 }
 
 TEST(CoreOski, ShowsThePreDecoderToThoseWhoAskForIt)

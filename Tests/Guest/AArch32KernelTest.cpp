@@ -1,5 +1,5 @@
 #include "Core/Component/Core.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Guest/AArch32Kernel.h"
 #include "Guest/LeveledProgram.h"
 
@@ -574,7 +574,7 @@ TEST(AArch32Kernel, InterruptsProgramsWithoutTheirNotice)
         host::Machine machine("QOR_Sarnv8-A_MP", Kernel::resetToAArch32);
         kernel.loadInto(machine);
         machine.run(200'000);
-        CoreStateAR &state = *machine.getCore().getState().asCoreStateAR();
+        CoreStateRuvel &state = *machine.getCore().getState().asCoreStateRuvel();
         EXPECT_TRUE(state.tpidr[1] > 100 || !period) << state.tpidr[1];
         return std::pair(state.r[0], state.r[2]);
     };
@@ -710,7 +710,7 @@ TEST(AArch32Kernel, KeepsTheRegistersOfEachMode)
         host::Machine machine("QOR_Sarnv8-A_MP", {{"cpu0.CONFIG64", "0"}});
         kernel.loadInto(machine);
         machine.run(kernel.here() / 4);
-        BankedRegisters &banked = machine.getCore().getState().asCoreStateAR()->banked;
+        BankedRegisters &banked = machine.getCore().getState().asCoreStateRuvel()->banked;
         for (unsigned of = 0; of < 7; ++of) {
             for (unsigned number = 0; number < 15; ++number)
                 EXPECT_EQ(banked.read(modes[of], number), registerOf(of, number)) << "seed " << seed << ", mode " << of << ", R" << number;

@@ -1,5 +1,5 @@
 #include "Core/Component/Core.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Guest/AArch32Program.h"
 
 #include <gtest/gtest.h>
@@ -66,7 +66,7 @@ Outcome runToException(UserProgram program)
     host::Machine machine("QOR_Sarnv8-A_MP", {});
     program.loadInto(machine);
     EXPECT_EQ(machine.run(10000).end, host::Machine::Result::Exited);
-    const CoreStateAR &state = machine.getCore().getStateAR();
+    const CoreStateRuvel &state = machine.getCore().getRuvelState();
     const std::uint32_t syndrome = state.exceptionLevel == 2 ? state.esr[2].low : state.esr[1].low;
     return {static_cast<std::uint32_t>(state.x[4]), static_cast<std::uint32_t>(state.x[5]), syndrome};
 }

@@ -1,5 +1,5 @@
 #include "Core/Component/Core.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Guest/AArch32Program.h"
 #include "Guest/WarningLog.h"
 #include "Host/TraceListener.h"
@@ -271,7 +271,7 @@ TEST(AArch32, TellsItsKernelWhyItStopped)
         host::Machine machine("QOR_Sarnv8-A_MP", {});
         program.loadInto(machine);
         machine.run(1000);
-        EXPECT_EQ(machine.getCore().getState().asCoreStateAR()->esr[1], test.syndrome) << test.instruction;
+        EXPECT_EQ(machine.getCore().getState().asCoreStateRuvel()->esr[1], test.syndrome) << test.instruction;
     }
 }
 
@@ -299,7 +299,7 @@ TEST(AArch32, ItsKernelCanHideTheDebugUnit)
             host::Machine machine("QOR_Sarnv8-A_MP", {});
             kernel.loadInto(machine);
             machine.run(1000);
-            EXPECT_EQ(machine.getCore().getState().asCoreStateAR()->esr[1] >> 26, isHidden ? ofCoprocessor14 : 0x11) << std::hex << reads;
+            EXPECT_EQ(machine.getCore().getState().asCoreStateRuvel()->esr[1] >> 26, isHidden ? ofCoprocessor14 : 0x11) << std::hex << reads;
         }
 }
 
@@ -314,7 +314,7 @@ TEST(AArch32, LoadsNothingForADebugUnitThatItMayNotUse)
     host::Machine machine("QOR_Sarnv8-A_MP", {});
     kernel.loadInto(machine);
     machine.run(1000);
-    CoreStateAR &state = *machine.getCore().getState().asCoreStateAR();
+    CoreStateRuvel &state = *machine.getCore().getState().asCoreStateRuvel();
     EXPECT_EQ(state.esr[1] >> 26, loadOfCoprocessor14);
     EXPECT_EQ(state.readRegisterByIndex(1), notMoved);
 }
@@ -346,7 +346,7 @@ struct AArch32Guest : LeveledProgram {
         host::Machine machine("QOR_Sarnv8-A_MP", settings);
         loadInto(machine);
         machine.run(2000);
-        CoreStateAR &state = *machine.getCore().getState().asCoreStateAR();
+        CoreStateRuvel &state = *machine.getCore().getState().asCoreStateRuvel();
         return {state.esr[2], state.readRegisterByIndex(0)};
     }
 };
@@ -390,7 +390,7 @@ TEST(AArch32, FirmwareIsToldOnlyThatItIsCalled)
     std::uint64_t immediate = 0;
     const host::TraceListener calls(*machine.getCore().getTraceRegistry().FindTraceSource("SYSCALL"), [&](const host::TraceEvent &event) { immediate = event.number("IMM"); });
     machine.run(2000);
-    EXPECT_EQ(machine.getCore().getStateAR().esr[3], 0x4E000000u);
+    EXPECT_EQ(machine.getCore().getRuvelState().esr[3], 0x4E000000u);
     EXPECT_EQ(immediate, 5u);
 }
 

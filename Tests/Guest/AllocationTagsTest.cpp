@@ -1,5 +1,5 @@
 #include "Core/Component/Core.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/AttachedDebugger.h"
 #include "Guest/LeveledProgram.h"
 #include "Host/TraceListener.h"
@@ -256,7 +256,7 @@ TEST(AllocationTags, RandomOnesGoOnBehindACheckpoint)
     std::filesystem::remove_all(directory);
     const auto drawnBy = [](host::Machine &each) {
         each.run(1000);
-        return each.getCore().getState().asCoreStateAR()->x[9];
+        return each.getCore().getState().asCoreStateRuvel()->x[9];
     };
     EXPECT_EQ(drawnBy(restored), drawnBy(machine));
 }

@@ -3,7 +3,7 @@
 #include "Core/Component/Core.h"
 #include "Core/Component/TickPort.h"
 #include "Core/Component/TraceUnitSlot.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/SystemRegisters/SystemRegister.h"
 #include "Debug/External/TraceWindow.h"

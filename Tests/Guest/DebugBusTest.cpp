@@ -1,6 +1,6 @@
 #include "Bus/TransactionGenerator.h"
 #include "Core/Component/Core.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Framework/Component.h"
 #include "Registry/ParameterCompletion.h"
 #include "Registry/TargetInfoRegistryObject.h"
@@ -314,7 +314,7 @@ TEST(DebugBus, SoftwareChangesTriggersWhenItsCoreSynchronizes)
         BusDebugger software(machine, "memorymapped_debug_s");
         software.write(0x20000 + CTICONTROL, 1);
         EXPECT_EQ(software.read(0x20000 + CTICONTROL), !isLate);
-        machine.getCore().getStateAR().contextSynchronization();
+        machine.getCore().getRuvelState().contextSynchronization();
         EXPECT_EQ(software.read(0x20000 + CTICONTROL), 1u);
     }
 }

@@ -1,6 +1,6 @@
 #include "Core/Component/Core.h"
 #include "Core/Errors/CoreErrorRecords.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Guest/LeveledProgram.h"
 #include "Guest/RegisterUpdateLog.h"
 

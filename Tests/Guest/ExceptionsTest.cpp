@@ -1,5 +1,5 @@
 #include "Core/Component/Core.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Guest/LeveledProgram.h"
 
 #include <gtest/gtest.h>
@@ -271,7 +271,7 @@ TEST(Exceptions, ErrorsSayWhatIsKnownOfThem)
             program.branch(program.here());
             host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-2", "1"}, {"has_ras", "2"}, {"ext_abort_so_write_is_sync", "0"}});
             program.loadInto(machine);
-            CoreStateAR &state = machine.getCore().getStateAR();
+            CoreStateRuvel &state = machine.getCore().getRuvelState();
             if (!isOfBus)
                 state.inputs.drive(CoreSignal::SystemError, true);
             machine.run(1000);
@@ -291,7 +291,7 @@ TEST(Exceptions, BarriersWaitForErrorsOnTheirWay)
     host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-2", "1"}, {"has_ras", "2"}, {"ext_abort_so_write_is_sync", "0"}, {"delay_serror", "100000"}});
     program.loadInto(machine);
     machine.run(1000);
-    EXPECT_EQ(machine.getCore().getStateAR().readRegisterByIndex(5) >> 31, 1u);
+    EXPECT_EQ(machine.getCore().getRuvelState().readRegisterByIndex(5) >> 31, 1u);
 }
 
 // Whether firmware lets hypervisors use their second configuration register decides.
@@ -321,7 +321,7 @@ TEST(Exceptions, FirmwareCanHaveErrorsThatItCantMask)
         program.branch(vector);
         host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-4", "1"}});
         program.loadInto(machine);
-        CoreStateAR &state = machine.getCore().getStateAR();
+        CoreStateRuvel &state = machine.getCore().getRuvelState();
         state.inputs.drive(CoreSignal::Abort, true);
         machine.run(1000);
         EXPECT_EQ(state.getCurrentPC() == vector, isForced);
@@ -432,7 +432,7 @@ TEST(Exceptions, ResetInputsStartTheProgramAgain)
         program.branch(codeEL1);
         host::Machine machine("QOR_Sarnv8-A_MP", {});
         program.loadInto(machine);
-        CoreStateAR &core = machine.getCore().getStateAR();
+        CoreStateRuvel &core = machine.getCore().getRuvelState();
         ASSERT_EQ(machine.run(1'000).end, host::Machine::Result::LimitReached);
         core.inputs.drive(input, true);
         core.inputs.drive(input, false);
@@ -557,7 +557,7 @@ TEST(Exceptions, InterruptsWithSuperpriorityHaveAMaskOfTheirOwn)
         host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-8", "1"}});
         program.loadInto(machine);
         machine.run(1'000);
-        machine.getCore().getStateAR().inputs.drive(test.input, true);
+        machine.getCore().getRuvelState().inputs.drive(test.input, true);
         EXPECT_EQ(machine.run(1'000).end == host::Machine::Result::Exited, test.isTaken) << test.rule;
     }
 }

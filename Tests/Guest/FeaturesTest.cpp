@@ -1,6 +1,6 @@
 #include "Core/Component/Core.h"
 #include "Core/Component/PointerAuthentication.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Guest/LeveledProgram.h"
 #include "Registry/Product.h"
@@ -275,7 +275,7 @@ TEST(Features, ChooseWhereTheCodesOfPointersAre)
         host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-8", "1"}, {"has_const_pac", isConstant ? "1" : "0"}, {"has_qarma3_pac", "1"}});
         SysCoproc &registers = machine.getCore().getSystemRegisters();
         registers.writeSystemRegister64(sctlrEL3.key(), keyIsEnabled);
-        PointerAuthentication &codes = *machine.getCore().getState().asCoreStateAR()->find<PointerAuthentication>();
+        PointerAuthentication &codes = *machine.getCore().getState().asCoreStateRuvel()->find<PointerAuthentication>();
         const std::uint64_t pointer = codes.sign(rangeBit | 0x1000, 0, PointerAuthentication::InstructionA);
         EXPECT_EQ(pointer & rangeBit, isConstant ? rangeBit : 0);
         std::uint64_t first = 0, second = 0;

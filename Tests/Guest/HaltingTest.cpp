@@ -1,7 +1,7 @@
 #include "Core/Component/Core.h"
 #include "Core/Performance/ActivityMonitors.h"
 #include "Core/Performance/BranchRecords.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/External/DebugRegisterBlock.h"
 #include "Framework/CorePlugins.h"
 #include "Guest/AArch32Kernel.h"
@@ -26,7 +26,7 @@ constexpr std::uint32_t running = 2, byBreakpoint = 0x07, byRequest = 0x13, bySt
 struct ExternalDebugger {
     explicit ExternalDebugger(host::Machine &machine)
         : machine(machine)
-        , core(machine.getCore().getStateAR())
+        , core(machine.getCore().getRuvelState())
         , block(core, machine.getCore().getSystemRegisters(), 0)
     {
         block.debug.setInput(Input::Enable, true);
@@ -73,7 +73,7 @@ struct ExternalDebugger {
     }
 
     host::Machine &machine;
-    CoreStateAR &core;
+    CoreStateRuvel &core;
     DebugRegisterBlock block;
 };
 
@@ -595,7 +595,7 @@ TEST(Halting, UnitsAreIdentified)
     };
     for (const auto &[model, settings, architecture, capabilities, aarch32, processor, debug] : cases) {
         host::Machine machine(model, settings);
-        DebugRegisterBlock block(machine.getCore().getStateAR(), machine.getCore().getSystemRegisters(), 0);
+        DebugRegisterBlock block(machine.getCore().getRuvelState(), machine.getCore().getSystemRegisters(), 0);
         const auto read = [&](std::uint32_t offset) {
             std::uint64_t value = 0;
             block.read(offset, 4, value, {});
@@ -613,7 +613,7 @@ TEST(Halting, UnitsAreIdentified)
 TEST(Halting, PointsKeepWhatTheyCanMatch)
 {
     host::Machine machine("QOR_Pravo-Hestra", {});
-    V8DebugBackend &debug = *machine.getCore().getStateAR().debugBackend;
+    V8DebugBackend &debug = *machine.getCore().getRuvelState().debugBackend;
     debug.setDBGBCR(0x25, 0);
     EXPECT_EQ(debug.getDBGBCR(0), 0x65u);
     constexpr std::uint64_t written = 0x0001'0000'0000'1003, address = 0xFFFF'0000'0000'1000;

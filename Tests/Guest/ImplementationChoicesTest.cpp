@@ -1,5 +1,5 @@
 #include "Core/Component/Core.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Guest/AArch32Program.h"
 #include "Guest/BusWatcher.h"
@@ -139,7 +139,7 @@ TEST(ImplementationChoices, OfVectorBasesAfterAReset)
     };
     for (auto [settings, level, value] : cases) {
         settings.insert(settings.end(), {{"scramble_unknowns_at_reset", "1"}, {"register_reset_data", "-1"}});
-        EXPECT_EQ(host::Machine("QOR_Sarnv8-A_MP", settings).getCore().getStateAR().vbar[level], value) << settings.front().first << " EL" << level;
+        EXPECT_EQ(host::Machine("QOR_Sarnv8-A_MP", settings).getCore().getRuvelState().vbar[level], value) << settings.front().first << " EL" << level;
     }
 }
 
@@ -213,8 +213,8 @@ TEST(ImplementationChoices, AreShownByIdentificationRegisters)
 TEST(ImplementationChoices, OfTheSavedStatusAfterAReset)
 {
     host::Machine ordinary("QOR_Sarnv8-A_MP", {{"cpu0.CONFIG64", "0"}}), furno("QOR_Pravo-Furno", {{"cpu0.AA64nAA32", "0"}});
-    EXPECT_EQ(ordinary.getCore().getStateAR().banked.spsr, 0u);
-    const CoreStateAR &state = furno.getCore().getStateAR();
+    EXPECT_EQ(ordinary.getCore().getRuvelState().banked.spsr, 0u);
+    const CoreStateRuvel &state = furno.getCore().getRuvelState();
     EXPECT_EQ(state.banked.spsr, state.getCPSR());
 }
 

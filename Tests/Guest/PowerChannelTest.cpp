@@ -1,7 +1,7 @@
 #include "Bus/TestMaster.h"
 #include "Core/Component/Core.h"
 #include "Core/Component/PowerChannel.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/AttachedDebugger.h"
 #include "Guest/LeveledProgram.h"
 
@@ -32,7 +32,7 @@ GuestProgram sleeper(bool allowsPowerDown)
 
 struct Controller {
     explicit Controller(host::Machine &machine) : Controller(machine, 0) {}
-    Controller(host::Machine &machine, std::uint32_t core) : Controller(machine.getCore(core).getStateAR().find<PowerChannel>()->port) {}
+    Controller(host::Machine &machine, std::uint32_t core) : Controller(machine.getCore(core).getRuvelState().find<PowerChannel>()->port) {}
     explicit Controller(kq::Port &device)
     {
         channel.pactive.addBehaviour<[](Controller *self, std::uint32_t modes) { self->wanted = modes; }>(this);

@@ -1239,7 +1239,7 @@ TEST(Pravo32, InterruptsItselfOnATestBench)
     host::Machine machine("QOR_Pravo-DabroUP", {});
     kernel.loadInto(machine);
     Core &core = machine.getCore();
-    TestBenchTimers timers(machine.getModel(), {core.getState().asCoreStateAR()});
+    TestBenchTimers timers(machine.getModel(), {core.getState().asCoreStateRuvel()});
     timers.listenTo(core.getSystemRegisters(), 0);
     timers.interconnect(dynamic_cast<kq::ClockSignal &>(machine.getModel().findPort("clk_in")));
     EXPECT_EQ(machine.run(10'000).exitCode, 1);

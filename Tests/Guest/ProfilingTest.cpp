@@ -3,7 +3,7 @@
 #include "Core/Performance/SampleRecord.h"
 #include "Core/Performance/StatisticalProfilerUnit.h"
 #include "Core/Performance/TraceBufferUnit.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Guest/LeveledProgram.h"
 #include "Guest/RegisterUpdateLog.h"
 #include "Host/TraceListener.h"
@@ -95,7 +95,7 @@ struct ProfiledProgram : LeveledProgram {
         const RegisterUpdateLog log(machine);
         const auto result = machine.run(10'000'000);
         EXPECT_EQ(result.end, host::Machine::Result::Exited) << result.message;
-        CoreStateAR &core = *machine.getCore().getState().asCoreStateAR();
+        CoreStateRuvel &core = *machine.getCore().getState().asCoreStateRuvel();
         return {result.exitCode, recordsOf(machine, core.find<StatisticalProfilerUnit>()->read(StatisticalProfilerUnit::PMBPTR)), log.values};
     }
 };

@@ -6,7 +6,7 @@
 #include "Core/Component/TickPort.h"
 #include "Core/Debug/V8DebugBackend.h"
 #include "Core/Performance/PerformanceMonitors.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Framework/Component.h"
 #include "Framework/ValuePort.h"
@@ -1466,7 +1466,7 @@ TEST(RProfile8, HidesItsHypervisorFromDebuggers)
         kernel.branch(kernel.here()); // where it starts: at EL2
         kernel.loadInto(machine);
         machine.run(1000);
-        V8DebugBackend &debug = *machine.getCore().getStateAR().debugBackend;
+        V8DebugBackend &debug = *machine.getCore().getRuvelState().debugBackend;
         kq::Signal enable, hypEnable, request;
         kq::connectPorts(enable, machine.getModel().findPort("dbgen", 0));
         kq::connectPorts(hypEnable, machine.getModel().findPort("hiden", 0));
@@ -1479,7 +1479,7 @@ TEST(RProfile8, HidesItsHypervisorFromDebuggers)
         EXPECT_EQ(debug.getAuthenticationStatus() >> 8 & 3, 2u + isOpen);
 
         constexpr std::uint64_t lock = 0x10300, monitors = 0x30000, countEnable = monitors + 0xC00, configuration = monitors + 0xE00, authentication = monitors + 0xFB8;
-        CoreStateAR &core = machine.getCore().getStateAR();
+        CoreStateRuvel &core = machine.getCore().getRuvelState();
         core.writeHDCR(2); // the counters of guests
         core.find<PerformanceMonitors>()->writeCountEnableSet(15);
         qx::TestMaster debugger(machine.getModel().findPort("dev_debug_s"));

@@ -1,5 +1,5 @@
 #include "Core/Component/Core.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Guest/AArch32Kernel.h"
 
 #include <gtest/gtest.h>
@@ -39,14 +39,14 @@ TEST(AArch32, SurvivesAnyWord)
         host::Machine machine("QOR_Sarnv8-A_MP", Kernel::resetToAArch32);
         kernel.loadInto(machine);
         machine.run(prepared);
-        CoreStateAR &state = *machine.getCore().getState().asCoreStateAR();
+        CoreStateRuvel &state = *machine.getCore().getState().asCoreStateRuvel();
         const std::uint32_t mode = state.getCurrentMode();
         for (unsigned i = 0; i < words; ++i) {
             if (i % 16 == 0 && !state.isAArch64State()) {
                 for (const std::uint32_t bank : {0, 1})
                     state.writeSCTLR(sctlrAfterReset, bank);
                 state.instructionSynchronizationBarrier();
-                state.writePstate(mode | isT32 << 5 | 0x1C0, 0x0600FFFF, CoreStateAR::PstateLayout::AArch32);
+                state.writePstate(mode | isT32 << 5 | 0x1C0, 0x0600FFFF, CoreStateRuvel::PstateLayout::AArch32);
             }
             state.signalWfiWakeup(0);
             state.sendEvent(EventSource::Unspecified);

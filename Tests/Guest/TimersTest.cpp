@@ -1,6 +1,6 @@
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/Timer/TimerComponent.h"
 #include "Framework/ClockSignal.h"
 #include "Framework/FrequencyMultiplier.h"
@@ -103,7 +103,7 @@ TEST(Timers, TheCountFollowsTheCoresOwnTime)
     host::Machine machine("QOR_Sarnv8-A_MP", {});
     program.loadInto(machine);
     machine.run(40);
-    CoreStateAR &core = *machine.getCore().getState().asCoreStateAR();
+    CoreStateRuvel &core = *machine.getCore().getState().asCoreStateRuvel();
     core.setInDebugAccess(true);
     EXPECT_EQ(core.timer->getCNTPCT(), 40u) << "for a debugger, too";
     unsetenv("KORVEX_DISABLE_TA");

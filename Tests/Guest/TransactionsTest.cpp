@@ -1,5 +1,5 @@
 #include "Core/Component/Core.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/TraceListener.h"
 #include "Guest/LeveledProgram.h"
@@ -400,7 +400,7 @@ TEST(Transactions, GoOnFailingByChanceBehindACheckpoint)
     std::filesystem::remove_all(directory);
     const auto failuresOf = [](host::Machine &each) {
         each.run(200);
-        return each.getCore().getState().asCoreStateAR()->x[9];
+        return each.getCore().getState().asCoreStateRuvel()->x[9];
     };
     EXPECT_EQ(failuresOf(restored), failuresOf(machine));
 }

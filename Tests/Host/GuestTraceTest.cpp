@@ -1,6 +1,6 @@
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/CoreTraceInterface.h"
 #include "Guest/AArch32Kernel.h"
 #include "Guest/LeveledProgram.h"
@@ -935,7 +935,7 @@ TEST(GuestTrace, ShowsRegistersThatInstructionsChangeBesides)
     host::Machine machine("QOR_Sarnv8-A_MP", {{"memory_tagging_support_level", "2"}, {"has_qor_v8-5", "1"}});
     program.loadInto(machine);
     machine.run(1);
-    CoreStateAR &core = *machine.getCore().getState().asCoreStateAR();
+    CoreStateRuvel &core = *machine.getCore().getState().asCoreStateRuvel();
     core.inputs.set(CoreSignal::SystemError, true);
     const RegisterUpdateLog log(machine);
     machine.run(100);

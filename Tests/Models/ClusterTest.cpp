@@ -2,7 +2,7 @@
 #include "Bus/TestMaster.h"
 #include "Core/Component/PowerChannel.h"
 #include "Core/Component/ProcessorCore.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/MasterClock.h"
@@ -28,7 +28,7 @@ struct TestCore : ProcessorCore {
     void configure(const CoreResetInputs &, const SemiHostConfig &, const std::string &) override {}
     void createState() override
     {
-        state = std::make_unique<CoreStateAR>(name, records.features);
+        state = std::make_unique<CoreStateRuvel>(name, records.features);
         state->registerTraceSources();
     }
     CoreState &getState() override { return *state; }
@@ -47,7 +47,7 @@ struct TestCore : ProcessorCore {
     const ClusterConfiguration::Core &records;
     SysCoproc registers;
     CoreResetInputs resetInputs;
-    std::unique_ptr<CoreStateAR> state;
+    std::unique_ptr<CoreStateRuvel> state;
 };
 
 std::unique_ptr<ProcessorCore> makeTestCore(ProcessorComponent &, const std::string &name, const ClusterConfiguration::Core &records)
@@ -236,7 +236,7 @@ TEST_F(ClusterTest, SignalsReachTheirCoreAndComeBack)
     core(1).state->ports.standbyWfi.drive(true);
     core(0).state->ports.standbyWfi.drive(false);
     EXPECT_EQ(observer.heard, "set clear ");
-    PowerChannel &power = *core(0).state->asCoreStateAR()->find<PowerChannel>();
+    PowerChannel &power = *core(0).state->asCoreStateRuvel()->find<PowerChannel>();
     power.setPower(false);
     EXPECT_EQ(observer.heard, "set clear set ") << "it waits for nothing, but doesn't run either";
     power.setPower(true);

@@ -1,6 +1,6 @@
 #include "Core/Component/Core.h"
 #include "Core/Component/ProcessorCore.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Debug/Checkpoint/JSONSerialization.h"
 #include "Guest/LeveledProgram.h"

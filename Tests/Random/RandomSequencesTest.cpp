@@ -1,7 +1,7 @@
 #include "Codec/SharedWords.h"
 #include "Core/Component/Core.h"
 #include "Core/State/InstructionSampler.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Disassembler/OvalinPrinter.h"
 #include "Disassembler/Pattern.h"
@@ -124,7 +124,7 @@ public:
         }
         if (isAlone)
             state->sampler = &sampler;
-        if (CoreStateAR *const core = state->asCoreStateAR())
+        if (CoreStateRuvel *const core = state->asCoreStateRuvel())
             core->strayExceptionTaken = [](const StrayException &) {}; // which the host takes for the end of the program
         restart();
     }
@@ -204,24 +204,24 @@ private:
 
     void enterA(const Start &start)
     {
-        CoreStateAR &core = *state->asCoreStateAR();
+        CoreStateRuvel &core = *state->asCoreStateRuvel();
         if (set == Set::A64) {
-            core.writePstate(0x3CD, ~0u, CoreStateAR::PstateLayout::AArch64);
+            core.writePstate(0x3CD, ~0u, CoreStateRuvel::PstateLayout::AArch64);
             core.writeSCR(0x501);
             core.writeHCR(1ull << 31);
             core.writeCpacr(3 << 20);
             core.writeSctlr(0x30D50838, 1);
             core.contextSynchronization();
-            core.writePstate(0x3C0 | start.flags, ~0u, CoreStateAR::PstateLayout::AArch64);
+            core.writePstate(0x3C0 | start.flags, ~0u, CoreStateRuvel::PstateLayout::AArch64);
             std::memcpy(state->x, start.x, 31 * 8);
             core.writeFpcr(start.fpcr);
             core.writeFpsr(0);
         } else {
-            core.writePstate(0x1D3, ~0u, CoreStateAR::PstateLayout::AArch32);
+            core.writePstate(0x1D3, ~0u, CoreStateRuvel::PstateLayout::AArch32);
             core.writeCpacr(0xF << 20);
             core.writeFpexc(1u << 30);
             core.contextSynchronization();
-            core.writePstate(0x1D0 | start.flags | (set == Set::T32 ? 0x20 : 0), ~0u, CoreStateAR::PstateLayout::AArch32);
+            core.writePstate(0x1D0 | start.flags | (set == Set::T32 ? 0x20 : 0), ~0u, CoreStateRuvel::PstateLayout::AArch32);
             for (unsigned i = 0; i < 15; ++i)
                 state->r[i] = static_cast<std::uint32_t>(start.x[i]);
             core.writeFpscr(0);

@@ -1,7 +1,7 @@
 #include "Registry/Product.h"
 
 #include "Core/Component/Core.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/ParameterMap.h"
@@ -133,7 +133,7 @@ TEST(Product, NumbersItsCores)
                {"QOR_Kavlo-Kelbin", 0x81000001}};
     for (const auto &[model, expected] : cases) {
         host::Machine machine(model, {{"NUM_CORES", "2"}});
-        const CoreStateAR &state = *machine.getCore(1).getState().asCoreStateAR();
+        const CoreStateRuvel &state = *machine.getCore(1).getState().asCoreStateRuvel();
         EXPECT_EQ(state.mpidr, expected) << model;
         EXPECT_EQ(state.features.multithreaded, expected == 0x81000001) << model;
     }
@@ -183,8 +183,8 @@ TEST(Product, CanGiveOneCoreOtherCaches)
 TEST(Product, StartsEachThreadWhereItIsTold)
 {
     host::Machine machine("QOR_Kavlo-Kelbin", {{"cpu0.thread1.RVBARADDR", "0x4000"}});
-    EXPECT_EQ(machine.getCore(0).getState().asCoreStateAR()->readRvbar(), 0u);
-    EXPECT_EQ(machine.getCore(1).getState().asCoreStateAR()->readRvbar(), 0x4000u);
+    EXPECT_EQ(machine.getCore(0).getState().asCoreStateRuvel()->readRvbar(), 0u);
+    EXPECT_EQ(machine.getCore(1).getState().asCoreStateRuvel()->readRvbar(), 0x4000u);
 }
 
 TEST(Product, HasAsManyCoresAsItsTestBenchWants)
@@ -204,7 +204,7 @@ TEST(MixedCluster, HasCoresOfSeveralProducts)
     host::Machine machine("QOR_Pravo-Furno_Pravo-Halvo", {{"subcluster0.NUM_CORES", "4"}, {"subcluster1.NUM_CORES", "4"}, {"cpu5.RVBARADDR", "0x1000"}});
     const std::uint32_t midrOfFurno = host::Machine("QOR_Pravo-Furno", {}).getCore().getState().features.midr;
     for (std::uint32_t core = 0; core < 8; ++core) {
-        const CoreStateAR &state = *machine.getCore(core).getState().asCoreStateAR();
+        const CoreStateRuvel &state = *machine.getCore(core).getState().asCoreStateRuvel();
         EXPECT_EQ(state.mpidr, 0x81000000 | core << 8) << core;
         EXPECT_EQ(state.features.midr == midrOfFurno, core < 4) << core;
         EXPECT_EQ(state.readRvbar(), core == 5 ? 0x1000u : 0u) << core;

@@ -23,7 +23,7 @@ const Includes exceptions = {
     {"Translator", "Core/Component/PointerAuthentication.h"},
     {"Translator", "Core/Debug/DebuggerImpl.h"},
     {"Translator", "Core/State/CoreState.h"},
-    {"Translator", "Core/StateAR/CoreStateAR.h"},
+    {"Translator", "Core/StateRuvel/CoreStateRuvel.h"},
     {"Translator", "Core/SystemRegisters/SystemRegister.h"},
     {"Core", "Debug/Checkpoint/CheckpointVector.h"},
     {"Core", "Debug/Checkpoint/SavedParameters.h"},

@@ -20,9 +20,9 @@
 #include "Core/StateM/CoprocessorsM.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateM/CustomDatapaths.h"
-#include "Core/StateAR/CoreStateAR.h"
-#include "Core/StateAR/MemoryPartitions.h"
-#include "Core/StateAR/Transactions.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateRuvel/MemoryPartitions.h"
+#include "Core/StateRuvel/Transactions.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/Timer/TimerComponent.h"
 #include "Core/Trace/CoreAttributes.h"
@@ -121,7 +121,7 @@ void Core::createState()
     if (features.profile == CoreFeatures::MProfile)
         state = std::make_unique<CoreStateM>(instanceName, features);
     else
-        state = std::make_unique<CoreStateAR>(instanceName, features);
+        state = std::make_unique<CoreStateRuvel>(instanceName, features);
     state->scheduler = &scheduler;
     state->debugger = &debugger;
     debugger.attachCore(*state);
@@ -156,9 +156,9 @@ CoreState &Core::getState()
     return *state;
 }
 
-CoreStateAR &Core::getStateAR()
+CoreStateRuvel &Core::getRuvelState()
 {
-    return *state->asCoreStateAR();
+    return *state->asCoreStateRuvel();
 }
 
 void Core::createUnits(CounterComponent *counter)
@@ -169,8 +169,8 @@ void Core::createUnits(CounterComponent *counter)
     state->addUnit<CodeGeneratorSlot>(*state, owner.getSimulationContext(), [this](const std::string &text) { owner.message(text, kq::Component::Fatal); });
     state->addUnit<FaultInjectorSlot>(*state, *debugInterface, owner.getSimulationContext());
     state->addUnit<ChoicesSlot>(*state, owner.getSimulationContext());
-    CoreStateAR *const stateAR = state->asCoreStateAR();
-    if (!stateAR) {
+    CoreStateRuvel *const ruvel = state->asCoreStateRuvel();
+    if (!ruvel) {
         state->addUnit<CoreExtensions>(*state, nullptr, owner.getSimulationContext());
         auto &small = static_cast<CoreStateM &>(*state);
         if (const CoprocessorsM::Configuration &coprocessors = small.coprocessors->configuration; coprocessors.custom)
@@ -180,24 +180,24 @@ void Core::createUnits(CounterComponent *counter)
     systemRegisters = std::make_unique<SysCoproc>();
     systemRegisters->attachCore(*state);
     state->addUnit<CoreExtensions>(*state, systemRegisters.get(), owner.getSimulationContext());
-    state->addUnit<TraceUnitSlot>(*stateAR, *systemRegisters, owner.getSimulationContext());
-    state->addUnit<V8DebugBackend>(*stateAR);
+    state->addUnit<TraceUnitSlot>(*ruvel, *systemRegisters, owner.getSimulationContext());
+    state->addUnit<V8DebugBackend>(*ruvel);
     if (counter)
-        state->addUnit<TimerComponent>(*counter, *stateAR, scheduler);
+        state->addUnit<TimerComponent>(*counter, *ruvel, scheduler);
     if (features.pmuVersion)
-        state->addUnit<PerformanceMonitors>(*stateAR, instanceName, owner.getSimulationContext());
+        state->addUnit<PerformanceMonitors>(*ruvel, instanceName, owner.getSimulationContext());
     if (features.hasActivityMonitors)
-        state->addUnit<ActivityMonitors>(*stateAR);
+        state->addUnit<ActivityMonitors>(*ruvel);
     if (features.branchRecordBufferLevel)
-        stateAR->branchRecords = &state->addUnit<BranchRecords>(*stateAR);
+        ruvel->branchRecords = &state->addUnit<BranchRecords>(*ruvel);
     if (features.partitions.version)
-        state->addUnit<MemoryPartitions>(*stateAR);
+        state->addUnit<MemoryPartitions>(*ruvel);
     if (features.tmeImplementationType)
-        stateAR->transactions = &state->addUnit<Transactions>(*stateAR);
+        ruvel->transactions = &state->addUnit<Transactions>(*ruvel);
     if (features.hasStatisticalProfiling())
-        state->addUnit<StatisticalProfilerUnit>(*stateAR);
+        state->addUnit<StatisticalProfilerUnit>(*ruvel);
     if (features.hasTraceBufferExtension)
-        state->addUnit<TraceBufferUnit>(*stateAR, owner.getSimulationContext());
+        state->addUnit<TraceBufferUnit>(*ruvel, owner.getSimulationContext());
 }
 
 void Core::attachMemory(CoreMemory &newMemory)
@@ -260,8 +260,8 @@ void Core::startAnew()
 void Core::sampleResetInputs()
 {
     state->startsWithFloatingPoint = resetInputs.floatingPointEnabled;
-    if (CoreStateAR *const stateAR = state->asCoreStateAR()) {
-        stateAR->resetInputs = {resetInputs.vinithi, resetInputs.teinit, resetInputs.cfgend, resetInputs.cryptodisable, resetInputs.cfgnmfi,
+    if (CoreStateRuvel *const ruvel = state->asCoreStateRuvel()) {
+        ruvel->resetInputs = {resetInputs.vinithi, resetInputs.teinit, resetInputs.cfgend, resetInputs.cryptodisable, resetInputs.cfgnmfi,
                               state->features.hasCodeEndianness && resetInputs.cfgie};
         systemRegisters->cp15sDisable = resetInputs.cp15sdisable;
         systemRegisters->cp15sDisable2 = resetInputs.cp15sdisable2;

@@ -22,7 +22,7 @@ struct OskiTargetInfo_t;
 class CheckpointVector;
 class CoreNuvio;
 class CoreOski;
-class CoreStateAR;
+class CoreStateRuvel;
 class ExecutionSteps;
 class ProcessorComponent;
 class ProcessorParameters;
@@ -51,7 +51,7 @@ public:
     void clearPendingStep();
     std::uint64_t getPendingStepCount() const { return pendingSteps; }
     void stopCore();
-    CoreStateAR &getStateAR();
+    CoreStateRuvel &getRuvelState();
     DebuggerImpl &getDebugger() { return debugger; }
     CoreMemory &getMemory() { return *memory; }
     const std::string &getModelName() const;

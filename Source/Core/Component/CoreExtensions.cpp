@@ -2,10 +2,10 @@
 
 #include "Core/Component/CoreScheduler.h"
 #include "Core/Component/PowerMitigation.h"
-#include "Core/StateAR/CoprocessorsAR.h"
+#include "Core/StateRuvel/CoprocessorsAR.h"
 #include "Core/StateM/CoreStateM.h"
-#include "Core/StateAR/CoreStateAR.h"
-#include "Core/StateAR/FineGrainedTraps.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateRuvel/FineGrainedTraps.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/SystemRegisters/Table/NestedRegisters.h"
 #include "Memory/CoreMemory.h"
@@ -291,8 +291,8 @@ bool CoreExtensions::execute(std::uint32_t size)
     std::uint32_t opcode = 0;
     if (core.memory->currentSpace().read(pc, &opcode, 1, size) != size)
         return false;
-    const CoreStateAR *const stateAR = core.asCoreStateAR();
-    const std::uint8_t set = stateAR && stateAR->isAArch64State() ? kq::A64Set : core.getInstructionSetState() ? kq::T32Set : kq::A32Set;
+    const CoreStateRuvel *const ruvel = core.asCoreStateRuvel();
+    const std::uint8_t set = ruvel && ruvel->isAArch64State() ? kq::A64Set : core.getInstructionSetState() ? kq::T32Set : kq::A32Set;
     const kq::Instruction instruction{pc, set == kq::T32Set && size == 4 ? opcode << 16 | opcode >> 16 : opcode, static_cast<std::uint8_t>(size), set};
     const auto user = std::ranges::find_if(extensions, [&](const Extension &known) { return known.extension->execute(instruction); });
     if (user == extensions.end()) {
@@ -422,17 +422,17 @@ bool CoreExtensions::addRegister(const ExtensionRegisterName &name, kq::Extensio
     registers->addSystemRegister64(name.name, "added by a plug-in", keyOf(name), std::make_shared<AddedRegister>(fromLevel(name.lowestLevel), reg));
     registers->nameRegisters();
     if (name.memoryOffset != ExtensionRegisterName::NotInMemory && core.features.hasVncrEL2) {
-        using enum CoreStateAR::NestedCondition;
-        constexpr CoreStateAR::NestedCondition conditions[] = {WithoutNV1, WithNV1, WithAnyNV1};
-        registerTable::defineNestedRegister(*registers, *core.asCoreStateAR(), keyOf(name), static_cast<std::uint32_t>(name.memoryOffset),
+        using enum CoreStateRuvel::NestedCondition;
+        constexpr CoreStateRuvel::NestedCondition conditions[] = {WithoutNV1, WithNV1, WithAnyNV1};
+        registerTable::defineNestedRegister(*registers, *core.asCoreStateRuvel(), keyOf(name), static_cast<std::uint32_t>(name.memoryOffset),
                                             conditions[static_cast<std::size_t>(name.nested)]);
     }
     // Hypervisors have bits for two registers that no core brings itself.
     constexpr std::pair<SysRegEncoding, unsigned> trapped[] = {{{3, 0, 1, 2, 4}, 54}, {{3, 3, 13, 0, 5}, 55}}; // SMPRI_EL1, TPIDR2_EL0
-    const CoreStateAR *const stateAR = core.asCoreStateAR();
+    const CoreStateRuvel *const ruvel = core.asCoreStateRuvel();
     for (const auto &[encoding, bit] : trapped)
-        if (stateAR && stateAR->fineGrainedTraps && encoding.key() == keyOf(name))
-            stateAR->fineGrainedTraps->makeRule(FineGrainedTraps::Reads, FineGrainedTraps::Writes, bit, true);
+        if (ruvel && ruvel->fineGrainedTraps && encoding.key() == keyOf(name))
+            ruvel->fineGrainedTraps->makeRule(FineGrainedTraps::Reads, FineGrainedTraps::Writes, bit, true);
     return true;
 }
 
@@ -489,10 +489,10 @@ kq::RegisterAccess CoreExtensions::ask(const char *rule, bool isWrite, bool nonS
     }
     constexpr std::pair<std::string_view, unsigned> traps[] = {{"HFGR_ICC_IGRPENn_EL1", 39}, {"HFGR_nSMPRI_EL1", 54}, {"HFGR_nTPIDR2_EL0", 55}};
     const auto trap = std::ranges::find(traps, name, &std::pair<std::string_view, unsigned>::first);
-    const CoreStateAR *const stateAR = core.asCoreStateAR();
-    if (trap == std::end(traps) || !stateAR || !stateAR->fineGrainedTraps)
+    const CoreStateRuvel *const ruvel = core.asCoreStateRuvel();
+    if (trap == std::end(traps) || !ruvel || !ruvel->fineGrainedTraps)
         return Allowed;
-    return stateAR->fineGrainedTraps->isTrapped(isWrite ? FineGrainedTraps::Writes : FineGrainedTraps::Reads, trap->second) ? TrappedToEL2 : Allowed;
+    return ruvel->fineGrainedTraps->isTrapped(isWrite ? FineGrainedTraps::Writes : FineGrainedTraps::Reads, trap->second) ? TrappedToEL2 : Allowed;
 }
 
 void CoreExtensions::wake()

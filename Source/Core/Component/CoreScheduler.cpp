@@ -4,8 +4,8 @@
 #include "Core/Component/InstructionAllowance.h"
 #include "Core/Component/TimingModels.h"
 #include "Core/State/InstructionSampler.h"
-#include "Core/StateAR/CoreStateAR.h"
-#include "Core/StateAR/Transactions.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateRuvel/Transactions.h"
 #include "Framework/ClockDivider.h"
 #include "Framework/EnvironmentVariables.h"
 #include "Framework/SerializationInterface.h"
@@ -743,7 +743,7 @@ void CoreScheduler::endTurn()
 {
     payAllowance();
     if (state->transactionDepth)
-        state->asCoreStateAR()->transactions->endTurn();
+        state->asCoreStateRuvel()->transactions->endTurn();
     state->memory->watchReservation();
 }
 

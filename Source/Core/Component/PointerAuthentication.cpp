@@ -1,7 +1,7 @@
 #include "Core/Component/PointerAuthentication.h"
 
 #include "Core/Component/CoreExtensions.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Features/ForcedEvents.h"
 #include "Framework/Bits.h"
@@ -50,7 +50,7 @@ std::uint64_t replaced(std::uint64_t value, std::uint64_t field, std::uint64_t b
 
 } // namespace
 
-PointerAuthentication::PointerAuthentication(CoreStateAR &core)
+PointerAuthentication::PointerAuthentication(CoreStateRuvel &core)
     : core(core)
     , level(core.features.pointerAuthenticationLevel)
     , checks("POINTER_AUTH", "Called when execution hits a pointer authentication check",

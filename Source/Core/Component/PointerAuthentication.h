@@ -7,7 +7,7 @@
 #include <array>
 #include <cstdint>
 
-class CoreStateAR;
+class CoreStateRuvel;
 
 // Computes and checks the codes in the upper bits of pointers by which a program knows its own (FEAT_PAuth). The algorithm
 // is implementation-defined: a few operations on integers.
@@ -18,7 +18,7 @@ public:
     // What ID_AA64ISAR1_EL1 tells, one higher there.
     enum Level : std::uint32_t { Basic, Enhanced, SecondVersion, Faulting, FaultingWhenCombined };
 
-    explicit PointerAuthentication(CoreStateAR &core);
+    explicit PointerAuthentication(CoreStateRuvel &core);
 
     // The algorithm; a key has 128 bits. Cores of the M profile use it too.
     static std::uint64_t compute(std::uint64_t value, std::uint64_t modifier, std::uint64_t keyLow, std::uint64_t keyHigh, WhichKey key);
@@ -70,7 +70,7 @@ private:
     // Whether an exception follows an authentication with this result.
     bool faults(std::uint64_t result, WhichKey key, bool isCombined) const;
 
-    CoreStateAR &core;
+    CoreStateRuvel &core;
     const std::uint32_t level;
     trace_source_t<std::uint8_t, bool> checks;
 };

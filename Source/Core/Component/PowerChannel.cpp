@@ -1,6 +1,6 @@
 #include "Core/Component/PowerChannel.h"
 
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/SerializationInterface.h"
@@ -50,7 +50,7 @@ PowerChannel::Refusals::Refusals(const char *name, const char *description, cons
 {
 }
 
-PowerChannel::PowerChannel(CoreStateAR &state, bool startsFirstThreadOnly)
+PowerChannel::PowerChannel(CoreStateRuvel &state, bool startsFirstThreadOnly)
     : state(state)
     , isThread(state.features.multithreaded)
     , startsOff(isThread && startsFirstThreadOnly && state.features.threadIndex != 0)

@@ -7,14 +7,14 @@
 
 #include <functional>
 
-class CoreStateAR;
+class CoreStateRuvel;
 
 // Lets a power controller switch a core off and on. Software must have allowed that and wait for an interrupt; the core
 // says on the channel whether it may go off. Threads of one core have a common controller, which names those that shall run.
 class PowerChannel final : public CoreUnit {
 public:
     // Of several threads, only the first one starts by itself, if that is wanted.
-    PowerChannel(CoreStateAR &state, bool startsFirstThreadOnly);
+    PowerChannel(CoreStateRuvel &state, bool startsFirstThreadOnly);
 
     kq::PChannel port;
 
@@ -66,7 +66,7 @@ private:
     void onWait(kq::Signal::State level);
     void report(PowerMode wanted);
 
-    CoreStateAR &state;
+    CoreStateRuvel &state;
     const bool isThread, startsOff;
 
     PowerMode powerMode = Off;

@@ -1,8 +1,8 @@
 #include "Core/Component/TraceUnitSlot.h"
 
-#include "Core/StateAR/CoreStateAR.h"
-#include "Core/StateAR/FineGrainedTraps.h"
-#include "Core/StateAR/LevelAccessControls.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateRuvel/FineGrainedTraps.h"
+#include "Core/StateRuvel/LevelAccessControls.h"
 #include "Core/SystemRegisters/RegisterTable.h"
 #include "Core/SystemRegisters/StandardAccessControls.h"
 #include "Core/SystemRegisters/SysCoproc.h"
@@ -83,7 +83,7 @@ private:
 
 }
 
-TraceUnitSlot::TraceUnitSlot(CoreStateAR &core, SysCoproc &registers, kq::SimulationContext *context)
+TraceUnitSlot::TraceUnitSlot(CoreStateRuvel &core, SysCoproc &registers, kq::SimulationContext *context)
     : Client(context, kq::TraceUnit::interfaceName)
     , core(core)
     , registers(registers)

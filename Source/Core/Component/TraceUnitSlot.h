@@ -8,7 +8,7 @@
 #include <cstdint>
 #include <memory>
 
-class CoreStateAR;
+class CoreStateRuvel;
 class SysCoproc;
 class SystemRegisterAccessControl;
 
@@ -18,7 +18,7 @@ class TraceUnitSlot final : public CoreUnit, private FactoryPluginLoader<kq::Cor
 public:
     static constexpr unsigned signalCount = 4;
 
-    TraceUnitSlot(CoreStateAR &core, SysCoproc &registers, kq::SimulationContext *context);
+    TraceUnitSlot(CoreStateRuvel &core, SysCoproc &registers, kq::SimulationContext *context);
     ~TraceUnitSlot() override;
 
     bool isTaken() const { return unit; }
@@ -44,7 +44,7 @@ private:
     std::uint64_t getTime() override;
     void setOutput(unsigned number, bool isOn) override;
 
-    CoreStateAR &core;
+    CoreStateRuvel &core;
     SysCoproc &registers;
     Plugin *plugin = nullptr;
     kq::TraceUnit *unit = nullptr;

@@ -4,7 +4,7 @@
 #include "Core/Debug/V8DebugBackend.h"
 #include "Core/Performance/BranchRecords.h"
 #include "Core/State/CoreWarnings.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/CoreMemory.h"
 #include "Translator/CoreStateContext.h"
@@ -31,12 +31,12 @@ void DebugState::writePstate()
     constexpr unsigned tagCheckOverrideBit = 25, speculativeStores = 12, speculativeStoresOnEntry = 44; // SCTLR_ELx.DSSBS
     constexpr std::uint32_t allInterrupts = 1u << 13;
     if (core.features.debug.isClassic)
-        return core.writePstate(0, instructionSetBits, CoreStateAR::PstateLayout::AArch32);
+        return core.writePstate(0, instructionSetBits, CoreStateRuvel::PstateLayout::AArch32);
     if (!core.isAArch64State())
-        return core.writePstate(t32AndMasks, t32State, CoreStateAR::PstateLayout::AArch32);
+        return core.writePstate(t32AndMasks, t32State, CoreStateRuvel::PstateLayout::AArch32);
     const std::uint32_t tags = core.features.hasTagCheckOverride() ? 1u << tagCheckOverrideBit : 0;
     const std::uint32_t safe = hasBit(core.currentSctlr, speculativeStoresOnEntry) << speculativeStores;
-    core.writePstate(interruptMasks | tags | safe, interruptMasks | illegalStateBit | stepBit | tags | allInterrupts | 1u << speculativeStores, CoreStateAR::PstateLayout::AArch64);
+    core.writePstate(interruptMasks | tags | safe, interruptMasks | illegalStateBit | stepBit | tags | allInterrupts | 1u << speculativeStores, CoreStateRuvel::PstateLayout::AArch64);
 }
 
 void DebugState::enter()
@@ -73,7 +73,7 @@ void DebugState::leave()
     core.pc = restartAddress;
     core.restorePstateFromSpsr(status, ~0u);
     if (wasAtEL0) { // which could not have done so itself
-        core.writePstate(status, interruptMasks, CoreStateAR::PstateLayout::AArch64);
+        core.writePstate(status, interruptMasks, CoreStateRuvel::PstateLayout::AArch64);
         if ((status ^ core.cpsrWord) & modeBits)
             core.setIllegalState(true);
     }
@@ -138,13 +138,13 @@ void DebugState::enterLevel(std::uint32_t level)
     const std::uint32_t pan = core.isPanSetOnEntry(target) ? privilegedAccessNeverBit : 0;
     if (core.registerWidthOfLevel(target)) {
         constexpr std::uint32_t ownStackPointer = 1, userAccessOverrideBit = 1u << 23;
-        core.writePstate(target << 2 | ownStackPointer | pan, modeBits | userAccessOverrideBit | pan, CoreStateAR::PstateLayout::AArch64);
+        core.writePstate(target << 2 | ownStackPointer | pan, modeBits | userAccessOverrideBit | pan, CoreStateRuvel::PstateLayout::AArch64);
     } else {
         if (core.exceptionLevel == 3)
             core.writeSCR(core.scr & ~1ull);
         const std::uint32_t mode = target == 2 ? HypMode : level == 3 ? MonitorMode : SupervisorMode;
-        const SplitRegister &control = core.sctlr[target == 2 ? CoreStateAR::HypBank : target == 3 ? CoreStateAR::SecureBank : CoreStateAR::NonSecureBank];
-        core.writePstate(mode | (hasBit(control, 25) ? bigEndian : 0) | pan, modeBits | bigEndian | pan, CoreStateAR::PstateLayout::AArch64);
+        const SplitRegister &control = core.sctlr[target == 2 ? CoreStateRuvel::HypBank : target == 3 ? CoreStateRuvel::SecureBank : CoreStateRuvel::NonSecureBank];
+        core.writePstate(mode | (hasBit(control, 25) ? bigEndian : 0) | pan, modeBits | bigEndian | pan, CoreStateRuvel::PstateLayout::AArch64);
     }
     writePstate();
     forgetSavedState(target);

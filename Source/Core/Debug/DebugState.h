@@ -2,13 +2,13 @@
 
 #include <cstdint>
 
-class CoreStateAR;
+class CoreStateRuvel;
 
 // What a core does while an external debugger has halted it: it stands still, and executes what the debugger gives it. Exceptions
 // of such instructions change the level and its syndrome, but don't lead to a handler.
 class DebugState {
 public:
-    explicit DebugState(CoreStateAR &core)
+    explicit DebugState(CoreStateRuvel &core)
         : core(core)
     {
     }
@@ -35,5 +35,5 @@ private:
     void writePstate();
     void executeClassic(std::uint32_t instruction);
 
-    CoreStateAR &core;
+    CoreStateRuvel &core;
 };

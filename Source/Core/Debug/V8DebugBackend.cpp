@@ -2,7 +2,7 @@
 
 #include "Core/Debug/DebugEventNames.h"
 #include "Core/State/CoreWarnings.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/StandardAccessControls.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/SerializedObjects.h"
@@ -33,7 +33,7 @@ V8DebugBackend::MappedAccess mappedAccesses(const char *name, const char *descri
 
 }
 
-V8DebugBackend::V8DebugBackend(CoreStateAR &core)
+V8DebugBackend::V8DebugBackend(CoreStateRuvel &core)
     : mappedWrites(mappedAccesses("MEMMAP_DEBUG_WRITE", "Memory mapped writes to the debug registers.", "The new value written."))
     , mappedReads(mappedAccesses("MEMMAP_DEBUG_READ", "Memory mapped reads to the debug registers.", "The value read."))
     , userChannelTrap(std::make_unique<SystemRegisterAccessControls::GenericSystemRegisterAccessControl>([this](bool, unsigned level) {

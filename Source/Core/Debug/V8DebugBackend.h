@@ -13,7 +13,7 @@
 #include <optional>
 #include <vector>
 
-class CoreStateAR;
+class CoreStateRuvel;
 class DebugWindow;
 struct DebugFeatures;
 
@@ -24,7 +24,7 @@ class V8DebugBackend final : public CoreUnit {
 public:
     static constexpr std::uint32_t maxBreakpoints = 16;
 
-    explicit V8DebugBackend(CoreStateAR &core);
+    explicit V8DebugBackend(CoreStateRuvel &core);
 
     void reset(bool powerOn) override;
     void forgetDebugger(); // and all that it has set
@@ -354,7 +354,7 @@ private:
     std::optional<std::uint32_t> findCaughtVector() const; // where the core is: its bit of DBGVCR, times 4
     void reportVector(std::uint32_t vector) { events.fire(3, vector); }
 
-    CoreStateAR &core;
+    CoreStateRuvel &core;
     const DebugFeatures &features;
     std::uint32_t monitorControl = 0; // MDSCR; with the method of entry, which AArch32 sees
     // Bits that have been written to it and have no effect yet: who wrote them reads them back.

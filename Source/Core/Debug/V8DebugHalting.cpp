@@ -3,7 +3,7 @@
 #include "Core/Component/CoreScheduler.h"
 #include "Core/Performance/ActivityMonitors.h"
 #include "Core/State/CoreWarnings.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/ComponentTrace.h"
 #include "Memory/CoreMemory.h"

@@ -3,7 +3,7 @@
 #include "Core/Debug/DebuggerImpl.h"
 #include "Core/Debug/PointMistakes.h"
 #include "Core/State/CoreWarnings.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Features/ForcedEvents.h"
 #include "Features/UnpredictablePolicy.h"

@@ -2,7 +2,7 @@
 
 #include "Bus/MemoryFaultInfo.h"
 #include "Core/Component/CoreScheduler.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/Timer/TimerComponent.h"
 #include "Features/ForcedEvents.h"
 #include "Framework/ComponentTrace.h"
@@ -79,7 +79,7 @@ CoreErrorRecords::Countdown::Countdown(const std::string &instanceName, kq::Simu
     counter.connectClock(ticks);
 }
 
-CoreErrorRecords::CoreErrorRecords(CoreStateAR &core, const ErrorRecordSettings &settings, Shared &shared, const std::string &instanceName,
+CoreErrorRecords::CoreErrorRecords(CoreStateRuvel &core, const ErrorRecordSettings &settings, Shared &shared, const std::string &instanceName,
                                    kq::SimulationContext *context)
     : injectionAccess(std::make_unique<InjectionAccess>(*this))
     , core(core)

@@ -18,7 +18,7 @@
 #include <optional>
 #include <string>
 
-class CoreStateAR;
+class CoreStateRuvel;
 struct FaultInfo;
 
 // The error records of a 64-bit core. External aborts are written to them, and faults that software injects to try its
@@ -31,7 +31,7 @@ public:
         std::function<void()> onError; // may be null
     };
 
-    CoreErrorRecords(CoreStateAR &core, const ras::ErrorRecordSettings &settings, Shared &shared, const std::string &instanceName,
+    CoreErrorRecords(CoreStateRuvel &core, const ras::ErrorRecordSettings &settings, Shared &shared, const std::string &instanceName,
                      kq::SimulationContext *context);
 
     struct Error {
@@ -120,7 +120,7 @@ private:
 
     void reportUpdate(std::uint32_t number, std::uint64_t value) const; // to trace tools, as that of the register
 
-    CoreStateAR &core;
+    CoreStateRuvel &core;
     const Shared &shared;
     const ras::ErrorRecordSettings settings;
     std::deque<ras::Record> own;

@@ -1,6 +1,6 @@
 #include "Core/Interrupts/CPUInterface.h"
 
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/ParameterMap.h"
 
@@ -29,7 +29,7 @@ std::uint32_t identificationOf(const kq::ParameterMap &parameters)
 
 }
 
-CPUInterface::CPUInterface(const kq::ParameterMap &parameters, CoreStateAR &core)
+CPUInterface::CPUInterface(const kq::ParameterMap &parameters, CoreStateRuvel &core)
     : hasNonMaskable(core.features.hasNmi)
     , extendedRange(parameters.getBool("extended-interrupt-range-support"))
     , ignoresOutOfOrder(parameters.getBool("EOI-ignore-out-of-order"))

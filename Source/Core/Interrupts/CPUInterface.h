@@ -19,7 +19,7 @@
 #include <utility>
 #include <vector>
 
-class CoreStateAR;
+class CoreStateRuvel;
 enum class CoreSignal : std::uint32_t;
 namespace kq {
 class ParameterMap;
@@ -61,7 +61,7 @@ struct InterfaceSettings {
 class CPUInterface final : public CoreUnit, private InterfaceSettings {
 public:
     // The parameters are those of the cluster that begin with "gicv3" and "gicv4".
-    CPUInterface(const kq::ParameterMap &parameters, CoreStateAR &core);
+    CPUInterface(const kq::ParameterMap &parameters, CoreStateRuvel &core);
 
     // What control registers say about ends of interrupts stays, unless the power was off.
     void reset(bool isPowerOn) override;
@@ -332,7 +332,7 @@ private:
     void deactivateFromPage(std::uint32_t id, const qx::RegisterAccess &accessor);
     GroupFlags pageRights(const qx::RegisterAccess &accessor) const { return {!isRestricted(accessor), !isRestricted(accessor), true}; }
 
-    CoreStateAR &core;
+    CoreStateRuvel &core;
     const bool affinity3, rangeSelector, longIds, reportsErrors;
     // Which levels have no other registers than system registers, so that their switches are fixed.
     const bool hasFixedSwitches, hasFixedGuestSwitch;

@@ -2,7 +2,7 @@
 
 #include "Core/Debug/V8DebugBackend.h"
 #include "Core/Interrupts/CPUInterface.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 
 #include <utility>
 
@@ -33,12 +33,12 @@ CPUInterfaceAccessControls::Rule makeRule(Check check)
     return std::make_unique<Rule<Check>>(check);
 }
 
-AccessOutcome trapToEL3(const CoreStateAR &core)
+AccessOutcome trapToEL3(const CoreStateRuvel &core)
 {
     return core.isEL3AArch64() ? TrapToEl3 : Undefined;
 }
 
-AccessOutcome checkSwitch(const CoreStateAR &core, const CPUInterface &interface, bool nonSecure, unsigned level)
+AccessOutcome checkSwitch(const CoreStateRuvel &core, const CPUInterface &interface, bool nonSecure, unsigned level)
 {
     if (interface.usesSystemRegisters(level, nonSecure))
         return Allowed;
@@ -47,7 +47,7 @@ AccessOutcome checkSwitch(const CoreStateAR &core, const CPUInterface &interface
 
 // Rules for what EL2 and EL3 can take away from those below.
 template <class TrappedToEL2, class TrappedToEL3>
-CPUInterfaceAccessControls::Rule makeTrapRule(const CoreStateAR &core, const CPUInterface &interface, TrappedToEL2 toEL2, TrappedToEL3 toEL3)
+CPUInterfaceAccessControls::Rule makeTrapRule(const CoreStateRuvel &core, const CPUInterface &interface, TrappedToEL2 toEL2, TrappedToEL3 toEL3)
 {
     return makeRule([&core, &interface, toEL2, toEL3](bool nonSecure, unsigned level) {
         // Secure modes of an AArch32 EL3 count as EL1.
@@ -62,7 +62,7 @@ CPUInterfaceAccessControls::Rule makeTrapRule(const CoreStateAR &core, const CPU
 
 }
 
-CPUInterfaceAccessControls::CPUInterfaceAccessControls(const CoreStateAR &core, const CPUInterface &interface)
+CPUInterfaceAccessControls::CPUInterfaceAccessControls(const CoreStateRuvel &core, const CPUInterface &interface)
 {
     const auto fiqs = [&interface] { return interface.isGroup0RoutedToEL3(); };
     const auto irqs = [&interface] { return interface.isGroup1RoutedToEL3(); };

@@ -4,7 +4,7 @@
 
 #include <memory>
 
-class CoreStateAR;
+class CoreStateRuvel;
 
 namespace GICv3 {
 
@@ -15,7 +15,7 @@ class CPUInterface;
 struct CPUInterfaceAccessControls {
     using Rule = std::unique_ptr<SystemRegisterAccessControl>;
 
-    CPUInterfaceAccessControls(const CoreStateAR &core, const CPUInterface &interface);
+    CPUInterfaceAccessControls(const CoreStateRuvel &core, const CPUInterface &interface);
 
     Rule group0, group1; // registers of one group
     Rule common;         // of both

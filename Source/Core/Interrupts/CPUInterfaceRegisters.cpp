@@ -1,6 +1,6 @@
 #include "Core/Interrupts/CPUInterface.h"
 
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #include "Core/Interrupts/VirtualCPUInterface.h"
 
 #include "Core/Interrupts/CPUInterface.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/ParameterMap.h"
 
@@ -39,7 +39,7 @@ constexpr unsigned binaryPoint1 = 18, binaryPoint0 = 21, priorityMask = 24;
 
 }
 
-VirtualCPUInterface::VirtualCPUInterface(const kq::ParameterMap &parameters, CoreStateAR &core, CPUInterface &physical)
+VirtualCPUInterface::VirtualCPUInterface(const kq::ParameterMap &parameters, CoreStateRuvel &core, CPUInterface &physical)
     : core(core)
     , physical(physical)
     , listCount(std::clamp(parameters.getUint32("LR-count"), 1u, maxLists))

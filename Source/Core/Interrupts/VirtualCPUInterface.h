@@ -10,7 +10,7 @@
 #include <span>
 #include <utility>
 
-class CoreStateAR;
+class CoreStateRuvel;
 namespace kq {
 class ParameterMap;
 }
@@ -28,7 +28,7 @@ class CPUInterface;
 // registers, GICH). The redistributor can give the guest an interrupt too.
 class VirtualCPUInterface {
 public:
-    VirtualCPUInterface(const kq::ParameterMap &parameters, CoreStateAR &core, CPUInterface &physical);
+    VirtualCPUInterface(const kq::ParameterMap &parameters, CoreStateRuvel &core, CPUInterface &physical);
 
     void reset();
     void serialize(const char *name, cp::SerializationInterface &serializer);
@@ -138,7 +138,7 @@ private:
     std::uint32_t pendingPage(bool onlyGroup1) const;
     void writeControlPage(std::uint32_t value);
 
-    CoreStateAR &core;
+    CoreStateRuvel &core;
     CPUInterface &physical;
     const unsigned listCount, priorityBits, lowestBinaryPoint;
     const bool longIds, hasDeactivationTrap, canMaskInjected, reportsErrors, countsSGIs, hasFixedFiqEnable;

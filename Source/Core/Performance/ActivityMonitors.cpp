@@ -1,7 +1,7 @@
 #include "Core/Performance/ActivityMonitors.h"
 
 #include "Core/Performance/PerformanceEvents.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/Timer/TimerComponent.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/Bits.h"
@@ -42,7 +42,7 @@ private:
 
 }
 
-ActivityMonitors::ActivityMonitors(CoreStateAR &core)
+ActivityMonitors::ActivityMonitors(CoreStateRuvel &core)
     : userAccess(std::make_unique<UserAccess>(*this))
     , writeAccess(std::make_unique<WriteAccess>(core.features))
     , core(core)

@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <memory>
 
-class CoreStateAR;
+class CoreStateRuvel;
 struct PerformanceEvent;
 
 // The activity monitors of a 64-bit core: counters by which system software sees how busy the core is. Four count one
@@ -18,7 +18,7 @@ public:
     enum Group : std::uint32_t { Architected, Auxiliary };
     static constexpr std::uint32_t counterCount = 4, mostAuxiliary = 16;
 
-    explicit ActivityMonitors(CoreStateAR &core);
+    explicit ActivityMonitors(CoreStateRuvel &core);
 
     void reset(bool powerOn) override;
     void defineRegisters(const RegisterUnits &units) override;
@@ -66,7 +66,7 @@ private:
     std::uint64_t happened(const Counter &counter) const;
     bool hidesOffsets() const;
 
-    CoreStateAR &core;
+    CoreStateRuvel &core;
     std::array<std::array<Counter, mostAuxiliary>, 2> counters;
     std::array<std::uint32_t, 2> enabled{};
     std::uint32_t control = 0;

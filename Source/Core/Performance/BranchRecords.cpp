@@ -2,7 +2,7 @@
 
 #include "Core/Performance/PerformanceMonitors.h"
 #include "Core/State/CoreTraceSources.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/Timer/TimerComponent.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/Bits.h"
@@ -39,7 +39,7 @@ std::string nameOfOldest(const char *prefix, std::uint32_t size)
 
 class MonitorsPermission final : public SystemRegisterAccessControl {
 public:
-    explicit MonitorsPermission(const CoreStateAR &core)
+    explicit MonitorsPermission(const CoreStateRuvel &core)
         : core(core)
     {
     }
@@ -54,12 +54,12 @@ private:
         return mayUse ? AccessOutcome::Allowed : AccessOutcome::TrapToEl3;
     }
 
-    const CoreStateAR &core;
+    const CoreStateRuvel &core;
 };
 
 }
 
-BranchRecords::BranchRecords(CoreStateAR &core)
+BranchRecords::BranchRecords(CoreStateRuvel &core)
     : access(std::make_unique<MonitorsPermission>(core))
     , core(core)
     , size(core.features.branchRecordCount)

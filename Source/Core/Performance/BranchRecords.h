@@ -8,14 +8,14 @@
 #include <cstdint>
 #include <memory>
 
-class CoreStateAR;
+class CoreStateRuvel;
 class PerformanceMonitors;
 
 // The last branches of a 64-bit core, for profilers in its guest. Translated code tells of branches only while they are
 // recorded (CoreState::recordsBranches); exceptions and their returns are told of always.
 class BranchRecords final : public CoreUnit {
 public:
-    explicit BranchRecords(CoreStateAR &core);
+    explicit BranchRecords(CoreStateRuvel &core);
 
     void reset(bool powerOn) override;
     void contextChanged() override;
@@ -77,7 +77,7 @@ private:
     const Record *find(std::uint32_t index) const;
     void pause();
 
-    CoreStateAR &core;
+    CoreStateRuvel &core;
     PerformanceMonitors *monitor = nullptr;
     const std::uint32_t size;
     const RegisterUpdates updates;

@@ -1,6 +1,6 @@
 #include "Core/Performance/BufferOwnership.h"
 
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/StandardAccessControls.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/Bits.h"

@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <memory>
 
-class CoreStateAR;
+class CoreStateRuvel;
 
 // To which exception level a unit belongs that writes to memory by itself, as MDCR_EL3 and MDCR_EL2 say: each unit has bits of
 // its own there.
@@ -18,7 +18,7 @@ public:
         unsigned isOfRealm; // of MDCR_EL3
         unsigned isGuests;  // of MDCR_EL2, else the buffer is the hypervisor's; the next one lets it be used as well
     };
-    BufferOwnership(const CoreStateAR &core, Bits bits)
+    BufferOwnership(const CoreStateRuvel &core, Bits bits)
         : core(core)
         , bits(bits)
     {
@@ -43,6 +43,6 @@ public:
 private:
     PhysicalSpace worldBelowEL3() const;
 
-    const CoreStateAR &core;
+    const CoreStateRuvel &core;
     const Bits bits;
 };

@@ -7,7 +7,7 @@
 #include "Core/State/CoreTraceSources.h"
 #include "Core/State/CoreWarnings.h"
 #include "Core/State/InstructionSampler.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 
 #include <algorithm>
@@ -87,7 +87,7 @@ PerformanceMonitors::Rule counterRule(const Check &check)
 
 }
 
-PerformanceMonitors::PerformanceMonitors(CoreStateAR &core, const std::string &instanceName, kq::SimulationContext *context)
+PerformanceMonitors::PerformanceMonitors(CoreStateRuvel &core, const std::string &instanceName, kq::SimulationContext *context)
     : userAccess(userRule(*this, forAll, forAll))
     , userCycleAccess(userRule(*this, forAll | forCycles, forAll))
     , userIncrementAccess(userRule(*this, forAll | forIncrements, forAll | forIncrements))
@@ -299,7 +299,7 @@ void PerformanceMonitors::chooseEvent(std::uint32_t index)
         return;
     askFor(*event, core);
     if (hasBit(counters[index].type, allThreads))
-        for (CoreStateAR *thread : otherThreads)
+        for (CoreStateRuvel *thread : otherThreads)
             askFor(*event, *thread);
 }
 
@@ -328,7 +328,7 @@ std::uint64_t PerformanceMonitors::happened(std::uint32_t index) const
     const bool countsTime = index == cycles ? core.features.countsTrueCycles : (counter.type & 0xFFFF) == cpuCycles;
     std::uint64_t total = countsTime ? core.scheduler->countCycles() : countOf(*counter.event, core);
     if (countsAllThreads(index))
-        for (const CoreStateAR *thread : otherThreads)
+        for (const CoreStateRuvel *thread : otherThreads)
             total += countOf(*counter.event, *thread);
     return index == cycles && countsEverySixtyFour(control) ? total / 64 : total;
 }
@@ -564,7 +564,7 @@ void PerformanceMonitors::writeSoftwareIncrement(std::uint64_t set)
             continue;
         if (counters[index].isCounting && (counters[index].type & 0xFFFF) == 0)
             add(index, 1);
-        for (const CoreStateAR *const thread : otherThreads)
+        for (const CoreStateRuvel *const thread : otherThreads)
             thread->find<PerformanceMonitors>()->countIncrementOfThread(index);
         core.traces->fire(CoreTrace::PmuSwinc, index);
     }

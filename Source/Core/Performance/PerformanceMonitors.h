@@ -14,7 +14,7 @@
 #include <string>
 #include <vector>
 
-class CoreStateAR;
+class CoreStateRuvel;
 class StatisticalProfilerUnit;
 
 struct PerformanceEvent;
@@ -27,7 +27,7 @@ class PerformanceMonitors final : public CoreUnit {
 public:
     static constexpr std::uint32_t maxEventCounters = 31;
 
-    PerformanceMonitors(CoreStateAR &core, const std::string &instanceName, kq::SimulationContext *context);
+    PerformanceMonitors(CoreStateRuvel &core, const std::string &instanceName, kq::SimulationContext *context);
 
     void reset(bool powerOn) override;
     void contextChanged() override
@@ -79,7 +79,7 @@ public:
     };
 
     // Threads of one core can count what all of them do.
-    void addThread(CoreStateAR &other) { otherThreads.push_back(&other); }
+    void addThread(CoreStateRuvel &other) { otherThreads.push_back(&other); }
 
     // What EL0 needs in PMUSERENR for most registers, for the cycles, for software increments, for the event counters
     // and for choosing one.
@@ -160,9 +160,9 @@ private:
     std::uint64_t waitForOverflow();
     std::uint64_t onTimer();
 
-    CoreStateAR &core;
+    CoreStateRuvel &core;
     const StatisticalProfilerUnit *profiler = nullptr;
-    std::vector<CoreStateAR *> otherThreads;
+    std::vector<CoreStateRuvel *> otherThreads;
     std::array<Rule, maxEventCounters> ownCounters;
     // Counters overflow unseen until somebody looks, but an interrupt must come in time.
     kq::ClockTimer64 overflowTimer;

@@ -1,7 +1,7 @@
 #include "Core/Performance/ProfilingSampler.h"
 
 #include "Core/Component/CoreScheduler.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/Timer/TimerComponent.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
@@ -85,7 +85,7 @@ void SamplingInterval::serialize(cp::SerializationInterface &serializer)
 
 // --- Finding the instruction
 
-ProfilingSampler::ProfilingSampler(CoreStateAR &core, Client &client, bool isRandomSeparate)
+ProfilingSampler::ProfilingSampler(CoreStateRuvel &core, Client &client, bool isRandomSeparate)
     : Observer({CoreTrace::BraDir, CoreTrace::BraIndir, CoreTrace::ExceptionReturn, CoreTrace::BraDirFail, CoreTrace::BraIndirCcFail, CoreTrace::BraRetCcFail,
                 CoreTrace::CcPass, CoreTrace::CcPassUnc, CoreTrace::CcFail, CoreTrace::CcFailUnc, CoreTrace::CoreLoads, CoreTrace::CoreStores,
                 CoreTrace::MemtagLoadInst, CoreTrace::MemtagStoreInst, CoreTrace::NestedLoads, CoreTrace::NestedStores, CoreTrace::SuboptimalAccess, CoreTrace::Exception})

@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <optional>
 
-class CoreStateAR;
+class CoreStateRuvel;
 namespace cp {
 class SerializationInterface;
 }
@@ -62,7 +62,7 @@ public:
         ~Client() = default;
     };
 
-    ProfilingSampler(CoreStateAR &core, Client &client, bool isRandomSeparate);
+    ProfilingSampler(CoreStateRuvel &core, Client &client, bool isRandomSeparate);
 
     // What to collect
     struct Selection {
@@ -96,7 +96,7 @@ private:
     void noteBranch(std::uint64_t target, bool isIndirect);
     void noteAccess(SampleRecord::Kind kind, kq::TraceValues values);
 
-    CoreStateAR &core;
+    CoreStateRuvel &core;
     Client &client;
     SampleRecord record;
     bool isRunning = false, due = false, isSampling = false;

@@ -1,12 +1,12 @@
 #include "Core/Performance/RegisterUpdates.h"
 
 #include "Core/State/CoreTraceSources.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 
 #include <bit>
 #include <utility>
 
-RegisterUpdates::RegisterUpdates(const CoreStateAR &core, std::uint32_t firstNumber, std::initializer_list<std::string> names)
+RegisterUpdates::RegisterUpdates(const CoreStateRuvel &core, std::uint32_t firstNumber, std::initializer_list<std::string> names)
     : core(core)
     , firstNumber(firstNumber)
 {

@@ -5,14 +5,14 @@
 #include <span>
 #include <string>
 
-class CoreStateAR;
+class CoreStateRuvel;
 
 // Tells trace tools of a unit's registers that get new values: from the unit itself, or from software, whose writes take
 // effect later.
 class RegisterUpdates {
 public:
     // The tools know the registers by numbers from the first one on. What the core lacks has an empty name, and is never reported.
-    RegisterUpdates(const CoreStateAR &core, std::uint32_t firstNumber, std::initializer_list<std::string> names);
+    RegisterUpdates(const CoreStateRuvel &core, std::uint32_t firstNumber, std::initializer_list<std::string> names);
 
     bool isWatched() const;
     void report(std::uint32_t index, std::uint64_t value) const;
@@ -24,7 +24,7 @@ public:
     void reportWritten(std::span<const std::uint64_t> values);
 
 private:
-    const CoreStateAR &core;
+    const CoreStateRuvel &core;
     const std::uint32_t firstNumber;
     std::uint32_t existing = 0, written = 0; // a bit for each register
     std::uint64_t computed = 0;

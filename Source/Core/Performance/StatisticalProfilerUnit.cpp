@@ -2,7 +2,7 @@
 
 #include "Bus/MemoryFaultInfo.h"
 #include "Core/Performance/PerformanceMonitors.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/StandardAccessControls.h"
 #include "Features/CoreFeatures.h"
 #include "Features/ForcedEvents.h"
@@ -56,7 +56,7 @@ std::uint64_t writableBits(unsigned index, const CoreFeatures &features, std::ui
 
 }
 
-StatisticalProfilerUnit::StatisticalProfilerUnit(CoreStateAR &core)
+StatisticalProfilerUnit::StatisticalProfilerUnit(CoreStateRuvel &core)
     : core(core)
     , ownership(core, {.isUsable = 12, .isOfRealm = 11, .isGuests = 12})
     , largestRecord(std::uint64_t{1} << core.features.profiling.log2LargestRecord)

@@ -13,7 +13,7 @@
 #include <memory>
 #include <vector>
 
-class CoreStateAR;
+class CoreStateRuvel;
 class PerformanceMonitors;
 struct FaultInfo;
 
@@ -22,7 +22,7 @@ struct FaultInfo;
 // addresses.
 class StatisticalProfilerUnit final : public CoreUnit, private ProfilingSampler::Client {
 public:
-    explicit StatisticalProfilerUnit(CoreStateAR &core);
+    explicit StatisticalProfilerUnit(CoreStateRuvel &core);
 
     // CoreUnit
     void reset(bool powerOn) override;
@@ -79,7 +79,7 @@ private:
     void stopForService(std::uint64_t status);
     void raiseInterrupt(bool on);
 
-    CoreStateAR &core;
+    CoreStateRuvel &core;
     PerformanceMonitors *monitor = nullptr;
     const BufferOwnership ownership;
     const std::uint64_t largestRecord, limitMask;

@@ -2,7 +2,7 @@
 
 #include "Bus/MemoryFaultInfo.h"
 #include "Core/Debug/V8DebugBackend.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/Bits.h"
 #include "Framework/ComponentTrace.h"
@@ -48,7 +48,7 @@ private:
 
 }
 
-TraceBufferUnit::TraceBufferUnit(CoreStateAR &core, kq::SimulationContext *context)
+TraceBufferUnit::TraceBufferUnit(CoreStateRuvel &core, kq::SimulationContext *context)
     : core(core)
     , debug(*core.debugBackend)
     , ownership(core, {.isUsable = 24, .isOfRealm = 26, .isGuests = 24})

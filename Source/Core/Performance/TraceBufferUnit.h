@@ -12,7 +12,7 @@
 #include <cstdint>
 #include <memory>
 
-class CoreStateAR;
+class CoreStateRuvel;
 class V8DebugBackend;
 struct FaultInfo;
 
@@ -20,7 +20,7 @@ struct FaultInfo;
 // buffer, whose addresses are its own.
 class TraceBufferUnit final : public CoreUnit, public TRBE::TraceBufferInterface {
 public:
-    TraceBufferUnit(CoreStateAR &core, kq::SimulationContext *context);
+    TraceBufferUnit(CoreStateRuvel &core, kq::SimulationContext *context);
     ~TraceBufferUnit() override;
 
     // CoreUnit
@@ -69,7 +69,7 @@ private:
     void raiseEvent(std::uint64_t exceptionClass, bool stops, std::uint64_t status);
     void raiseInterrupt(bool on);
 
-    CoreStateAR &core;
+    CoreStateRuvel &core;
     const V8DebugBackend &debug;
     const BufferOwnership ownership;
     const std::uint64_t limitMask;

@@ -27,7 +27,7 @@ class CoreFeatures;
 class CoreMemory;
 class CoreScheduler;
 class CoreStateContext;
-class CoreStateAR;
+class CoreStateRuvel;
 class DebuggerImpl;
 struct ForcedEvents;
 enum class HostCondition : std::uint8_t;
@@ -84,7 +84,7 @@ public:
     const CoreFeatures &features;
     const std::string &getInstanceName() const { return instanceName; }
     // Null unless the core has exception levels.
-    virtual CoreStateAR *asCoreStateAR() { return nullptr; }
+    virtual CoreStateRuvel *asCoreStateRuvel() { return nullptr; }
     // Once, when the core's features are final and before the first reset: declares the trace sources, creates the
     // instruction-set contexts, and makes whatever else needs the finished configuration.
     virtual void registerTraceSources();

@@ -3,7 +3,7 @@
 #include "Bus/MemoryMapping.h"
 #include "Core/Component/CoreExtensions.h"
 #include "Core/Component/CoreScheduler.h"
-#include "Core/StateAR/AllocationTags.h"
+#include "Core/StateRuvel/AllocationTags.h"
 #include "Core/StateM/CustomDatapaths.h"
 #include "Disassembler/InstructionPrinter.h"
 #include "Features/CoreFeatures.h"

@@ -1,6 +1,6 @@
 #include "Core/SystemRegisters/Cp15Registers.h"
 
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "HostCode/CodeGen.h"
 

@@ -12,7 +12,7 @@
 
 class CGLabel;
 class CodeGen;
-class CoreStateAR;
+class CoreStateRuvel;
 struct HostRegister;
 
 // The registers of coprocessors 15 and 14, through which AArch32 reaches the system registers of a core. An encoding that
@@ -104,7 +104,7 @@ public:
     bool cp15sDisable2 = false;
 
 protected:
-    void attachCore(CoreStateAR *state) { core = state; }
+    void attachCore(CoreStateRuvel *state) { core = state; }
 
     bool hasSecureBank() const;
     RegisterAccessTraces::Access describe(AccessOutcome outcome, bool nonSecureBank) const;
@@ -145,7 +145,7 @@ private:
     SystemRegister<std::uint32_t> *registerFor(const Cp15Encoding &encoding) const;
     SystemRegister<std::uint64_t> *registerFor(const Cp15Encoding64 &encoding) const { return find(registers64, encoding); }
 
-    CoreStateAR *core = nullptr;
+    CoreStateRuvel *core = nullptr;
     Register32 implementationDefined, implementationDefinedC15;
     Table<std::uint32_t> registers32;
     Table<std::uint64_t> registers64;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SystemRegister.h"
 #include "Features/CoreFeatures.h"
 
@@ -20,7 +20,7 @@ public:
 
     AccessOutcome read(CoreState &core, std::uint64_t &result, std::uint32_t) override
     {
-        result = features.cryptoRoutines.oneSource && !core.asCoreStateAR()->cryptographyDisabled ? value : value & ~fields;
+        result = features.cryptoRoutines.oneSource && !core.asCoreStateRuvel()->cryptographyDisabled ? value : value & ~fields;
         return AccessOutcome::Allowed;
     }
     AccessOutcome write(CoreState &, std::uint64_t, std::uint32_t) override { return AccessOutcome::Allowed; }

@@ -1,7 +1,7 @@
 #pragma once
 
 class CoreFeatures;
-class CoreStateAR;
+class CoreStateRuvel;
 class FineGrainedTraps;
 class VMSA;
 class SysCoproc;
@@ -11,7 +11,7 @@ struct IdentificationValues;
 struct RegisterUnits {
     SysCoproc &registers;
     const CoreFeatures &features;
-    CoreStateAR &state;
+    CoreStateRuvel &state;
     VMSA &mmu;
     const IdentificationValues &identification;
     // Test benches can have maintenance of an address go untrapped, to the point of coherency or to that of unification.

@@ -1,7 +1,7 @@
 #include "Core/SystemRegisters/SysCoproc.h"
 
-#include "Core/StateAR/CoreStateAR.h"
-#include "Core/StateAR/SpecialRegisters.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateRuvel/SpecialRegisters.h"
 #include "Core/SystemRegisters/StandardAccessControls.h"
 #include "Features/CoreFeatures.h"
 #include "HostCode/CodeGen.h"
@@ -69,7 +69,7 @@ SysCoproc::~SysCoproc() = default;
 void SysCoproc::attachCore(CoreState &state)
 {
     core = &state;
-    Cp15Registers::attachCore(state.asCoreStateAR());
+    Cp15Registers::attachCore(state.asCoreStateRuvel());
     state.sysCoproc = this;
 }
 
@@ -101,7 +101,7 @@ void SysCoproc::nameRegisters()
 {
     traces.setRegisterNames([this](const RegisterAccessTraces::NameRegister &nameRegister) {
         for (const auto &[encoding, name] : savedState)
-            if (SpecialRegisters(*core->asCoreStateAR()).has(encoding.key()))
+            if (SpecialRegisters(*core->asCoreStateRuvel()).has(encoding.key()))
                 nameRegister(encoding.key(), name);
         for (const auto &[key, reg] : registers)
             nameRegister(key, reg->getName());
@@ -261,12 +261,12 @@ std::uint32_t SysCoproc::writeByCode(SysCoproc *self, SystemRegister64 *reg, std
 
 void SysCoproc::reportSpecialRead(std::uint32_t key, std::uint64_t value)
 {
-    traces.fireRead(key, SpecialRegisters(*core->asCoreStateAR()).reached(key), value, describe(AccessOutcome::Allowed, currentBank()));
+    traces.fireRead(key, SpecialRegisters(*core->asCoreStateRuvel()).reached(key), value, describe(AccessOutcome::Allowed, currentBank()));
 }
 
 void SysCoproc::reportSpecialWrite(std::uint32_t key, std::uint64_t value)
 {
-    const SpecialRegisters registers(*core->asCoreStateAR());
+    const SpecialRegisters registers(*core->asCoreStateRuvel());
     const std::uint32_t reached = registers.reached(key);
     traces.fireWrite(key, reached, value, registers.peek(reached), describe(AccessOutcome::Allowed, currentBank()));
 }

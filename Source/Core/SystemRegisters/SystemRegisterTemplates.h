@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Core/State/CoreState.h"
-#include "Core/StateAR/SplitRegister.h"
+#include "Core/StateRuvel/SplitRegister.h"
 #include "Core/SystemRegisters/SystemRegister.h"
 #include "Framework/SerializationInterface.h"
 

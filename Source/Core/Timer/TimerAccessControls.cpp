@@ -1,6 +1,6 @@
 #include "Core/Timer/TimerAccessControls.h"
 
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/StandardAccessControls.h"
 #include "Core/Timer/TimerComponent.h"
 #include "Features/CoreFeatures.h"
@@ -8,7 +8,7 @@
 using Control = SystemRegisterAccessControls::GenericSystemRegisterAccessControl;
 using enum AccessOutcome;
 
-TimerAccessControls::TimerAccessControls(const CoreStateAR &core, const TimerComponent &timer)
+TimerAccessControls::TimerAccessControls(const CoreStateRuvel &core, const TimerComponent &timer)
 {
     // A host hypervisor gives its own applications permission in CNTHCTL_EL2.
     const auto isHostApplication = [&core] { return core.isHostRegime() && core.isTgeSet(); };

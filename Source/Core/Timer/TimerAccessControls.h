@@ -4,14 +4,14 @@
 
 #include <memory>
 
-class CoreStateAR;
+class CoreStateRuvel;
 class TimerComponent;
 
 // The rules that guard the registers of the generic timer, by what CNTKCTL and CNTHCTL allow the lower levels.
 struct TimerAccessControls {
     using Rule = std::unique_ptr<SystemRegisterAccessControl>;
 
-    TimerAccessControls(const CoreStateAR &core, const TimerComponent &timer);
+    TimerAccessControls(const CoreStateRuvel &core, const TimerComponent &timer);
 
     Rule cntfrq;         // only the highest level writes
     Rule cntfrqFromUser; // EL0 reads when it may read a count

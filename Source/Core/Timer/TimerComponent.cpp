@@ -1,7 +1,7 @@
 #include "Core/Timer/TimerComponent.h"
 
 #include "Core/Component/CoreScheduler.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/Timer/CounterComponent.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
@@ -68,7 +68,7 @@ private:
     const bool isSwitchedOff, changesTime, active;
 };
 
-TimerComponent::TimerComponent(CounterComponent &counter, CoreStateAR &core, CoreScheduler &scheduler)
+TimerComponent::TimerComponent(CounterComponent &counter, CoreStateRuvel &core, CoreScheduler &scheduler)
     : access(core, *this)
     , counter(counter)
     , core(core)

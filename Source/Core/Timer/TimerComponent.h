@@ -9,7 +9,7 @@
 #include <array>
 #include <cstdint>
 
-class CoreStateAR;
+class CoreStateRuvel;
 class CounterComponent;
 
 // The generic timer of a core: timers that each compare the system counter with a value and drive an interrupt line,
@@ -27,7 +27,7 @@ public:
         TimerCount,
     };
 
-    TimerComponent(CounterComponent &counter, CoreStateAR &core, CoreScheduler &scheduler);
+    TimerComponent(CounterComponent &counter, CoreStateRuvel &core, CoreScheduler &scheduler);
 
     void reset(bool powerOn) override;
     void contextChanged() override;
@@ -105,7 +105,7 @@ private:
     void startHypervisorEvents();
 
     CounterComponent &counter;
-    CoreStateAR &core;
+    CoreStateRuvel &core;
     CoreScheduler &scheduler;
 
     std::array<State, TimerCount> timers;

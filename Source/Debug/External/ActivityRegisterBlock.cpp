@@ -1,7 +1,7 @@
 #include "Debug/External/ActivityRegisterBlock.h"
 
 #include "Core/Performance/ActivityMonitors.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 
 namespace {
@@ -46,7 +46,7 @@ bool isWholeWord(std::uint32_t offset, unsigned bytes) { return (bytes == 4 || b
 
 }
 
-ActivityRegisterBlock::ActivityRegisterBlock(CoreStateAR &core, ActivityMonitors &monitor, std::uint64_t peripheralId, std::uint32_t implementation)
+ActivityRegisterBlock::ActivityRegisterBlock(CoreStateRuvel &core, ActivityMonitors &monitor, std::uint64_t peripheralId, std::uint32_t implementation)
     : core(core)
     , monitor(monitor)
     , peripheralId(peripheralId)

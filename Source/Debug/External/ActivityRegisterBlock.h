@@ -2,18 +2,18 @@
 
 #include "Debug/External/DebugWindow.h"
 
-class CoreStateAR;
+class CoreStateRuvel;
 class ActivityMonitors;
 
 // The activity monitors of a core, for a system controller that looks on: nothing can be changed here.
 class ActivityRegisterBlock final : public DebugWindow {
 public:
-    ActivityRegisterBlock(CoreStateAR &core, ActivityMonitors &monitor, std::uint64_t peripheralId, std::uint32_t implementation);
+    ActivityRegisterBlock(CoreStateRuvel &core, ActivityMonitors &monitor, std::uint64_t peripheralId, std::uint32_t implementation);
 
     bool read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &access) override;
     bool write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const qx::RegisterAccess &access) override;
 
-    CoreStateAR &core;
+    CoreStateRuvel &core;
     ActivityMonitors &monitor;
     const std::uint64_t peripheralId;
     const std::uint32_t implementation;

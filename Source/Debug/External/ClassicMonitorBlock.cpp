@@ -1,7 +1,7 @@
 #include "Debug/External/ClassicMonitorBlock.h"
 
 #include "Core/Performance/PerformanceMonitors.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 
 namespace {
@@ -40,7 +40,7 @@ constexpr qx::FrameRow<Block> rows[] = {
 
 }
 
-ClassicMonitorBlock::ClassicMonitorBlock(CoreStateAR &core, PerformanceMonitors &monitor, std::uint64_t peripheralId)
+ClassicMonitorBlock::ClassicMonitorBlock(CoreStateRuvel &core, PerformanceMonitors &monitor, std::uint64_t peripheralId)
     : core(core)
     , monitor(monitor)
     , peripheralId(peripheralId)

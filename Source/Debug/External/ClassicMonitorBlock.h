@@ -2,18 +2,18 @@
 
 #include "Debug/External/DebugWindow.h"
 
-class CoreStateAR;
+class CoreStateRuvel;
 class PerformanceMonitors;
 
 // The performance monitors of a core from before version 8 on a debug bus. Event counters are for the core alone.
 class ClassicMonitorBlock final : public DebugWindow {
 public:
-    ClassicMonitorBlock(CoreStateAR &core, PerformanceMonitors &monitor, std::uint64_t peripheralId);
+    ClassicMonitorBlock(CoreStateRuvel &core, PerformanceMonitors &monitor, std::uint64_t peripheralId);
 
     bool read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &access) override;
     bool write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const qx::RegisterAccess &access) override;
 
-    CoreStateAR &core;
+    CoreStateRuvel &core;
     template <class Part>
     PerformanceMonitors &part(const qx::RegisterAccess &)
     {

@@ -1,6 +1,6 @@
 #include "Debug/External/ClassicRegisterBlock.h"
 
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
@@ -124,7 +124,7 @@ constexpr qx::FrameRow<Block> rows[] = {
 
 }
 
-ClassicRegisterBlock::ClassicRegisterBlock(CoreStateAR &core, SysCoproc &systemRegisters, std::uint64_t peripheralId)
+ClassicRegisterBlock::ClassicRegisterBlock(CoreStateRuvel &core, SysCoproc &systemRegisters, std::uint64_t peripheralId)
     : debug(*core.debugBackend)
     , core(core)
     , systemRegisters(systemRegisters)

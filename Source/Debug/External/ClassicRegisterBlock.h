@@ -4,14 +4,14 @@
 #include "Core/SystemRegisters/Cp15Register.h"
 #include "Debug/External/DebugWindow.h"
 
-class CoreStateAR;
+class CoreStateRuvel;
 class SysCoproc;
 
 // What a debugger on the bus sees of the debug logic of a core from before version 8: it halts the core by a register, and has it
 // execute A32 code.
 class ClassicRegisterBlock final : public DebugWindow, private qx::FrameObserver {
 public:
-    ClassicRegisterBlock(CoreStateAR &core, SysCoproc &systemRegisters, std::uint64_t peripheralId);
+    ClassicRegisterBlock(CoreStateRuvel &core, SysCoproc &systemRegisters, std::uint64_t peripheralId);
 
     bool read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &access) override;
     bool write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const qx::RegisterAccess &access) override;
@@ -20,7 +20,7 @@ public:
     void serialize(cp::SerializationInterface &serializer);
 
     V8DebugBackend &debug;
-    CoreStateAR &core;
+    CoreStateRuvel &core;
 
     // --- For the rows of the table
     using Access = qx::RegisterAccess;

@@ -2,7 +2,7 @@
 
 #include "Core/Component/TraceUnitSlot.h"
 #include "Core/State/CoreWarnings.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
@@ -144,7 +144,7 @@ constexpr qx::FrameRow<Block> rows[] = {
 
 }
 
-DebugRegisterBlock::DebugRegisterBlock(CoreStateAR &core, SysCoproc &systemRegisters, std::uint64_t peripheralId, bool hasSoftwareLock)
+DebugRegisterBlock::DebugRegisterBlock(CoreStateRuvel &core, SysCoproc &systemRegisters, std::uint64_t peripheralId, bool hasSoftwareLock)
     : debug(*core.debugBackend)
     , core(core)
     , systemRegisters(systemRegisters)

@@ -3,14 +3,14 @@
 #include "Core/Debug/V8DebugBackend.h"
 #include "Debug/External/SoftwareLock.h"
 
-class CoreStateAR;
+class CoreStateRuvel;
 class SysCoproc;
 
 // What an external debugger sees of the debug logic of a core: it halts the core, reads and writes its registers by instructions
 // that it has the core execute, and loads its memory.
 class DebugRegisterBlock final : public DebugWindow, private qx::FrameObserver {
 public:
-    DebugRegisterBlock(CoreStateAR &core, SysCoproc &systemRegisters, std::uint64_t peripheralId, bool hasSoftwareLock = false);
+    DebugRegisterBlock(CoreStateRuvel &core, SysCoproc &systemRegisters, std::uint64_t peripheralId, bool hasSoftwareLock = false);
 
     bool read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &access) override;
     bool write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const qx::RegisterAccess &access) override;
@@ -22,7 +22,7 @@ public:
     void serialize(cp::SerializationInterface &serializer); // what isn't the core's
 
     V8DebugBackend &debug;
-    CoreStateAR &core;
+    CoreStateRuvel &core;
 
     // --- For the rows of the table
     using Access = qx::RegisterAccess;

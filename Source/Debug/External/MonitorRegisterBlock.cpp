@@ -2,7 +2,7 @@
 
 #include "Core/Debug/V8DebugBackend.h"
 #include "Core/Performance/PerformanceMonitors.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/VMSA/VMSA.h"
@@ -105,7 +105,7 @@ constexpr qx::FrameRow<Block> rows[] = {
 
 }
 
-MonitorRegisterBlock::MonitorRegisterBlock(CoreStateAR &core, PerformanceMonitors &monitor, bool hasSoftwareLock)
+MonitorRegisterBlock::MonitorRegisterBlock(CoreStateRuvel &core, PerformanceMonitors &monitor, bool hasSoftwareLock)
     : core(core)
     , monitor(monitor)
     , debug(*core.debugBackend)

@@ -5,7 +5,7 @@
 namespace cp {
 class SerializationInterface;
 }
-class CoreStateAR;
+class CoreStateRuvel;
 class PerformanceMonitors;
 class V8DebugBackend;
 
@@ -13,14 +13,14 @@ class V8DebugBackend;
 // snapshot of all counters.
 class MonitorRegisterBlock final : public DebugWindow, private qx::FrameObserver {
 public:
-    MonitorRegisterBlock(CoreStateAR &core, PerformanceMonitors &monitor, bool hasSoftwareLock);
+    MonitorRegisterBlock(CoreStateRuvel &core, PerformanceMonitors &monitor, bool hasSoftwareLock);
 
     bool read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &access) override;
     bool write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const qx::RegisterAccess &access) override;
 
     void serialize(cp::SerializationInterface &serializer); // what isn't the monitors'
 
-    CoreStateAR &core;
+    CoreStateRuvel &core;
     PerformanceMonitors &monitor;
     V8DebugBackend &debug;
 

@@ -1,6 +1,6 @@
 #include "Models/Pravo32/CoupledMemoryPorts.h"
 
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Framework/Component.h"
 #include "Framework/ParameterMap.h"

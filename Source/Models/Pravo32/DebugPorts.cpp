@@ -1,7 +1,7 @@
 #include "Models/Pravo32/DebugPorts.h"
 
 #include "Core/Performance/PerformanceMonitors.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/ParameterMap.h"
 #include "Framework/SerializedObjects.h"
@@ -78,7 +78,7 @@ DebugPorts::DebugPorts(Cluster &cluster, Products model)
     const bool isOpen = !cluster.getParameters().isOn("IS_VALIDATION");
     for (const ClusterCore &member : cluster.getMembers()) {
         const std::uint32_t core = member.number;
-        CoreStateAR &state = member.state;
+        CoreStateRuvel &state = member.state;
         const std::uint64_t peripheralId = peripheralIdOf(state.features, model);
         Unit &unit = units.emplace_back();
         unit.core = &state;

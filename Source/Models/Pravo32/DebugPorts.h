@@ -33,7 +33,7 @@ private:
     struct Unit {
         std::unique_ptr<ClassicRegisterBlock> registers;
         std::unique_ptr<ClassicMonitorBlock> monitors; // null where debuggers don't see them
-        const CoreStateAR *core = nullptr;
+        const CoreStateRuvel *core = nullptr;
         bool isHalted = false;
     };
     struct Place {

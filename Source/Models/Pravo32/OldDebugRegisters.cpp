@@ -43,7 +43,7 @@ private:
 // Applications write what they can't read, if anything.
 class MainConfiguration final : public Register {
 public:
-    MainConfiguration(const SystemRegisterAccessList &access, const CoreStateAR &core, bool usersWrite)
+    MainConfiguration(const SystemRegisterAccessList &access, const CoreStateRuvel &core, bool usersWrite)
         : Register(access, access)
         , core(core)
         , usersWrite(usersWrite)
@@ -67,7 +67,7 @@ public:
     }
 
 private:
-    const CoreStateAR &core;
+    const CoreStateRuvel &core;
     const bool usersWrite;
 };
 
@@ -125,7 +125,7 @@ private:
 
 void defineMainConfiguration(const RegisterUnits &units, const char *name, bool usersWrite)
 {
-    const SystemRegisterAccessList access = accessList(units, std::array{el0, toEL2<&CoreStateAR::hstr, 17>});
+    const SystemRegisterAccessList access = accessList(units, std::array{el0, toEL2<&CoreStateRuvel::hstr, 17>});
     units.registers.addRegister32(name, {2, 7, 0, 0, debugCoprocessor}, std::make_shared<MainConfiguration>(access, units.state, usersWrite));
 }
 
@@ -163,7 +163,7 @@ std::vector<std::shared_ptr<Register>> defineOldDebugRegisters(const RegisterUni
     defineMainConfiguration(units, "PomeruConfig", true);
 
     // Of an instruction set that these cores lack
-    using State = CoreStateAR;
+    using State = CoreStateRuvel;
     const SystemRegisterAccessList handlers = accessList(units, std::array{el0, trap<&LevelAccessControls::kestrixHandlerAccess>});
     units.registers.addRegister32("KestrixCR", {0, 6, 0, 0, debugCoprocessor}, view<&State::kestrixConfiguration, &State::writeKXECR>(userRead, units));
     units.registers.addRegister32("KestrixHBR", {1, 6, 0, 0, debugCoprocessor}, view<&State::kestrixHandlers, &State::writeKXEHBR>(handlers, units));

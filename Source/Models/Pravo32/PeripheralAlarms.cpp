@@ -1,6 +1,6 @@
 #include "Models/Pravo32/PeripheralAlarms.h"
 
-PeripheralAlarms::PeripheralAlarms(const std::string &name, kq::SimulationContext *context, std::vector<CoreStateAR *> cores, unsigned countOfEach)
+PeripheralAlarms::PeripheralAlarms(const std::string &name, kq::SimulationContext *context, std::vector<CoreStateRuvel *> cores, unsigned countOfEach)
     : clock(name, context, cores)
     , countOfEach(countOfEach)
     , ends(cores.size() * countOfEach)

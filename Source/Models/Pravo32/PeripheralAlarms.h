@@ -10,7 +10,7 @@
 // Timers of each core that run once, and call back at their end.
 class PeripheralAlarms {
 public:
-    PeripheralAlarms(const std::string &name, kq::SimulationContext *context, std::vector<CoreStateAR *> cores, unsigned countOfEach);
+    PeripheralAlarms(const std::string &name, kq::SimulationContext *context, std::vector<CoreStateRuvel *> cores, unsigned countOfEach);
 
     void connect(kq::ClockSignal &source) { clock.connect(source); }
     std::uint64_t now(unsigned core) { return clock.now(core); }

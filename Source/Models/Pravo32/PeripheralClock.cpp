@@ -1,10 +1,10 @@
 #include "Models/Pravo32/PeripheralClock.h"
 
 #include "Core/Component/CoreScheduler.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Framework/SerializationInterface.h"
 
-PeripheralClock::PeripheralClock(const std::string &name, kq::SimulationContext *context, std::vector<CoreStateAR *> cores)
+PeripheralClock::PeripheralClock(const std::string &name, kq::SimulationContext *context, std::vector<CoreStateRuvel *> cores)
     : counter(name, context)
     , cores(std::move(cores))
     , next(this->cores.size())

@@ -7,12 +7,12 @@
 #include <string>
 #include <vector>
 
-class CoreStateAR;
+class CoreStateRuvel;
 
 // The clock of a cluster's private timers, as each core sees it: it goes on while the core runs its slice.
 class PeripheralClock {
 public:
-    PeripheralClock(const std::string &name, kq::SimulationContext *context, std::vector<CoreStateAR *> cores);
+    PeripheralClock(const std::string &name, kq::SimulationContext *context, std::vector<CoreStateRuvel *> cores);
 
     void connect(kq::ClockSignal &clock) { counter.connectClock(clock); }
     // Nobody sees less than another core saw before.
@@ -29,6 +29,6 @@ private:
     void wake() { onWake(); }
 
     CounterComponent counter;
-    const std::vector<CoreStateAR *> cores;
+    const std::vector<CoreStateRuvel *> cores;
     std::vector<std::uint64_t> next; // when each core's slice is to end
 };

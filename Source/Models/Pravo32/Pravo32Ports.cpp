@@ -2,8 +2,8 @@
 
 #include "Core/Component/CoreExtensions.h"
 #include "Core/Component/ProcessorCore.h"
-#include "Core/StateAR/CoprocessorsAR.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoprocessorsAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/ParameterMap.h"

@@ -3,7 +3,7 @@
 #include "Cache/Cache.h"
 #include "Core/Debug/V8DebugBackend.h"
 #include "Core/Performance/PerformanceMonitors.h"
-#include "Core/StateAR/DovoriaUnit.h"
+#include "Core/StateRuvel/DovoriaUnit.h"
 #include "Core/SystemRegisters/Table/AArch32Row.h"
 #include "Framework/ParameterMap.h"
 #include "Memory/PMSA/ProtectionUnitR.h"

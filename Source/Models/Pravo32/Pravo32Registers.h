@@ -17,7 +17,7 @@ namespace cache {
 class Cache;
 }
 class AddressFilter;
-class CoreStateAR;
+class CoreStateRuvel;
 class PerformanceMonitors;
 class SysCoproc;
 class VMSA;
@@ -149,7 +149,7 @@ private:
 
     const Pravo32Traits &traits;
     Pravo32Registers &first;
-    CoreStateAR *state = nullptr;
+    CoreStateRuvel *state = nullptr;
     SysCoproc *coprocessor = nullptr;
     VMSA *mmu = nullptr;
     AddressFilter *filter = nullptr;

@@ -1,6 +1,6 @@
 #include "Models/Pravo32/PreloadEngine.h"
 
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Framework/SerializationInterface.h"
 
@@ -22,21 +22,21 @@ struct Row {
     PreloadEngine::Rule rule;
     unsigned lowestReader = 0, lowestWriter = 0; // exception levels
     std::uint32_t (*read)(Engine &engine) = [](Engine &) { return 0u; };
-    void (*write)(Engine &engine, std::uint32_t value, CoreStateAR &core) = [](Engine &, std::uint32_t, CoreStateAR &) {};
+    void (*write)(Engine &engine, std::uint32_t value, CoreStateRuvel &core) = [](Engine &, std::uint32_t, CoreStateRuvel &) {};
 };
 
 template <std::uint32_t Engine::Channel::*word>
 std::uint32_t readWord(Engine &engine) { return engine.current().*word; }
 template <std::uint32_t Engine::Channel::*word, std::uint32_t mask = ~0u>
-void writeWord(Engine &engine, std::uint32_t value, CoreStateAR &) { engine.current().*word = value & mask; }
+void writeWord(Engine &engine, std::uint32_t value, CoreStateRuvel &) { engine.current().*word = value & mask; }
 template <std::uint32_t Engine::*word>
 std::uint32_t readShared(Engine &engine) { return engine.*word; }
 template <std::uint32_t Engine::*word, std::uint32_t mask>
-void writeShared(Engine &engine, std::uint32_t value, CoreStateAR &) { engine.*word = value & mask; }
+void writeShared(Engine &engine, std::uint32_t value, CoreStateRuvel &) { engine.*word = value & mask; }
 template <std::uint32_t value>
 std::uint32_t constant(Engine &) { return value; }
 
-void writeControl(Engine &engine, std::uint32_t value, CoreStateAR &core)
+void writeControl(Engine &engine, std::uint32_t value, CoreStateRuvel &core)
 {
     constexpr std::uint32_t isOfUser = 1 << 26;
     engine.current().control = value | (core.exceptionLevel == 0 ? isOfUser : 0);
@@ -50,9 +50,9 @@ constexpr Row rows[] = {
     {Bluvo, "PLEINTR", {11, 0, 0, 3}, IfOpen, 1, never, readShared<&Engine::completed>},
     {Bluvo, "PLEUAR", {11, 0, 1, 0}, IfOpen, 1, 1, readShared<&Engine::permitted>, writeShared<&Engine::permitted, 3>},
     {Bluvo, "PLECNR", {11, 0, 2, 0}, IfPermitted, 0, 0, readShared<&Engine::channel>, writeShared<&Engine::channel, 1>},
-    {Bluvo, "PLESTOP", {11, 0, 3, 0}, IfChannelPermitted, never, 0, constant<0>, [](Engine &engine, std::uint32_t, CoreStateAR &) { engine.current().status = 0; }},
-    {Bluvo, "PLESTART", {11, 0, 3, 1}, IfChannelPermitted, never, 0, constant<0>, [](Engine &engine, std::uint32_t, CoreStateAR &core) { engine.start(core); }},
-    {Bluvo, "PLECLEAR", {11, 0, 3, 2}, IfChannelPermitted, never, 0, constant<0>, [](Engine &engine, std::uint32_t, CoreStateAR &core) { engine.clear(core); }},
+    {Bluvo, "PLESTOP", {11, 0, 3, 0}, IfChannelPermitted, never, 0, constant<0>, [](Engine &engine, std::uint32_t, CoreStateRuvel &) { engine.current().status = 0; }},
+    {Bluvo, "PLESTART", {11, 0, 3, 1}, IfChannelPermitted, never, 0, constant<0>, [](Engine &engine, std::uint32_t, CoreStateRuvel &core) { engine.start(core); }},
+    {Bluvo, "PLECLEAR", {11, 0, 3, 2}, IfChannelPermitted, never, 0, constant<0>, [](Engine &engine, std::uint32_t, CoreStateRuvel &core) { engine.clear(core); }},
     {Bluvo, "PLECR", {11, 0, 4, 0}, IfChannelPermitted, 0, 0, readWord<&Word::control>, writeControl},
     {Bluvo, "PLEISAR", {11, 0, 5, 0}, IfChannelPermitted, 0, 0, readWord<&Word::start>, writeWord<&Word::start, ~31u>},
     {Bluvo, "PLEIEAR", {11, 0, 7, 0}, IfChannelPermitted, 0, 0, readWord<&Word::end>, writeWord<&Word::end>},
@@ -74,7 +74,7 @@ constexpr Row rows[] = {
 template <class Value>
 class EngineRegister final : public SystemRegister<Value> {
 public:
-    EngineRegister(PreloadEngine &engine, CoreStateAR &core, const Row &row)
+    EngineRegister(PreloadEngine &engine, CoreStateRuvel &core, const Row &row)
         : SystemRegister<Value>({}, {}), engine(engine), core(core), row(row)
     {
     }
@@ -95,7 +95,7 @@ private:
     }
 
     PreloadEngine &engine;
-    CoreStateAR &core;
+    CoreStateRuvel &core;
     const Row &row;
 };
 
@@ -107,7 +107,7 @@ PreloadEngine::PreloadEngine(Products model, const std::uint32_t &nonSecureAcces
 {
 }
 
-void PreloadEngine::defineRegisters(SysCoproc &registers, CoreStateAR &core)
+void PreloadEngine::defineRegisters(SysCoproc &registers, CoreStateRuvel &core)
 {
     for (const Row &row : rows)
         if (row.models & model)
@@ -127,7 +127,7 @@ bool PreloadEngine::admits(Rule rule, bool isNonSecure, unsigned level) const
     return level > 0 || rule == IfOpen || (rule == IfPermitted ? permitted != 0 : permitted >> channel & 1);
 }
 
-void PreloadEngine::start(CoreStateAR &core)
+void PreloadEngine::start(CoreStateRuvel &core)
 {
     constexpr std::uint32_t asksForInterrupt = 1 << 29, isComplete = 3;
     completed |= 1u << channel;
@@ -136,7 +136,7 @@ void PreloadEngine::start(CoreStateAR &core)
         interrupts[core.nonSecure].drive(kq::Signal::Set);
 }
 
-void PreloadEngine::clear(CoreStateAR &core)
+void PreloadEngine::clear(CoreStateRuvel &core)
 {
     completed &= ~(1u << channel);
     current().status = 0;

@@ -6,7 +6,7 @@
 #include <array>
 #include <cstdint>
 
-class CoreStateAR;
+class CoreStateRuvel;
 class SysCoproc;
 namespace cp {
 class SerializationInterface;
@@ -20,7 +20,7 @@ public:
     PreloadEngine(Products model, const std::uint32_t &nonSecureAccess);
 
     // For one of the cores
-    void defineRegisters(SysCoproc &registers, CoreStateAR &core);
+    void defineRegisters(SysCoproc &registers, CoreStateRuvel &core);
     void reset();
     void serialize(cp::SerializationInterface &serializer);
 
@@ -31,8 +31,8 @@ public:
         std::uint32_t control, start, end, status, context;
     };
     Channel &current() { return channels[channel]; }
-    void start(CoreStateAR &core);
-    void clear(CoreStateAR &core);
+    void start(CoreStateRuvel &core);
+    void clear(CoreStateRuvel &core);
 
     std::uint32_t completed = 0;  // a bit for each channel
     std::uint32_t permitted = 0;  // to EL0, likewise

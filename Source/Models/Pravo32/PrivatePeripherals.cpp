@@ -1,6 +1,6 @@
 #include "Models/Pravo32/PrivatePeripherals.h"
 
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/PeripheralView.h"
 #include "Framework/Component.h"
 #include "Framework/EnvironmentVariables.h"
@@ -27,7 +27,7 @@ qx::RegisterAccess accessBy(std::uint32_t core, const qx::MemoryAttributes *attr
 }
 
 PrivatePeripherals::PrivatePeripherals(kq::Component &cluster, const kq::ParameterMap &parameters, Products model, const SnoopControlUnit::Kind &kind, qx::Bus &mainBus,
-                                       std::vector<CoreStateAR *> cores, VGIC_Component &controller)
+                                       std::vector<CoreStateRuvel *> cores, VGIC_Component &controller)
     : model(model)
     , controller(controller)
     , clock(cluster.colonQualifiedName("periph_clock"), cluster.getSimulationContext(), cores)

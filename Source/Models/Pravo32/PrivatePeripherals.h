@@ -23,7 +23,7 @@ public:
     static constexpr std::uint32_t maxCores = 4;
 
     PrivatePeripherals(kq::Component &cluster, const kq::ParameterMap &parameters, Products model, const SnoopControlUnit::Kind &kind, qx::Bus &mainBus,
-                       std::vector<CoreStateAR *> cores, VGIC_Component &controller);
+                       std::vector<CoreStateRuvel *> cores, VGIC_Component &controller);
 
     qx::CoreWindow &window(unsigned core) { return *windows[core]; }
     SnoopControlUnit &getSnoopControl() { return snoopControl; }

@@ -1,11 +1,11 @@
 #include "Models/Pravo32/SplitLock.h"
 
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Framework/Component.h"
 #include "Framework/ParameterMap.h"
 #include "Framework/SerializationInterface.h"
 
-SplitLock::SplitLock(kq::Component &cluster, const kq::ParameterMap &parameters, CoreStateAR &second)
+SplitLock::SplitLock(kq::Component &cluster, const kq::ParameterMap &parameters, CoreStateRuvel &second)
     : mode(parameters.getUint32("LOCK_STEP"))
     , second(second)
     , isRequested(parameters.getBool("SLSPLIT"))

@@ -11,13 +11,13 @@ class ParameterMap;
 namespace cp {
 class SerializationInterface;
 }
-class CoreStateAR;
+class CoreStateRuvel;
 
 // Two cores that can work as one: the second is held in reset then, as the first does the work of both. Where software of the
 // platform may choose, it asks for a change while "slreset" is asserted, and the next reset of a core makes it.
 class SplitLock {
 public:
-    SplitLock(kq::Component &cluster, const kq::ParameterMap &parameters, CoreStateAR &second);
+    SplitLock(kq::Component &cluster, const kq::ParameterMap &parameters, CoreStateRuvel &second);
 
     void reset();
     void resetReleased();
@@ -31,7 +31,7 @@ private:
     void onReset(kq::Signal::State level) { isResetAsserted = level == kq::Signal::Set; }
 
     const unsigned mode;
-    CoreStateAR &second;
+    CoreStateRuvel &second;
     bool isRequested, split, isResetAsserted = false;
     kq::Signal splitInput, resetInput; // "slsplit", "slreset"
 };

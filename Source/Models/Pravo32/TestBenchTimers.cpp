@@ -1,6 +1,6 @@
 #include "Models/Pravo32/TestBenchTimers.h"
 
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Framework/Component.h"
 #include "Framework/SerializationInterface.h"
@@ -11,7 +11,7 @@ namespace {
 
 class CommandRegister final : public SystemRegister<std::uint32_t> {
 public:
-    CommandRegister(TestBenchTimers &timers, CoreStateAR &state, std::uint32_t core) : SystemRegister({}, {}), timers(timers), state(state), core(core) {}
+    CommandRegister(TestBenchTimers &timers, CoreStateRuvel &state, std::uint32_t core) : SystemRegister({}, {}), timers(timers), state(state), core(core) {}
 
     std::uint32_t getValue(std::uint32_t bank) override { return static_cast<std::uint32_t>(state.tpidrEL0[bank]); }
     AccessOutcome setValue(std::uint32_t value, std::uint32_t bank) override
@@ -28,7 +28,7 @@ public:
 
 private:
     TestBenchTimers &timers;
-    CoreStateAR &state;
+    CoreStateRuvel &state;
     const std::uint32_t core;
 };
 
@@ -37,7 +37,7 @@ constexpr CoreSignal signals[TimerCount] = {CoreSignal::Irq, CoreSignal::Fiq};
 
 }
 
-TestBenchTimers::TestBenchTimers(kq::Component &cluster, std::vector<CoreStateAR *> newCores)
+TestBenchTimers::TestBenchTimers(kq::Component &cluster, std::vector<CoreStateRuvel *> newCores)
     : cores(std::move(newCores))
     , alarms(cluster.colonQualifiedName("test_bench_clock"), cluster.getSimulationContext(), cores, TimerCount)
 {

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <vector>
 
-class CoreStateAR;
+class CoreStateRuvel;
 class SysCoproc;
 namespace kq {
 class ClockSignal;
@@ -15,7 +15,7 @@ class Component;
 // On a test bench, software interrupts itself: words that it writes to TPIDRURW start and stop two timers of its core.
 class TestBenchTimers {
 public:
-    TestBenchTimers(kq::Component &cluster, std::vector<CoreStateAR *> cores);
+    TestBenchTimers(kq::Component &cluster, std::vector<CoreStateRuvel *> cores);
 
     // Who writes to the core's register gives commands from now on.
     void listenTo(SysCoproc &registers, std::uint32_t core);
@@ -24,6 +24,6 @@ public:
     void serialize(cp::SerializationInterface &serializer);
 
 private:
-    const std::vector<CoreStateAR *> cores;
+    const std::vector<CoreStateRuvel *> cores;
     PeripheralAlarms alarms; // for each core one of IRQ and one of FIQ
 };

@@ -1,6 +1,6 @@
 #include "Models/Pravo32/ValidationCounters.h"
 
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Framework/Component.h"
 #include "Framework/SerializationInterface.h"
@@ -104,7 +104,7 @@ private:
 
 }
 
-ValidationCounters::ValidationCounters(kq::Component &cluster, CoreStateAR &core, SysCoproc &registers)
+ValidationCounters::ValidationCounters(kq::Component &cluster, CoreStateRuvel &core, SysCoproc &registers)
     : alarms(cluster.colonQualifiedName("val_clock"), cluster.getSimulationContext(), {&core}, endOfReset + 1)
 {
     alarms.onEnd = [this](unsigned, unsigned alarm) { ended(alarm); };

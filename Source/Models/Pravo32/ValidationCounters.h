@@ -6,7 +6,7 @@
 #include <array>
 #include <cstdint>
 
-class CoreStateAR;
+class CoreStateRuvel;
 class SysCoproc;
 namespace kq {
 class ClockSignal;
@@ -17,7 +17,7 @@ class Component;
 // software tests the platform: one that gets to its end asserts an output.
 class ValidationCounters {
 public:
-    ValidationCounters(kq::Component &cluster, CoreStateAR &core, SysCoproc &registers);
+    ValidationCounters(kq::Component &cluster, CoreStateRuvel &core, SysCoproc &registers);
 
     void interconnect(kq::ClockSignal &coreClock) { alarms.connect(coreClock); }
     void serialize(cp::SerializationInterface &serializer);

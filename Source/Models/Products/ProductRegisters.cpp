@@ -19,7 +19,7 @@ constexpr std::uint64_t coherencyBit = 1 << 6;
 // Lower levels write a register only when the higher ones have opened it to them.
 class Gate final : public SystemRegisterAccessControl {
 public:
-    Gate(const ProductRegisters &registers, const CoreStateAR &state, unsigned bit) : registers(registers), state(state), bit(bit) {}
+    Gate(const ProductRegisters &registers, const CoreStateRuvel &state, unsigned bit) : registers(registers), state(state), bit(bit) {}
 
     AccessOutcome checkRead(bool, unsigned level) override
     {
@@ -49,7 +49,7 @@ private:
     bool isOpen(unsigned level) const { return registers.gates(level) >> bit & 1; }
 
     const ProductRegisters &registers;
-    const CoreStateAR &state;
+    const CoreStateRuvel &state;
     const unsigned bit;
     const bool guardsReads = registers.getProduct().get(&Product::gatesOfReads) >> bit & 1;
 };
@@ -268,7 +268,7 @@ void ProductRegisters::defineAuxiliaryControl(const RegisterUnits &units)
     define(ofEL3, *gatesOfEL3);
 }
 
-SystemRegisterAccessControl *ProductRegisters::gateFor(const ProductRegister &row, const CoreStateAR &state)
+SystemRegisterAccessControl *ProductRegisters::gateFor(const ProductRegister &row, const CoreStateRuvel &state)
 {
     if (row.ofActivityMonitor)
         return addMonitorGate(row.gate);
@@ -325,12 +325,12 @@ void ProductRegisters::define(const ProductRegister &row, const RegisterUnits &u
 }
 
 // A hypervisor has bits to itself; and one measurement leaves no room for the selection of others.
-void ProductRegisters::limitRealTimeRegisters(const CoreStateAR &state)
+void ProductRegisters::limitRealTimeRegisters(const CoreStateRuvel &state)
 {
     constexpr std::uint64_t isMeasuring = 0x10, ofMeasurement = 0x17, ofHypervisor32 = 4;
     const auto correct = [this](const char *name, auto corrected) {
         if (Cell *const cell = findCell(name))
-            serve(name, {.read = nullptr, .written = [this, cell, corrected](std::uint64_t, CoreStateAR &) {
+            serve(name, {.read = nullptr, .written = [this, cell, corrected](std::uint64_t, CoreStateRuvel &) {
                       std::uint64_t &value = cell->values[selected(*cell)];
                       value = corrected(value, cell->replaced);
                   }});
@@ -340,7 +340,7 @@ void ProductRegisters::limitRealTimeRegisters(const CoreStateAR &state)
     const auto leaveToHypervisor = [&](const char *name, std::uint64_t bits) {
         correct(name, [&state, bits](std::uint64_t value, std::uint64_t before) { return state.exceptionLevel < 2 ? (value & ~bits) | (before & bits) : value; });
     };
-    serve("IMP_TESTR0", {.read = [](const CoreStateAR &state) { return std::uint64_t{state.getInterruptInputs()}; }, .written = nullptr});
+    serve("IMP_TESTR0", {.read = [](const CoreStateRuvel &state) { return std::uint64_t{state.getInterruptInputs()}; }, .written = nullptr});
     leaveToHypervisor("IMP_BPCTLR_EL1", 0x300);
     leaveToHypervisor("IMP_CPUPCR_EL1", 0x100);
 }
@@ -350,7 +350,7 @@ void ProductRegisters::defineRegisters(const RegisterUnits &units, bool isCohere
     // Whatever resets the core resets them.
     class ResetWithCore final : public CoreUnit {
     public:
-        ResetWithCore(ProductRegisters &registers, CoreStateAR &state)
+        ResetWithCore(ProductRegisters &registers, CoreStateRuvel &state)
             : registers(registers)
             , state(state)
         {
@@ -364,7 +364,7 @@ void ProductRegisters::defineRegisters(const RegisterUnits &units, bool isCohere
 
     private:
         ProductRegisters &registers;
-        CoreStateAR &state;
+        CoreStateRuvel &state;
     };
     core = &units.state;
     units.state.addUnit<ResetWithCore>(*this, units.state);
@@ -382,16 +382,16 @@ void ProductRegisters::defineRegisters(const RegisterUnits &units, bool isCohere
     connectPatches(units);
     if (PowerMitigation *const mitigation = units.state.find<PowerMitigation>()) {
         for (const char *name : {"IMP_CPUMPMMCR_EL3", "IMP_CPUPPMCR2_EL3"})
-            serve(name, {.read = nullptr, .written = [mitigation](std::uint64_t value, CoreStateAR &) { mitigation->setControl(value); }});
+            serve(name, {.read = nullptr, .written = [mitigation](std::uint64_t value, CoreStateRuvel &) { mitigation->setControl(value); }});
         for (const char *name : {"IMP_CPUMPMMTUNE_EL3", "IMP_CPUPPMCR6_EL3"})
-            serve(name, {.read = nullptr, .written = [mitigation](std::uint64_t value, CoreStateAR &) { mitigation->setThresholds(value); }});
+            serve(name, {.read = nullptr, .written = [mitigation](std::uint64_t value, CoreStateRuvel &) { mitigation->setThresholds(value); }});
     }
     connectRandomNumbers(units);
     if (product.get(&Product::isRProfile))
         limitRealTimeRegisters(units.state);
     // Shows what a core has asked for last.
     if (Cell *const status = product.get(&Product::unit) == SharedUnit::Mesko ? findCell("CLUSTERPWRSTAT_EL1") : nullptr)
-        serve("CLUSTERPWRDN_EL1", {.read = nullptr, .written = [status](std::uint64_t wanted, CoreStateAR &) { status->values[0] = wanted & 3; }});
+        serve("CLUSTERPWRDN_EL1", {.read = nullptr, .written = [status](std::uint64_t wanted, CoreStateRuvel &) { status->values[0] = wanted & 3; }});
 }
 
 void ProductRegisters::connectPatches(const RegisterUnits &units)
@@ -404,7 +404,7 @@ void ProductRegisters::connectPatches(const RegisterUnits &units)
         const bool isLate = parameters.contains(selectsAtOnce) && !parameters.getBool(selectsAtOnce);
         const auto select = [this] { selectedPatch = patchSelector->values[0]; };
         units.state.lateRegisters.define(lateRegister::PatchSelection, select);
-        patchSelector->service.written = [isLate, select](std::uint64_t, CoreStateAR &state) {
+        patchSelector->service.written = [isLate, select](std::uint64_t, CoreStateRuvel &state) {
             if (isLate)
                 state.lateRegisters.write(lateRegister::PatchSelection, [] {});
             else

@@ -74,9 +74,9 @@ private:
     void define(const ProductRegister &row, const RegisterUnits &units, const ProductRegister::Context &context);
     // Where in the values the selected patch is; behind the last when there is no such patch.
     std::size_t selected(const Cell &cell) const;
-    SystemRegisterAccessControl *gateFor(const ProductRegister &row, const CoreStateAR &state);
+    SystemRegisterAccessControl *gateFor(const ProductRegister &row, const CoreStateRuvel &state);
     void connectRandomNumbers(const RegisterUnits &units);
-    void limitRealTimeRegisters(const CoreStateAR &state);
+    void limitRealTimeRegisters(const CoreStateRuvel &state);
     // Views of the architecture's monitor, in ActivityMonitorViews.cpp.
     void defineMonitorViews(const RegisterUnits &units);
     SystemRegisterAccessControl *addMonitorGate(unsigned bit);
@@ -87,7 +87,7 @@ private:
     const Product &product;
     const kq::ParameterMap &parameters;
     const SharedCells shared;
-    CoreStateAR *core = nullptr; // whose registers they are, once they are defined
+    CoreStateRuvel *core = nullptr; // whose registers they are, once they are defined
     RegisterCells cells;
     Cell *gatesOfEL2 = nullptr, *gatesOfEL3 = nullptr, *patchSelector = nullptr, *coherencyControl = nullptr, *monitorPermission = nullptr;
     std::size_t selectedPatch = 0; // what the selector says can count later than it is read

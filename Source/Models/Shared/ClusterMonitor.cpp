@@ -2,7 +2,7 @@
 
 #include "Cache/Cache.h"
 #include "Core/Component/CoreScheduler.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Framework/SerializedObjects.h"
 #include "Models/Cluster.h"
 #include "Models/Products/ProductRegisters.h"
@@ -51,11 +51,11 @@ void ClusterMonitor::serve(const char *name, std::uint64_t (ClusterMonitor::*rea
 {
     ProductRegisters::Service service;
     if (read)
-        service.read = [this, read](CoreStateAR &core) {
+        service.read = [this, read](CoreStateRuvel &core) {
             meet(core);
             return (this->*read)();
         };
-    service.written = [this, written](std::uint64_t value, CoreStateAR &core) {
+    service.written = [this, written](std::uint64_t value, CoreStateRuvel &core) {
         meet(core);
         (this->*written)(value);
         core.scheduler->synchronize(SyncReason::Timer, true); // its slice may end earlier now
@@ -63,7 +63,7 @@ void ClusterMonitor::serve(const char *name, std::uint64_t (ClusterMonitor::*rea
     registers.serve(prefix + name, std::move(service));
 }
 
-void ClusterMonitor::meet(CoreStateAR &core)
+void ClusterMonitor::meet(CoreStateRuvel &core)
 {
     core.scheduler->synchronize(SyncReason::Timer, true);
     present = clock.getOwnCount(core.scheduler->getTimeAhead());
@@ -209,7 +209,7 @@ void ClusterMonitor::waitForOverflow()
     else
         clock.cancelSignalUpdates();
     // Any of the cores may take the interrupt.
-    for (CoreStateAR *const core : cores)
+    for (CoreStateRuvel *const core : cores)
         if (ticks)
             core->scheduler->endSliceWhenHostHasWaited(clock.timeUntil(due), CoreScheduler::ByPeripheral);
         else

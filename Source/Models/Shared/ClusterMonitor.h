@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-class CoreStateAR;
+class CoreStateRuvel;
 class ProductRegisters;
 class Cluster;
 
@@ -46,7 +46,7 @@ private:
 
     Counter *selected();
     // Lets a core look at the monitor, or change it, at its own time.
-    void meet(CoreStateAR &core);
+    void meet(CoreStateRuvel &core);
     // Cycles that aren't counted yet.
     std::uint64_t passed() const { return present > counted ? present - counted : 0; }
     void update();
@@ -62,7 +62,7 @@ private:
     const bool isOfLirra;
     const std::string prefix; // of the registers' names
     const std::uint64_t counterMask; // some counters go on behind their overflow, which is that of the lower half
-    const std::vector<CoreStateAR *> cores;
+    const std::vector<CoreStateRuvel *> cores;
     CounterComponent clock;
     std::vector<Counter> counters;
     std::uint64_t cycles = 0;

@@ -1,7 +1,7 @@
 #include "Models/Shared/ClusterPower.h"
 
 #include "Cache/Cache.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/ParameterMap.h"
 #include "Framework/SerializationInterface.h"
@@ -91,7 +91,7 @@ ClusterPower::ClusterPower(Cluster &cluster)
     for (const ClusterCore &core : cores) {
         core.power.wakeCluster = [this] { return wake(); };
         if (core.registers)
-            core.registers->serve(design.powerControl, {.read = nullptr, .written = [this](std::uint64_t, CoreStateAR &) {
+            core.registers->serve(design.powerControl, {.read = nullptr, .written = [this](std::uint64_t, CoreStateRuvel &) {
                                                             followSoftware();
                                                             report();
                                                         }});

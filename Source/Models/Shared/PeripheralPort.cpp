@@ -48,7 +48,7 @@ PeripheralPort::PeripheralPort(Cluster &cluster)
     }
     for (const char *const name : {startRegister, endRegister})
         if (registers)
-            registers->serve(name, {.read = nullptr, .written = [this](std::uint64_t, CoreStateAR &) { rangesChanged(); }});
+            registers->serve(name, {.read = nullptr, .written = [this](std::uint64_t, CoreStateRuvel &) { rangesChanged(); }});
     ports.inversion.setValue.addBehaviour<&PeripheralPort::setInverted>(this);
 }
 

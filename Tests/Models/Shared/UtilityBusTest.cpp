@@ -1,7 +1,7 @@
 #include "Bus/CommonRAM.h"
 #include "Bus/TestMaster.h"
 #include "Core/Component/Core.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Framework/KQControlProtocol.h"
 #include "Framework/MasterClock.h"
 #include "Framework/ComponentTrace.h"
@@ -43,7 +43,7 @@ struct Platform {
     }
     bool isInReset(std::uint32_t core) const
     {
-        return dynamic_cast<ProcessorComponent &>(*cluster).getCores()[core]->getState().asCoreStateAR()->anyResetAsserted();
+        return dynamic_cast<ProcessorComponent &>(*cluster).getCores()[core]->getState().asCoreStateRuvel()->anyResetAsserted();
     }
 
     host::Simulation simulation;

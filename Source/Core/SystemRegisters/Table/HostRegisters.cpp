@@ -1,6 +1,6 @@
 #include "Core/Performance/BranchRecords.h"
 #include "Core/Performance/StatisticalProfilerUnit.h"
-#include "Core/StateAR/MemoryPartitions.h"
+#include "Core/StateRuvel/MemoryPartitions.h"
 #include "Core/SystemRegisters/Table/RegisterRow.h"
 
 // A hypervisor that hosts an operating system at EL2 (HCR_EL2.E2H): the names of EL1's registers and of the timers mean
@@ -69,7 +69,7 @@ private:
 // The register of the lower level, or that of EL2 for a host. The rules of the first know a host.
 class HostedRegister final : public SystemRegister64 {
 public:
-    HostedRegister(const CoreStateAR &state, SystemRegister64 &el2, SystemRegister64 &secureEl2)
+    HostedRegister(const CoreStateRuvel &state, SystemRegister64 &el2, SystemRegister64 &secureEl2)
         : state(state)
         , el2(el2)
         , secureEl2(secureEl2)
@@ -98,7 +98,7 @@ public:
 private:
     SystemRegister64 &target() const { return !state.isHostRegime() ? *lower : state.nonSecure ? el2 : secureEl2; }
 
-    const CoreStateAR &state;
+    const CoreStateRuvel &state;
     SystemRegister64 &el2;
     SystemRegister64 &secureEl2;
 };

@@ -1,5 +1,5 @@
 #include "Core/Component/TraceUnitSlot.h"
-#include "Core/StateAR/Transactions.h"
+#include "Core/StateRuvel/Transactions.h"
 #include "Core/SystemRegisters/CryptographicIdentification.h"
 #include "Core/SystemRegisters/Table/RegisterFields.h"
 #include "Features/ControlRegisterBits.h"
@@ -42,7 +42,7 @@ public:
     AccessOutcome read(CoreState &core, std::uint64_t &result, std::uint32_t key) override
     {
         constexpr std::uint64_t transactions = 0xFull << 24, randomNumbers = 1ull << 60;
-        const CoreStateAR &state = *core.asCoreStateAR();
+        const CoreStateRuvel &state = *core.asCoreStateRuvel();
         const AccessOutcome outcome = CryptographicIdentification::read(core, result, key);
         if (state.transactions && !state.transactions->areEnabled())
             result &= ~transactions;

@@ -108,13 +108,13 @@ constexpr struct {
     {{3, 4, 6, 5, 0}, {3, 0, 6, 5, 0}}, // the same with its first encoding
 };
 
-std::uint64_t orderBytes(const CoreStateAR &core, std::uint64_t value)
+std::uint64_t orderBytes(const CoreStateRuvel &core, std::uint64_t value)
 {
     constexpr unsigned bigEndian = 25; // SCTLR_EL2.EE
     return hasBit(core.getSctlr(2), bigEndian) ? __builtin_bswap64(value) : value;
 }
 
-AccessOutcome accessMemory(CoreStateAR &core, std::uint32_t offset, std::uint64_t &value, bool isRead)
+AccessOutcome accessMemory(CoreStateRuvel &core, std::uint32_t offset, std::uint64_t &value, bool isRead)
 {
     std::uint64_t page = core.vncr;
     if (core.unpredictablePolicy)
@@ -127,7 +127,7 @@ AccessOutcome accessMemory(CoreStateAR &core, std::uint32_t offset, std::uint64_
 }
 
 // Debuggers disturb nothing.
-MemorySpace &spaceOfEL2(const CoreStateAR &core)
+MemorySpace &spaceOfEL2(const CoreStateRuvel &core)
 {
     const auto spaces = core.memory->memorySpaces();
     return **std::ranges::find(spaces, MemorySpace::El2Virtual, &MemorySpace::getId);
@@ -135,7 +135,7 @@ MemorySpace &spaceOfEL2(const CoreStateAR &core)
 
 class RegisterInMemory final : public SystemRegister64 {
 public:
-    RegisterInMemory(CoreStateAR &state, std::uint32_t offset)
+    RegisterInMemory(CoreStateRuvel &state, std::uint32_t offset)
         : state(state)
         , offset(offset)
     {
@@ -157,7 +157,7 @@ public:
     bool isInMemory() const override { return true; }
 
 private:
-    CoreStateAR &state;
+    CoreStateRuvel &state;
     const std::uint32_t offset;
 };
 
@@ -165,7 +165,7 @@ private:
 // others guard what is in its place. Where the usual rules hold in any case, those that models add come on top.
 class NestedRegister final : public SystemRegister64 {
 public:
-    NestedRegister(SystemRegisterAccessList rules, bool hasOwnRules, const CoreStateAR &state, CoreStateAR::NestedCondition condition,
+    NestedRegister(SystemRegisterAccessList rules, bool hasOwnRules, const CoreStateRuvel &state, CoreStateRuvel::NestedCondition condition,
                    std::shared_ptr<SystemRegister64> replacement)
         : SystemRegister64(std::move(rules))
         , hasOwnRules(hasOwnRules)
@@ -205,12 +205,12 @@ private:
     SystemRegister64 &shown() const { return state.showsNestedRegistersAsTheyAre ? *usual : target(); }
 
     const bool hasOwnRules;
-    const CoreStateAR &state;
-    const CoreStateAR::NestedCondition condition;
+    const CoreStateRuvel &state;
+    const CoreStateRuvel::NestedCondition condition;
     const std::shared_ptr<SystemRegister64> replacement;
 };
 
-void replaceByNested(SysCoproc &registers, const CoreStateAR &state, std::uint32_t key, CoreStateAR::NestedCondition condition,
+void replaceByNested(SysCoproc &registers, const CoreStateRuvel &state, std::uint32_t key, CoreStateRuvel::NestedCondition condition,
                      SystemRegisterAccessList rules, std::shared_ptr<SystemRegister64> replacement)
 {
     const bool isForEL2 = SysRegEncoding::fromKey(key).op1 >= 4;
@@ -220,7 +220,7 @@ void replaceByNested(SysCoproc &registers, const CoreStateAR &state, std::uint32
 
 }
 
-AccessOutcome QUORIN_HOST_CALL readFromMemory(CoreStateAR *core, std::uint32_t offset, std::uint64_t *value)
+AccessOutcome QUORIN_HOST_CALL readFromMemory(CoreStateRuvel *core, std::uint32_t offset, std::uint64_t *value)
 {
     *value = 0;
     const AccessOutcome outcome = accessMemory(*core, offset, *value, true);
@@ -228,13 +228,13 @@ AccessOutcome QUORIN_HOST_CALL readFromMemory(CoreStateAR *core, std::uint32_t o
     return outcome;
 }
 
-AccessOutcome QUORIN_HOST_CALL writeToMemory(CoreStateAR *core, std::uint32_t offset, std::uint64_t value)
+AccessOutcome QUORIN_HOST_CALL writeToMemory(CoreStateRuvel *core, std::uint32_t offset, std::uint64_t value)
 {
     value = orderBytes(*core, value);
     return accessMemory(*core, offset, value, false);
 }
 
-void defineNestedRegister(SysCoproc &registers, CoreStateAR &state, std::uint32_t key, std::uint32_t offset, CoreStateAR::NestedCondition condition)
+void defineNestedRegister(SysCoproc &registers, CoreStateRuvel &state, std::uint32_t key, std::uint32_t offset, CoreStateRuvel::NestedCondition condition)
 {
     replaceByNested(registers, state, key, condition, {}, std::make_shared<RegisterInMemory>(state, offset));
 }
@@ -244,7 +244,7 @@ void defineNestedRegisters(const RegisterUnits &units)
     if (!units.features.hasVncrEL2)
         return;
     SysCoproc &registers = units.registers;
-    const auto replace = [&](SysRegEncoding encoding, CoreStateAR::NestedCondition condition, Rule *guard,
+    const auto replace = [&](SysRegEncoding encoding, CoreStateRuvel::NestedCondition condition, Rule *guard,
                              std::shared_ptr<SystemRegister64> replacement) {
         if (!registers.findSystemRegister64(encoding.key()))
             return; // the core lacks it
@@ -258,19 +258,19 @@ void defineNestedRegisters(const RegisterUnits &units)
     for (const auto &row : syndromes) {
         // The core keeps that register anyway.
         if (SystemRegister64 *const instead = registers.findSystemRegister64(row.instead.key()))
-            replace(row.own, CoreStateAR::WithAnyNV1, nullptr, {std::shared_ptr<void>(), instead});
+            replace(row.own, CoreStateRuvel::WithAnyNV1, nullptr, {std::shared_ptr<void>(), instead});
     }
     for (const auto &row : hypervisorsOwn) {
         for (unsigned i = 0; i < row.count; ++i) {
             SysRegEncoding encoding = row.first;
             encoding.crm += (row.first.op2 + i) / 8;
             encoding.op2 = (row.first.op2 + i) % 8;
-            replace(encoding, CoreStateAR::WithAnyNV1, row.guard, inMemory(row.offset + 8 * i));
+            replace(encoding, CoreStateRuvel::WithAnyNV1, row.guard, inMemory(row.offset + 8 * i));
         }
     }
     for (const auto &row : guests) {
-        replace(row.encoding, CoreStateAR::WithNV1, nullptr, inMemory(row.offset));
-        replace(aliasForHost(row.encoding), CoreStateAR::WithoutNV1, row.guard, inMemory(row.offset));
+        replace(row.encoding, CoreStateRuvel::WithNV1, nullptr, inMemory(row.offset));
+        replace(aliasForHost(row.encoding), CoreStateRuvel::WithoutNV1, row.guard, inMemory(row.offset));
     }
 }
 

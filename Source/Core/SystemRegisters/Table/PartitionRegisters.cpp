@@ -1,4 +1,4 @@
-#include "Core/StateAR/MemoryPartitions.h"
+#include "Core/StateRuvel/MemoryPartitions.h"
 #include "Core/SystemRegisters/Table/RegisterRow.h"
 
 namespace registerTable {

@@ -2,9 +2,9 @@
 
 #include "Core/Debug/V8DebugBackend.h"
 #include "Core/Interrupts/CPUInterface.h"
-#include "Core/StateAR/CoreStateAR.h"
-#include "Core/StateAR/FineGrainedTraps.h"
-#include "Core/StateAR/LevelAccessControls.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateRuvel/FineGrainedTraps.h"
+#include "Core/StateRuvel/LevelAccessControls.h"
 #include "Core/SystemRegisters/IdentificationValues.h"
 #include "Core/SystemRegisters/RegisterField.h"
 #include "Core/SystemRegisters/RegisterTable.h"
@@ -29,7 +29,7 @@
 // value comes from; then, where needed, on which cores it exists and which fields debuggers show.
 namespace registerTable {
 
-using State = CoreStateAR;
+using State = CoreStateRuvel;
 
 using Rule = SystemRegisterAccessControl *(const RegisterUnits &units);
 using Create = std::shared_ptr<SystemRegister64>(SystemRegisterAccessList access, const RegisterUnits &units);
@@ -61,7 +61,7 @@ struct Row {
 template <class Unit>
 Unit &unitOf(const RegisterUnits &units)
 {
-    if constexpr (std::is_base_of_v<Unit, CoreStateAR>)
+    if constexpr (std::is_base_of_v<Unit, CoreStateRuvel>)
         return units.state;
     else if constexpr (std::is_same_v<Unit, V8LORegion>)
         return units.mmu.getLORegions();
@@ -80,7 +80,7 @@ struct MemberOf;
 template <class Owner, class Type>
 struct MemberOf<Type Owner::*> {
     // The core's state stands for all its bases.
-    using Unit = std::conditional_t<std::is_base_of_v<Owner, CoreStateAR>, CoreStateAR, Owner>;
+    using Unit = std::conditional_t<std::is_base_of_v<Owner, CoreStateRuvel>, CoreStateRuvel, Owner>;
 };
 
 // A field, or of a register whose writes count later, what has been written

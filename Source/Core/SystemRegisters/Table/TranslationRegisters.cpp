@@ -1,5 +1,5 @@
 #include "Core/Component/PointerAuthentication.h"
-#include "Core/StateAR/AllocationTags.h"
+#include "Core/StateRuvel/AllocationTags.h"
 #include "Core/SystemRegisters/Table/RegisterFields.h"
 #include "Memory/VMSA/TranslationRegisters.h"
 

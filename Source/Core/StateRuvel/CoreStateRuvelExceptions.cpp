@@ -1,0 +1,622 @@
+#include "Core/StateRuvel/CoreStateRuvel.h"
+
+#include "Core/Component/CoreExtensions.h"
+#include "Core/Debug/DebuggerImpl.h"
+#include "Core/Debug/V8DebugBackend.h"
+#include "Core/Interrupts/CPUInterface.h"
+#include "Core/Performance/BranchRecords.h"
+#include "Core/State/CoreWarnings.h"
+#include "Core/StateRuvel/Transactions.h"
+#include "Features/CoreFeatures.h"
+#include "Features/ForcedEvents.h"
+#include "Memory/VMSA/VMSA.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace {
+
+constexpr std::uint32_t longInstruction = 1u << 25; // the syndrome's IL bit
+
+constexpr std::uint32_t softwareStep = 1u << 21; // PSTATE.SS: the instruction of a step is still to come
+
+constexpr std::uint32_t misalignedPc = 0x22; // an exception class
+
+constexpr std::uint32_t callVector = 0x08, irqVector = 0x18; // offsets in AArch32
+
+constexpr std::uint32_t exceptionClass(std::uint32_t code)
+{
+    return code << 26;
+}
+
+// The instruction behind a branch hasn't begun when these are taken.
+constexpr bool leavesBranchType(std::uint32_t reason)
+{
+    switch (reason) {
+    case 0x0D: // branch target
+    case 0x0E: // illegal state
+    case 0x20:
+    case 0x21: // its fetch
+    case misalignedPc:
+    case 0x30:
+    case 0x31: // breakpoints
+    case 0x32:
+    case 0x33: // software steps
+    case 0x3C: // BRK
+        return true;
+    default:
+        return false;
+    }
+}
+
+// AArch32 register numbers in a syndrome grow by a bit when AArch64 takes the exception.
+struct RegisterField {
+    std::uint32_t exceptionClass;
+    unsigned lsb;
+};
+
+constexpr RegisterField registerFields[] = {
+    {0x03, 5}, {0x05, 5}, {0x06, 5}, {0x08, 5}, // Rt of coprocessor accesses
+    {0x04, 10}, {0x04, 5}, {0x0C, 10}, {0x0C, 5}, // Rt2, then Rt, of 64-bit ones
+    {0x0A, 0},
+    {0x24, 16}, // the register of a data access
+};
+
+// A syndrome as AArch64 reports it
+std::uint32_t completeSyndrome(const CoreStateRuvel &core, std::uint32_t syndrome)
+{
+    const std::uint32_t code = syndrome >> 26;
+    if (code == 0)
+        syndrome |= longInstruction;
+    if (core.isAArch64State())
+        return syndrome;
+    for (const RegisterField &field : registerFields) {
+        if (field.exceptionClass != code)
+            continue;
+        const std::uint32_t number = CoreStateRuvel::indexOfAArch32Register(core.banked.bankOf(core.getCurrentMode()), syndrome >> field.lsb & 15);
+        syndrome = (syndrome & ~(31u << field.lsb)) | number << field.lsb;
+    }
+    return syndrome;
+}
+
+// Which quarter of the vector table: from the same level with SP_EL0 or with its own stack pointer, or from a lower
+// level that uses AArch64 or AArch32. The level directly below decides, not the one that the exception comes from.
+std::uint32_t getVectorCategory(const CoreStateRuvel &core, std::uint32_t level)
+{
+    if (core.exceptionLevel >= level)
+        return core.cpsrWord & 1;
+    std::uint32_t below = level - 1;
+    if (level == 2 && core.isHostRegime())
+        below = 0;
+    else if (level == 3 && !core.isEL2Enabled())
+        below = 1;
+    return core.registerWidthOfLevel(below) ? 2 : 3;
+}
+
+void reportStrayException(const CoreStateRuvel &core, const StrayException &exception)
+{
+    if ((exception.handler == exception.pc || exception.handler == exception.vectorOffset) && core.strayExceptionTaken)
+        core.strayExceptionTaken(exception);
+}
+
+}
+
+// --- Taking exceptions
+
+bool CoreStateRuvel::failsTransaction(ExceptionKind kind, bool isDebugEvent)
+{
+    if (!transactionDepth)
+        return false;
+    constexpr std::uint32_t masks[] = {0, 1 << 7, 1 << 6, 1 << 8}; // of IRQ, FIQ and SError in SPSR
+    if (kind == ExceptionKind::Synchronous)
+        transactions->failByException(isDebugEvent);
+    else
+        transactions->failByInterrupt(masks[static_cast<std::uint32_t>(kind)]);
+    return true;
+}
+
+void CoreStateRuvel::takeUndefined(ExceptionRoute route, std::uint32_t syndrome)
+{
+    if (failsTransaction(ExceptionKind::Synchronous))
+        return;
+    if (registerWidthOfLevel(route.level))
+        return takeExceptionAArch64(route.level, ExceptionKind::Synchronous, pc, syndrome);
+    // Whatever the size of the instruction
+    enterMode(route, UndefinedMode, 0x04, getInstructionSetState() ? 2 : 4, route.syndromeSuppressed ? longInstruction : syndrome);
+}
+
+void CoreStateRuvel::takeCall(ExceptionRoute route, std::uint32_t returnOffset, std::uint32_t syndrome)
+{
+    if (failsTransaction(ExceptionKind::Synchronous))
+        return;
+    if (registerWidthOfLevel(route.level))
+        return takeExceptionAArch64(route.level, ExceptionKind::Synchronous, pc + returnOffset, syndrome);
+    enterMode(route, SupervisorMode, callVector, returnOffset, syndrome);
+}
+
+void CoreStateRuvel::takeSystemError(ExceptionRoute route, bool isVirtual)
+{
+    if (failsTransaction(ExceptionKind::SError))
+        return signalsChanged(); // it is taken afterwards
+    takeAbort(route, AbortKind::SError, exceptionClass(0x2F) | longInstruction | (isVirtual ? takeVirtualError() : takeError()));
+}
+
+void CoreStateRuvel::takeAbort(ExceptionRoute route, AbortKind kind, std::uint32_t syndrome)
+{
+    const FaultInfo &fault = memory->faultInfo();
+    const bool isError = kind == AbortKind::SError;
+    if (!isError && failsTransaction(ExceptionKind::Synchronous, fault.isDebugEvent()))
+        return;
+    if (!isError && debugBackend && debugBackend->isAboutToHalt())
+        return;
+    if (!registerWidthOfLevel(route.level)) {
+        const ExceptionTrace trace(*this);
+        if (isError)
+            syndrome = exceptionClass(exceptionLevel == 2 ? 0x25 : 0x24) | longInstruction | fault.getSyndrome(features.externalAbortTypePolicy);
+        enterMode(route, AbortMode, kind == AbortKind::Prefetch ? 0x0C : 0x10, kind == AbortKind::Prefetch ? 4 : 8, syndrome);
+        recordAbortFault(route);
+        return;
+    }
+    // Breakpoints and watchpoints have classes of their own.
+    if (fault.isDebugEvent() && !isError)
+        syndrome += exceptionClass(0x10);
+    // EL3 can have external aborts delivered as if they were asynchronous.
+    const bool asError = isError || (route.level == 3 && features.hasRasDoubleFault && scrFlags.ease && fault.isExternalAbort());
+    takeExceptionAArch64(route.level, asError ? ExceptionKind::SError : ExceptionKind::Synchronous, pc, syndrome, !isError);
+}
+
+void CoreStateRuvel::takeInterrupt(ExceptionRoute route, bool isFiq)
+{
+    if (failsTransaction(isFiq ? ExceptionKind::Fiq : ExceptionKind::Irq))
+        return;
+    events.add(isFiq ? CountedEvent::FiqTaken : CountedEvent::IrqTaken);
+    if (registerWidthOfLevel(route.level))
+        return takeExceptionAArch64(route.level, isFiq ? ExceptionKind::Fiq : ExceptionKind::Irq, pc);
+    enterMode(route, isFiq ? FiqMode : IrqMode, isFiq ? 0x1C : irqVector, 4);
+}
+
+// --- To AArch32. The address that the exception returns to is the PC plus the offset.
+
+std::uint32_t CoreStateRuvel::vectorAddress(std::uint32_t mode, std::uint32_t offset) const
+{
+    constexpr std::uint32_t alignment = ~31u;
+    if (mode == HypMode)
+        return (vbar[2].low & alignment) + offset;
+    if (mode == MonitorMode)
+        return (mvbar & alignment) + offset;
+    constexpr unsigned highVectors = 13;
+    return (hasBit(currentSctlr, highVectors) ? 0xFFFF0000 : vbar[nonSecure || el3IsAArch64].low & alignment) + offset;
+}
+
+void CoreStateRuvel::enterMode(ExceptionRoute route, std::uint32_t mode, std::uint32_t vectorOffset, std::uint32_t returnOffset, std::uint32_t syndrome)
+{
+    constexpr std::uint32_t trapVector = 0x14; // of Hyp mode
+    if (route.level == 3 && route.routed)
+        mode = MonitorMode;
+    if (route.level == 2) {
+        mode = HypMode;
+        returnOffset = vectorOffset == callVector ? returnOffset : 0;
+        vectorOffset = route.routed && vectorOffset < irqVector ? trapVector : vectorOffset;
+    }
+    constexpr std::uint32_t maskFiq = 1u << 6, maskIrq = 1u << 7, maskAborts = 1u << 8;
+    constexpr std::uint32_t privilegedAccessNeverBit = 1u << 22, speculativeStoreBypassBit = 1u << 23;
+    constexpr std::uint32_t alwaysWritten = 0x0710FE3F; // the mode, T, E, IT, IL and J
+
+    const ExceptionTrace trace(*this);
+    applyLateWrites();
+    events.add(CountedEvent::ExceptionTaken);
+    if (forced)
+        forced->recentInterrupts = 0;
+    instructionStepped = false;
+
+    std::uint32_t masked = maskIrq;
+    switch (mode) {
+    case HypMode: // an exception routed to EL3 stays unmasked
+        masked = (scrFlags.ea ? 0 : maskAborts) | (scrFlags.irq ? 0 : maskIrq) | (scrFlags.fiq ? 0 : maskFiq);
+        break;
+    case MonitorMode:
+    case FiqMode:
+        masked |= maskFiq;
+        [[fallthrough]];
+    case AbortMode:
+    case IrqMode:
+        masked |= maskAborts;
+        break;
+    }
+    if (mode != MonitorMode)
+        masked &= ~lockedMasks();
+
+    const SplitRegister &control = mode == HypMode ? sctlr[HypBank] : mode == MonitorMode ? sctlr[SecureBank] : currentSctlr;
+    std::uint32_t value = mode | masked | hasBit(control, 25) << 9 | hasBit(control, 30) << 5;
+    std::uint32_t written = alwaysWritten | masked;
+    if (features.hasPstatePan && mode != HypMode) {
+        const bool set = !hasBit(control, 23) && !(mode == MonitorMode && nonSecure);
+        value |= set ? privilegedAccessNeverBit : 0;
+        written |= set || mode == MonitorMode ? privilegedAccessNeverBit : 0;
+    }
+    if (features.pstateSsbsType) {
+        value |= hasBit(control, 31) ? speculativeStoreBypassBit : 0;
+        written |= speculativeStoreBypassBit;
+    }
+
+    if (isHalted) {
+        debugBackend->instructionFailed(vectorOffset == 4);
+        if (features.debug.isClassic)
+            return contextSynchronization(); // nothing but that is told of it
+        value |= 1u << 5; // the core goes on executing T32 code
+    }
+
+    const std::uint32_t oldStatus = getCPSR();
+    const std::uint32_t returnAddress = static_cast<std::uint32_t>(pc) + returnOffset;
+    constexpr unsigned vectoredInterrupts = 24;
+    const bool isVectored = mode == IrqMode && askForHandler && hasBit(control, vectoredInterrupts);
+    const std::uint32_t handler = isVectored ? askForHandler() : vectorAddress(mode, vectorOffset);
+    const std::uint32_t preferredReturn = vectorOffset == callVector || mode == HypMode ? returnAddress : static_cast<std::uint32_t>(pc);
+    // Of those that are ready, physical ones are taken first.
+    const bool isPhysical = vectorOffset == irqVector ? ready.irq : vectorOffset == 0x1C ? ready.fiq : vectorOffset != 0x10 || ready.abort || !ready.virtualAbort;
+    traces->fire(CoreTrace::Exception, pc, returnAddress, preferredReturn, handler, vectorOffset, hasBit(control, 30), coreNumber, isPhysical,
+                 vectorOffset);
+    if (handler == pc) {
+        endSlice();
+        if (vectorOffset == 0x04 || vectorOffset == 0x0C)
+            traces->fire(CoreTrace::RecursiveException, pc, oldStatus, vectorOffset);
+    }
+
+    const StrayException exception{pc, handler, vectorOffset, false};
+    if (getCurrentMode() == MonitorMode && mode != HypMode) {
+        scr = mergeBits(scr, 0, features.controlRegisters.scr.writable & 1);
+        applySCR();
+    }
+    writePstate(value, written, PstateLayout::AArch32);
+    pc = handler;
+    traces->fire(CoreTrace::Spsr, oldStatus, std::exchange(banked.spsr, oldStatus), mode, coreNumber);
+    constexpr std::uint8_t modes[] = {SupervisorMode, IrqMode, FiqMode, AbortMode, UndefinedMode, MonitorMode, HypMode};
+    tellWritten(TracedSpsrOfModes, static_cast<std::uint32_t>(std::ranges::find(modes, mode) - modes));
+    if (mode == HypMode) {
+        banked.elrHyp = returnAddress;
+        tellWritten(TracedElrHyp);
+        if (vectorOffset < irqVector) {
+            esr[2].low = syndrome;
+            tellWritten(TracedHsr);
+        }
+    } else {
+        const std::uint32_t before = std::exchange(r[14], returnAddress);
+        banked.written[14] = true;
+        if (traces->isActive(CoreTrace::CoreRegs))
+            reportRegister(14, before);
+    }
+    if (debugger)
+        debugger->exceptionTaken(DebuggerImpl::aarch32VectorNumber(mode, vectorOffset, nonSecure));
+    vectorCatchPending = false;
+    if (debugBackend && debugBackend->catchesVector(vectorOffset))
+        catchVector();
+    contextSynchronization();
+    if (debugBackend && debugBackend->catchesExceptions)
+        debugBackend->levelEntered(false);
+    reportStrayException(*this, exception);
+}
+
+void CoreStateRuvel::recordAbortFault(ExceptionRoute route)
+{
+    const FaultInfo &fault = memory->faultInfo();
+    const std::uint32_t address = static_cast<std::uint32_t>(fault.address);
+    if (route.level == 2) {
+        (fault.isData ? far[2].low : far[2].high) = address;
+        hpfar = fault.ipa.address >> 8 & ~0xFull;
+        tellWritten(fault.isData ? TracedHdfar : TracedHifar);
+        tellWritten(TracedHpfar32);
+        return;
+    }
+    const std::uint32_t bank = nonSecure || el3IsAArch64;
+    const std::uint32_t status = fault.getFSR(features.externalAbortTypePolicy), level = levelOfBank(bank);
+    if (fault.isCodeMaintenance && !fault.isLongDescriptor && features.reportsCodeMaintenanceApart) {
+        constexpr std::uint32_t ofMaintenance = 0x2804, statusBits = 0x163F;
+        ifsr[bank] = status & statusBits;
+        tellWritten(TracedIfsr, bank);
+        esr[level].low = ofMaintenance;
+        faultAddresses(bank).low = address;
+    } else if (fault.isData) {
+        esr[level].low = status;
+        faultAddresses(bank).low = address;
+    } else {
+        ifsr[bank] = status;
+        faultAddresses(bank).high = address;
+    }
+    tellWritten(fault.isData ? TracedDfsr : TracedIfsr, bank);
+    tellWritten(fault.isData ? TracedDfar : TracedIfar, bank);
+}
+
+// --- To AArch64
+
+bool CoreStateRuvel::isPanSetOnEntry(std::uint32_t level) const
+{
+    constexpr unsigned keepPan = 23; // SCTLR_ELx.SPAN
+    const bool concerned = level == 1 || (level == 2 && hostExtension && isTgeSet());
+    return features.hasPstatePan && concerned && !hasBit(sctlr[level == 1 ? NonSecureBank : HypBank], keepPan);
+}
+
+void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kind, std::uint64_t preferredReturn, std::uint32_t syndrome, bool hasFaultAddress)
+{
+    constexpr std::uint32_t everythingMasked = 0x3C0, ownStackPointer = 1;
+    constexpr std::uint32_t alwaysWritten = 0x3003FF; // the mode, D, A, I, F, IL and SS
+
+    // Errors have come in by now, as after each instruction: only trace tools see this barrier.
+    constexpr unsigned synchronizesErrors = 21; // SCTLR_ELx.IESB
+    const SplitRegister &control = sctlr[level == 1 ? NonSecureBank : level == 2 ? HypBank : SecureBank];
+    const bool hasErrorBarrier = features.hasImplicitErrorSynchronization && hasBit(control, synchronizesErrors) && !(forced && forced->hasNoErrorBarrier && waitingInterrupts());
+    const bool comesFirst = forced ? forced->synchronizesErrorsFirst : features.synchronizesErrorsFirst;
+    if (hasErrorBarrier && comesFirst)
+        traces->fire(CoreTrace::Esb, false, true);
+    const ExceptionTrace trace(*this);
+    applyLateWrites();
+    events.add(CountedEvent::ExceptionTaken);
+    if (forced)
+        forced->recentInterrupts = 0;
+    instructionStepped = false;
+    if (branchRecords)
+        branchRecords->exceptionBegins();
+
+    std::uint32_t saved = getPstateAsSpsr();
+    if (preferredReturn != pc)
+        saved &= ~softwareStep; // the instruction is complete
+    if (kind == ExceptionKind::Synchronous && features.branchTargetChecks && !features.reports.keepsBranchType && !leavesBranchType(syndrome >> 26))
+        saved &= ~(3u << 10);
+    const std::uint64_t hypervisor = hcr.applied;
+    // A guest hypervisor at EL1 is to believe that it runs at EL2.
+    if (features.hasNestedVirtualization && level == 1 && exceptionLevel == 1 && isEL2Enabled() && hasBit(hypervisor, Hcr::NV)
+        && (!hasBit(hypervisor, Hcr::NV1) || hasBit(hypervisor, Hcr::NV2)))
+        saved = (saved & ~0xCu) | 0x8;
+
+    if (!aarch64)
+        preferredReturn &= 0xFFFFFFFF;
+    else if (mmu)
+        preferredReturn = mmu->stripTag(preferredReturn);
+
+    std::uint32_t value = level << 2 | everythingMasked | ownStackPointer;
+    std::uint32_t written = alwaysWritten;
+    if (features.branchTargetChecks)
+        written |= 3u << 10;
+    if (features.hasPstateUao)
+        written |= 1u << 23;
+    if (isPanSetOnEntry(level)) {
+        value |= 1u << 22;
+        written |= 1u << 22;
+    }
+    if (features.pstateSsbsType) {
+        value |= hasBit(control, 44) << 12;
+        written |= 1u << 12;
+    }
+    if (features.hasTagCheckOverride()) {
+        value |= 1u << 25;
+        written |= 1u << 25;
+    }
+    if (features.hasNmi) {
+        value |= !hasBit(control, 62) << 13;
+        written |= 1u << 13;
+    }
+
+    // Of those that are ready, physical ones are taken first.
+    const bool isPhysical = kind == ExceptionKind::Irq      ? ready.irq
+                            : kind == ExceptionKind::Fiq    ? ready.fiq
+                            : kind == ExceptionKind::SError ? ready.abort || !ready.virtualAbort
+                                                            : true;
+    const std::uint32_t vector = static_cast<std::uint32_t>(kind) + 4 * getVectorCategory(*this, level);
+    const std::uint64_t handler = (vbar[level] & ~0x7FFull) + vector * 0x80;
+    traces->fire(CoreTrace::Exception, pc, preferredReturn, preferredReturn, handler, 128 + vector, 4, coreNumber, isPhysical, vector * 0x80);
+    syndrome = completeSyndrome(*this, syndrome);
+    if (handler == pc) {
+        constexpr std::uint32_t unknown = 0x00, fetchAbort = 0x20, ownFetchAbort = 0x21;
+        const std::uint32_t reason = syndrome >> 26;
+        endSlice();
+        if (kind == ExceptionKind::Synchronous && (reason == unknown || reason == fetchAbort || reason == ownFetchAbort))
+            traces->fire(CoreTrace::RecursiveException, pc, saved, reason == unknown ? 4 : 12);
+    }
+
+    const std::uint64_t from = std::exchange(pc, handler);
+    writePstate(value, written, PstateLayout::AArch64);
+    if (hasErrorBarrier && !comesFirst)
+        traces->fire(CoreTrace::Esb, false, true);
+
+    if (isHalted) {
+        debugBackend->instructionFailed(false);
+        debugState.forgetSavedState(level);
+    } else {
+        spsr[level] = saved;
+        elr[level] = preferredReturn;
+        tellWritten(TracedSpsr, level - 1);
+        tellWritten(TracedElr, level - 1);
+    }
+    if (kind == ExceptionKind::Synchronous || kind == ExceptionKind::SError) {
+        esr[level] = syndrome | accessSyndrome;
+        tellWritten(TracedEsr, level - 1);
+    }
+    if (hasFaultAddress)
+        recordFaultAddress(level);
+    else if (kind == ExceptionKind::Synchronous && syndrome >> 26 == misalignedPc)
+        recordFaultAddress(from, level);
+    if (kind == ExceptionKind::Irq || kind == ExceptionKind::Fiq)
+        traces->fire(kind == ExceptionKind::Irq ? CoreTrace::IrqTaken : CoreTrace::FiqTaken);
+    if (debugger)
+        debugger->exceptionTaken(vector + (level == 3   ? DebuggerImpl::EL3Vectors
+                                           : level == 2 ? (nonSecure ? DebuggerImpl::EL2Vectors : DebuggerImpl::SecureEL2Vectors)
+                                           : nonSecure  ? DebuggerImpl::EL1Vectors
+                                                        : DebuggerImpl::SecureEL1Vectors));
+
+    contextSynchronization();
+    if (debugBackend && debugBackend->catchesExceptions)
+        debugBackend->levelEntered(false);
+    if (branchRecords)
+        branchRecords->exceptionTaken(preferredReturn, handler, vector);
+    reportStrayException(*this, {from, handler, vector * 0x80, true});
+}
+
+std::uint32_t CoreStateRuvel::indexOfAArch32Register(RegisterBank bank, std::uint32_t number)
+{
+    if (number == 15)
+        return 31;
+    if (bank == RegisterBank::Fiq)
+        return number < 8 ? number : number + 16;
+    if (number < 13)
+        return number;
+    const std::uint32_t isStackPointer = number == 13;
+    switch (bank) {
+    case RegisterBank::Irq:
+        return 16 + isStackPointer;
+    case RegisterBank::Supervisor:
+        return 18 + isStackPointer;
+    case RegisterBank::Abort:
+        return 20 + isStackPointer;
+    case RegisterBank::Undefined:
+        return 22 + isStackPointer;
+    case RegisterBank::Hyp:
+        return isStackPointer ? 15 : 14;
+    default:
+        return number;
+    }
+}
+
+void CoreStateRuvel::recordFaultAddress(std::uint64_t address, std::uint32_t level)
+{
+    far[level] = address;
+    tellWritten(TracedFar, level - 1);
+}
+
+void CoreStateRuvel::recordFaultAddress(std::uint32_t level)
+{
+    const FaultInfo &fault = memory->faultInfo();
+    recordFaultAddress(fault.addressUnknown ? 0 : fault.address, level);
+    if (level == 3 && fault.isGranuleFault()) {
+        constexpr std::uint64_t spaces[] = {0, 1ull << 63, 1ull << 62, 3ull << 62}; // NS, NSE
+        mfar = spaces[fault.physicalSpace & 3] | (fault.physicalAddress & 0xFFFFFFFFFF000);
+    }
+    if (level == 2 && fault.stage == 2) {
+        constexpr unsigned nonSecureSpace = 63;
+        const std::uint64_t page = fault.ipa.address >> 12 << 4;
+        const bool marked = !nonSecure && fault.ipa.nonSecure == 1;
+        hpfar = (page | std::uint64_t{marked} << nonSecureSpace) & features.controlRegisters.hpfar.writable;
+        tellWritten(TracedHpfar);
+    }
+}
+
+// Others may have something to do that the barrier waits for.
+void CoreStateRuvel::dataSynchronizationBarrier(std::uint32_t domain, std::uint32_t type)
+{
+    CoreState::dataSynchronizationBarrier(domain, type);
+    if (isBarrierComplete())
+        return;
+    setRunState(CoreRunState::BarrierWait);
+    runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
+}
+
+bool CoreStateRuvel::waitsAtSynchronizationBarriers() const
+{
+    return (extensions && extensions->areAny()) || CoreState::waitsAtSynchronizationBarriers();
+}
+
+bool CoreStateRuvel::isBarrierComplete() const
+{
+    return !extensions || extensions->isBarrierComplete();
+}
+
+// --- Software steps: after an exception return with SPSR_ELx.SS the core executes one instruction
+
+void CoreStateRuvel::updateSoftwareStep()
+{
+    softwareStepActive = debugBackend && (debugBackend->isSoftwareStepEnabled() || debugBackend->isHaltingStepActive());
+    if (softwareStepActive)
+        runFlags |= RunFlag::LookOnce; // only the run loop steps
+}
+
+void CoreStateRuvel::contextSynchronization()
+{
+    CoreState::contextSynchronization();
+    for (CoreUnit *const unit : contextFollowers)
+        unit->contextChanged();
+    updateSoftwareStep();
+}
+
+bool CoreStateRuvel::takeSoftwareStep()
+{
+    if (debugBackend->takeHaltRequest())
+        return true;
+    if (cpsrWord & softwareStep || !debugBackend->isSoftwareStepEnabled())
+        return false;
+    constexpr std::uint32_t isKnown = 1u << 24, loadExclusive = 1u << 6;
+    memory->recordDebugEvent(pc);
+    const FaultInfo &fault = memory->faultInfo();
+    const ExceptionRoute route = routeAbort(fault);
+    takeUndefined(route, exceptionClass(route.level == exceptionLevel ? 0x33 : 0x32) | longInstruction | fault.getSyndrome(0)
+                             | (instructionStepped ? isKnown | (exclusiveAccessFlag ? loadExclusive : 0) : 0));
+    return true;
+}
+
+void CoreStateRuvel::endSoftwareStep()
+{
+    enum { Inactive, Active, ActivePending };
+    debugBackend->stepDone();
+    cpsrWord &= ~softwareStep;
+    traces->fire(CoreTrace::SoftwareStep, softwareStepActive ? ActivePending : Inactive);
+}
+
+// --- Exception return
+
+void CoreStateRuvel::exceptionReturn()
+{
+    if (aarch64)
+        exceptionReturnToAddress(elr[exceptionLevel]);
+    else
+        exceptionReturn32(getCurrentMode() == HypMode ? banked.elrHyp : r[14]);
+}
+
+void CoreStateRuvel::exceptionReturnTo(std::uint64_t address, std::uint64_t status)
+{
+    constexpr std::uint32_t aarch32Mode = 1u << 4, tBit = 1u << 5;
+
+    if (exceptionLevel == 0) {
+        raiseUndefinedInstruction(4);
+        return;
+    }
+    const ExceptionTrace trace(*this);
+    if (features.debug.delayedMonitorControl && debugBackend && debugBackend->areStepsPostponed())
+        warn(*this, UnpredictableWarning::ReturnBeforeStep);
+    applyLateWrites();
+    if (memory)
+        memory->clearExclusive();
+    sendEvent(EventSource::ExceptionReturn);
+    events.add(CountedEvent::ExceptionReturn);
+    if (branchRecords)
+        branchRecords->exceptionBegins();
+
+    traces->fire(CoreTrace::ExceptionReturnPrebranch);
+    const std::uint64_t from = std::exchange(pc, address);
+    const std::uint32_t fromSet = getInstructionSetState();
+    const std::uint32_t value = static_cast<std::uint32_t>(status);
+    // Where steps are possible already, the return itself was one.
+    const bool beginsStep = !softwareStepActive && value & softwareStep;
+    const bool legal = restorePstateFromSpsr(value, ~0u);
+    if (value & aarch32Mode) {
+        if (!aarch64 || (!legal && features.truncatePcOnIllegalReturn))
+            pc &= 0xFFFFFFFF;
+        if (!aarch64 || (!legal && features.alignPcOnIllegalReturn))
+            pc &= value & tBit ? ~1ull : ~3ull;
+    }
+    if (aarch64 && mmu)
+        pc = mmu->stripTag(pc);
+    const auto report = [&](CoreTrace source) { traces->fire(source, from, fromSet, pc, getInstructionSetState(), false, instructionCount, coreNumber, false); };
+    report(CoreTrace::ExceptionReturn);
+    report(CoreTrace::BraIndir);
+    if (debugger)
+        debugger->exceptionReturned(getCurrentMode());
+    contextSynchronization();
+    if (beginsStep && debugBackend && debugBackend->isSoftwareStepEnabled())
+        cpsrWord |= softwareStep;
+    if (debugBackend && debugBackend->catchesExceptions)
+        debugBackend->levelEntered(true);
+    if (branchRecords)
+        branchRecords->exceptionReturned(from, pc);
+}
+
+void CoreStateRuvel::recordBranch(std::uint64_t target, std::uint32_t kind)
+{
+    branchRecords->branchTaken(pc, aarch64 ? mmu->stripTag(target) : target, kind);
+}

@@ -1,0 +1,105 @@
+#include "Core/Debug/V8DebugBackend.h"
+#include "Features/ForcedEvents.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Features/CoreFeatures.h"
+#include "Memory/VMSA/VMSA.h"
+
+#include <bit>
+#include <iterator>
+#include <utility>
+
+// What a test bench decides in place of the core
+
+void CoreStateRuvel::forcedEventsChanged()
+{
+    updateCurrentSCTLR();
+    mmu->confineSecureFetches(hasBit(scr, Scr::SIF));
+    memory->dropAllMappings();
+    if (!forced->keepsResetPending && std::exchange(forced->hasPendingReset, false) && warmReset.isRequested)
+        postponeAsyncCallback(&warmReset);
+    evaluateInterrupts();
+}
+
+bool CoreStateRuvel::takeForcedException()
+{
+    constexpr std::uint32_t implementationDefined = 0x1Fu << 26 | 1u << 25;
+    if (forced->interruptToTake)
+        endForcedInterrupt(); // it couldn't be taken: from now on others can
+    if (isHalted)
+        return false;
+    if (std::exchange(forced->trapsNext, false) && features.hasEL3)
+        raiseTrapToLevel(3, implementationDefined);
+    else if (aarch64 && forced->raises(ForcedEvents::StackAlignment))
+        raiseSPAlignmentFault();
+    else if (aarch64 && forced->raises(ForcedEvents::BranchTarget))
+        raiseBranchTargetException();
+    else if (forced->raises(ForcedEvents::Breakpoint) || forced->raises(ForcedEvents::Fetch)) {
+        memory->recordDebugEvent(pc);
+        if (!forced->raises(ForcedEvents::Breakpoint))
+            memory->faultInfo().status = ABT_EXTERN;
+        else if (debugBackend)
+            debugBackend->setMethodOfEntry(DebugEvent::Breakpoint);
+        raisePrefetchAbort();
+    } else
+        return false;
+    return true;
+}
+
+// The design may have taken one that isn't there any more.
+void CoreStateRuvel::forceInterrupt(std::uint32_t wanted)
+{
+    forced->interruptToTake = static_cast<std::uint8_t>(wanted);
+    forced->revivedInterrupts = static_cast<std::uint8_t>(wanted & forced->recentInterrupts & ~waitingInterrupts());
+    inputs.setInterrupts(forced->revivedInterrupts, true);
+    forcedEventsChanged();
+}
+
+void CoreStateRuvel::endForcedInterrupt()
+{
+    forced->interruptToTake = 0;
+    const std::uint8_t revived = std::exchange(forced->revivedInterrupts, std::uint8_t{0});
+    inputs.setInterrupts(revived, false);
+    forced->recentInterrupts &= static_cast<std::uint8_t>(~revived);
+    evaluateInterrupts();
+}
+
+// Of the interrupts that are ready, the test bench may want none, or the first of some.
+void CoreStateRuvel::limitInterrupts()
+{
+    forced->recentInterrupts |= static_cast<std::uint8_t>(waitingInterrupts());
+    const std::uint32_t wanted = forced->interruptToTake;
+    bool mayTake = !forced->holdsInterrupts;
+    std::uint32_t bit = 1;
+    for (bool *const isReady : {&ready.fiq, &ready.virtualFiq, &ready.irq, &ready.virtualIrq, &ready.abort, &ready.virtualAbort}) {
+        *isReady &= mayTake && (!wanted || wanted & bit);
+        mayTake &= !(wanted && *isReady);
+        bit <<= 1;
+    }
+}
+
+std::uint32_t CoreStateRuvel::takeableInterrupts(bool ignoresMasks) const
+{
+    constexpr unsigned maskFiq = 6, maskIrq = 7, maskAborts = 8;
+    const auto isHeldBack = [&](bool isUrgent, std::uint32_t level, unsigned mask) {
+        return !ignoresMasks && isMasked(isUrgent, level, hasBit(cpsrWord, mask) || inputs[CoreSignal::InterruptMask]);
+    };
+    const auto urgent = nonMaskableInterrupts();
+    const ExceptionRoute ofFiq = routeAsynchronous(scrFlags.fiq, fmo), ofIrq = routeAsynchronous(scrFlags.irq, imo), ofError = routeAsynchronous(scrFlags.ea, amo);
+    const bool isGuest = isBelowEnabledEL2() && !isTgeSet(), errorsMasked = !ignoresMasks && hasBit(cpsrWord, maskAborts);
+    constexpr unsigned isNeverMasked = 20; // SCR_EL3.NMEA
+    const bool areErrorsForced = features.hasRasDoubleFault && scrFlags.ea && hasBit(scr, isNeverMasked);
+    // Monitor mode can take what Non-secure software masks.
+    const bool monitorOverrides = nonSecure && !hasOnlyMonitorMode();
+    const bool overridesFiq = (nonSecure && fmo) || (monitorOverrides && scrFlags.fiq && !hasBit(scr, Scr::FW));
+    const bool overridesErrors = (nonSecure && amo) || (monitorOverrides && scrFlags.ea && !hasBit(scr, Scr::AW));
+    return mayTake(ofFiq, isHeldBack(urgent.fiq, ofFiq.level, maskFiq), overridesFiq) | (isGuest && fmo && !isHeldBack(urgent.virtualFiq, 1, maskFiq)) << 1
+           | mayTake(ofIrq, isHeldBack(urgent.irq, ofIrq.level, maskIrq), nonSecure && imo) << 2 | (isGuest && imo && !isHeldBack(urgent.virtualIrq, 1, maskIrq)) << 3
+           | mayTake(ofError, errorsMasked && !areErrorsForced, overridesErrors) << 4 | (isGuest && amo && !errorsMasked) << 5;
+}
+
+std::uint32_t CoreStateRuvel::waitingInterrupts() const
+{
+    constexpr std::uint32_t error = 1 << 4, virtualError = 1 << 5;
+    return getInterruptInputs() | hasBit(hcr.applied, Hcr::VF) << 1 | hasBit(hcr.applied, Hcr::VI) << 3 | (inputs[CoreSignal::SystemError] || inputs[CoreSignal::Abort] ? error : 0)
+           | (inputs[CoreSignal::VirtualSystemError] || hasBit(hcr.applied, Hcr::VSE) ? virtualError : 0);
+}

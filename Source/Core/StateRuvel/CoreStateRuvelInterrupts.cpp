@@ -1,0 +1,265 @@
+#include "Core/StateRuvel/CoreStateRuvel.h"
+
+#include "Core/Debug/V8DebugBackend.h"
+#include "Core/Interrupts/CPUInterface.h"
+#include "Core/State/DelayedCauses.h"
+#include "Core/Timer/TimerComponent.h"
+#include "Features/CoreFeatures.h"
+#include "Features/ForcedEvents.h"
+#include "Memory/CoreMemory.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
+using enum CoreSignal;
+
+namespace {
+
+// In PSTATE
+constexpr unsigned maskFiq = 6, maskIrq = 7, maskAborts = 8;
+constexpr std::uint32_t unspecifiedError = 0x1400000; // a syndrome
+
+// The count at which a wait ends that should end at this one.
+std::uint64_t withError(std::uint64_t count, std::int32_t percent)
+{
+    const auto part = static_cast<std::uint64_t>(static_cast<unsigned __int128>(count) * static_cast<unsigned>(std::abs(percent)) / 100);
+    return percent < 0 ? count - part : count + std::min(part, ~count);
+}
+
+}
+
+void CoreStateRuvel::updateInterruptRouting()
+{
+    const bool tge = isTgeSet() && isEL2AArch64();
+    amo = tge ? !here.hostRegime : hasBit(hcr.applied, Hcr::AMO);
+    imo = tge ? !here.hostRegime : hasBit(hcr.applied, Hcr::IMO);
+    fmo = tge ? !here.hostRegime : hasBit(hcr.applied, Hcr::FMO);
+    if (hasOnlyMonitorMode()) {
+        amo = scrFlags.ea && hasBit(maskOverrides, 8);
+        imo = scrFlags.irq && hasBit(maskOverrides, 7);
+        fmo = scrFlags.fiq && hasBit(maskOverrides, 6);
+    }
+    if (interruptInterface)
+        interruptInterface->coreChanged();
+    evaluateInterrupts();
+}
+
+bool CoreStateRuvel::evaluatePhysical(ExceptionRoute route, bool masked, bool overridable, EventSource source)
+{
+    if (isHalted)
+        return false;
+    if ((!aarch64 && !registerWidthOfLevel(route.level)) || route.level >= exceptionLevel)
+        signalWfiWakeup(static_cast<std::uint32_t>(source));
+    if (!mayTake(route, masked, overridable))
+        return false;
+    sendEvent(source);
+    return true;
+}
+
+// A level can't mask what a higher one takes, but EL1 and a host hypervisor leave that to their applications' masks.
+bool CoreStateRuvel::mayTake(ExceptionRoute route, bool masked, bool overridable) const
+{
+    const bool bothAArch32 = !aarch64 && !registerWidthOfLevel(route.level), above = route.level > exceptionLevel;
+    const bool masksCount = bothAArch32 ? !(overridable && above) : !above || route.level == 1 || (route.level == 2 && here.hostRegime);
+    return route.level >= exceptionLevel && !(masked && masksCount) && !(debugBackend && debugBackend->masksInterrupts(route.level));
+}
+
+// Software of a level can have one mask for all interrupts, and let the others hold back only what isn't urgent.
+bool CoreStateRuvel::isMasked(bool isNonMaskable, std::uint32_t level, bool ordinaryMask) const
+{
+    constexpr unsigned hasCommonMask = 61, masksWithOwnStack = 62; // SCTLR.NMI and SPINTMASK
+    const bool isConcerned = features.hasNmi && (exceptionLevel == 0 ? isEL1AArch64() : level == exceptionLevel && aarch64);
+    const std::uint64_t control = level == exceptionLevel ? currentSctlr : sctlr[bankOf(level)];
+    if (!isConcerned || !hasBit(control, hasCommonMask))
+        return ordinaryMask;
+    const bool usesOwnStack = cpsrWord & 1;
+    if (level == exceptionLevel && (allInterruptMask || (usesOwnStack && hasBit(control, masksWithOwnStack))))
+        return true;
+    return ordinaryMask && !isNonMaskable;
+}
+
+CoreStateRuvel::UrgentInterrupts CoreStateRuvel::nonMaskableInterrupts() const
+{
+    constexpr unsigned irq = 7, fiq = 8; // HCRX_EL2.VINMI and VFNMI
+    return {.fiq = inputs[NmiFiq],
+            .irq = inputs[NmiIrq],
+            .virtualFiq = inputs[NmiVirtualFiq] || (features.hasNmi && hasBit(hcr.applied, Hcr::VF) && hasBit(hcrx, fiq)),
+            .virtualIrq = inputs[NmiVirtualIrq] || (features.hasNmi && hasBit(hcr.applied, Hcr::VI) && hasBit(hcrx, irq))};
+}
+
+bool CoreStateRuvel::evaluateVirtual(bool masked, EventSource source)
+{
+    signalWfiWakeup(static_cast<std::uint32_t>(source));
+    if (!masked)
+        sendEvent(source);
+    return !masked;
+}
+
+// A time that has passed ends the wait before anything else is asked.
+std::uint32_t CoreStateRuvel::executeWFIT(std::uint64_t wanted)
+{
+    const std::uint64_t count = withError(wanted, features.interruptTimeoutError);
+    if (timer && timer->getCNTVCT() >= count)
+        return 1;
+    const std::uint32_t outcome = executeWFI();
+    if (outcome == 0 && timer)
+        timer->limitWait(count, false);
+    return outcome;
+}
+
+std::uint32_t CoreStateRuvel::executeWFET(std::uint64_t wanted)
+{
+    const std::uint64_t count = withError(wanted, features.eventTimeoutError);
+    if (timer && timer->getCNTVCT() >= count)
+        return 1;
+    const std::uint32_t outcome = executeWFE();
+    if (outcome == 0 && timer)
+        timer->limitWait(count, true);
+    return outcome;
+}
+
+// One that didn't come with an access
+FaultInfo &CoreStateRuvel::describeError(FaultStatus status)
+{
+    memory->recordDebugEvent(0);
+    FaultInfo &fault = memory->faultInfo();
+    fault.status = status;
+    fault.isData = fault.isAsynchronous = true;
+    return fault;
+}
+
+std::uint32_t CoreStateRuvel::takeError()
+{
+    constexpr std::uint32_t hasOwnFormat = 1 << 24;
+    if (inputs[SystemError]) {
+        inputs.clear(SystemError);
+        describeError(ABT_EXTERN);
+        return unspecifiedError;
+    }
+    inputs.clear(Abort);
+    memory->restoreFault();
+    const std::uint32_t syndrome = memory->faultInfo().getSyndrome(features.externalAbortTypePolicy);
+    return features.rasVersion >= 2 || syndrome & hasOwnFormat ? syndrome : 0;
+}
+
+std::uint32_t CoreStateRuvel::takeVirtualError()
+{
+    constexpr std::uint32_t virtualError = 1 << 8; // HCR_EL2.VSE
+    inputs.clear(VirtualSystemError);
+    hcr.written.low &= ~virtualError;
+    monitorsInterrupts &= ~virtualError;
+    applyHCR();
+    const std::uint32_t syndrome = features.hasRasExtension ? static_cast<std::uint32_t>(vsesr) : unspecifiedError;
+    describeError(ABT_EXTERN_VIRTUAL).virtualSyndrome = syndrome;
+    return syndrome;
+}
+
+// Errors that EL3 takes are no business of the levels below.
+bool CoreStateRuvel::hidesErrors() const
+{
+    constexpr unsigned externalAborts = 3;
+    return exceptionLevel < 3 && hasBit(scr, externalAborts);
+}
+
+static constexpr std::uint64_t bitsOfDisr = 0x81FFFFFF;
+
+std::uint64_t CoreStateRuvel::readDisr() const
+{
+    return seesVirtualErrors() ? vdisr : hidesErrors() ? 0 : disr;
+}
+
+void CoreStateRuvel::writeDisr(std::uint64_t value)
+{
+    if (seesVirtualErrors() || !hidesErrors())
+        (seesVirtualErrors() ? vdisr : disr) = value & bitsOfDisr;
+}
+
+// AArch32 has the syndrome of an error as DFSR has it.
+void CoreStateRuvel::deferErrors()
+{
+    constexpr std::uint64_t deferred = 1u << 31, reported = 0xD63F;
+    const auto report = [&](std::uint32_t syndrome, std::uint32_t level) {
+        return deferred | (registerWidthOfLevel(level) ? syndrome : memory->faultInfo().getFSR(features.externalAbortTypePolicy) & reported);
+    };
+    traces->fire(CoreTrace::Esb, false, false);
+    if (features.abortDelay)
+        find<DelayedCauses>()->bringAbort();
+    rememberRegisters();
+    if ((inputs[Abort] || inputs[SystemError]) && !ready.abort)
+        disr = report(takeError(), std::max<std::uint32_t>(exceptionLevel, 1)) & bitsOfDisr;
+    if (pendingVirtualInterrupts().abort && !ready.virtualAbort)
+        vdisr = report(takeVirtualError(), 1);
+    reportChangedRegisters();
+}
+
+std::uint32_t CoreStateRuvel::getInterruptInputs() const
+{
+    return inputs[Fiq] | inputs[VirtualFiq] << 1 | inputs[Irq] << 2 | inputs[VirtualIrq] << 3;
+}
+
+// What waits, masked or not. The guest of a hypervisor sees its virtual interrupts instead of those that are routed away.
+std::uint32_t CoreStateRuvel::readIsr() const
+{
+    if (hasOnlyMonitorMode())
+        return inputs[Fiq] << 6 | inputs[Irq] << 7 | (inputs[Abort] || inputs[SystemError]) << 8 | (scrFlags.ns ? monitorsInterrupts : 0);
+    const bool isGuest = isBelowEnabledEL2() && !isTgeSet();
+    const VirtualInterrupts forGuest = pendingVirtualInterrupts();
+    const auto [urgentFiq, urgentIrq, urgentVirtualFiq, urgentVirtualIrq] = nonMaskableInterrupts();
+    const bool fiqIsUrgent = isGuest && fmo ? urgentVirtualFiq : urgentFiq, irqIsUrgent = isGuest && imo ? urgentVirtualIrq : urgentIrq;
+    const bool fiq = isGuest && fmo ? forGuest.fiq : inputs[Fiq] || urgentFiq;
+    const bool irq = isGuest && imo ? forGuest.irq : inputs[Irq] || urgentIrq;
+    const bool error = isGuest && amo ? forGuest.abort : inputs[Abort] || inputs[SystemError];
+    return fiq << 6 | irq << 7 | error << 8 | fiqIsUrgent << 9 | irqIsUrgent << 10;
+}
+
+void CoreStateRuvel::debugRequestsChanged()
+{
+    evaluateInterrupts();
+    signalsChanged();
+    wakeScheduler();
+}
+
+void CoreStateRuvel::evaluateInterrupts()
+{
+    constexpr std::uint32_t fromHypervisor = 7 << 6; // HCR_EL2.VSE, VI and VF
+    ready = {};
+    hasWaitingInterrupts = inputs.anyInterrupt() || hcr.applied.low & fromHypervisor || monitorsInterrupts;
+    if (hasWaitingInterrupts)
+        evaluateWaitingInterrupts();
+}
+
+void CoreStateRuvel::evaluateWaitingInterrupts()
+{
+    const bool fiqMasked = hasBit(cpsrWord, maskFiq) || inputs[InterruptMask];
+    const bool irqMasked = hasBit(cpsrWord, maskIrq) || inputs[InterruptMask];
+    const bool abortMasked = hasBit(cpsrWord, maskAborts);
+
+    const auto urgent = nonMaskableInterrupts();
+    if (inputs[Fiq] || urgent.fiq) {
+        const ExceptionRoute route = routeAsynchronous(scrFlags.fiq, fmo);
+        ready.fiq = evaluatePhysical(route, isMasked(urgent.fiq, route.level, fiqMasked),
+                                     nonSecure && (fmo || (scrFlags.fiq && !hasOnlyMonitorMode() && !hasBit(scr, Scr::FW))), EventSource::ExternalFiq);
+    }
+    if (inputs[Irq] || urgent.irq) {
+        const ExceptionRoute route = routeAsynchronous(scrFlags.irq, imo);
+        ready.irq = evaluatePhysical(route, isMasked(urgent.irq, route.level, irqMasked), nonSecure && imo, EventSource::ExternalIrq);
+    }
+    if (inputs[Abort] || inputs[SystemError]) {
+        constexpr unsigned isNeverMasked = 20; // SCR_EL3.NMEA
+        const bool isForced = features.hasRasDoubleFault && scrFlags.ea && hasBit(scr, isNeverMasked);
+        ready.abort = evaluatePhysical(routeAsynchronous(scrFlags.ea, amo), abortMasked && !isForced,
+                                       nonSecure && (amo || (scrFlags.ea && !hasOnlyMonitorMode() && !hasBit(scr, Scr::AW))), EventSource::ExternalAbort);
+    }
+
+    if (!isHalted) {
+        const VirtualInterrupts waiting = pendingVirtualInterrupts();
+        ready.virtualFiq = waiting.fiq && evaluateVirtual(isMasked(urgent.virtualFiq, 1, fiqMasked), EventSource::VirtualFiq);
+        ready.virtualIrq = waiting.irq && evaluateVirtual(isMasked(urgent.virtualIrq, 1, irqMasked), EventSource::VirtualIrq);
+        ready.virtualAbort = waiting.abort && evaluateVirtual(abortMasked, EventSource::VirtualAbort);
+    }
+    if (forced)
+        limitInterrupts();
+    if (ready.fiq || ready.irq || ready.abort || ready.virtualFiq || ready.virtualIrq || ready.virtualAbort)
+        signalsChanged();
+}

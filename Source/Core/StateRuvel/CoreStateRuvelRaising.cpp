@@ -1,0 +1,387 @@
+#include "Core/StateRuvel/CoreStateRuvel.h"
+
+#include "Core/Component/CoreExtensions.h"
+#include "Core/Debug/DebuggerImpl.h"
+#include "Core/Debug/V8DebugBackend.h"
+#include "Core/Errors/CoreErrorRecords.h"
+#include "Core/StateRuvel/FineGrainedTraps.h"
+#include "Features/CoreFeatures.h"
+#include "Features/ForcedEvents.h"
+#include "Memory/CoreMemory.h"
+#include "Memory/MemorySpace.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace {
+
+constexpr std::uint32_t longInstruction = 1u << 25; // the syndrome's IL bit
+
+constexpr std::uint32_t exceptionClass(std::uint32_t code)
+{
+    return code << 26;
+}
+
+enum CallType : std::uint8_t { SupervisorCall, HypervisorCall, SecureMonitorCall };
+void traceCall(const CoreStateRuvel &core, CallType type, std::uint32_t syndrome)
+{
+    core.traces->fire(CoreTrace::Syscall, core.pc, type, syndrome & 0xFFFF);
+}
+
+}
+
+// --- Routing
+
+// With HCR_EL2.TGE everything that would go to EL1 goes to EL2 instead.
+ExceptionRoute CoreStateRuvel::routeUndefined() const
+{
+    if (isBelowEnabledEL2() && isTgeSet())
+        return {2, true};
+    return {std::max<std::uint32_t>(exceptionLevel, 1)};
+}
+
+ExceptionRoute CoreStateRuvel::routeAsynchronous(bool toEL3, bool toEL2) const
+{
+    ExceptionRoute route{1};
+    if (toEL3)
+        return {3, true};
+    if (isEL2Enabled() && toEL2)
+        return {2, exceptionLevel != 2};
+    if (isEL2Enabled() && isTgeSet())
+        route.level = 2;
+    // AArch64 leaves an interrupt of a lower level waiting; an AArch32 mode takes it itself.
+    if (!isAArch64State())
+        route.level = std::max<std::uint32_t>(route.level, exceptionLevel);
+    return route;
+}
+
+bool CoreStateRuvel::isGranuleException(const FaultInfo &fault) const
+{
+    constexpr unsigned granuleFaults = 48; // SCR_EL3.GPF
+    return fault.isGranuleFault() && (fault.status != ABT_GRANULE_PROTECTION_FAULT || (exceptionLevel != 3 && hasBit(scr, granuleFaults)));
+}
+
+ExceptionRoute CoreStateRuvel::routeAbort(const FaultInfo &fault) const
+{
+    if (isGranuleException(fault))
+        return {3, true};
+    if (fault.isGranuleFault()) {
+        constexpr unsigned granuleFaults = 48; // HCR_EL2.GPF
+        const bool toEL2 = exceptionLevel == 2 || fault.stage == 2 || (isBelowEnabledEL2() && (isTgeSet() || hasBit(hcr.applied, granuleFaults)));
+        return toEL2 && exceptionLevel != 3 ? ExceptionRoute{2, true} : ExceptionRoute{std::max<std::uint32_t>(exceptionLevel, 1)};
+    }
+    if (scrFlags.ea && fault.isExternalAbort() && !isHalted)
+        return {3, true};
+    if (isBelowEnabledEL2()) {
+        constexpr unsigned routeExternal = 37; // HCR_EL2.TEA
+        const bool external = features.rasVersion && fault.isExternalAbort() && hasBit(hcr.applied, routeExternal);
+        const bool debug = hasBit(hdcr.applied, 8) && fault.isDebugEvent();
+        if (external || debug || fault.stage == 2 || isTgeSet())
+            return {2, true};
+    }
+    return {std::max<std::uint32_t>(exceptionLevel, 1)};
+}
+
+// --- Raising
+
+void CoreStateRuvel::raiseUndefined(std::uint32_t syndrome)
+{
+    takeUndefined(routeUndefined(), syndrome ? syndrome : longInstruction); // whatever the length of one without a syndrome is
+}
+
+void CoreStateRuvel::raiseUndefinedInstruction(std::uint32_t size)
+{
+    if (!extensions || !extensions->execute(size))
+        raiseUndefined(0);
+}
+
+void CoreStateRuvel::raiseTrapToLevel(std::uint32_t level, std::uint32_t syndrome)
+{
+    ExceptionRoute route = routeUndefined();
+    if (level > 1)
+        route = {level, level == 3 || isBelowEnabledEL2()};
+    else
+        route.syndromeSuppressed = route.routed;
+    takeUndefined(route, syndrome);
+}
+
+void CoreStateRuvel::raiseWaitTrap(std::uint32_t, std::uint32_t syndrome)
+{
+    raiseTrapToLevel(levelOfWaitTrap(syndrome & 1), syndrome);
+}
+
+void CoreStateRuvel::raiseIllegalState(std::uint32_t)
+{
+    raiseUndefined(exceptionClass(0x0E) | longInstruction);
+}
+
+void CoreStateRuvel::raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome)
+{
+    const unsigned trap = exceptionLevel ? FineGrainedTraps::CallFromEL1 : FineGrainedTraps::CallFromEL0;
+    if (fineGrainedTraps && fineGrainedTraps->isTrapped(FineGrainedTraps::Instructions, trap))
+        return raiseTrapToLevel(2, syndrome);
+    traceCall(*this, SupervisorCall, syndrome);
+    advanceItState();
+    takeCall(routeUndefined(), returnOffset, syndrome);
+}
+
+std::uint32_t CoreStateRuvel::trapsDivisionByZero()
+{
+    constexpr unsigned trapped = 19; // SCTLR.DZ
+    return hasBit(currentSctlr, trapped);
+}
+
+void CoreStateRuvel::skipCall(std::uint32_t size)
+{
+    advanceItState();
+    pc += size;
+}
+
+void CoreStateRuvel::raiseHypervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome)
+{
+    constexpr unsigned disabled = 29; // HCR_EL2.HCD, where there is no EL3 to decide
+    // From EL3, only AArch64 can call a hypervisor that isn't enabled.
+    const bool needsEL2 = exceptionLevel == 1 || isAArch32State();
+    traceCall(*this, HypervisorCall, syndrome); // also one that is refused
+    if (exceptionLevel == 0 || !features.hasEL2 || (needsEL2 && !isEL2Enabled()) || (features.hasEL3 ? !scrFlags.hce : hasBit(hcr.applied, disabled))) {
+        if (features.reports.hvcIsNop && getCurrentMode() == HypMode && isAArch32State())
+            return skipCall(returnOffset);
+        raiseUndefinedInstruction(returnOffset);
+        return;
+    }
+    advanceItState();
+    takeCall({isAArch64State() ? std::max<std::uint32_t>(exceptionLevel, 2) : 2, exceptionLevel != 2}, returnOffset, syndrome);
+}
+
+std::uint32_t CoreStateRuvel::isSecureMonitorCallTrapped()
+{
+    constexpr unsigned trapped = 19; // HCR_EL2.TSC
+    return exceptionLevel == 1 && isEL2Enabled() && hasBit(hcr.applied, trapped);
+}
+
+void CoreStateRuvel::raiseSecureMonitorCall(std::uint32_t returnOffset, std::uint32_t syndrome)
+{
+    constexpr std::uint32_t immediate = 0xFFFF, onlyClass = 0xFE000000;
+    traceCall(*this, SecureMonitorCall, syndrome);
+    if (isSecureMonitorCallTrapped()) { // which comes first
+        raiseTrapToLevel(2, isAArch32State() ? syndrome & ~immediate : syndrome);
+        return;
+    }
+    if (exceptionLevel == 0 || !features.hasEL3 || scrFlags.smd) {
+        if (features.reports.smcIsNop && scrFlags.smd && exceptionLevel && !nonSecure && isAArch32State())
+            return skipCall(returnOffset);
+        raiseUndefinedInstruction(returnOffset);
+        return;
+    }
+    advanceItState();
+    takeCall({3, true}, returnOffset, isAArch32State() ? syndrome & onlyClass : syndrome);
+}
+
+void CoreStateRuvel::raiseCoprocessorTrap(std::uint32_t returnOffset, std::uint32_t syndrome)
+{
+    const std::uint32_t coprocessor = syndrome & 15;
+    if (coprocessor < 14 && isBelowEnabledEL2()) {
+        const std::uint32_t access = cpacrEffective >> 2 * coprocessor & 3;
+        const bool allowed = access == 3 || (access == 1 && exceptionLevel == 1);
+        if (allowed && hasBit(hcptr.applied, coprocessor)) {
+            raiseTrapToLevel(2, syndrome);
+            return;
+        }
+    }
+    raiseUndefinedInstruction(returnOffset);
+}
+
+namespace {
+
+std::uint32_t granuleSyndrome(const FaultInfo &fault, std::uint32_t abort)
+{
+    constexpr std::uint32_t onStage2Walk = 1u << 21, ofFetch = 1u << 20, reasonBits = 0x3F << 14;
+    constexpr std::uint32_t keptForData = 0xFE3FE1FF, keptForFetches = 0xFE3FC1BF;
+    const std::uint32_t reason = fault.status == ABT_GPT_ADDRESS_SIZE_FAULT     ? 0
+                                 : fault.status == ABT_GPT_WALK_FAULT           ? 4
+                                 : fault.status == ABT_GRANULE_PROTECTION_FAULT ? 12
+                                                                                : 20;
+    std::uint32_t syndrome = exceptionClass(0x1E) | (abort & 0x03FFFFFF & ~reasonBits) | (reason + fault.granuleLevel) << 14;
+    syndrome |= fault.gpcOnWalk && (fault.stage == 2 || fault.s1ptw) ? onStage2Walk : 0;
+    syndrome |= fault.isData ? 0 : ofFetch;
+    return syndrome & (fault.isData ? keptForData : keptForFetches);
+}
+
+}
+
+void CoreStateRuvel::raiseDataAbort(std::uint32_t, std::uint32_t syndrome)
+{
+    constexpr std::uint32_t instructionSyndromeValid = 1u << 24;
+    constexpr std::uint32_t registerInMemory = 1u << 13;
+    constexpr std::uint32_t ofTheAccess = 0x01FFC000; // register, size and so on, which only a stage-2 fault reports
+
+    if (debugger && debugger->hasInterruptedAccess())
+        return;
+    traceFailedAccess();
+    FaultInfo &fault = memory->faultInfo();
+    fault.addressUnknown |= fault.status == ABT_EXTERN && features.reports.hidesDataAddress;
+    recordError(fault);
+    ExceptionRoute route = routeAbort(fault);
+    // EL2 has to do with it as if it had made the access.
+    const std::uint32_t ofRegister = syndrome & registerInMemory;
+    if (ofRegister && route.level < 2)
+        route = {2, true};
+    const bool sameLevel = route.level == exceptionLevel || (ofRegister && route.level == 2);
+    const bool isDescribed = !fault.isExternalAbort() || (fault.status == ABT_EXTERN_WALK && !features.rasVersion && !features.reports.hidesAccessOfWalks);
+    std::uint32_t access = fault.stage == 2 && !fault.s1ptw && isDescribed && route.level == 2 ? syndrome & ofTheAccess : 0;
+    if (!(access & instructionSyndromeValid))
+        access = 0;
+    const std::uint32_t length = access ? syndrome & longInstruction : longInstruction;
+    syndrome = exceptionClass(sameLevel ? 0x25 : 0x24) | length | access | ofRegister | fault.getSyndrome(features.externalAbortTypePolicy);
+    takeAbort(route, AbortKind::Data, isGranuleException(fault) ? granuleSyndrome(fault, syndrome) : syndrome);
+}
+
+void CoreStateRuvel::recordError(const FaultInfo &fault)
+{
+    if (errorRecords)
+        errorRecords->record(fault);
+}
+
+void CoreStateRuvel::signalAsyncAbort()
+{
+    recordError(memory->savedFaultInfo());
+    inputs.drive(CoreSignal::Abort, true);
+}
+
+void CoreStateRuvel::raisePrefetchAbort()
+{
+    FaultInfo &fault = memory->faultInfo();
+    fault.addressUnknown |= fault.status == ABT_EXTERN && features.reports.hidesFetchAddress;
+    recordError(fault);
+    const ExceptionRoute route = routeAbort(fault);
+    std::uint32_t syndrome = exceptionClass(0x22) | longInstruction;
+    if (fault.status != ABT_ALIGN)
+        syndrome = exceptionClass(route.level == exceptionLevel ? 0x21 : 0x20) | longInstruction | fault.getSyndrome(features.externalAbortTypePolicy);
+    takeAbort(route, AbortKind::Prefetch, isGranuleException(fault) ? granuleSyndrome(fault, syndrome) : syndrome);
+}
+
+// --- Only in AArch64, or from version 8 on
+
+void CoreStateRuvel::raiseSPAlignmentFault()
+{
+    raiseUndefined(exceptionClass(0x26) | longInstruction);
+}
+
+void CoreStateRuvel::raisePCAlignmentFault()
+{
+    if (!aarch64 || !registerWidthOfLevel(routeUndefined().level)) {
+        memory->recordDebugEvent(pc);
+        memory->faultInfo().status = ABT_ALIGN;
+        return raisePrefetchAbort();
+    }
+    raiseUndefined(exceptionClass(0x22) | longInstruction);
+}
+
+void CoreStateRuvel::raiseBreakpoint(std::uint32_t, std::uint32_t comment)
+{
+    // Debug exceptions of the levels below a hypervisor go to it when it debugs them.
+    constexpr unsigned trapDebugExceptions = 8; // MDCR_EL2.TDE
+    if (debugBackend)
+        debugBackend->setMethodOfEntry(DebugEvent::BreakpointInstruction);
+    ExceptionRoute route = routeUndefined();
+    if (isBelowEnabledEL2() && hasBit(hdcr.applied, trapDebugExceptions))
+        route = {2, true};
+    if (!registerWidthOfLevel(route.level)) {
+        memory->recordDebugEvent(pc);
+        raisePrefetchAbort();
+        return;
+    }
+    takeUndefined(route, exceptionClass(aarch64 ? 0x3C : 0x38) | (getInstructionSetState() == 1 ? 0 : longInstruction) | comment);
+}
+
+void CoreStateRuvel::raiseHalt(std::uint32_t returnOffset, std::uint32_t)
+{
+    if (!debugBackend || !debugBackend->haltsFor(DebugEvent::HaltInstruction))
+        raiseUndefinedInstruction(returnOffset);
+}
+
+void CoreStateRuvel::raiseFPAccessTrap(std::uint32_t, std::uint32_t accessMask, std::uint32_t syndrome)
+{
+    constexpr std::uint32_t conditionField = 0x01F00000, always = 0x01E00000;
+    constexpr std::uint32_t noUnit = 2, trappedToEL3 = 1u << 6, disabled = 1u << 5, identification = 0x18;
+    constexpr std::uint32_t vectors = 2, vectorAccess = 0x20, scalarAccess = 0xA; // as an AArch32 hypervisor is told
+    const std::uint32_t reasons = fpAccessTrapWord & accessMask;
+    const bool trapsVectors = accessMask & vectors && !aarch64 && isBelowEnabledEL2() && !isEL2AArch64() && hasBit(hcptr.applied, 15);
+    const std::uint32_t trap = exceptionClass(0x07) | longInstruction | (aarch64 ? always : syndrome & conditionField);
+
+    if (!features.hasFloatingPoint() && reasons & noUnit) {
+        raiseUndefined(0);
+        return;
+    }
+    // The lowest level that denies the access takes the trap.
+    const bool fromEL1 = exceptionLevel < 2 && !here.hostRegime && isFpTrappedByEL1();
+    const bool fromEL2 = exceptionLevel < 3 && isEL2Enabled() && (isFpTrappedByEL2() || trapsVectors);
+    if (fromEL1 && isBelowEnabledEL2() && isTgeSet())
+        raiseUndefined(0); // EL2 isn't told why
+    else if (fromEL1)
+        raiseTrapToLevel(1, trap);
+    else if (reasons & disabled)
+        raiseUndefined(0);
+    else if (fromEL2)
+        raiseTrapToLevel(2, trap | (isEL2AArch64() ? 0 : accessMask & vectors ? vectorAccess : scalarAccess));
+    else if (reasons & identification)
+        raiseTrapToLevel(2, syndrome);
+    else if (reasons & trappedToEL3)
+        raiseTrapToLevel(3, trap);
+    else
+        raiseUndefined(0);
+}
+
+void CoreStateRuvel::raiseFpExceptionTrap()
+{
+    constexpr std::uint32_t flagsAreValid = 1u << 23;
+    const std::uint32_t flags = std::exchange(fpPendingTraps, 0);
+    fpTrapped = 0;
+    fpExceptionPending = 0;
+    constexpr std::uint32_t describesTrap = 0x2C000700; // DEX, VV, TFV, and no vector that was cut short
+    if (!isEL1AArch64()) // handlers in AArch32 look there
+        writeFpexc((fpexc & ~exceptionFlags) | describesTrap | flags);
+    raiseUndefined(exceptionClass(aarch64 ? 0x2C : 0x28) | longInstruction | flagsAreValid | flags);
+}
+
+std::uint32_t CoreStateRuvel::isExceptionReturnTrapped()
+{
+    constexpr unsigned nestedHypervisor = 42; // HCR_EL2.NV
+    return (isBelowEnabledEL2() && hasBit(hcr.applied, nestedHypervisor))
+           || (fineGrainedTraps && fineGrainedTraps->isTrapped(FineGrainedTraps::Instructions, FineGrainedTraps::ExceptionReturn));
+}
+
+std::uint32_t CoreStateRuvel::isBranchTargetRefused(std::uint32_t allowedTypes)
+{
+    constexpr unsigned jumpsToSignedCode = 4;
+    const unsigned strict = exceptionLevel == 0 ? 35 : 36; // SCTLR_ELx.BT0 and BT1 (BT)
+    if (hasBit(allowedTypes, jumpsToSignedCode) && !hasBit(currentSctlr, strict))
+        allowedTypes |= 1u << 3;
+    if (!hasBit(allowedTypes, branchType) && !(forced && forced->prevents(ForcedEvents::BranchTarget)))
+        return 1;
+    acceptBranchType();
+    return 0;
+}
+
+void CoreStateRuvel::acceptBranchType()
+{
+    acceptedBranchType = traces->isActive(CoreTrace::Cpsr) ? branchType : 0;
+    branchType = 0;
+}
+
+// The target of an indirect branch is what clears its type.
+void CoreStateRuvel::traceInstruction(std::uint32_t opcode, std::uint32_t size)
+{
+    CoreState::traceInstruction(opcode, size);
+    acceptedBranchType = 0;
+}
+
+void CoreStateRuvel::raiseBranchTargetException()
+{
+    if (traces->isActive(CoreTrace::WhyBranchTarget)) {
+        std::uint32_t opcode = 0;
+        memory->currentSpace().read(pc, &opcode, sizeof opcode, 1);
+        traces->fire(CoreTrace::WhyBranchTarget, pc, opcode, branchType);
+    }
+    raiseUndefined(exceptionClass(0x0D) | longInstruction | branchType);
+}

@@ -1,0 +1,238 @@
+#include "Core/StateRuvel/CoreStateRuvel.h"
+
+#include "Core/Component/CoreScheduler.h"
+#include "Core/Debug/V8DebugBackend.h"
+#include "Features/ControlRegisterBits.h"
+#include "Features/CoreFeatures.h"
+#include "Features/ForcedEvents.h"
+#include "Memory/CoreMemory.h"
+
+#include <algorithm>
+#include <utility>
+
+using enum CoreSignal;
+
+// --- Reset inputs
+
+static bool isOff(CoreRunState state) { return state == CoreRunState::Dormant || state == CoreRunState::Shutdown; }
+
+bool CoreStateRuvel::anyResetAsserted() const
+{
+    return inputs[Reset] || isHeldInPowerOnReset() || inputs[DebugReset] || (inputs[ResetHold] && isOff(getRunState()));
+}
+
+void CoreStateRuvel::enterReset()
+{
+    if (anyResetAsserted()) {
+        resetPending = inReset = true;
+        forgetEnd();
+        isPowerOnReset |= isHeldInPowerOnReset();
+        signalWfiWakeup(0);
+        sendEvent(EventSource::Unspecified);
+        runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::SignalsChanged;
+    } else if (!inputs[ResetHold])
+        resetPending = false;
+    if (!inReset || !debugBackend)
+        return;
+    debugBackend->resetChanged(isPowerOnReset);
+    if (resetPending && inputs[ResetHold] && isPowerOnReset && !isHeldInPowerOnReset())
+        debugBackend->heldAfterPowerOn();
+}
+
+// --- Running
+
+void CoreStateRuvel::idle()
+{
+    scheduler->sleepUntilWoken();
+}
+
+void CoreStateRuvel::endSlice()
+{
+    if (scheduler)
+        scheduler->endSlice();
+}
+
+void CoreStateRuvel::leaveReset()
+{
+    if (!inReset || resetPending)
+        return;
+    inReset = false;
+    restart(std::exchange(isPowerOnReset, false));
+    setRunState(CoreRunState::Running);
+}
+
+bool CoreStateRuvel::runUntilStop()
+{
+    if (inReset) {
+        if (!isOff(getRunState())) // A reset alone doesn't bring the power back.
+            setRunState(CoreRunState::InReset);
+        if (resetPending)
+            idle();
+        if (resetPending)
+            return false;
+        leaveReset();
+        return false;
+    }
+    if (debugBackend && debugBackend->serveDebugger())
+        return false;
+    if (getRunState() != CoreRunState::Running)
+        runAsyncCallbacks(); // software may wait for a reset that it has asked for
+
+    switch (getRunState()) {
+    case CoreRunState::StandbyWfi:
+        if (!wfiWakePending && !debuggerStep) {
+            idle();
+            return false;
+        }
+        wfiWakePending = false;
+        setRunState(CoreRunState::Running);
+        return true;
+    case CoreRunState::StandbyWfe:
+        // A store of another core ends a reservation, which is an event. So does the end of the core's turn with its transaction.
+        if (!eventRegister && !debuggerStep && !transactionDepth && memory->watchReservation()) {
+            idle();
+            return false;
+        }
+        setRunState(CoreRunState::Running);
+        if (eventRegister || debuggerStep) {
+            clearEventRegister();
+        } else {
+            endSlice();
+            checkSlice();
+        }
+        return true;
+    case CoreRunState::BarrierWait:
+        if (!isBarrierComplete()) {
+            idle();
+            return false;
+        }
+        setRunState(CoreRunState::Running);
+        return true;
+    case CoreRunState::Dormant:
+    case CoreRunState::Shutdown:
+        if (!debuggerStep) {
+            idle();
+            return false;
+        }
+        return true;
+    default:
+        return true;
+    }
+}
+
+// In this order: physical before virtual ones, FIQ before IRQ before aborts.
+bool CoreStateRuvel::takePendingEvent()
+{
+    runFlags &= ~(RunFlag::PendingWork | RunFlag::SignalsChanged); // set again if more is ready behind the exception
+    runAsyncCallbacks();
+    if (debugBackend && debugBackend->takeHaltRequest())
+        return true;
+    if (std::exchange(vectorCatchPending, false)) {
+        debugBackend->setMethodOfEntry(DebugEvent::VectorCatch);
+        memory->recordDebugEvent(pc);
+        raisePrefetchAbort();
+        return true;
+    }
+
+    const ExceptionRoute ofVirtual{std::max<std::uint32_t>(exceptionLevel, 1)};
+    if (ready.fiq)
+        takeInterrupt(routeAsynchronous(scrFlags.fiq, fmo), true);
+    else if (ready.irq)
+        takeInterrupt(routeAsynchronous(scrFlags.irq, imo), false);
+    else if (ready.abort)
+        takeSystemError(routeAsynchronous(scrFlags.ea, amo), false);
+    else if (ready.virtualFiq)
+        takeInterrupt(ofVirtual, true);
+    else if (ready.virtualIrq)
+        takeInterrupt(ofVirtual, false);
+    else if (ready.virtualAbort)
+        takeSystemError(ofVirtual, true);
+    else
+        return false;
+    if (forced)
+        endForcedInterrupt(); // others follow
+    return true;
+}
+
+// --- Waiting
+
+std::uint32_t CoreStateRuvel::levelOfWaitTrap(bool isWfe) const
+{
+    if (exceptionLevel == 0 && !hasBit(currentSctlr, isWfe ? 18 : 16)) // nTWE and nTWI
+        return 1;
+    if (isBelowEnabledEL2() && hasBit(hcr.applied, isWfe ? 14 : 13)) // TWE and TWI, as in SCR
+        return 2;
+    const bool atEL3 = exceptionLevel == 3 && (el3IsAArch64 || getCurrentMode() == MonitorMode);
+    return hasBit(scr, isWfe ? 13 : 12) && !atEL3 ? 3 : 0;
+}
+
+CoreStateRuvel::VirtualInterrupts CoreStateRuvel::pendingVirtualInterrupts() const
+{
+    if (hasOnlyMonitorMode() && nonSecure)
+        return {.fiq = fmo && (inputs[VirtualFiq] || hasBit(monitorsInterrupts, 6)),
+                .irq = imo && (inputs[VirtualIrq] || hasBit(monitorsInterrupts, 7)),
+                .abort = amo && (inputs[VirtualSystemError] || hasBit(monitorsInterrupts, 8))};
+    if (!isBelowEnabledEL2() || isTgeSet())
+        return {};
+    return {.fiq = fmo && (inputs[VirtualFiq] || inputs[NmiVirtualFiq] || hasBit(hcr.applied, Hcr::VF)),
+            .irq = imo && (inputs[VirtualIrq] || inputs[NmiVirtualIrq] || hasBit(hcr.applied, Hcr::VI)),
+            .abort = amo && (inputs[VirtualSystemError] || hasBit(hcr.applied, Hcr::VSE))};
+}
+
+std::uint32_t CoreStateRuvel::executeWFI()
+{
+    synchronizeTime(SyncReason::WaitForInterrupt); // what the others did until now may end the wait
+    const VirtualInterrupts forGuest = pendingVirtualInterrupts();
+    const bool pending = inputs[Fiq] || inputs[Irq] || inputs[NmiFiq] || inputs[NmiIrq] || inputs[Abort] || inputs[SystemError] || resetPending || forGuest.fiq || forGuest.irq || forGuest.abort;
+    const bool complete = pending || treatsWfiAsNop;
+    if (complete || levelOfWaitTrap(false)) {
+        traces->fire(CoreTrace::WfiIgnored, instructionCount, !complete, treatsWfiAsNop, 0);
+        return complete ? 1 : 2;
+    }
+    wfiWakePending = false;
+    advanceItState();
+    setRunState(CoreRunState::StandbyWfi);
+    runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
+    return 0;
+}
+
+// Whoever asked for the trap can leave an event some cycles to come before it.
+bool CoreStateRuvel::eventSparesTrap()
+{
+    const auto delayOf = [](std::uint64_t control, unsigned enable) -> std::int64_t {
+        return hasBit(control, enable) ? std::int64_t{256} << (control >> (enable + 1) & 15) : 0;
+    };
+    const bool ofEL1 = exceptionLevel == 0 && !hasBit(currentSctlr, Sctlr::nTWE), ofEL2 = isBelowEnabledEL2() && hasBit(hcr.applied, 14);
+    std::int64_t left = ofEL1 ? delayOf(currentSctlr, 45) : ofEL2 ? delayOf(hcr.applied, 59) : delayOf(scr, 29);
+    left *= static_cast<std::int64_t>(getInstructionCost());
+    while (left > 0 && !eventRegister && !(runFlags & ~RunFlag::LookOnce)) {
+        const std::int64_t passing = std::min(left, std::max<std::int64_t>(quantum.remaining, 1));
+        left -= passing;
+        quantum.remaining -= passing;
+        if (quantum.remaining <= 0)
+            checkSlice();
+    }
+    return eventRegister;
+}
+
+std::uint32_t CoreStateRuvel::executeWFE()
+{
+    if (!transactionDepth) // which would fail in the middle of the instruction
+        synchronizeTime(SyncReason::WaitForEvent);
+    const bool event = eventRegister;
+    const bool usual = event || treatsWfeAsNop || ready.virtualFiq || ready.virtualIrq || ready.virtualAbort
+                       || (features.hasDelayedWfeTrap && levelOfWaitTrap(true) && eventSparesTrap());
+    const bool complete = wfeChoice == WfeChoice::Usual ? usual : wfeChoice == WfeChoice::NeverWaits;
+    if (complete || levelOfWaitTrap(true)) {
+        traces->fire(CoreTrace::WfeIgnored, instructionCount, !complete, event);
+        if (complete)
+            clearEventRegister();
+        return complete ? 1 : 2;
+    }
+    if (event)
+        clearEventRegister();
+    advanceItState();
+    setRunState(CoreRunState::StandbyWfe);
+    runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
+    return 0;
+}

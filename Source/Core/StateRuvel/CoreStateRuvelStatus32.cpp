@@ -1,0 +1,118 @@
+#include "Core/StateRuvel/CoreStateRuvel.h"
+
+#include "Core/State/CoreWarnings.h"
+#include "Features/CoreFeatures.h"
+#include "Features/Kestrix.h"
+#include "Memory/CoreMemory.h"
+
+#include <utility>
+
+namespace {
+
+constexpr std::uint32_t modeBits = 0x1F;
+constexpr std::uint32_t illegalStateBit = 1u << 20;
+constexpr std::uint32_t tBit = 1u << 5, jBit = 1u << 24, fiqMask = 1u << 6;
+constexpr std::uint32_t itBits = 0x0600FC00;
+
+// What User mode can't change: the mode, the interrupt masks and PAN. J can't be written at all.
+constexpr std::uint32_t userWritable = 0xFEBFFE20;
+constexpr std::uint32_t privilegedWritable = 0xFEFFFFFF;
+
+}
+
+std::uint32_t CoreStateRuvel::getCPSR() const
+{
+    constexpr std::uint32_t inWord = 0x090F03FF;
+    return (cpsrWord & inWord) | getNZCV() | speculativeStoreBypassSafe << 23 | privilegedAccessNever << 22
+           | dataIndependentTiming << 21 | illegalState << 20 | itWord;
+}
+
+bool CoreStateRuvel::writeCPSR(std::uint32_t value, std::uint32_t mask)
+{
+    mask &= exceptionLevel == 0 && !isHalted ? userWritable : privilegedWritable;
+    if (hasBit(currentSctlr, nonMaskableFiqBit))
+        mask &= ~(value & fiqMask); // software can only end what an exception has begun
+    mask &= ~lockedMasks();
+    const std::uint32_t next = (cpsrWord & ~mask) | (value & mask);
+    const bool allowed = !(mask & modeBits) || (next & modeBits) == getCurrentMode() || isModeChangeAllowed(next);
+    const std::uint32_t other = !allowed && unpredictablePolicy ? unpredictablePolicy->replaceRefusedMode(next & modeBits, getCurrentMode()) : UnpredictablePolicy::noMode;
+    if (other != UnpredictablePolicy::noMode) {
+        const std::uint32_t chosen = mergeBits(next, other, modeBits);
+        value = mergeBits(value, isModeChangeAllowed(chosen) ? other : getCurrentMode(), modeBits);
+    } else if (!allowed) {
+        setIllegalState(true);
+        mask &= ~(illegalStateBit | modeBits);
+    }
+    writePstate(value, mask, PstateLayout::AArch32);
+    return allowed;
+}
+
+void CoreStateRuvel::setIllegalState(bool on)
+{
+    if (illegalState == on)
+        return;
+    illegalState = on;
+    runFlags |= RunFlag::LeaveTranslatedCode;
+}
+
+void CoreStateRuvel::setDataEndianness(bool big)
+{
+    if (bigEndianData == big)
+        return;
+    bigEndianData = big;
+    if (memory)
+        memory->setBigEndian(big);
+}
+
+void CoreStateRuvel::setItState(std::uint32_t cpsr)
+{
+    constexpr std::uint32_t restOfBlock = 0x06000C00, behindOneInstruction = 0x06000400;
+    std::uint32_t state = cpsr & tBit ? cpsr & itBits : 0;
+    // A condition that lasts for nothing, or for more than is allowed
+    if (state && (!(state & restOfBlock) || (hasBit(currentSctlr, Sctlr::ITD) && state & behindOneInstruction))) {
+        warn(*this, UnpredictableWarning::ReservedItState, (state >> 25 & 3) | (state >> 8 & 0xFC));
+        state = 0;
+    }
+    if (state == itWord)
+        return;
+    itWord = state;
+    runFlags |= RunFlag::LeaveTranslatedCode;
+}
+
+void CoreStateRuvel::exceptionReturn32(std::uint32_t address)
+{
+    if (hasSpsr())
+        return exceptionReturn32To(address, banked.spsr);
+    warn(*this, UnpredictableWarning::ReturnInstruction);
+    raiseUndefinedInstruction(0);
+}
+
+// Both execution states return with the layout that AArch64 saves.
+void CoreStateRuvel::exceptionReturn32To(std::uint32_t address, std::uint32_t status)
+{
+    constexpr std::uint32_t timingBit = 1u << 21, savedTimingBit = 1u << 24;
+    if (!hasKestrix(features)) // whose bit this is otherwise
+        status = (status & ~(timingBit | savedTimingBit)) | (status & timingBit) << 3;
+    exceptionReturnTo(address, status);
+}
+
+void CoreStateRuvel::reportRegister(unsigned number, std::uint32_t before)
+{
+    traceBanked(banked.record(getCurrentMode(), number), r[number], before);
+}
+
+void CoreStateRuvel::traceBanked(const RegisterRecord &record, std::uint32_t value, std::uint32_t before)
+{
+    constexpr std::uint32_t firstRecord = 20;
+    traces->fire(CoreTrace::CoreRegs, record.number, record.identifier - firstRecord, value, before, BankedRegisters::modeOf(record.bank), coreNumber);
+}
+
+void CoreStateRuvel::writeBanked(RegisterRecord &record, std::uint32_t value)
+{
+    record.isWritten = true;
+    const std::uint32_t before = std::exchange(*record.storage, value);
+    if (record.number == BankedRegisters::spsrNumber)
+        traces->fire(CoreTrace::Spsr, value, before, BankedRegisters::modeOf(record.bank), coreNumber);
+    else if (record.bank != RegisterBank::None && record.number != BankedRegisters::elrHypNumber)
+        traceBanked(record, value, before);
+}

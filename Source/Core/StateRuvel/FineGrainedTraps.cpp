@@ -1,0 +1,111 @@
+#include "Core/StateRuvel/FineGrainedTraps.h"
+
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Features/CoreFeatures.h"
+
+// By their order, as trace tools see them among the registers that change by themselves
+static constexpr const char *names[] = {"HFGRTR_EL2", "HFGWTR_EL2", "HFGITR_EL2", "HDFGRTR_EL2", "HDFGWTR_EL2", "HAFGRTR_EL2"};
+static constexpr std::uint32_t firstNumber = 0x160;
+
+FineGrainedTraps::FineGrainedTraps(const CoreStateRuvel &core)
+    : core(core)
+{
+    // Software can set these whether the core has the register or not; those of other features come with their rules.
+    implemented[Reads] = 0x3FD7F3FFFFFFF;
+    implemented[Writes] = 0x3B87F29DB39FB;
+    implemented[Instructions] = 0x7FFFFFFFFFFFFF;
+    implemented[DebugReads] = 0x6FF;
+    implemented[DebugWrites] = 0x5BF;
+    // ACCDATA_EL1, and SMPRI_EL1 and TPIDR2_EL0, which only plug-ins have
+    inverted[Reads] = inverted[Writes] = std::uint64_t{3} << 54 | std::uint64_t{1} << 50;
+}
+
+bool FineGrainedTraps::isPresent(std::uint32_t reg) const
+{
+    return reg != ActivityReads || core.features.hasActivityMonitors;
+}
+
+void FineGrainedTraps::nameRegisters()
+{
+    for (std::uint32_t reg = 0; reg < RegisterCount; ++reg)
+        if (isPresent(reg))
+            (*core.traces)[CoreTrace::SysregUpdate64]->addFieldEnumValue(0, firstNumber + reg, names[reg]);
+}
+
+void FineGrainedTraps::reset()
+{
+    const std::uint64_t unknown = core.features.hasEL3 ? ~std::uint64_t{0} : 0; // which gives them values then
+    for (std::uint32_t reg = 0; reg < RegisterCount; ++reg) {
+        if (!isPresent(reg))
+            continue;
+        set(core.features.scrambleUnknownsAtReset ? core.features.registerResetData & unknown : 0, reg);
+        core.traces->fire(CoreTrace::SysregUpdate64, firstNumber + reg, values[reg], unknown, core.nonSecure != 0);
+    }
+}
+
+void FineGrainedTraps::implement(Register reg, unsigned bit, bool trapsWhenClear)
+{
+    if (reg == None)
+        return;
+    implemented[reg] |= 1ull << bit;
+    inverted[reg] |= std::uint64_t{trapsWhenClear} << bit;
+}
+
+bool FineGrainedTraps::isTrapped(Register reg, unsigned bit) const
+{
+    constexpr unsigned trapsEnabled = 27; // SCR_EL3.FGTEn
+    if (!hasBit(values[reg] ^ inverted[reg], bit) || !core.isBelowEnabledEL2() || core.isHostRegime() || !core.isEL1AArch64())
+        return false;
+    return !core.features.hasEL3 || hasBit(core.scr, trapsEnabled);
+}
+
+class FineGrainedTraps::Rule final : public SystemRegisterAccessControl {
+public:
+    Rule(const FineGrainedTraps &traps, Register reads, Register writes, unsigned bit, bool isExempt = false)
+        : traps(traps)
+        , reads(reads)
+        , writes(writes)
+        , bit(bit)
+        , isExempt(isExempt)
+    {
+    }
+    AccessOutcome checkRead(bool, unsigned) override { return check(reads); }
+    AccessOutcome checkWrite(bool, unsigned) override { return check(writes); }
+    bool allowsReadsUnless(std::vector<ObjectingBits> &unless, unsigned level) const override { return allowsUnless(unless, reads, level); }
+    bool allowsWritesUnless(std::vector<ObjectingBits> &unless, unsigned level) const override { return allowsUnless(unless, writes, level); }
+
+private:
+    bool allowsUnless(std::vector<ObjectingBits> &unless, Register reg, unsigned level) const
+    {
+        if (reg == None || level > 1)
+            return true;
+        const auto *const words = reinterpret_cast<const std::uint32_t *>(&traps.values[reg]);
+        unless.push_back({words + bit / 32, 1u << bit % 32});
+        return !hasBit(traps.inverted[reg], bit);
+    }
+    AccessOutcome check(Register reg) const
+    {
+        constexpr unsigned exemptsWithoutSlowAccesses = 4; // HCRX_EL2.FGTnXS
+        const bool isFree = reg == None || (isExempt && hasBit(traps.core.getHcrxInEffect(), exemptsWithoutSlowAccesses));
+        return !isFree && traps.isTrapped(reg, bit) ? AccessOutcome::TrapToEl2 : AccessOutcome::Allowed;
+    }
+
+    const FineGrainedTraps &traps;
+    const Register reads, writes;
+    const unsigned bit;
+    const bool isExempt;
+};
+
+SystemRegisterAccessControl &FineGrainedTraps::makeRule(Register reads, Register writes, unsigned bit, bool trapsWhenClear)
+{
+    implement(reads, bit, trapsWhenClear);
+    implement(writes, bit, trapsWhenClear);
+    rules.push_back(std::make_unique<Rule>(*this, reads, writes, bit));
+    return *rules.back();
+}
+
+SystemRegisterAccessControl &FineGrainedTraps::makeRuleWithoutSlowAccesses(unsigned bit)
+{
+    rules.push_back(std::make_unique<Rule>(*this, None, Instructions, bit, true));
+    return *rules.back();
+}

@@ -1,0 +1,252 @@
+#include "Core/StateRuvel/Transactions.h"
+
+#include "Core/Interrupts/CPUInterface.h"
+#include "Core/Performance/BranchRecords.h"
+#include "Core/Performance/PerformanceMonitors.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Features/CoreFeatures.h"
+#include "Framework/Bits.h"
+#include "Framework/ComponentTrace.h"
+#include "Framework/SerializationInterface.h"
+#include "Memory/CoreMemory.h"
+
+#include <cstring>
+#include <string_view>
+#include <utility>
+
+namespace {
+
+constexpr std::uint32_t interruptMasks = 0x3C0, branchType = 3 << 10; // in SPSR
+constexpr char reasonText[] = "The reason code written to TSTART's argument register";
+
+}
+
+Transactions::Transactions(CoreStateRuvel &core)
+    : core(core)
+    , started("ArchMsg.Info.SpeculativeExecutionStart", "Entering speculative execution mode following TSTART.\nDISPLAY TSTART: Entering speculative execution mode")
+    , startFailed("ArchMsg.Info.SpeculativeExecutionStartFailed",
+                  "Failed to enter speculative execution mode following TSTART.\nDISPLAY TSTART: Failed to enter speculative execution mode. Reason code: %{REASON}",
+                  {{"REASON", reasonText}})
+    , failed("ArchMsg.Info.SpeculativeExecutionFailed", "Failed speculative execution.\nDISPLAY Failed speculative execution. Reason code: %{REASON}", {{"REASON", reasonText}})
+    , cancelled("ArchMsg.Info.SpeculativeExecutionCancelled",
+                "Cancelled speculative execution.\nDISPLAY TCANCEL: Cancelled speculative execution. Reason code: %{REASON}", {{"REASON", reasonText}})
+    , committed("ArchMsg.Info.SpeculativeExecutionCommitted", "Commited speculative execution state changes.\nDISPLAY TCOMMIT: Committed speculative execution")
+    , levelChanged("ArchMsg.Info.SpeculativeExecutionNestingLevelChanged",
+                   "Speculative execution nesting level changed.\nDISPLAY Speculative execution nesting level changed %{OLD}->%{NEW}. Reason: %{REASON}.",
+                   {{"OLD", "The old nesting level"}, {"NEW", "The new nesting level"}, {"REASON", "The reason for the nesting level change"}})
+    , restoreStarted("ArchMsg.Info.SpeculativeExecutionRestoreStart", "Start of state restoring.\nDISPLAY Start of transactional state restoring.")
+    , restoreEnded("ArchMsg.Info.SpeculativeExecutionRestoreEnd", "End of state restoring.\nDISPLAY End of transactional state restoring.")
+{
+}
+
+void Transactions::publishTraceSources(kq::ComponentTrace &registry)
+{
+    for (kq::EventSourceBase *source : std::initializer_list<kq::EventSourceBase *>{&started, &startFailed, &failed, &cancelled, &committed, &levelChanged, &restoreStarted, &restoreEnded})
+        registry.addTraceSource(source);
+}
+
+void Transactions::reset(bool)
+{
+    monitor = core.find<PerformanceMonitors>();
+    if (!core.transactionDepth)
+        return;
+    core.memory->endTransaction(false);
+    if (monitor)
+        monitor->transactionFails();
+    setDepth(0, "RESET");
+}
+
+void Transactions::serialize(cp::SerializationInterface &serializer)
+{
+    constexpr const char *name = "transaction";
+    if (!serializer.is_saving())
+        core.transactionDepth = 0;
+    if (serializer.is_saving() ? !core.transactionDepth : !serializer.has(name))
+        return;
+    serializer.start_object(name);
+    serializer.field("depth", &core.transactionDepth);
+    serializer.field("result_register", &resultRegister);
+    serializer.field("behind_start", &behindStart);
+    serializer.field("count_at_start", &countAtStart);
+    arrayField(serializer, "registers", saved.x);
+    serializer.field("sp", &saved.sp);
+    elementsField<std::byte>(serializer, "vectors", saved.vectors, [&](std::byte &byte) { fieldAs<std::uint8_t>(serializer, nullptr, byte); });
+    serializer.field("conditions", &saved.conditions);
+    serializer.field("processor_state", &saved.processorState);
+    serializer.field("fp_status", &saved.fpStatus);
+    serializer.field("fp_control", &saved.fpControl);
+    serializer.field("priority_mask", &saved.priorityMask);
+    serializer.end_object(name);
+}
+
+void Transactions::setDepth(std::uint8_t depth, const char *reason)
+{
+    const std::uint8_t before = std::exchange(core.transactionDepth, depth);
+    levelChanged.fire(before, depth, reason);
+    if (before && depth)
+        return;
+    if (monitor) // which can be for transactions alone
+        monitor->contextChanged();
+}
+
+void Transactions::countFailure(std::uint64_t cause)
+{
+    core.events.add(CountedEvent::TransactionFailed);
+    constexpr std::pair<std::uint64_t, CountedEvent> reasons[] = {
+        {Cancelled, CountedEvent::TransactionCancelled}, {Implementation, CountedEvent::TransactionMetImplementation}, {Error, CountedEvent::TransactionMetError},
+        {TooLarge, CountedEvent::TransactionTooLarge}, {TooDeep, CountedEvent::TransactionTooDeep},
+        {Others, CountedEvent::TransactionMetOthers},
+    };
+    for (const auto &[bit, event] : reasons)
+        if (cause & bit)
+            core.events.add(event);
+}
+
+// --- Registers
+
+void Transactions::saveRegisters()
+{
+    core.collectHostFlags();
+    std::memcpy(saved.x.data(), core.x, sizeof core.x);
+    saved.sp = core.sp;
+    constexpr unsigned vectorRegisters = 32;
+    saved.vectors.assign(core.vectorRegister(0), core.vectorRegister(vectorRegisters));
+    saved.conditions = core.getNZCV();
+    saved.processorState = core.getPstateAsSpsr();
+    saved.fpStatus = core.fpscrStatus;
+    saved.fpControl = core.fpscrControl | core.fpcrExtension;
+    saved.priorityMask = core.interruptInterface ? core.interruptInterface->readICC_PMR() : 0;
+}
+
+void Transactions::restoreRegisters()
+{
+    restoreStarted.fire();
+    std::memcpy(core.x, saved.x.data(), sizeof core.x);
+    core.sp = saved.sp;
+    std::memcpy(core.vectorRegister(0), saved.vectors.data(), saved.vectors.size());
+    core.writeFpcr(saved.fpControl);
+    core.writeFpsr(saved.fpStatus);
+    core.setNZCV(saved.conditions);
+    core.writePstate(saved.processorState, interruptMasks | (core.features.branchTargetChecks ? branchType : 0), CoreStateRuvel::PstateLayout::AArch64);
+    if (core.interruptInterface)
+        core.interruptInterface->writeICC_PMR(saved.priorityMask);
+    restoreEnded.fire();
+}
+
+// --- Instructions
+
+std::uint32_t Transactions::areEnabled() const
+{
+    constexpr unsigned bySecureMonitor = 34, byHypervisor = 39;
+    const std::uint32_t level = core.exceptionLevel;
+    return (level == 3 || !core.features.hasEL3 || hasBit(core.scr, bySecureMonitor)) && (!core.isBelowEnabledEL2() || hasBit(core.hcr.written, byHypervisor));
+}
+
+std::uint32_t Transactions::trappingLevel() const
+{
+    constexpr unsigned atEL0 = 52, atLevel = 53;
+    const std::uint32_t level = core.exceptionLevel;
+    const std::uint32_t regime = level ? level : core.isHostRegime() ? 2 : 1;
+    return hasBit(core.getSctlr(regime), level ? atLevel : atEL0) ? 0 : regime;
+}
+
+void Transactions::refuse(std::uint64_t cause, std::uint32_t reg)
+{
+    core.x[reg] = cause;
+    core.events.add(CountedEvent::TransactionFailed);
+    startFailed.fire(cause);
+}
+
+void Transactions::start(std::uint32_t reg, std::uint64_t next)
+{
+    constexpr unsigned trivialAtEL0 = 50, trivial = 51;
+    constexpr std::uint32_t trivialImplementation = 1;
+    core.pc = next;
+    const std::uint32_t level = core.exceptionLevel;
+    if (core.features.tmeImplementationType <= trivialImplementation
+        || hasBit(core.getSctlr(level ? level : core.isHostRegime() ? 2 : 1), level ? trivial : trivialAtEL0))
+        return refuse(Trivial, reg);
+    if (core.softwareStepActive)
+        return refuse(Debug, reg);
+    if (core.transactionDepth == mostLevels)
+        return fail(TooDeep, "TSTART at max nesting depth");
+    if (core.transactionDepth == 0) {
+        resultRegister = reg;
+        behindStart = next;
+        saveRegisters();
+        core.memory->beginTransaction();
+        core.events.add(CountedEvent::TransactionStarted);
+        countAtStart = core.instructionCount;
+        if (monitor)
+            monitor->transactionBegins();
+        started.fire();
+    }
+    setDepth(core.transactionDepth + 1, "TSTART");
+    core.x[reg] = 0;
+}
+
+std::uint32_t Transactions::commit(std::uint64_t next)
+{
+    if (core.transactionDepth == 0)
+        return false;
+    core.pc = next;
+    if (core.transactionDepth == 1) {
+        core.memory->endTransaction(true);
+        core.events.add(CountedEvent::TransactionCommitted);
+        core.events[CountedEvent::InstructionInTransaction] += core.instructionCount - countAtStart;
+        committed.fire();
+    }
+    setDepth(core.transactionDepth - 1, "TCOMMIT");
+    return true;
+}
+
+void Transactions::cancel(std::uint32_t reason)
+{
+    cancelled.fire(Cancelled | reason);
+    fail(Cancelled | reason, nullptr);
+}
+
+// --- Failures
+
+void Transactions::fail(std::uint64_t cause, const char *reason)
+{
+    if (reason)
+        failed.fire(cause);
+    countFailure(cause);
+    if (core.branchRecords)
+        core.branchRecords->transactionFailed();
+    core.memory->endTransaction(false);
+    restoreRegisters();
+    if (monitor)
+        monitor->transactionFails();
+    setDepth(0, reason ? reason : "TCANCEL");
+    core.x[resultRegister] = cause;
+    core.pc = behindStart;
+    if (core.getRunState() == CoreRunState::StandbyWfe) // which belongs to what hasn't happened
+        core.setRunState(CoreRunState::Running);
+    core.runFlags |= RunFlag::LookOnce;
+}
+
+void Transactions::failByException(bool isDebugEvent)
+{
+    const auto [cause, reason] = core.memory->transactionFailure();
+    if (!cause)
+        return fail(isDebugEvent || core.softwareStepActive ? Debug : Error, "Suppressed synchronous exception");
+    if (std::string_view(reason) == "WSET") // the write set is full
+        core.events.add(CountedEvent::TransactionStoredTooMuch);
+    fail(cause, reason);
+}
+
+void Transactions::failByInterrupt(std::uint32_t mask)
+{
+    if (saved.processorState & mask)
+        fail(Interrupted | Implementation, "Suppressed asynchronous exception (undeliverable)");
+    else
+        fail(Implementation | Retry, "Suppressed asynchronous exception");
+}
+
+void Transactions::endTurn()
+{
+    if (core.transactionDepth)
+        fail(Implementation | Retry, "Other");
+}
