@@ -589,6 +589,7 @@ void Compiler::startInstruction(std::uint64_t address, InstCompileMode mode, std
 {
     known.page.pass(currentOpcode);
     currentPc = dataSide.instruction = address;
+    dataSide.followsLoadExclusive = followsLoadExclusive;
     currentSize = size;
     currentOpcode = opcode;
     currentItState = itState;

@@ -21,16 +21,17 @@
 
 namespace {
 
-// As it was fetched: the first halfword of T32 code is the lower one.
-bool isLoadExclusive(InstructionSet set, std::uint64_t opcode)
+// Whether an exclusive access is a load; nothing for other instructions. As it was fetched: the first halfword of T32 code is the lower one.
+std::optional<bool> isLoadOfExclusives(InstructionSet set, std::uint64_t opcode)
 {
+    const auto choose = [&](bool isExclusive, unsigned loadBit) { return isExclusive ? std::optional(testBit(opcode, loadBit) != 0) : std::nullopt; };
     switch (set) {
     case InstructionSet::A64:
-        return (opcode & 0x3FC00000) == 0x08400000;
+        return choose((opcode & 0x3F800000) == 0x08000000, 22);
     case InstructionSet::A32:
-        return (opcode & 0x0F900EF0) == 0x01900E90;
+        return choose((opcode & 0x0F800EF0) == 0x01800E90, 20);
     default:
-        return (opcode & 0xFFF0) == 0xE850 || (opcode & 0x0040FFF0) == 0x0040E8D0;
+        return choose((opcode & 0xFFE0) == 0xE840 || (opcode & 0x0040FFE0) == 0x0040E8C0, 4);
     }
 }
 
@@ -188,6 +189,7 @@ void DecoderDriver::translateBlock(std::uint64_t address, TranslationHolder &hol
     instruction.itState = 0;
     coreState.traces->fire(CoreTrace::CompileBlockStart, address);
     holder.branchTargets.set(TranslationHolder::unitOf(address));
+    std::optional<std::uint64_t> loadExclusive = findLoadExclusive(address);
     // Conditional instructions behind an IT instruction have no entry: only the run loop can go on there.
     const auto goOn = [&] { instruction.itState & 15 ? translator->exitToAddress(address) : translator->jumpToAddress(address); };
     do {
@@ -207,6 +209,9 @@ void DecoderDriver::translateBlock(std::uint64_t address, TranslationHolder &hol
         ++statistics.instructions;
         if (isTraced)
             traceInstruction();
+        translator->followsLoadExclusive = loadExclusive && address - *loadExclusive <= reachOfLoadExclusive;
+        if (const auto isLoad = isLoadOfExclusives(decoder.getInstructionSet(), instruction.opcode))
+            loadExclusive = *isLoad ? std::optional(address) : std::nullopt;
         const DecodeResult result = decoder.decode();
         instruction.itState = static_cast<std::uint8_t>(result.nextItState);
         address += instruction.size;
@@ -222,6 +227,24 @@ void DecoderDriver::translateBlock(std::uint64_t address, TranslationHolder &hol
     statistics.pageEnds += !holder.contains(address);
     coreState.traces->fire(CoreTrace::CompileBlockEnd, address);
     goOn();
+}
+
+// The last one before the address, if no store-exclusive is between. It follows from the page alone, not from where translation began.
+std::optional<std::uint64_t> DecoderDriver::findLoadExclusive(std::uint64_t address)
+{
+    const std::uint32_t granule = decoder.fetchGranule();
+    std::uint64_t behind = 0; // the second half of a T32 instruction
+    for (std::uint64_t distance = granule; distance <= reachOfLoadExclusive; distance += granule) {
+        FetchRequest unit{.address = address - distance, .size = granule};
+        if (TranslationHolder::pageOf(unit.address) != TranslationHolder::pageOf(address) || !read(unit))
+            break;
+        const bool isWhole = distance >= sizeof(std::uint32_t);
+        const auto isLoad = isWhole ? isLoadOfExclusives(decoder.getInstructionSet(), unit.value | behind << 16) : std::nullopt;
+        if (isLoad)
+            return *isLoad ? std::optional(unit.address) : std::nullopt;
+        behind = granule < sizeof(std::uint32_t) ? unit.value : 0;
+    }
+    return {};
 }
 
 void DecoderDriver::traceInstruction()
@@ -362,9 +385,10 @@ bool DecoderDriver::runSingleInstruction(bool keepsCode)
     instruction.itState = coreState.getItState();
     if (coreState.softwareStepActive) { // who steps is told: the store that belongs to it will fail
         coreState.instructionStepped = true;
-        coreState.exclusiveAccessFlag = isLoadExclusive(decoder.getInstructionSet(), instruction.opcode);
+        coreState.exclusiveAccessFlag = isLoadOfExclusives(decoder.getInstructionSet(), instruction.opcode).value_or(false);
     }
 
+    translator->followsLoadExclusive = coreState.memory->hasReservation() && findLoadExclusive(pc);
     const std::uint64_t last = pc + instruction.size - 1;
     const bool endIsKept = isKnown || pages.current().findHolder(last);
     if (!isKnown)
@@ -387,7 +411,7 @@ bool DecoderDriver::runSingleInstruction(bool keepsCode)
 
 TranslationHolder &DecoderDriver::findKept(bool isGuarded)
 {
-    const KeptInstruction::Conditions conditions{instruction.address, instruction.opcode, &pages.current(), coreState.traces->observer, captureState(true), isGuarded};
+    const KeptInstruction::Conditions conditions{instruction.address, instruction.opcode, &pages.current(), coreState.traces->observer, captureState(true), isGuarded, translator->followsLoadExclusive};
     std::unique_ptr<KeptInstruction> &place = kept[instruction.address / TranslationHolder::unitSize % kept.size()];
     if (!place || place->conditions != conditions) {
         place.reset(new KeptInstruction{conditions, TranslationHolder(&coreState.codeBlocks())});

@@ -6,6 +6,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <vector>
 
 class CompileContext;
@@ -48,6 +49,8 @@ private:
     void translateLoop(std::uint64_t begin, std::uint64_t end);
     void choosePage(TranslationHolder &holder);
     void noteContinuation(TranslationHolder &holder);
+    static constexpr std::uint64_t reachOfLoadExclusive = 64; // in bytes of code
+    std::optional<std::uint64_t> findLoadExclusive(std::uint64_t address);
     void translateAlone(TranslationHolder &code); // the instruction
     void runAlone(const TranslationHolder &code);
     TranslationHolder &findKept(bool isGuarded);
@@ -90,7 +93,7 @@ private:
             const CompileContext *context;
             const void *observer; // of traces
             TranslationState state;
-            bool isGuarded;
+            bool isGuarded, followsLoadExclusive;
 
             bool operator==(const Conditions &) const = default;
         } conditions;

@@ -56,6 +56,8 @@ public:
     // Blocks look at the time where an instruction ends at a multiple of it; 0 when something may look at the core's state between
     // any two of them.
     std::uint64_t checkInterval = 0;
+    // The next instruction is between a load-exclusive and its store-exclusive, where other stores may end the reservation.
+    bool followsLoadExclusive = false;
     virtual void endTranslation() = 0;
     // Whether the code can run at other guest addresses, too.
     virtual bool runsAnywhere() const { return false; }

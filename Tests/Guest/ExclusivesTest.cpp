@@ -263,6 +263,22 @@ TEST(GuestExclusives, OwnStoresNearbyLeaveTheReservationAloneWhereverTheRunStops
     EXPECT_EQ(result.exitCode, 0);
 }
 
+TEST(GuestExclusives, AnOwnStoreToTheLineEndsTheReservationWhereverItsCodeWasEnteredFirst)
+{
+    ExclusiveProgram program;
+    program.mov(8, 0);
+    program.branch(program.here() + 8);
+    const std::uint64_t again = program.here();
+    program.loadExclusive(1, 9);
+    program.word(0xF9000400 | 9 << 5 | 1); // str x1, [x9, #8]
+    program.storeExclusive(5, 1, 9);
+    program.branchUnlessZero(8, program.here() + 12);
+    program.mov(8, 1);
+    program.branch(again);
+    program.exit(5);
+    EXPECT_EQ(program.run().exitCode, 1);
+}
+
 TEST(GuestExclusives, AnExceptionReturnEndsTheReservation)
 {
     ExclusiveProgram program;

@@ -83,6 +83,7 @@ public:
     // told first.
     std::uint64_t instruction = 0;
     bool isRepeated = false; // by a loop that might be written so
+    bool followsLoadExclusive = false; // whose reservation the core's own stores may end
     // Host memory where an access can begin less than "length" behind the first address: that can change at any time.
     struct Window {
         const std::uint64_t *length, *begin; // the latter has the first address, too

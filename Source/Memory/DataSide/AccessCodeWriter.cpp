@@ -181,8 +181,6 @@ void AccessCodeWriter::emitAccess(Shape shape, CodeGen &code, CGLabel &abort)
 {
     const std::uint32_t total = shape.size * shape.count;
     endOwnReservation(shape, r12, 0, code);
-    if (shape.isExclusive())
-        followsLoadExclusive = shape.isRead;
     if (outOfLine && shape.usesDirectPages())
         emitDirectAccess(shape, total, code, abort);
     else
@@ -1051,6 +1049,5 @@ void AccessCodeWriter::emitAlignmentFault(CodeGen &code, CGLabel &abort, Misalig
 
 void AccessCodeWriter::emitClearExclusive(CodeGen &code)
 {
-    followsLoadExclusive = false;
     code.callHost(hostRoutine<&ExclusiveMonitor::clear>, &monitor);
 }

@@ -128,7 +128,6 @@ private:
     };
     std::array<KnownPlace, 1024> knownPlaces;
     KnownPlace &knownPlace(std::uint64_t instruction) { return knownPlaces[instruction / 4 % knownPlaces.size()]; }
-    bool followsLoadExclusive = false; // the code that is written, which had no store-exclusive since
     std::uint64_t addressOfLoadExclusive = 0; // where own stores end reservations
     BlockAllocator *blocks = nullptr;
     StreamAllocator stubs;
