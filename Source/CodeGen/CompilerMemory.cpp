@@ -99,6 +99,7 @@ void Compiler::shareWithNeighbours(AccessInPlace &access, const Address &address
     constexpr std::int32_t pageSize = 4096;
     const bool isStackPointer = guest::isStackPointer(address.base.id);
     KeptPage &page = known.page;
+    access.isPageKept = bool(page); // also by those that can't share it
     if (!isA64() || singleInstruction || !holder->guestCode || !dataSide.keepsPages(!isStore, accessFlags(address)))
         return;
     if (known.callsInCode != code.hostCalls || known.callsInCold != cold.hostCalls)
