@@ -199,6 +199,29 @@ TEST(GuestMemory, AccessesSideBySideLieEachInItsOwnPage)
     EXPECT_EQ(outcomeOf(program), std::to_string(pair)) << "the pair's own place, and its base as it was";
 }
 
+// With allocation tags, accesses by the stack pointer have ways of their own: those around them count on nothing that they leave behind.
+TEST(GuestMemory, AccessesSideBySideMayHaveOthersBetween)
+{
+    using P = TranslatedProgram;
+    constexpr std::uint64_t numbers = 0xA000, stack = 2 * P::gigabyte + 0x9000;
+    P program;
+    program.data(P::level1 + 16, P::memory);
+    program.data(numbers, 30);
+    program.data(numbers + 8, 5);
+    program.data(stack % P::gigabyte + 16, 7);
+    program.mov(9, numbers);
+    program.mov(10, stack);
+    for (const std::uint32_t word : {
+             0x9100015Fu, // mov sp, x10
+             0xF9400121u, // ldr x1, [x9]
+             0xF9400BE2u, // ldr x2, [sp, #16]
+             0xF9400523u, // ldr x3, [x9, #8]
+             0x8B020021u, 0x8B030025u}) // add: x5 has the sum of all three
+        program.word(word);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, {{"memory_tagging_support_level", "2"}}), "42");
+}
+
 // With addresses of 52 bits, ranges begin at multiples of 64 KB whatever the size of pages.
 TEST(GuestMemory, MaintenanceOfRangesReachesPages)
 {
