@@ -657,7 +657,7 @@ void Compiler::refuseAccess(std::uint32_t trapSyndrome)
 
 std::uint32_t Compiler::accessSyndrome(std::uint32_t key, Reg rt, bool isRead)
 {
-    const SystemRegister64 *const reg = ruvel().sysCoproc ? ruvel().sysCoproc->findSystemRegister64(key) : nullptr;
+    const RuvelSystemRegister *const reg = ruvel().sysCoproc ? ruvel().sysCoproc->findRuvelRegister(key) : nullptr;
     return reg ? reg->trapSyndrome(key, rt.number(), isRead) : SysRegEncoding::fromKey(key).syndrome(rt.number(), isRead);
 }
 

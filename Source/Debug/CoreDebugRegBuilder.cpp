@@ -207,7 +207,7 @@ std::string nameFor(std::uint8_t design, const SysRegEncoding &encoding, const s
     return name;
 }
 
-std::string describe(const std::string &name, const SystemRegister64 &reg)
+std::string describe(const std::string &name, const RuvelSystemRegister &reg)
 {
     const auto row = std::ranges::find_if(reservedIdentification, [&](const auto &row) { return name == row.name; });
     return row == std::end(reservedIdentification) ? reg.getDescription() : row->description;
@@ -234,7 +234,7 @@ SystemGroup groupOf(const SysRegEncoding &e, const std::string &name)
 }
 
 // Debuggers show only the lower half of those whose upper half is reserved, or newer than they are.
-std::uint32_t widthOf(const std::string &name, const SystemRegister64 &reg)
+std::uint32_t widthOf(const std::string &name, const RuvelSystemRegister &reg)
 {
     constexpr const char *halves[] = {"HSTR_EL2", "PMCR_EL0", "PMMIR_EL1", "PMSFCR_EL1", "IC IALLU", "IC IALLUIS"};
     const bool isOfAArch32 = name.starts_with("MVFR") || (name.starts_with("ID_") && !name.starts_with("ID_AA64") && name != "ID_AFR0_EL1");
@@ -253,7 +253,7 @@ bool ignoresWrites(std::uint32_t key)
 }
 
 // Some registers can only be accessed in certain states of the core, which isn't in one of them now: debuggers always can.
-OskiAccess accessTo(std::uint32_t key, SystemRegister64 &reg)
+OskiAccess accessTo(std::uint32_t key, RuvelSystemRegister &reg)
 {
     if (ignoresWrites(key))
         return OskiAccess::ReadWrite;
@@ -983,7 +983,7 @@ void CoreDebugRegBuilder::buildAArch64SystemRegisters()
             *words = 0;
             registers.debugReadRegister(key, *words);
             if (watch.isActive())
-                watch.report(registers.findSystemRegister64(key), 0, false, true, *words, *words);
+                watch.report(registers.findRuvelRegister(key), 0, false, true, *words, *words);
             return OskiStatusOk;
         },
         .write = [&core = core, &watch](std::uint32_t key, const std::uint64_t *words) {
@@ -996,7 +996,7 @@ void CoreDebugRegBuilder::buildAArch64SystemRegisters()
             registers.debugWriteRegister(key, *words);
             applyWrites(core.getState());
             if (watch.isActive() && registers.debugReadRegister(key, now))
-                watch.report(registers.findSystemRegister64(key), 0, true, true, before, now);
+                watch.report(registers.findRuvelRegister(key), 0, true, true, before, now);
             return OskiStatusOk;
         },
     };
@@ -1004,9 +1004,9 @@ void CoreDebugRegBuilder::buildAArch64SystemRegisters()
     for (std::uint32_t group = 0; group < std::size(systemGroups); ++group) {
         beginGroup(systemGroups[group], access);
         for (const auto &row : productRegisters)
-            if (row.designs & design && group == Others && (row.needed.key() == none.key() || core.getSystemRegisters().findSystemRegister64(row.needed.key())))
+            if (row.designs & design && group == Others && (row.needed.key() == none.key() || core.getSystemRegisters().findRuvelRegister(row.needed.key())))
                 addRegister(row.name, row.encoding.key(), row.width, row.description ? row.description : row.name, row.access);
-        core.getSystemRegisters().forEachSystemRegister64([&](std::uint32_t key, SystemRegister64 &reg) {
+        core.getSystemRegisters().forEachRuvelRegister([&](std::uint32_t key, RuvelSystemRegister &reg) {
             if (std::ranges::any_of(productRegisters, [&](const auto &row) { return row.designs & design && row.encoding.key() == key; }))
                 return;
             const std::string name = nameFor(design, SysRegEncoding::fromKey(key), reg.getName());
@@ -1014,7 +1014,7 @@ void CoreDebugRegBuilder::buildAArch64SystemRegisters()
                 return;
             const std::uint32_t number = addRegister(name, key, widthOf(name, reg), describe(name, reg), accessTo(key, reg));
             watch.add(&reg, 0, number);
-            for (const SystemRegister64::Field &field : reg.getFields())
+            for (const RuvelSystemRegister::Field &field : reg.getFields())
                 target.AddRegisterField(number, {fieldPrefix(name) + field.name, field.description, field.lsb, field.width, field.values});
             const auto reserved = std::ranges::find_if(reservedIdentification, [&](const auto &row) { return name == row.name && reg.getFields().empty(); });
             if (reserved != std::end(reservedIdentification))

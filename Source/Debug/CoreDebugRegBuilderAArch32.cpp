@@ -188,18 +188,18 @@ SystemRegisterName describe(const Cp15Encoding64 &, const std::string &name, con
 }
 
 // Registers of the interrupt controller are those of AArch64 with other names.
-SystemRegister64 *interruptRegisterAt(Core &core, const Cp15Encoding &e)
+RuvelSystemRegister *interruptRegisterAt(Core &core, const Cp15Encoding &e)
 {
     constexpr unsigned upperHalves = 14; // of list registers
-    return core.getSystemRegisters().findSystemRegister64(SysRegEncoding{3, e.opc1, e.crn, e.crm >= upperHalves ? e.crm - 2 : e.crm, e.opc2}.key());
+    return core.getSystemRegisters().findRuvelRegister(SysRegEncoding{3, e.opc1, e.crn, e.crm >= upperHalves ? e.crm - 2 : e.crm, e.opc2}.key());
 }
 
-SystemRegister64 *interruptRegisterAt(Core &core, const Cp15Encoding64 &e)
+RuvelSystemRegister *interruptRegisterAt(Core &core, const Cp15Encoding64 &e)
 {
-    return core.getSystemRegisters().findSystemRegister64(SysRegEncoding{3, 0, 12, 11, 5 + e.opc1}.key());
+    return core.getSystemRegisters().findRuvelRegister(SysRegEncoding{3, 0, 12, 11, 5 + e.opc1}.key());
 }
 
-std::string describeInterruptRegister(const std::string &name, const SystemRegister64 &reg)
+std::string describeInterruptRegister(const std::string &name, const RuvelSystemRegister &reg)
 {
     if (name.starts_with("ICH_LR"))
         return name.starts_with("ICH_LRC") ? "List register num (high half)" : "List register num (low half)";
@@ -639,7 +639,7 @@ static OskiAccess accessTo(SystemRegister<Value> &reg)
 }
 
 // Software must switch them on first, but debuggers needn't.
-static OskiAccess accessToInterrupts(const SystemRegister64 &reg)
+static OskiAccess accessToInterrupts(const RuvelSystemRegister &reg)
 {
     return !reg.isEverWritable() ? OskiAccess::ReadOnly : !reg.isEverReadable() ? OskiAccess::WriteOnly : OskiAccess::ReadWrite;
 }
@@ -650,7 +650,7 @@ void CoreDebugRegBuilder::buildCoprocessorGroups()
     using Register = SystemRegister<Value>;
     using Encoding = std::conditional_t<sizeof(Value) == 4, Cp15Encoding, Cp15Encoding64>;
     // Clusters that share registers among their cores describe themselves there.
-    const SystemRegister64 *const ofCluster = core.getSystemRegisters().findSystemRegister64(SysRegEncoding{3, 0, 15, 3, 0}.key());
+    const RuvelSystemRegister *const ofCluster = core.getSystemRegisters().findRuvelRegister(SysRegEncoding{3, 0, 15, 3, 0}.key());
     const bool isInCluster = ofCluster && ofCluster->getName().starts_with("CLUSTER");
     const bool hasMonitor = hasAArch32Mode(MonitorMode);
     const auto buildGroup = [&](const char *name, const std::string &prefix, std::uint32_t bank) {
@@ -662,7 +662,7 @@ void CoreDebugRegBuilder::buildCoprocessorGroups()
                 return;
             if (bank == currentBank && name != std::string_view(groupOf(encoding, isInCluster)))
                 return;
-            const SystemRegister64 *const ofInterrupts = reg.getName().starts_with("IC") ? interruptRegisterAt(core, encoding) : nullptr;
+            const RuvelSystemRegister *const ofInterrupts = reg.getName().starts_with("IC") ? interruptRegisterAt(core, encoding) : nullptr;
             const auto add = [&](const std::string &name, std::span<const registerTable::Field> fields) {
                 if (sizeof(Value) == 4)
                     namesOfWords.insert(name);

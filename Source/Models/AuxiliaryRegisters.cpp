@@ -6,7 +6,7 @@
 using namespace registerTable;
 
 template <std::uint64_t AuxiliaryRegisters::*value>
-std::shared_ptr<SystemRegister64> AuxiliaryRegisters::auxiliaryControl(SystemRegisterAccessList access, const RegisterUnits &units)
+std::shared_ptr<RuvelSystemRegister> AuxiliaryRegisters::auxiliaryControl(SystemRegisterAccessList access, const RegisterUnits &units)
 {
     return units.features.hasActlr2 ? unit<value, value>(std::move(access), units)
                                     : unit<&AuxiliaryRegisters::readHalf<value>, &AuxiliaryRegisters::writeHalf<value>>(std::move(access), units);

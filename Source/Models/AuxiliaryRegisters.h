@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <memory>
 
-class SystemRegister64;
+class RuvelSystemRegister;
 class SystemRegisterAccessList;
 struct RegisterUnits;
 
@@ -22,7 +22,7 @@ public:
 private:
     // 32 bits wide on cores without the second half
     template <std::uint64_t AuxiliaryRegisters::*value>
-    static std::shared_ptr<SystemRegister64> auxiliaryControl(SystemRegisterAccessList access, const RegisterUnits &units);
+    static std::shared_ptr<RuvelSystemRegister> auxiliaryControl(SystemRegisterAccessList access, const RegisterUnits &units);
     template <std::uint64_t AuxiliaryRegisters::*value>
     std::uint32_t readHalf() const { return static_cast<std::uint32_t>(this->*value); }
     template <std::uint64_t AuxiliaryRegisters::*value>

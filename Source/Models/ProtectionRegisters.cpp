@@ -20,9 +20,9 @@ struct Functions {
     std::function<void(Value)> set; // empty: writes change nothing
 };
 
-class Register64 final : public SystemRegister64 {
+class Register64 final : public RuvelSystemRegister {
 public:
-    Register64(SystemRegisterAccessList access, Functions<std::uint64_t> functions) : SystemRegister64(std::move(access)), functions(std::move(functions)) {}
+    Register64(SystemRegisterAccessList access, Functions<std::uint64_t> functions) : RuvelSystemRegister(std::move(access)), functions(std::move(functions)) {}
 
     AccessOutcome read(CoreState &, std::uint64_t &value, std::uint32_t) override
     {
@@ -89,7 +89,7 @@ public:
 
     void define64() const
     {
-        units.registers.addSystemRegister64("MPUIR" + std::string(suffix), "Memory protection", SysRegEncoding{3, opc1, 0, 0, 4}.key(),
+        units.registers.addRuvelRegister("MPUIR" + std::string(suffix), "Memory protection", SysRegEncoding{3, opc1, 0, 0, 4}.key(),
                                          std::make_shared<Register64>(accessList(units, identification), Functions<std::uint64_t>{[u = &unit] { return u->getRegionCount(); }, {}}));
         add64("PRENR", 6, 1, 1, {[u = &unit] { return u->readEnables(); }, [u = &unit](std::uint64_t value) { u->writeEnables(value); }});
         add64("PRSELR", 6, 2, 1, {[u = &unit] { return u->readSelection(); }, [u = &unit](std::uint64_t value) { u->writeSelection(value); }});
@@ -123,7 +123,7 @@ private:
     void add64(const std::string &name, unsigned crn, unsigned crm, unsigned op2, Functions<std::uint64_t> functions) const
     {
         const SysRegEncoding encoding{3, opc1, crn, crm, op2};
-        units.registers.addSystemRegister64(name + suffix, "Memory protection", encoding.key(), std::make_shared<Register64>(accessList(units, access), std::move(functions)));
+        units.registers.addRuvelRegister(name + suffix, "Memory protection", encoding.key(), std::make_shared<Register64>(accessList(units, access), std::move(functions)));
     }
     void add32(const std::string &name, Cp15Encoding encoding, Functions<std::uint32_t> functions) const
     {
@@ -167,7 +167,7 @@ static void separateRegimes(const RegisterUnits &units)
     for (const Cp15Encoding encoding : {Cp15Encoding{0, 0, 0, 4}, {6, 0, 2, 1}, {6, 0, 3, 0}, {6, 0, 3, 1}}) // MPUIR, PRSELR, PRBAR, PRLAR
         guard(encoding, rules.regions);
 
-    units.registers.forEachSystemRegister64([&](std::uint32_t key, SystemRegister64 &reg) {
+    units.registers.forEachRuvelRegister([&](std::uint32_t key, RuvelSystemRegister &reg) {
         const auto [op0, op1, crn, crm, op2] = SysRegEncoding::fromKey(key);
         const bool isTTBR1 = crn == 2 && crm == 0 && op2 == 1, isOfRegions = (crn == 6 && (crm == 1 || crm == 2 || crm >= 8)) || (crn == 0 && crm == 0 && op2 == 4);
         if (op0 == 3 && op1 == 0 && (isTTBR1 || isOfRegions))
@@ -188,7 +188,7 @@ void defineProtectionRegisters(const RegisterUnits &units, bool canTranslate)
     constexpr SysRegEncoding secondTables{3, 0, 2, 0, 1}; // TTBR1_EL1
     if (canTranslate)
         separateRegimes(units);
-    else if (SystemRegister64 *const reg = units.registers.findSystemRegister64(secondTables.key()))
+    else if (RuvelSystemRegister *const reg = units.registers.findRuvelRegister(secondTables.key()))
         reg->addAccessRule(*units.registers.controls().noAccess);
     if (units.features.max32BitEL >= 1) {
         const auto describe = [mmu, state = &units.state, value = static_cast<std::uint32_t>(units.identification.mmfr0)] {
@@ -201,7 +201,7 @@ void defineProtectionRegisters(const RegisterUnits &units, bool canTranslate)
         return;
     const std::uint64_t chooses = canTranslate ? 1 : 0;
     if (units.features.hasAArch64)
-        units.registers.addSystemRegister64("VSCTLR_EL2", "Virtualization System Control Register", SysRegEncoding{3, 4, 2, 0, 0}.key(),
+        units.registers.addRuvelRegister("VSCTLR_EL2", "Virtualization System Control Register", SysRegEncoding{3, 4, 2, 0, 0}.key(),
                                          std::make_shared<Register64>(accessList(units, std::array{el2}),
                                                                       Functions<std::uint64_t>{[mmu] { return mmu->getVSCTLR(); }, [mmu](std::uint64_t value) {
                                                                           constexpr std::uint64_t vmid = std::uint64_t{0xFFFF} << 48;

@@ -48,7 +48,7 @@ bool isMProfile(host::Machine &machine)
 std::map<std::string, std::uint64_t> registersOf(Core &core)
 {
     std::map<std::string, std::uint64_t> values;
-    core.getSystemRegisters().forEachSystemRegister64([&](std::uint32_t key, SystemRegister64 &reg) {
+    core.getSystemRegisters().forEachRuvelRegister([&](std::uint32_t key, RuvelSystemRegister &reg) {
         if (reg.isEverReadable())
             reg.debugRead(core.getState(), values[reg.getName()], key);
     });
@@ -96,7 +96,7 @@ std::deque<Input> connectInputs(host::Machine &machine)
 
 void writeOnes(Core &core, const std::function<bool(const std::string &name)> &isWanted)
 {
-    core.getSystemRegisters().forEachSystemRegister64([&](std::uint32_t key, SystemRegister64 &reg) {
+    core.getSystemRegisters().forEachRuvelRegister([&](std::uint32_t key, RuvelSystemRegister &reg) {
         if (reg.isEverReadable() && reg.isEverWritable() && isWanted(reg.getName()))
             reg.write(core.getState(), ~std::uint64_t{0}, key);
     });

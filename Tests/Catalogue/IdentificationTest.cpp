@@ -31,7 +31,7 @@ TEST(Products, SayWhichFeaturesTheyHave)
         host::Machine machine(model, {});
         for (std::size_t i = 0; i < values.size(); ++i) {
             std::uint64_t value = 0;
-            machine.getCore().getSystemRegisters().readSystemRegister64(registers[i].key(), value);
+            machine.getCore().getSystemRegisters().readRuvelRegister(registers[i].key(), value);
             EXPECT_EQ(value, values[i]) << model << ": S3_0_C0_C" << registers[i].crm << '_' << registers[i].op2;
         }
     }

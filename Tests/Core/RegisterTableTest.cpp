@@ -24,12 +24,12 @@ struct CoreWithRegisters : CoreAR {
     std::uint64_t read(SysRegEncoding encoding)
     {
         std::uint64_t value = ~0ull;
-        EXPECT_EQ(registers.readSystemRegister64(encoding.key(), value), AccessOutcome::Allowed);
+        EXPECT_EQ(registers.readRuvelRegister(encoding.key(), value), AccessOutcome::Allowed);
         return value;
     }
     void write(SysRegEncoding encoding, std::uint64_t value)
     {
-        EXPECT_EQ(registers.writeSystemRegister64(encoding.key(), value), AccessOutcome::Allowed);
+        EXPECT_EQ(registers.writeRuvelRegister(encoding.key(), value), AccessOutcome::Allowed);
     }
     AccessOutcome check(SysRegEncoding encoding, bool isRead) { return registers.checkSystemRegisterAccess(encoding.key(), isRead); }
 
@@ -189,7 +189,7 @@ TEST(RegisterTable, ImplementationDefinedRegistersFollowTheConfiguration)
         EXPECT_EQ(core.check(open, true), test.expected) << test.rule;
     }
     CoreWithRegisters core;
-    EXPECT_EQ(core.registers.findSystemRegister64(open.key()), nullptr) << "the model may still define it";
+    EXPECT_EQ(core.registers.findRuvelRegister(open.key()), nullptr) << "the model may still define it";
 }
 
 TEST(RegisterTable, ZeroingIsReportedAsProhibitedWhereItTraps)

@@ -31,30 +31,30 @@ struct SystemRegistersTest : testing::Test {
 
 TEST_F(SystemRegistersTest, RegisterIsFoundByItsEncoding)
 {
-    registers.addSystemRegister64("UNIT", "A register of the unit", key,
+    registers.addRuvelRegister("UNIT", "A register of the unit", key,
                                   std::make_shared<UnitRegister64>(
                                       SystemRegisterAccessList{registers.controls().rwFromEL1.get()}, 32, &value, [](void *value) { return *static_cast<std::uint64_t *>(value); },
                                       [](void *value, std::uint64_t written) { *static_cast<std::uint64_t *>(value) = written & 0xFF; }));
-    EXPECT_EQ(registers.writeSystemRegister64(key, 0x1234), AccessOutcome::Allowed);
+    EXPECT_EQ(registers.writeRuvelRegister(key, 0x1234), AccessOutcome::Allowed);
     std::uint64_t read = 0;
-    EXPECT_EQ(registers.readSystemRegister64(key, read), AccessOutcome::Allowed);
+    EXPECT_EQ(registers.readRuvelRegister(key, read), AccessOutcome::Allowed);
     EXPECT_EQ(read, 0x34u);
-    EXPECT_EQ(registers.findSystemRegister64(key)->getWidth(), 32u);
-    EXPECT_EQ(registers.readSystemRegister64(key + 1, read), AccessOutcome::Ignored);
+    EXPECT_EQ(registers.findRuvelRegister(key)->getWidth(), 32u);
+    EXPECT_EQ(registers.readRuvelRegister(key + 1, read), AccessOutcome::Ignored);
     EXPECT_EQ(registers.checkSystemRegisterAccess(key + 1, true), AccessOutcome::Undefined);
 }
 
 TEST_F(SystemRegistersTest, FirstDefinitionOfAnEncodingWins)
 {
-    auto &first = registers.addSystemRegister64("FIRST", "", key, std::make_shared<ConstantRegister64>(SystemRegisterAccessList{}, 1));
-    auto &second = registers.addSystemRegister64("SECOND", "", key, std::make_shared<ConstantRegister64>(SystemRegisterAccessList{}, 2));
+    auto &first = registers.addRuvelRegister("FIRST", "", key, std::make_shared<ConstantRegister64>(SystemRegisterAccessList{}, 1));
+    auto &second = registers.addRuvelRegister("SECOND", "", key, std::make_shared<ConstantRegister64>(SystemRegisterAccessList{}, 2));
     EXPECT_EQ(&first, &second);
     EXPECT_EQ(second.getName(), "FIRST");
 }
 
 TEST_F(SystemRegistersTest, AccessIsCheckedAtTheCurrentLevel)
 {
-    registers.addSystemRegister64("ID", "", key, std::make_shared<ConstantRegister64>(
+    registers.addRuvelRegister("ID", "", key, std::make_shared<ConstantRegister64>(
                                                   SystemRegisterAccessList{registers.controls().readOnlyFromEL1.get()}, 7));
     const struct {
         unsigned level;

@@ -704,7 +704,7 @@ TEST(CorePlugins, BringTraceUnits)
 
         constexpr SysRegEncoding identification{3, 0, 0, 5, 0};
         std::uint64_t features = 0;
-        machine.getCore().getSystemRegisters().findSystemRegister64(identification.key())->debugRead(machine.getCore().getState(), features, identification.key());
+        machine.getCore().getSystemRegisters().findRuvelRegister(identification.key())->debugRead(machine.getCore().getState(), features, identification.key());
         EXPECT_EQ(features >> 4 & 15, test.isLoaded && test.isForSoftware);
 
         TraceUnitSlot &slot = *machine.getCore().getState().find<TraceUnitSlot>();
@@ -739,7 +739,7 @@ TEST(CorePlugins, BringTrapsOfTraceRegisters)
             ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
         }
         for (const auto &[reg, count] : {std::pair{reads, 13}, {writes, 11}}) {
-            const auto &fields = machine.getCore().getSystemRegisters().findSystemRegister64(reg.key())->getFields();
+            const auto &fields = machine.getCore().getSystemRegisters().findRuvelRegister(reg.key())->getFields();
             EXPECT_EQ(std::ranges::count_if(fields, [](const auto &field) { return field.lsb >= 33 && field.lsb <= 48; }), isLoaded ? count : 0);
         }
     }

@@ -274,13 +274,13 @@ TEST(Features, ChooseWhereTheCodesOfPointersAre)
     for (const bool isConstant : {false, true}) {
         host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-8", "1"}, {"has_const_pac", isConstant ? "1" : "0"}, {"has_qarma3_pac", "1"}});
         SysCoproc &registers = machine.getCore().getSystemRegisters();
-        registers.writeSystemRegister64(sctlrEL3.key(), keyIsEnabled);
+        registers.writeRuvelRegister(sctlrEL3.key(), keyIsEnabled);
         PointerAuthentication &codes = *machine.getCore().getState().asCoreStateRuvel()->find<PointerAuthentication>();
         const std::uint64_t pointer = codes.sign(rangeBit | 0x1000, 0, PointerAuthentication::InstructionA);
         EXPECT_EQ(pointer & rangeBit, isConstant ? rangeBit : 0);
         std::uint64_t first = 0, second = 0;
-        registers.readSystemRegister64(isar1.key(), first);
-        registers.readSystemRegister64(isar2.key(), second);
+        registers.readRuvelRegister(isar1.key(), first);
+        registers.readRuvelRegister(isar2.key(), second);
         EXPECT_EQ(first & 0xFF000FF0, 0u) << "another algorithm";
         EXPECT_EQ(second >> 8 & 15, 1u);
         EXPECT_NE(second >> 12 & 15, 0u);

@@ -205,7 +205,7 @@ TEST(ImplementationChoices, AreShownByIdentificationRegisters)
     for (const auto &test : cases) {
         std::uint64_t value = 0;
         host::Machine machine(test.model, test.settings);
-        machine.getCore().getSystemRegisters().readSystemRegister64(test.reg.key(), value);
+        machine.getCore().getSystemRegisters().readRuvelRegister(test.reg.key(), value);
         EXPECT_EQ(value >> test.lsb & ((1u << test.width) - 1), test.value) << test.rule;
     }
 }

@@ -356,7 +356,7 @@ TEST(PerformanceMonitor, TellsTraceToolsOfOverflowsWhenTheyHappen)
         program.loadInto(machine);
         for (const auto &[reg, value] : settings)
             if (isSetByDebugger)
-                machine.getCore().getSystemRegisters().writeSystemRegister64(reg.key(), value);
+                machine.getCore().getSystemRegisters().writeRuvelRegister(reg.key(), value);
         if (!isSetByDebugger)
             machine.run(100); // tools may come late
         std::vector<std::uint64_t> moments;

@@ -1177,7 +1177,7 @@ TEST(RProfile8, HasErrorRecordsOfProtectedMemories)
     for (const auto &[isProtected, count] : {std::pair{"0", 1u}, {"1", 7u}}) {
         host::Machine machine("QOR_Pravo-Obrin", {{"ram_protection_enable_at_reset", isProtected}});
         std::uint64_t value = 0;
-        machine.getCore().getSystemRegisters().readSystemRegister64(records.key(), value);
+        machine.getCore().getSystemRegisters().readRuvelRegister(records.key(), value);
         EXPECT_EQ(value, count);
     }
 }

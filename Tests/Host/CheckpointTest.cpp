@@ -798,7 +798,7 @@ template <class Visit>
 void forEachRegister(Core &core, const Visit &visit)
 {
     SysCoproc &registers = core.getSystemRegisters();
-    registers.forEachSystemRegister64([&](std::uint32_t key, SystemRegister64 &reg) {
+    registers.forEachRuvelRegister([&](std::uint32_t key, RuvelSystemRegister &reg) {
         if (SysRegEncoding::fromKey(key).op0 < 2)
             return; // an instruction
         visit(reg.getName(), [&] { std::uint64_t value = 0; reg.debugRead(core.getState(), value, key); return value; },

@@ -30,7 +30,7 @@ void startTranslation(host::Machine &machine)
 
     CoreState &state = machine.getCore().getState();
     const auto set = [&](SysRegEncoding encoding, std::uint64_t value) {
-        machine.getCore().getSystemRegisters().findSystemRegister64(encoding.key())->write(state, value, 0);
+        machine.getCore().getSystemRegisters().findRuvelRegister(encoding.key())->write(state, value, 0);
     };
     set({3, 6, 10, 2, 0}, 0xff); // MAIR_EL3: write-back
     set({3, 6, 2, 0, 0}, level1); // TTBR0_EL3

@@ -93,13 +93,13 @@ TEST_F(ClusterTest, CoresComeOutOfResetAsTheParametersSay)
     EXPECT_TRUE(core(0).state->isAArch64State());
 
     std::uint64_t midr = 0, aidr = 0, actlr = 0;
-    EXPECT_EQ(core(0).registers.readSystemRegister64(SysRegEncoding{3, 0, 0, 0, 0}.key(), midr), AccessOutcome::Allowed);
+    EXPECT_EQ(core(0).registers.readRuvelRegister(SysRegEncoding{3, 0, 0, 0, 0}.key(), midr), AccessOutcome::Allowed);
     EXPECT_EQ(midr, 0x410FD0F0u);
-    core(0).registers.readSystemRegister64(SysRegEncoding{3, 1, 0, 0, 7}.key(), aidr);
+    core(0).registers.readRuvelRegister(SysRegEncoding{3, 1, 0, 0, 7}.key(), aidr);
     EXPECT_EQ(aidr, 0x123u);
     const std::uint32_t auxiliaryControl = SysRegEncoding{3, 0, 1, 0, 1}.key();
-    core(0).registers.writeSystemRegister64(auxiliaryControl, 0x12);
-    core(0).registers.readSystemRegister64(auxiliaryControl, actlr);
+    core(0).registers.writeRuvelRegister(auxiliaryControl, 0x12);
+    core(0).registers.readRuvelRegister(auxiliaryControl, actlr);
     EXPECT_EQ(actlr, 0x12u);
 
     host.disconnect();

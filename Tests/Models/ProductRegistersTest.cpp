@@ -26,10 +26,10 @@ struct Registers {
     std::uint64_t read(SysRegEncoding reg)
     {
         std::uint64_t value = 0xBAD;
-        table.readSystemRegister64(reg.key(), value);
+        table.readRuvelRegister(reg.key(), value);
         return value;
     }
-    void write(SysRegEncoding reg, std::uint64_t value) { table.writeSystemRegister64(reg.key(), value); }
+    void write(SysRegEncoding reg, std::uint64_t value) { table.writeRuvelRegister(reg.key(), value); }
 
     SysCoproc &table;
 };

@@ -41,10 +41,10 @@ private:
 
 AccessOutcome undefinedUnless(bool done) { return done ? AccessOutcome::Allowed : AccessOutcome::Undefined; }
 
-class AddedRegister final : public SystemRegister64 {
+class AddedRegister final : public RuvelSystemRegister {
 public:
     AddedRegister(SystemRegisterAccessControl *access, kq::ExtensionRegister &reg)
-        : SystemRegister64(SystemRegisterAccessList{access, &rule})
+        : RuvelSystemRegister(SystemRegisterAccessList{access, &rule})
         , rule(reg)
         , reg(reg)
     {
@@ -55,7 +55,7 @@ public:
     void debugWrite(CoreState &, std::uint64_t value, std::uint32_t) override { reg.debugWrite(value); }
     std::uint32_t trapSyndrome(std::uint32_t key, unsigned transferRegister, bool isRead) const override
     {
-        return reg.trapSyndrome(transferRegister, isRead, SystemRegister64::trapSyndrome(key, transferRegister, isRead));
+        return reg.trapSyndrome(transferRegister, isRead, RuvelSystemRegister::trapSyndrome(key, transferRegister, isRead));
     }
 
 private:
@@ -83,10 +83,10 @@ private:
 };
 
 // Between software and the core's own register.
-class InterceptedRegister final : public SystemRegister64 {
+class InterceptedRegister final : public RuvelSystemRegister {
 public:
     explicit InterceptedRegister(kq::RegisterInterceptor &interceptor) : interceptor(interceptor), rule(interceptor) {}
-    std::shared_ptr<SystemRegister64> own;
+    std::shared_ptr<RuvelSystemRegister> own;
 
     AccessOutcome read(CoreState &core, std::uint64_t &value, std::uint32_t key) override
     {
@@ -417,9 +417,9 @@ bool CoreExtensions::addRegister(const ExtensionRegisterName &name, kq::Extensio
 {
     if (!registers)
         return refuse("add", name, "the core has no system registers");
-    if (const SystemRegister64 *const present = registers->findSystemRegister64(keyOf(name)))
+    if (const RuvelSystemRegister *const present = registers->findRuvelRegister(keyOf(name)))
         return refuse("add", name, "register already exists as " + present->getName());
-    registers->addSystemRegister64(name.name, "added by a plug-in", keyOf(name), std::make_shared<AddedRegister>(fromLevel(name.lowestLevel), reg));
+    registers->addRuvelRegister(name.name, "added by a plug-in", keyOf(name), std::make_shared<AddedRegister>(fromLevel(name.lowestLevel), reg));
     registers->nameRegisters();
     if (name.memoryOffset != ExtensionRegisterName::NotInMemory && core.features.hasVncrEL2) {
         using enum CoreStateRuvel::NestedCondition;
@@ -457,10 +457,10 @@ bool CoreExtensions::addCoprocessorRegister(const CoprocessorRegisterName &name,
 
 bool CoreExtensions::interceptRegister(const ExtensionRegisterName &name, kq::RegisterInterceptor &interceptor)
 {
-    if (!registers || !registers->findSystemRegister64(keyOf(name)))
+    if (!registers || !registers->findRuvelRegister(keyOf(name)))
         return refuse("intercept", name, "register does not exist");
     const auto intercepted = std::make_shared<InterceptedRegister>(interceptor);
-    intercepted->own = registers->replaceSystemRegister64(keyOf(name), intercepted);
+    intercepted->own = registers->replaceRuvelRegister(keyOf(name), intercepted);
     return true;
 }
 

@@ -35,10 +35,10 @@ std::string numbered(std::string text, unsigned number)
     return place == std::string::npos ? text : text.replace(place, 1, std::to_string(number));
 }
 
-class TraceRegister final : public SystemRegister64 {
+class TraceRegister final : public RuvelSystemRegister {
 public:
     TraceRegister(SystemRegisterAccessList access, TraceUnitSlot &slot, unsigned word)
-        : SystemRegister64(std::move(access))
+        : RuvelSystemRegister(std::move(access))
         , slot(slot)
         , word(word)
     {
@@ -135,7 +135,7 @@ void TraceUnitSlot::addRegisters()
         for (unsigned number = 0; number < row.count; ++number) {
             const unsigned word = (row.offset + number * row.step) / registerSize, crn = word >> 7, crm = word & 15, op2 = word >> 4 & 7;
             const std::string name = numbered(row.name, row.first + number);
-            registers.addSystemRegister64(name, numbered(row.description, row.first + number), SysRegEncoding{2, 1, crn, crm, op2}.key(),
+            registers.addRuvelRegister(name, numbered(row.description, row.first + number), SysRegEncoding{2, 1, crn, crm, op2}.key(),
                                        std::make_shared<TraceRegister>(access, *this, word));
             registers.addRegister32(name, {.crn = crn, .opc1 = 1, .crm = crm, .opc2 = op2, .coprocessor = 14}, std::make_shared<ClassicTraceRegister>(access, *this, word));
         }
@@ -147,8 +147,8 @@ void TraceUnitSlot::addRegisters()
     const SystemRegisterAccessList access{fromEL1[ReadWrite], kernelTrap.get(), traps.cptrEl2TtaTrap.get(), traps.cptrEl3TtaTrap.get()};
     for (unsigned word = 0; word < words; ++word) {
         const std::uint32_t key = SysRegEncoding{2, 1, word >> 7, word & 15, word >> 4 & 7}.key();
-        if (!registers.findSystemRegister64(key))
-            registers.addSystemRegister64(unknownTraceRegister, unknownTraceRegister, key, std::make_shared<TraceRegister>(access, *this, word));
+        if (!registers.findRuvelRegister(key))
+            registers.addRuvelRegister(unknownTraceRegister, unknownTraceRegister, key, std::make_shared<TraceRegister>(access, *this, word));
     }
 }
 

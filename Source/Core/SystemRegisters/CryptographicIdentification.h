@@ -6,11 +6,11 @@
 
 // An identification register some of whose fields announce cryptographic instructions. A plug-in computes these, and can come
 // after the core has been built: the fields are zero until then, and while an input of the core forbids the instructions.
-class CryptographicIdentification : public SystemRegister64 {
+class CryptographicIdentification : public RuvelSystemRegister {
 public:
     CryptographicIdentification(SystemRegisterAccessList access, const CoreFeatures &features, std::uint64_t value, std::uint64_t fields,
                                 unsigned width = 64)
-        : SystemRegister64(std::move(access))
+        : RuvelSystemRegister(std::move(access))
         , features(features)
         , value(value)
         , fields(fields)

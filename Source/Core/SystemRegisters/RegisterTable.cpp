@@ -23,7 +23,7 @@ void define(const Row &row, const RegisterUnits &units)
         if (isReserved(units.features, crm, op2, value))
             return;
     }
-    SystemRegister64 &reg = units.registers.addSystemRegister64(row.name, row.description, row.encoding.key(), created);
+    RuvelSystemRegister &reg = units.registers.addRuvelRegister(row.name, row.description, row.encoding.key(), created);
     if (row.contextChanging)
         reg.markContextChanging();
     for (const Field &field : row.fields) {
@@ -104,10 +104,10 @@ void registerTable::defineRows(std::span<const Row> rows, const RegisterUnits &u
         define(row, units);
 }
 
-SystemRegister64 &registerTable::defineRegister(const std::string &name, const std::string &description, SysRegEncoding encoding,
+RuvelSystemRegister &registerTable::defineRegister(const std::string &name, const std::string &description, SysRegEncoding encoding,
                                                    std::initializer_list<Rule *> rules, Create *create, const RegisterUnits &units)
 {
-    return units.registers.addSystemRegister64(name, description, encoding.key(),
+    return units.registers.addRuvelRegister(name, description, encoding.key(),
                                             create(accessList(units, {rules.begin(), rules.size()}), units));
 }
 

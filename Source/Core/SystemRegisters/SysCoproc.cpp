@@ -17,7 +17,7 @@ std::unique_ptr<SystemRegisterAccessControl> levels(unsigned read, unsigned writ
 
 constexpr unsigned never = 4;
 
-AccessEmission writeEmission(const SystemRegister64 &reg)
+AccessEmission writeEmission(const RuvelSystemRegister &reg)
 {
     return reg.isContextChanging() ? AccessEmission::EmittedContextChanging : AccessEmission::Emitted;
 }
@@ -111,11 +111,11 @@ void SysCoproc::nameRegisters()
     });
 }
 
-SystemRegister64 &SysCoproc::addSystemRegister64(std::string name, std::string description, std::uint32_t key,
-                                                 std::shared_ptr<SystemRegister64> reg)
+RuvelSystemRegister &SysCoproc::addRuvelRegister(std::string name, std::string description, std::uint32_t key,
+                                                 std::shared_ptr<RuvelSystemRegister> reg)
 {
     const auto [entry, isNew] = registers.try_emplace(key, std::move(reg));
-    SystemRegister64 &held = *entry->second;
+    RuvelSystemRegister &held = *entry->second;
     if (isNew) {
         held.name = std::move(name);
         held.description = std::move(description);
@@ -131,15 +131,15 @@ void SysCoproc::serialize(cp::SerializationInterface &serializer)
         reg->serialize(serializer);
 }
 
-SystemRegister64 *SysCoproc::findSystemRegister64(std::uint32_t key) const
+RuvelSystemRegister *SysCoproc::findRuvelRegister(std::uint32_t key) const
 {
     const auto entry = registers.find(key);
     return entry == registers.end() ? nullptr : entry->second.get();
 }
 
-SystemRegister64 *SysCoproc::registerFor(std::uint32_t key) const
+RuvelSystemRegister *SysCoproc::registerFor(std::uint32_t key) const
 {
-    if (SystemRegister64 *reg = findSystemRegister64(key))
+    if (RuvelSystemRegister *reg = findRuvelRegister(key))
         return reg;
     const auto encoding = SysRegEncoding::fromKey(key);
     if (isImplementationDefined(encoding))
@@ -148,8 +148,8 @@ SystemRegister64 *SysCoproc::registerFor(std::uint32_t key) const
     return isIdentification ? reservedIdentification.get() : nullptr;
 }
 
-std::shared_ptr<SystemRegister64> SysCoproc::replaceSystemRegister64(std::uint32_t key,
-                                                                     std::shared_ptr<SystemRegister64> reg)
+std::shared_ptr<RuvelSystemRegister> SysCoproc::replaceRuvelRegister(std::uint32_t key,
+                                                                     std::shared_ptr<RuvelSystemRegister> reg)
 {
     auto &held = registers.at(key);
     reg->name = held->name;
@@ -159,15 +159,15 @@ std::shared_ptr<SystemRegister64> SysCoproc::replaceSystemRegister64(std::uint32
     return std::exchange(held, std::move(reg));
 }
 
-AccessOutcome SysCoproc::readSystemRegister64(std::uint32_t key, std::uint64_t &value)
+AccessOutcome SysCoproc::readRuvelRegister(std::uint32_t key, std::uint64_t &value)
 {
-    SystemRegister64 *reg = registerFor(key);
+    RuvelSystemRegister *reg = registerFor(key);
     return reg ? reg->read(*core, value, key) : AccessOutcome::Ignored;
 }
 
-AccessOutcome SysCoproc::writeSystemRegister64(std::uint32_t key, std::uint64_t value)
+AccessOutcome SysCoproc::writeRuvelRegister(std::uint32_t key, std::uint64_t value)
 {
-    SystemRegister64 *reg = registerFor(key);
+    RuvelSystemRegister *reg = registerFor(key);
     return reg ? reg->write(*core, value, key) : AccessOutcome::Ignored;
 }
 
@@ -178,7 +178,7 @@ AccessOutcome SysCoproc::checkSystemRegisterAccess(std::uint32_t key, bool isRea
 
 AccessOutcome SysCoproc::checkSystemRegisterAccess(std::uint32_t key, bool isRead, bool nonSecure, unsigned level)
 {
-    SystemRegister64 *reg = registerFor(key);
+    RuvelSystemRegister *reg = registerFor(key);
     if (!reg)
         return AccessOutcome::Undefined;
     const AccessOutcome outcome = isRead ? reg->checkRead(nonSecure, level) : reg->checkWrite(nonSecure, level);
@@ -187,7 +187,7 @@ AccessOutcome SysCoproc::checkSystemRegisterAccess(std::uint32_t key, bool isRea
 
 bool SysCoproc::debugReadRegister(std::uint32_t key, std::uint64_t &value)
 {
-    SystemRegister64 *reg = registerFor(key);
+    RuvelSystemRegister *reg = registerFor(key);
     if (reg)
         reg->debugRead(*core, value, key);
     return reg;
@@ -195,7 +195,7 @@ bool SysCoproc::debugReadRegister(std::uint32_t key, std::uint64_t &value)
 
 bool SysCoproc::debugWriteRegister(std::uint32_t key, std::uint64_t value)
 {
-    SystemRegister64 *reg = registerFor(key);
+    RuvelSystemRegister *reg = registerFor(key);
     if (reg)
         reg->debugWrite(*core, value, key);
     return reg;
@@ -203,7 +203,7 @@ bool SysCoproc::debugWriteRegister(std::uint32_t key, std::uint64_t value)
 
 bool SysCoproc::isContextChanging(std::uint32_t key) const
 {
-    const SystemRegister64 *reg = registerFor(key);
+    const RuvelSystemRegister *reg = registerFor(key);
     return reg && reg->isContextChanging();
 }
 
@@ -212,7 +212,7 @@ bool SysCoproc::isContextChanging(std::uint32_t key) const
 namespace {
 
 template <bool isRead>
-std::uint32_t QUORIN_HOST_CALL checkAccess(SystemRegister64 *reg, CoreState *core)
+std::uint32_t QUORIN_HOST_CALL checkAccess(RuvelSystemRegister *reg, CoreState *core)
 {
     const AccessOutcome outcome = isRead ? reg->checkRead(core->nonSecure, core->exceptionLevel)
                                          : reg->checkWrite(core->nonSecure, core->exceptionLevel);
@@ -222,12 +222,12 @@ std::uint32_t QUORIN_HOST_CALL checkAccess(SystemRegister64 *reg, CoreState *cor
 }
 
 // One that stands for many has no encoding of its own.
-static std::uint32_t reachedKey(const SystemRegister64 &reg, std::uint32_t key)
+static std::uint32_t reachedKey(const RuvelSystemRegister &reg, std::uint32_t key)
 {
     return reg.getEncoding() < SysRegEncoding::count ? reg.getEncoding() : key;
 }
 
-std::uint32_t SysCoproc::readByCode(SysCoproc *self, SystemRegister64 *reg, std::uint64_t *value, std::uint32_t key)
+std::uint32_t SysCoproc::readByCode(SysCoproc *self, RuvelSystemRegister *reg, std::uint64_t *value, std::uint32_t key)
 {
     const AccessOutcome outcome = reg->read(*self->core, *value, key);
     if (*self->accessObserver && outcome == AccessOutcome::Allowed && !reg->isInMemory())
@@ -237,12 +237,12 @@ std::uint32_t SysCoproc::readByCode(SysCoproc *self, SystemRegister64 *reg, std:
     return static_cast<std::uint32_t>(outcome);
 }
 
-std::uint32_t SysCoproc::writeByCode(SysCoproc *self, SystemRegister64 *reg, std::uint64_t value, std::uint32_t key)
+std::uint32_t SysCoproc::writeByCode(SysCoproc *self, RuvelSystemRegister *reg, std::uint64_t value, std::uint32_t key)
 {
     // Debuggers find the register of the lower level by the name that reaches a host's own. What a guest hypervisor reaches
     // by a name of its own can have one that means memory.
     const std::uint32_t reached = reachedKey(*reg, key);
-    SystemRegister64 *const other = reached == key ? nullptr : self->registerFor(reached);
+    RuvelSystemRegister *const other = reached == key ? nullptr : self->registerFor(reached);
     const auto peek = [&, holder = other && !other->isInMemory() ? other : reg](std::uint64_t otherwise) {
         holder->debugRead(*self->core, otherwise, reached);
         return otherwise;
@@ -293,7 +293,7 @@ static void emitCheck(CodeGen &gen, const std::vector<ObjectingBits> &unless, co
 
 AccessEmission SysCoproc::emitSystemRegisterReadCheck(CodeGen &gen, std::uint32_t key)
 {
-    SystemRegister64 *reg = registerFor(key);
+    RuvelSystemRegister *reg = registerFor(key);
     if (!reg)
         return AccessEmission::NotHandled;
     std::vector<ObjectingBits> unless;
@@ -310,7 +310,7 @@ AccessEmission SysCoproc::emitSystemRegisterReadCheck(CodeGen &gen, std::uint32_
 
 AccessEmission SysCoproc::emitSystemRegisterWriteCheck(CodeGen &gen, std::uint32_t key)
 {
-    SystemRegister64 *reg = registerFor(key);
+    RuvelSystemRegister *reg = registerFor(key);
     if (!reg)
         return AccessEmission::NotHandled;
     const auto askRules = [&] {
@@ -327,7 +327,7 @@ AccessEmission SysCoproc::emitSystemRegisterWriteCheck(CodeGen &gen, std::uint32
 
 AccessEmission SysCoproc::emitSystemRegisterRead(CodeGen &gen, HostRegister to, std::uint32_t key)
 {
-    SystemRegister64 *reg = registerFor(key);
+    RuvelSystemRegister *reg = registerFor(key);
     if (!reg)
         return AccessEmission::NotHandled;
     auto *value = reinterpret_cast<std::uint64_t *>(core->transferBuffer);
@@ -339,7 +339,7 @@ AccessEmission SysCoproc::emitSystemRegisterRead(CodeGen &gen, HostRegister to, 
 
 bool SysCoproc::emitQuietRead(CodeGen &gen, HostRegister to, std::uint32_t key, CGLabel &heard)
 {
-    const SystemRegister64 *const reg = registerFor(key);
+    const RuvelSystemRegister *const reg = registerFor(key);
     std::vector<ObjectingBits> unless;
     const std::uint64_t *const storage = reg ? reg->getStorage(unless, core->exceptionLevel) : nullptr;
     if (!storage)
@@ -364,13 +364,13 @@ void SysCoproc::emitListenerCheck(CodeGen &gen, bool isRead, CGLabel &heard) con
 
 std::optional<MemoryEffect> SysCoproc::getMemoryEffect(std::uint32_t key) const
 {
-    const SystemRegister64 *const reg = registerFor(key);
+    const RuvelSystemRegister *const reg = registerFor(key);
     return reg ? reg->getMemoryEffect() : std::nullopt;
 }
 
 AccessEmission SysCoproc::emitSystemRegisterWrite(CodeGen &gen, HostRegister from, std::uint32_t key)
 {
-    SystemRegister64 *reg = registerFor(key);
+    RuvelSystemRegister *reg = registerFor(key);
     if (!reg)
         return AccessEmission::NotHandled;
     gen.callHost(&SysCoproc::writeByCode, this, reg, from.as(8), key);

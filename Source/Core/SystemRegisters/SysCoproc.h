@@ -58,18 +58,18 @@ public:
 
     // --- Registers, by the key of SysRegEncoding
     // The first definition of a key wins: returns the register that the key has afterwards.
-    SystemRegister64 &addSystemRegister64(std::string name, std::string description, std::uint32_t key,
-                                          std::shared_ptr<SystemRegister64> reg);
+    RuvelSystemRegister &addRuvelRegister(std::string name, std::string description, std::uint32_t key,
+                                          std::shared_ptr<RuvelSystemRegister> reg);
     // Answers for the IMPLEMENTATION DEFINED encodings (CRn 11 and 15) that have no register.
-    void setImplementationDefinedRegister(std::shared_ptr<SystemRegister64> reg) { implementationDefined = std::move(reg); }
+    void setImplementationDefinedRegister(std::shared_ptr<RuvelSystemRegister> reg) { implementationDefined = std::move(reg); }
     // ... and for those that are kept for identification.
-    void setReservedIdentification(std::shared_ptr<SystemRegister64> reg) { reservedIdentification = std::move(reg); }
+    void setReservedIdentification(std::shared_ptr<RuvelSystemRegister> reg) { reservedIdentification = std::move(reg); }
     // Null when there is none.
-    SystemRegister64 *findSystemRegister64(std::uint32_t key) const;
+    RuvelSystemRegister *findRuvelRegister(std::uint32_t key) const;
     // The new register takes what describes the old one, which is returned. The key must have a register.
-    std::shared_ptr<SystemRegister64> replaceSystemRegister64(std::uint32_t key, std::shared_ptr<SystemRegister64> reg);
-    template <class Visit> // void(std::uint32_t key, SystemRegister64 &), in the order of the keys
-    void forEachSystemRegister64(Visit visit) const
+    std::shared_ptr<RuvelSystemRegister> replaceRuvelRegister(std::uint32_t key, std::shared_ptr<RuvelSystemRegister> reg);
+    template <class Visit> // void(std::uint32_t key, RuvelSystemRegister &), in the order of the keys
+    void forEachRuvelRegister(Visit visit) const
     {
         for (auto &[key, reg] : registers)
             visit(key, *reg);
@@ -79,8 +79,8 @@ public:
     void serialize(cp::SerializationInterface &serializer);
 
     // --- Accesses at run time. Without a register the access is ignored, a check answers "undefined".
-    AccessOutcome readSystemRegister64(std::uint32_t key, std::uint64_t &value);
-    AccessOutcome writeSystemRegister64(std::uint32_t key, std::uint64_t value);
+    AccessOutcome readRuvelRegister(std::uint32_t key, std::uint64_t &value);
+    AccessOutcome writeRuvelRegister(std::uint32_t key, std::uint64_t value);
     AccessOutcome checkSystemRegisterAccess(std::uint32_t key, bool isRead);
     AccessOutcome checkSystemRegisterAccess(std::uint32_t key, bool isRead, bool nonSecure, unsigned level);
     // Unchecked.
@@ -106,13 +106,13 @@ public:
 
 private:
     // The register that answers an access, be it one that stands for many encodings.
-    SystemRegister64 *registerFor(std::uint32_t key) const;
-    static std::uint32_t QUORIN_HOST_CALL readByCode(SysCoproc *, SystemRegister64 *, std::uint64_t *value, std::uint32_t key);
-    static std::uint32_t QUORIN_HOST_CALL writeByCode(SysCoproc *, SystemRegister64 *, std::uint64_t value, std::uint32_t key);
+    RuvelSystemRegister *registerFor(std::uint32_t key) const;
+    static std::uint32_t QUORIN_HOST_CALL readByCode(SysCoproc *, RuvelSystemRegister *, std::uint64_t *value, std::uint32_t key);
+    static std::uint32_t QUORIN_HOST_CALL writeByCode(SysCoproc *, RuvelSystemRegister *, std::uint64_t value, std::uint32_t key);
 
     CoreState *core = nullptr;
     SharedAccessControls shared;
-    std::map<std::uint32_t, std::shared_ptr<SystemRegister64>> registers;
-    std::vector<std::shared_ptr<SystemRegister64>> defined; // also those that have been replaced
-    std::shared_ptr<SystemRegister64> implementationDefined, reservedIdentification;
+    std::map<std::uint32_t, std::shared_ptr<RuvelSystemRegister>> registers;
+    std::vector<std::shared_ptr<RuvelSystemRegister>> defined; // also those that have been replaced
+    std::shared_ptr<RuvelSystemRegister> implementationDefined, reservedIdentification;
 };

@@ -2,18 +2,18 @@
 
 #include <utility>
 
-SystemRegister64::SystemRegister64(SystemRegisterAccessList access)
+RuvelSystemRegister::RuvelSystemRegister(SystemRegisterAccessList access)
     : access(std::move(access))
 {
 }
 
-SystemRegister64 &SystemRegister64::addField(Field field)
+RuvelSystemRegister &RuvelSystemRegister::addField(Field field)
 {
     fields.push_back(std::move(field));
     return *this;
 }
 
-SystemRegister64 &SystemRegister64::markContextChanging()
+RuvelSystemRegister &RuvelSystemRegister::markContextChanging()
 {
     contextChanging = true;
     return *this;

@@ -41,12 +41,12 @@ struct MemoryEffect {
 
 // An AArch64 system register or system instruction. The access list is asked before each access by an instruction;
 // read() and write() don't ask it again.
-class SystemRegister64 {
+class RuvelSystemRegister {
 public:
-    explicit SystemRegister64(SystemRegisterAccessList access = {});
-    SystemRegister64(const SystemRegister64 &) = delete;
-    SystemRegister64 &operator=(const SystemRegister64 &) = delete;
-    virtual ~SystemRegister64() = default;
+    explicit RuvelSystemRegister(SystemRegisterAccessList access = {});
+    RuvelSystemRegister(const RuvelSystemRegister &) = delete;
+    RuvelSystemRegister &operator=(const RuvelSystemRegister &) = delete;
+    virtual ~RuvelSystemRegister() = default;
 
     // The key is that of the instruction; it differs from the register's own for an alias.
     virtual AccessOutcome read(CoreState &core, std::uint64_t &value, std::uint32_t key) = 0;
@@ -92,14 +92,14 @@ public:
         std::string description;
         std::string values;
     };
-    SystemRegister64 &addField(Field field);
+    RuvelSystemRegister &addField(Field field);
     const std::vector<Field> &getFields() const { return fields; }
 
     // The last to be asked; it belongs to others.
     void addAccessRule(SystemRegisterAccessControl &rule) { access.add(&rule); }
 
     // Translated code depends on the register's content: a write ends the block.
-    SystemRegister64 &markContextChanging();
+    RuvelSystemRegister &markContextChanging();
     bool isContextChanging() const { return contextChanging; }
 
     const std::string &getName() const { return name; }

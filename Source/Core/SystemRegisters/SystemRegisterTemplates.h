@@ -12,14 +12,14 @@
 // The kinds of system register that the register table chooses from.
 
 // One whose value a unit of the core holds. Without a getter it reads as 0, without a setter writes are ignored.
-class UnitRegister64 final : public SystemRegister64 {
+class UnitRegister64 final : public RuvelSystemRegister {
 public:
     using Getter = std::uint64_t(void *unit);
     using Setter = void(void *unit, std::uint64_t value);
 
     // A getter that only reads a field can come with that.
     UnitRegister64(SystemRegisterAccessList access, unsigned width, void *unit, Getter *get, Setter *set, const std::uint64_t *storage = nullptr)
-        : SystemRegister64(std::move(access))
+        : RuvelSystemRegister(std::move(access))
         , width(width)
         , unit(unit)
         , get(get)
@@ -58,10 +58,10 @@ struct Keeping {
 
 // Only keeps bits, in a field that resets give its first value.
 template <class Value>
-class KeptRegister final : public SystemRegister64 {
+class KeptRegister final : public RuvelSystemRegister {
 public:
     KeptRegister(SystemRegisterAccessList access, Value &value, std::uint64_t writable, Keeping keeping)
-        : SystemRegister64(std::move(access))
+        : RuvelSystemRegister(std::move(access))
         , value(value)
         , writable(writable)
         , keeping(keeping)
@@ -101,10 +101,10 @@ private:
 };
 
 // Always reads the same and ignores writes.
-class ConstantRegister64 final : public SystemRegister64 {
+class ConstantRegister64 final : public RuvelSystemRegister {
 public:
     ConstantRegister64(SystemRegisterAccessList access, std::uint64_t value, unsigned width = 64)
-        : SystemRegister64(std::move(access))
+        : RuvelSystemRegister(std::move(access))
         , value(value)
         , width(width)
     {

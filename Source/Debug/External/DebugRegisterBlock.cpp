@@ -227,7 +227,7 @@ bool DebugRegisterBlock::noteRefusal(bool isAccepted) const
 std::uint64_t DebugRegisterBlock::readSystemRegister(std::uint32_t key) const
 {
     std::uint64_t value = 0;
-    if (SystemRegister64 *const reg = systemRegisters.findSystemRegister64(key))
+    if (RuvelSystemRegister *const reg = systemRegisters.findRuvelRegister(key))
         reg->debugRead(core, value, key);
     return value;
 }

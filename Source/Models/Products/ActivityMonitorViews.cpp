@@ -43,7 +43,7 @@ void ProductRegisters::defineMonitorViews(const RegisterUnits &units)
     const auto define = [&](const std::string &name, const char *description, SysRegEncoding encoding, const std::array<Rule *, 4> &rules, Create *create) {
         SystemRegisterAccessList access = accessList(units, rules);
         access.add(gate);
-        units.registers.addSystemRegister64(name, description, encoding.key(), create(std::move(access), units));
+        units.registers.addRuvelRegister(name, description, encoding.key(), create(std::move(access), units));
     };
     for (const auto &row : rows)
         define(row.name, row.description, row.encoding, row.access, row.create);

@@ -89,10 +89,10 @@ private:
     const ProductRegisters &registers;
 };
 
-class StoredRegister final : public SystemRegister64 {
+class StoredRegister final : public RuvelSystemRegister {
 public:
     StoredRegister(SystemRegisterAccessList access, ProductRegisters &ofCore, const ProductRegister &row, ProductRegisters::Cell &cell)
-        : SystemRegister64(std::move(access)), ofCore(ofCore), row(row), cell(cell), isOfUnit(std::string_view(row.name).starts_with("IMP_CLUSTER"))
+        : RuvelSystemRegister(std::move(access)), ofCore(ofCore), row(row), cell(cell), isOfUnit(std::string_view(row.name).starts_with("IMP_CLUSTER"))
     {
     }
 
@@ -152,7 +152,7 @@ private:
 bool isDefined(const ProductRegister &row, const SysCoproc &registers)
 {
     if (row.encoding.op0)
-        return registers.findSystemRegister64(row.encoding.key());
+        return registers.findRuvelRegister(row.encoding.key());
     return row.classic.mcr ? registers.findRegister32(*row.classic.mcr) != nullptr : registers.findRegister64(*row.classic.mcrr) != nullptr;
 }
 
@@ -258,7 +258,7 @@ void ProductRegisters::defineAuxiliaryControl(const RegisterUnits &units)
                                      ofEL2 = row("ACTLR_EL2", "Auxiliary Control EL2", {3, 4, 1, 0, 1}, {el2}),
                                      ofEL3 = row("ACTLR_EL3", "Auxiliary Control EL3", {3, 6, 1, 0, 1}, {el3});
     const auto define = [&](const ProductRegister &row, Cell &cell) {
-        units.registers.addSystemRegister64(row.name, row.description, row.encoding.key(),
+        units.registers.addRuvelRegister(row.name, row.description, row.encoding.key(),
                                          std::make_shared<StoredRegister>(accessList(units, row.access), *this, row, cell));
     };
     define(ofEL1, cells.add("ACTLR_EL1", 0, 0, ProductRegister::Reset));
@@ -302,7 +302,7 @@ void ProductRegisters::define(const ProductRegister &row, const RegisterUnits &u
         return list;
     };
     if (row.encoding.op0)
-        units.registers.addSystemRegister64(row.name, row.description, row.encoding.key(), std::make_shared<StoredRegister>(rules(true), *this, row, *cell));
+        units.registers.addRuvelRegister(row.name, row.description, row.encoding.key(), std::make_shared<StoredRegister>(rules(true), *this, row, *cell));
 
     const ProductRegister::Classic &classic = row.classic;
     if (!hasAArch32(units.features))
@@ -449,7 +449,7 @@ void ProductRegisters::defineErrorViews(const RegisterUnits &units)
     const auto define = [&](const std::string &name, SysRegEncoding encoding, Create *create) {
         SystemRegisterAccessList access = accessList(units, std::array{el1, tidcp});
         access.add(gateRules.emplace_back(std::make_unique<Gate>(*this, units.state, gateBit)).get());
-        units.registers.addSystemRegister64(name, name + " Register", encoding.key(), create(std::move(access), units));
+        units.registers.addRuvelRegister(name, name + " Register", encoding.key(), create(std::move(access), units));
     };
     using Errors = CoreErrorRecords;
     define("ERXPFGCTLR_EL1", {3, 0, 15, 2, 1}, unit<&Errors::readInjection, &Errors::writeInjection>);
@@ -475,7 +475,7 @@ void ProductRegisters::defineCacheInstruction(const RegisterUnits &units)
     constexpr const char *name = "C+I DCache all Set/Way by level";
     if (!product.get(&Product::cleansAllCaches))
         return;
-    units.registers.addSystemRegister64("DC CIALL", name, SysRegEncoding{1, 1, 15, 14, 0}.key(),
+    units.registers.addRuvelRegister("DC CIALL", name, SysRegEncoding{1, 1, 15, 14, 0}.key(),
                                      std::make_shared<UnitRegister64>(
                                          accessList(units, std::array{el1, tidcp, el1Write}), 64, &units.mmu, [](void *) -> std::uint64_t { return 0; },
                                          [](void *mmu, std::uint64_t) { static_cast<VMSA *>(mmu)->maintainLevels(CacheOperation::CleanInvalidate, VMSA::Levels::Every); }));

@@ -139,7 +139,7 @@ TEST(SysCoproc, TranslatedCodeAccessesARegister)
     SysCoproc registers;
     registers.attachCore(state);
     static constexpr std::uint32_t key = SysRegEncoding{3, 6, 1, 1, 2}.key();
-    registers.addSystemRegister64("FPSCR", "", key,
+    registers.addRuvelRegister("FPSCR", "", key,
                                   std::make_shared<UnitRegister64>(
                                       SystemRegisterAccessList{registers.controls().rwFromEL3.get()}, 32, static_cast<CoreState *>(&state),
                                       [](void *core) -> std::uint64_t { return static_cast<CoreState *>(core)->getFpscr(); },

@@ -159,9 +159,9 @@ TEST(CacheConfiguration, GeometryFollowsFromSizesAndWays)
         host::Machine machine(model, {{"l3cache-size", "0x300000"}});
         SysCoproc &registers = machine.getCore().getSystemRegisters();
         CoreState &state = machine.getCore().getState();
-        registers.findSystemRegister64(csselr.key())->debugWrite(state, 2 << 1, csselr.key());
+        registers.findRuvelRegister(csselr.key())->debugWrite(state, 2 << 1, csselr.key());
         std::uint64_t value = 0;
-        registers.findSystemRegister64(ccsidr.key())->debugRead(state, value, ccsidr.key());
+        registers.findRuvelRegister(ccsidr.key())->debugRead(state, value, ccsidr.key());
         EXPECT_EQ((value >> 3 & 0x3FF) + 1, ways) << model;
     }
 }

@@ -79,7 +79,7 @@ public:
     Value getValue(std::uint32_t) override
     {
         std::uint64_t value = 0;
-        registers.readSystemRegister64(target, value);
+        registers.readRuvelRegister(target, value);
         return static_cast<Value>(value >> lsb);
     }
     Value peekValue(std::uint32_t) override
@@ -93,7 +93,7 @@ public:
         constexpr std::uint64_t all = static_cast<Value>(~Value{0});
         std::uint64_t whole = 0;
         registers.debugReadRegister(target, whole);
-        return registers.writeSystemRegister64(target, (whole & ~(all << lsb)) | std::uint64_t{value} << lsb);
+        return registers.writeRuvelRegister(target, (whole & ~(all << lsb)) | std::uint64_t{value} << lsb);
     }
     AccessOutcome checkRead(std::uint32_t bank, bool nonSecure, unsigned level) override
     {
@@ -522,7 +522,7 @@ void defineIdentification(const RegisterUnits &units)
             continue;
         constexpr std::uint64_t aesAndSha = 0xFFF0;
         const std::uint32_t key = SysRegEncoding{3, 0, 0, crm, opc2}.key();
-        SystemRegister64 &reg = units.registers.addSystemRegister64(
+        RuvelSystemRegister &reg = units.registers.addRuvelRegister(
             std::string(name) + "_EL1", description, key,
             std::make_shared<CryptographicIdentification>(accessList(units, std::array{idTrap, el1Read, tid3}), units.features,
                                                           units.identification.*value, value == &Id::isar5 ? aesAndSha : 0, value == &Id::afr0 ? 64 : 32));
@@ -534,7 +534,7 @@ void defineIdentification(const RegisterUnits &units)
     // AArch32 reads these with VMRS.
     const std::uint32_t ofVectors[] = {units.features.mvfr0, units.features.mvfr1, units.features.mvfr2};
     for (unsigned number = 0; number < 3; ++number)
-        units.registers.addSystemRegister64("MVFR" + std::to_string(number) + "_EL1", "Media and Dovo Feature " + std::to_string(number),
+        units.registers.addRuvelRegister("MVFR" + std::to_string(number) + "_EL1", "Media and Dovo Feature " + std::to_string(number),
                                          SysRegEncoding{3, 0, 0, 3, number}.key(),
                                          std::make_shared<ConstantRegister64>(accessList(units, std::array{idTrap, el1Read, tid3}), ofVectors[number], 32));
 }
@@ -543,21 +543,21 @@ void defineAliases(const RegisterUnits &units)
 {
     SysCoproc &registers = units.registers;
     const auto define = [&](const std::string &name, Cp15Encoding encoding, SysRegEncoding target, Rule *rule = nullptr, unsigned lsb = 0) {
-        if (registers.findSystemRegister64(target.key()))
+        if (registers.findRuvelRegister(target.key()))
             registers.addRegister32(name, encoding, std::make_shared<AliasRegister<std::uint32_t>>(accessList(units, std::array{rule}), registers, target.key(), lsb));
     };
     for (const Alias &alias : aliases)
         define(alias.name, alias.encoding, alias.target, alias.access, alias.lsb);
     if (units.features.hasActlr2)
         define("ACTLR2", {1, 0, 0, 3}, {3, 0, 1, 0, 1}, nullptr, 32);
-    if (registers.findSystemRegister64(SysRegEncoding{3, 6, 1, 0, 1}.key())) {
+    if (registers.findRuvelRegister(SysRegEncoding{3, 6, 1, 0, 1}.key())) {
         registers.addRegister32("ACTLR", {1, 0, 0, 1}, std::make_shared<AuxiliaryControl>(registers, 0));
         if (units.features.hasActlr2)
             registers.addRegister32("ACTLR2", {1, 0, 0, 3}, std::make_shared<AuxiliaryControl>(registers, 32));
     }
 
     const auto define64 = [&](const std::string &name, Cp15Encoding64 encoding, SysRegEncoding target) {
-        if (registers.findSystemRegister64(target.key()))
+        if (registers.findRuvelRegister(target.key()))
             registers.addRegister64(name, encoding, std::make_shared<AliasRegister<std::uint64_t>>(SystemRegisterAccessList(), registers, target.key()));
     };
     define64("PMCCNTR", {0, 9}, {3, 3, 9, 13, 0});
@@ -620,7 +620,7 @@ void defineInterruptRegisters(const RegisterUnits &units)
 {
     constexpr std::pair<std::string_view, const char *> ownNames[] = {{"ICC_CTLR_EL3", "ICC_MCTLR"}, {"ICC_SRE_EL3", "ICC_MSRE"}, {"ICC_SRE_EL2", "ICC_HSRE"}, {"ICC_IGRPEN1_EL3", "ICC_MGRPEN1"}};
     SysCoproc &registers = units.registers;
-    registers.forEachSystemRegister64([&](std::uint32_t key, const SystemRegister64 &reg) {
+    registers.forEachRuvelRegister([&](std::uint32_t key, const RuvelSystemRegister &reg) {
         const auto e = SysRegEncoding::fromKey(key);
         const std::string &fullName = reg.getName();
         if (!(fullName.starts_with("ICC_") || fullName.starts_with("ICH_")) || fullName == "ICC_NMIAR1_EL1")

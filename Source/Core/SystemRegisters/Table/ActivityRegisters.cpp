@@ -63,7 +63,7 @@ void defineAuxiliaryCounter(const RegisterUnits &units)
     defineRegister("AMEVCNTR1" + name, "Activity Monitors Event Counter Registers 1", {3, 3, 13, 12 + upper, op2},
                    {el0, highestWrites, forUser, tamEl2, fineActivityTrap<2 * index + 18>, tamEl3},
                    unit<&Monitor::readCounter, &Monitor::writeCounter, Monitor::Auxiliary, index>, units);
-    const auto create = [](SystemRegisterAccessList access, const RegisterUnits &units) -> std::shared_ptr<SystemRegister64> {
+    const auto create = [](SystemRegisterAccessList access, const RegisterUnits &units) -> std::shared_ptr<RuvelSystemRegister> {
         return std::make_shared<UnitRegister64>(
             std::move(access), 32, &unitOf<Monitor>(units),
             [](void *monitor) -> std::uint64_t { return readAuxiliaryEvent(*static_cast<Monitor *>(monitor), index); },

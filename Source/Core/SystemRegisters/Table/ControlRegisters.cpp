@@ -15,10 +15,10 @@ bool hasTraceFiltersOfEL2(const CoreFeatures &features) { return features.hasSel
 bool hasTraceFiltersButNoEL2(const CoreFeatures &features) { return features.hasSelfHostedTraceExtension && !features.hasEL2; }
 
 // It clears the condition flags, the sign of success. Debuggers only look: they get no number, and the program keeps its flags.
-class RandomNumberRegister final : public SystemRegister64 {
+class RandomNumberRegister final : public RuvelSystemRegister {
 public:
     RandomNumberRegister(SystemRegisterAccessList access, bool isReseeded)
-        : SystemRegister64(std::move(access))
+        : RuvelSystemRegister(std::move(access))
         , isReseeded(isReseeded)
     {
     }
@@ -48,7 +48,7 @@ private:
 };
 
 template <bool isReseeded>
-std::shared_ptr<SystemRegister64> drawn(SystemRegisterAccessList access, const RegisterUnits &)
+std::shared_ptr<RuvelSystemRegister> drawn(SystemRegisterAccessList access, const RegisterUnits &)
 {
     return std::make_shared<RandomNumberRegister>(std::move(access), isReseeded);
 }

@@ -21,21 +21,21 @@ SystemRegisterAccessControl *ofDoubleLock(const RegisterUnits &units)
 
 // Reading empties the channel to the core, unless a debugger reads.
 template <auto receive, auto send, bool isWide>
-class ChannelRegister final : public SystemRegister64 {
+class ChannelRegister final : public RuvelSystemRegister {
 public:
     ChannelRegister(SystemRegisterAccessList access, Debug &debug)
-        : SystemRegister64(std::move(access))
+        : RuvelSystemRegister(std::move(access))
         , debug(debug)
     {
     }
     // Nothing stands between an external debugger and the channel.
     AccessOutcome checkRead(bool nonSecure, unsigned level) override
     {
-        return debug.isHalted() ? AccessOutcome::Allowed : SystemRegister64::checkRead(nonSecure, level);
+        return debug.isHalted() ? AccessOutcome::Allowed : RuvelSystemRegister::checkRead(nonSecure, level);
     }
     AccessOutcome checkWrite(bool nonSecure, unsigned level) override
     {
-        return debug.isHalted() ? AccessOutcome::Allowed : SystemRegister64::checkWrite(nonSecure, level);
+        return debug.isHalted() ? AccessOutcome::Allowed : RuvelSystemRegister::checkWrite(nonSecure, level);
     }
     AccessOutcome read(CoreState &, std::uint64_t &value, std::uint32_t) override { return value = (debug.*receive)(), AccessOutcome::Allowed; }
     AccessOutcome write(CoreState &, std::uint64_t value, std::uint32_t) override { return (debug.*send)(value), AccessOutcome::Allowed; }
@@ -51,10 +51,10 @@ private:
 
 // Where a halted core goes on: nobody else can see it.
 template <auto field>
-class RestartRegister final : public SystemRegister64 {
+class RestartRegister final : public RuvelSystemRegister {
 public:
     RestartRegister(SystemRegisterAccessList access, State &state)
-        : SystemRegister64(std::move(access))
+        : RuvelSystemRegister(std::move(access))
         , state(state)
     {
     }
@@ -72,13 +72,13 @@ private:
 };
 
 template <auto field>
-std::shared_ptr<SystemRegister64> ofRestart(SystemRegisterAccessList access, const RegisterUnits &units)
+std::shared_ptr<RuvelSystemRegister> ofRestart(SystemRegisterAccessList access, const RegisterUnits &units)
 {
     return std::make_shared<RestartRegister<field>>(std::move(access), units.state);
 }
 
 template <auto receive, auto send, bool isWide>
-std::shared_ptr<SystemRegister64> channel(SystemRegisterAccessList access, const RegisterUnits &units)
+std::shared_ptr<RuvelSystemRegister> channel(SystemRegisterAccessList access, const RegisterUnits &units)
 {
     return std::make_shared<ChannelRegister<receive, send, isWide>>(std::move(access), unitOf<Debug>(units));
 }

@@ -85,7 +85,7 @@ constexpr bool isAlwaysShown(Traps::Register reg, unsigned number)
 }
 
 template <Traps::Register reg>
-void addFields(SystemRegister64 &trapRegister, const Traps &unit, std::span<const Bit> bits, const std::string &trapped)
+void addFields(RuvelSystemRegister &trapRegister, const Traps &unit, std::span<const Bit> bits, const std::string &trapped)
 {
     for (const Bit &bit : bits) {
         if (!isAlwaysShown(reg, bit.number) && !unit.isImplemented(reg, bit.number))
@@ -107,7 +107,7 @@ void defineTraps(const RegisterUnits &units, const char *name, const char *descr
         defineRegister(name, description, encoding, {el2}, constant<0>, units);
         return;
     }
-    SystemRegister64 &trapRegister = defineRegister(name, description, encoding, {el2, toEL3WhenClear<&State::scr, 27>},
+    RuvelSystemRegister &trapRegister = defineRegister(name, description, encoding, {el2, toEL3WhenClear<&State::scr, 27>},
                                                        registerTable::unit<&Traps::get, &Traps::set, reg>, units);
     addFields<reg>(trapRegister, *units.state.fineGrainedTraps, bits, trapped);
 }
@@ -135,6 +135,6 @@ void defineFineGrainedTraps(const RegisterUnits &units)
 void showTraceTraps(SysCoproc &registers, const FineGrainedTraps &traps)
 {
     using namespace registerTable;
-    addFields<Traps::DebugReads>(*registers.findSystemRegister64(debugReadTraps.key()), traps, traceBits, reads);
-    addFields<Traps::DebugWrites>(*registers.findSystemRegister64(debugWriteTraps.key()), traps, traceBits, writes);
+    addFields<Traps::DebugReads>(*registers.findRuvelRegister(debugReadTraps.key()), traps, traceBits, reads);
+    addFields<Traps::DebugWrites>(*registers.findRuvelRegister(debugWriteTraps.key()), traps, traceBits, writes);
 }

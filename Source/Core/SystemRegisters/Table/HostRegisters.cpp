@@ -49,10 +49,10 @@ constexpr struct {
 };
 
 // Reaches another register, with rules of its own.
-class AliasRegister final : public SystemRegister64 {
+class AliasRegister final : public RuvelSystemRegister {
 public:
-    AliasRegister(SystemRegisterAccessList access, std::shared_ptr<SystemRegister64> target)
-        : SystemRegister64(std::move(access))
+    AliasRegister(SystemRegisterAccessList access, std::shared_ptr<RuvelSystemRegister> target)
+        : RuvelSystemRegister(std::move(access))
         , target(std::move(target))
     {
     }
@@ -63,20 +63,20 @@ public:
     std::uint32_t getEncoding() const override { return target->getEncoding(); }
 
 private:
-    const std::shared_ptr<SystemRegister64> target;
+    const std::shared_ptr<RuvelSystemRegister> target;
 };
 
 // The register of the lower level, or that of EL2 for a host. The rules of the first know a host.
-class HostedRegister final : public SystemRegister64 {
+class HostedRegister final : public RuvelSystemRegister {
 public:
-    HostedRegister(const CoreStateRuvel &state, SystemRegister64 &el2, SystemRegister64 &secureEl2)
+    HostedRegister(const CoreStateRuvel &state, RuvelSystemRegister &el2, RuvelSystemRegister &secureEl2)
         : state(state)
         , el2(el2)
         , secureEl2(secureEl2)
     {
     }
 
-    std::shared_ptr<SystemRegister64> lower;
+    std::shared_ptr<RuvelSystemRegister> lower;
 
     AccessOutcome read(CoreState &core, std::uint64_t &value, std::uint32_t key) override { return target().read(core, value, key); }
     AccessOutcome write(CoreState &core, std::uint64_t value, std::uint32_t key) override { return target().write(core, value, key); }
@@ -96,11 +96,11 @@ public:
     std::uint32_t getEncoding() const override { return target().getEncoding(); }
 
 private:
-    SystemRegister64 &target() const { return !state.isHostRegime() ? *lower : state.nonSecure ? el2 : secureEl2; }
+    RuvelSystemRegister &target() const { return !state.isHostRegime() ? *lower : state.nonSecure ? el2 : secureEl2; }
 
     const CoreStateRuvel &state;
-    SystemRegister64 &el2;
-    SystemRegister64 &secureEl2;
+    RuvelSystemRegister &el2;
+    RuvelSystemRegister &secureEl2;
 };
 
 } // namespace
@@ -111,24 +111,24 @@ void defineHostRegisters(const RegisterUnits &units)
         return;
     SysCoproc &registers = units.registers;
     for (const auto &row : hostedRegisters) {
-        SystemRegister64 *const ofEL2 = registers.findSystemRegister64(row.el2.key());
+        RuvelSystemRegister *const ofEL2 = registers.findRuvelRegister(row.el2.key());
         if (!ofEL2)
             continue; // a core without timers
-        SystemRegister64 *const ofSecureEL2 = registers.findSystemRegister64(row.secureEl2.key());
+        RuvelSystemRegister *const ofSecureEL2 = registers.findRuvelRegister(row.secureEl2.key());
         const auto hosted = std::make_shared<HostedRegister>(units.state, *ofEL2, ofSecureEL2 ? *ofSecureEL2 : *ofEL2);
-        hosted->lower = registers.replaceSystemRegister64(row.lower.key(), hosted);
+        hosted->lower = registers.replaceRuvelRegister(row.lower.key(), hosted);
 
         SystemRegisterAccessList access;
         access.add(el2(units));
         access.add(trap<&LevelAccessControls::hostVirtualisationEnabled>(units));
         if (row.trap)
             access.add(row.trap(units));
-        SystemRegister64 &alias = registers.addSystemRegister64(hosted->getName() + "2", row.description, aliasForHost(row.lower).key(),
+        RuvelSystemRegister &alias = registers.addRuvelRegister(hosted->getName() + "2", row.description, aliasForHost(row.lower).key(),
                                                                 std::make_shared<AliasRegister>(std::move(access), hosted->lower));
         if (hosted->lower->isContextChanging())
             alias.markContextChanging();
         if (alias.getName() == "TFSR_EL12") // the only one whose fields debuggers show
-            for (const SystemRegister64::Field &field : hosted->lower->getFields())
+            for (const RuvelSystemRegister::Field &field : hosted->lower->getFields())
                 alias.addField(field);
     }
 }

@@ -29,7 +29,7 @@ constexpr Field ctrFields[] = {
 
 bool hasTags(const CoreFeatures &features) { return features.memoryTaggingSupportLevel >= 2; }
 
-std::shared_ptr<SystemRegister64> tagBlockSize(SystemRegisterAccessList access, const RegisterUnits &units)
+std::shared_ptr<RuvelSystemRegister> tagBlockSize(SystemRegisterAccessList access, const RegisterUnits &units)
 {
     return std::make_shared<ConstantRegister64>(std::move(access), units.features.tagBlockSize);
 }
@@ -52,16 +52,16 @@ public:
     }
 };
 
-std::shared_ptr<SystemRegister64> instructionSets0(SystemRegisterAccessList access, const RegisterUnits &units)
+std::shared_ptr<RuvelSystemRegister> instructionSets0(SystemRegisterAccessList access, const RegisterUnits &units)
 {
     constexpr std::uint64_t aesAndSha = 0xFFF0, sha3Sm3AndSm4 = 0xFFF'0000'0000;
     return std::make_shared<InstructionSets0>(std::move(access), units.features, units.identification.aa64isar0, aesAndSha | sha3Sm3AndSm4);
 }
 
 // A plug-in can bring a trace unit later.
-class DebugIdentification final : public SystemRegister64 {
+class DebugIdentification final : public RuvelSystemRegister {
 public:
-    DebugIdentification(SystemRegisterAccessList access, std::uint64_t value) : SystemRegister64(std::move(access)), value(value) {}
+    DebugIdentification(SystemRegisterAccessList access, std::uint64_t value) : RuvelSystemRegister(std::move(access)), value(value) {}
 
     AccessOutcome read(CoreState &core, std::uint64_t &result, std::uint32_t) override
     {
@@ -76,12 +76,12 @@ private:
     const std::uint64_t value;
 };
 
-std::shared_ptr<SystemRegister64> debugFeatures0(SystemRegisterAccessList access, const RegisterUnits &units)
+std::shared_ptr<RuvelSystemRegister> debugFeatures0(SystemRegisterAccessList access, const RegisterUnits &units)
 {
     return std::make_shared<DebugIdentification>(std::move(access), units.identification.aa64dfr0);
 }
 
-std::shared_ptr<SystemRegister64> cacheSets(SystemRegisterAccessList access, const RegisterUnits &units)
+std::shared_ptr<RuvelSystemRegister> cacheSets(SystemRegisterAccessList access, const RegisterUnits &units)
 {
     return std::make_shared<UnitRegister64>(
         std::move(access), 32, &units.mmu, [](void *mmu) { return static_cast<VMSA *>(mmu)->readCcsidr(1) >> 32; }, nullptr);

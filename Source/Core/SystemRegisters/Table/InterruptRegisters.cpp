@@ -34,7 +34,7 @@ constexpr unsigned widthOf<1, 0> = 64;
 // A register that guests of a hypervisor have to themselves: the same name reaches theirs or the core's own. Write-only
 // registers have no getters, and the other way round.
 template <auto toGuest, auto get, auto set, auto guestGet, auto guestSet, unsigned... index>
-std::shared_ptr<SystemRegister64> virtualised(SystemRegisterAccessList access, const RegisterUnits &units)
+std::shared_ptr<RuvelSystemRegister> virtualised(SystemRegisterAccessList access, const RegisterUnits &units)
 {
     UnitRegister64::Getter *getter = nullptr;
     UnitRegister64::Setter *setter = nullptr;
@@ -54,11 +54,11 @@ std::shared_ptr<SystemRegister64> virtualised(SystemRegisterAccessList access, c
 }
 
 // Control registers, whose writes may take effect late. Guests have some of them to themselves.
-class SettingRegister final : public SystemRegister64 {
+class SettingRegister final : public RuvelSystemRegister {
 public:
     using ToGuest = bool (Interface::*)() const;
     SettingRegister(SystemRegisterAccessList access, Interface &interface, Setting own, Setting ofGuest, ToGuest toGuest)
-        : SystemRegister64(std::move(access))
+        : RuvelSystemRegister(std::move(access))
         , interface(interface)
         , own(own)
         , ofGuest(ofGuest)
@@ -88,7 +88,7 @@ private:
 };
 
 template <Setting own, Setting ofGuest = own, SettingRegister::ToGuest toGuest = nullptr>
-std::shared_ptr<SystemRegister64> setting(SystemRegisterAccessList access, const RegisterUnits &units)
+std::shared_ptr<RuvelSystemRegister> setting(SystemRegisterAccessList access, const RegisterUnits &units)
 {
     return std::make_shared<SettingRegister>(std::move(access), *units.state.interruptInterface, own, ofGuest, toGuest);
 }
@@ -97,10 +97,10 @@ enum Acknowledged : unsigned { Group0, Group1, NonMaskables };
 
 // Reading takes the interrupt, unless a debugger reads.
 template <Acknowledged kind>
-class AcknowledgeRegister final : public SystemRegister64 {
+class AcknowledgeRegister final : public RuvelSystemRegister {
 public:
     AcknowledgeRegister(SystemRegisterAccessList access, Interface &interface)
-        : SystemRegister64(std::move(access))
+        : RuvelSystemRegister(std::move(access))
         , interface(interface)
     {
     }
@@ -132,13 +132,13 @@ private:
 };
 
 template <Acknowledged kind>
-std::shared_ptr<SystemRegister64> acknowledge(SystemRegisterAccessList access, const RegisterUnits &units)
+std::shared_ptr<RuvelSystemRegister> acknowledge(SystemRegisterAccessList access, const RegisterUnits &units)
 {
     return std::make_shared<AcknowledgeRegister<kind>>(std::move(access), *units.state.interruptInterface);
 }
 
 template <Interface::SGIRegister reg>
-std::shared_ptr<SystemRegister64> send(SystemRegisterAccessList access, const RegisterUnits &units)
+std::shared_ptr<RuvelSystemRegister> send(SystemRegisterAccessList access, const RegisterUnits &units)
 {
     return std::make_shared<UnitRegister64>(std::move(access), 64, units.state.interruptInterface, nullptr, [](void *unit, std::uint64_t value) {
         static_cast<Interface *>(unit)->writeICC_SGIR(value, reg);

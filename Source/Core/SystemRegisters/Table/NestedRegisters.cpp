@@ -133,7 +133,7 @@ MemorySpace &spaceOfEL2(const CoreStateRuvel &core)
     return **std::ranges::find(spaces, MemorySpace::El2Virtual, &MemorySpace::getId);
 }
 
-class RegisterInMemory final : public SystemRegister64 {
+class RegisterInMemory final : public RuvelSystemRegister {
 public:
     RegisterInMemory(CoreStateRuvel &state, std::uint32_t offset)
         : state(state)
@@ -163,11 +163,11 @@ private:
 
 // The register itself, or what a guest hypervisor finds in its place. The rules of a register of EL2 refuse EL1, so that
 // others guard what is in its place. Where the usual rules hold in any case, those that models add come on top.
-class NestedRegister final : public SystemRegister64 {
+class NestedRegister final : public RuvelSystemRegister {
 public:
     NestedRegister(SystemRegisterAccessList rules, bool hasOwnRules, const CoreStateRuvel &state, CoreStateRuvel::NestedCondition condition,
-                   std::shared_ptr<SystemRegister64> replacement)
-        : SystemRegister64(std::move(rules))
+                   std::shared_ptr<RuvelSystemRegister> replacement)
+        : RuvelSystemRegister(std::move(rules))
         , hasOwnRules(hasOwnRules)
         , state(state)
         , condition(condition)
@@ -175,23 +175,23 @@ public:
     {
     }
 
-    std::shared_ptr<SystemRegister64> usual;
+    std::shared_ptr<RuvelSystemRegister> usual;
 
     AccessOutcome read(CoreState &core, std::uint64_t &value, std::uint32_t key) override { return target().read(core, value, key); }
     AccessOutcome write(CoreState &core, std::uint64_t value, std::uint32_t key) override { return target().write(core, value, key); }
     AccessOutcome checkRead(bool nonSecure, unsigned level) override
     {
         if (hasOwnRules)
-            return isReplaced() ? SystemRegister64::checkRead(nonSecure, level) : usual->checkRead(nonSecure, level);
+            return isReplaced() ? RuvelSystemRegister::checkRead(nonSecure, level) : usual->checkRead(nonSecure, level);
         const AccessOutcome outcome = usual->checkRead(nonSecure, level);
-        return outcome == AccessOutcome::Allowed ? SystemRegister64::checkRead(nonSecure, level) : outcome;
+        return outcome == AccessOutcome::Allowed ? RuvelSystemRegister::checkRead(nonSecure, level) : outcome;
     }
     AccessOutcome checkWrite(bool nonSecure, unsigned level) override
     {
         if (hasOwnRules)
-            return isReplaced() ? SystemRegister64::checkWrite(nonSecure, level) : usual->checkWrite(nonSecure, level);
+            return isReplaced() ? RuvelSystemRegister::checkWrite(nonSecure, level) : usual->checkWrite(nonSecure, level);
         const AccessOutcome outcome = usual->checkWrite(nonSecure, level);
-        return outcome == AccessOutcome::Allowed ? SystemRegister64::checkWrite(nonSecure, level) : outcome;
+        return outcome == AccessOutcome::Allowed ? RuvelSystemRegister::checkWrite(nonSecure, level) : outcome;
     }
     void debugRead(CoreState &core, std::uint64_t &value, std::uint32_t key) override { shown().debugRead(core, value, key); }
     void debugWrite(CoreState &core, std::uint64_t value, std::uint32_t key) override { shown().debugWrite(core, value, key); }
@@ -201,21 +201,21 @@ public:
 
 private:
     bool isReplaced() const { return state.isInMemory(condition); }
-    SystemRegister64 &target() const { return isReplaced() ? *replacement : *usual; }
-    SystemRegister64 &shown() const { return state.showsNestedRegistersAsTheyAre ? *usual : target(); }
+    RuvelSystemRegister &target() const { return isReplaced() ? *replacement : *usual; }
+    RuvelSystemRegister &shown() const { return state.showsNestedRegistersAsTheyAre ? *usual : target(); }
 
     const bool hasOwnRules;
     const CoreStateRuvel &state;
     const CoreStateRuvel::NestedCondition condition;
-    const std::shared_ptr<SystemRegister64> replacement;
+    const std::shared_ptr<RuvelSystemRegister> replacement;
 };
 
 void replaceByNested(SysCoproc &registers, const CoreStateRuvel &state, std::uint32_t key, CoreStateRuvel::NestedCondition condition,
-                     SystemRegisterAccessList rules, std::shared_ptr<SystemRegister64> replacement)
+                     SystemRegisterAccessList rules, std::shared_ptr<RuvelSystemRegister> replacement)
 {
     const bool isForEL2 = SysRegEncoding::fromKey(key).op1 >= 4;
     const auto nested = std::make_shared<NestedRegister>(std::move(rules), isForEL2, state, condition, std::move(replacement));
-    nested->usual = registers.replaceSystemRegister64(key, nested);
+    nested->usual = registers.replaceRuvelRegister(key, nested);
 }
 
 }
@@ -245,8 +245,8 @@ void defineNestedRegisters(const RegisterUnits &units)
         return;
     SysCoproc &registers = units.registers;
     const auto replace = [&](SysRegEncoding encoding, CoreStateRuvel::NestedCondition condition, Rule *guard,
-                             std::shared_ptr<SystemRegister64> replacement) {
-        if (!registers.findSystemRegister64(encoding.key()))
+                             std::shared_ptr<RuvelSystemRegister> replacement) {
+        if (!registers.findRuvelRegister(encoding.key()))
             return; // the core lacks it
         SystemRegisterAccessList rules;
         if (guard)
@@ -257,7 +257,7 @@ void defineNestedRegisters(const RegisterUnits &units)
 
     for (const auto &row : syndromes) {
         // The core keeps that register anyway.
-        if (SystemRegister64 *const instead = registers.findSystemRegister64(row.instead.key()))
+        if (RuvelSystemRegister *const instead = registers.findRuvelRegister(row.instead.key()))
             replace(row.own, CoreStateRuvel::WithAnyNV1, nullptr, {std::shared_ptr<void>(), instead});
     }
     for (const auto &row : hypervisorsOwn) {

@@ -40,7 +40,7 @@ constexpr std::uint32_t cycles = 31;
 
 bool hasMachineIdentification(const CoreFeatures &features) { return features.pmuVersion >= 5; }
 
-std::shared_ptr<SystemRegister64> machineIdentification(SystemRegisterAccessList access, const RegisterUnits &units)
+std::shared_ptr<RuvelSystemRegister> machineIdentification(SystemRegisterAccessList access, const RegisterUnits &units)
 {
     return std::make_shared<ConstantRegister64>(std::move(access), units.features.machineIdentification);
 }

@@ -32,7 +32,7 @@ namespace registerTable {
 using State = CoreStateRuvel;
 
 using Rule = SystemRegisterAccessControl *(const RegisterUnits &units);
-using Create = std::shared_ptr<SystemRegister64>(SystemRegisterAccessList access, const RegisterUnits &units);
+using Create = std::shared_ptr<RuvelSystemRegister>(SystemRegisterAccessList access, const RegisterUnits &units);
 
 // On which cores a register exists (null: on all), and on which it only reads as zero, as those of EL2 do at EL3 of a core without EL2.
 struct Presence {
@@ -127,7 +127,7 @@ const std::uint64_t *storageIn(typename MemberOf<decltype(get)>::Unit &unit)
 
 // A register that a unit holds: calls its operations or uses its field, with an index where the unit has several.
 template <auto get, auto set, auto... index>
-std::shared_ptr<SystemRegister64> unit(SystemRegisterAccessList access, const RegisterUnits &units)
+std::shared_ptr<RuvelSystemRegister> unit(SystemRegisterAccessList access, const RegisterUnits &units)
 {
     using Unit = typename MemberOf<decltype(get)>::Unit;
     UnitRegister64::Setter *setter = nullptr;
@@ -141,7 +141,7 @@ std::shared_ptr<SystemRegister64> unit(SystemRegisterAccessList access, const Re
 
 // A register that only keeps bits, in a field of the core's state: those of a mask, which can be one of ControlRegisterResets.
 template <Keeping how, auto writable, auto field, auto... index>
-std::shared_ptr<SystemRegister64> keeping(SystemRegisterAccessList access, const RegisterUnits &units)
+std::shared_ptr<RuvelSystemRegister> keeping(SystemRegisterAccessList access, const RegisterUnits &units)
 {
     auto &value = fieldIn<field, index...>(units.state);
     std::uint64_t mask;
@@ -168,7 +168,7 @@ constexpr Create *ofRegime = unit<&VMSA::readRegister, &VMSA::writeRegister, reg
 
 // An instruction in the space of registers: a write calls an operation of a unit.
 template <auto operation>
-std::shared_ptr<SystemRegister64> instruction(SystemRegisterAccessList access, const RegisterUnits &units)
+std::shared_ptr<RuvelSystemRegister> instruction(SystemRegisterAccessList access, const RegisterUnits &units)
 {
     using Unit = typename MemberOf<decltype(operation)>::Unit;
     return std::make_shared<UnitRegister64>(
@@ -177,13 +177,13 @@ std::shared_ptr<SystemRegister64> instruction(SystemRegisterAccessList access, c
 }
 
 template <std::uint64_t value>
-std::shared_ptr<SystemRegister64> constant(SystemRegisterAccessList access, const RegisterUnits &)
+std::shared_ptr<RuvelSystemRegister> constant(SystemRegisterAccessList access, const RegisterUnits &)
 {
     return std::make_shared<ConstantRegister64>(std::move(access), value);
 }
 
 template <auto value>
-std::shared_ptr<SystemRegister64> identification(SystemRegisterAccessList access, const RegisterUnits &units)
+std::shared_ptr<RuvelSystemRegister> identification(SystemRegisterAccessList access, const RegisterUnits &units)
 {
     return std::make_shared<ConstantRegister64>(std::move(access), units.identification.*value);
 }
@@ -372,7 +372,7 @@ extern const std::span<const Row> identificationRegisters, controlRegisters, tra
 void defineRows(std::span<const Row> rows, const RegisterUnits &units);
 
 // For registers whose names or rules aren't constant.
-SystemRegister64 &defineRegister(const std::string &name, const std::string &description, SysRegEncoding encoding, std::initializer_list<Rule *> access,
+RuvelSystemRegister &defineRegister(const std::string &name, const std::string &description, SysRegEncoding encoding, std::initializer_list<Rule *> access,
                     Create *create, const RegisterUnits &units);
 
 // Those of AArch32, where the core has it.

@@ -13,13 +13,13 @@ namespace registerTable {
 namespace {
 
 // Performs an operation of a unit when it is written; it can't be read.
-class SystemInstruction final : public SystemRegister64 {
+class SystemInstruction final : public RuvelSystemRegister {
 public:
     using Operation = std::function<AccessOutcome(std::uint64_t operand, bool nonSecure)>;
     using Effect = std::function<std::optional<MemoryEffect>()>;
 
     SystemInstruction(SystemRegisterAccessList access, Operation operation, Effect effect = {})
-        : SystemRegister64(std::move(access))
+        : RuvelSystemRegister(std::move(access))
         , operation(std::move(operation))
         , effect(std::move(effect))
     {
@@ -41,10 +41,10 @@ private:
 };
 
 // DCZID_EL0: how much DC ZVA zeroes, and whether it may be used now.
-class ZeroIdentification final : public SystemRegister64 {
+class ZeroIdentification final : public RuvelSystemRegister {
 public:
-    ZeroIdentification(SystemRegisterAccessList access, std::uint32_t blockSize, SystemRegister64 &instruction)
-        : SystemRegister64(std::move(access))
+    ZeroIdentification(SystemRegisterAccessList access, std::uint32_t blockSize, RuvelSystemRegister &instruction)
+        : RuvelSystemRegister(std::move(access))
         , blockSize(blockSize)
         , instruction(instruction)
     {
@@ -61,20 +61,20 @@ public:
 
 private:
     std::uint32_t blockSize;
-    SystemRegister64 &instruction;
+    RuvelSystemRegister &instruction;
 };
 
 // For instructions that are rows of another table, which has the bit that traps them.
-void guard(const RegisterUnits &units, SystemRegister64 &instruction, int fineTrap)
+void guard(const RegisterUnits &units, RuvelSystemRegister &instruction, int fineTrap)
 {
     if (units.state.fineGrainedTraps && fineTrap >= 0)
         instruction.addAccessRule(units.state.fineGrainedTraps->makeRule(FineGrainedTraps::None, FineGrainedTraps::Instructions, static_cast<unsigned>(fineTrap)));
 }
 
-SystemRegister64 &define(const RegisterUnits &units, const std::string &name, const std::string &description,
+RuvelSystemRegister &define(const RegisterUnits &units, const std::string &name, const std::string &description,
                             SysRegEncoding encoding, std::initializer_list<Rule *> rules, SystemInstruction::Operation operation, SystemInstruction::Effect effect = {})
 {
-    return units.registers.addSystemRegister64(
+    return units.registers.addRuvelRegister(
         name, description, encoding.key(),
         std::make_shared<SystemInstruction>(accessList(units, {rules.begin(), rules.size()}), std::move(operation), std::move(effect)));
 }
@@ -126,7 +126,7 @@ void defineTlbMaintenance(const RegisterUnits &units)
             row.scope == TlbiOperation::OuterShareable                     ? ttlbos :
                                                                              nullptr;
         const bool ofEL1 = row.op1 == 0;
-        const auto defineAt = [&](unsigned crn, const std::string &mnemonic) -> SystemRegister64 & {
+        const auto defineAt = [&](unsigned crn, const std::string &mnemonic) -> RuvelSystemRegister & {
             return define(
                 units, mnemonic + row.name, describe(row), {1, row.op1, crn, row.crm, row.op2},
                 {levelOf(row.op1), ofEL1 ? ttlb : nullptr, ofEL1 ? scopeTrap : nullptr, row.target == TlbiOperation::El2 ? noEL2 : nullptr},
@@ -140,7 +140,7 @@ void defineTlbMaintenance(const RegisterUnits &units)
         if (!features.hasXs)
             continue;
         // Nothing waits for slow accesses here: both forms do the same.
-        SystemRegister64 &withoutSlowAccesses = defineAt(9, "TLBInXS ");
+        RuvelSystemRegister &withoutSlowAccesses = defineAt(9, "TLBInXS ");
         if (units.state.fineGrainedTraps && row.fineTrap >= 0)
             withoutSlowAccesses.addAccessRule(units.state.fineGrainedTraps->makeRuleWithoutSlowAccesses(static_cast<unsigned>(row.fineTrap)));
     }
@@ -153,7 +153,7 @@ void defineAddressTranslation(const RegisterUnits &units)
         const bool isOfEL2 = row.exceptionLevel == 2;
         if ((row.obeysPan && !units.features.translatesWithPan) || (isOfEL2 && !units.features.hasEL2))
             continue;
-        SystemRegister64 &instruction = define(
+        RuvelSystemRegister &instruction = define(
             units, std::string("AT ") + row.name, describe(row), {1, row.op1, 7, row.crm, row.op2},
             {levelOf(row.op1), row.op1 == 0 ? atTrap : nullptr, row.op1 == 4 ? noEL2 : nullptr},
             [&mmu = units.mmu, &state = units.state, &row](std::uint64_t address, bool nonSecure) {
@@ -227,7 +227,7 @@ void defineCacheMaintenance(const RegisterUnits &units)
         std::vector<Rule *> rules(row.access);
         if (isFree)
             std::erase_if(rules, [fineTrap = rules.back()](Rule *rule) { return rule == uci || rule == tpu || rule == tocu || rule == tpc || rule == fineTrap; });
-        units.registers.addSystemRegister64(row.name, row.description, row.encoding.key(), std::make_shared<SystemInstruction>(accessList(units, rules), [&mmu = units.mmu, &state = units.state, operation = row.operation](std::uint64_t operand, bool) {
+        units.registers.addRuvelRegister(row.name, row.description, row.encoding.key(), std::make_shared<SystemInstruction>(accessList(units, rules), [&mmu = units.mmu, &state = units.state, operation = row.operation](std::uint64_t operand, bool) {
                 return mmu.maintainCaches(state.withWriteChecks(operation), operand) ? AccessOutcome::Allowed : AccessOutcome::Refused;
             }, [&mmu = units.mmu, &features = units.features, operation = row.operation]() -> std::optional<MemoryEffect> {
                 const std::uint8_t *const isHeard = operation.hasAddress() ? mmu.maintenanceListeners() : nullptr;
@@ -259,7 +259,7 @@ void defineZeroing(const RegisterUnits &units)
         }
         return isDone ? AccessOutcome::Allowed : AccessOutcome::Refused;
     };
-    SystemRegister64 &instruction =
+    RuvelSystemRegister &instruction =
         define(units, "DC ZVA", "Data Cache Zero", {1, 3, 7, 4, 1}, {el0Write, dze, tdz, fineInstructionTrap<11>}, [&mmu = units.mmu, &state = units.state, size = 4u << units.features.zeroBlockSize, outcome](std::uint64_t address, bool) {
             const bool isDone = mmu.getMemoryAccess().zeroBlock(address);
             const auto tag = state.traces->isActive(CoreTrace::ZeroedBlock) ? mmu.getComparedTag(address, false) : std::nullopt;
@@ -277,7 +277,7 @@ void defineZeroing(const RegisterUnits &units)
         fillTags("DC GVA", "Data Cache Set Allocation Tags", 3, false);
         fillTags("DC GZVA", "Data Cache Set Allocation Tags and Zero Data", 4, true);
     }
-    units.registers.addSystemRegister64("DCZID_EL0", "Data Cache Zero ID", SysRegEncoding{3, 3, 0, 0, 7}.key(),
+    units.registers.addRuvelRegister("DCZID_EL0", "Data Cache Zero ID", SysRegEncoding{3, 3, 0, 0, 7}.key(),
                                      std::make_shared<ZeroIdentification>(accessList(units, std::array{el0Read, fineReadTrap<15>}), units.features.zeroBlockSize, instruction));
 }
 
