@@ -494,6 +494,17 @@ void CodeGen::shift(unsigned kind, HostRegister r, unsigned count)
     }
 }
 
+void CodeGen::ror(HostRegister to, HostRegister from, unsigned count)
+{
+    static const bool hasBmi2 = __builtin_cpu_supports("bmi2");
+    if (!hasBmi2) {
+        mov(to, from);
+        return ror(to, count);
+    }
+    vex(Prefix::ByteF2, OpcodeMap::Bytes0F3A, to.size == 8, 0xf0, {to.number}, x64::xmm0, inRegister({from.number}, 8));
+    byte(count);
+}
+
 void CodeGen::shrd(HostRegister to, HostRegister from, unsigned count)
 {
     instruction(0, 0x0fac, from.number, to, to.size == 8, false);

@@ -146,6 +146,7 @@ public:
     // --- Shifts, by a constant or by cl
     void rol(HostRegister r, unsigned count) { shift(0, r, count); }
     void ror(HostRegister r, unsigned count) { shift(1, r, count); }
+    void ror(HostRegister to, HostRegister from, unsigned count);
     void shl(HostRegister r, unsigned count) { shift(4, r, count); }
     void shr(HostRegister r, unsigned count) { shift(5, r, count); }
     void sar(HostRegister r, unsigned count) { shift(7, r, count); }

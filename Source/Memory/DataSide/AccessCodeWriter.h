@@ -105,7 +105,7 @@ private:
     const std::uint8_t *findStub(const Shape &shape); // null when there is no room for a new one
     void writeFastPath(const Shape &shape, CodeGen &code, CGLabel &slow);
     void writeDirectLookup(const Shape &shape, CodeGen &code);
-    void toPlaceOfPage(bool isRead, CodeGen &code, HostRegister address);
+    void toPlaceOfPage(bool isRead, CodeGen &code, HostRegister place, HostRegister address);
     void writeCrossing(const Shape &shape, CodeGen &code, CGLabel &slow);
     void writeRunNote(const Shape &shape, CodeGen &code);
     void checkReservation(const Shape &shape, CodeGen &code, CGLabel &slow);
