@@ -529,6 +529,7 @@ private:
     enum class ExceptionKind : std::uint32_t { Synchronous, Irq, Fiq, SError }; // in the order of their vectors
     // A transaction fails instead of an exception being taken.
     bool failsTransaction(ExceptionKind kind, bool isDebugEvent = false);
+    void beginException(); // whatever state takes it
     // The mode is the one that takes it if neither Hyp nor Monitor mode does.
     void enterMode(ExceptionRoute route, std::uint32_t mode, std::uint32_t vectorOffset, std::uint32_t returnOffset, std::uint32_t syndrome = 0);
     void recordAbortFault(ExceptionRoute route);

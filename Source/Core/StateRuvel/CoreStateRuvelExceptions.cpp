@@ -175,6 +175,15 @@ void CoreStateRuvel::takeInterrupt(ExceptionRoute route, bool isFiq)
     enterMode(route, isFiq ? FiqMode : IrqMode, isFiq ? 0x1C : irqVector, 4);
 }
 
+void CoreStateRuvel::beginException()
+{
+    applyLateWrites();
+    events.add(CountedEvent::ExceptionTaken);
+    if (forced)
+        forced->recentInterrupts = 0;
+    instructionStepped = false;
+}
+
 // --- To AArch32. The address that the exception returns to is the PC plus the offset.
 
 std::uint32_t CoreStateRuvel::vectorAddress(std::uint32_t mode, std::uint32_t offset) const
@@ -203,11 +212,7 @@ void CoreStateRuvel::enterMode(ExceptionRoute route, std::uint32_t mode, std::ui
     constexpr std::uint32_t alwaysWritten = 0x0710FE3F; // the mode, T, E, IT, IL and J
 
     const ExceptionTrace trace(*this);
-    applyLateWrites();
-    events.add(CountedEvent::ExceptionTaken);
-    if (forced)
-        forced->recentInterrupts = 0;
-    instructionStepped = false;
+    beginException();
 
     std::uint32_t masked = maskIrq;
     switch (mode) {
@@ -348,11 +353,7 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
     if (hasErrorBarrier && comesFirst)
         traces->fire(CoreTrace::Esb, false, true);
     const ExceptionTrace trace(*this);
-    applyLateWrites();
-    events.add(CountedEvent::ExceptionTaken);
-    if (forced)
-        forced->recentInterrupts = 0;
-    instructionStepped = false;
+    beginException();
     if (branchRecords)
         branchRecords->exceptionBegins();
 
