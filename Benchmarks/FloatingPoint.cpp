@@ -1,5 +1,5 @@
 #include "Core/State/FloatingPointState.h"
-#include "FloatingPoint/FloatingPointContext.h"
+#include "FloatingPoint/OperationsInMode.h"
 
 #include <benchmark/benchmark.h>
 
@@ -31,39 +31,39 @@ template <class Operate> void measure(benchmark::State &state, Operate operate)
     Unit unit;
     std::size_t i = 0;
     for (auto _ : state) {
-        benchmark::DoNotOptimize(operate(*unit.context.currentScalar, &unit.operands[i]));
+        benchmark::DoNotOptimize(operate(unit.context.currentScalar->of<DoublePrecision>(), &unit.operands[i]));
         i = (i + 1) % 4096;
     }
 }
 
 void add(benchmark::State &state)
 {
-    measure(state, [](FloatingPointOperations &unit, const std::uint64_t *x) { return unit.addF64(x[0], x[1]); });
+    measure(state, [](auto &unit, const std::uint64_t *x) { return unit.add(x[0], x[1]); });
 }
 
 void multiply(benchmark::State &state)
 {
-    measure(state, [](FloatingPointOperations &unit, const std::uint64_t *x) { return unit.mulF64(x[0], x[1]); });
+    measure(state, [](auto &unit, const std::uint64_t *x) { return unit.mul(x[0], x[1]); });
 }
 
 void multiplyAdd(benchmark::State &state)
 {
-    measure(state, [](FloatingPointOperations &unit, const std::uint64_t *x) { return unit.mulAddF64(x[0], x[1], x[2]); });
+    measure(state, [](auto &unit, const std::uint64_t *x) { return unit.mulAdd(x[0], x[1], x[2]); });
 }
 
 void divide(benchmark::State &state)
 {
-    measure(state, [](FloatingPointOperations &unit, const std::uint64_t *x) { return unit.divF64(x[0], x[1]); });
+    measure(state, [](auto &unit, const std::uint64_t *x) { return unit.div(x[0], x[1]); });
 }
 
 void squareRoot(benchmark::State &state)
 {
-    measure(state, [](FloatingPointOperations &unit, const std::uint64_t *x) { return unit.sqrtF64(x[0] & ~0ull >> 1); });
+    measure(state, [](auto &unit, const std::uint64_t *x) { return unit.sqrt(x[0] & ~0ull >> 1); });
 }
 
 void toInteger(benchmark::State &state)
 {
-    measure(state, [](FloatingPointOperations &unit, const std::uint64_t *x) { return unit.f64ToFixedS64(x[0], 0); });
+    measure(state, [](auto &unit, const std::uint64_t *x) { return unit.toFixedS64(x[0], 0); });
 }
 
 } // namespace

@@ -1,5 +1,6 @@
-#include "CodeGen/FpUnit.h"
 #include "CodeGen/VectorRoutines.h"
+#include "Core/State/CoreState.h"
+#include "FloatingPoint/OperationsInMode.h"
 
 #include <algorithm>
 #include <cstring>
@@ -90,8 +91,15 @@ private:
 
 // --- Results in the format of the sources
 
+// Some are rounded to nearest while alternate handling is on.
 template <class Format>
-typename Format::Value calculate(FpUnit<Format> &unit, VectorTwoSource operation, typename Format::Value d,
+FloatingPointOperations<Format> &roundingAlternately(FloatingPointOperations<Format> &unit)
+{
+    return unit.context.AH ? unit.context.scalarWith(Rounding::TiesToEven).template of<Format>() : unit;
+}
+
+template <class Format>
+typename Format::Value calculate(FloatingPointOperations<Format> &unit, VectorTwoSource operation, typename Format::Value d,
                                  typename Format::Value n, typename Format::Value m)
 {
     switch (operation) {
@@ -105,17 +113,17 @@ typename Format::Value calculate(FpUnit<Format> &unit, VectorTwoSource operation
     case TwiceRoundedMultiplyAdd: return unit.add(unit.mul(n, m), d);
     case TwiceRoundedMultiplySubtract: return unit.add(unit.negated(unit.mul(n, m)), d);
     case AbsoluteDifference: return unit.absolute(unit.sub(n, m));
-    case Maximum: return unit.max(n, m, 1);
-    case Minimum: return unit.min(n, m, 1);
-    case MaximumNumber: return unit.max(n, m, 2);
-    case MinimumNumber: return unit.min(n, m, 2);
+    case Maximum: return unit.max(n, m);
+    case Minimum: return unit.min(n, m);
+    case MaximumNumber: return unit.maxNumber(n, m);
+    case MinimumNumber: return unit.minNumber(n, m);
     case Equal: return unit.compareEqual(n, m);
     case Greater: return unit.greater(n, m);
     case GreaterOrEqual: return unit.greaterOrEqual(n, m);
     case AbsoluteGreater: return unit.greater(unit.absolute(n), unit.absolute(m));
     case AbsoluteGreaterOrEqual: return unit.greaterOrEqual(unit.absolute(n), unit.absolute(m));
-    case ReciprocalStep: return unit.roundingAlternately().recipStepFusedAlt(n, m);
-    case ReciprocalSquareRootStep: return unit.roundingAlternately().rsqrtStepFusedAlt(n, m);
+    case ReciprocalStep: return roundingAlternately(unit).recipStepFusedAlt(n, m);
+    case ReciprocalSquareRootStep: return roundingAlternately(unit).rsqrtStepFusedAlt(n, m);
     case TwiceRoundedReciprocalStep: return unit.recipStep(n, m);
     case TwiceRoundedReciprocalSquareRootStep: return unit.rsqrtStep(n, m);
     default: return d; // only on integers
@@ -129,7 +137,7 @@ struct TwoSource {
     static std::uint32_t execute(CoreState &core, const VectorOperands &operands)
     {
         const auto operation = static_cast<VectorTwoSource>(operands.operation);
-        FpUnit<Format> unit(core);
+        auto &unit = core.fpContext->currentScalar->of<Format>();
         const auto d = readElements<Value>(core, operands.d), n = readElements<Value>(core, operands.n);
         auto m = readElements<Value>(core, operands.m);
         const unsigned count = operands.count;
@@ -151,7 +159,7 @@ struct TwoSource {
     }
 
     // Numbers are pairs of a real and an imaginary part; the second one is rotated.
-    static Value calculateComplex(FpUnit<Format> &unit, VectorTwoSource operation, Value d, const Elements<Value> &n,
+    static Value calculateComplex(FloatingPointOperations<Format> &unit, VectorTwoSource operation, Value d, const Elements<Value> &n,
                                   const Elements<Value> &m, unsigned real, bool isImaginary)
     {
         const unsigned imaginary = real + 1;
@@ -174,7 +182,7 @@ struct AcrossLanes {
 
     static std::uint32_t execute(CoreState &core, const VectorOperands &operands)
     {
-        FpUnit<Format> unit(core);
+        auto &unit = core.fpContext->currentScalar->of<Format>();
         const auto n = readElements<Value>(core, operands.n);
         return Result<Value>(core, operands).each(1, [&](unsigned) {
             return combine(unit, static_cast<VectorTwoSource>(operands.operation), n.of, operands.count);
@@ -182,7 +190,7 @@ struct AcrossLanes {
     }
 
     // The order matters to NaNs.
-    static Value combine(FpUnit<Format> &unit, VectorTwoSource operation, const Value *elements, unsigned count)
+    static Value combine(FloatingPointOperations<Format> &unit, VectorTwoSource operation, const Value *elements, unsigned count)
     {
         if (count == 1)
             return *elements;
@@ -197,14 +205,14 @@ struct OneSource {
 
     static std::uint32_t execute(CoreState &core, const VectorOperands &operands)
     {
-        FpUnit<Format> unit(core);
+        auto &unit = core.fpContext->currentScalar->of<Format>();
         const auto n = readElements<Value>(core, operands.n);
         return Result<Value>(core, operands).each(operands.count, [&](unsigned i) {
             return calculate(unit, static_cast<VectorOneSource>(operands.operation), n[i]);
         });
     }
 
-    static Value calculate(FpUnit<Format> &unit, VectorOneSource operation, Value n)
+    static Value calculate(FloatingPointOperations<Format> &unit, VectorOneSource operation, Value n)
     {
         using enum VectorOneSource;
         const auto round = [&](Rounding rounding) { return unit.roundToIntegral(n, rounding, true); };
@@ -238,7 +246,7 @@ struct RoundBounded {
 
     static std::uint32_t execute(CoreState &core, const VectorOperands &operands)
     {
-        FpUnit<Format> unit(core);
+        auto &unit = core.fpContext->currentScalar->of<Format>();
         const auto n = readElements<Value>(core, operands.n);
         const Rounding rounding = operands.rounding(unit.context.RMode);
         return Result<Value>(core, operands).each(operands.count, [&](unsigned i) {
@@ -255,7 +263,7 @@ struct ToFixed {
 
     static std::uint32_t execute(CoreState &core, const VectorOperands &operands)
     {
-        FormatOperations<Value> unit{core.fpContext->scalarWith(operands.rounding(Rounding::TowardsZero))};
+        auto &unit = core.fpContext->scalarWith(operands.rounding(Rounding::TowardsZero)).of<Format>();
         const auto n = readElements<Value>(core, operands.n);
         const auto fractionBits = static_cast<unsigned>(operands.index);
         return Result<Value>(core, operands).each(operands.count, [&](unsigned i) -> Value {
@@ -278,7 +286,7 @@ struct FromFixed {
     {
         using Signed = std::make_signed_t<Value>;
         using Unsigned = std::conditional_t<sizeof(Value) == 2, std::uint32_t, Value>;
-        FpUnit<Format> unit(core);
+        auto &unit = core.fpContext->currentScalar->of<Format>();
         const auto n = readElements<Value>(core, operands.n);
         const auto fractionBits = static_cast<unsigned>(operands.index);
         return Result<Value>(core, operands).each(operands.count, [&](unsigned i) {
@@ -315,16 +323,16 @@ std::uint32_t QUORIN_HOST_CALL executeConversion(CoreState *core, VectorOperands
     using Half = std::uint16_t;
     using Single = std::uint32_t;
     using Double = std::uint64_t;
-    GeneralOperations &general = *core->fpContext->general;
-    const Rounding rounding = operands.rounding(core->fpContext->RMode);
+    FloatingPointContext &context = *core->fpContext;
+    const Rounding rounding = operands.rounding(context.RMode);
     if (operands.getShape() == VectorShape::Long) {
         if (operands.size == 1)
-            return convertElements<Half, Single>(*core, operands, [&](Half n) { return general.convertF16ToF32(n, false); });
-        return convertElements<Single, Double>(*core, operands, [&](Single n) { return general.convertF32ToF64(n); });
+            return convertElements<Half, Single>(*core, operands, [&](Half n) { return context.convertF16ToF32(n, false); });
+        return convertElements<Single, Double>(*core, operands, [&](Single n) { return context.convertF32ToF64(n); });
     }
     if (operands.size == 1)
-        return convertElements<Single, Half>(*core, operands, [&](Single n) { return general.convertF32ToF16(n, rounding, false); });
-    return convertElements<Double, Single>(*core, operands, [&](Double n) { return general.convertF64ToF32(n, rounding); });
+        return convertElements<Single, Half>(*core, operands, [&](Single n) { return context.convertF32ToF16(n, rounding, false); });
+    return convertElements<Double, Single>(*core, operands, [&](Double n) { return context.convertF64ToF32(n, rounding); });
 }
 
 std::uint32_t QUORIN_HOST_CALL executeConversionToBFloat16(CoreState *core, VectorOperands operands)
@@ -332,7 +340,7 @@ std::uint32_t QUORIN_HOST_CALL executeConversionToBFloat16(CoreState *core, Vect
     const VectorModes modes(*core);
     FloatingPointContext &context = *core->fpContext;
     return convertElements<std::uint32_t, std::uint16_t>(
-        *core, operands, [&](std::uint32_t n) { return context.general->convertF32ToBF16(n, context.RMode); });
+        *core, operands, [&](std::uint32_t n) { return context.convertF32ToBF16(n, context.RMode); });
 }
 
 // --- Singles from products of halves, or of BFloat16 numbers, which are the upper halves of singles
@@ -340,14 +348,14 @@ std::uint32_t QUORIN_HOST_CALL executeConversionToBFloat16(CoreState *core, Vect
 std::uint32_t QUORIN_HOST_CALL multiplyHalves(CoreState *core, VectorOperands operands)
 {
     const VectorModes modes(*core);
-    FpUnit<SinglePrecision> unit(*core);
+    auto &unit = core->fpContext->currentScalar->of<SinglePrecision>();
     const unsigned count = operands.count, firstByte = operands.upperHalf ? 2 * count : 0;
     const bool subtracts = static_cast<VectorTwoSource>(operands.operation) == MultiplySubtract;
     const auto d = readElements<std::uint32_t>(*core, operands.d);
     const auto n = readElements<std::uint16_t>(*core, operands.n, firstByte);
     const bool byElement = operands.second == VectorOperands::Element;
     const auto m = readElements<std::uint16_t>(*core, operands.m, byElement ? 0 : firstByte);
-    const auto widened = [&](std::uint16_t half) { return unit.context.general->convertF16ToF32(half, true); };
+    const auto widened = [&](std::uint16_t half) { return unit.context.convertF16ToF32(half, true); };
     return Result<std::uint32_t>(*core, operands).each(count, [&](unsigned i) {
         const std::uint32_t first = widened(n[i]), second = widened(m[byElement ? static_cast<unsigned>(operands.index) : i]);
         return unit.mulAdd(subtracts ? unit.negated(first) : first, second, d[i]);
@@ -358,8 +366,8 @@ std::uint32_t QUORIN_HOST_CALL multiplyBFloat16(CoreState *core, VectorOperands 
 {
     const VectorModes modes(*core);
     const auto operation = static_cast<VectorTwoSource>(operands.operation);
-    FpUnit<SinglePrecision> unit(*core);
-    FormatOperations<std::uint32_t> sums{*unit.context.currentBf16};
+    auto &unit = core->fpContext->currentScalar->of<SinglePrecision>();
+    auto &sums = unit.context.currentBf16->of<SinglePrecision>();
     const auto d = readElements<std::uint32_t>(*core, operands.d);
     const auto n = readElements<std::uint16_t>(*core, operands.n), m = readElements<std::uint16_t>(*core, operands.m);
     const auto single = [](std::uint16_t value) { return std::uint32_t{value} << 16; };
@@ -380,7 +388,7 @@ std::uint32_t QUORIN_HOST_CALL multiplyBFloat16(CoreState *core, VectorOperands 
         default: {
             const unsigned own = 2 * i + (operation == BFloat16MultiplyAddOdd), other = byElement ? index : own;
             const std::uint32_t a = single(n[own]), b = single(m[other]);
-            return unit.context.AH ? unit.roundingAlternately().mulAddAlt(a, b, d[i]) : unit.mulAdd(a, b, d[i]);
+            return unit.context.AH ? roundingAlternately(unit).mulAddAlt(a, b, d[i]) : unit.mulAdd(a, b, d[i]);
         }
         }
     });

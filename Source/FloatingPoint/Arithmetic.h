@@ -1,84 +1,96 @@
 #pragma once
 
-#include "FloatingPoint/Operands.h"
+#include "FloatingPoint/FloatingPointOperations.h"
 #include "FloatingPoint/Round.h"
 
 #include <limits>
 
-// The operations of FloatingPointOperations for one format, written once for all of them. The modes are constants: an operation
-// on normal numbers tests none of them. What else differs between instances matters to NaNs and exceptions only.
+// What computes FloatingPointOperations, written once for all formats. The modes are constants: an operation on normal numbers
+// tests none of them. What else differs between instances matters to NaNs and exceptions only.
 //
 // Unrounded holds what doesn't round to the instance's rounding mode.
-template <class Format, bool FZ> class Unrounded {
+template <class Format, bool FZ>
+class Unrounded : public FloatingPointOperations<Format> {
 public:
-    using Value = typename Format::Value;
-    using Integer = std::make_signed_t<Value>;
-    using Instance = const FloatingPointOperations &;
+    using typename FloatingPointOperations<Format>::Value;
+    using typename FloatingPointOperations<Format>::Integer;
+    using FloatingPointOperations<Format>::FloatingPointOperations;
+    using FloatingPointOperations<Format>::context;
 
-    static void compare(Instance instance, Value a, Value b);
-    static void compareSignaling(Instance instance, Value a, Value b);
+    void compare(Value a, Value b) override;
+    void compareSignaling(Value a, Value b) override;
 
-    static Value roundToIntegral(Instance instance, Value a, Rounding rounding, bool suppressInexact);
-    static Value roundToIntegralBounded(Instance instance, Value a, Rounding rounding, unsigned width);
-    static std::int32_t toInt32JS(Instance instance, Value a, unsigned fractionBits);
+    Value roundToIntegral(Value a, Rounding rounding, bool suppressInexact) override;
+    Value roundToIntegralBounded(Value a, Rounding rounding, unsigned width) override;
+    std::int32_t toInt32JS(Value a) override;
 
-    static Integer logb(Instance instance, Value a);
-    static Value expAccel(Instance instance, Value a);
-    static Value trigSelect(Instance instance, Value a, Value b);
+    Integer logb(Value a) override;
+    Value expAccel(Value a) override;
+    Value trigSelect(Value a, Value b) override;
 
 private:
-    static void compareWith(Instance instance, Value a, Value b, bool quietNaNsSignal);
+    void compareWith(Value a, Value b, bool quietNaNsSignal);
 };
 
-template <class Format, bool FZ, Rounding rounding> class Arithmetic : public Unrounded<Format, FZ> {
+template <class Format, bool FZ, Rounding rounding>
+class Arithmetic final : public Unrounded<Format, FZ> {
 public:
     using typename Unrounded<Format, FZ>::Value;
-    using typename Unrounded<Format, FZ>::Instance;
+    using Unrounded<Format, FZ>::Unrounded;
+    using Unrounded<Format, FZ>::context;
 
-    static Value add(Instance instance, Value a, Value b);
-    static Value sub(Instance instance, Value a, Value b);
-    static Value mul(Instance instance, Value a, Value b);
-    static Value div(Instance instance, Value a, Value b);
-    static Value sqrt(Instance instance, Value a);
-    static Value mulAdd(Instance instance, Value a, Value b, Value addend);
-    static Value mulX(Instance instance, Value a, Value b);
-    static Value scale(Instance instance, Value a, std::int64_t n);
+    Value add(Value a, Value b) override;
+    Value sub(Value a, Value b) override;
+    Value mul(Value a, Value b) override;
+    Value div(Value a, Value b) override;
+    Value sqrt(Value a) override;
+    Value mulAdd(Value a, Value b, Value addend) override;
+    Value mulX(Value a, Value b) override;
+    Value scale(Value a, std::int64_t n) override;
 
-    static Value mulAddAlt(Instance instance, Value a, Value b, Value addend);
-    static Value recipStepFusedAlt(Instance instance, Value a, Value b);
-    static Value rsqrtStepFusedAlt(Instance instance, Value a, Value b);
+    Value mulAddAlt(Value a, Value b, Value addend) override;
+    Value recipStepFusedAlt(Value a, Value b) override;
+    Value rsqrtStepFusedAlt(Value a, Value b) override;
 
-    static Value addQuiet(Instance instance, Value a, Value b);
-    static Value mulQuiet(Instance instance, Value a, Value b);
-    static Value sumOfProducts(Instance instance, Value a0, Value a1, Value b0, Value b1, bool fused);
+    Value addQuiet(Value a, Value b) override;
+    Value mulQuiet(Value a, Value b) override;
+    Value sumOfProducts(Value a0, Value a1, Value b0, Value b1, bool fused) override;
 
-    static Value trigStartMul(Instance instance, Value a, Value b);
-    static Value trigMulAdd(Instance instance, unsigned index, Value a, Value b);
+    Value trigStartMul(Value a, Value b) override;
+    Value trigMulAdd(unsigned index, Value a, Value b) override;
 
-#define OPERATION(...)
-#define TO_FIXED(Type, name) static Type toFixed##name(Instance instance, Value a, unsigned fractionBits);
-#define FROM_FIXED(Type, name, integer) static Value fixed##name(Instance instance, Type value, unsigned fractionBits);
-#include "FloatingPoint/Operations.inc"
+    std::int64_t toFixedS64(Value a, unsigned fractionBits) override { return toFixed<std::int64_t>(a, fractionBits); }
+    std::uint64_t toFixedU64(Value a, unsigned fractionBits) override { return toFixed<std::uint64_t>(a, fractionBits); }
+    std::int32_t toFixedS32(Value a, unsigned fractionBits) override { return toFixed<std::int32_t>(a, fractionBits); }
+    std::uint32_t toFixedU32(Value a, unsigned fractionBits) override { return toFixed<std::uint32_t>(a, fractionBits); }
+    std::int16_t toFixedS16(Value a, unsigned fractionBits) override { return toFixed<std::int16_t>(a, fractionBits); }
+    std::uint16_t toFixedU16(Value a, unsigned fractionBits) override { return toFixed<std::uint16_t>(a, fractionBits); }
+    Value fromFixed(std::int64_t value, unsigned fractionBits) override { return fromInteger(value, fractionBits); }
+    Value fromFixed(std::uint64_t value, unsigned fractionBits) override { return fromInteger(value, fractionBits); }
+    Value fromFixed(std::int32_t value, unsigned fractionBits) override { return fromInteger(value, fractionBits); }
+    Value fromFixed(std::uint32_t value, unsigned fractionBits) override { return fromInteger(value, fractionBits); }
 
 private:
     using Result = Rounded<Format>;
     static constexpr TinyResult flushed = FZ ? TinyResult::Flushed : TinyResult::Kept;
 
     // What add(), mul() and mulAdd() leave when an operand or the result is not a normal number.
-    static Value addAny(Instance instance, Value a, Value b);
-    static Value mulAny(Instance instance, Value a, Value b);
-    static Value mulAddAny(Instance instance, Value a, Value b, Value addend);
+    Value addAny(Value a, Value b);
+    Value mulAny(Value a, Value b);
+    Value mulAddAny(Value a, Value b, Value addend);
 
     // Operands whose denormals have been flushed as the operation wants it.
-    static Result sumOf(Instance instance, Value a, Value b, TinyResult tinyResult);
-    static Result productOf(Instance instance, Value a, Value b, TinyResult tinyResult);
-    static Result quotientOf(Instance instance, Value a, Value b);
-    static Result fusedOf(Instance instance, Value a, Value b, Value addend, bool halve, TinyResult tinyResult);
+    Result sumOf(Value a, Value b, TinyResult tinyResult);
+    Result productOf(Value a, Value b, TinyResult tinyResult);
+    Result quotientOf(Value a, Value b);
+    Result fusedOf(Value a, Value b, Value addend, bool halve, TinyResult tinyResult);
 
-    static Value stepAlt(Instance instance, Value a, Value b, Value minuend, bool halve);
+    Value stepAlt(Value a, Value b, Value minuend, bool halve);
 
-    template <class Type> static Type toFixed(Instance instance, Value a, unsigned fractionBits);
-    template <class Type> static Value fromFixed(Instance instance, Type value, unsigned fractionBits);
+    template <class Type>
+    Type toFixed(Value a, unsigned fractionBits);
+    template <class Type>
+    Value fromInteger(Type value, unsigned fractionBits);
 };
 
 // Instantiated in one source file for each format.

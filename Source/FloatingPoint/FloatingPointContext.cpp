@@ -1,6 +1,8 @@
 #include "FloatingPoint/FloatingPointContext.h"
 
 #include "Core/State/FloatingPointState.h"
+#include "FloatingPoint/Exceptions.h"
+#include "FloatingPoint/OperationsInMode.h"
 
 namespace {
 
@@ -14,27 +16,23 @@ int scalarIndex(bool DN, bool FZ, bool FZ16, Rounding rounding)
 } // namespace
 
 FloatingPointContext::FloatingPointContext(FloatingPointState &core, bool hasFp16, bool hasExtendedRecpEstimate)
-    : general(std::make_unique<GeneralOperations>(*this))
-    , hasFp16(hasFp16)
+    : hasFp16(hasFp16)
     , hasExtendedRecpEstimate(hasExtendedRecpEstimate)
     , core(core)
 {
-    const auto advSIMD = FloatingPointOperations::Kind::AdvSIMD;
     for (int i = 0; i < roundings; ++i) {
         const auto rounding = static_cast<Rounding>(i);
         for (const bool FZ16 : {false, true}) {
-            advSimdInstances[i + roundings * FZ16]
-                = FloatingPointOperations::create(*this, {true, true, FZ16, rounding}, advSIMD);
+            advSimdInstances[i + roundings * FZ16] = std::make_unique<OperationsInMode>(*this, true, true, FZ16, rounding, true);
             if (FZ16 && !hasFp16)
                 continue; // the core can't set FZ16
             for (const bool FZ : {false, true}) {
                 for (const bool DN : {false, true})
-                    scalarInstances[scalarIndex(DN, FZ, FZ16, rounding)]
-                        = FloatingPointOperations::create(*this, {DN, FZ, FZ16, rounding});
+                    scalarInstances[scalarIndex(DN, FZ, FZ16, rounding)] = std::make_unique<OperationsInMode>(*this, DN, FZ, FZ16, rounding);
             }
         }
     }
-    roundToOddInstance = FloatingPointOperations::create(*this, {true, true, true, Rounding::ToOdd}, advSIMD);
+    roundToOddInstance = std::make_unique<OperationsInMode>(*this, true, true, true, Rounding::ToOdd, true);
     selectImplementation();
 }
 
@@ -51,20 +49,26 @@ void FloatingPointContext::enableExtendedBf16(bool enable)
 {
     if (enable) {
         for (int i = 0; i < 8; ++i)
-            bf16Instances[i] = FloatingPointOperations::create(*this, {true, i >= 4, true, static_cast<Rounding>(i % 4)},
-                                                       FloatingPointOperations::Kind::AdvSIMD);
+            bf16Instances[i] = std::make_unique<OperationsInMode>(*this, true, i >= 4, true, static_cast<Rounding>(i % 4), true);
     }
     selectImplementation();
 }
 
-FloatingPointOperations *FloatingPointContext::scalarInstance(bool DN, bool FZ, bool FZ16, Rounding rounding)
+OperationsInMode *FloatingPointContext::scalarInstance(bool DN, bool FZ, bool FZ16, Rounding rounding)
 {
     return scalarInstances[scalarIndex(DN, FZ, FZ16, rounding)].get();
 }
 
-FloatingPointOperations *FloatingPointContext::advSimdInstance(bool FZ16, Rounding rounding)
+OperationsInMode *FloatingPointContext::advSimdInstance(bool FZ16, Rounding rounding)
 {
     return advSimdInstances[static_cast<int>(rounding) + roundings * FZ16].get();
+}
+
+void FloatingPointContext::raiseException(std::uint32_t mask, bool trapAllowed)
+{
+    core.accumulateFpExceptions(mask & FloatingPointState::exceptionFlags, trapAllowed ? mask & trapEnables << 8 : 0);
+    if (mask & UnderflowDespiteTrap)
+        core.fpDeferred |= Underflow & FloatingPointState::exceptionFlags;
 }
 
 bool FloatingPointContext::commitExceptionFlags()

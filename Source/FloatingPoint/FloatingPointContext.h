@@ -1,11 +1,12 @@
 #pragma once
 
-#include "FloatingPoint/FloatingPointOperations.h"
-#include "FloatingPoint/GeneralOperations.h"
+#include "FloatingPoint/Rounding.h"
 
+#include <cstdint>
 #include <memory>
 
 class FloatingPointState;
+class OperationsInMode;
 
 // The floating-point unit of one core: its modes, and an instance of the operations for each combination of them.
 // It belongs to the core's simulation thread.
@@ -22,15 +23,22 @@ public:
     void enableExtendedBf16(bool enable);
 
     // --- Instances for the current modes
-    FloatingPointOperations *currentScalar = nullptr;
-    FloatingPointOperations *currentAdvSimd = nullptr; // default NaN, flush to zero, to nearest: vectors of AArch32
-    FloatingPointOperations *currentBf16 = nullptr;
+    OperationsInMode *currentScalar = nullptr;
+    OperationsInMode *currentAdvSimd = nullptr; // default NaN, flush to zero, to nearest: vectors of AArch32
+    OperationsInMode *currentBf16 = nullptr;
     // As currentScalar, but for an instruction that brings its own rounding.
-    FloatingPointOperations &scalarWith(Rounding rounding) { return *scalarInstance(DN, FZ, FZ16, rounding); }
-    FloatingPointOperations *scalarInstance(bool DN, bool FZ, bool FZ16, Rounding rounding);
-    FloatingPointOperations *advSimdInstance(bool FZ16, Rounding rounding);
-    // Conversions between formats, and other operations that look at the modes themselves.
-    std::unique_ptr<GeneralOperations> general;
+    OperationsInMode &scalarWith(Rounding rounding) { return *scalarInstance(DN, FZ, FZ16, rounding); }
+    OperationsInMode *scalarInstance(bool DN, bool FZ, bool FZ16, Rounding rounding);
+    OperationsInMode *advSimdInstance(bool FZ16, Rounding rounding);
+
+    // --- Between formats. ieeeHalf: half precision has infinities and NaNs, whatever AHP says.
+    std::uint64_t convertF32ToF64(std::uint32_t a);
+    std::uint64_t convertF16ToF64(std::uint16_t a, bool ieeeHalf);
+    std::uint32_t convertF16ToF32(std::uint16_t a, bool ieeeHalf);
+    std::uint32_t convertF64ToF32(std::uint64_t a, Rounding rounding);
+    std::uint16_t convertF64ToF16(std::uint64_t a, Rounding rounding, bool ieeeHalf);
+    std::uint16_t convertF32ToF16(std::uint32_t a, Rounding rounding, bool ieeeHalf);
+    std::uint16_t convertF32ToBF16(std::uint32_t a, Rounding rounding);
 
     // --- Modes, as in the control register
     Rounding RMode = Rounding::TiesToEven;
@@ -47,7 +55,8 @@ public:
     const bool hasFp16;
     const bool hasExtendedRecpEstimate;
 
-    // --- Exceptions, raised and not committed yet
+    // --- Exceptions, raised and not committed yet. Each is its flag in FPSCR and, if it may trap, its trap enable 8 bits above.
+    void raiseException(std::uint32_t mask, bool trapAllowed);
     // After an operation, or each element of a vector. True: a trap is pending, write no result and stop here.
     bool commitExceptionFlags();
     // At the end of an instruction: moves the flags to FPSCR. True: the instruction must trap.
@@ -62,8 +71,8 @@ public:
     FloatingPointState &core;
 
 private:
-    std::unique_ptr<FloatingPointOperations> scalarInstances[40];
-    std::unique_ptr<FloatingPointOperations> advSimdInstances[10];
-    std::unique_ptr<FloatingPointOperations> bf16Instances[8];
-    std::unique_ptr<FloatingPointOperations> roundToOddInstance;
+    std::unique_ptr<OperationsInMode> scalarInstances[40];
+    std::unique_ptr<OperationsInMode> advSimdInstances[10];
+    std::unique_ptr<OperationsInMode> bf16Instances[8];
+    std::unique_ptr<OperationsInMode> roundToOddInstance;
 };

@@ -1,71 +1,130 @@
 #pragma once
 
-#include "FloatingPoint/Rounding.h"
+#include "FloatingPoint/FloatingPointContext.h"
+#include "FloatingPoint/FloatingPointFormat.h"
 
-#include <cstdint>
-#include <memory>
+#include <type_traits>
 
-class FloatingPointContext;
-
-// Floating-point arithmetic on raw patterns, right to the bit and the exception flag. Operations.inc lists the
-// operations; each exists for double, single and half precision: addF64, addF32, addF16.
+// Floating-point arithmetic on the raw patterns of one format, right to the bit and the exception flag.
 //
-// Every combination of default NaN, flush to zero and rounding has its own instance. The core's FloatingPointContext owns
-// them and points to those that match the core's modes. Exceptions go to the core when they arise; whoever calls
-// asks the context afterwards whether one of them traps, and writes the result only if none does.
+// Exceptions go to the core when they arise; whoever calls asks the context afterwards whether one of them traps, and writes
+// the result only if none does.
+template <class Format>
 class FloatingPointOperations {
 public:
-    struct Modes {
-        bool DN;   // every NaN result is the default NaN
-        bool FZ;   // flush to zero, single and double precision
-        bool FZ16; // the same for half precision
-        Rounding RMode;
-    };
+    using Value = typename Format::Value;
+    using Integer = std::make_signed_t<Value>;
 
-    // For vectors: exceptions set flags, but never trap.
-    enum class Kind { Scalar, AdvSIMD };
-
-    static std::unique_ptr<FloatingPointOperations> create(FloatingPointContext &context, Modes modes, Kind kind = Kind::Scalar);
+    FloatingPointOperations(FloatingPointContext &context, bool hasDefaultNaN, bool isVector)
+        : context(context)
+        , hasDefaultNaN(hasDefaultNaN)
+        , isVector(isVector)
+    {
+    }
     FloatingPointOperations(const FloatingPointOperations &) = delete;
     FloatingPointOperations &operator=(const FloatingPointOperations &) = delete;
     virtual ~FloatingPointOperations() = default;
 
-#define VALUE std::uint64_t
-#define INTEGER std::int64_t
-#define OPERATION(Result, name, parameters, ...) virtual Result name##F64 parameters = 0;
-#define TO_FIXED(Type, name) virtual Type f64ToFixed##name(VALUE a, unsigned fractionBits) = 0;
-#define FROM_FIXED(Type, name, integer) \
-    virtual VALUE fixed##name##ToF64(Type value, unsigned fractionBits) = 0; \
-    VALUE integer##ToF64(Type value) { return fixed##name##ToF64(value, 0); }
-#include "FloatingPoint/Operations.inc"
+    // --- Arithmetic, rounded once
+    virtual Value add(Value a, Value b) = 0;
+    virtual Value sub(Value a, Value b) = 0;
+    virtual Value mul(Value a, Value b) = 0;
+    virtual Value div(Value a, Value b) = 0;
+    virtual Value sqrt(Value a) = 0;
+    virtual Value mulAdd(Value a, Value b, Value addend) = 0;
+    virtual Value mulX(Value a, Value b) = 0; // as mul, but infinity times zero is 2
+    virtual Value scale(Value a, std::int64_t n) = 0; // a * 2^n
 
-#define VALUE std::uint32_t
-#define INTEGER std::int32_t
-#define OPERATION(Result, name, parameters, ...) virtual Result name##F32 parameters = 0;
-#define TO_FIXED(Type, name) virtual Type f32ToFixed##name(VALUE a, unsigned fractionBits) = 0;
-#define FROM_FIXED(Type, name, integer) \
-    virtual VALUE fixed##name##ToF32(Type value, unsigned fractionBits) = 0; \
-    VALUE integer##ToF32(Type value) { return fixed##name##ToF32(value, 0); }
-#include "FloatingPoint/Operations.inc"
+    // --- Steps of Newton's iteration, fused: 2 - a * b and (3 - a * b) / 2
+    // No exceptions while the core's alternate handling is on.
+    virtual Value recipStepFusedAlt(Value a, Value b) = 0;
+    virtual Value rsqrtStepFusedAlt(Value a, Value b) = 0;
+    // The same for mulAdd.
+    virtual Value mulAddAlt(Value a, Value b, Value addend) = 0;
 
-#define VALUE std::uint16_t
-#define INTEGER std::int16_t
-#define OPERATION(Result, name, parameters, ...) virtual Result name##F16 parameters = 0;
-#define TO_FIXED(Type, name) virtual Type f16ToFixed##name(VALUE a, unsigned fractionBits) = 0;
-#define FROM_FIXED(Type, name, integer) \
-    virtual VALUE fixed##name##ToF16(Type value, unsigned fractionBits) = 0; \
-    VALUE integer##ToF16(Type value) { return fixed##name##ToF16(value, 0); }
-#include "FloatingPoint/Operations.inc"
+    // --- For BFloat16 products: no exceptions at all. The sum is a0 * b0 + a1 * b1, rounded once if fused.
+    virtual Value addQuiet(Value a, Value b) = 0;
+    virtual Value mulQuiet(Value a, Value b) = 0;
+    virtual Value sumOfProducts(Value a0, Value a1, Value b0, Value b1, bool fused) = 0;
 
-    bool isAdvSIMD() const { return kind == Kind::AdvSIMD; }
-    bool hasDefaultNaN() const { return defaultNaN; }
+    // --- Comparisons that write N, Z, C and V of the core, unless an exception traps. The signalling one takes
+    // exception to quiet NaNs too.
+    virtual void compare(Value a, Value b) = 0;
+    virtual void compareSignaling(Value a, Value b) = 0;
+
+    // --- Integral values in the same format. The bounded one is for results that must fit a signed integer of 32 or 64
+    // bits; others become the most negative such integer.
+    virtual Value roundToIntegral(Value a, Rounding rounding, bool suppressInexact) = 0;
+    virtual Value roundToIntegralBounded(Value a, Rounding rounding, unsigned width) = 0;
+
+    // --- Exponents, and accelerators of exponential and trigonometric functions
+    virtual Integer logb(Value a) = 0;
+    virtual Value expAccel(Value a) = 0;
+    virtual Value trigStartMul(Value a, Value b) = 0;
+    virtual Value trigSelect(Value a, Value b) = 0;
+    virtual Value trigMulAdd(unsigned index, Value a, Value b) = 0;
+
+    // --- Integers and fixed point. What doesn't fit becomes the nearest limit; toInt32JS wraps around instead, and sets Z of the
+    // core when nothing was lost.
+    virtual std::int32_t toInt32JS(Value a) = 0;
+    virtual std::int64_t toFixedS64(Value a, unsigned fractionBits) = 0;
+    virtual std::uint64_t toFixedU64(Value a, unsigned fractionBits) = 0;
+    virtual std::int32_t toFixedS32(Value a, unsigned fractionBits) = 0;
+    virtual std::uint32_t toFixedU32(Value a, unsigned fractionBits) = 0;
+    virtual std::int16_t toFixedS16(Value a, unsigned fractionBits) = 0;
+    virtual std::uint16_t toFixedU16(Value a, unsigned fractionBits) = 0;
+    virtual Value fromFixed(std::int64_t value, unsigned fractionBits) = 0;
+    virtual Value fromFixed(std::uint64_t value, unsigned fractionBits) = 0;
+    virtual Value fromFixed(std::int32_t value, unsigned fractionBits) = 0;
+    virtual Value fromFixed(std::uint32_t value, unsigned fractionBits) = 0;
+
+    // --- What follows is the same in all instances: it looks up the core's modes. Or, unless fpscrControlled, it has the
+    // standard ones (default NaN, flush to zero, to nearest) of vectors in AArch32.
+
+    Value max(Value a, Value b) { return extreme(a, b, true, false, true); }
+    Value min(Value a, Value b) { return extreme(a, b, false, false, true); }
+    // A number wins over a quiet NaN.
+    Value maxNumber(Value a, Value b, bool fpscrControlled = true) { return extreme(a, b, true, true, fpscrControlled); }
+    Value minNumber(Value a, Value b, bool fpscrControlled = true) { return extreme(a, b, false, true, fpscrControlled); }
+
+    // 0 for equal, -1 for less, 1 for greater and 2 for unordered
+    std::int32_t relation(Value a, Value b, bool fpscrControlled = true);
+    // Masks: all ones where it is true.
+    Value compareEqual(Value a, Value b);
+    Value greater(Value a, Value b) { return relation(a, b) == 1 ? static_cast<Value>(~Value{0}) : 0; }
+    Value greaterOrEqual(Value a, Value b)
+    {
+        const std::int32_t relation = this->relation(a, b);
+        return relation == 0 || relation == 1 ? static_cast<Value>(~Value{0}) : 0;
+    }
+
+    // Alternate handling leaves the sign of a NaN alone.
+    Value absolute(Value a) const { return context.AH && Format::isNaN(a) ? a : Format::magnitude(a); }
+    Value negated(Value a) const { return context.AH && Format::isNaN(a) ? a : Format::negated(a); }
+
+    // Estimates of the reciprocal and of its square root, and the exponent of the reciprocal
+    Value recipEstimate(Value a);
+    Value rsqrtEstimate(Value a);
+    Value recipExponent(Value a);
+    // Steps of Newton's iteration, rounded after each operation
+    Value recipStep(Value a, Value b) { return step(a, b, false); }
+    Value rsqrtStep(Value a, Value b) { return step(a, b, true); }
 
     FloatingPointContext &context;
-
-protected:
-    FloatingPointOperations(FloatingPointContext &context, bool defaultNaN, Kind kind) : context(context), defaultNaN(defaultNaN), kind(kind) {}
+    const bool hasDefaultNaN; // every NaN result is the default NaN
+    const bool isVector; // exceptions set flags, but never trap
 
 private:
-    const bool defaultNaN;
-    const Kind kind;
+    bool flushMode(bool fpscrControlled) const;
+    void flush(Value &a, Value &b, bool fpscrControlled);
+    bool flushEstimated(Value a);
+    void raise(std::uint32_t exceptions, bool trapAllowed = true);
+    Value processNaN(Value a, bool fpscrControlled, bool signal);
+    Value extreme(Value a, Value b, bool greatest, bool numberWins, bool fpscrControlled);
+    Value extremeOfNumbers(Value a, Value b, bool greatest, bool alternate, bool fpscrControlled);
+    Value step(Value a, Value b, bool ofSquareRoot);
 };
+
+extern template class FloatingPointOperations<DoublePrecision>;
+extern template class FloatingPointOperations<SinglePrecision>;
+extern template class FloatingPointOperations<HalfPrecision>;

@@ -10,31 +10,17 @@
 namespace {
 
 template <class Format>
-typename Format::Value apply(FloatingPointOperations &unit, Operation operation,
+typename Format::Value apply(FloatingPointOperations<Format> &unit, Operation operation,
                              const std::array<typename Format::Value, 3> &operands)
 {
     const auto [a, b, c] = operands;
-#define APPLY(suffix) \
-    switch (operation) { \
-    case Operation::Add: \
-        return unit.add##suffix(a, b); \
-    case Operation::Sub: \
-        return unit.sub##suffix(a, b); \
-    case Operation::Mul: \
-        return unit.mul##suffix(a, b); \
-    case Operation::Div: \
-        return unit.div##suffix(a, b); \
-    case Operation::Sqrt: \
-        return unit.sqrt##suffix(a); \
-    case Operation::MulAdd: \
-        return unit.mulAdd##suffix(a, b, c); \
-    }
-    if constexpr (Format::width == 64) {
-        APPLY(F64)
-    } else if constexpr (Format::width == 32) {
-        APPLY(F32)
-    } else {
-        APPLY(F16)
+    switch (operation) {
+    case Operation::Add: return unit.add(a, b);
+    case Operation::Sub: return unit.sub(a, b);
+    case Operation::Mul: return unit.mul(a, b);
+    case Operation::Div: return unit.div(a, b);
+    case Operation::Sqrt: return unit.sqrt(a);
+    case Operation::MulAdd: return unit.mulAdd(a, b, c);
     }
     return 0;
 }
@@ -62,7 +48,7 @@ template <class Format> void compareWithWitness(Operation operation, int roundin
         for (unsigned i = operandCount(); i; --i) {
             const std::array<typename Format::Value, 3> values = {operands.next(), operands.next(), operands.next()};
             const WitnessResult expected = witness<Format>(operation, modes, values);
-            const WitnessResult result = {apply<Format>(*unit.instance, operation, values), unit.takeFlags()};
+            const WitnessResult result = {apply(unit.instance->of<Format>(), operation, values), unit.takeFlags()};
             ASSERT_EQ(result, expected) << std::hex << "operands " << values[0] << ' ' << values[1] << ' ' << values[2]
                                         << ", " << describe(modes) << ": got " << result.pattern << " with flags "
                                         << result.flags << ", right is " << expected.pattern << " with flags "

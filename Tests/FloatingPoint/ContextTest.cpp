@@ -12,26 +12,26 @@ TEST(ContextTest, PointsToTheInstancesOfTheModes)
     context.RMode = Rounding::TowardsZero;
     context.selectImplementation();
     EXPECT_EQ(context.currentScalar, context.scalarInstance(true, true, true, Rounding::TowardsZero));
-    EXPECT_EQ(context.currentScalar->addF32(0x3F800000, 0x33800001), 0x3F800000u);
-    EXPECT_EQ(context.scalarWith(Rounding::TowardsPlus).addF32(0x3F800000, 0x33800001), 0x3F800001u);
-    EXPECT_FALSE(context.currentScalar->isAdvSIMD());
+    EXPECT_EQ(context.currentScalar->of<SinglePrecision>().add(0x3F800000, 0x33800001), 0x3F800000u);
+    EXPECT_EQ(context.scalarWith(Rounding::TowardsPlus).of<SinglePrecision>().add(0x3F800000, 0x33800001), 0x3F800001u);
+    EXPECT_FALSE(context.currentScalar->of<SinglePrecision>().isVector);
 
     EXPECT_EQ(context.currentAdvSimd, context.advSimdInstance(true, Rounding::TiesToEven));
-    EXPECT_EQ(context.currentAdvSimd->addF32(0x7FC00001, 0), 0x7FC00000u);
-    EXPECT_TRUE(context.currentAdvSimd->isAdvSIMD());
+    EXPECT_EQ(context.currentAdvSimd->of<SinglePrecision>().add(0x7FC00001, 0), 0x7FC00000u);
+    EXPECT_TRUE(context.currentAdvSimd->of<SinglePrecision>().isVector);
 }
 
 TEST(ContextTest, ExtendedBFloat16RoundsInTheCurrentMode)
 {
     TestUnit unit;
     FloatingPointContext &context = unit.context;
-    EXPECT_EQ(context.currentBf16->addQuietF32(0x3F800000, 0x30800000), 0x3F800001u); // to odd
+    EXPECT_EQ(context.currentBf16->of<SinglePrecision>().addQuiet(0x3F800000, 0x30800000), 0x3F800001u); // to odd
     context.EBF = true;
     context.enableExtendedBf16(true);
-    EXPECT_EQ(context.currentBf16->addQuietF32(0x3F800000, 0x30800000), 0x3F800000u);
+    EXPECT_EQ(context.currentBf16->of<SinglePrecision>().addQuiet(0x3F800000, 0x30800000), 0x3F800000u);
     context.RMode = Rounding::TowardsPlus;
     context.selectImplementation();
-    EXPECT_EQ(context.currentBf16->addQuietF32(0x3F800000, 0x30800000), 0x3F800001u);
+    EXPECT_EQ(context.currentBf16->of<SinglePrecision>().addQuiet(0x3F800000, 0x30800000), 0x3F800001u);
 }
 
 TEST(ContextTest, AnEnabledExceptionTrapsAndLeavesTheFlagsAlone)
@@ -40,13 +40,13 @@ TEST(ContextTest, AnEnabledExceptionTrapsAndLeavesTheFlagsAlone)
     unit.core.fpscrStatusMask = FloatingPointState::statusBits;
     unit.context.trapEnables = 1; // invalid operation
 
-    unit.context.currentScalar->compareSignalingF64(0x7FF8000000000000, 0);
+    unit.context.currentScalar->of<DoublePrecision>().compareSignaling(0x7FF8000000000000, 0);
     EXPECT_TRUE(unit.context.trapTaken());
     EXPECT_EQ(unit.core.getNZCV(), 0u);
     EXPECT_TRUE(unit.context.coreExceptionPending());
 
     unit.core.fpPendingTraps = 0;
-    unit.context.currentAdvSimd->compareSignalingF64(0x7FF8000000000000, 0);
+    unit.context.currentAdvSimd->of<DoublePrecision>().compareSignaling(0x7FF8000000000000, 0);
     EXPECT_FALSE(unit.context.trapTaken());
     EXPECT_EQ(unit.core.getNZCV(), 0x30000000u);
     EXPECT_FALSE(unit.context.coreExceptionPending());
@@ -57,7 +57,7 @@ TEST(ContextTest, ComparisonsAndTheJavaScriptConversionWriteTheCoresFlags)
 {
     TestUnit unit;
     const auto compare = [&](std::uint32_t a, std::uint32_t b) {
-        unit.context.currentScalar->compareF32(a, b);
+        unit.context.currentScalar->of<SinglePrecision>().compare(a, b);
         return unit.core.getNZCV() >> 28;
     };
     EXPECT_EQ(compare(0x3F800000, 0x40000000), 8u);
@@ -77,7 +77,7 @@ TEST(ContextTest, ComparisonsAndTheJavaScriptConversionWriteTheCoresFlags)
     unit.core.fpscrStatusMask = FloatingPointState::statusBits;
     for (const auto &conversion : conversions) {
         unit.core.writeFpscrStatus(0);
-        EXPECT_EQ(unit.context.currentScalar->toInt32JSF64(conversion.operand, 0), conversion.result)
+        EXPECT_EQ(unit.context.currentScalar->of<DoublePrecision>().toInt32JS(conversion.operand), conversion.result)
             << std::hex << conversion.operand;
         EXPECT_EQ(unit.core.getNZCV() >> 28, conversion.nzcv) << std::hex << conversion.operand;
         EXPECT_EQ(unit.core.getFpscr(), conversion.flags) << std::hex << conversion.operand;
@@ -88,10 +88,10 @@ TEST(ContextTest, ComparisonsAndTheJavaScriptConversionWriteTheCoresFlags)
 TEST(ContextTest, AnExactTinyResultTrapsButSetsNoFlag)
 {
     TestUnit unit;
-    unit.context.currentScalar->mulF32(0x00800000, 0x3F000000);
+    unit.context.currentScalar->of<SinglePrecision>().mul(0x00800000, 0x3F000000);
     EXPECT_EQ(unit.takeFlags(), 0u);
     unit.context.trapEnables = 8;
-    unit.context.currentScalar->mulF32(0x00800000, 0x3F000000);
+    unit.context.currentScalar->of<SinglePrecision>().mul(0x00800000, 0x3F000000);
     EXPECT_EQ(unit.core.fpTrapped, 8u);
 }
 
@@ -101,7 +101,7 @@ TEST(ContextTest, AFlushedResultIsReportedThoughItsInexactnessTraps)
     unit.core.fpscrStatusMask = FloatingPointState::statusBits;
     unit.setModes({.flush = true, .AH = true});
     unit.context.trapEnables = 0x18; // underflow and inexact
-    unit.instance->mulF32(0x00800000, 0x3F000000);
+    unit.instance->of<SinglePrecision>().mul(0x00800000, 0x3F000000);
     EXPECT_TRUE(unit.context.coreExceptionPending());
     EXPECT_EQ(unit.core.fpPendingTraps, 0x10u);
     EXPECT_EQ(unit.core.getFpscr(), 8u);
@@ -114,7 +114,7 @@ TEST(ContextTest, AVectorStopsAtTheElementThatTraps)
     const std::uint32_t divisors[] = {0x3F800000, 0x40000000, 0, 0x3F800000};
     int element = 0;
     for (; element < 4; ++element) {
-        unit.context.currentScalar->divF32(0x3F800000, divisors[element]);
+        unit.context.currentScalar->of<SinglePrecision>().div(0x3F800000, divisors[element]);
         if (unit.context.commitExceptionFlags())
             break;
     }

@@ -45,7 +45,7 @@ template <class Format, class Type, class Convert> void compareToFixed(Convert c
     using Limits = std::numeric_limits<Type>;
     inEachMode<Format>(5, [&](TestUnit &unit, const FpModes &modes, typename Format::Value a, unsigned i) {
         const unsigned fractionBits = i % 3 ? 0 : i % (8 * sizeof(Type) + 1);
-        const Type result = convert(*unit.instance, a, fractionBits);
+        const Type result = convert(unit.instance->of<Format>(), a, fractionBits);
         const std::uint32_t flags = unit.takeFlags();
 
         const auto operand = a;
@@ -68,33 +68,26 @@ template <class Format, class Type, class Convert> void compareToFixed(Convert c
     });
 }
 
-#define TO_FIXED_TESTS(Format, name, prefix) \
-    TEST(ConversionTest, name##ToFixedPoint) \
-    { \
-        compareToFixed<Format, std::int64_t>( \
-            [](FloatingPointOperations &unit, auto a, unsigned bits) { return unit.prefix##ToFixedS64(a, bits); }); \
-        compareToFixed<Format, std::uint64_t>( \
-            [](FloatingPointOperations &unit, auto a, unsigned bits) { return unit.prefix##ToFixedU64(a, bits); }); \
-        compareToFixed<Format, std::int32_t>( \
-            [](FloatingPointOperations &unit, auto a, unsigned bits) { return unit.prefix##ToFixedS32(a, bits); }); \
-        compareToFixed<Format, std::uint32_t>( \
-            [](FloatingPointOperations &unit, auto a, unsigned bits) { return unit.prefix##ToFixedU32(a, bits); }); \
-        compareToFixed<Format, std::int16_t>( \
-            [](FloatingPointOperations &unit, auto a, unsigned bits) { return unit.prefix##ToFixedS16(a, bits); }); \
-        compareToFixed<Format, std::uint16_t>( \
-            [](FloatingPointOperations &unit, auto a, unsigned bits) { return unit.prefix##ToFixedU16(a, bits); }); \
-    }
-TO_FIXED_TESTS(DoublePrecision, Double, f64)
-TO_FIXED_TESTS(SinglePrecision, Single, f32)
-TO_FIXED_TESTS(HalfPrecision, Half, f16)
+template <class Format> void compareToFixed()
+{
+    compareToFixed<Format, std::int64_t>([](auto &unit, auto a, unsigned bits) { return unit.toFixedS64(a, bits); });
+    compareToFixed<Format, std::uint64_t>([](auto &unit, auto a, unsigned bits) { return unit.toFixedU64(a, bits); });
+    compareToFixed<Format, std::int32_t>([](auto &unit, auto a, unsigned bits) { return unit.toFixedS32(a, bits); });
+    compareToFixed<Format, std::uint32_t>([](auto &unit, auto a, unsigned bits) { return unit.toFixedU32(a, bits); });
+    compareToFixed<Format, std::int16_t>([](auto &unit, auto a, unsigned bits) { return unit.toFixedS16(a, bits); });
+    compareToFixed<Format, std::uint16_t>([](auto &unit, auto a, unsigned bits) { return unit.toFixedU16(a, bits); });
+}
+TEST(ConversionTest, DoubleToFixedPoint) { compareToFixed<DoublePrecision>(); }
+TEST(ConversionTest, SingleToFixedPoint) { compareToFixed<SinglePrecision>(); }
+TEST(ConversionTest, HalfToFixedPoint) { compareToFixed<HalfPrecision>(); }
 
-template <class Format, class Type, class Convert> void compareFromFixed(Convert convert)
+template <class Format, class Type> void compareFromFixed()
 {
     inEachMode<DoublePrecision>(5, [&](TestUnit &unit, const FpModes &modes, std::uint64_t bits, unsigned i) {
         // Integers of all lengths, many with few ones.
         const auto value = static_cast<Type>(static_cast<std::int64_t>(bits << 11) >> (bits >> 55 & 63));
         const unsigned fractionBits = i % 2 ? 0 : bits % (8 * sizeof(Type) + 1);
-        const WitnessResult result = {convert(*unit.instance, value, fractionBits), unit.takeFlags()};
+        const WitnessResult result = {unit.instance->of<Format>().fromFixed(value, fractionBits), unit.takeFlags()};
         const WitnessResult right
             = roundAsWitness<Format>(timesPowerOfTwo(value, -static_cast<int>(fractionBits)), modes);
         ASSERT_EQ(result, right) << std::hex << "integer " << +value << " with " << fractionBits
@@ -104,28 +97,23 @@ template <class Format, class Type, class Convert> void compareFromFixed(Convert
     });
 }
 
-#define FROM_FIXED_TESTS(Format, name, suffix) \
-    TEST(ConversionTest, name##FromFixedPoint) \
-    { \
-        compareFromFixed<Format, std::int64_t>( \
-            [](FloatingPointOperations &unit, auto value, unsigned bits) { return unit.fixedS64To##suffix(value, bits); }); \
-        compareFromFixed<Format, std::uint64_t>( \
-            [](FloatingPointOperations &unit, auto value, unsigned bits) { return unit.fixedU64To##suffix(value, bits); }); \
-        compareFromFixed<Format, std::int32_t>( \
-            [](FloatingPointOperations &unit, auto value, unsigned bits) { return unit.fixedS32To##suffix(value, bits); }); \
-        compareFromFixed<Format, std::uint32_t>( \
-            [](FloatingPointOperations &unit, auto value, unsigned bits) { return unit.fixedU32To##suffix(value, bits); }); \
-    }
-FROM_FIXED_TESTS(DoublePrecision, Double, F64)
-FROM_FIXED_TESTS(SinglePrecision, Single, F32)
-FROM_FIXED_TESTS(HalfPrecision, Half, F16)
+template <class Format> void compareFromFixed()
+{
+    compareFromFixed<Format, std::int64_t>();
+    compareFromFixed<Format, std::uint64_t>();
+    compareFromFixed<Format, std::int32_t>();
+    compareFromFixed<Format, std::uint32_t>();
+}
+TEST(ConversionTest, DoubleFromFixedPoint) { compareFromFixed<DoublePrecision>(); }
+TEST(ConversionTest, SingleFromFixedPoint) { compareFromFixed<SinglePrecision>(); }
+TEST(ConversionTest, HalfFromFixedPoint) { compareFromFixed<HalfPrecision>(); }
 
-template <class Format, class Round> void compareIntegral(Round round)
+template <class Format> void compareIntegral()
 {
     inEachMode<Format>(5, [&](TestUnit &unit, const FpModes &modes, typename Format::Value a, unsigned) {
         if (Format::isNaN(a) || Format::isInfinity(a))
             return;
-        const WitnessResult result = {round(*unit.instance, a, modes.rounding), unit.takeFlags()};
+        const WitnessResult result = {unit.instance->of<Format>().roundToIntegral(a, modes.rounding, false), unit.takeFlags()};
         const auto operand = a;
         std::uint32_t flags = flushConverted<Format>(modes, a);
         std::uint64_t right = a;
@@ -142,12 +130,9 @@ template <class Format, class Round> void compareIntegral(Round round)
 
 TEST(ConversionTest, RoundToIntegral)
 {
-    compareIntegral<DoublePrecision>(
-        [](FloatingPointOperations &unit, auto a, Rounding rounding) { return unit.roundToIntegralF64(a, rounding, false); });
-    compareIntegral<SinglePrecision>(
-        [](FloatingPointOperations &unit, auto a, Rounding rounding) { return unit.roundToIntegralF32(a, rounding, false); });
-    compareIntegral<HalfPrecision>(
-        [](FloatingPointOperations &unit, auto a, Rounding rounding) { return unit.roundToIntegralF16(a, rounding, false); });
+    compareIntegral<DoublePrecision>();
+    compareIntegral<SinglePrecision>();
+    compareIntegral<HalfPrecision>();
 }
 
 // To another format, or times a power of two: exact numbers that are rounded once. Conversions ignore FZ16.
@@ -178,30 +163,30 @@ template <class From, class To, class Convert> void compareExact(bool scaled, Co
 TEST(ConversionTest, Scale)
 {
     compareExact<DoublePrecision, DoublePrecision>(
-        true, [](TestUnit &unit, auto a, Rounding, int n) { return unit.instance->scaleF64(a, n); });
+        true, [](TestUnit &unit, auto a, Rounding, int n) { return unit.instance->of<DoublePrecision>().scale(a, n); });
     compareExact<SinglePrecision, SinglePrecision>(
-        true, [](TestUnit &unit, auto a, Rounding, int n) { return unit.instance->scaleF32(a, n); });
+        true, [](TestUnit &unit, auto a, Rounding, int n) { return unit.instance->of<SinglePrecision>().scale(a, n); });
     compareExact<HalfPrecision, HalfPrecision>(
-        true, [](TestUnit &unit, auto a, Rounding, int n) { return unit.instance->scaleF16(a, n); });
+        true, [](TestUnit &unit, auto a, Rounding, int n) { return unit.instance->of<HalfPrecision>().scale(a, n); });
 }
 
 TEST(ConversionTest, BetweenFormats)
 {
     compareExact<DoublePrecision, SinglePrecision>(false, [](TestUnit &unit, auto a, Rounding rounding, int) {
-        return unit.context.general->convertF64ToF32(a, rounding);
+        return unit.context.convertF64ToF32(a, rounding);
     });
     compareExact<DoublePrecision, HalfPrecision>(false, [](TestUnit &unit, auto a, Rounding rounding, int) {
-        return unit.context.general->convertF64ToF16(a, rounding, true);
+        return unit.context.convertF64ToF16(a, rounding, true);
     });
     compareExact<SinglePrecision, HalfPrecision>(false, [](TestUnit &unit, auto a, Rounding rounding, int) {
-        return unit.context.general->convertF32ToF16(a, rounding, true);
+        return unit.context.convertF32ToF16(a, rounding, true);
     });
     compareExact<SinglePrecision, DoublePrecision>(
-        false, [](TestUnit &unit, auto a, Rounding, int) { return unit.context.general->convertF32ToF64(a); });
+        false, [](TestUnit &unit, auto a, Rounding, int) { return unit.context.convertF32ToF64(a); });
     compareExact<HalfPrecision, DoublePrecision>(
-        false, [](TestUnit &unit, auto a, Rounding, int) { return unit.context.general->convertF16ToF64(a, true); });
+        false, [](TestUnit &unit, auto a, Rounding, int) { return unit.context.convertF16ToF64(a, true); });
     compareExact<HalfPrecision, SinglePrecision>(
-        false, [](TestUnit &unit, auto a, Rounding, int) { return unit.context.general->convertF16ToF32(a, true); });
+        false, [](TestUnit &unit, auto a, Rounding, int) { return unit.context.convertF16ToF32(a, true); });
 }
 
 } // namespace

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Core/State/FloatingPointState.h"
-#include "FloatingPoint/FloatingPointContext.h"
+#include "FloatingPoint/OperationsInMode.h"
 
 #include <utility>
 
@@ -44,5 +44,5 @@ public:
 
     Core core;
     FloatingPointContext context{core, true, true};
-    FloatingPointOperations *instance = context.currentScalar;
+    OperationsInMode *instance = context.currentScalar;
 };

@@ -3,7 +3,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "FloatingPoint/FloatingPointFormat.h"
-#include "FloatingPoint/FormatOperations.h"
+#include "FloatingPoint/OperationsInMode.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/SerializationInterface.h"
 
@@ -124,8 +124,7 @@ private:
         FloatingPointContext &context = *core.fpContext;
         const std::uint32_t trapEnables = std::exchange(context.trapEnables, 0), noted = std::exchange(core.fpCumulative, 0);
         const std::uint8_t suppressed = std::exchange(core.fpTrapsSuppressed, 1);
-        FormatOperations<Value> operations{*context.scalarInstance(true, false, false, rounding)};
-        const auto result = calculate(operations);
+        const auto result = calculate(context.scalarInstance(true, false, false, rounding)->of<Format>());
         raised = std::exchange(core.fpCumulative, noted);
         core.fpTrapsSuppressed = suppressed;
         context.trapEnables = trapEnables;
@@ -298,7 +297,7 @@ std::uint64_t Element<Format>::convert(Value m)
     if (!accept(m) || !signalInvalid(false))
         return 0;
     if constexpr (sizeof(Value) == 4) {
-        return calculate(rounding(), [&](auto &) { return core.fpContext->general->convertF32ToF64(m); });
+        return calculate(rounding(), [&](auto &) { return core.fpContext->convertF32ToF64(m); });
     } else {
         constexpr int smallest = 896, nearLimit = 1149, tooLarge = 1151;
         const int exponent = Format::exponent(m);
@@ -312,7 +311,7 @@ std::uint64_t Element<Format>::convert(Value m)
             if (exponent >= nearLimit && (exponent >= tooLarge || !isFast()) && traps(TooLarge))
                 return leave(OfOverflow), 0;
         }
-        const std::uint32_t single = calculate(rounding(), [&](auto &) { return core.fpContext->general->convertF64ToF32(m, rounding()); });
+        const std::uint32_t single = calculate(rounding(), [&](auto &) { return core.fpContext->convertF64ToF32(m, rounding()); });
         control |= raised & (NotExact | TooLarge | TooSmall);
         return single;
     }

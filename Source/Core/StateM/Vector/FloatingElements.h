@@ -1,9 +1,7 @@
 #pragma once
 
 #include "Core/StateM/Vector/VectorExecution.h"
-#include "FloatingPoint/FloatingPointContext.h"
-#include "FloatingPoint/FloatingPointFormat.h"
-#include "FloatingPoint/FormatOperations.h"
+#include "FloatingPoint/OperationsInMode.h"
 
 #include <cstdint>
 #include <utility>
@@ -24,7 +22,7 @@ public:
     FloatingElements(const FloatingElements &) = delete;
     FloatingElements &operator=(const FloatingElements &) = delete;
 
-    FormatOperations<Value> unit(Rounding rounding = Rounding::TiesToEven) const { return {*context.advSimdInstance(context.FZ16, rounding)}; }
+    FloatingPointOperations<Format> &unit(Rounding rounding = Rounding::TiesToEven) const { return context.advSimdInstance(context.FZ16, rounding)->template of<Format>(); }
 
     // The lesser or the greater number; NaNs only if there is nothing else
     Value choose(bool isMaximum, Value a, Value b) const
@@ -33,20 +31,10 @@ public:
             const std::int32_t place = placeOf(a), other = placeOf(b);
             return place != other ? (place > other) == isMaximum ? a : b : isMaximum ? a & b : a | b; // -0 is less than 0
         }
-        GeneralOperations &general = *context.general;
-        if constexpr (sizeof(Value) == 4)
-            return isMaximum ? general.maxF32(a, b, 2, false) : general.minF32(a, b, 2, false);
-        else
-            return isMaximum ? general.maxF16(a, b, 2, false) : general.minF16(a, b, 2, false);
+        return isMaximum ? unit().maxNumber(a, b, false) : unit().minNumber(a, b, false);
     }
     // -1, 0 or 1, and 2 for a NaN
-    std::int32_t compare(Value a, Value b) const
-    {
-        if constexpr (sizeof(Value) == 4)
-            return context.general->compareRelationF32(a, b, false);
-        else
-            return context.general->compareRelationF16(a, b, false);
-    }
+    std::int32_t compare(Value a, Value b) const { return unit().relation(a, b, false); }
     // A signalling NaN, which is an exception, becomes a quiet one.
     Value quieten(Value a) const
     {

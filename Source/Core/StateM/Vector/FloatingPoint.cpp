@@ -136,7 +136,7 @@ template <class Floating>
 auto toFixed(const Floating &floating, typename Floating::Value value, unsigned fractionBits, bool isUnsigned, Rounding rounding)
 {
     using Value = typename Floating::Value;
-    auto unit = floating.unit(rounding);
+    auto &unit = floating.unit(rounding);
     if constexpr (sizeof(Value) == 4)
         return isUnsigned ? unit.toFixedU32(value, fractionBits) : static_cast<Value>(unit.toFixedS32(value, fractionBits));
     else
@@ -147,7 +147,7 @@ template <class Floating>
 auto fromFixed(const Floating &floating, typename Floating::Value value, unsigned fractionBits, bool isUnsigned)
 {
     using Signed = std::make_signed_t<typename Floating::Value>;
-    auto unit = floating.unit();
+    auto &unit = floating.unit();
     return isUnsigned ? unit.fromFixed(std::uint32_t{value}, fractionBits)
                       : unit.fromFixed(std::int32_t{static_cast<Signed>(value)}, fractionBits);
 }
@@ -192,14 +192,14 @@ std::uint32_t convertFormat(VectorExecution &execution)
         const auto halves = execution.read<std::uint16_t>(execution.m());
         Lanes<std::uint32_t> result;
         for (std::size_t i = 0; i < result.size(); ++i)
-            result[i] = floating.calculate(execution.isActive<std::uint16_t>(2 * i + top), [&] { return context.general->convertF16ToF32(halves[2 * i + top], false); });
+            result[i] = floating.calculate(execution.isActive<std::uint16_t>(2 * i + top), [&] { return context.convertF16ToF32(halves[2 * i + top], false); });
         execution.write(execution.d(), result);
     } else {
         const FloatingElements<SinglePrecision> floating(execution);
         const auto singles = execution.read<std::uint32_t>(execution.m());
         auto result = execution.read<std::uint16_t>(execution.d());
         for (std::size_t i = 0; i < singles.size(); ++i)
-            result[2 * i + top] = floating.calculate(execution.isActive<std::uint32_t>(i), [&] { return context.general->convertF32ToF16(singles[i], Rounding::TiesToEven, false); });
+            result[2 * i + top] = floating.calculate(execution.isActive<std::uint32_t>(i), [&] { return context.convertF32ToF16(singles[i], Rounding::TiesToEven, false); });
         execution.write(execution.d(), result);
     }
     execution.core.updateFpContext();
