@@ -1,6 +1,6 @@
 #include "Bus/ErrorRanges.h"
 
-#include "Framework/SerializationInterface.h"
+#include "Framework/SerializedObjects.h"
 
 #include <iterator>
 #include <utility>
@@ -29,11 +29,9 @@ void ErrorRanges::serialize(const char *name, cp::SerializationInterface &serial
 {
     if (!serializer.is_saving() && !serializer.has(name)) // older checkpoints lack them
         return clear();
-    cp::elementsField<std::pair<std::uint64_t, Error>>(serializer, name, changes, [&](auto &change) {
-        serializer.start_object(nullptr);
+    cp::elementObjectsField<std::pair<std::uint64_t, Error>>(serializer, name, changes, [&](auto &change) {
         serializer.field("offset", &change.first);
         cp::fieldAs<std::uint32_t>(serializer, "error", change.second);
-        serializer.end_object(nullptr);
     });
 }
 

@@ -1,7 +1,7 @@
 #include "Bus/WriteBuffer.h"
 
 #include "Bus/AtomicPayload.h"
-#include "Framework/SerializationInterface.h"
+#include "Framework/SerializedObjects.h"
 #include "Framework/Version.h"
 
 #include <algorithm>
@@ -261,9 +261,8 @@ static void serializeAttributes(cp::SerializationInterface &serializer, MemoryAt
 
 void WriteBuffer::serialize(cp::SerializationInterface &serializer)
 {
-    cp::elementsField<std::pair<PageKey, Page>>(serializer, "pages", pages, [&](auto &entry) {
+    cp::elementObjectsField<std::pair<PageKey, Page>>(serializer, "pages", pages, [&](auto &entry) {
         auto &[key, page] = entry;
-        serializer.start_object(nullptr);
         serializer.field("address", &key.first);
         serializer.field("space", &key.second);
         serializeAttributes(serializer, page.attributes);
@@ -273,16 +272,13 @@ void WriteBuffer::serialize(cp::SerializationInterface &serializer)
         for (std::uint32_t offset = page.waiting.findNext(0); offset < pageSize; offset = page.waiting.findNext(offset + 1))
             serializer.field(nullptr, &page.data[offset]);
         serializer.end_array("data");
-        serializer.end_object(nullptr);
     });
-    cp::elementsField<DeviceWrite>(serializer, "device_writes", deviceWrites, [&](DeviceWrite &write) {
-        serializer.start_object(nullptr);
+    cp::elementObjectsField<DeviceWrite>(serializer, "device_writes", deviceWrites, [&](DeviceWrite &write) {
         serializer.field("address", &write.address);
         serializeAttributes(serializer, write.attributes);
         serializer.field("log2_size", &write.log2Size);
         cp::elementsField<std::uint8_t>(serializer, "data", write.data, [&](std::uint8_t &byte) { serializer.field(nullptr, &byte); });
         serializer.field("age", &write.age);
-        serializer.end_object(nullptr);
     });
     serializer.field("passes", &passes);
     timer.serialize("timer", &serializer);

@@ -1,6 +1,6 @@
 #include "Framework/LateRegisters.h"
 
-#include "Framework/SerializationInterface.h"
+#include "Framework/SerializedObjects.h"
 
 #include <cstring>
 #include <stdexcept>
@@ -36,8 +36,7 @@ void LateRegisters::serialize(cp::SerializationInterface &serializer, const std:
     std::vector<unsigned> numbers;
     for (std::uint64_t left = waiting; left; left &= left - 1)
         numbers.push_back(static_cast<unsigned>(std::countr_zero(left)));
-    cp::elementsField<unsigned>(serializer, "late_writes", numbers, [&](unsigned &number) {
-        serializer.start_object(nullptr);
+    cp::elementObjectsField<unsigned>(serializer, "late_writes", numbers, [&](unsigned &number) {
         serializer.field("number", &number);
         if (number >= writes.size() || !writes[number].effect)
             throw std::runtime_error("no write of registers " + std::to_string(number) + " can wait");
@@ -45,7 +44,6 @@ void LateRegisters::serialize(cp::SerializationInterface &serializer, const std:
         for (Word &word : writes[number].words)
             serializer.field(nullptr, &word.other);
         serializer.end_array("values");
-        serializer.end_object(nullptr);
         waiting |= std::uint64_t{1} << number;
     });
     exchange();

@@ -17,4 +17,15 @@ void objectsField(SerializationInterface &serializer, const char *name, Elements
     serializer.end_array(name);
 }
 
+// All elements of a container, each as an object whose fields transfer(element) describes.
+template <class Element, class Container, class Transfer>
+void elementObjectsField(SerializationInterface &serializer, const char *name, Container &elements, const Transfer &transfer)
+{
+    elementsField<Element>(serializer, name, elements, [&](Element &element) {
+        serializer.start_object(nullptr);
+        transfer(element);
+        serializer.end_object(nullptr);
+    });
+}
+
 }

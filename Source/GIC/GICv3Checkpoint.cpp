@@ -186,11 +186,9 @@ void LPITableHandler::serialize(SerializationInterface &serializer)
     serializeAttributes(serializer, "property_attributes", propertiesAttributes);
     serializeAttributes(serializer, "pending_attributes", pendingAttributes);
     const auto bytesField = [&](const char *name, auto &bytes) {
-        elementsField<std::pair<std::uint32_t, std::uint8_t>>(serializer, name, bytes, [&](auto &entry) {
-            serializer.start_object(nullptr);
+        elementObjectsField<std::pair<std::uint32_t, std::uint8_t>>(serializer, name, bytes, [&](auto &entry) {
             serializer.field("index", &entry.first);
             serializer.field("value", &entry.second);
-            serializer.end_object(nullptr);
         });
     };
     bytesField("PendingLPIs", pending);
@@ -242,41 +240,28 @@ void InterruptTranslationService::serialize(SerializationInterface &serializer)
     serializer.field("GITS_STATUSR", &errors);
     serializer.field("GITS_UMSIR", &wrongMessage);
     serializePartition(serializer, "GITS_PARTIDR", partition);
-    const auto object = [&](const auto &members) {
-        serializer.start_object(nullptr);
-        members();
-        serializer.end_object(nullptr);
-    };
-    elementsField<std::pair<std::uint32_t, Device>>(serializer, "Devices", devices, [&](auto &device) {
-        object([&] {
-            serializer.field("id", &device.first);
-            serializer.field("event_bits", &device.second.eventBits);
-            serializer.field("table", &device.second.table);
-        });
+    elementObjectsField<std::pair<std::uint32_t, Device>>(serializer, "Devices", devices, [&](auto &device) {
+        serializer.field("id", &device.first);
+        serializer.field("event_bits", &device.second.eventBits);
+        serializer.field("table", &device.second.table);
     });
-    elementsField<std::pair<std::pair<std::uint64_t, std::uint32_t>, Event>>(serializer, "Events", events, [&](auto &event) {
-        object([&] {
-            serializer.field("table", &event.first.first);
-            serializer.field("id", &event.first.second);
-            serializer.field("interrupt", &event.second.interrupt);
-            serializer.field("collection", &event.second.target);
-            serializer.field("virtual", &event.second.isForGuest);
-            serializer.field("doorbell", &event.second.doorbell);
-        });
+    elementObjectsField<std::pair<std::pair<std::uint64_t, std::uint32_t>, Event>>(serializer, "Events", events, [&](auto &event) {
+        serializer.field("table", &event.first.first);
+        serializer.field("id", &event.first.second);
+        serializer.field("interrupt", &event.second.interrupt);
+        serializer.field("collection", &event.second.target);
+        serializer.field("virtual", &event.second.isForGuest);
+        serializer.field("doorbell", &event.second.doorbell);
     });
-    elementsField<std::pair<std::uint16_t, Guest>>(serializer, "VCPUs", guests, [&](auto &guest) {
-        object([&] {
-            serializer.field("id", &guest.first);
-            serializer.field("vpt", &guest.second.pendingTable);
-            serializer.field("core", &guest.second.core);
-            serializer.field("id_bits", &guest.second.idBits);
-        });
+    elementObjectsField<std::pair<std::uint16_t, Guest>>(serializer, "VCPUs", guests, [&](auto &guest) {
+        serializer.field("id", &guest.first);
+        serializer.field("vpt", &guest.second.pendingTable);
+        serializer.field("core", &guest.second.core);
+        serializer.field("id_bits", &guest.second.idBits);
     });
-    elementsField<std::pair<std::uint16_t, std::uint64_t>>(serializer, "Collections", collections, [&](auto &collection) {
-        object([&] {
-            serializer.field("id", &collection.first);
-            serializer.field("core", &collection.second);
-        });
+    elementObjectsField<std::pair<std::uint16_t, std::uint64_t>>(serializer, "Collections", collections, [&](auto &collection) {
+        serializer.field("id", &collection.first);
+        serializer.field("core", &collection.second);
     });
 }
 
@@ -304,13 +289,11 @@ void ResidentProcessor::serialize(SerializationInterface &serializer)
     serializer.field("DoorbellsSuppressed", &isSilent);
     serializeGroups(serializer, "VirtualEnables", enabled);
     waiting.serialize(serializer);
-    elementsField<std::pair<std::uint16_t, Absent>>(serializer, "VPEs", absent, [&](auto &guest) {
-        serializer.start_object(nullptr);
+    elementObjectsField<std::pair<std::uint16_t, Absent>>(serializer, "VPEs", absent, [&](auto &guest) {
         serializer.field("id", &guest.first);
         serializer.field("doorbell_generated", &guest.second.hasRung);
         serializer.field("doorbell_wanted", &guest.second.isAwaited);
         arrayField(serializer, "groups", guest.second.groups);
-        serializer.end_object(nullptr);
     });
     serializer.end_object("VLPIs");
     if (serializer.is_saving())
@@ -358,11 +341,9 @@ void CPUInterface::serialize(SerializationInterface &serializer)
     serializer.end_object("pending");
     active.serialize("active", serializer);
     std::vector<InterfaceTraces::Handled> handled = traces.all();
-    elementsField<InterfaceTraces::Handled>(serializer, "handled", handled, [&](InterfaceTraces::Handled &interrupt) {
+    elementObjectsField<InterfaceTraces::Handled>(serializer, "handled", handled, [&](InterfaceTraces::Handled &interrupt) {
         Interrupt whole{interrupt.id, interrupt.group, {interrupt.priority}};
-        serializer.start_object(nullptr);
         serializeInterrupt(serializer, whole);
-        serializer.end_object(nullptr);
         interrupt = {whole.id, whole.group, whole.priority.value};
     });
     traces.restore(std::move(handled));
@@ -392,8 +373,7 @@ void CPUInterface::serialize(SerializationInterface &serializer)
         written.clear();
     } else {
         serializer.field("cfgsdisable", &isLocked);
-        elementsField<LateWrite>(serializer, "delayed_writes", written, [&](LateWrite &write) {
-            serializer.start_object(nullptr);
+        elementObjectsField<LateWrite>(serializer, "delayed_writes", written, [&](LateWrite &write) {
             fieldBy(serializer, "register", std::string(rowOf(write.setting).name), [&](const std::string &name) {
                 unsigned number = 0;
                 while (number < settingCount && rowOf(Setting{static_cast<std::uint8_t>(number)}).name != name)
@@ -406,7 +386,6 @@ void CPUInterface::serialize(SerializationInterface &serializer)
             serializer.field("read_value", &write.readBack);
             serializer.field("at_el3", &write.writer.isAtEL3);
             serializer.field("non_secure", &write.writer.isNonSecure);
-            serializer.end_object(nullptr);
         });
     }
     elementsField<std::uint64_t>(serializer, "delayed_interrupts", waitingInterrupts, [&](std::uint64_t &command) { serializer.field(nullptr, &command); });
@@ -421,13 +400,11 @@ void VirtualCPUInterface::serialize(const char *name, SerializationInterface &se
 {
     serializer.start_object(name);
     arrayField(serializer, "ICH_LR", lists);
-    elementsField<std::pair<unsigned, std::uint64_t>>(serializer, "delayed_ICH_LR", writtenLists, [&](auto &list) {
-        serializer.start_object(nullptr);
+    elementObjectsField<std::pair<unsigned, std::uint64_t>>(serializer, "delayed_ICH_LR", writtenLists, [&](auto &list) {
         serializer.field("index", &list.first);
         if (list.first >= listCount)
             throw std::runtime_error("there is no list register " + std::to_string(list.first));
         serializer.field("value", &list.second);
-        serializer.end_object(nullptr);
     });
     serializer.field("ICH_VIR", &injected);
     serializer.field("ICH_HCR", &control);

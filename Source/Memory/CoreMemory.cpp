@@ -10,7 +10,7 @@
 #include "Features/UnpredictablePolicy.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/EnvironmentVariables.h"
-#include "Framework/SerializationInterface.h"
+#include "Framework/SerializedObjects.h"
 #include "Memory/DataSide/AccessCodeWriter.h"
 #include "Memory/InstructionSide/InstructionSide.h"
 #include "Memory/MemorySpace.h"
@@ -155,13 +155,7 @@ void CoreMemory::serialize(cp::SerializationInterface &serializer)
 {
     describeReservation();
     exclusiveMonitor->serialize("local_monitor", &serializer);
-    serializer.start_array("csselr", nullptr);
-    for (std::uint32_t &selection : csselr) {
-        serializer.start_object(nullptr);
-        serializer.field("value", &selection);
-        serializer.end_object(nullptr);
-    }
-    serializer.end_array("csselr");
+    objectsField(serializer, "csselr", csselr, [&](std::uint32_t &selection) { serializer.field("value", &selection); });
 
     // Of an asynchronous abort that the core may still have to take
     FaultInfo &fault = savedFault;

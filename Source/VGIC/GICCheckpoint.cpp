@@ -1,4 +1,4 @@
-#include "Framework/SerializationInterface.h"
+#include "Framework/SerializedObjects.h"
 #include "VGIC/GIC.h"
 
 #include <algorithm>
@@ -125,17 +125,11 @@ void GIC::serializeLine(Interrupt &interrupt, SerializationInterface &serializer
 
 void GIC::serializeStarted(std::vector<Started> &started, SerializationInterface &serializer)
 {
-    std::size_t count = started.size();
-    serializer.start_array("ACTIVE_STACK", &count);
-    started.resize(count);
-    for (Started &one : started) {
-        serializer.start_object(nullptr);
+    elementObjectsField<Started>(serializer, "ACTIVE_STACK", started, [&](Started &one) {
         serializer.field("id", &one.id);
         serializer.field("priority", &one.priority);
         serializer.field("group1", &one.group1);
-        serializer.end_object(nullptr);
-    }
-    serializer.end_array("ACTIVE_STACK");
+    });
 }
 
 void GIC::serializeShared(SerializationInterface &serializer)

@@ -433,13 +433,11 @@ void V8DebugBackend::serializeWrites(cp::SerializationInterface &serializer)
         serializer.end_object(name);
     }
     serializer.field("stays_powered", &staysPowered);
-    cp::elementsField<LateWrite>(serializer, "late_debug_writes", lateWrites, [&](LateWrite &write) {
-        serializer.start_object(nullptr);
+    cp::elementObjectsField<LateWrite>(serializer, "late_debug_writes", lateWrites, [&](LateWrite &write) {
         fieldBy(serializer, "effect", std::uint32_t{write.effect}, [&](std::uint32_t effect) { write.effect = static_cast<LateWrite::Effect>(effect); });
         serializer.field("number", &write.number);
         serializer.field("value", &write.registers.value);
         serializer.field("control", &write.registers.control);
-        serializer.end_object(nullptr);
         if (write.effect >= LateWrite::effects || write.number >= maxBreakpoints)
             throw std::runtime_error("there is no such write of debug registers");
         if (write.effect == LateWrite::VectorCatch)

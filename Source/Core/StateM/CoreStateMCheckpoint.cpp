@@ -31,14 +31,12 @@ void CoreStateM::serialize(SerializationInterface &serializer)
     if (serializer.is_saving())
         runAsyncCallbacks(); // what waits for the next instruction can't be written down
     if (serializer.is_saving() || serializer.has("delayed_updates"))
-        cp::elementsField<DelayedUpdate>(serializer, "delayed_updates", delayedUpdates, [&](DelayedUpdate &update) {
-            serializer.start_object(nullptr);
+        cp::elementObjectsField<DelayedUpdate>(serializer, "delayed_updates", delayedUpdates, [&](DelayedUpdate &update) {
             serializer.field("offset", &update.offset);
             serializer.field("bytes", &update.bytes);
             serializer.field("value", &update.value);
             fieldAs<std::uint32_t>(serializer, "state", update.state);
             serializer.field("privileged", &update.isPrivileged);
-            serializer.end_object(nullptr);
         });
     else
         delayedUpdates.clear();

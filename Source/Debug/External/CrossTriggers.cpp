@@ -1,6 +1,6 @@
 #include "Debug/External/CrossTriggers.h"
 
-#include "Framework/SerializationInterface.h"
+#include "Framework/SerializedObjects.h"
 
 #include <utility>
 #include <vector>
@@ -108,8 +108,7 @@ void CrossTriggerUnit::serialize(cp::SerializationInterface &serializer)
     arrayField(serializer, "ctiinen", inputChannels);
     arrayField(serializer, "ctiouten", outputChannels);
     if (serializer.is_saving() || serializer.has("late_trigger_writes"))
-        cp::elementsField<LateWrite>(serializer, "late_trigger_writes", lateWrites, [&](LateWrite &write) {
-            serializer.start_object(nullptr);
+        cp::elementObjectsField<LateWrite>(serializer, "late_trigger_writes", lateWrites, [&](LateWrite &write) {
             serializer.field("offset", &write.offset);
             serializer.field("bytes", &write.bytes);
             serializer.field("value", &write.value);
@@ -117,7 +116,6 @@ void CrossTriggerUnit::serialize(cp::SerializationInterface &serializer)
             serializer.field("security", &write.access.security);
             serializer.field("privileged", &write.access.isPrivileged);
             serializer.field("debugger", &write.access.isDebugger);
-            serializer.end_object(nullptr);
         });
     else
         lateWrites.clear();

@@ -1,7 +1,7 @@
 #include "Memory/PMSA/ProtectionUnit8.h"
 
 #include "Framework/Bits.h"
-#include "Framework/SerializationInterface.h"
+#include "Framework/SerializedObjects.h"
 #include "Memory/PMSA/DefaultMemoryMap.h"
 #include "Memory/VMSA/TLBEntry.h"
 #include "Memory/VMSA/TranslationRegisters.h"
@@ -38,14 +38,10 @@ void ProtectionUnit8::reset()
 void ProtectionUnit8::serialize(cp::SerializationInterface &serializer)
 {
     serializer.field("prselr", &selection);
-    serializer.start_array("regions", nullptr);
-    for (Region &region : regions) {
-        serializer.start_object(nullptr);
+    objectsField(serializer, "regions", regions, [&](Region &region) {
         serializer.field("prbar", &region.base);
         serializer.field("prlar", &region.limit);
-        serializer.end_object(nullptr);
-    }
-    serializer.end_array("regions");
+    });
 }
 
 // --- Registers

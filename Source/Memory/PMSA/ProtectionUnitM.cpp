@@ -1,7 +1,7 @@
 #include "Memory/PMSA/ProtectionUnitM.h"
 
 #include "Features/CoreFeatures.h"
-#include "Framework/SerializationInterface.h"
+#include "Framework/SerializedObjects.h"
 #include "Memory/VMSA/TLBEntry.h"
 
 #include <algorithm>
@@ -81,14 +81,10 @@ void ProtectionUnitM::serialize(cp::SerializationInterface &serializer)
         serializer.field("mpu_disable_input", &disableInput);
     serializer.field("mpu_mair0", &attributeBytes[0]);
     serializer.field("mpu_mair1", &attributeBytes[1]);
-    serializer.start_array("mpu_regions", nullptr);
-    for (Region &region : regions) {
-        serializer.start_object(nullptr);
+    objectsField(serializer, "mpu_regions", regions, [&](Region &region) {
         serializer.field("rbar", &region.base);
         serializer.field("rasr", &region.attributes);
-        serializer.end_object(nullptr);
-    }
-    serializer.end_array("mpu_regions");
+    });
     findExtents();
     ++generation;
 }

@@ -1,7 +1,7 @@
 #include "Memory/PMSA/ProtectionUnitR.h"
 
 #include "Framework/Bits.h"
-#include "Framework/SerializationInterface.h"
+#include "Framework/SerializedObjects.h"
 #include "Memory/VMSA/TLBEntry.h"
 #include "Memory/VMSA/TranslationRegisters.h"
 
@@ -36,14 +36,10 @@ void ProtectionUnitR::reset()
 void ProtectionUnitR::serialize(cp::SerializationInterface &serializer)
 {
     serializer.field("rgnr", &number);
-    serializer.start_array("mpu_regions", nullptr);
-    for (PowerOfTwoRegion &region : regions) {
-        serializer.start_object(nullptr);
+    objectsField(serializer, "mpu_regions", regions, [&](PowerOfTwoRegion &region) {
         serializer.field("base", &region.base);
         serializer.field("attributes", &region.attributes);
-        serializer.end_object(nullptr);
-    }
-    serializer.end_array("mpu_regions");
+    });
 }
 
 void ProtectionUnitR::change(std::uint32_t PowerOfTwoRegion::*field, std::uint32_t mask, std::uint32_t value)

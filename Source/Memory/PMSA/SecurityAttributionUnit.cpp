@@ -1,6 +1,6 @@
 #include "Memory/PMSA/SecurityAttributionUnit.h"
 
-#include "Framework/SerializationInterface.h"
+#include "Framework/SerializedObjects.h"
 
 #include <algorithm>
 
@@ -134,13 +134,9 @@ void SecurityAttributionUnit::serialize(cp::SerializationInterface &serializer)
 {
     serializer.field("sau_ctrl", &control);
     serializer.field("sau_rnr", &regionNumber);
-    serializer.start_array("sau_regions", nullptr);
-    for (auto &region : regions) {
-        serializer.start_object(nullptr);
+    objectsField(serializer, "sau_regions", regions, [&](auto &region) {
         serializer.field("rbar", &region.base);
         serializer.field("rlar", &region.limit);
-        serializer.end_object(nullptr);
-    }
-    serializer.end_array("sau_regions");
+    });
     ++generation;
 }

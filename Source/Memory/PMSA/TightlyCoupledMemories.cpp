@@ -3,7 +3,7 @@
 #include "Bus/BusSlave.h"
 #include "Bus/QXBusMapper.h"
 #include "Framework/Component.h"
-#include "Framework/SerializationInterface.h"
+#include "Framework/SerializedObjects.h"
 #include "Memory/VMSA/BusAttributes.h"
 
 #include <algorithm>
@@ -132,9 +132,7 @@ void TightlyCoupledMemories::reset()
 
 void TightlyCoupledMemories::serialize(cp::SerializationInterface &serializer)
 {
-    serializer.start_array("tightly_coupled_memories", nullptr);
-    for (Memory &memory : memories) {
-        serializer.start_object(nullptr);
+    objectsField(serializer, "tightly_coupled_memories", memories, [&](Memory &memory) {
         serializer.field("size", &memory.size);
         serializer.field("base", &memory.window.base);
         serializer.field("enabled", &memory.window.isEnabled);
@@ -142,9 +140,7 @@ void TightlyCoupledMemories::serialize(cp::SerializationInterface &serializer)
         if (memory.gate)
             memory.gate->serialize(serializer);
         memory.errors.serialize("errors", serializer);
-        serializer.end_object(nullptr);
-    }
-    serializer.end_array("tightly_coupled_memories");
+    });
     if (!serializer.is_saving())
         windowsChanged();
 }

@@ -1,6 +1,7 @@
 #include "Memory/Processor/InnerShareableDomain.h"
 
 #include "Cache/LineStore.h"
+#include "Framework/SerializedObjects.h"
 #include "Memory/Processor/ExclusiveMonitor.h"
 #include "Memory/Processor/MaintenanceMessages.h"
 #include "Memory/VMSA/VMSA.h"
@@ -131,13 +132,9 @@ void InnerShareableDomain::serialize(const char *name, cp::SerializationInterfac
     // What is over, and the order, follow from who has run translated code.
     std::ranges::replace_if(reservations, [](const Reservation &reservation) { return !reservation.valid; }, Reservation{});
     std::ranges::sort(reservations, std::greater(), [](const Reservation &reservation) { return std::pair(reservation.valid, reservation.masterId); });
-    serializer->start_array(name, nullptr);
-    for (Reservation &reservation : reservations) {
-        serializer->start_object(nullptr);
+    objectsField(*serializer, name, reservations, [&](Reservation &reservation) {
         serializer->field("master_id", &reservation.masterId);
         serializer->field("address", &reservation.block);
         fieldAs<std::uint8_t>(*serializer, "state", reservation.valid);
-        serializer->end_object(nullptr);
-    }
-    serializer->end_array(name);
+    });
 }

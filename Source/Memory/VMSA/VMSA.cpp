@@ -12,7 +12,7 @@
 #include "Features/UnpredictablePolicy.h"
 #include "Framework/Bits.h"
 #include "Framework/ComponentTrace.h"
-#include "Framework/SerializationInterface.h"
+#include "Framework/SerializedObjects.h"
 #include "Memory/InstructionSide/InstructionSide.h"
 #include "Memory/PMSA/ProtectionTrace.h"
 #include "Memory/PMSA/ProtectionUnit8.h"
@@ -1219,9 +1219,8 @@ void VMSA::serializeMaintenance(cp::SerializationInterface &serializer)
 {
     if (!serializer.is_saving() && !serializer.has("tlb_maintenance"))
         return waitingMaintenance.clear();
-    cp::elementsField<TlbMaintenance>(serializer, "tlb_maintenance", waitingMaintenance, [&](TlbMaintenance &operation) {
+    cp::elementObjectsField<TlbMaintenance>(serializer, "tlb_maintenance", waitingMaintenance, [&](TlbMaintenance &operation) {
         TLBInvalidateRequest &request = operation.data.request;
-        serializer.start_object(nullptr);
         serializer.field("broadcast", &operation.isBroadcast);
         serializer.field("stage1", &operation.data.stage1);
         serializer.field("stage2", &operation.data.stage2);
@@ -1237,7 +1236,6 @@ void VMSA::serializeMaintenance(cp::SerializationInterface &serializer)
         serializer.field("ipa_non_secure", &request.ipaNonSecure);
         serializer.field("level_hint", &request.levelHint);
         serializer.field("xs_only", &request.xsOnly);
-        serializer.end_object(nullptr);
     });
 }
 
