@@ -273,7 +273,7 @@ void CoreModel::buildCore(std::uint32_t core)
 {
     const std::uint32_t index = first + core;
     CoreFeatures &features = cluster.getCoreFeatures(index);
-    CoreCacheConfiguration &caches = cluster.getCoreCaches(index);
+    const CoreCacheConfiguration &caches = cluster.getCoreCaches(index);
     const kq::ParameterMap own = coreParameters(core);
     ProcessorCore &processor = cluster.getCore(index);
 
@@ -292,6 +292,28 @@ void CoreModel::buildCore(std::uint32_t core)
     const bool neverWaits = parameters.getBool("treat_wfi_wfe_as_nop");
     state.treatsWfiAsNop = neverWaits || parameters.isOn("VAL_WFI_IS_NOP");
     state.treatsWfeAsNop = neverWaits || parameters.isOn("VAL_WFE_IS_NOP");
+    processor.setUnpredictablePolicy(&createPolicy(caches, own));
+    processor.createUnits(&cluster.getCounter());
+    addUnits(processor, index, own);
+
+    VMSA &mmu = processorMemory.createCoreMemory(memoryConfiguration, caches, features).getVmsa();
+    processor.attachMemory(mmu);
+
+    processor.getSystemRegisters().setPhysicalNames(
+        static_cast<RegisterAccessTraces::PhysicalNames>(parameters.getUint32("trace_physical_registers_when_host_virtualisation_enabled")));
+    const IdentificationValues values = identify(features, caches);
+    const RegisterUnits units{processor.getSystemRegisters(), features, state, mmu, values,
+                              parameters.isOn("VAL_no_trap_CMO_to_PoC"), parameters.isOn("VAL_no_trap_CMO_to_PoU") && caches.hasCoherentInstructions()};
+    if (PerformanceMonitors *const monitor = state.find<PerformanceMonitors>())
+        monitor->warnsOfNoCounters = !parameters.isOn("VAL_can_set_perf_mon_counters_to_zero");
+    defineRegisters(processor, core, units, own);
+    if (parameters.isOn("VAL_disable_WFE_trap_delay"))
+        features.hasDelayedWfeTrap = false; // though software finds it
+}
+
+// Of what the architecture leaves open
+UnpredictablePolicy &CoreModel::createPolicy(const CoreCacheConfiguration &caches, const kq::ParameterMap &own)
+{
     ArchitectureChoices choices = buildUnpredictableConfiguration(caches, memoryConfiguration, parameters, own);
     if (product)
         chooseForProduct(*product, choices);
@@ -304,8 +326,13 @@ void CoreModel::buildCore(std::uint32_t core)
     }
     UnpredictablePolicy &policy = *policies.emplace_back(std::make_unique<ArchitecturePolicy>(choices));
     policy.warnings.includesVersion7 = parameters.getBool("warn_unpredictable_in_v7");
-    processor.setUnpredictablePolicy(&policy);
-    processor.createUnits(&cluster.getCounter());
+    return policy;
+}
+
+void CoreModel::addUnits(ProcessorCore &processor, std::uint32_t index, const kq::ParameterMap &own)
+{
+    CoreStateRuvel &state = *processor.getState().asCoreStateRuvel();
+    const CoreFeatures &features = state.features;
     const std::string name = cluster.getHierarchicalName() + "." + cluster.cpuName(index);
     if (features.errorRecords) {
         state.errorRecords = &state.addUnit<CoreErrorRecords>(state, *features.errorRecords, cluster.getSharedErrorRecords(), name, cluster.getSimulationContext());
@@ -334,10 +361,10 @@ void CoreModel::buildCore(std::uint32_t core)
             imposeSettingsForVersion8R(ownParameters, cluster);
         state.addUnit<GICv3::CPUInterface>(ownParameters, state).warn = [this](const std::string &text) { cluster.message(text, kq::Component::Warning); };
     }
+}
 
-    VMSA &mmu = processorMemory.createCoreMemory(memoryConfiguration, caches, features).getVmsa();
-    processor.attachMemory(mmu);
-
+IdentificationValues CoreModel::identify(const CoreFeatures &features, const CoreCacheConfiguration &caches) const
+{
     IdentificationValues values(features, memoryConfiguration, caches);
     if (pravo32.bit)
         pravo32.identify(values, features.midr);
@@ -355,14 +382,15 @@ void CoreModel::buildCore(std::uint32_t core)
         values.aa64pfr0 = (values.aa64pfr0 & ~(std::uint64_t{0xF} << 24)) | version << 24;
         values.pfr1 = (values.pfr1 & ~(std::uint64_t{0xF} << 28)) | version << 28;
     }
-    processor.getSystemRegisters().setPhysicalNames(
-        static_cast<RegisterAccessTraces::PhysicalNames>(parameters.getUint32("trace_physical_registers_when_host_virtualisation_enabled")));
-    const RegisterUnits units{processor.getSystemRegisters(), features, state, mmu, values,
-                              parameters.isOn("VAL_no_trap_CMO_to_PoC"), parameters.isOn("VAL_no_trap_CMO_to_PoU") && caches.hasCoherentInstructions()};
-    if (PerformanceMonitors *const monitor = state.find<PerformanceMonitors>())
-        monitor->warnsOfNoCounters = !parameters.isOn("VAL_can_set_perf_mon_counters_to_zero");
+    return values;
+}
+
+void CoreModel::defineRegisters(ProcessorCore &processor, std::uint32_t core, const RegisterUnits &units, const kq::ParameterMap &own)
+{
+    CoreStateRuvel &state = units.state;
+    const CoreFeatures &features = units.features;
     if (product) {
-        const SharedCells shared{cluster.getSharedRegisters(), level2Registers, static_cast<std::uint32_t>(cluster.getCores().size()), count, index == 0, core == 0};
+        const SharedCells shared{cluster.getSharedRegisters(), level2Registers, static_cast<std::uint32_t>(cluster.getCores().size()), count, first + core == 0, core == 0};
         ProductRegisters &registers = *productRegisters.emplace_back(std::make_unique<ProductRegisters>(*product, parameters, shared));
         registers.report = [this](const char *text, bool isWarning) { cluster.message(text, isWarning ? kq::Component::Warning : kq::Component::Info); };
         registers.complain = [this](const std::string &text, bool isError) {
@@ -381,11 +409,11 @@ void CoreModel::buildCore(std::uint32_t core)
     if (features.isVersion8R) {
         defineProtectionRegisters(units, canTranslateAtEL1());
         for (const unsigned level : {1u, 2u})
-            if (ProtectionUnit8 *const unit = mmu.getRegionsOfLevel(level)) {
+            if (ProtectionUnit8 *const unit = units.mmu.getRegionsOfLevel(level)) {
                 unit->wrapsSelection = product && product->get(&Product::wrapsRegionSelection);
                 unit->ignoresRegions = parameters.isOn("VAL_ignore_mpu_region");
             }
-        units.state.addUnit<MemoryErrorTraces>();
+        state.addUnit<MemoryErrorTraces>();
     }
     if (pravo32.bit) {
         Pravo32Registers *const ofFirst = pravo32Registers.empty() ? nullptr : pravo32Registers.front().get();
@@ -394,8 +422,6 @@ void CoreModel::buildCore(std::uint32_t core)
         registers.defineRegisters(units, own);
         processor.addSavedState(registers);
     }
-    if (parameters.isOn("VAL_disable_WFE_trap_delay"))
-        features.hasDelayedWfeTrap = false; // though software finds it
 }
 
 void CoreModel::setClusterNumber(std::uint32_t number)

@@ -17,8 +17,11 @@
 class Pravo32Registers;
 struct Pravo32Traits;
 class Cluster;
+class ProcessorCore;
 class ProductRegisters;
+struct IdentificationValues;
 struct Product;
+struct RegisterUnits;
 class UnpredictablePolicy;
 
 // The model of equal 64-bit cores, side by side in a cluster; threads count as cores. It fills their configuration from the
@@ -56,6 +59,10 @@ private:
     void describeForDebuggers(std::uint32_t index); // beside other kinds of core
     void configureCore(std::uint32_t core);
     void buildCore(std::uint32_t core);
+    UnpredictablePolicy &createPolicy(const CoreCacheConfiguration &caches, const kq::ParameterMap &own);
+    void addUnits(ProcessorCore &processor, std::uint32_t index, const kq::ParameterMap &own);
+    IdentificationValues identify(const CoreFeatures &features, const CoreCacheConfiguration &caches) const;
+    void defineRegisters(ProcessorCore &processor, std::uint32_t core, const RegisterUnits &units, const kq::ParameterMap &own);
     kq::ParameterMap coreParameters(std::uint32_t core) const;
 
     Cluster &cluster;
