@@ -46,7 +46,7 @@ std::unique_ptr<InternalCpuFactory> makeFactory(const std::string &modelName)
     if (makeCpuFactory(modelName.c_str(), &factory, &error) != InternalCpuFactory::Success)
         throw std::runtime_error(error);
     std::unique_ptr<InternalCpuFactory> owner(factory);
-    if (factory->getParts().empty() || factory->getParts().front().component.type == std::string_view("Peripheral"))
+    if (factory->getParts().empty())
         throw std::runtime_error("there is no model '" + modelName + "'; there are: " + modelNames());
     return owner;
 }
@@ -137,6 +137,8 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
         simulation.components.registerComponent(name.c_str(), service);
 
     const auto factory = makeFactory(modelName);
+    if (factory->getParts().front().component.type == std::string_view("Peripheral"))
+        throw std::runtime_error("'" + modelName + "' is no processor; there are: " + modelNames());
     kq::ParameterMap parameters = modelParameters(*factory, settings);
     canChooseWidth = parameters.contains("max_32bit_el");
     const auto reads = parameters.noteReads();
