@@ -245,8 +245,7 @@ private:
         result.nonGlobal = (descriptor & notGlobal) || leftSecure;
         result.guardedPage = configuration.hasBranchTargets && (descriptor & guarded);
         result.attrIndex = descriptor >> 2 & 7;
-        result.dirtyUpdatePending = range.hwDirty && !request.noHardwareUpdate && !path.readOnly
-                                    && (descriptor & readOnlyAccess) && (descriptor & dirtyBitModifier);
+        result.dirtyUpdatePending = range.hwDirty && !path.readOnly && (descriptor & readOnlyAccess) && (descriptor & dirtyBitModifier);
         result.space = stage1Space();
     }
 
@@ -276,8 +275,7 @@ private:
         result.s2PrivilegedXn = configuration.stage2Xnx ? xn1 != xn0 : xn1;
         result.memAttr = descriptor >> 2 & 15;
         result.clearXs = descriptor & notGlobal;
-        result.dirtyUpdatePending
-            = range.hwDirty && !request.noHardwareUpdate && !(descriptor & s2Write) && (descriptor & dirtyBitModifier);
+        result.dirtyUpdatePending = range.hwDirty && !(descriptor & s2Write) && (descriptor & dirtyBitModifier);
         if (request.regime == TranslationRegime::El1Realm)
             result.space = descriptor & bit(55) ? PhysicalSpace::NonSecure : PhysicalSpace::Realm;
         else if (table.space == PhysicalSpace::Secure)
