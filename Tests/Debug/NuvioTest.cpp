@@ -149,7 +149,7 @@ protected:
     static constexpr SysRegEncoding tableBase{3, 0, 2, 0, 0};
     static constexpr std::uint64_t vectors = 0x1000;
     std::uint64_t loop, echo, setTable, calls;
-    host::Machine machine{"QOR_Sarnv8-A_MP", {}, {{"kq.CANuvioInterface", &host}}};
+    host::Machine machine{"QOR_Sarnv8-A_MP", {{"has_qor_v8-1", "1"}}, {{"kq.CANuvioInterface", &host}}};
     NuvioInstance client{host, "client.test"};
     std::uint64_t core;
     NuvioValue hit;
@@ -185,6 +185,15 @@ TEST_F(NuvioTest, AProgramIsStoppedChangedAndEndsRight)
     run();
     simulation.letGo();
     EXPECT_EQ(simulation.finish().exitCode, 42);
+}
+
+TEST_F(NuvioTest, AWatchedAtomicInstructionTellsWhatItHasRead)
+{
+    constexpr std::uint64_t incrementX3 = 0xF8290123; // LDADD X9, X3, [X9]
+    ask("memory_write", {{"spaceId", 0}, {"address", loop}, {"byteWidth", 4}, {"count", 1}, {"data", NuvioValue::Words{incrementX3}}});
+    ask("breakpoint_set", {{"type", "data"}, {"address", word}, {"size", 8}, {"spaceId", 0}, {"rwMode", "r"}});
+    EXPECT_EQ(run().find("ACCESS_DATA")->as<NuvioValue::Words>(), NuvioValue::Words{0});
+    EXPECT_EQ(readRegister("X3"), 0u);
 }
 
 TEST_F(NuvioTest, TraceSourcesAreEventSources)

@@ -196,6 +196,13 @@ bool DebuggerImpl::isolatesAccess(std::uint64_t address, std::uint32_t size)
     return true;
 }
 
+void DebuggerImpl::fetchWatchedData()
+{
+    watchedAccess.data.assign((watchedAccess.size + 7) / 8, 0);
+    if (!hitWatchpoints.empty())
+        state->memory->currentSpace().read(watchedAccess.address, watchedAccess.data.data(), 1, watchedAccess.size);
+}
+
 void DebuggerImpl::reportWatchedAccess()
 {
     bool stops = false;

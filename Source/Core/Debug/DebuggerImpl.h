@@ -78,7 +78,11 @@ public:
     {
         phase = Completing;
         watchedAccess.pc = currentPc();
+        if (watchedAccess.accesses == Read)
+            fetchWatchedData(); // an atomic instruction replaces what it reads
         execute();
+        if (watchedAccess.accesses & Write)
+            fetchWatchedData();
         phase = Free;
         reportWatchedAccess();
     }
@@ -86,6 +90,7 @@ public:
         std::uint64_t pc = 0, address = 0;
         std::uint32_t size = 0;
         std::uint8_t accesses = 0;
+        std::vector<std::uint64_t> data = {}; // its bytes, eight in a word
     };
     const WatchedAccess &lastWatchedAccess() const { return watchedAccess; }
 
@@ -137,6 +142,7 @@ private:
     BreakpointAnswer pass(std::uint32_t id);
     std::uint64_t currentPc() const;
     std::uint64_t currentInstructionSize() const;
+    void fetchWatchedData();
     void reportWatchedAccess();
     void reportException(std::uint32_t number);
 

@@ -311,10 +311,8 @@ void CoreNuvio::modeChange(std::uint32_t mode, std::uint32_t id)
         fields.push_back({"DONTSTOP", true});
     if (breakpoint.type == "data") {
         const DebuggerImpl::WatchedAccess &access = core.getDebugger().lastWatchedAccess();
-        Value::Words data((access.size + 7) / 8);
-        core.getMemory().currentSpace().read(access.address, data.data(), 1, access.size);
         fields.insert(fields.end(), {{"ACCESS_ADDR", access.address}, {"ACCESS_SIZE", access.size},
-                                     {"ACCESS_RW", access.accesses & DebuggerImpl::Write ? "w" : "r"}, {"ACCESS_DATA", std::move(data)}});
+                                     {"ACCESS_RW", access.accesses & DebuggerImpl::Write ? "w" : "r"}, {"ACCESS_DATA", access.data}});
     } else if (breakpoint.watchesRegister) {
         const RegisterWatch::Access &access = target.lastRegisterAccess();
         fields.insert(fields.end(), {{"ACCESS_RW", access.isWrite ? "w" : "r"}, {"ACCESS_DATA", Value::Words{access.value}}});
