@@ -29,7 +29,7 @@ void Compiler::dataProcessing(DataOperation operation, bool setFlags, Reg rd, Re
     setFlags &= !writesPc;
     const bool writesStackPointer = guest::isStackPointer(rd.id) && !isComparison(operation);
     const bool hasLimit = writesStackPointer && state.features.hasStackLimits();
-    const bool isArithmetic = !isLogical(operation), shiftsByRegister = operand.rs.id != guest::zero;
+    const bool isArithmetic = !isLogical(operation), shiftsByRegister = operand.rs.id != guest::zero && operand.rm.id != guest::zero;
     const bool setsCarry = isArithmetic || shiftsByRegister || operand.amount != 0;
     const bool readsCarry = operation == Adc || operation == Sbc || operation == Rsc || operand.shift == shiftRrx
         || (setFlags && !isArithmetic && shiftsByRegister);

@@ -22,6 +22,17 @@ TEST(AArch32, CalculatesInA32)
     EXPECT_EQ(program.result(), 29u);
 }
 
+TEST(AArch32, LeavesTheCarryWhenAPcIsShiftedThatReadsAsZero)
+{
+    AArch32Program program;
+    program.word(0xE3A00005); // mov r0, #5
+    program.word(0xE3500000); // cmp r0, #0                 carry
+    program.word(0xE1B0101F); // movs r1, pc, lsl r0        zero
+    program.word(0xE10F0000); // mrs r0, apsr
+    program.word(0xE1A00E20); // lsr r0, r0, #28
+    EXPECT_EQ(program.result(), 6u);
+}
+
 TEST(AArch32, CalculatesInT32)
 {
     AArch32Program program(AArch32Program::T32);
