@@ -12,7 +12,7 @@ constexpr std::size_t longestInstruction = 15;
 // Kept free in every block: one instruction, and the jump to the next block or what immediate() writes too much.
 constexpr std::ptrdiff_t tail = longestInstruction + sizeof(std::int64_t);
 
-constexpr unsigned rexW = 8, rexR = 4, rexX = 2, rexB = 1;
+constexpr unsigned rexR = 4, rexX = 2, rexB = 1; // with each, the prefix makes a register one of the upper eight
 
 template <class Integer>
 bool fits(std::int64_t value)
@@ -30,11 +30,57 @@ std::int64_t signedOperand(std::int64_t value, unsigned size)
     return static_cast<std::int64_t>(static_cast<std::uint64_t>(value) << unused) >> unused;
 }
 
+// These write at a place and return the one behind it: whoever writes a whole instruction has that in a register until the end.
+
+inline std::uint8_t *writeByte(std::uint8_t *at, unsigned value)
+{
+    *at = static_cast<std::uint8_t>(value);
+    return at + 1;
+}
+
+// Half of all instructions need none, and the host can't foresee which: the next byte replaces it then.
+inline std::uint8_t *writeRex(std::uint8_t *at, unsigned rex)
+{
+    writeByte(at, 0x40 | rex);
+    return at + (rex != 0);
+}
+
+inline std::uint8_t *writeOpcode(std::uint8_t *at, unsigned value)
+{
+    if (value > 0xffff)
+        at = writeByte(at, value >> 16);
+    if (value > 0xff)
+        at = writeByte(at, value >> 8);
+    return writeByte(at, value);
+}
+
+inline std::uint8_t *writeMemoryOperand(std::uint8_t *at, unsigned reg, unsigned base, unsigned index, unsigned scale, std::int64_t displacement)
+{
+    // Without a displacement, rbp and r13 as base would mean something else.
+    const bool isDisplaced = (displacement != 0) | ((base & 7) == 5), isFar = !fits<std::int8_t>(displacement);
+    const unsigned modeAndReg = (isDisplaced + isFar) << 6 | (reg & 7) << 3;
+    if (index != HostMemory::noIndex || (base & 7) == 4) {
+        const unsigned scaleBits = scale == 8 ? 3 : scale / 2;
+        at = writeByte(at, modeAndReg | 4);
+        at = writeByte(at, scaleBits << 6 | (index & 7) << 3 | (base & 7));
+    } else {
+        at = writeByte(at, modeAndReg | (base & 7));
+    }
+    assert(fits<std::int32_t>(displacement));
+    std::memcpy(at, &displacement, sizeof displacement);
+    return at + isDisplaced + 3 * isFar;
+}
+
 } // namespace
+
+inline bool CodeGen::isFull() const
+{
+    return end - position < tail;
+}
 
 inline void CodeGen::reserve()
 {
-    if (end - position < tail)
+    if (isFull())
         goToNextBlock();
 }
 
@@ -46,11 +92,7 @@ inline void CodeGen::immediate(std::int64_t value, unsigned size)
 
 inline void CodeGen::opcode(unsigned value)
 {
-    if (value > 0xffff)
-        byte(value >> 16);
-    if (value > 0xff)
-        byte(value >> 8);
-    byte(value);
+    position = writeOpcode(position, value);
 }
 
 void CodeGen::open(StreamAllocator &newOwner, StreamAllocator::Stream newStream)
@@ -104,10 +146,9 @@ void CodeGen::bind(CGLabel &label)
     label.bind(cursor());
 }
 
-void CodeGen::pay()
+void CodeGen::payDebt()
 {
-    if (const std::int32_t ticks = std::exchange(owedTicks, 0))
-        lea(x64::tickBudget, memory(x64::tickBudget, -ticks));
+    lea(x64::tickBudget, memory(x64::tickBudget, -std::exchange(owedTicks, 0)));
 }
 
 void CodeGen::payAndCompare()
@@ -162,117 +203,65 @@ bool CodeGen::isNearBase(std::int64_t address) const
     return baseRelative && fits<std::int32_t>(static_cast<std::int64_t>(distance));
 }
 
-// Operands are taken apart early: copied as a whole right after they were put together, they would keep the host waiting.
-inline void CodeGen::resolve(unsigned &base, std::int64_t &displacement)
+// An operand out of rbx's reach, for an instruction behind this one
+HostMemory CodeGen::throughR10(HostMemory far)
 {
-    if (base != HostMemory::none)
-        return;
-    if (isNearBase(displacement)) {
-        base = x64::rbx.number;
-        displacement -= reinterpret_cast<std::int64_t>(this->base);
-    } else {
-        mov(x64::r10, displacement);
-        base = x64::r10.number;
-        displacement = 0;
-    }
+    mov(x64::r10, far.displacement);
+    far.base = x64::r10.number;
+    far.displacement = 0;
+    return far;
 }
 
 inline void CodeGen::memoryOperand(unsigned reg, unsigned base, unsigned index, unsigned scale, std::int64_t displacement)
 {
-    const bool hasIndex = index != HostMemory::none;
-    // Without a displacement, rbp and r13 as base would mean something else.
-    const unsigned mode = displacement == 0 && (base & 7) != 5 ? 0 : fits<std::int8_t>(displacement) ? 1 : 2;
-    reg = (reg & 7) << 3;
-    if (hasIndex || (base & 7) == 4) {
-        const unsigned scaleBits = scale == 8 ? 3 : scale / 2;
-        byte(mode << 6 | reg | 4);
-        byte(scaleBits << 6 | ((hasIndex ? index : 4) & 7) << 3 | (base & 7));
-    } else {
-        byte(mode << 6 | reg | (base & 7));
-    }
-    assert(fits<std::int32_t>(displacement));
-    if (mode)
-        immediate(displacement, mode == 1 ? 1 : 4);
+    position = writeMemoryOperand(position, reg, base, index, scale, displacement);
 }
 
-void CodeGen::instruction(unsigned prefix, unsigned op, unsigned reg, HostRegister rm, bool wide, bool forceRex)
+void CodeGen::instruction(unsigned prefix, unsigned op, unsigned reg, HostRegister rm, unsigned rex)
 {
     reserve();
     if (prefix)
         byte(prefix);
-    const unsigned rex = (wide ? rexW : 0) | (reg & 8 ? rexR : 0) | (rm.number & 8 ? rexB : 0);
-    if (rex || forceRex)
-        byte(0x40 | rex);
-    opcode(op);
-    byte(0xc0 | (reg & 7) << 3 | (rm.number & 7));
+    rex |= (reg & 8 ? rexR : 0) | (rm.number & 8 ? rexB : 0);
+    std::uint8_t *const at = writeOpcode(writeRex(position, rex), op);
+    position = writeByte(at, 0xc0 | (reg & 7) << 3 | (rm.number & 7));
 }
 
-void CodeGen::instruction(unsigned prefix, unsigned op, unsigned reg, const HostMemory &operand, bool wide, bool forceRex)
+// Most of the code is written here. What is rare goes on in another call, so that the rest needs no stack. Operands are taken apart early:
+// copied as a whole right after they were put together, they would keep the host waiting.
+void CodeGen::instruction(unsigned prefix, unsigned op, unsigned reg, const HostMemory &operand, unsigned rex)
 {
-    if (operand.isVector)
-        return instruction(prefix, op, reg, HostRegister{operand.base, 4}, wide, forceRex);
     unsigned base = operand.base;
-    const unsigned index = operand.index, scale = operand.scale;
     std::int64_t displacement = operand.displacement;
-    resolve(base, displacement);
-    reserve();
-    if (prefix)
-        byte(prefix);
-    const bool hasIndex = index != HostMemory::none;
-    const unsigned rex = (wide ? rexW : 0) | (reg & 8 ? rexR : 0) | (hasIndex && index & 8 ? rexX : 0) | (base & 8 ? rexB : 0);
-    if (rex || forceRex)
-        byte(0x40 | rex);
-    opcode(op);
-    memoryOperand(reg, base, index, scale, displacement);
+    if (operand.isVector)
+        return instruction(prefix, op, reg, HostRegister{operand.base, 4}, rex);
+    if (base == HostMemory::none) {
+        if (!isNearBase(displacement))
+            return farInstruction(prefix, op, reg, operand, rex);
+        base = x64::rbx.number;
+        displacement -= reinterpret_cast<std::int64_t>(this->base);
+    }
+    if (isFull())
+        return instructionInNextBlock(prefix, op, reg, operand, rex);
+    const unsigned index = operand.index, scale = operand.scale;
+    rex |= (reg & 8 ? rexR : 0) | (index & 8 ? rexX : 0) | (base & 8 ? rexB : 0);
+    std::uint8_t *at = prefix ? writeByte(position, prefix) : position;
+    at = writeOpcode(writeRex(at, rex), op);
+    position = writeMemoryOperand(at, reg, base, index, scale, displacement);
 }
 
-// spl to dil, the low bytes of registers 4 to 7, need a REX prefix.
-static bool needsRex(HostRegister r)
+[[gnu::noinline]] void CodeGen::farInstruction(unsigned prefix, unsigned op, unsigned reg, const HostMemory &operand, unsigned rex)
 {
-    return r.size == 1 && r.number >= 4;
+    instruction(prefix, op, reg, throughR10(operand), rex);
 }
 
-void CodeGen::sized(unsigned op, HostRegister reg, HostRegister rm)
+[[gnu::noinline]] void CodeGen::instructionInNextBlock(unsigned prefix, unsigned op, unsigned reg, const HostMemory &operand, unsigned rex)
 {
-    assert(reg.size == rm.size);
-    instruction(reg.size == 2 ? 0x66 : 0, op + (reg.size != 1), reg.number, rm, reg.size == 8, needsRex(reg) || needsRex(rm));
-}
-
-void CodeGen::sized(unsigned op, HostRegister reg, const HostMemory &rm)
-{
-    instruction(reg.size == 2 ? 0x66 : 0, op + (reg.size != 1), reg.number, rm, reg.size == 8, needsRex(reg));
-}
-
-void CodeGen::sizedGroup(unsigned op, unsigned extension, HostRegister rm)
-{
-    instruction(rm.size == 2 ? 0x66 : 0, op + (rm.size != 1), extension, rm, rm.size == 8, needsRex(rm));
-}
-
-void CodeGen::sizedGroup(unsigned op, unsigned extension, const HostMemory &rm)
-{
-    assert(rm.size);
-    instruction(rm.size == 2 ? 0x66 : 0, op + (rm.size != 1), extension, rm, rm.size == 8, false);
+    goToNextBlock();
+    instruction(prefix, op, reg, operand, rex);
 }
 
 // --- Moves
-
-void CodeGen::mov(HostRegister to, HostRegister from)
-{
-    // A 32-bit move to itself clears the upper half.
-    if (to != from || to.size == 4)
-        sized(0x8a, to, from);
-}
-
-void CodeGen::mov(HostRegister to, const HostMemory &from)
-{
-    sized(0x8a, to, from);
-}
-
-void CodeGen::mov(const HostMemory &to, HostRegister from)
-{
-    assert(from.number != x64::r10.number || to.base != HostMemory::none || isNearBase(to.displacement));
-    sized(0x88, from, to);
-}
 
 void CodeGen::mov(const HostMemory &to, HostImmediate value)
 {
@@ -302,7 +291,7 @@ void CodeGen::mov(HostRegister to, HostImmediate value)
         lea(to, memory(x64::rbx, static_cast<std::int32_t>(operand - reinterpret_cast<std::int64_t>(base))));
     } else {
         reserve();
-        byte(0x40 | rexW | (to.number & 8 ? rexB : 0));
+        byte(rexWide | (to.number & 8 ? rexB : 0));
         byte(0xb8 | (to.number & 7));
         immediate(operand, 8);
     }
@@ -313,35 +302,22 @@ void CodeGen::movzx(HostRegister to, HostRegister from)
     if (from.size >= 4)
         mov(to.as(from.size), from);
     else
-        instruction(0, from.size == 1 ? 0x0fb6 : 0x0fb7, to.number, from, false, needsRex(from));
-}
-
-void CodeGen::movzx(HostRegister to, const HostMemory &from)
-{
-    if (from.size >= 4)
-        mov(to.as(from.size), from);
-    else
-        instruction(0, from.size == 1 ? 0x0fb6 : 0x0fb7, to.number, from, false, false);
+        instruction(0, from.size == 1 ? 0x0fb6 : 0x0fb7, to.number, from, rexFor(from));
 }
 
 void CodeGen::movsx(HostRegister to, HostRegister from)
 {
     if (from.size >= 4)
-        instruction(0, 0x63, to.number, from, to.size == 8, false);
+        instruction(0, 0x63, to.number, from, rexFor(to));
     else
-        instruction(0, from.size == 1 ? 0x0fbe : 0x0fbf, to.number, from, to.size == 8, needsRex(from));
+        instruction(0, from.size == 1 ? 0x0fbe : 0x0fbf, to.number, from, rexFor(to) | rexFor(from));
 }
 
 void CodeGen::movsx(HostRegister to, const HostMemory &from)
 {
     assert(from.size && from.size < 8);
     const unsigned op = from.size == 1 ? 0x0fbe : from.size == 2 ? 0x0fbf : 0x63;
-    instruction(0, op, to.number, from, to.size == 8, false);
-}
-
-void CodeGen::lea(HostRegister to, const HostMemory &from)
-{
-    instruction(0, 0x8d, to.number, from, to.size == 8, false);
+    instruction(0, op, to.number, from, rexFor(to));
 }
 
 void CodeGen::push(HostRegister r)
@@ -365,7 +341,7 @@ void CodeGen::pop(HostRegister r)
 void CodeGen::bswap(HostRegister r)
 {
     reserve();
-    const unsigned rex = (r.size == 8 ? rexW : 0) | (r.number & 8 ? rexB : 0);
+    const unsigned rex = rexFor(r) | (r.number & 8 ? rexB : 0);
     if (rex)
         byte(0x40 | rex);
     opcode(0x0fc8 | (r.number & 7));
@@ -373,35 +349,20 @@ void CodeGen::bswap(HostRegister r)
 
 void CodeGen::cmov(HostCondition condition, HostRegister to, HostRegister from)
 {
-    instruction(0, 0x0f40 | static_cast<unsigned>(condition), to.number, from, to.size == 8, false);
+    instruction(0, 0x0f40 | static_cast<unsigned>(condition), to.number, from, rexFor(to));
 }
 
 void CodeGen::set(HostCondition condition, HostRegister to)
 {
-    instruction(0, 0x0f90 | static_cast<unsigned>(condition), 0, to, false, needsRex(to.as(1)));
+    instruction(0, 0x0f90 | static_cast<unsigned>(condition), 0, to, rexFor(to.as(1)));
 }
 
 void CodeGen::set(HostCondition condition, const HostMemory &to)
 {
-    instruction(0, 0x0f90 | static_cast<unsigned>(condition), 0, to, false, false);
+    instruction(0, 0x0f90 | static_cast<unsigned>(condition), 0, to);
 }
 
 // --- Arithmetic and logic: eight operations of one encoding
-
-void CodeGen::arithmetic(unsigned kind, HostRegister to, HostRegister from)
-{
-    sized(kind << 3 | 2, to, from);
-}
-
-void CodeGen::arithmetic(unsigned kind, HostRegister to, const HostMemory &from)
-{
-    sized(kind << 3 | 2, to, from);
-}
-
-void CodeGen::arithmetic(unsigned kind, const HostMemory &to, HostRegister from)
-{
-    sized(kind << 3, from, to);
-}
 
 void CodeGen::arithmetic(unsigned kind, HostRegister to, HostImmediate value)
 {
@@ -416,7 +377,7 @@ void CodeGen::arithmetic(unsigned kind, HostRegister to, HostImmediate value)
     } else if (to.number == x64::rax.number && to.size != 2) {
         reserve();
         if (to.size == 8)
-            byte(0x40 | rexW);
+            byte(rexWide);
         byte(kind << 3 | 5); // the short form, which only this register has
         immediate(operand, 4);
     } else {
@@ -469,14 +430,14 @@ void CodeGen::test(const HostMemory &a, HostImmediate value)
 
 void CodeGen::imul(HostRegister to, HostRegister from)
 {
-    instruction(0, 0x0faf, to.number, from, to.size == 8, false);
+    instruction(0, 0x0faf, to.number, from, rexFor(to));
 }
 
 void CodeGen::signExtendRax(unsigned size)
 {
     reserve();
     if (size == 8)
-        byte(0x40 | rexW);
+        byte(rexWide);
     byte(0x99);
 }
 
@@ -507,7 +468,7 @@ void CodeGen::ror(HostRegister to, HostRegister from, unsigned count)
 
 void CodeGen::shrd(HostRegister to, HostRegister from, unsigned count)
 {
-    instruction(0, 0x0fac, from.number, to, to.size == 8, false);
+    instruction(0, 0x0fac, from.number, to, rexFor(to));
     byte(count);
 }
 
@@ -515,29 +476,29 @@ void CodeGen::shrd(HostRegister to, HostRegister from, unsigned count)
 
 void CodeGen::bt(HostRegister r, unsigned bit)
 {
-    instruction(0, 0x0fba, 4, r, r.size == 8, false);
+    instruction(0, 0x0fba, 4, r, rexFor(r));
     byte(bit);
 }
 
 void CodeGen::bt(const HostMemory &m, unsigned bit)
 {
-    instruction(0, 0x0fba, 4, m, m.size == 8, false);
+    instruction(0, 0x0fba, 4, m, rexFor(m));
     byte(bit);
 }
 
 void CodeGen::bt(HostRegister r, HostRegister bit)
 {
-    instruction(0, 0x0fa3, bit.number, r, r.size == 8, false);
+    instruction(0, 0x0fa3, bit.number, r, rexFor(r));
 }
 
 void CodeGen::crc32(HostRegister to, HostRegister from)
 {
-    instruction(0xf2, from.size == 1 ? 0x0f38f0 : 0x0f38f1, to.number, from, from.size == 8, needsRex(from));
+    instruction(0xf2, from.size == 1 ? 0x0f38f0 : 0x0f38f1, to.number, from, rexFor(from));
 }
 
 void CodeGen::bsr(HostRegister to, HostRegister from)
 {
-    instruction(0, 0x0fbd, to.number, from, to.size == 8, false);
+    instruction(0, 0x0fbd, to.number, from, rexFor(to));
 }
 
 // --- Flags
@@ -619,13 +580,13 @@ void CodeGen::jump(const void *target)
 void CodeGen::jump(HostRegister target)
 {
     pay();
-    instruction(0, 0xff, 4, target, false, false);
+    instruction(0, 0xff, 4, target);
 }
 
 void CodeGen::jump(const HostMemory &target)
 {
     pay();
-    instruction(0, 0xff, 4, target, false, false);
+    instruction(0, 0xff, 4, target);
 }
 
 void CodeGen::call(CGLabel &target)
@@ -641,7 +602,7 @@ void CodeGen::call(CGLabel &target)
 void CodeGen::call(HostRegister target)
 {
     pay();
-    instruction(0, 0xff, 2, target, false, false);
+    instruction(0, 0xff, 2, target);
 }
 
 void CodeGen::call(const void *function)
@@ -665,37 +626,37 @@ void CodeGen::ret()
 
 void CodeGen::movdqu(HostVector to, const HostMemory &from)
 {
-    instruction(0xf3, 0x0f6f, to.number, from, false, false);
+    instruction(0xf3, 0x0f6f, to.number, from);
 }
 
 void CodeGen::movdqu(const HostMemory &to, HostVector from)
 {
-    instruction(0xf3, 0x0f7f, from.number, to, false, false);
+    instruction(0xf3, 0x0f7f, from.number, to);
 }
 
 void CodeGen::movq(HostVector to, HostRegister from)
 {
-    instruction(0x66, 0x0f6e, to.number, from, true, false);
+    instruction(0x66, 0x0f6e, to.number, from, rexWide);
 }
 
 void CodeGen::movq(HostRegister to, HostVector from)
 {
-    instruction(0x66, 0x0f7e, from.number, to, true, false);
+    instruction(0x66, 0x0f7e, from.number, to, rexWide);
 }
 
 void CodeGen::movq(const HostMemory &to, HostVector from)
 {
-    instruction(0x66, 0x0fd6, from.number, to, false, false);
+    instruction(0x66, 0x0fd6, from.number, to);
 }
 
 void CodeGen::movq(HostVector to, HostVector from)
 {
-    instruction(0xf3, 0x0f7e, to.number, HostRegister{from.number, 4}, false, false);
+    instruction(0xf3, 0x0f7e, to.number, HostRegister{from.number, 4});
 }
 
 void CodeGen::movdqa(HostVector to, HostVector from)
 {
-    instruction(0x66, 0x0f6f, to.number, HostRegister{from.number, 4}, false, false);
+    instruction(0x66, 0x0f6f, to.number, HostRegister{from.number, 4});
 }
 
 void CodeGen::clearUpperHalf(HostVector r)
@@ -705,12 +666,12 @@ void CodeGen::clearUpperHalf(HostVector r)
 
 void CodeGen::vector(VectorInstruction op, HostVector to, HostVector from)
 {
-    instruction(0x66, static_cast<unsigned>(op), to.number, HostRegister{from.number, 4}, false, false);
+    instruction(0x66, static_cast<unsigned>(op), to.number, HostRegister{from.number, 4});
 }
 
 void CodeGen::vector(VectorInstruction op, HostVector to, const HostMemory &from)
 {
-    instruction(0x66, static_cast<unsigned>(op), to.number, from, false, false);
+    instruction(0x66, static_cast<unsigned>(op), to.number, from);
 }
 
 void CodeGen::vector(VectorInstruction op, HostVector to, HostVector a, const HostMemory &b)
@@ -722,13 +683,13 @@ void CodeGen::vector(VectorInstruction op, HostVector to, HostVector a, const Ho
 void CodeGen::shift(VectorShift op, HostVector r, unsigned count)
 {
     const auto code = static_cast<unsigned>(op);
-    instruction(0x66, code >> 8, code & 7, HostRegister{r.number, 4}, false, false);
+    instruction(0x66, code >> 8, code & 7, HostRegister{r.number, 4});
     byte(count);
 }
 
 void CodeGen::pmovmskb(HostRegister to, HostVector from)
 {
-    instruction(0x66, 0x0fd7, to.number, HostRegister{from.number, 4}, false, false);
+    instruction(0x66, 0x0fd7, to.number, HostRegister{from.number, 4});
 }
 
 void CodeGen::shuffleWords(HostVector to, HostVector a, HostVector b, unsigned selection)
@@ -739,7 +700,7 @@ void CodeGen::shuffleWords(HostVector to, HostVector a, HostVector b, unsigned s
 
 void CodeGen::packed(PackedInstruction op, HostVector to, HostVector from, unsigned bytes)
 {
-    instruction(bytes == 8 ? 0x66 : 0, 0x0f00 | static_cast<unsigned>(op), to.number, HostRegister{from.number, 4}, false, false);
+    instruction(bytes == 8 ? 0x66 : 0, 0x0f00 | static_cast<unsigned>(op), to.number, HostRegister{from.number, 4});
 }
 
 void CodeGen::fusedPacked(PackedInstruction op, HostVector to, HostVector a, const HostMemory &b, unsigned bytes)
@@ -765,13 +726,13 @@ void CodeGen::cmpp(Comparison comparison, HostVector to, HostVector a, const Hos
 
 void CodeGen::cmpp(Comparison comparison, HostVector to, HostVector from, unsigned bytes)
 {
-    instruction(bytes == 8 ? 0x66 : 0, 0x0fc2, to.number, HostRegister{from.number, 4}, false, false);
+    instruction(bytes == 8 ? 0x66 : 0, 0x0fc2, to.number, HostRegister{from.number, 4});
     byte(comparison);
 }
 
 void CodeGen::roundp(HostVector to, HostVector from, unsigned direction, unsigned bytes)
 {
-    instruction(0x66, bytes == 8 ? 0x0f3a09 : 0x0f3a08, to.number, HostRegister{from.number, 4}, false, false);
+    instruction(0x66, bytes == 8 ? 0x0f3a09 : 0x0f3a08, to.number, HostRegister{from.number, 4});
     byte(direction);
 }
 
@@ -789,17 +750,17 @@ void CodeGen::vcvtps2ph(HostVector to, HostVector from)
 
 void CodeGen::cvtdq2ps(HostVector to, HostVector from)
 {
-    instruction(0, 0x0f5b, to.number, HostRegister{from.number, 4}, false, false);
+    instruction(0, 0x0f5b, to.number, HostRegister{from.number, 4});
 }
 
 void CodeGen::cvttps2dq(HostVector to, HostVector from)
 {
-    instruction(0xf3, 0x0f5b, to.number, HostRegister{from.number, 4}, false, false);
+    instruction(0xf3, 0x0f5b, to.number, HostRegister{from.number, 4});
 }
 
 void CodeGen::xorps(HostVector to, HostVector from)
 {
-    instruction(0, 0x0f57, to.number, HostRegister{from.number, 4}, false, false);
+    instruction(0, 0x0f57, to.number, HostRegister{from.number, 4});
 }
 
 // --- Floating point
@@ -811,38 +772,38 @@ static unsigned precisionPrefix(unsigned bytes)
 
 void CodeGen::scalar(unsigned op, HostVector to, const HostMemory &from)
 {
-    instruction(precisionPrefix(from.size), 0x0f00 | op, to.number, from, false, false);
+    instruction(precisionPrefix(from.size), 0x0f00 | op, to.number, from);
 }
 
 void CodeGen::cvtsi2s(HostVector to, HostRegister from, unsigned bytes)
 {
-    instruction(precisionPrefix(bytes), 0x0f2a, to.number, from, from.size == 8, false);
+    instruction(precisionPrefix(bytes), 0x0f2a, to.number, from, rexFor(from));
 }
 
 void CodeGen::cvtts2si(HostRegister to, const HostMemory &from)
 {
-    instruction(precisionPrefix(from.size), 0x0f2c, to.number, from, to.size == 8, false);
+    instruction(precisionPrefix(from.size), 0x0f2c, to.number, from, rexFor(to));
 }
 
 void CodeGen::cvtts2si(HostRegister to, HostVector from, unsigned bytes)
 {
-    instruction(precisionPrefix(bytes), 0x0f2c, to.number, HostRegister{from.number, 4}, to.size == 8, false);
+    instruction(precisionPrefix(bytes), 0x0f2c, to.number, HostRegister{from.number, 4}, rexFor(to));
 }
 
 void CodeGen::rounds(HostVector to, const HostMemory &from, unsigned direction)
 {
-    instruction(0x66, from.size == 8 ? 0x0f3a0b : 0x0f3a0a, to.number, from, false, false);
+    instruction(0x66, from.size == 8 ? 0x0f3a0b : 0x0f3a0a, to.number, from);
     byte(direction);
 }
 
 void CodeGen::ucomis(HostVector a, const HostMemory &b)
 {
-    instruction(b.size == 8 ? 0x66 : 0, 0x0f2e, a.number, b, false, false);
+    instruction(b.size == 8 ? 0x66 : 0, 0x0f2e, a.number, b);
 }
 
 void CodeGen::ucomis(HostVector a, HostVector b, unsigned bytes)
 {
-    instruction(bytes == 8 ? 0x66 : 0, 0x0f2e, a.number, HostRegister{b.number, 4}, false, false);
+    instruction(bytes == 8 ? 0x66 : 0, 0x0f2e, a.number, HostRegister{b.number, 4});
 }
 
 void CodeGen::fused(unsigned op, HostVector to, HostVector a, const HostMemory &b)
@@ -855,17 +816,20 @@ void CodeGen::vex(Prefix prefix, OpcodeMap map, bool wide, unsigned op, HostVect
     unsigned base = b.base;
     const unsigned index = b.index;
     std::int64_t displacement = b.displacement;
-    if (!b.isVector)
-        resolve(base, displacement);
-    const auto extends = [](unsigned number) { return number != HostMemory::none && number & 8; };
+    if (base == HostMemory::none) {
+        if (!isNearBase(displacement))
+            return vex(prefix, map, wide, op, to, a, throughR10(b));
+        base = x64::rbx.number;
+        displacement -= reinterpret_cast<std::int64_t>(this->base);
+    }
     const unsigned others = (~a.number & 15) << 3 | static_cast<unsigned>(prefix), notR = to.number & 8 ? 0 : 0x80;
     reserve();
-    if (map == OpcodeMap::Byte0F && !wide && !extends(index) && !extends(base)) {
+    if (map == OpcodeMap::Byte0F && !wide && !((index | base) & 8)) {
         byte(0xc5);
         byte(notR | others);
     } else {
         byte(0xc4);
-        byte(notR | (extends(index) ? 0 : 0x40) | (extends(base) ? 0 : 0x20) | static_cast<unsigned>(map));
+        byte(notR | (index & 8 ? 0 : 0x40) | (base & 8 ? 0 : 0x20) | static_cast<unsigned>(map));
         byte((wide ? 0x80 : 0) | others);
     }
     byte(op);

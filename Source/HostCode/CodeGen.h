@@ -5,6 +5,7 @@
 #include "HostCode/HostOperands.h"
 #include "HostCode/StreamAllocator.h"
 
+#include <cassert>
 #include <cstdint>
 
 // Writes x86-64 code into one stream of a StreamAllocator, one method for each host instruction:
@@ -50,7 +51,11 @@ public:
     // The guest's instructions cost ticks. Code that runs straight through owes them to the tick budget, and pays for all of
     // them at once before anything else can happen: at each jump, call and label, or where its writer wants it.
     void owe(std::int32_t ticks) { owedTicks += ticks; }
-    void pay(); // leaves the flags alone
+    void pay() // leaves the flags alone
+    {
+        if (owedTicks)
+            payDebt();
+    }
     void payAndCompare(); // the flags are those of what is left, compared with zero
     // To rarely taken code and back without paying: that code owes the same, pays when it goes elsewhere, and on its way back
     // gets it again (a negative debt).
@@ -72,16 +77,30 @@ public:
     unsigned hostCalls = 0;
 
     // --- Moves
-    void mov(HostRegister to, HostRegister from);
-    void mov(HostRegister to, const HostMemory &from);
-    void mov(const HostMemory &to, HostRegister from);
+    void mov(HostRegister to, HostRegister from)
+    {
+        if (to != from || to.size == 4) // which clears the upper half
+            sized(0x8a, to, from);
+    }
+    void mov(HostRegister to, const HostMemory &from) { sized(0x8a, to, from); }
+    void mov(const HostMemory &to, HostRegister from)
+    {
+        assert(from.number != x64::r10.number || to.base != HostMemory::none || isNearBase(to.displacement));
+        sized(0x88, from, to);
+    }
     void mov(const HostMemory &to, HostImmediate value); // 64-bit: sign-extended from 32 bits
     void mov(HostRegister to, HostImmediate value);      // the shortest form that leaves the flags alone
     void movzx(HostRegister to, HostRegister from);      // to 64 bits from the size of "from"
-    void movzx(HostRegister to, const HostMemory &from);
+    void movzx(HostRegister to, const HostMemory &from)
+    {
+        if (from.size >= 4)
+            mov(to.as(from.size), from);
+        else
+            instruction(0, from.size == 1 ? 0x0fb6 : 0x0fb7, to.number, from);
+    }
     void movsx(HostRegister to, HostRegister from);
     void movsx(HostRegister to, const HostMemory &from);
-    void lea(HostRegister to, const HostMemory &from);
+    void lea(HostRegister to, const HostMemory &from) { instruction(0, 0x8d, to.number, from, rexFor(to)); }
     void push(HostRegister);
     void pop(HostRegister);
     void bswap(HostRegister);
@@ -208,8 +227,8 @@ public:
     void shuffleWords(HostVector to, HostVector a, HostVector b, unsigned selection);
 
     // The control and status word of floating point
-    void ldmxcsr(const HostMemory &from) { instruction(0, 0x0fae, 2, from, false, false); }
-    void stmxcsr(const HostMemory &to) { instruction(0, 0x0fae, 3, to, false, false); }
+    void ldmxcsr(const HostMemory &from) { instruction(0, 0x0fae, 2, from); }
+    void stmxcsr(const HostMemory &to) { instruction(0, 0x0fae, 3, to); }
 
     // --- Floating point, on a whole register. "bytes" are those of an element.
     void packed(PackedInstruction, HostVector to, HostVector from, unsigned bytes);
@@ -250,6 +269,7 @@ public:
 private:
     // Room for one instruction in the present block, or in the next one behind a jump.
     void reserve();
+    bool isFull() const;
     void goToNextBlock();
     // Unlike characters, it can't be a part of this object: the compiler needn't read the position again for each.
     enum class CodeByte : std::uint8_t {};
@@ -257,8 +277,14 @@ private:
     void immediate(std::int64_t value, unsigned size);
     // Opcodes of more than one byte are written with the first byte highest: 0x0faf.
     void opcode(unsigned value);
-    void instruction(unsigned prefix, unsigned op, unsigned reg, HostRegister rm, bool wide, bool forceRex);
-    void instruction(unsigned prefix, unsigned op, unsigned reg, const HostMemory &rm, bool wide, bool forceRex);
+    void instruction(unsigned prefix, unsigned op, unsigned reg, HostRegister rm, unsigned rex = 0);
+    void instruction(unsigned prefix, unsigned op, unsigned reg, const HostMemory &rm, unsigned rex = 0);
+    void farInstruction(unsigned prefix, unsigned op, unsigned reg, const HostMemory &rm, unsigned rex);
+    void instructionInNextBlock(unsigned prefix, unsigned op, unsigned reg, const HostMemory &rm, unsigned rex);
+    // The REX prefix that an operand needs by its size. spl to dil, the low bytes of registers 4 to 7, need one that says nothing.
+    static constexpr unsigned rexWide = 0x48, rexOfByte = 0x40;
+    static constexpr unsigned rexFor(HostRegister r) { return r.size == 8 ? rexWide : r.size == 1 && r.number >= 4 ? rexOfByte : 0; }
+    static constexpr unsigned rexFor(const HostMemory &m) { return m.size == 8 ? rexWide : 0; }
     // The bytes that name a register and a memory operand.
     void memoryOperand(unsigned reg, unsigned base, unsigned index, unsigned scale, std::int64_t displacement);
     void scalar(unsigned op, HostVector to, const HostMemory &from);
@@ -267,15 +293,30 @@ private:
     enum class Prefix : std::uint8_t { None, Byte66, ByteF3, ByteF2 };
     enum class OpcodeMap : std::uint8_t { Byte0F = 1, Bytes0F38, Bytes0F3A };
     void vex(Prefix, OpcodeMap, bool wide, unsigned op, HostVector to, HostVector a, const HostMemory &b);
-    // An instruction whose byte form has the opcode op and whose other sizes have op + 1.
-    void sized(unsigned op, HostRegister reg, HostRegister rm);
-    void sized(unsigned op, HostRegister reg, const HostMemory &rm);
-    void sizedGroup(unsigned op, unsigned extension, HostRegister rm);
-    void sizedGroup(unsigned op, unsigned extension, const HostMemory &rm);
+    // An instruction whose byte form has the opcode op and whose other sizes have op + 1. Callers mostly know the register: all of this is constant then.
+    void sized(unsigned op, HostRegister reg, HostRegister rm)
+    {
+        assert(reg.size == rm.size);
+        instruction(prefixFor(reg.size), op + (reg.size != 1), reg.number, rm, rexFor(reg) | rexFor(rm));
+    }
+    void sized(unsigned op, HostRegister reg, const HostMemory &rm)
+    {
+        instruction(prefixFor(reg.size), op + (reg.size != 1), reg.number, rm, rexFor(reg));
+    }
+    void sizedGroup(unsigned op, unsigned extension, HostRegister rm)
+    {
+        instruction(prefixFor(rm.size), op + (rm.size != 1), extension, rm, rexFor(rm));
+    }
+    void sizedGroup(unsigned op, unsigned extension, const HostMemory &rm)
+    {
+        assert(rm.size);
+        instruction(prefixFor(rm.size), op + (rm.size != 1), extension, rm, rexFor(rm));
+    }
+    static constexpr unsigned prefixFor(unsigned size) { return size == 2 ? 0x66 : 0; }
 
-    void arithmetic(unsigned kind, HostRegister to, HostRegister from);
-    void arithmetic(unsigned kind, HostRegister to, const HostMemory &from);
-    void arithmetic(unsigned kind, const HostMemory &to, HostRegister from);
+    void arithmetic(unsigned kind, HostRegister to, HostRegister from) { sized(kind << 3 | 2, to, from); }
+    void arithmetic(unsigned kind, HostRegister to, const HostMemory &from) { sized(kind << 3 | 2, to, from); }
+    void arithmetic(unsigned kind, const HostMemory &to, HostRegister from) { sized(kind << 3, from, to); }
     void arithmetic(unsigned kind, HostRegister to, HostImmediate value);
     void arithmetic(unsigned kind, const HostMemory &to, HostImmediate value);
     void group3(unsigned kind, HostRegister r) { sizedGroup(0xf6, kind, r); }
@@ -283,8 +324,8 @@ private:
     void shiftCl(unsigned kind, HostRegister r) { sizedGroup(0xd2, kind, r); }
     void relativeJump(unsigned shortOp, unsigned longOp, const std::uint8_t *target);
     void relativeReference(CGLabel &target);
-    // Gives a host address its base register, through r10 where rbx doesn't reach.
-    void resolve(unsigned &base, std::int64_t &displacement);
+    HostMemory throughR10(HostMemory far);
+    void payDebt();
 
     StreamAllocator *owner = nullptr;
     StreamAllocator::Stream stream = StreamAllocator::Main;

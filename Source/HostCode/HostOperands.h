@@ -24,10 +24,11 @@ struct HostVector {
 // [base + index * scale + displacement]. Without a base the displacement is a host address anywhere.
 // The size counts only where no register operand tells it.
 struct HostMemory {
-    static constexpr std::uint8_t none = 0xff;
+    static constexpr std::uint8_t none = 16;   // as a base
+    static constexpr std::uint8_t noIndex = 4; // as instructions have it: rsp can't be one
 
     std::uint8_t base = none;
-    std::uint8_t index = none;
+    std::uint8_t index = noIndex;
     std::uint8_t scale = 1; // 1, 2, 4 or 8
     std::uint8_t size = 0;
     bool isVector = false; // the base is a vector register, which has the operand itself
