@@ -16,6 +16,7 @@
 #include "Translator/InstructionPatches.h"
 #include "Translator/OpTranslator.h"
 
+#include <algorithm>
 #include <bit>
 #include <utility>
 
@@ -232,6 +233,14 @@ void DecoderDriver::translateBlock(std::uint64_t address, TranslationHolder &hol
 // The last one before the address, if no store-exclusive is between. It follows from the page alone, not from where translation began.
 std::optional<std::uint64_t> DecoderDriver::findLoadExclusive(std::uint64_t address)
 {
+    const InstructionSet set = decoder.getInstructionSet();
+    if (words) {
+        const std::uint64_t nearest = std::min(address % TranslationHolder::pageSize, reachOfLoadExclusive);
+        for (std::uint64_t distance = sizeof(std::uint32_t); distance <= nearest; distance += sizeof(std::uint32_t))
+            if (const auto isLoad = isLoadOfExclusives(set, words->fetchWord(address - distance)))
+                return *isLoad ? std::optional(address - distance) : std::nullopt;
+        return {};
+    }
     const std::uint32_t granule = decoder.fetchGranule();
     std::uint64_t behind = 0; // the second half of a T32 instruction
     for (std::uint64_t distance = granule; distance <= reachOfLoadExclusive; distance += granule) {
@@ -239,7 +248,7 @@ std::optional<std::uint64_t> DecoderDriver::findLoadExclusive(std::uint64_t addr
         if (TranslationHolder::pageOf(unit.address) != TranslationHolder::pageOf(address) || !read(unit))
             break;
         const bool isWhole = distance >= sizeof(std::uint32_t);
-        const auto isLoad = isWhole ? isLoadOfExclusives(decoder.getInstructionSet(), unit.value | behind << 16) : std::nullopt;
+        const auto isLoad = isWhole ? isLoadOfExclusives(set, unit.value | behind << 16) : std::nullopt;
         if (isLoad)
             return *isLoad ? std::optional(unit.address) : std::nullopt;
         behind = granule < sizeof(std::uint32_t) ? unit.value : 0;
