@@ -61,7 +61,7 @@ DecodeResult Decoder::decode()
     if (state.patches)
         queuePatch();
     isAdmitted = !modifier || !modifier->wordFilter || modifier->wordFilter->admit(instructionSet, word);
-    isForPlugin = driver->isForPlugin(current);
+    isForPlugin = state.hasPluginInstructions && driver->isForPlugin(current);
     decodeInstruction();
     queueEpilogue();
 

@@ -88,6 +88,7 @@ TranslationState DecoderDriver::captureState(bool singleInstruction) const
     state.patches = patches && !patches->empty() ? patches : nullptr;
     const std::uint32_t syncLevel = coreState.syncLevel.get();
     state.stopsAfterAccesses = syncLevel >= SyncLevel::EachAccess;
+    state.hasPluginInstructions = coreState.hasPluginInstructions();
     state.checkInterval = checkInterval();
     return state;
 }

@@ -14,6 +14,7 @@ struct TranslationState {
     bool singleInstruction = false;              // one that is run once
     bool isRepeated = false;                     // it has been counted, and checked for breakpoints, but was interrupted in an access
     bool hasBreakpoints = true;                  // perhaps none where instructions are translated
+    bool hasPluginInstructions = true;           // perhaps none of those that are translated
     bool stopsAfterAccesses = false;             // the core can be stopped behind each load or store, and each access to a system register
     InstructionPatches *patches = nullptr;       // null while there are none
     std::uint64_t checkInterval = 4096;          // bytes of straight-line code after which time and signals are looked at
