@@ -1,5 +1,6 @@
 #include "CodeGen/KeptPage.h"
 
+#include "Translator/BranchTargets.h"
 #include "Translator/Decoder.h"
 #include "Translator/TranslationHolder.h"
 
@@ -56,11 +57,6 @@ std::optional<PlainAccess> findAccess(std::uint32_t word)
     else
         access.loaded[1] = 32;
     return access;
-}
-
-bool isConditionalBranch(std::uint32_t word)
-{
-    return extractBits(word, 31, 24) == 0x54 || extractBits(word, 30, 26) == 0b01101;
 }
 
 }

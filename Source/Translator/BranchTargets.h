@@ -14,3 +14,8 @@ PageBranches findBranches(InstructionSet, const std::uint8_t *page);
 // From the instruction itself to where it branches; 0 when it doesn't, or to a register. Of T32 instructions the first halfword
 // is the lower one.
 std::int64_t branchDistance(InstructionSet, std::uint32_t word);
+// Of A64: B.cond, CBZ, TBZ and their opposites
+constexpr bool isConditionalBranch(std::uint32_t word)
+{
+    return word >> 24 == 0x54 || (word >> 26 & 31) == 0b01101;
+}

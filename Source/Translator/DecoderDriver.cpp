@@ -190,6 +190,7 @@ void DecoderDriver::translateBlock(std::uint64_t address, TranslationHolder &hol
 {
     instruction.itState = 0;
     coreState.traces->fire(CoreTrace::CompileBlockStart, address);
+    const bool goesOnBehindBranches = isEnteredBehindBranch(address, holder);
     holder.branchTargets.set(TranslationHolder::unitOf(address));
     std::optional<std::uint64_t> loadExclusive = findLoadExclusive(address);
     // Conditional instructions behind an IT instruction have no entry: only the run loop can go on there.
@@ -217,6 +218,8 @@ void DecoderDriver::translateBlock(std::uint64_t address, TranslationHolder &hol
         const DecodeResult result = decoder.decode();
         instruction.itState = static_cast<std::uint8_t>(result.nextItState);
         address += instruction.size;
+        if (goesOnBehindBranches && result.instructionClass == DecodeResult::ConditionalBranch && holder.contains(address))
+            holder.branchTargets.set(TranslationHolder::unitOf(address));
         if (!result.continueBlock) {
             ++statistics.ends;
             coreState.traces->fire(CoreTrace::CompileBlockEnd, address);
@@ -229,6 +232,14 @@ void DecoderDriver::translateBlock(std::uint64_t address, TranslationHolder &hol
     statistics.pageEnds += !holder.contains(address);
     coreState.traces->fire(CoreTrace::CompileBlockEnd, address);
     goOn();
+}
+
+// Some conditional branches lead to other pages, from where a branch comes back behind them. Where one does, those after it mostly do, too: were
+// there no entries behind them, the rest of the page would be translated again for each.
+bool DecoderDriver::isEnteredBehindBranch(std::uint64_t address, const TranslationHolder &holder)
+{
+    return words && decoder.getInstructionSet() == InstructionSet::A64 && !holder.isBranchTarget(address) && holder.contains(address - sizeof(std::uint32_t))
+           && isConditionalBranch(words->fetchWord(address - sizeof(std::uint32_t)));
 }
 
 // The last one before the address, if no store-exclusive is between. It follows from the page alone, not from where translation began.

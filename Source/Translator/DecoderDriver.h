@@ -46,6 +46,7 @@ private:
     // All code that can be reached from the address without leaving its page.
     void translate(std::uint64_t start, TranslationHolder &holder);
     void translateBlock(std::uint64_t address, TranslationHolder &holder);
+    bool isEnteredBehindBranch(std::uint64_t address, const TranslationHolder &holder);
     void translateLoop(std::uint64_t begin, std::uint64_t end);
     void choosePage(TranslationHolder &holder);
     void noteContinuation(TranslationHolder &holder);
