@@ -37,9 +37,11 @@ struct JumpTargets {
 
     void forget() { filled.clear(targets); }
 
-    // Two that are jumped to by turns may have the same place: the older one moves to another place, where only the search looks.
-    static constexpr std::uint32_t toOtherPlace = inPage + 4; // changes this bit of an index
-    std::array<Target, places> targets;
+    // Two that are jumped to by turns may have the same place: the older one moves to another one in the same line of the host's cache,
+    // where only the search looks. The page of what isn't in its own place has a bit more.
+    static constexpr std::uint32_t toOtherPlace = 8; // changes this bit of an index
+    static constexpr std::uint32_t isMoved = 4;
+    alignas(64) std::array<Target, places> targets;
     FilledEntries<Target, 2048> filled;
     std::uint64_t bit = 1; // for pages that have targets here: see TranslationHolder::Entries
 };

@@ -96,6 +96,7 @@ void DecodeContext::emitLookup(CodeGen &code, CGLabel &notFound, const HostMemor
     const auto moveTarget = [&] { // from r8 to r9
         code.mov(r10, memory(r8, offsetof(JumpTargets::Target, page)));
         code.mov(r11, memory(r8, offsetof(JumpTargets::Target, code)));
+        code.xor_(r10, JumpTargets::isMoved);
         code.mov(memory(r9, offsetof(JumpTargets::Target, page)), r10);
         code.mov(memory(r9, offsetof(JumpTargets::Target, code)), r11);
     };
@@ -107,7 +108,8 @@ void DecodeContext::emitLookup(CodeGen &code, CGLabel &notFound, const HostMemor
     code.jump(HostCondition::Zero, search);
     findPlaces();
     JumpTargets::emitPage(code, rax);
-    code.cmp(rax, memory(r9, offsetof(JumpTargets::Target, page)));
+    code.lea(rcx, memory(rax, JumpTargets::isMoved));
+    code.cmp(rcx, memory(r9, offsetof(JumpTargets::Target, page)));
     code.jump(HostCondition::NotEqual, search);
     code.mov(rcx, memory(r9, offsetof(JumpTargets::Target, code)));
     moveTarget();
@@ -152,8 +154,8 @@ void DecodeContext::emitLookup(CodeGen &code, CGLabel &notFound, const HostMemor
     code.or_(memory(r8, offsetof(Holder::Entries, targetsIn)), rax);
     findPlaces();
     CGLabel isFree;
-    code.cmp(memory(r8, offsetof(JumpTargets::Target, page)).as(8), -1);
-    code.jump(HostCondition::Equal, isFree);
+    code.test(memory(r8, offsetof(JumpTargets::Target, page)).as(4), JumpTargets::isMoved); // nor does it matter what was there
+    code.jump(HostCondition::NotZero, isFree);
     moveTarget();
     decltype(JumpTargets::filled)::emitNote(code, rdx, offsetof(JumpTargets, filled), r9);
     code.bind(isFree);
