@@ -91,7 +91,9 @@ void CheckpointSeal::check() const
         const std::size_t space = line.find(' ');
         const std::string name = space < line.size() ? line.substr(space + 1) : "";
         if (!files.erase(name))
-            throw std::runtime_error("the checkpoint lacks the file '" + name + "' that its seal names");
+            throw std::runtime_error(std::filesystem::exists(directory + '/' + name)
+                                         ? "the checkpoint has '" + name + "', which this platform lacks: give it the same parameters"
+                                         : "the checkpoint lacks the file '" + name + "' that its seal names");
         if (std::to_string(sumOf(directory + '/' + name)) != line.substr(0, space))
             throw std::runtime_error("the checkpoint's file '" + directory + '/' + name + "' has changed since it was saved");
     }

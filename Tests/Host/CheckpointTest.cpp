@@ -1099,6 +1099,7 @@ TEST(Checkpoint, ItsSealNamesAllFilesOfOneModelToTheEnd)
     seal.write();
     EXPECT_EQ(problem(seal), "");
     EXPECT_NE(problem({files, "QOR_Two", {"ram", "core"}}).find("of the model 'QOR_One', not of 'QOR_Two'"), std::string::npos);
+    EXPECT_NE(problem({files, "QOR_One", {"ram"}}).find("has 'core-root', which this platform lacks"), std::string::npos);
     std::ofstream(files + "/core-more") << "more";
     EXPECT_NE(problem(seal), "") << "a file that it doesn't name";
     std::filesystem::remove(files + "/core-more");
