@@ -375,26 +375,16 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
 
     std::uint32_t value = level << 2 | everythingMasked | ownStackPointer;
     std::uint32_t written = alwaysWritten;
-    if (features.branchTargetChecks)
-        written |= 3u << 10;
-    if (features.hasPstateUao)
-        written |= 1u << 23;
-    if (isPanSetOnEntry(level)) {
-        value |= 1u << 22;
-        written |= 1u << 22;
-    }
-    if (features.pstateSsbsType) {
-        value |= hasBit(control, 44) << 12;
-        written |= 1u << 12;
-    }
-    if (features.hasTagCheckOverride()) {
-        value |= 1u << 25;
-        written |= 1u << 25;
-    }
-    if (features.hasNmi) {
-        value |= !hasBit(control, 62) << 13;
-        written |= 1u << 13;
-    }
+    const auto write = [&](bool isWritten, unsigned bit, bool isSet) {
+        value |= (isWritten && isSet) << bit;
+        written |= isWritten << bit;
+    };
+    written |= features.branchTargetChecks ? 3u << 10 : 0;
+    write(features.pstateSsbsType != 0, 12, hasBit(control, 44));
+    write(features.hasNmi, 13, !hasBit(control, 62));
+    write(isPanSetOnEntry(level), 22, true);
+    write(features.hasPstateUao, 23, false);
+    write(features.hasTagCheckOverride(), 25, true);
 
     // Of those that are ready, physical ones are taken first.
     const bool isPhysical = kind == ExceptionKind::Irq      ? ready.irq
