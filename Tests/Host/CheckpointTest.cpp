@@ -917,6 +917,34 @@ TEST(Checkpoint, ACoreThatHadLockedUpStaysSo)
     EXPECT_EQ(result.message, locked.message);
 }
 
+// Also when it has run on with another clock, and stands in the middle of a turn
+TEST(Checkpoint, CoresOfTheMProfileGoBackToAnEarlierTime)
+{
+    constexpr std::uint32_t watchpoints = 0xE0001000, monitors = 0xE0003000, sysTick = 0xE000E010, traceEnable = 1 << 24;
+    for (const auto &[model, waitsForCycles] : {std::pair("QOR_Pravo-Orvik", 0x84u), std::pair("QOR_Pravo-Plovo", 1u)}) {
+        MProfileProgram program;
+        program.write(0xE000EDFC, traceEnable);
+        program.write(watchpoints + 0x20, 50'000);
+        program.write(watchpoints + 0x28, waitsForCycles);
+        program.write(watchpoints, 1);
+        program.write(sysTick + 4, 30'000);
+        program.write(sysTick, 7);
+        program.write(monitors + 0xC00, 1u << 31);
+        program.write(monitors + 0xE04, 1);
+        program.code({0xE7FE}); // b to itself
+        const Directory directory;
+        Machine machine(model, {});
+        program.loadInto(machine);
+        machine.run(1000);
+        machine.save(directory.name());
+        const Files saved = stateOf(machine);
+        machine.getCore().getScheduler().setClockDivider(3);
+        machine.run(2500);
+        machine.restore(directory.name());
+        EXPECT_EQ(differenceBetween(saved, stateOf(machine)), "") << model;
+    }
+}
+
 TEST(Checkpoint, CoupledMemoriesForgetWhatCameLater)
 {
     for (const char *const core : {"QOR_Lobrin", "QOR_Pravo-Plovo"}) {

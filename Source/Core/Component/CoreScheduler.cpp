@@ -1123,6 +1123,15 @@ void CoreScheduler::serialize(cp::SerializationInterface &serializer)
         throw std::runtime_error(std::string(getName()) + " is in the middle of an access: let it run a little further");
     if (serializer.is_saving() && !timingAnnotationDisabled && hasBegun && !syncNesting)
         localTime = localQuantum - shared->remaining; // which only sections keep up to date
+    std::uint32_t multiplier = clockMultiplier, divider = clockDividerValue;
+    serializer.field("clock_multiplier", &multiplier);
+    serializer.field("clock_divider", &divider);
+    if (!serializer.is_saving()) {
+        if (multiplier != clockMultiplier)
+            setClockMultiplier(multiplier);
+        if (divider != clockDividerValue)
+            setClockDivider(divider);
+    }
     serializer.field("cpi_mul", &cpiMul);
     serializer.field("cpi_div", &cpiDiv);
     serializer.field("local_time", &localTime);
@@ -1141,16 +1150,8 @@ void CoreScheduler::serialize(cp::SerializationInterface &serializer)
     serializer.field("between_slices", &betweenSlices);
     if (serializer.is_saving() || serializer.has("shortened"))
         serializer.field("shortened", &shortened);
-    std::uint32_t multiplier = clockMultiplier, divider = clockDividerValue;
-    serializer.field("clock_multiplier", &multiplier);
-    serializer.field("clock_divider", &divider);
-    if (!serializer.is_saving()) {
-        if (multiplier != clockMultiplier)
-            setClockMultiplier(multiplier);
-        if (divider != clockDividerValue)
-            setClockDivider(divider);
+    if (!serializer.is_saving())
         recomputeClockFactors();
-    }
     stoodStill = isClockStopped() || frequency == 0;
     if (serializer.is_saving() || serializer.has("stood_still"))
         serializer.field("stood_still", &stoodStill);

@@ -36,16 +36,16 @@ void CoreState::serializeBaseState(cp::SerializationInterface &serializer)
     serializer.field("instructions", &instructionCount);
     if (serializer.is_saving())
         scheduler->resumeSlice();
+    fieldBy(serializer, "disable_ta", scheduler->isTimingAnnotationDisabled(),
+            [this](bool disabled) { scheduler->setTimingAnnotationDisabled(disabled); });
+    scheduler->serialize(serializer); // before the slice, which changes with the clock
     serializer.field("quantum_timer", &quantum.remaining);
     serializer.field("quantum_size", &quantum.budget);
     serializer.field("quantum_default_size", &quantum.sliceLength);
     serializer.field("quantum_timer_adjust", &quantum.deferredTicks);
-    fieldBy(serializer, "disable_ta", scheduler->isTimingAnnotationDisabled(),
-            [this](bool disabled) { scheduler->setTimingAnnotationDisabled(disabled); });
     if (serializer.is_saving() || serializer.has("is_within_block"))
         serializer.field("is_within_block", &isWithinBlock);
     serializer.field("event_line", &eventLineSet);
     fieldBy(serializer, "max_latency", maxLatency, [this](std::uint32_t instructions) { setMaxLatency(instructions); });
-    scheduler->serialize(serializer);
     serializer.end_object("run_state");
 }

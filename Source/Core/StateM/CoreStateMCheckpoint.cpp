@@ -98,8 +98,6 @@ void CoreStateM::serialize(SerializationInterface &serializer)
     if (branches)
         branches->serialize(serializer);
     serializeBaseState(serializer);
-    if (monitors) // they look at what the core has counted
-        monitors->serialize(serializer);
     serializer.field("sev_state", &eventRegister);
     serializer.field("wfi_wakeup", &wfiWakePending);
     serializer.field("deferred_return", &sleepingReturn);
@@ -113,21 +111,22 @@ void CoreStateM::serialize(SerializationInterface &serializer)
     serializer.field("vectors_pending", &vectorsPending);
     serializer.field("sp_given", &stackPointerGiven);
     serializer.field("pc_given", &pcGiven);
-    if (serializer.is_saving())
-        return;
-
-    constexpr std::uint32_t numberBits = 0x1FF;
-    exceptionNumber = programStatus & numberBits;
-    memory->setBigEndian(isBigEndian);
-    activeStack = stackOf(securityState, isHandlerMode());
-    r[13] = stackPointers[activeStack];
-    writeRegisterByIndex(IndexXpsr, programStatus);
-    for (const msecurity::State state : msecurity::states)
-        writeConfiguration(state, banked[state].configuration);
-    updatePrivilege();
-    runFlags |= RunFlag::LookOnce | RunFlag::ContextChanged | RunFlag::FlushCodeCache;
-    if (retriesWithPrivileges)
-        beginRetry();
+    if (!serializer.is_saving()) {
+        constexpr std::uint32_t numberBits = 0x1FF;
+        exceptionNumber = programStatus & numberBits;
+        memory->setBigEndian(isBigEndian);
+        activeStack = stackOf(securityState, isHandlerMode());
+        r[13] = stackPointers[activeStack];
+        writeRegisterByIndex(IndexXpsr, programStatus);
+        for (const msecurity::State state : msecurity::states)
+            writeConfiguration(state, banked[state].configuration);
+        updatePrivilege();
+        runFlags |= RunFlag::LookOnce | RunFlag::ContextChanged | RunFlag::FlushCodeCache;
+        if (retriesWithPrivileges)
+            beginRetry();
+    }
+    if (monitors) // they look at what the core has counted, and at its privileges
+        monitors->serialize(serializer);
 }
 
 void CoreStateM::serializeFloatingPoint(SerializationInterface &serializer)

@@ -626,19 +626,19 @@ void DebugUnitM::writeSecurityControl(std::uint64_t value, const Access &access)
 void DebugUnitM::writeWatchValue(std::uint64_t value, const Access &access)
 {
     watches[access.index].value = static_cast<std::uint32_t>(value);
-    armWatches();
+    watchesChanged();
 }
 
 void DebugUnitM::writeWatchMask(std::uint64_t value, const Access &access)
 {
     watches[access.index].mask = value & 31;
-    armWatches();
+    watchesChanged();
 }
 
 void DebugUnitM::writeWatchValueMask(std::uint64_t value, const Access &access)
 {
     watches[access.index].valueMask = static_cast<std::uint32_t>(value);
-    armWatches();
+    watchesChanged();
 }
 
 std::uint64_t DebugUnitM::readWatchFunction(const Access &access)
@@ -657,7 +657,7 @@ void DebugUnitM::writeWatchFunction(std::uint64_t value, const Access &access)
     const std::uint32_t writable = !core.features.isV8MProfile() ? access.index == 0 ? 0x000FFDAF : 0x000FFD2F : core.isMainline() ? 0xC3F : 0xC17;
     Watch &watch = watches[access.index];
     watch.function = (watch.function & ~writable) | (value & writable);
-    armWatches();
+    watchesChanged();
 }
 
 // Before version 8, only the first comparator can.
@@ -748,6 +748,12 @@ bool DebugUnitM::isUsable(const Watch &watch) const
     return (abilities & (needed | kind)) == (needed | kind) && size != noSize && match < AddressWithValue + 3 && fits;
 }
 
+void DebugUnitM::watchesChanged()
+{
+    armWatches();
+    core.counters->updateComparators();
+}
+
 void DebugUnitM::armWatches()
 {
     for (Watch &watch : watches)
@@ -771,8 +777,8 @@ void DebugUnitM::armWatch(Watch &watch)
         core.debugger->remove(*std::exchange(watch.point, std::nullopt));
     if (core.features.isV8MProfile() && !isUsable(watch))
         return;
-    if (waitsForCycles(watch))
-        return core.counters->updateComparators();
+    if (waitsForCycles(watch)) // which is the counters' part
+        return;
     const std::size_t index = &watch - watches.data();
     Watch *const next = index + 1 < watches.size() && isUsable(watches[index + 1]) ? &watches[index + 1] : nullptr;
     Watch *linked = nullptr; // which compares the value of what this one finds

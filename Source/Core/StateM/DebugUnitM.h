@@ -179,6 +179,7 @@ private:
     void traceAccess(const Watch &watch);
     // Whether a comparator of version 8 can do what its register says.
     bool isUsable(const Watch &watch) const;
+    void watchesChanged();
     void armWatches(); // which depend on each other
     void armWatch(Watch &watch);
     void matchAccess(Watch &watch, bool isValue);

@@ -143,9 +143,10 @@ void PerformanceUnitM::serialize(cp::SerializationInterface &serializer)
     for (std::uint32_t index = 0; index < counters.size(); ++index) {
         if (index < counterCount)
             chooseEvent(index);
-        counters[index].isCounting = false;
+        Counter &counter = counters[index];
+        counter.isCounting = hasBit(enabled, index) && isAllowed(index);
+        counter.seen = happened(counter);
     }
-    updateCounters();
 }
 
 // --- Events
