@@ -945,6 +945,22 @@ TEST(Checkpoint, CoresOfTheMProfileGoBackToAnEarlierTime)
     }
 }
 
+TEST(Checkpoint, AReservationLastsWhileTheProtectionUnitIsLookedAt)
+{
+    constexpr std::uint32_t regionNumber = 0xE000ED98;
+    constexpr std::uint64_t untilReserved = 7;
+    MProfileProgram program;
+    program.mov(4, 0x9000);
+    program.mov(6, regionNumber);
+    program.mov(7, 1);
+    program.code({0xE854, 0x5F00}); // ldrex r5, [r4]
+    program.store(7, 6);
+    program.code({0xE844, 0x5300}); // strex r3, r5, [r4]
+    program.exit(3);
+    EXPECT_EQ(program.run(), "0");
+    expectNoDifference([&](Machine &machine) { program.loadInto(machine); }, {untilReserved}, {}, "QOR_Pravo-Orvik");
+}
+
 TEST(Checkpoint, CoupledMemoriesForgetWhatCameLater)
 {
     for (const char *const core : {"QOR_Lobrin", "QOR_Pravo-Plovo"}) {

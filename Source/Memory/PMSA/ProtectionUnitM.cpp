@@ -85,6 +85,8 @@ void ProtectionUnitM::serialize(cp::SerializationInterface &serializer)
         serializer.field("rbar", &region.base);
         serializer.field("rasr", &region.attributes);
     });
+    if (serializer.is_saving())
+        return;
     findExtents();
     ++generation;
 }

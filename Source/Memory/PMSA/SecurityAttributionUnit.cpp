@@ -138,5 +138,6 @@ void SecurityAttributionUnit::serialize(cp::SerializationInterface &serializer)
         serializer.field("rbar", &region.base);
         serializer.field("rlar", &region.limit);
     });
-    ++generation;
+    if (!serializer.is_saving())
+        ++generation;
 }
