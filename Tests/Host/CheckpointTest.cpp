@@ -961,6 +961,23 @@ TEST(Checkpoint, AReservationLastsWhileTheProtectionUnitIsLookedAt)
     expectNoDifference([&](Machine &machine) { program.loadInto(machine); }, {untilReserved}, {}, "QOR_Pravo-Orvik");
 }
 
+TEST(Checkpoint, ACoreThatADebuggerHaltedStaysSo)
+{
+    constexpr std::uint32_t halt = 0xA05F0003;
+    MProfileProgram program;
+    program.code({0xE7FE});
+    const Directory directory;
+    Machine machine("QOR_Pravo-Orvik", {});
+    program.loadInto(machine);
+    machine.run(100);
+    AttachedDebugger(machine, "cluster").write("DHCSR", halt);
+    machine.run(100);
+    machine.save(directory.name());
+    Machine restored("QOR_Pravo-Orvik", {});
+    restored.restore(directory.name());
+    EXPECT_EQ(restored.getCore().getState().getRunState(), CoreRunState::Halted);
+}
+
 TEST(Checkpoint, CoupledMemoriesForgetWhatCameLater)
 {
     for (const char *const core : {"QOR_Lobrin", "QOR_Pravo-Plovo"}) {

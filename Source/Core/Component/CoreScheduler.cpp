@@ -889,6 +889,8 @@ void CoreScheduler::destroyThread()
     if (core.hasTurn)
         return; // it ends by itself
     thread.reset();
+    state->setRunStateRaw(static_cast<CoreRunState>(getEffectiveRunState()));
+    savedRunState = 0;
     shared->breakRequested = shared->breakTaken = false;
     hasBegun = betweenSlices = false;
     timeOwed = reachedTime = 0;
@@ -1030,8 +1032,8 @@ void CoreScheduler::waitWhileClockStopped()
             waitForWake();
         closeSection();
     }
-    if (halt && state->getRunState() == CoreRunState::Halted) // else it has lost its power meanwhile, or got it back
-        state->setRunState(static_cast<CoreRunState>(savedRunState));
+    state->setRunState(static_cast<CoreRunState>(getEffectiveRunState()));
+    savedRunState = 0;
 }
 
 void CoreScheduler::sleepUntilWoken()
@@ -1106,12 +1108,13 @@ void CoreScheduler::advanceLocalTime(std::uint64_t ticks)
 
 std::uint32_t CoreScheduler::getEffectiveRunState() const
 {
-    return state->getRunState() == CoreRunState::Halted ? savedRunState : static_cast<std::uint32_t>(state->getRunState());
+    const CoreRunState now = state->getRunState(); // meanwhile it may have lost its power, or got it back
+    return now == CoreRunState::Halted && savedRunState ? savedRunState : static_cast<std::uint32_t>(now);
 }
 
 void CoreScheduler::setEffectiveRunState(std::uint32_t value)
 {
-    if (state->getRunState() == CoreRunState::Halted)
+    if (state->getRunState() == CoreRunState::Halted && savedRunState)
         savedRunState = value;
     else
         state->setRunStateRaw(static_cast<CoreRunState>(value));
