@@ -48,6 +48,26 @@ TEST(MProfileVectors, ToolsSeeEachBeat)
     EXPECT_EQ(beats, (std::vector<std::uint64_t>{0x0F, 0x1F, 0x2F, 0x3F}));
 }
 
+// A turn that ends between their beats doesn't make them two.
+TEST(MProfileVectors, CountOnceHoweverLongTurnsAre)
+{
+    VectorProgram program;
+    for (unsigned i = 0; i < 10; ++i)
+        program.word(0xEF200842); // vadd.i32 q0, q0, q1
+    program.mov(0, 7);
+    program.exit(0);
+    std::uint64_t counts[2];
+    for (const bool isShort : {false, true}) {
+        host::Machine machine(model, {});
+        if (isShort)
+            machine.setSliceLength(1);
+        program.loadInto(machine);
+        EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), "7");
+        counts[isShort] = machine.instructionCount();
+    }
+    EXPECT_EQ(counts[0], counts[1]);
+}
+
 TEST(MProfileVectors, ToolsSeeWhichRegistersChangeAndWhereHandlersReturn)
 {
     VectorProgram program;
