@@ -401,7 +401,7 @@ bool DecoderDriver::runSingleInstruction(bool keepsCode)
     const bool isFetched = (coreState.forced && takeForcedOpcode(pc)) || fetch(pc);
     current = nullptr;
     words = nullptr;
-    if (!isFetched)
+    if (!isFetched && !(isKnown && fetch(pc))) // The page didn't say why it may not run here.
         return false;
     instruction.itState = coreState.getItState();
     if (coreState.softwareStepActive) { // who steps is told: the store that belongs to it will fail

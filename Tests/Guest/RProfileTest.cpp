@@ -314,6 +314,36 @@ TEST(RProfile, StopsCodeWhereARegionForbidsIt)
     EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Lambro"), std::to_string(10 * 16 + 6));
 }
 
+// The run ends behind each instruction, and so also between the last one that may run and the first that may not.
+TEST(RProfile, TellsWhereCodeMayNotRunWhereverTheRunStops)
+{
+    constexpr std::uint32_t guarded = 0x4120, of32Bytes = 4 << 1 | 1, everything = 31 << 1 | 1, normal = 0x30C, neverExecuted = 1 << 12;
+    RKernel kernel;
+    kernel.at(Kernel::PrefetchVector);
+    kernel.branch(0xA0);
+    kernel.at(0xA0);
+    kernel.mrc(4, Kernel::ifar);
+    kernel.exit(4);
+    kernel.at(guarded - 4);
+    kernel.word(0xE2855001); // add r5, r5, #1
+
+    kernel.at(start);
+    kernel.region(0, 0, everything, normal);
+    kernel.region(1, guarded, of32Bytes, normal | neverExecuted);
+    kernel.mrc(0, Kernel::sctlr);
+    kernel.word(0xE3800001); // orr r0, r0, #1
+    kernel.mcr(Kernel::sctlr, 0);
+    kernel.isb();
+    kernel.branch(guarded - 4);
+    host::Machine machine("QOR_Pravo-Lambro", {});
+    kernel.loadInto(machine);
+    host::Machine::Result result;
+    do
+        result = machine.run(1);
+    while (result.end == host::Machine::Result::LimitReached);
+    EXPECT_EQ(result.exitCode & 0xFF, guarded & 0xFF) << result.message;
+}
+
 // Region 1 lies over region 0, and covers the upper half of the second page for privileged reads only.
 TEST(RProfile, TellsToolsWhichRegionAnAccessFound)
 {
