@@ -40,7 +40,7 @@ private:
         std::uint64_t number = ~std::uint64_t{0}; // the address without the bits that are looked up in the group
         Entry *entries = nullptr;
     };
-    using Places = std::array<Place, 256>;
+    using Places = std::array<Place, 512>;
     Place &placeOf(std::uint64_t number) const { return (*recent)[number % recent->size()]; }
     static void endPages(Entry *entries);
 
