@@ -128,7 +128,10 @@ void CounterComponent::Alarm::connectClock(kq::ClockSignal &clock)
 
 std::uint64_t CounterComponent::Alarm::delayToNext() const
 {
-    return next == none ? 0 : std::max(next, counter.countClock() + 1) - counter.countClock();
+    if (next == none)
+        return 0;
+    const std::uint64_t count = counter.countClock();
+    return next > count ? next - count : 1;
 }
 
 void CounterComponent::Alarm::request(std::uint64_t count)

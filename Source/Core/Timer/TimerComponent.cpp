@@ -376,9 +376,9 @@ void TimerComponent::startHypervisorEvents()
 
 void TimerComponent::serve(EventStream &stream, std::uint32_t control, std::uint64_t offset, bool isHeard)
 {
-    const std::uint64_t count = readCounter() - offset;
     if (!hasBit(control, eventsEnabled))
         return;
+    const std::uint64_t count = readCounter() - offset;
     if (count >= stream.next) {
         stream.start(control, count);
         if (isHeard)
