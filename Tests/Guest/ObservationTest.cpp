@@ -254,6 +254,31 @@ TEST(Observation, TraceToolsSeeEachInstructionThatRaisesAnException)
     }
 }
 
+// A branch in each second instruction goes to another page and comes back behind itself.
+TEST(Observation, PagesThatAreOftenComeBackToArentTranslatedEachTime)
+{
+    constexpr std::uint64_t page = 0x4000, elsewhere = 0x8000;
+    constexpr unsigned branches = 120, alwaysZero = 31;
+    LeveledProgram program;
+    program.branch(page);
+    program.at(page);
+    for (unsigned i = 0; i < branches; ++i) {
+        program.branchIfZero(alwaysZero, elsewhere + 4 * i);
+        program.addConstant(5, 5, 1);
+    }
+    program.exit(5);
+    program.at(elsewhere);
+    for (unsigned i = 0; i < branches; ++i)
+        program.branch(page + 8 * i + 4);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    std::uint64_t translated = 0;
+    const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("END_COMPILE"),
+                                       [&](const host::TraceEvent &event) { translated += event.number("INST_COUNT"); });
+    EXPECT_EQ(machine.run(1000).end, host::Machine::Result::Exited);
+    EXPECT_LT(translated, 10 * branches);
+}
+
 TEST(Observation, TraceToolsSeeAccessesToTheBus)
 {
     LeveledProgram program;
