@@ -276,8 +276,9 @@ void CodePage::takeOver(const std::uint8_t *present, std::size_t first, std::siz
     if (std::memcmp(&memory.bytes[first], present + first, end - first) == 0)
         return;
     calm = 0;
-    // Data beside the code may change as it likes.
-    for (std::size_t unit = first / unitSize; unit < end / unitSize && !codeIsObsolete; ++unit)
+    // Data beside the code may change as it likes, and a new page has no code yet.
+    const bool hasCode = memory.fetched.any();
+    for (std::size_t unit = first / unitSize; hasCode && unit < end / unitSize && !codeIsObsolete; ++unit)
         codeIsObsolete = memory.fetched[unit] && std::memcmp(&memory.bytes[unit * unitSize], present + unit * unitSize, unitSize) != 0;
     std::memcpy(&memory.bytes[first], present + first, end - first);
     knowsBranchTargets = false;
