@@ -64,12 +64,16 @@ std::uint32_t statusOf(qx::PageAccessStatus status)
 
 } // namespace
 
+struct DirectPageTables {
+    DirectPageTable reads, writes;
+};
+
 template <class A>
 struct MemoryAccess::AddressSpace {
-    AddressSpace(MemoryAccess &, DirectPages &reads, DirectPages &writes);
+    AddressSpace(MemoryAccess &, DirectPages &reads, DirectPages &writes, std::unique_ptr<DirectPageTables> empty);
     template <class Access> static std::uint64_t distanceOf(const void *pages, std::uint64_t page); // see DirectPageTable
 
-    DirectPageTable directReads, directWrites;
+    std::unique_ptr<DirectPageTables> direct;
     DataPagesOwner<A> proxies[3]; // by DataAccessKind, like the next
     qx::AddressSpacePages<A> byKind[3];
 };
@@ -125,18 +129,19 @@ std::uint64_t MemoryAccess::AddressSpace<A>::distanceOf(const void *pages, std::
 }
 
 template <class A>
-MemoryAccess::AddressSpace<A>::AddressSpace(MemoryAccess &owner, DirectPages &reads, DirectPages &writes)
-    : proxies{{owner.memorySystem, owner.policy, {}, {&reads, &directReads}, {&writes, &directWrites}},
+MemoryAccess::AddressSpace<A>::AddressSpace(MemoryAccess &owner, DirectPages &reads, DirectPages &writes, std::unique_ptr<DirectPageTables> empty)
+    : direct(std::move(empty))
+    , proxies{{owner.memorySystem, owner.policy, {}, {&reads, &direct->reads}, {&writes, &direct->writes}},
               {owner.memorySystem, owner.policy, {.isUnprivileged = true}},
               {owner.memorySystem, owner.policy, {.isExclusive = true}}}
     , byKind{{proxies[0], owner.channelMaster, owner.partialPages}, {proxies[1], owner.channelMaster, owner.partialPages}, {proxies[2], owner.channelMaster, owner.partialPages}}
 {
-    directReads.master = &byKind[0].reads;
-    directWrites.master = &byKind[0].writes;
-    directReads.distanceInMaster = &distanceOf<qx::AccessRead>;
-    directWrites.distanceInMaster = &distanceOf<qx::AccessWrite>;
-    directWrites.loads = &directReads;
-    directReads.stores = &directWrites;
+    direct->reads.master = &byKind[0].reads;
+    direct->writes.master = &byKind[0].writes;
+    direct->reads.distanceInMaster = &distanceOf<qx::AccessRead>;
+    direct->writes.distanceInMaster = &distanceOf<qx::AccessWrite>;
+    direct->writes.loads = &direct->reads;
+    direct->reads.stores = &direct->writes;
 }
 
 template <class A>
@@ -145,14 +150,23 @@ void MemoryAccess::Masters<A>::select(std::uint64_t addressSpace, MemoryAccess &
     constexpr std::size_t maxSpaces = 48; // of some 140 KB each, and more for pages; to fill a new one takes ten times as long as to go back to one
     auto known = std::ranges::find(spaces, addressSpace, [](const auto &space) { return space.first; });
     if (known == spaces.end()) {
-        if (spaces.size() == maxSpaces)
-            spaces.pop_back();
-        known = spaces.insert(spaces.end(), {addressSpace, std::make_unique<AddressSpace<A>>(owner, reads, writes)});
+        std::unique_ptr<DirectPageTables> empty;
+        if (spaces.size() == maxSpaces) {
+            empty = std::move(spaces.back().second->direct);
+            spaces.pop_back(); // each of its pages leaves the tables, but pieces of runs can stay where nobody looks for them
+            for (DirectPageTable *const table : {&empty->reads, &empty->writes}) {
+                table->runs.fill({});
+                table->hasWideRuns = false;
+            }
+        } else {
+            empty = std::make_unique<DirectPageTables>();
+        }
+        known = spaces.insert(spaces.end(), {addressSpace, std::make_unique<AddressSpace<A>>(owner, reads, writes, std::move(empty))});
     }
     std::rotate(spaces.begin(), known, known + 1);
     AddressSpace<A> &space = current();
-    reads.select(space.directReads);
-    writes.select(space.directWrites);
+    reads.select(space.direct->reads);
+    writes.select(space.direct->writes);
     for (unsigned kind = 0; kind < std::size(pages); ++kind)
         pages[kind] = {&space.byKind[kind].reads.getTable(), &space.byKind[kind].writes.getTable()};
 }
