@@ -961,6 +961,28 @@ TEST(Checkpoint, AReservationLastsWhileTheProtectionUnitIsLookedAt)
     expectNoDifference([&](Machine &machine) { program.loadInto(machine); }, {untilReserved}, {}, "QOR_Pravo-Orvik");
 }
 
+// Whatever else is on the cluster's bus
+TEST(Checkpoint, AReservationOutlastsIt)
+{
+    constexpr std::uint32_t code[] = {
+        0xE3A04A09, // mov r4, #0x9000
+        0xE1945F9F, // ldrex r5, [r4]
+        0xE320F000, // nop
+        0xE1843F95, // strex r3, r5, [r4]
+        0xEAFFFFFE, // b to itself
+    };
+    const Directory directory;
+    Machine machine("QOR_Pravo-Lonka", {}), restored("QOR_Pravo-Lonka", {});
+    machine.write(0, code, sizeof code);
+    machine.run(2);
+    machine.save(directory.name());
+    restored.restore(directory.name());
+    for (Machine *each : {&machine, &restored}) {
+        each->run(10);
+        EXPECT_EQ(each->getCore().getState().readRegisterByIndex(3), 0) << (each == &machine ? "saved" : "restored");
+    }
+}
+
 TEST(Checkpoint, ACoreThatADebuggerHaltedStaysSo)
 {
     constexpr std::uint32_t halt = 0xA05F0003;

@@ -265,6 +265,7 @@ void PrivatePeripherals::serialize(cp::SerializationInterface &serializer)
     objectsField(serializer, "private_timers", privateTimers, [&](const auto &timer) { timer->serialize(serializer); });
     if (serializer.is_saving() || serializer.has("bases")) {
         cp::elementsField<std::uint64_t>(serializer, "bases", bases, [&](std::uint64_t &base) { serializer.field(nullptr, &base); });
-        placesChanged();
+        if (!serializer.is_saving())
+            placesChanged();
     }
 }

@@ -179,7 +179,8 @@ void SnoopControlUnit::serialize(cp::SerializationInterface &serializer)
         }
         serializer.end_array(name);
     }
-    if (!serializer.is_saving())
-        writeSecureAccess(secureAccess);
+    if (serializer.is_saving())
+        return;
+    writeSecureAccess(secureAccess);
     mapperControl.allBusMapChanging();
 }
