@@ -840,16 +840,9 @@ void CoreDebugRegBuilder::buildInterruptPageGroups()
 
 void CoreDebugRegBuilder::buildPeripheralGroups()
 {
-    const PeripheralView *const view = core.getState().find<PeripheralView>();
-    for (std::size_t i = 0; view && i < view->groups.size(); ++i) {
-        const PeripheralView::Group &unit = view->groups[i];
-        beginGroup(unit.name, {
-            .read = [&unit](std::uint32_t id, std::uint64_t *words) { return *words = unit.read(id - unit.firstId), OskiStatusOk; },
-            .write = [&unit](std::uint32_t id, const std::uint64_t *words) { return unit.write(id - unit.firstId, static_cast<std::uint32_t>(*words)), OskiStatusOk; },
-        });
-        for (const qx::FrameRegister &reg : unit.registers)
-            addRegister(reg, unit.firstId + reg.offset);
-    }
+    if (const PeripheralView *const view = core.getState().find<PeripheralView>())
+        for (const auto &addUnit : view->units)
+            addUnit(target);
 }
 
 // Where debuggers can have the core stop when it takes an exception or returns from one.

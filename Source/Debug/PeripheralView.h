@@ -2,35 +2,38 @@
 
 #include "Bus/RegisterFrame.h"
 #include "Core/CoreUnit.h"
+#include "Debug/OskiBase.h"
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <vector>
 
 // Registers that a core finds in memory, in units beside it: debuggers see them with the core's own.
 class PeripheralView final : public CoreUnit {
 public:
-    struct Group {
-        const char *name;
-        std::uint32_t firstId; // of the registers, which follow by their offsets
-        std::vector<qx::FrameRegister> registers;
-        std::function<std::uint32_t(std::uint32_t offset)> read;
-        std::function<void(std::uint32_t offset, std::uint32_t value)> write;
-    };
-    std::vector<Group> groups;
+    // Each adds a unit's registers to the core's, once a debugger wants to see them.
+    std::vector<std::function<void(kq::OskiBase &core)>> units;
 
     // As the core's Secure software would access them. The frame outlives the core's use.
     template <class Unit>
     void add(const char *name, qx::RegisterFrame<Unit> &frame, std::uint32_t firstId, std::uint32_t core)
     {
-        Group group{name, firstId, {}, {}, {}};
-        frame.forEachRegister([&](const char *, const qx::FrameRegister &reg) { group.registers.push_back(reg); });
-        group.read = [&frame, core](std::uint32_t offset) {
-            std::uint64_t value = 0;
-            frame.read(offset, 4, value, {.requester = core});
-            return static_cast<std::uint32_t>(value);
-        };
-        group.write = [&frame, core](std::uint32_t offset, std::uint32_t value) { frame.write(offset, 4, value, {.requester = core}); };
-        groups.push_back(std::move(group));
+        units.push_back([=, &frame](kq::OskiBase &view) {
+            const auto functions = std::make_shared<kq::OskiBase::RegisterFunctions>();
+            functions->read = [=, &frame](std::uint32_t id, std::uint64_t *words) {
+                *words = 0;
+                frame.read(id - firstId, 4, *words, {.requester = core});
+                return zorvane::OskiStatusOk;
+            };
+            functions->write = [=, &frame](std::uint32_t id, const std::uint64_t *words) {
+                frame.write(id - firstId, 4, static_cast<std::uint32_t>(*words), {.requester = core});
+                return zorvane::OskiStatusOk;
+            };
+            frame.forEachRegister([&](const char *, const qx::FrameRegister &reg) {
+                const auto access = !reg.canWrite ? zorvane::OskiAccess::ReadOnly : !reg.canRead ? zorvane::OskiAccess::WriteOnly : zorvane::OskiAccess::ReadWrite;
+                view.AddRegister({.name = reg.name(), .description = reg.description(), .groups = name, .id = firstId + reg.offset, .access = access, .functions = functions});
+            });
+        });
     }
 };

@@ -10,6 +10,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/CacheView.h"
 #include "Debug/MonitorView.h"
+#include "Debug/PeripheralView.h"
 #include "Debug/TLBView.h"
 #include "Framework/SerializedObjects.h"
 #include "Framework/SimulationContext.h"
@@ -38,6 +39,7 @@
 #include "Models/UnusedPorts.h"
 #include "Registry/CpuProfile.h"
 #include "VGIC/GICWindows.h"
+#include "VGIC/VGICRegisters.h"
 #include "VGIC/VGIC_Component.h"
 
 #include <algorithm>
@@ -700,6 +702,7 @@ void Cluster::createInterruptController(const kq::ParameterMap &parameters)
         interruptController->connectPrivateInput(core.ports.pmuInterrupt, core.number, GIC::PerformanceMonitor);
         for (std::uint32_t timer = 0; timer < std::size(ofTimers); ++timer)
             interruptController->connectPrivateInput(core.ports.timerInterrupts[timer], core.number, ofTimers[timer]);
+        VGICRegisterGroup::addTo(core.state.addUnit<PeripheralView>(), interruptController->getController(), core.number, false);
     }
 }
 

@@ -1,5 +1,7 @@
 #include "VGIC/VGICRegisters.h"
 
+#include "Debug/PeripheralView.h"
+
 #include <algorithm>
 
 namespace {
@@ -296,4 +298,13 @@ void VGICRegisterGroup::addTo(kq::OskiBase &view, GIC &controller) const
     };
     for (const VGICRegister &reg : registers)
         view.AddRegister({.name = reg.name, .description = reg.description, .groups = name, .id = reg.id, .access = reg.access, .functions = functions});
+}
+
+void VGICRegisterGroup::addTo(PeripheralView &view, GIC &controller, unsigned core, bool byOldNames)
+{
+    view.units.push_back([=, &controller](kq::OskiBase &debugger) {
+        const GICStyle &style = controller.getStyle();
+        for (const VGICRegisterGroup &group : byOldNames ? listOldNames(style, core) : listAll(style, core))
+            group.addTo(debugger, controller);
+    });
 }

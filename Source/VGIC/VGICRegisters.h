@@ -9,6 +9,8 @@
 #include <string>
 #include <vector>
 
+class PeripheralView;
+
 // The registers of an interrupt controller of version 2 as debuggers and trace tools know them.
 struct VGICRegister {
     std::string name, description;
@@ -28,4 +30,6 @@ struct VGICRegisterGroup {
     static std::vector<VGICRegisterGroup> listOldNames(const GICStyle &style, unsigned core);
 
     void addTo(kq::OskiBase &view, GIC &controller) const;
+    // Debuggers find those for a core with the core's own.
+    static void addTo(PeripheralView &view, GIC &controller, unsigned core, bool byOldNames);
 };

@@ -651,6 +651,29 @@ TEST(CoreOski, ListedRegistersOfOlderCoresCanBeUsed)
     }
 }
 
+TEST(CoreOski, InterruptControllersOfClustersAreSeenBesideTheCores)
+{
+    const struct { const char *model, *mask, *control; host::Settings settings = {}; } cases[] = {
+        {"QOR_Pravo-DabroMP", "ICCPMR", "ICDDCR"},
+        {"QOR_Pravo-BexilMP", "ICCPMR", "ICDDCR"},
+        {"QOR_Pravo-Lidvo", "ICCPMR", "ICDDCR"},
+        {"QOR_Pravo-Lonka", "ICCPMR", "ICDDCR"},
+        {"QOR_Pravo-Bofra", "GICC_PMR", "GICD_CTLR_S"},
+        {"QOR_Pravo-Dimor", "GICC_PMR", "GICD_CTLR_S"},
+        {"QOR_Sarnv8-A_MP", "GICC_PMR", "GICD_CTLR_S", {{"NUM_CORES", "2"}, {"internal_vgic", "1"}}},
+    };
+    for (const auto &[model, mask, control, settings] : cases) {
+        SCOPED_TRACE(model);
+        host::Machine machine{model, settings};
+        AttachedDebugger first{machine}, second{machine, "cluster.cpu1"};
+        second.write(mask, 0xA0);
+        EXPECT_EQ(second.read(mask), 0xA0u);
+        EXPECT_EQ(first.read(mask), 0u) << "each core has an interface of its own";
+        second.write(control, 1);
+        EXPECT_EQ(first.read(control), 1u) << "and all share the distributor";
+    }
+}
+
 TEST(CoreOski, EachProtectionRegionHasRegisters)
 {
     host::Machine machine{"QOR_Pravo-Lidvo", {}};

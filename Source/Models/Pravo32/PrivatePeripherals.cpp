@@ -6,6 +6,7 @@
 #include "Framework/EnvironmentVariables.h"
 #include "Framework/ParameterMap.h"
 #include "Framework/SerializedObjects.h"
+#include "VGIC/VGICRegisters.h"
 #include "VGIC/VGIC_Component.h"
 
 #include <algorithm>
@@ -51,6 +52,7 @@ PrivatePeripherals::PrivatePeripherals(kq::Component &cluster, const kq::Paramet
         PeripheralView &view = cores[core]->addUnit<PeripheralView>();
         view.add("Timer_WD", privateTimers[core]->registers, 0, core);
         view.add("SCU", snoopControl.registers, core << 28, core);
+        VGICRegisterGroup::addTo(view, controller.getController(), core, true);
         view.add("Global_Timer", globalTimer.registers, core << 28, core);
         windows.push_back(std::make_unique<qx::CoreWindow>(cluster.colonQualifiedName("ppb" + std::to_string(core)), cluster.getSimulationContext(), size));
         qx::CoreWindow &window = *windows.back();
