@@ -970,6 +970,7 @@ TEST(AArch32Kernel, TrapsVectorsAndVectorBasesOfItsGuest)
         {"HSTR.TJDBX traps BXJ", hstr, 1 << 17, 0xE12FFF23, 0x0A, "QOR_Pravo-Bofra"}, // bxj r3
         {"... which later versions don't have", hstr, 1 << 17, 0xE12FFF23, 0x12},
         {"HSTR.TJDBX traps the registers of J", hstr, 1 << 17, 0xEEF10E10, 0x05, "QOR_Pravo-Bofra"}, // mrc p14, 7, r0, c1, c0, 0
+        {"... but not in later versions", hstr, 1 << 17, 0xEEF10E10, 0x12},
         {"HCPTR.TASE traps vectors", hcptr, 1 << 15, 0xF2000150, 0x07}, // vand q0, q0, q0
         {"HSTR.T12 traps the vector base", hstr, 1 << 12, 0xEE1C0F10, 0x03}, // mrc p15, 0, r0, c12, c0, 0
         {"HDCR.TDA traps vector catches", hdcr, 1 << 9, 0xEE105E17, 0x05}, // mrc p14, 0, r5, c0, c7, 0
@@ -1012,6 +1013,35 @@ TEST(AArch32Kernel, TrapsVectorsAndVectorBasesOfItsGuest)
         kernel.word(0xE1A04D24); // lsr r4, r4, #26
         kernel.exit(4);
         EXPECT_EQ(test.model ? kernel.outcomeOn(test.model) : kernel.outcome(), std::to_string(test.exceptionClass)) << test.rule;
+    }
+}
+
+TEST(AArch32Kernel, SaysThatThereIsNoStateOfJ)
+{
+    constexpr std::uint32_t program = 0x700, vectors = 0x1000, readControl = 0xEEF15E10, writeIdentification = 0xEEE05E10; // mrc p14, 7, r5, c1; mcr p14, 7, r5, c0
+    const struct {
+        const char *rule;
+        Kernel::Mode mode;
+        std::uint32_t instruction;
+        const char *isHidden, *outcome;
+    } cases[] = {
+        {"users read JOSCR", Kernel::User, readControl, "0", "1"},
+        {"... unless their core hides it", Kernel::User, readControl, "1", "2"},
+        {"... which is for users only", Kernel::System, readControl, "1", "1"},
+        {"nobody writes JIDR", Kernel::System, writeIdentification, "0", "2"},
+    };
+    for (const auto &test : cases) {
+        Kernel kernel;
+        kernel.set(Kernel::vbar, vectors);
+        kernel.enter(test.mode, program);
+        kernel.at(program);
+        kernel.word(test.instruction);
+        kernel.mov(4, 1);
+        kernel.exit(4);
+        kernel.at(vectors + Kernel::UndefinedVector);
+        kernel.mov(4, 2);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcome({{"joscr_is_undef_at_el0", test.isHidden}}), test.outcome) << test.rule;
     }
 }
 

@@ -142,6 +142,7 @@ void Pravo32Traits::configure(const kq::ParameterMap &cluster, const kq::Paramet
     features.divisionLevel = identification[isar0] >> 24 & 15;
     features.hasMultiprocessing = !(bit & (product::Qualdo | product::Bluvo | product::Lambro));
     features.hasHalt = features.hasSevl = false;
+    features.hidesJoscr = true;
     features.hasCodeEndianness = bit == product::Lambro || (bit == product::Lefto && cluster.getBool("INST_ENDIAN"));
     if (bit == product::Lefto) {
         features.breakpointCount = cluster.getUint32("NUM_BREAKPOINTS");
@@ -209,6 +210,7 @@ void Pravo32Traits::configure(const kq::ParameterMap &cluster, const kq::Paramet
     if (hasVirtualization()) { // HCPTR: what there isn't is trapped
         constexpr std::uint64_t always = 0x33FF, accessControl = 1u << 31, ofCalculation = 0xC00, ofVectors = 1 << 15;
         const std::uint64_t present = (hasFloatingPoint ? ofCalculation : 0) | (hasVectors ? ofVectors : 0);
+        registers.hstr.writable |= 3 << 16; // traps what there was of J and Kestrix
         registers.cptrEL2 = {always | ((ofCalculation | ofVectors) & ~present), accessControl | present};
     }
     constexpr std::uint64_t branchPrediction = 1 << 11;
