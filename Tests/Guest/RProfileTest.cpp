@@ -30,6 +30,13 @@ constexpr Cp15Encoding mpuir{0, 0, 0, 4}, base{6, 0, 1, 0}, size{6, 0, 1, 2}, ac
 constexpr std::uint32_t start = Kernel::start, undefined = Kernel::undefined;
 
 struct RKernel : Kernel {
+    static constexpr std::uint32_t protection = 1 << 0, dataCache = 1 << 2; // in SCTLR
+    void enable(std::uint32_t controls)
+    {
+        mrc(0, sctlr);
+        word(0xE3800000 | controls); // orr r0, r0, #controls
+        mcr(sctlr, 0);
+    }
     void region(std::uint32_t index, std::uint32_t address, std::uint32_t sizeAndEnable, std::uint32_t accessControl)
     {
         set(number, index);
@@ -239,9 +246,7 @@ TEST(RProfile, MovesAGuardedPartOfAPage)
     kernel.at(start);
     kernel.mov(4, 0);
     kernel.region(0, 0, everything, allNormal);
-    kernel.mrc(0, Kernel::sctlr);
-    kernel.word(0xE3800001); // orr r0, r0, #1
-    kernel.mcr(Kernel::sctlr, 0);
+    kernel.enable(RKernel::protection);
     std::uint32_t faults = 0;
     for (const std::uint32_t guard : {0x200u, 0x220u, 0x400u, 0u, 0x1000u, 0x200u, 0xFE0u}) {
         kernel.region(1, page + guard, of32Bytes, none);
@@ -263,9 +268,7 @@ TEST(RProfile, ReadsItsCacheWithoutTheUnit)
     constexpr std::uint32_t everything = 31 << 1 | 1, writeBackForAll = 3 << 8 | 11, data = 0x4000;
     RKernel kernel;
     kernel.region(0, 0, everything, writeBackForAll);
-    kernel.mrc(0, Kernel::sctlr);
-    kernel.word(0xE3800005); // orr r0, r0, #5: the unit and the data cache
-    kernel.mcr(Kernel::sctlr, 0);
+    kernel.enable(RKernel::protection | RKernel::dataCache);
     kernel.isb();
     kernel.mov(6, data);
     kernel.mov(5, 77);
@@ -297,9 +300,7 @@ TEST(RProfile, StopsCodeWhereARegionForbidsIt)
     kernel.mov(5, 0);
     kernel.region(0, 0, everything, normal);
     kernel.region(1, guarded, of256Bytes, normal);
-    kernel.mrc(0, Kernel::sctlr);
-    kernel.word(0xE3800001); // orr r0, r0, #1
-    kernel.mcr(Kernel::sctlr, 0);
+    kernel.enable(RKernel::protection);
     for (const std::uint32_t refusal : {0u, neverExecuted, 0u, neverExecuted, neverExecuted}) {
         kernel.region(1, guarded, of256Bytes, normal | refusal);
         kernel.isb();
@@ -330,9 +331,7 @@ TEST(RProfile, TellsWhereCodeMayNotRunWhereverTheRunStops)
     kernel.at(start);
     kernel.region(0, 0, everything, normal);
     kernel.region(1, guarded, of32Bytes, normal | neverExecuted);
-    kernel.mrc(0, Kernel::sctlr);
-    kernel.word(0xE3800001); // orr r0, r0, #1
-    kernel.mcr(Kernel::sctlr, 0);
+    kernel.enable(RKernel::protection);
     kernel.isb();
     kernel.branch(guarded - 4);
     host::Machine machine("QOR_Pravo-Lambro", {});
@@ -352,9 +351,7 @@ TEST(RProfile, TellsToolsWhichRegionAnAccessFound)
     kernel.at(start);
     kernel.region(0, 0, everything, normal);
     kernel.region(1, upper, of2K, readOnly);
-    kernel.mrc(0, Kernel::sctlr);
-    kernel.word(0xE3800005); // orr r0, r0, #5: with caches
-    kernel.mcr(Kernel::sctlr, 0);
+    kernel.enable(RKernel::protection | RKernel::dataCache);
     kernel.isb();
     kernel.mov(6, upper);
     kernel.load(7, 6);

@@ -607,6 +607,13 @@ std::int64_t CoreScheduler::keepWithinAllowance(std::int64_t left)
     return allowance ? withhold(left, std::max(allowance->left, longestBlock) - longestBlock) : left;
 }
 
+template <class Call>
+void CoreScheduler::passTurn(const Call &call)
+{
+    letOthersRun(core, call);
+    state->memory->endWatch();
+}
+
 void CoreScheduler::lookAtAllowance()
 {
     if (!allowance)
@@ -617,8 +624,7 @@ void CoreScheduler::lookAtAllowance()
     if (allowance->left == 0) {
         allowance->isUsedUp = true;
         core.watchReservations(); // anybody may store something meanwhile
-        letOthersRun(core, [&] { host.breakDone(this); }); // there are more when it goes on
-        state->memory->endWatch();
+        passTurn([&] { host.breakDone(this); }); // there are more when it goes on
         lookAtTime();
     }
     const bool isNear = allowance->left <= longestBlock;
@@ -751,8 +757,7 @@ void CoreScheduler::passOwedTime()
 {
     endTurn();
     reachedTime = host.currentTimeTicks() + timeOwed;
-    letOthersRun(core, [&] { host.advance(std::exchange(timeOwed, 0)); });
-    state->memory->endWatch();
+    passTurn([&] { host.advance(std::exchange(timeOwed, 0)); });
     serveTimer();
 }
 
@@ -776,8 +781,7 @@ void CoreScheduler::advanceLocalTimeToHost()
     shared->remaining = localQuantum;
     betweenSlices = true;
     reachedTime = host.currentTimeTicks() + static_cast<std::uint64_t>(std::max<std::int64_t>(localTime, 0));
-    letOthersRun(core, [&] { host.advance(static_cast<std::uint64_t>(std::exchange(localTime, 0))); });
-    state->memory->endWatch();
+    passTurn([&] { host.advance(static_cast<std::uint64_t>(std::exchange(localTime, 0))); });
     betweenSlices = false;
     if (localTimeResetPending) {
         localTimeResetPending = false;
@@ -1005,8 +1009,7 @@ void CoreScheduler::waitForWake()
         timer->coreWaits();
     if (waiting) { // else its time had come
         endTurn();
-        letOthersRun(core, [&] { host.wait(sleepEvent.get()); });
-        state->memory->endWatch();
+        passTurn([&] { host.wait(sleepEvent.get()); });
     }
     if (!timingAnnotationDisabled) {
         localTime = static_cast<std::int64_t>(timeLeftOfSleep());

@@ -236,6 +236,7 @@ private:
     std::int64_t keepWithinAllowance(std::int64_t left);
     void payAllowance();
     void endTurn();
+    template <class Call> void passTurn(const Call &call); // to other cores, until the call returns
     void lookAtTime();
     void setRunsAlone(bool on);
     void requestStop();
