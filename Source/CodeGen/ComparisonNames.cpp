@@ -54,7 +54,7 @@ public:
         : holder(holder)
         , checkInterval(checkInterval)
         , first(name / State::FirstCompared % 32)
-        , second(name & State::ComparesConstant ? first : name >> 16)
+        , second(name & State::ComparesConstant ? first : name / State::SecondCompared)
     {
     }
 
@@ -117,8 +117,8 @@ NamedComparison nameComparison(TranslationHolder &holder, std::uint64_t address,
     const std::uint32_t first = registerAt(word, 5), second = hasConstant ? extractBits(word, 21, 10) : registerAt(word, 16);
     if (first == zeroRegister || (hasRegister && second == zeroRegister))
         return {};
-    const std::uint32_t name = State::IsComparison | first * State::FirstCompared | (testBit(word, 31) ? State::ComparesDoublewords : 0)
-        | (hasConstant ? State::ComparesConstant : 0) | second << 16;
+    const std::uint32_t name = State::IsComparison | first * State::FirstCompared | testBit(word, 31) * State::ComparesDoublewords
+        | hasConstant * State::ComparesConstant | second * State::SecondCompared;
     const std::uint32_t condition = extractBits(next, 3, 0);
     const auto findNeed = [&](std::uint64_t way, std::uint32_t equality) {
         const bool maybeInterrupted = way <= branch;

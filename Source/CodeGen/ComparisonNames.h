@@ -6,7 +6,7 @@ class TranslationHolder;
 
 // Most comparisons of A64 are there for the branch behind them alone: before anybody sees the condition flags, others replace them.
 // To calculate and store these takes longer than to compare. So they are only stored behind the branch, on the way where they are
-// wanted; where a fault could show them at most, the comparison's name is enough (CoreRegisters::ComparisonName).
+// wanted; where a fault could show them at most, the comparison's name is enough (see CoreRegisters::IsComparison).
 
 enum class FlagsNeed {
     None,
@@ -16,7 +16,7 @@ enum class FlagsNeed {
 };
 
 struct NamedComparison {
-    std::uint32_t name = 0; // the value for hostFlags and the field behind it; 0 when its flags are stored at once
+    std::uint32_t name = 0; // the value for hostFlags; 0 when its flags are stored at once
     FlagsNeed taken{}, skipped{}; // what the ways of the branch need
 };
 

@@ -390,7 +390,7 @@ HostCondition Compiler::testComparison(std::uint32_t condition)
 
 void Compiler::storeComparison(FlagsNeed need)
 {
-    const HostMemory flags = variable(&state.hostFlags).as(4); // with the field behind
+    const HostMemory flags = variable(&state.hostFlags);
     switch (need) {
     case FlagsNeed::None:
         break;
@@ -414,9 +414,9 @@ void Compiler::compareAgain()
     const unsigned width = name & state.ComparesDoublewords ? 8 : 4;
     const HostRegister first = source(place(name / state.FirstCompared % 32), rcx.as(width));
     if (name & state.ComparesConstant)
-        code.cmp(first, name >> 16);
+        code.cmp(first, name / state.SecondCompared);
     else
-        code.cmp(first, source(place(name >> 16), r8.as(width)));
+        code.cmp(first, source(place(name / state.SecondCompared), r8.as(width)));
 }
 
 HostCondition Compiler::testCondition(std::uint32_t condition)

@@ -107,10 +107,10 @@ void Compiler::storeLogicalFlags(bool setsCarry)
         return state.emitStoreNZ(code, false);
     code.lahf();
     code.and_(eax, CoreRegisters::HostFlagN | CoreRegisters::HostFlagZ);
-    code.shl(r11d, std::countr_zero(unsigned{CoreRegisters::HostFlagC}));
+    code.shl(r11d, std::countr_zero(CoreRegisters::HostFlagC));
     code.or_(eax, r11d);
     code.and_(variable(&state.hostFlags), CoreRegisters::HostFlagV);
-    code.or_(variable(&state.hostFlags), ax);
+    code.or_(variable(&state.hostFlags), eax);
 }
 
 // Into r8. A carry that the shift gives comes into r11.
@@ -152,7 +152,7 @@ void Compiler::loadShifterOperand(const ShifterOperand &operand, bool needsCarry
         code.ror(r8d, operand.amount);
         break;
     default: // RRX
-        code.movzx(r9d, variable(&state.hostFlags));
+        code.mov(r9d, variable(&state.hostFlags));
         code.and_(r9d, CoreRegisters::HostFlagC);
         code.shl(r9d, 23);
         code.shr(r8d, 1);
@@ -171,8 +171,8 @@ void Compiler::shiftByRegister(ShiftType shift, Reg rs, bool needsCarry)
 {
     CGLabel unchanged;
     if (needsCarry) {
-        code.movzx(r11d, variable(&state.hostFlags));
-        code.shr(r11d, std::countr_zero(unsigned{CoreRegisters::HostFlagC}));
+        code.mov(r11d, variable(&state.hostFlags));
+        code.shr(r11d, std::countr_zero(CoreRegisters::HostFlagC));
         code.and_(r11d, 1);
     }
     load(ecx, rs);

@@ -527,8 +527,8 @@ void Compiler::fpConvertToJavaScriptS32(Reg rd, Reg rn)
         code.cmp(rax, source);
         code.set(HostCondition::Equal, al);
         code.movzx(rax, al);
-        code.shl(eax, std::countr_zero(unsigned{State::HostFlagZ}));
-        code.mov(variable(&state.hostFlags), ax);
+        code.shl(eax, std::countr_zero(State::HostFlagZ));
+        code.mov(variable(&state.hostFlags), eax);
         store(rd, rcx);
     };
     executeFp(fp::toJavaScriptS32, {.d = placeOf(rd), .n = placeOf(rn), .rounding = towardsZero}, isA64() ? convert : nullptr);
@@ -572,7 +572,7 @@ void Compiler::compareFp(const FpRoutines &routines, FpFormat format, Reg rn, co
         code.or_(eax, ecx);
         if (hasModes)
             checkModes(unordered);
-        code.mov(variable(&state.hostFlags), ax);
+        code.mov(variable(&state.hostFlags), eax);
     });
 }
 

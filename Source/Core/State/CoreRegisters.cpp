@@ -64,7 +64,8 @@ int CoreRegisters::coreRegisterIndex(RegisterId id) const
 
 std::uint32_t CoreRegisters::flagsOfComparison() const
 {
-    std::uint64_t a = x[hostFlags / FirstCompared % 32], b = hostFlags & ComparesConstant ? secondCompared : x[secondCompared];
+    const std::uint32_t second = hostFlags / SecondCompared;
+    std::uint64_t a = x[hostFlags / FirstCompared % 32], b = hostFlags & ComparesConstant ? second : x[second];
     if (!(hostFlags & ComparesDoublewords)) {
         a <<= 32;
         b <<= 32;

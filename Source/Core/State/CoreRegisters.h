@@ -60,12 +60,14 @@ public:
     // What translated code looks at all the time lies between the general registers, too.
     [[no_unique_address]] RunFlags runFlags;
     // N, Z, C and V as the host delivers and takes them with the fewest instructions; the other bits mean nothing.
-    enum HostFlag : std::uint16_t { HostFlagV = 1, HostFlagC = 1 << 8, HostFlagZ = 1 << 14, HostFlagN = 1 << 15 };
-    alignas(4) std::uint16_t hostFlags = 0;
+    // Written and read as a whole: what the host has just stored, it hands on at once only with the same width.
+    static constexpr std::uint32_t HostFlagV = 1, HostFlagC = 1 << 8, HostFlagZ = 1 << 14, HostFlagN = 1 << 15;
+    std::uint32_t hostFlags = 0;
     // A comparison of AArch64 can leave its name there, in place of flags that others will replace before anybody asks. Its
-    // registers keep their values until then; translated code is never left with a name.
-    enum ComparisonName : std::uint16_t { FirstCompared = 1 << 1, ComparesDoublewords = 1 << 6, IsComparison = 1 << 7, ComparesConstant = 1 << 9 };
-    std::uint16_t secondCompared = 0; // the number of the register, as in the first one's place, or the constant
+    // registers keep their values until then; translated code is never left with a name. The upper half has the number of the second
+    // register, or the constant.
+    static constexpr std::uint32_t FirstCompared = 1 << 1, ComparesDoublewords = 1 << 6, IsComparison = 1 << 7, ComparesConstant = 1 << 9,
+                                   SecondCompared = 1 << 16;
     const DirectPageTable *directReads = nullptr, *directWrites = nullptr; // of the present translation context and address space
 
     std::uint64_t spTemporary = 0;

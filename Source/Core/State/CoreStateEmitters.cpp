@@ -115,7 +115,7 @@ void CoreState::emitStoreNZCVAdd(CodeGen &gen)
 {
     gen.lahf();
     gen.set(HostCondition::Overflow, al);
-    gen.mov(variable(&hostFlags), ax);
+    gen.mov(variable(&hostFlags), eax);
 }
 
 void CoreState::emitStoreNZCVSub(CodeGen &gen)
@@ -133,18 +133,17 @@ void CoreState::emitStoreNZ(CodeGen &gen, bool clearCV)
     gen.lahf();
     gen.and_(eax, HostFlagN | HostFlagZ);
     gen.and_(variable(&hostFlags), HostFlagC | HostFlagV);
-    gen.or_(variable(&hostFlags), ax);
+    gen.or_(variable(&hostFlags), eax);
 }
 
 void CoreState::emitSetNZCV(CodeGen &gen, unsigned nzcv)
 {
-    gen.mov(eax, (nzcv & 8 ? HostFlagN : 0) | (nzcv & 4 ? HostFlagZ : 0) | (nzcv & 2 ? HostFlagC : 0) | (nzcv & 1 ? HostFlagV : 0));
-    gen.mov(variable(&hostFlags), ax);
+    gen.mov(variable(&hostFlags), (nzcv & 8 ? HostFlagN : 0) | (nzcv & 4 ? HostFlagZ : 0) | (nzcv & 2 ? HostFlagC : 0) | (nzcv & 1 ? HostFlagV : 0));
 }
 
 void CoreState::emitLoadNZCV(CodeGen &gen, HostRegister to)
 {
-    gen.movzx(to.as(4), variable(&hostFlags));
+    gen.mov(to.as(4), variable(&hostFlags));
     gen.and_(to.as(4), anyHostFlag);
     multiply(gen, to, flagsToStatus);
     gen.and_(to.as(4), 0xF0000000);
@@ -155,32 +154,30 @@ void CoreState::emitStoreNZCV(CodeGen &gen, HostRegister from)
     gen.shr(from.as(4), 28);
     multiply(gen, from, statusToFlags);
     gen.and_(from.as(4), anyHostFlag);
-    gen.mov(variable(&hostFlags), from.as(2));
+    gen.mov(variable(&hostFlags), from.as(4));
 }
 
 void CoreState::emitCarryToHost(CodeGen &gen)
 {
-    gen.movzx(eax, variable(&hostFlags));
+    gen.mov(eax, variable(&hostFlags));
     gen.sahf();
 }
 
 HostCondition CoreState::emitTestCondition(CodeGen &gen, unsigned condition)
 {
     const HostMemory flags = variable(&hostFlags);
-    HostMemory upperByte = flags.as(1);
-    ++upperByte.displacement;
     switch (condition >> 1) {
     case 0: // EQ, NE
-        gen.test(upperByte, HostFlagZ >> 8);
+        gen.test(flags, HostFlagZ);
         break;
     case 1: // CS, CC
-        gen.test(upperByte, HostFlagC >> 8);
+        gen.test(flags, HostFlagC);
         break;
     case 2: // MI, PL
-        gen.test(upperByte, HostFlagN >> 8);
+        gen.test(flags, HostFlagN);
         break;
     case 3: // VS, VC
-        gen.test(flags.as(1), HostFlagV);
+        gen.test(flags, HostFlagV);
         break;
     default:
         emitFlagsToHost(gen);
@@ -191,7 +188,7 @@ HostCondition CoreState::emitTestCondition(CodeGen &gen, unsigned condition)
 
 void CoreState::emitFlagsToHost(CodeGen &gen)
 {
-    gen.movzx(eax, variable(&hostFlags));
+    gen.mov(eax, variable(&hostFlags));
     gen.add(al, 127); // overflows when V is set
     gen.sahf();
 }
