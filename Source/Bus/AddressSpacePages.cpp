@@ -13,6 +13,13 @@ namespace {
 
 constexpr std::uint32_t pageSize = 0x1000;
 
+// Some cores refuse atomic accesses to memory that isn't shared.
+template <class Entry>
+bool isRightMemory(const Entry &entry, std::uint32_t flags)
+{
+    return (entry.allowsUnaligned || !(flags & AccessFlags::needsNormalMemory)) && (entry.isShared || !(flags & AccessFlags::atomic));
+}
+
 } // namespace
 
 template <class A, class Access>
@@ -66,8 +73,7 @@ PageAccessStatus MappedPages<A, Access>::access(A address, Data<void> *data, std
     const std::uint32_t inPage = (pageSize - (address & (pageSize - 1))) >> log2Size;
     if (count <= inPage) {
         const auto &entry = lookup(address);
-        const bool isRightMemory = entry.allowsUnaligned || !(flags & AccessFlags::needsNormalMemory);
-        if (entry.hostPage && isRightMemory && AccessFlags::mayGoDirectly(flags)) {
+        if (entry.hostPage && isRightMemory(entry, flags) && AccessFlags::mayGoDirectly(flags)) {
             copyDirectly(entry, address, data, count << log2Size);
             return PageAccessOk;
         }
@@ -88,7 +94,7 @@ PageAccessStatus MappedPages<A, Access>::accessUnaligned(A address, Data<void> *
         const PageAccessStatus status = accessUnaligned(address, data, inPage, flags);
         return status != PageAccessOk ? status : accessUnaligned(owner.rangeEndForAddress(address), static_cast<Data<std::uint8_t> *>(data) + inPage, size - inPage, flags);
     }
-    if (const auto &entry = lookup(address); copiesUnaligned && entry.hostPage && entry.allowsUnaligned && AccessFlags::mayGoDirectly(flags)) {
+    if (const auto &entry = lookup(address); copiesUnaligned && entry.hostPage && entry.allowsUnaligned && isRightMemory(entry, flags) && AccessFlags::mayGoDirectly(flags)) {
         copyDirectly(entry, address, data, size);
         return PageAccessOk;
     }

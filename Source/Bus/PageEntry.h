@@ -23,7 +23,8 @@ template <class A, class Access>
 struct PageEntry {
     PageState<A, Access> *page = nullptr; // owned
     std::uint8_t *hostPage = nullptr;     // byte 0 of the page, while all of it may be accessed directly
-    std::uint16_t allowsUnaligned = 0;    // through hostPage: not for Device memory
+    std::uint8_t allowsUnaligned = 0;     // through hostPage: not for Device memory
+    std::uint8_t isShared = 0;            // all of it
     std::uint16_t allowsExclusives = 0;   // nor for memory that somebody monitors
     std::uint32_t costPerByte = 0;        // ticks of a direct access
     const TaggedPage *taggedPage = nullptr; // instead of hostPage where tags are checked; without one, it is that of a partial page

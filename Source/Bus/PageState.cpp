@@ -94,6 +94,7 @@ void PageState<A, Access>::bind(Record &record, A address, MemoryMapping &mappin
         detach(record);
     record.attributes = attributes;
     record.busAddress = busAddress;
+    entry.isShared = !several && (attributes.attributes & MemoryAttributes::ShareabilityMask);
 }
 
 template <class A, class Access>
@@ -215,7 +216,7 @@ bool PageState<A, Access>::copyDirectly(A address, void *data, std::uint32_t siz
 template <class A, class Access>
 PageAccessStatus PageState<A, Access>::access(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags)
 {
-    const bool isPlain = AccessFlags::mayGoDirectly(flags) && !(flags & AccessFlags::needsNormalMemory);
+    const bool isPlain = AccessFlags::mayGoDirectly(flags) && !(flags & AccessFlags::needsNormalMemory) && (entry.isShared || !(flags & AccessFlags::atomic));
     constexpr std::uint32_t alwaysChecked = AccessFlags::ordered | AccessFlags::atomic | AccessFlags::updates;
     if (lender && count != 0 && AccessFlags::mayGoDirectly(flags) && !(flags & alwaysChecked)) {
         const bool isLent = isPlain && copyParts(address & 0xfff, static_cast<std::uint8_t *>(data), count << log2Size);

@@ -4,6 +4,7 @@
 #include "Bus/PageEntry.h"
 #include "Core/State/CoreState.h"
 #include "Features/CoreFeatures.h"
+#include "Features/UnpredictablePolicy.h"
 #include "HostCode/CoreCodeBlockAllocator.h"
 #include "Memory/DataSide/DirectPages.h"
 #include "Memory/DataSide/MemoryAccess.h"
@@ -124,8 +125,11 @@ AccessCodeWriter::Shape AccessCodeWriter::severalElements(bool isRead, std::uint
                                                                   bool copyOnFault) const
 {
     const RegimeControls &regime = dataSide.getControls();
+    UnpredictablePolicy *const policy = coreState->unpredictablePolicy;
+    const bool needsSharedMemory = attributes & qx::AccessFlags::atomic && policy
+                                   && policy->atomicToUnsupportedMemory(!(attributes & qx::AccessFlags::withoutResult), false) != AtomicOutcome::Allowed;
     return {isRead, false, kind, size, count, attributes, copyOnFault, dataSide.isBigEndian(), regime.alignmentCheck, regime.isDeviceMemory,
-            dataSide.isCrossingPagesWatched(), regime.is64Bit, coreState->isAArch64State(), dataSide.currentContext()};
+            dataSide.isCrossingPagesWatched(), regime.is64Bit, coreState->isAArch64State(), dataSide.currentContext(), needsSharedMemory};
 }
 
 AccessCodeWriter::Shape AccessCodeWriter::oneElement(bool isRead, std::uint32_t size, DataAccessKind kind,
@@ -854,6 +858,10 @@ void AccessCodeWriter::writeFastPath(const Shape &shape, CodeGen &code, CGLabel 
     const auto findPage = [&](bool isAligned, CGLabel &noHostPage) {
         const DataAccessKind kind = shape.isExclusive() ? DataAccessKind::Normal : shape.kind;
         dataSide.emitLookup(code, shape.isRead, kind, slow); // the page's entry into rcx
+        if (shape.needsSharedMemory) {
+            code.cmp(memory(rcx, offsetof(Entry, isShared)).as(1), 0);
+            code.jump(HostCondition::Equal, slow);
+        }
         code.mov(hostPage, memory(rcx, offsetof(Entry, hostPage)));
         code.test(hostPage, hostPage);
         code.jump(HostCondition::Zero, noHostPage);
@@ -891,7 +899,7 @@ void AccessCodeWriter::writeFastPath(const Shape &shape, CodeGen &code, CGLabel 
         CGLabel isSpecial, isDevice, isUnreadable;
         code.cmp(memory(rcx, offsetof(Entry, costPerByte)).as(4), 0);
         code.jump(HostCondition::NotEqual, isSpecial);
-        code.movzx(eax, memory(rcx, offsetof(Entry, allowsUnaligned)).as(2));
+        code.movzx(eax, memory(rcx, offsetof(Entry, allowsUnaligned)).as(1));
         const HostRegister distance = rcx;
         code.mov(distance, hostPage);
         code.mov(r9.as(shape.addressWidth()), r12.as(shape.addressWidth()));
@@ -991,7 +999,7 @@ void AccessCodeWriter::writeFastPath(const Shape &shape, CodeGen &code, CGLabel 
     code.jump(HostCondition::NotEqual, slow);
     CGLabel unalignedPart;
     findPage(false, unalignedPart);
-    code.cmp(memory(rcx, offsetof(Entry, allowsUnaligned)).as(2), 0);
+    code.cmp(memory(rcx, offsetof(Entry, allowsUnaligned)).as(1), 0);
     code.jump(HostCondition::NotEqual, found);
     code.jump(slow);
     code.bind(unalignedPart);

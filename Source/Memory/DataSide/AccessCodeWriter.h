@@ -64,10 +64,14 @@ private:
         bool address64;
         bool isAArch64; // the core, not only the regime of its translations
         std::uint32_t context;
+        bool needsSharedMemory; // an atomic access that the core refuses elsewhere
         bool notesRun = false; // for the instruction: r11 says where
 
         // Exclusive accesses use the pages of normal ones, as far as no monitor outside wants to see them.
-        bool usesDirectPages() const { return kind != DataAccessKind::Unprivileged && !bigEndian && !isAlwaysChecked() && !seesPageEnds; }
+        bool usesDirectPages() const
+        {
+            return kind != DataAccessKind::Unprivileged && !bigEndian && !isAlwaysChecked() && !needsSharedMemory && !seesPageEnds;
+        }
         // Unaligned accesses never get to host memory, or fault in so much of it that no run is known without a look at them.
         bool isAlwaysAligned() const { return attributes || isExclusive(); }
         bool looksAtAlignment() const { return isAlwaysAligned() || strictAlignment || deviceMemory; }
