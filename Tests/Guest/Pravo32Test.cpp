@@ -448,6 +448,33 @@ TEST(Pravo32, AbortsTheNextInstructionWithTheStatusThatThePlatformGives)
     }
 }
 
+// Behind a checkpoint as in the machine that was saved
+TEST(Pravo32, HaltsForDebuggersWhereABlockOfCodeEnds)
+{
+    Kernel kernel;
+    const std::uint32_t loop = kernel.here();
+    for (int i = 0; i < 4; ++i)
+        kernel.word(0xE2800001); // add r0, r0, #1
+    kernel.branch(loop);
+    for (const std::uint64_t limit : {1000, 1003}) {
+        host::Machine saved("QOR_Pravo-Lidvox1", {}), restored("QOR_Pravo-Lidvox1", {});
+        kernel.loadInto(saved);
+        saved.run(limit);
+        const auto directory = std::filesystem::temp_directory_path() / ("quorin-request-" + std::to_string(::getpid()));
+        saved.save(directory);
+        restored.restore(directory);
+        std::filesystem::remove_all(directory);
+        std::uint64_t counts[2] = {};
+        for (host::Machine *const machine : {&saved, &restored}) {
+            driveInput(machine->getModel().findPort("edbgrq"), 1);
+            machine->run(100);
+            EXPECT_EQ(machine->getCore().getState().getCurrentPC(), loop) << limit;
+            counts[machine == &restored] = machine->instructionCount();
+        }
+        EXPECT_EQ(counts[0], counts[1]) << limit;
+    }
+}
+
 // Software asks for modes that there aren't.
 TEST(Pravo32, TakesAnotherModeInPlaceOfOneThatItRefuses)
 {

@@ -348,6 +348,11 @@ void V8DebugBackend::restart()
 
 bool V8DebugBackend::serveDebugger()
 {
+    if (!core.isHalted && core.getRunState() == CoreRunState::Running) {
+        if (findHaltRequest())
+            core.signalsChanged(); // it halts where a block of code looks, whoever comes here in between
+        return false;
+    }
     if (!core.isHalted && !takeHaltRequest())
         return false;
     if (!instructions.empty()) {
