@@ -260,6 +260,8 @@ TEST(MProfileConfiguration, ReadsChoicesFromAFile)
     const std::string name = std::filesystem::temp_directory_path() / ("choices-" + std::to_string(::getpid()));
     std::ofstream(name) << R"json([{"name": "LDR_i", "condition": "wback && n == t", "behaviors": "Constraint_UNDEF", "ps_block": "Decode"},
         {"name": "CSEL", "condition": "fcond == '111x'", "behaviors": "Constraint_UNKNOWN", "ps_block": "Decode"},
+        {"name": "BFI", "condition": "msbit < lsbit", "behaviors": "Constraint_UNDEF", "ps_block": "Decode"},
+        {"name": "LDRD_i", "condition": "wback && (n == t || n == t2)", "behaviors": "Constraint_UNKNOWN", "ps_block": "Decode"},
         {"name": "LDC_l", "condition": "W == '1' || P == '0'", "behaviors": "Constraint_NOP", "ps_block": "Decode"},
         {"name": "MRRC", "condition": "t == t2", "behaviors": "Constraint_NOP", "ps_block": "Decode"},
         {"name": "VLDM", "condition": "(d+regs) > 32", "behaviors": "Constraint_NOP", "ps_block": "Decode"},
@@ -293,6 +295,9 @@ TEST(MProfileConfiguration, ReadsChoicesFromAFile)
         {"it without a condition; movs r0, #1; it eq; mov r0, #5", {0xBFF8, 0x2001, 0xBF08, 0x2005}, "1", "5"},
         {"it eq; pac", {0xBF08, 0xF3AF, 0x801D}, "99", "99"},
         {"it eq; bti", {0xBF08, 0xF3AF, 0x800F}, "99", "0"},
+        {"bfi r0, r4, #4 to #3", {0xF364, 0x1003}, "99", "0"},
+        {"bfc r0, #4 to #3", {0xF36F, 0x1003}, "0", "0"},
+        {"ldrd r4, r4, [r3]", {0xE9D3, 0x4400}, "0", "99"},
     };
     for (const auto &[instruction, code, outcome, ofModel] : others) {
         EXPECT_EQ(execute("QOR_Lobrin", code, {{"ID_ISAR5.PACBTI", "1"}, {"unpred_config_json_file", name}}), outcome) << instruction;
