@@ -113,6 +113,7 @@ void T32Decoder::decodeIfThen()
     notInItBlock();
     if (inItBlock() && hasChoice()) // which leaves the present block as it is
         return;
+    ops.condition.clearOperations(); // or what follows would depend on it, too
     if (condition == 15 || (condition == DecodedInst::always && mask & (mask - 1)))
         report(Unpredictable::InvalidValue);
     if (isDropped())
