@@ -4,7 +4,8 @@
 #include <new>
 
 // Has objects of a class, which come and go by the thousand, take the memory that others have just given back: the host still has
-// it in its caches. Each thread keeps some.
+// it in its caches. Each thread keeps as much as it has made use of itself: one that ends machines which ran on other threads would
+// collect their memory.
 template <class Object>
 class Recycled {
 public:
@@ -26,23 +27,23 @@ private:
         {
             while (void *const memory = take())
                 ::operator delete(memory);
-            count = most; // for what ends later
+            room = 0; // for what ends later
         }
         void *take()
         {
             Block *const taken = last;
-            if (taken) {
+            if (taken)
                 last = taken->before;
-                --count;
-            }
+            if (taken || room < most)
+                ++room;
             return taken;
         }
         bool keep(void *memory)
         {
-            if (count >= most)
+            if (room == 0)
                 return false;
             last = new (memory) Block{last};
-            ++count;
+            --room;
             return true;
         }
 
@@ -56,7 +57,7 @@ private:
             Block *before;
         };
         Block *last = nullptr;
-        std::size_t count = 0;
+        std::size_t room = 0; // for so many more
     };
     static inline thread_local Spare spare;
 };

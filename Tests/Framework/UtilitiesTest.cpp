@@ -5,11 +5,15 @@
 #include "Framework/HexDump.h"
 #include "Framework/ProcessSingleton.h"
 #include "Framework/Random.h"
+#include "Framework/Recycled.h"
 #include "Framework/SimulationSingleton.h"
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <malloc.h>
 #include <sstream>
+#include <thread>
 
 TEST(EnvironmentVariables, ReadWholeNumbersOnly)
 {
@@ -91,6 +95,19 @@ TEST(DeferredActions, RunInOrderWhateverTheyDoToTheQueue)
     queue.discard();
     queue.flush();
     EXPECT_EQ(log, "abcde");
+}
+
+// As from machines that run on a thread each, and end on one
+TEST(Recycled, CollectsNoMemoryOfOtherThreads)
+{
+    struct Page : Recycled<Page> {
+        char contents[4096];
+    };
+    std::vector<std::unique_ptr<Page>> pages(1000);
+    const std::size_t before = mallinfo2().uordblks;
+    std::thread([&] { std::ranges::generate(pages, std::make_unique<Page>); }).join();
+    std::ranges::fill(pages, nullptr);
+    EXPECT_LT(mallinfo2().uordblks, before + 100 * sizeof(Page));
 }
 
 TEST(HexDump, WritesSixteenBytesALine)
