@@ -279,6 +279,24 @@ TEST(GuestExclusives, AnOwnStoreToTheLineEndsTheReservationWhereverItsCodeWasEnt
     EXPECT_EQ(program.run().exitCode, 1);
 }
 
+TEST(GuestExclusives, AnOwnStoreEndsAReservationThatWasSaved)
+{
+    ExclusiveProgram program;
+    program.loadExclusive(1, 9);
+    const std::uint64_t store = program.here();
+    program.word(0xF9000400 | 9 << 5 | 1); // str x1, [x9, #8]
+    program.storeExclusive(5, 1, 9);
+    program.exit(5);
+    host::Machine machine("QOR_Sarnv8-A_MP", {}), restored("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    while (machine.getCore().getState().getCurrentPC() != store)
+        machine.run(1);
+    const Directory checkpoint;
+    machine.save(checkpoint.name());
+    restored.restore(checkpoint.name());
+    EXPECT_EQ(restored.run().exitCode, 1);
+}
+
 TEST(GuestExclusives, AnExceptionReturnEndsTheReservation)
 {
     ExclusiveProgram program;

@@ -701,7 +701,7 @@ void AccessCodeWriter::endOwnReservation(const Shape &shape, HostRegister base, 
 {
     constexpr std::int32_t granule = 64;
     const HostRegister address = rdx.as(shape.addressWidth());
-    const HostMemory reserved = variable(&addressOfLoadExclusive);
+    const HostMemory reserved = variable(&monitor.lastLoad);
     if (shape.isExclusive() && shape.isRead && (endsReservation(0) || endsReservation(qx::AccessFlags::atomic))) {
         code.mov(address, base.as(address.size));
         code.mov(reserved, rdx);

@@ -132,7 +132,6 @@ private:
     };
     std::array<KnownPlace, 1024> knownPlaces;
     KnownPlace &knownPlace(std::uint64_t instruction) { return knownPlaces[instruction / 4 % knownPlaces.size()]; }
-    std::uint64_t addressOfLoadExclusive = 0; // where own stores end reservations
     BlockAllocator *blocks = nullptr;
     StreamAllocator stubs;
     std::map<Shape, const std::uint8_t *> stubFor;

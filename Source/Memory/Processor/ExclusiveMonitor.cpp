@@ -205,5 +205,7 @@ void ExclusiveMonitor::serialize(const char *name, cp::SerializationInterface *s
     serializer->field("marked_by", &mark.attributes.masterId);
     if (isSaving || serializer->has("is_reserved_globally"))
         serializer->field("is_reserved_globally", &isReservedGlobally);
+    if (isSaving || serializer->has("last_load"))
+        serializer->field("last_load", &lastLoad);
     serializer->end_object(name);
 }

@@ -93,6 +93,7 @@ public:
     }
     // Between a load-exclusive and its store-exclusive, translated code compares the addresses of other stores for this.
     bool endsOnOwnStore = false, endsOnOwnAtomic = false;
+    std::uint64_t lastLoad = 0; // the guest address of the last load-exclusive
     // Not 0 while translated code is to leave each load-exclusive to this class.
     std::uint8_t *getObserved() { return failingShare || isKeptAfterStore || isKeptAfterMismatch ? &always : &listeners; }
     // Every store-exclusive ends with this result.
