@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <cstring>
+#include <utility>
 #include <vector>
 
 // A place in generated code that can be jumped to before it is known. Binding it fills in every jump written so far.
@@ -9,16 +11,38 @@ public:
     bool isBound() const { return target != nullptr; }
     const std::uint8_t *address() const { return target; }
 
-    void bind(const std::uint8_t *address);
+    void bind(const std::uint8_t *address)
+    {
+        target = address;
+        if (first)
+            patch(std::exchange(first, nullptr));
+        if (second)
+            patchOthers();
+    }
     // The 32-bit field gets the distance from its end to the label, now or when the label is bound.
-    void addReference(std::uint8_t *field);
+    void addReference(std::uint8_t *field)
+    {
+        if (target)
+            patch(field);
+        else if (!first)
+            first = field;
+        else if (!second)
+            second = field;
+        else
+            others.push_back(field);
+    }
     // Before it is bound: the field of the first jump.
     std::uint8_t *firstReference() const { return first; }
 
 private:
-    void patch(std::uint8_t *field) const;
+    void patch(std::uint8_t *field) const
+    {
+        const auto distance = static_cast<std::int32_t>(target - (field + sizeof(std::int32_t)));
+        std::memcpy(field, &distance, sizeof distance);
+    }
+    void patchOthers();
 
     const std::uint8_t *target = nullptr;
     std::uint8_t *first = nullptr, *second = nullptr; // few labels have more
-    std::vector<std::uint8_t *> overflow;
+    std::vector<std::uint8_t *> others;
 };

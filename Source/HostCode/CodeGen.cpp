@@ -12,7 +12,13 @@ constexpr std::size_t longestInstruction = 15;
 // Kept free in every block: one instruction, and the jump to the next block or what immediate() writes too much.
 constexpr std::ptrdiff_t tail = longestInstruction + sizeof(std::int64_t);
 
-constexpr unsigned rexR = 4, rexX = 2, rexB = 1; // with each, the prefix makes a register one of the upper eight
+constexpr unsigned rexB = 1; // the prefix makes the register one of the upper eight
+
+// The same for all registers of an instruction
+constexpr unsigned upperHalves(unsigned reg, unsigned index, unsigned base)
+{
+    return ((reg >> 3) * 2 + (index >> 3)) * 2 + (base >> 3);
+}
 
 template <class Integer>
 bool fits(std::int64_t value)
@@ -45,30 +51,25 @@ inline std::uint8_t *writeRex(std::uint8_t *at, unsigned rex)
     return at + (rex != 0);
 }
 
-inline std::uint8_t *writeOpcode(std::uint8_t *at, unsigned value)
+inline std::uint8_t *writeOpcode(std::uint8_t *at, std::uint32_t bytes)
 {
-    if (value > 0xffff)
-        at = writeByte(at, value >> 16);
-    if (value > 0xff)
-        at = writeByte(at, value >> 8);
-    return writeByte(at, value);
+    std::memcpy(at, &bytes, sizeof bytes);
+    return at + (bytes >> 24);
 }
 
 inline std::uint8_t *writeMemoryOperand(std::uint8_t *at, unsigned reg, unsigned base, unsigned index, unsigned scale, std::int64_t displacement)
 {
     // Without a displacement, rbp and r13 as base would mean something else.
     const bool isDisplaced = (displacement != 0) | ((base & 7) == 5), isFar = !fits<std::int8_t>(displacement);
-    const unsigned modeAndReg = (isDisplaced + isFar) << 6 | (reg & 7) << 3;
+    const unsigned mode = isDisplaced + isFar, modeAndReg = mode << 6 | (reg & 7) << 3;
     if (index != HostMemory::noIndex || (base & 7) == 4) {
-        const unsigned scaleBits = scale == 8 ? 3 : scale / 2;
         at = writeByte(at, modeAndReg | 4);
-        at = writeByte(at, scaleBits << 6 | (index & 7) << 3 | (base & 7));
+        at = writeByte(at, __builtin_ctz(scale) << 6 | (index & 7) << 3 | (base & 7));
     } else {
         at = writeByte(at, modeAndReg | (base & 7));
     }
-    assert(fits<std::int32_t>(displacement));
     std::memcpy(at, &displacement, sizeof displacement);
-    return at + isDisplaced + 3 * isFar;
+    return at + mode * mode; // it has no byte, one or four
 }
 
 } // namespace
@@ -86,13 +87,14 @@ inline void CodeGen::reserve()
 
 inline void CodeGen::immediate(std::int64_t value, unsigned size)
 {
-    std::memcpy(position, &value, sizeof value);
-    position += size;
+    std::uint8_t *const at = position;
+    std::memcpy(at, &value, sizeof value);
+    position = at + size;
 }
 
-inline void CodeGen::opcode(unsigned value)
+inline void CodeGen::opcode(Opcode op)
 {
-    position = writeOpcode(position, value);
+    position = writeOpcode(position, op.bytes);
 }
 
 void CodeGen::open(StreamAllocator &newOwner, StreamAllocator::Stream newStream)
@@ -146,9 +148,14 @@ void CodeGen::bind(CGLabel &label)
     label.bind(cursor());
 }
 
+// Nearly every guest instruction that accesses memory or branches pays, and mostly for a few: this has the usual "lea rbp, [rbp - ticks]" at hand.
 void CodeGen::payDebt()
 {
-    lea(x64::tickBudget, memory(x64::tickBudget, -std::exchange(owedTicks, 0)));
+    const std::int32_t change = -std::exchange(owedTicks, 0);
+    if (!fits<std::int8_t>(change))
+        return lea(x64::tickBudget, memory(x64::tickBudget, change));
+    reserve();
+    immediate(0x6d8d48 | std::int64_t{change} << 24, 4);
 }
 
 void CodeGen::payAndCompare()
@@ -217,25 +224,24 @@ inline void CodeGen::memoryOperand(unsigned reg, unsigned base, unsigned index, 
     position = writeMemoryOperand(position, reg, base, index, scale, displacement);
 }
 
-void CodeGen::instruction(unsigned prefix, unsigned op, unsigned reg, HostRegister rm, unsigned rex)
+void CodeGen::instruction(unsigned prefix, Opcode op, unsigned reg, HostRegister rm, unsigned rex)
 {
-    reserve();
-    if (prefix)
-        byte(prefix);
-    rex |= (reg & 8 ? rexR : 0) | (rm.number & 8 ? rexB : 0);
-    std::uint8_t *const at = writeOpcode(writeRex(position, rex), op);
+    if (isFull())
+        return instructionInNextBlock(prefix, op, reg, rm, rex);
+    std::uint8_t *at = prefix ? writeByte(position, prefix) : position;
+    at = writeOpcode(writeRex(at, rex | upperHalves(reg, 0, rm.number)), op.bytes);
     position = writeByte(at, 0xc0 | (reg & 7) << 3 | (rm.number & 7));
 }
 
 // Most of the code is written here. What is rare goes on in another call, so that the rest needs no stack. Operands are taken apart early:
 // copied as a whole right after they were put together, they would keep the host waiting.
-void CodeGen::instruction(unsigned prefix, unsigned op, unsigned reg, const HostMemory &operand, unsigned rex)
+void CodeGen::instruction(unsigned prefix, Opcode op, unsigned reg, const HostMemory &operand, unsigned rex)
 {
     unsigned base = operand.base;
     std::int64_t displacement = operand.displacement;
-    if (operand.isVector)
-        return instruction(prefix, op, reg, HostRegister{operand.base, 4}, rex);
-    if (base == HostMemory::none) {
+    if (base >= HostMemory::none) {
+        if (operand.isVector())
+            return instruction(prefix, op, reg, HostRegister{static_cast<std::uint8_t>(base - HostMemory::vector), 4}, rex);
         if (!isNearBase(displacement))
             return farInstruction(prefix, op, reg, operand, rex);
         base = x64::rbx.number;
@@ -243,19 +249,18 @@ void CodeGen::instruction(unsigned prefix, unsigned op, unsigned reg, const Host
     }
     if (isFull())
         return instructionInNextBlock(prefix, op, reg, operand, rex);
-    const unsigned index = operand.index, scale = operand.scale;
-    rex |= (reg & 8 ? rexR : 0) | (index & 8 ? rexX : 0) | (base & 8 ? rexB : 0);
+    const unsigned index = operand.index;
     std::uint8_t *at = prefix ? writeByte(position, prefix) : position;
-    at = writeOpcode(writeRex(at, rex), op);
-    position = writeMemoryOperand(at, reg, base, index, scale, displacement);
+    at = writeOpcode(writeRex(at, rex | upperHalves(reg, index, base)), op.bytes);
+    position = writeMemoryOperand(at, reg, base, index, operand.scale, displacement);
 }
 
-[[gnu::noinline]] void CodeGen::farInstruction(unsigned prefix, unsigned op, unsigned reg, const HostMemory &operand, unsigned rex)
+[[gnu::noinline]] void CodeGen::farInstruction(unsigned prefix, Opcode op, unsigned reg, const HostMemory &operand, unsigned rex)
 {
     instruction(prefix, op, reg, throughR10(operand), rex);
 }
 
-[[gnu::noinline]] void CodeGen::instructionInNextBlock(unsigned prefix, unsigned op, unsigned reg, const HostMemory &operand, unsigned rex)
+template <class Operand> void CodeGen::instructionInNextBlock(unsigned prefix, Opcode op, unsigned reg, Operand operand, unsigned rex)
 {
     goToNextBlock();
     instruction(prefix, op, reg, operand, rex);
@@ -523,15 +528,12 @@ void CodeGen::sahf()
 
 // --- Jumps and calls
 
-void CodeGen::relativeJump(unsigned shortOp, unsigned longOp, const std::uint8_t *target)
+void CodeGen::relativeJump(unsigned shortOp, Opcode longOp, const std::uint8_t *target)
 {
     reserve();
-    const std::int64_t distance = target - position;
-    if (shortOp && fits<std::int8_t>(distance - 2)) {
-        byte(shortOp);
-        immediate(distance - 2, 1);
-        return;
-    }
+    const std::int64_t distance = target - (position + 2);
+    if (shortOp && fits<std::int8_t>(distance))
+        return immediate(distance << 8 | shortOp, 2);
     opcode(longOp);
     const std::int64_t remaining = target - (position + 4);
     assert(fits<std::int32_t>(remaining));
@@ -813,7 +815,7 @@ void CodeGen::fused(unsigned op, HostVector to, HostVector a, const HostMemory &
 
 void CodeGen::vex(Prefix prefix, OpcodeMap map, bool wide, unsigned op, HostVector to, HostVector a, const HostMemory &b)
 {
-    unsigned base = b.base;
+    unsigned base = b.isVector() ? b.base - HostMemory::vector : b.base;
     const unsigned index = b.index;
     std::int64_t displacement = b.displacement;
     if (base == HostMemory::none) {
@@ -833,7 +835,7 @@ void CodeGen::vex(Prefix prefix, OpcodeMap map, bool wide, unsigned op, HostVect
         byte((wide ? 0x80 : 0) | others);
     }
     byte(op);
-    if (b.isVector)
+    if (b.isVector())
         byte(0xc0 | (to.number & 7) << 3 | (base & 7));
     else
         memoryOperand(to.number, base, index, b.scale, displacement);

@@ -275,12 +275,22 @@ private:
     enum class CodeByte : std::uint8_t {};
     void byte(unsigned value) { *reinterpret_cast<CodeByte *>(position++) = static_cast<CodeByte>(value); }
     void immediate(std::int64_t value, unsigned size);
-    // Opcodes of more than one byte are written with the first byte highest: 0x0faf.
-    void opcode(unsigned value);
-    void instruction(unsigned prefix, unsigned op, unsigned reg, HostRegister rm, unsigned rex = 0);
-    void instruction(unsigned prefix, unsigned op, unsigned reg, const HostMemory &rm, unsigned rex = 0);
-    void farInstruction(unsigned prefix, unsigned op, unsigned reg, const HostMemory &rm, unsigned rex);
-    void instructionInNextBlock(unsigned prefix, unsigned op, unsigned reg, const HostMemory &rm, unsigned rex);
+    // Opcodes of more than one byte are named with the first byte highest: 0x0faf. They are written as a whole, from a number that has the first
+    // byte lowest, and above the bytes how many there are: mostly a constant.
+    struct Opcode {
+        constexpr Opcode(unsigned name)
+            : bytes(name > 0xffff ? 3u << 24 | (name & 0xff) << 16 | (name & 0xff00) | name >> 16
+                    : name > 0xff ? 2u << 24 | (name & 0xff) << 8 | name >> 8
+                                  : 1u << 24 | name)
+        {
+        }
+        std::uint32_t bytes;
+    };
+    void opcode(Opcode);
+    void instruction(unsigned prefix, Opcode, unsigned reg, HostRegister rm, unsigned rex = 0);
+    void instruction(unsigned prefix, Opcode, unsigned reg, const HostMemory &rm, unsigned rex = 0);
+    void farInstruction(unsigned prefix, Opcode, unsigned reg, const HostMemory &rm, unsigned rex);
+    template <class Operand> [[gnu::noinline]] void instructionInNextBlock(unsigned prefix, Opcode, unsigned reg, Operand, unsigned rex);
     // The REX prefix that an operand needs by its size. spl to dil, the low bytes of registers 4 to 7, need one that says nothing.
     static constexpr unsigned rexWide = 0x48, rexOfByte = 0x40;
     static constexpr unsigned rexFor(HostRegister r) { return r.size == 8 ? rexWide : r.size == 1 && r.number >= 4 ? rexOfByte : 0; }
@@ -322,7 +332,7 @@ private:
     void group3(unsigned kind, HostRegister r) { sizedGroup(0xf6, kind, r); }
     void shift(unsigned kind, HostRegister r, unsigned count);
     void shiftCl(unsigned kind, HostRegister r) { sizedGroup(0xd2, kind, r); }
-    void relativeJump(unsigned shortOp, unsigned longOp, const std::uint8_t *target);
+    void relativeJump(unsigned shortOp, Opcode longOp, const std::uint8_t *target);
     void relativeReference(CGLabel &target);
     HostMemory throughR10(HostMemory far);
     void payDebt();

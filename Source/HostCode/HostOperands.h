@@ -25,15 +25,16 @@ struct HostVector {
 // The size counts only where no register operand tells it.
 struct HostMemory {
     static constexpr std::uint8_t none = 16;   // as a base
+    static constexpr std::uint8_t vector = 32; // with the number of a vector register as a base: that has the operand itself
     static constexpr std::uint8_t noIndex = 4; // as instructions have it: rsp can't be one
 
     std::uint8_t base = none;
     std::uint8_t index = noIndex;
     std::uint8_t scale = 1; // 1, 2, 4 or 8
     std::uint8_t size = 0;
-    bool isVector = false; // the base is a vector register, which has the operand itself
     std::int64_t displacement = 0;
 
+    constexpr bool isVector() const { return base & vector; }
     constexpr HostMemory as(unsigned bytes) const
     {
         HostMemory copy = *this;
@@ -55,7 +56,7 @@ constexpr HostMemory memory(HostRegister base, HostRegister index, unsigned scal
 // For floating-point and vector instructions, of which the other operand can lie in memory.
 constexpr HostMemory inRegister(HostVector r, unsigned size)
 {
-    return {.base = r.number, .size = static_cast<std::uint8_t>(size), .isVector = true};
+    return {.base = static_cast<std::uint8_t>(HostMemory::vector | r.number), .size = static_cast<std::uint8_t>(size)};
 }
 
 // A variable of the host, with its size. Near the writer's base it is reached from rbx; for others the instruction is
