@@ -1,5 +1,10 @@
 #include "HostCode/CGLabel.h"
 
+void CGLabel::addOther(std::uint8_t *field)
+{
+    others.push_back(field);
+}
+
 void CGLabel::patchOthers()
 {
     patch(std::exchange(second, nullptr));

@@ -29,7 +29,7 @@ public:
         else if (!second)
             second = field;
         else
-            others.push_back(field);
+            addOther(field);
     }
     // Before it is bound: the field of the first jump.
     std::uint8_t *firstReference() const { return first; }
@@ -40,6 +40,7 @@ private:
         const auto distance = static_cast<std::int32_t>(target - (field + sizeof(std::int32_t)));
         std::memcpy(field, &distance, sizeof distance);
     }
+    void addOther(std::uint8_t *field);
     void patchOthers();
 
     const std::uint8_t *target = nullptr;
