@@ -74,8 +74,8 @@ std::uint32_t wordAt(const std::uint8_t *place)
 }
 
 // Few words belong to the class of encodings in which all branches are: sixteen are looked at together.
-PageBranches scanWords(const std::uint8_t *page, std::uint32_t classMask, std::uint32_t branches, std::int64_t (*distanceOf)(std::uint32_t),
-                       bool (*isCall)(std::uint32_t))
+template <std::int64_t distanceOf(std::uint32_t), bool isCall(std::uint32_t)>
+PageBranches scanWords(const std::uint8_t *page, std::uint32_t classMask, std::uint32_t branches)
 {
     const __m128i mask = _mm_set1_epi32(static_cast<int>(classMask)), wanted = _mm_set1_epi32(static_cast<int>(branches));
     const auto findInFour = [&](const std::uint8_t *words) {
@@ -133,10 +133,18 @@ std::int64_t branchDistance(InstructionSet instructionSet, std::uint32_t word)
 PageBranches findBranches(InstructionSet instructionSet, const std::uint8_t *page)
 {
     switch (instructionSet) {
-    case InstructionSet::A64: return scanWords(page, 0x1C000000, 0x14000000, distanceA64, isCallA64);
-    case InstructionSet::A32: return scanWords(page, 0x0E000000, 0x0A000000, distanceA32, isCallA32);
+    case InstructionSet::A64: return scanWords<distanceA64, isCallA64>(page, 0x1C000000, 0x14000000);
+    case InstructionSet::A32: return scanWords<distanceA32, isCallA32>(page, 0x0E000000, 0x0A000000);
     case InstructionSet::T32:
     case InstructionSet::Kestrix: return scanHalfwords(page);
     default: return {};
     }
+}
+
+bool hasExclusiveAccesses(const std::uint8_t *page)
+{
+    std::uint32_t found = 0; // not left early: the host looks at several words at a time
+    for (std::size_t at = 0; at < TranslationHolder::pageSize; at += sizeof(std::uint32_t))
+        found |= isExclusiveAccess(wordAt(page + at));
+    return found;
 }

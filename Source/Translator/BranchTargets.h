@@ -11,6 +11,12 @@ struct PageBranches {
     std::bitset<TranslationHolder::units> loops; // instructions that a branch back repeats, without calls in between
 };
 PageBranches findBranches(InstructionSet, const std::uint8_t *page);
+// Of A64
+constexpr bool isExclusiveAccess(std::uint32_t word)
+{
+    return (word & 0x3F800000) == 0x08000000;
+}
+bool hasExclusiveAccesses(const std::uint8_t *page);
 // From the instruction itself to where it branches; 0 when it doesn't, or to a register. Of T32 instructions the first halfword
 // is the lower one.
 std::int64_t branchDistance(InstructionSet, std::uint32_t word);

@@ -28,7 +28,7 @@ std::optional<bool> isLoadOfExclusives(InstructionSet set, std::uint64_t opcode)
     const auto choose = [&](bool isExclusive, unsigned loadBit) { return isExclusive ? std::optional(testBit(opcode, loadBit) != 0) : std::nullopt; };
     switch (set) {
     case InstructionSet::A64:
-        return choose((opcode & 0x3F800000) == 0x08000000, 22);
+        return choose(isExclusiveAccess(static_cast<std::uint32_t>(opcode)), 22);
     case InstructionSet::A32:
         return choose((opcode & 0x0F800EF0) == 0x01800E90, 20);
     default:
@@ -162,6 +162,7 @@ void DecoderDriver::translate(std::uint64_t start, TranslationHolder &holder)
         const PageBranches branches = findBranches(decoder.getInstructionSet(), holder.guestCode->bytes.data());
         holder.branchTargets = branches.targets;
         holder.loops = branches.loops;
+        holder.hasExclusives = decoder.getInstructionSet() != InstructionSet::A64 || hasExclusiveAccesses(holder.guestCode->bytes.data());
     }
     choosePage(holder);
     const TranslationState context = captureState(false);
@@ -213,7 +214,7 @@ void DecoderDriver::translateBlock(std::uint64_t address, TranslationHolder &hol
         if (isTraced)
             traceInstruction();
         translator->followsLoadExclusive = loadExclusive && address - *loadExclusive <= reachOfLoadExclusive;
-        if (const auto isLoad = isLoadOfExclusives(decoder.getInstructionSet(), instruction.opcode))
+        if (const auto isLoad = holder.hasExclusives ? isLoadOfExclusives(decoder.getInstructionSet(), instruction.opcode) : std::nullopt)
             loadExclusive = *isLoad ? std::optional(address) : std::nullopt;
         const DecodeResult result = decoder.decode();
         instruction.itState = static_cast<std::uint8_t>(result.nextItState);
@@ -248,6 +249,10 @@ std::optional<std::uint64_t> DecoderDriver::findLoadExclusive(std::uint64_t addr
     const InstructionSet set = decoder.getInstructionSet();
     if (words) {
         const std::uint64_t nearest = std::min(address % TranslationHolder::pageSize, reachOfLoadExclusive);
+        if (!current->hasExclusives) {
+            words->watchBefore(address, nearest);
+            return {};
+        }
         for (std::uint64_t distance = sizeof(std::uint32_t); distance <= nearest; distance += sizeof(std::uint32_t))
             if (const auto isLoad = isLoadOfExclusives(set, words->fetchWord(address - distance)))
                 return *isLoad ? std::optional(address - distance) : std::nullopt;

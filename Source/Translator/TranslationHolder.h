@@ -130,6 +130,11 @@ public:
             request.nonSecure = isNonSecure;
             request.time = latency * request.size;
         }
+        // As if the words before the address had been fetched, so that a change is noticed.
+        void watchBefore(std::uint64_t address, std::uint64_t size)
+        {
+            fetched |= std::bitset<units>((std::uint64_t{1} << size / unitSize) - 1) << (unitOf(address) - size / unitSize);
+        }
         std::uint32_t fetchWord(std::uint64_t address)
         {
             const std::size_t unit = unitOf(address);
@@ -144,7 +149,8 @@ public:
     // Where direct branches of the page lead, as far as that is known: blocks begin there.
     std::bitset<units> branchTargets;
     std::bitset<units> loops; // instructions that a branch back repeats without calls
-    bool knowsBranchTargets = false; // of what the page holds now
+    bool hasExclusives = true; // A64 instructions that access memory exclusively, maybe
+    bool knowsBranchTargets = false; // and the rest of this, of what the page holds now
     bool isBranchTarget(std::uint64_t address) const { return contains(address) && branchTargets[unitOf(address)]; }
 
     // Where the context that the code is for has those of the present address space; null where code must always be looked up.
