@@ -121,8 +121,9 @@ void Compiler::shareWithNeighbours(AccessInPlace &access, const Address &address
             access.baseInState = variable(static_cast<std::uint64_t *>(state.getRegisterAddress(address.base.id)));
     } else if (!behindThis(page).isNeededFrom(*holder, nextPc())) {
         page = {};
-        found.isRead = !isStore && !behindThis(found).isWrittenFrom(*holder, nextPc());
-        if (behindThis(found).isNeededFrom(*holder, nextPc())) {
+        KeptPage later = behindThis(found);
+        later.isRead = found.isRead = !isStore && !later.isWrittenFrom(*holder, nextPc());
+        if (later.isNeededFrom(*holder, nextPc())) {
             access.page = AccessInPlace::Page::First;
             access.bytesOfFirst = found.bytes;
             access.isPageWritten = !found.isRead;

@@ -61,10 +61,9 @@ std::optional<PlainAccess> findAccess(std::uint32_t word)
 
 }
 
-void KeptPage::pass(std::uint32_t word)
+void KeptPage::passAccess(std::uint32_t word)
 {
-    if (*this)
-        pass(word, findAccess(word));
+    pass(word, findAccess(word));
 }
 
 void KeptPage::pass(std::uint32_t word, const std::optional<PlainAccess> &access)

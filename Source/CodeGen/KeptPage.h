@@ -16,7 +16,11 @@ struct KeptPage {
 
     explicit operator bool() const { return base != none; }
     // An instruction is executed: the register may move, or the page be lost.
-    void pass(std::uint32_t word);
+    void pass(std::uint32_t word)
+    {
+        if (*this)
+            passAccess(word);
+    }
     // Whether code that comes to the address, and goes straight on, uses the page soon ...
     bool isNeededFrom(TranslationHolder &holder, std::uint64_t address) const { return isMetBy(isRead ? Use::Load : Use::Any, holder, address); }
     // ... or is bound to write it.
@@ -27,5 +31,6 @@ struct KeptPage {
 private:
     enum class Use { Load, CertainStore, Any };
     bool isMetBy(Use, TranslationHolder &, std::uint64_t address) const;
+    void passAccess(std::uint32_t word);
     void pass(std::uint32_t word, const std::optional<PlainAccess> &);
 };

@@ -361,8 +361,10 @@ void AccessCodeWriter::emitDirectAccess(Shape shape, std::uint32_t total, CodeGe
 
 bool AccessCodeWriter::keepsPages(bool isRead, std::uint32_t attributes) const
 {
+    if (isRepeated || followsLoadExclusive || !accessesInPlace())
+        return false;
     const Shape shape = oneElement(isRead, 1, DataAccessKind::Normal, attributes);
-    return accessesInPlace() && !isRepeated && !followsLoadExclusive && !shape.looksAtAlignment() && shape.addressWidth() == 8;
+    return !shape.looksAtAlignment() && shape.addressWidth() == 8;
 }
 
 HostMemory AccessCodeWriter::findSamePage(std::uint32_t total, const AccessInPlace &access, CodeGen &code, CGLabel &other)
