@@ -111,7 +111,7 @@ public:
     // What the page held when it was last looked at.
     struct GuestCode {
         std::array<std::uint8_t, pageSize> bytes{};
-        std::bitset<units> fetched; // what instructions were read from
+        std::array<bool, units> fetched{}; // what instructions were read from
         bool isNonSecure = false;
         bool isWhole = true; // else some of it may not be fetched: see CompileContext::mayFetch
         std::uint64_t latency = 0; // ticks for each byte
@@ -130,11 +130,9 @@ public:
             request.nonSecure = isNonSecure;
             request.time = latency * request.size;
         }
+        bool isAnyFetched(std::size_t first, std::size_t count) const { return std::memchr(&fetched[first], true, count); }
         // As if the words before the address had been fetched, so that a change is noticed.
-        void watchBefore(std::uint64_t address, std::uint64_t size)
-        {
-            fetched |= std::bitset<units>((std::uint64_t{1} << size / unitSize) - 1) << (unitOf(address) - size / unitSize);
-        }
+        void watchBefore(std::uint64_t address, std::uint64_t size) { std::memset(&fetched[unitOf(address)] - size / unitSize, true, size / unitSize); }
         std::uint32_t fetchWord(std::uint64_t address)
         {
             const std::size_t unit = unitOf(address);

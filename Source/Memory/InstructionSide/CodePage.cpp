@@ -90,9 +90,8 @@ void CodePage::attach(qx::MemoryMapping &newMapping, std::uint64_t address, bool
     const Parts before = std::exchange(parts, {});
     memory.isWhole = isOfWholePage;
     constexpr std::size_t unitsOfPart = partSize / unitSize;
-    constexpr std::bitset<units> firstPart((1u << unitsOfPart) - 1);
     for (std::size_t part = 0; part < before.examined.size(); ++part) {
-        const bool isUsed = (memory.fetched >> part * unitsOfPart & firstPart).any(), wasRefused = before.examined[part] && !before.allowed[part];
+        const bool isUsed = memory.isAnyFetched(part * unitsOfPart, unitsOfPart), wasRefused = before.examined[part] && !before.allowed[part];
         if ((isUsed || wasRefused) && mayFetch(getPageBase() + part * partSize) == wasRefused)
             return giveUpCode();
     }
@@ -238,12 +237,11 @@ bool CodePage::readInPieces(std::uint64_t address)
 {
     isComplete = !isTranslated(home(address));
     isFollowed = true;
-    const auto fetched = std::bit_cast<std::array<std::uint32_t, pageSize / cacheLine>>(memory.fetched);
-    static_assert(cacheLine / unitSize == 32, "a word for each line");
+    constexpr std::size_t lines = pageSize / cacheLine, unitsOfLine = cacheLine / unitSize;
     std::array<std::uint8_t, pageSize> present;
-    for (std::size_t line = 0; line < fetched.size(); ++line) {
+    for (std::size_t line = 0; line < lines; ++line) {
         const std::size_t first = line;
-        while (line < fetched.size() && (isComplete || fetched[line]))
+        while (line < lines && (isComplete || memory.isAnyFetched(line * unitsOfLine, unitsOfLine)))
             ++line;
         if (line == first)
             continue;
@@ -277,7 +275,7 @@ void CodePage::takeOver(const std::uint8_t *present, std::size_t first, std::siz
         return;
     calm = 0;
     // Data beside the code may change as it likes, and a new page has no code yet.
-    const bool hasCode = memory.fetched.any();
+    const bool hasCode = memory.isAnyFetched(0, units);
     for (std::size_t unit = first / unitSize; hasCode && unit < end / unitSize && !codeIsObsolete; ++unit)
         codeIsObsolete = memory.fetched[unit] && std::memcmp(&memory.bytes[unit * unitSize], present + unit * unitSize, unitSize) != 0;
     std::memcpy(&memory.bytes[first], present + first, end - first);
@@ -292,7 +290,7 @@ bool CodePage::replaceCode()
         return false;
     context.disconnect(*this);
     reset();
-    memory.fetched.reset();
+    memory.fetched = {};
     traceLines(CodeTraceSources::CodeGivenUp);
     codeIsObsolete = false;
     return true;
