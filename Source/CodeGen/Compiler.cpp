@@ -264,6 +264,11 @@ void Compiler::beginTranslation(TranslationHolder &newHolder, bool single)
     CoreStateRuvel *const ruvel = isA64() ? nullptr : state.asCoreStateRuvel();
     writeMarks = ruvel && ruvel->banked.countsWrites ? ruvel->banked.written : nullptr;
     tracesRegisters = writeMarks || state.traces->isActive(isA64() ? CoreTrace::CoreRegs64 : CoreTrace::CoreRegs);
+    tracesBranches = state.mayRecordBranches || state.events.asked || state.traces->isAnyActive(CoreTrace::BraDir, CoreTrace::Waypoint);
+    using enum CoreTrace;
+    tracesAccesses = state.events.isAsked(CountedEvent::UnalignedAccess)
+                     || state.traces->isAnyActive(CoreLoads, CoreStores, MemoryReads, MemoryWrites, PreCoreLoad, PreCoreStore, UnalignedAccess, SuboptimalAccess,
+                                                  LoadedRegisters, StoredRange);
     conditionFlags.forget();
     comparison = {};
     watchesLoops = busyLoops && !single && newHolder.guestCode && !mitigation && !state.mayRecordBranches && !state.events.asked && !state.traces->isAnySubscribed();
@@ -750,11 +755,6 @@ void QUORIN_HOST_CALL reportCondition(CoreState *core, CoreTrace outcome, std::u
 
 }
 
-bool Compiler::tracesBranches() const
-{
-    return state.mayRecordBranches || state.events.asked || state.traces->isAnyActive(CoreTrace::BraDir, CoreTrace::Waypoint);
-}
-
 bool Compiler::tracesConditions(BranchType branch) const
 {
     const CoreTraceSources &traces = *state.traces;
@@ -792,7 +792,7 @@ void Compiler::conditionalSkip(std::uint32_t condition, CGLabel &failed, BranchT
         const HostCondition passes = comparison.name ? testComparison(condition) : testCondition(condition);
         keepsFlagsIfSkipped = !comparison.name && conditionFlags.areInHost();
         const std::uint64_t target = currentPc + static_cast<std::uint64_t>(branchDistance(instructionSet, currentOpcode));
-        if (!tracesBranches() && isPlainJump(target) && comparison.taken == FlagsNeed::None) {
+        if (!tracesBranches && isPlainJump(target) && comparison.taken == FlagsNeed::None) {
             branchPlace = BranchPlace::Complete;
             debtOfSkippedBranch = 0;
             return code.jump(passes, labelOf(target));

@@ -235,7 +235,6 @@ private:
         if (state.traces->isAnyActive(isIndirect ? CoreTrace::BraIndir : CoreTrace::BraDir, CoreTrace::Waypoint))
             callCore(hostRoutine<&CoreState::traceBranch>, addressArgument(target), kind);
     }
-    bool tracesBranches() const;
     void recordBranch(const HostArgument &target, std::uint32_t kind);
     void traceSkippedBranch();
     // The same about an instruction with a condition.
@@ -344,7 +343,6 @@ private:
     AccessInPlace findAddress(const Address &, bool isStore, unsigned bytes);
     void shareWithNeighbours(AccessInPlace &, const Address &, bool isStore, unsigned bytes);
     void moveBase(const AccessInPlace &, const Address &);
-    bool tracesAccesses() const;
     // What the data side must know of the address: those that only move with the stack pointer or the program counter
     // needn't have the memory's tags.
     std::uint32_t accessFlags(const Address &) const;
@@ -554,7 +552,7 @@ private:
     bool changedQuietly = false; // the state of the core, by an instruction that needs no look at it
     bool tracesInstructions = false; // trace tools want to see each one
     PowerMitigation *const mitigation; // null on most cores
-    bool tracesRegisters = false;
+    bool tracesRegisters = false, tracesBranches = false, tracesAccesses = false;
     std::uint8_t *writeMarks = nullptr; // for each register of AArch32, on cores where it counts which are written
     bool looksAtTime = false;  // the single instruction, at its end
     bool isConditional = false; // the current instruction

@@ -97,7 +97,7 @@ void Compiler::branchImmediate(bool link, std::int32_t offset)
     endItBlock();
     const std::uint64_t target = targetOf(offset);
     traceBranch(target, (isConditional ? CoreState::IsConditionalBranch : 0u) | (link ? CoreState::IsBranchWithLink : 0u));
-    if (link && goesElsewhere(target) && !liesBeside(target) && !tracesBranches()) {
+    if (link && goesElsewhere(target) && !liesBeside(target) && !tracesBranches) {
         code.lea(guestPc, memory(rcx, static_cast<std::int32_t>(JumpTargets::pageOf(target) - nextPc()))); // from the return address
         return jumpToLoadedPage(target);
     }
@@ -225,7 +225,7 @@ void Compiler::branchIf(HostCondition isNonZero, bool ifNonZero, std::int32_t of
     const std::int32_t debt = code.debt();
     const std::uint64_t target = targetOf(offset);
     const HostCondition taken = ifNonZero ? isNonZero : opposite(isNonZero);
-    const bool isHeard = tracesConditions(BranchType::Immediate) || tracesBranches();
+    const bool isHeard = tracesConditions(BranchType::Immediate) || tracesBranches;
     if (!isHeard && isPlainJump(target))
         return code.jump(taken, labelOf(target));
     if (!isHeard && goesElsewhere(target)) {

@@ -133,7 +133,7 @@ void Compiler::checkUserRegisterTransfer(bool isReturn, CGLabel &skip)
 bool Compiler::transferListInPlace(bool isStore, Reg rn, std::uint32_t list, std::int32_t lowest, std::int32_t writeback)
 {
     const auto count = static_cast<std::uint32_t>(std::popcount(list));
-    if (!dataSide.accessesInPlace() || !count || tracesAccesses())
+    if (!dataSide.accessesInPlace() || !count || tracesAccesses)
         return false;
     CGLabel abort;
     AccessInPlace operands = findAddress({.base = rn, .offset = lowest}, isStore, 4 * count);

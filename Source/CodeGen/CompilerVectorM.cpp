@@ -196,7 +196,7 @@ bool changesElementsAlone(OvalinEncoding encoding)
 void Compiler::executeVector(std::uint32_t encoding, std::uint32_t word)
 {
     VectorUnit *const unit = static_cast<CoreStateM &>(state).vectors.get();
-    if (singleInstruction || !usesVectorInstructions || unit->isTraced() || isFpTraced() || state.traces->isActive(CoreTrace::DovoQRegs) || tracesAccesses()) {
+    if (singleInstruction || !usesVectorInstructions || unit->isTraced() || isFpTraced() || state.traces->isActive(CoreTrace::DovoQRegs) || tracesAccesses) {
         callUnit(hostRoutine<&VectorUnit::execute>, unit, encoding, word);
         raiseIfStopped();
         return countVector(static_cast<OvalinEncoding>(encoding), word);

@@ -425,8 +425,8 @@ void AccessCodeWriter::emitInPlace(bool isRead, std::uint32_t size, const Access
                                        std::uint32_t attributes)
 {
     const bool usesBuffer = access.count > 1 || size == 16 || access.move;
-    Shape shape = usesBuffer ? severalElements(isRead, size, access.count, DataAccessKind::Normal, attributes, false)
-                             : oneElement(isRead, size, DataAccessKind::Normal, attributes);
+    Shape shape = severalElements(isRead, size, access.count, DataAccessKind::Normal, attributes, false);
+    shape.toRegister = !usesBuffer;
     const auto moveElement = [&](CodeGen &to, HostRegister value, const HostMemory &place) {
         if (!isRead)
             to.mov(place, value.as(size));
