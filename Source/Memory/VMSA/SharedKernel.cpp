@@ -44,8 +44,8 @@ void SharedKernel::enter(const Registers &registers, std::uint32_t asid)
         endTurn(space);
     space.user = asid;
     const auto seen = space.seen.find(asid);
-    if (seen == space.seen.end() || seen->second != space.changes)
-        examine(space);
+    if (const std::uint64_t known = seen == space.seen.end() ? 0 : seen->second; known != space.changes)
+        examine(space, known);
     used = &space;
 }
 
@@ -59,49 +59,62 @@ void SharedKernel::leave()
 void SharedKernel::add(TLBEntry &entry)
 {
     entry.sharedAs = current();
-    entry.descriptor = steps.back().place;
-    entry.contents = steps.back().contents;
-    used->pages.push_back(steps.back());
-    ++used->changes;
+    entry.sharer = this;
+    entry.placeAtSharer = static_cast<std::uint32_t>(used->pages.size());
+    used->pages.push_back({steps.back(), &entry, ++used->changes});
     steps.pop_back();
     for (const Step &step : steps)
         if (std::ranges::find(used->tables, step) == used->tables.end())
             used->tables.push_back(step);
 }
 
-void SharedKernel::examine(Space &space)
+void SharedKernel::remove(const TLBEntry &entry)
+{
+    std::vector<Page> &pages = spaces[static_cast<std::size_t>(TLBEntry::firstShared - entry.sharedAs)].pages;
+    pages.back().entry->placeAtSharer = entry.placeAtSharer;
+    pages[entry.placeAtSharer] = pages.back();
+    pages.pop_back();
+}
+
+void SharedKernel::noteUse(const TLBEntry &entry)
+{
+    if (used && entry.asid == static_cast<std::int32_t>(used->user) && !entry.sharedAs && used->usedOfUser.size() < roomForUsed)
+        used->usedOfUser.push_back({entry.vaBase, entry.regime, entry.asid, entry.vmid});
+}
+
+// What the ASID has seen may stay until it is invalidated.
+void SharedKernel::examine(Space &space, std::uint64_t known)
 {
     if (!std::exchange(arePlacesValid, true))
         std::ranges::for_each(spaces, [this](Space &each) { clear(each); });
     if (!std::ranges::all_of(space.tables, &Step::isUnchanged))
         return clear(space);
-    constexpr std::size_t tooMany = 4096;
-    if (space.pages.size() > tooMany || !std::ranges::all_of(space.pages, &Step::isUnchanged))
-        dropChanged(space);
-}
-
-void SharedKernel::dropChanged(Space &space)
-{
-    space.pages.clear();
-    tlb.forEachOf(spaceOf(space), [&](TLBEntry &entry) {
-        if (const Step page{entry.descriptor, entry.contents}; page.isUnchanged())
-            space.pages.push_back(page);
+    for (std::size_t i = 0; i < space.pages.size();) {
+        if (const Page &page = space.pages[i]; page.number <= known || page.step.isUnchanged())
+            ++i;
         else
-            entry.release();
-    });
+            page.entry->release(); // another one takes its place
+    }
 }
 
 void SharedKernel::clear(Space &space)
 {
-    tlb.forEachOf(spaceOf(space), [](TLBEntry &entry) { entry.release(); });
+    while (!space.pages.empty())
+        space.pages.back().entry->release();
     space.tables.clear();
-    space.pages.clear();
 }
 
 // The kernel has used memory of the process, too. These addresses mean something else to others.
 void SharedKernel::endTurn(Space &space)
 {
-    tlb.forEachOf(static_cast<std::int32_t>(space.user), [&](TLBEntry &entry) { entry.dropMappingsOfLevel(space.registers.exceptionLevel); });
+    const auto end = [&](TLBEntry &entry) { entry.dropMappingsOfLevel(space.registers.exceptionLevel); };
+    if (space.usedOfUser.size() == roomForUsed)
+        tlb.forEachOf(static_cast<std::int32_t>(space.user), end);
+    else
+        for (const TLBLookupKey &key : space.usedOfUser)
+            if (TLBEntry *const entry = tlb.lookup(key))
+                end(*entry);
+    space.usedOfUser.clear();
 }
 
 void SharedKernel::asidInvalidated(std::uint32_t asid)
@@ -109,7 +122,7 @@ void SharedKernel::asidInvalidated(std::uint32_t asid)
     for (Space &space : spaces)
         space.seen.erase(asid);
     if (used && used->user == asid)
-        examine(*used);
+        examine(*used, 0);
 }
 
 } // namespace vmsa

@@ -39,6 +39,9 @@ public:
     void beginWalk() { steps.clear(); }
     void noteStep(const std::uint8_t *place) { steps.push_back({place, place ? read(place) : 0}); }
     void add(TLBEntry &entry);
+    void remove(const TLBEntry &entry); // which has been added
+    // The kernel accesses memory by this entry, which may be that of the process.
+    void noteUse(const TLBEntry &entry);
 
     void asidInvalidated(std::uint32_t asid);
     void placesChanged() { arePlacesValid = false; } // tables may lie elsewhere in the host
@@ -51,19 +54,25 @@ private:
         bool isUnchanged() const { return place && read(place) == contents; }
         bool operator==(const Step &) const = default;
     };
+    struct Page {
+        Step step;
+        TLBEntry *entry;
+        std::uint64_t number; // of the change that brought it
+    };
     struct Space {
         Registers registers{};
         std::uint64_t changes = 0; // translations that have come
         std::unordered_map<std::uint32_t, std::uint64_t> seen; // how many of these each ASID knows
         std::vector<Step> tables; // descriptors that lead to other tables
-        std::vector<Step> pages; // those of all translations, and maybe of some that have gone
+        std::vector<Page> pages;
         std::uint32_t user = 0; // the ASID that has used it last
+        std::vector<TLBLookupKey> usedOfUser; // the entries of that ASID, as far as there is room
     };
+    static constexpr std::size_t roomForUsed = 1024;
     static std::uint64_t read(const std::uint8_t *place);
     std::int32_t spaceOf(const Space &space) const;
     Space &find(const Registers &registers);
-    void examine(Space &space);
-    void dropChanged(Space &space);
+    void examine(Space &space, std::uint64_t known);
     void clear(Space &space);
     void endTurn(Space &space);
 

@@ -4,6 +4,7 @@
 #include "Features/CoreMemoryConfiguration.h"
 #include "Features/UnpredictablePolicy.h"
 #include "Framework/SerializationInterface.h"
+#include "Memory/VMSA/SharedKernel.h"
 #include "Memory/VMSA/VMSAMemoryMapping.h"
 #include "Memory/VMSA/VMSATLB.h"
 #include "Memory/VMSA/VirtualisationContext.h"
@@ -49,6 +50,8 @@ void TLBEntry::release()
 {
     if (owner)
         owner->remove(*this);
+    if (sharer)
+        sharer->remove(*this);
     dropMappings();
     delete this;
 }

@@ -17,6 +17,7 @@ class SerializationInterface;
 }
 
 namespace vmsa {
+class SharedKernel;
 class TranslationRegisters;
 struct VirtualisationContext;
 } // namespace vmsa
@@ -91,10 +92,10 @@ public:
     std::uint32_t vmid = 0;
     bool ipaNonSecure = false; // stage-2 TLBs: the space of the input address
 
-    // Other ASIDs find it, too: by this number, and while its descriptor has the same contents.
+    // Other ASIDs find it, too, by this number, while whoever shares it among them says so.
     std::int32_t sharedAs = 0;
-    const std::uint8_t *descriptor = nullptr;
-    std::uint64_t contents = 0;
+    vmsa::SharedKernel *sharer = nullptr;
+    std::uint32_t placeAtSharer = 0;
     std::int32_t foundAs() const { return sharedAs ? sharedAs : asid; }
 
     // --- As the descriptors say -----------------------------------------------------------------------

@@ -727,6 +727,8 @@ qx::MemoryMapping *VMSA::getMapping(std::uint64_t address, const MappingRequest 
         return mapping;
     }
 
+    if (currentExceptionLevel() == kernelLevel())
+        translator.kernel.noteUse(*entry);
     if (!request.debug)
         traceTranslation(address, request.isData, *entry);
     VMSAMemoryMapping *mapping
