@@ -45,6 +45,8 @@ PageState<A, Access>::PageState(PageEntry<A, Access> &entry, Owner &owner, Chann
     entry.page = this;
     if (mapping.isValid())
         bind(recordOf(address), address, mapping);
+    else
+        refused = &mapping;
 }
 
 template <class A, class Access>
@@ -68,7 +70,7 @@ MemoryMapping &PageState<A, Access>::mappingFor(Record &record, A address)
 {
     if (record.mapping && record.mapping->isValid())
         return *record.mapping;
-    MemoryMapping &mapping = *owner.getMapping(address);
+    MemoryMapping &mapping = refused ? *std::exchange(refused, nullptr) : *owner.getMapping(address);
     if (mapping.isValid() && granuleOf(mapping, address) >= granuleShift)
         bind(record, address, mapping);
     return mapping;

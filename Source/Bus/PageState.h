@@ -128,6 +128,7 @@ private:
     const unsigned granuleShift;
     Record whole; // of most pages the only one
     const std::unique_ptr<Record[]> several;
+    MemoryMapping *refused = nullptr; // that the page was made for: the access that follows learns why
     Record *const records;
     PageDmiTable direct; // of parts of the page that translated code can't use, or all where tags are checked; else all of it is the entry's hostPage
     std::uint8_t *pageTags = nullptr; // as far as they are known

@@ -57,8 +57,9 @@ void TableReader::invalidate(const qx::AddressRange &range)
     bool wasUsed = pages >= usedPages.size();
     for (std::uint64_t i = 0; i <= pages && !wasUsed; ++i)
         wasUsed = usedPages[(first + i) % usedPages.size()];
-    if (wasUsed)
-        onPlacesChange();
+    if (!wasUsed)
+        return;
+    onPlacesChange();
     for (HostPage &page : hostPages)
         if (page.host && range.overlaps(qx::AddressRange::page(page.page)))
             page = {};

@@ -39,6 +39,6 @@ private:
     const std::uint32_t masterId;
     qx::Bus port;
     qx::ChannelBusMaster busMaster;
-    std::array<HostPage, 64> hostPages;
+    std::array<HostPage, 1024> hostPages;
     std::bitset<4096> usedPages; // by a part of their numbers
 };

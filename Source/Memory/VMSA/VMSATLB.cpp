@@ -93,7 +93,7 @@ std::uint32_t &VMSATLB::bucketOf(const TLBEntry &entry)
 
 VMSATLB::Sizes &VMSATLB::sizesFor(std::int32_t asid)
 {
-    return asid == TLBEntry::globalAsid ? ofAll : ofProcesses;
+    return asid == TLBEntry::globalAsid ? ofAll : asid <= TLBEntry::firstShared ? ofKernels : ofProcesses;
 }
 
 TLBEntry *VMSATLB::lookupAsid(const TLBLookupKey &key, std::int32_t asid) const
@@ -134,7 +134,7 @@ bool VMSATLB::hasSmallerEntries(const TLBEntry &entry) const
 {
     if (entry.sizeLog2 <= regionLog2 && !entriesWithin[entry.vaBase >> regionLog2 & (entriesWithin.size() - 1)])
         return false;
-    return (ofProcesses.inUse | ofAll.inUse) & ((std::uint64_t{1} << entry.sizeLog2) - 1);
+    return (ofProcesses.inUse | ofKernels.inUse | ofAll.inUse) & ((std::uint64_t{1} << entry.sizeLog2) - 1);
 }
 
 // An entry only misses what smaller entries cover: these are what a guest forgot to invalidate.
@@ -230,7 +230,7 @@ void VMSATLB::put(TLBEntry &entry, std::uint32_t index)
     bucket = index;
     entry.owner = this;
     entry.slot = index;
-    if (Sizes &sizes = sizesFor(entry.asid); sizes.counts[entry.sizeLog2]++ == 0)
+    if (Sizes &sizes = sizesFor(entry.foundAs()); sizes.counts[entry.sizeLog2]++ == 0)
         sizes.inUse |= std::uint64_t{1} << entry.sizeLog2;
     countWithinRegion(entry, 1);
     splitEntries += isSplit(entry);
@@ -249,7 +249,7 @@ void VMSATLB::remove(TLBEntry &entry)
     slots[entry.slot] = {};
     if (!hasSets)
         freeSlots.push_back(entry.slot);
-    if (Sizes &sizes = sizesFor(entry.asid); --sizes.counts[entry.sizeLog2] == 0)
+    if (Sizes &sizes = sizesFor(entry.foundAs()); --sizes.counts[entry.sizeLog2] == 0)
         sizes.inUse &= ~(std::uint64_t{1} << entry.sizeLog2);
     countWithinRegion(entry, -1);
     splitEntries -= isSplit(entry);

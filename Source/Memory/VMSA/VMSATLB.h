@@ -154,11 +154,11 @@ private:
     std::uint32_t victim = 0; // with sets the way
     std::uint32_t lockedEntries = 0; // beyond the capacity
     std::vector<std::uint32_t> buckets; // first slot of each
-    // Entries by log2 of their size, those of processes and global ones
+    // Entries by log2 of their size: those of processes, of kernels that these share, and global ones
     struct Sizes {
         std::array<std::uint32_t, 64> counts{};
         std::uint64_t inUse = 0; // a bit for each
-    } ofProcesses, ofAll;
+    } ofProcesses, ofKernels, ofAll;
     Sizes &sizesFor(std::int32_t asid);
     std::uint32_t splitEntries = 0; // whose stage-1 page is larger
     std::uint32_t highOfProcesses = 0; // entries of the upper half that only one ASID finds
