@@ -265,7 +265,7 @@ void CoreMemory::enterState()
         stateOfView[view] = &state;
     }
 
-    dataSide.expectAddressSpace(currentAddressSpace());
+    dataSide.expectAddressSpace({currentAddressSpace(), addressSpace});
     instructionSide->expectAddressSpace(currentAddressSpace());
     dataSide.selectContext(view);
     if (controls != before || !std::exchange(hasControls, true))
@@ -280,10 +280,9 @@ void CoreMemory::selectAddressSpaces(std::uint64_t id, std::uint32_t newKernelLe
     addressSpace = id;
     addressSpaceOfKernel = idOfKernel;
     kernelLevel = newKernelLevel;
-    if (currentAddressSpace() == before)
-        return;
-    dataSide.selectAddressSpace(currentAddressSpace());
-    instructionSide->selectAddressSpace(currentAddressSpace());
+    dataSide.selectAddressSpace({currentAddressSpace(), addressSpace});
+    if (currentAddressSpace() != before)
+        instructionSide->selectAddressSpace(currentAddressSpace());
 }
 
 void CoreMemory::setBigEndian(bool on)

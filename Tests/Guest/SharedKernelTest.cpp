@@ -14,10 +14,12 @@ constexpr SysRegEncoding ttbr1EL1{3, 0, 2, 0, 1}, tlbiVae1{1, 0, 8, 7, 1}, tlbiA
 
 constexpr std::uint64_t el2 = 0x3C9, hosting = 1ull << 34 | 1ull << 31 | 1 << 27; // E2H, RW and TGE of HCR_EL2
 
-// The first upper page has code that returns its number, and behind it the number as data. So does a lower page, which each process has elsewhere.
+// The first upper page has code that returns its number, and behind it the number as data. So does a lower page, which each process has elsewhere;
+// the next one is the same memory, for the process itself.
 struct KernelOfProcesses : TranslatedProgram {
     static constexpr std::uint64_t upperLevel1 = 0x30000, upperLevel2 = 0x31000, upperLevel3 = 0x32000, otherLevel3 = 0x33000;
     static constexpr std::uint64_t upper = ~std::uint64_t{0} << 39, lower = gigabyte, page = 0x1000, pages = 0x400000, results = 0xA000;
+    static constexpr std::uint64_t ofProcess = lower + page, forProcess = 1 << 6;
     static constexpr std::uint64_t leaf = table | accessed | innerShareable | 1 << 11; // not global
 
     explicit KernelOfProcesses(bool isHost)
@@ -39,6 +41,7 @@ struct KernelOfProcesses : TranslatedProgram {
             data(tablesOf(process) + 8, (tablesOf(process) + page) | table);
             data(tablesOf(process) + page, (tablesOf(process) + 2 * page) | table);
             data(tablesOf(process) + 2 * page, placeOf(10 + process) | leaf);
+            data(leafOfProcess(process), placeOf(10 + process) | leaf | forProcess);
         }
         at(code);
         set(tcrEL1, 25 | 1 << 8 | 1 << 10 | 3 << 12 | 25ull << 16 | 1ull << 24 | 1ull << 26 | 3ull << 28 | 2ull << 30 | 2ull << 32);
@@ -53,6 +56,8 @@ struct KernelOfProcesses : TranslatedProgram {
     static constexpr std::uint64_t placeOf(unsigned number) { return pages + number * page; }
     static constexpr std::uint64_t tablesOf(unsigned process) { return 0x40000 + process * 0x10000; }
 
+    static constexpr std::uint64_t leafOfProcess(unsigned process) { return tablesOf(process) + 2 * page + 8; }
+
     void enter(unsigned process)
     {
         set(ttbr0EL1, tablesOf(process) | std::uint64_t{process} << 48);
@@ -66,9 +71,9 @@ struct KernelOfProcesses : TranslatedProgram {
         store(12, 11);
         dsb();
     }
-    void invalidate(SysRegEncoding operation, unsigned process)
+    void invalidate(SysRegEncoding operation, unsigned process, std::uint64_t address = upper)
     {
-        mov(11, std::uint64_t{process} << 48 | (upper >> 12 & 0xFFFFFFFFFFF));
+        mov(11, std::uint64_t{process} << 48 | (address >> 12 & 0xFFFFFFFFFFF));
         msr(operation, 11);
         dsb();
         isb();
@@ -78,6 +83,14 @@ struct KernelOfProcesses : TranslatedProgram {
         mov(9, address);
         word(0xD63F0120); // blr x9
         word(0xF9400527); // ldr x7, [x9, #8]
+        word(0xA8811D46); // stp x6, x7, [x10], #16
+        expected.push_back(number);
+    }
+    void expectOfProcess(std::uint64_t number)
+    {
+        mov(9, ofProcess);
+        word(0xF8408927); // ldtr x7, [x9, #8]
+        word(0xAA0703E6); // mov x6, x7
         word(0xA8811D46); // stp x6, x7, [x10], #16
         expected.push_back(number);
     }
@@ -91,6 +104,36 @@ struct SharedKernel : testing::TestWithParam<bool> {};
 
 // One that hosts its processes at EL2 reaches its registers by the names of EL1.
 INSTANTIATE_TEST_SUITE_P(AtEL1AndEL2, SharedKernel, testing::Bool());
+
+static void run(const KernelOfProcesses &program)
+{
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-1", "1"}});
+    program.loadInto(machine);
+    ASSERT_EQ(machine.run(100'000).end, host::Machine::Result::Exited);
+    for (std::size_t i = 0; i < program.expected.size(); ++i) {
+        std::uint64_t found[2] = {};
+        machine.read(program.results + sizeof found * i, found, sizeof found);
+        EXPECT_EQ(found[0], program.expected[i]) << "call " << i;
+        EXPECT_EQ(found[1], program.expected[i]) << "load " << i;
+    }
+}
+
+TEST_P(SharedKernel, ReachesTheMemoryOfEachProcessForIt)
+{
+    KernelOfProcesses program(GetParam());
+    for (const unsigned process : {1, 2, 1, 2}) {
+        program.enter(process);
+        program.expectOfProcess(10 + process);
+    }
+    program.change(program.leafOfProcess(1), program.placeOf(7) | program.leaf | program.forProcess);
+    program.invalidate(tlbiVae1, 1, program.ofProcess);
+    program.expectOfProcess(12);
+    program.enter(1);
+    program.expectOfProcess(7);
+    program.mov(5, 0);
+    program.exit(5);
+    run(program);
+}
 
 TEST_P(SharedKernel, IsWhatItsTablesSayWhenAProcessComesToIt)
 {
@@ -124,14 +167,5 @@ TEST_P(SharedKernel, IsWhatItsTablesSayWhenAProcessComesToIt)
     program.expect(program.upper, 6);
     program.mov(5, 0);
     program.exit(5);
-
-    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-1", "1"}});
-    program.loadInto(machine);
-    ASSERT_EQ(machine.run(100'000).end, host::Machine::Result::Exited);
-    for (std::size_t i = 0; i < program.expected.size(); ++i) {
-        std::uint64_t found[2] = {};
-        machine.read(program.results + sizeof found * i, found, sizeof found);
-        EXPECT_EQ(found[0], program.expected[i]) << "call " << i;
-        EXPECT_EQ(found[1], program.expected[i]) << "load " << i;
-    }
+    run(program);
 }

@@ -91,9 +91,14 @@ public:
     void setReadsWholeQuadwords(bool on) { wholeQuadwords = on; }
     static constexpr std::uint32_t contextCount = 16;
     void selectContext(std::uint32_t index);
-    // Each has page tables of its own, the last few of which are kept.
-    void selectAddressSpace(std::uint64_t id);
-    void expectAddressSpace(std::uint64_t id) { addressSpace = id; } // of the context that is selected next
+    // Each has page tables of its own, the last few of which are kept. Unprivileged accesses always go to the process, whose
+    // kernel may share its address space with others.
+    struct AddressSpaceIds {
+        std::uint64_t current = 0, ofProcess = 0;
+        bool operator==(const AddressSpaceIds &) const = default;
+    };
+    void selectAddressSpace(const AddressSpaceIds &ids);
+    void expectAddressSpace(const AddressSpaceIds &ids) { addressSpaces = ids; } // of the context that is selected next
 
     // --- For translated code
 
@@ -111,6 +116,7 @@ public:
 
 private:
     template <class A> struct AddressSpace;
+    template <class A> struct UnprivilegedPages;
     template <class A> struct Masters; // of one context
 
     // How an access of several elements is made: in units of this many bytes, which must be aligned or may be anywhere.
@@ -134,7 +140,7 @@ private:
     // Calls use with the masters of the current context, or with the one that serves the kind.
     template <class Use> auto withMasters(Use &&use);
     template <class Use> auto withMaster(DataAccessKind kind, Use &&use);
-    std::uint32_t masterOf(DataAccessKind kind) const;
+    DataAccessKind masterOf(DataAccessKind kind) const;
 
     CoreMemory &memorySystem;
     const Configuration configuration;
@@ -146,7 +152,7 @@ private:
     bool bigEndian = false;
     bool wholeQuadwords = false;
     std::uint32_t context = 0;
-    std::uint64_t addressSpace = 0;
+    AddressSpaceIds addressSpaces;
     // Made when a context is first used: their tables are large.
     std::array<std::unique_ptr<Masters<std::uint64_t>>, contextCount> masters64;
     std::array<std::unique_ptr<Masters<std::uint32_t>>, contextCount> masters32;

@@ -104,10 +104,10 @@ void SharedKernel::clear(Space &space)
     space.tables.clear();
 }
 
-// The kernel has used memory of the process, too. These addresses mean something else to others.
+// The kernel has used memory of the process as its own. These addresses mean something else to others.
 void SharedKernel::endTurn(Space &space)
 {
-    const auto end = [&](TLBEntry &entry) { entry.dropMappingsOfLevel(space.registers.exceptionLevel); };
+    const auto end = [&](TLBEntry &entry) { entry.dropMappingsOfKernel(space.registers.exceptionLevel); };
     if (space.usedOfUser.size() == roomForUsed)
         tlb.forEachOf(static_cast<std::int32_t>(space.user), end);
     else

@@ -40,7 +40,7 @@ public:
     void noteStep(const std::uint8_t *place) { steps.push_back({place, place ? read(place) : 0}); }
     void add(TLBEntry &entry);
     void remove(const TLBEntry &entry); // which has been added
-    // The kernel accesses memory by this entry, which may be that of the process.
+    // The kernel uses this entry as its own, which may be for memory of the process.
     void noteUse(const TLBEntry &entry);
 
     void asidInvalidated(std::uint32_t asid);

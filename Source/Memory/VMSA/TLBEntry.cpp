@@ -96,10 +96,10 @@ void TLBEntry::dropMappings(std::uint32_t view)
     });
 }
 
-void TLBEntry::dropMappingsOfLevel(std::uint32_t exceptionLevel)
+void TLBEntry::dropMappingsOfKernel(std::uint32_t exceptionLevel)
 {
     mappings.forEach([exceptionLevel](VMSAMemoryMapping *mapping) {
-        if (mapping->getRequest().levelOfView() == exceptionLevel)
+        if (mapping->getRequest().levelOfView() == exceptionLevel && mapping->getRequest().isPrivileged())
             mapping->release();
     });
 }

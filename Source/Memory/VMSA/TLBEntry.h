@@ -174,7 +174,7 @@ public:
     void removeMapping(VMSAMemoryMapping *mapping) { mappings.remove(mapping); }
     void dropMappings();
     void dropMappings(std::uint32_t view);
-    void dropMappingsOfLevel(std::uint32_t exceptionLevel); // that the core was in
+    void dropMappingsOfKernel(std::uint32_t exceptionLevel); // but for those of unprivileged accesses
     template <typename Test> VMSAMemoryMapping *findMapping(Test &&test) const { return mappings.find(test); }
 
     // The TLB that holds the entry, with its place there.

@@ -727,7 +727,7 @@ qx::MemoryMapping *VMSA::getMapping(std::uint64_t address, const MappingRequest 
         return mapping;
     }
 
-    if (currentExceptionLevel() == kernelLevel())
+    if (currentExceptionLevel() == kernelLevel() && request.isPrivileged())
         translator.kernel.noteUse(*entry);
     if (!request.debug)
         traceTranslation(address, request.isData, *entry);
