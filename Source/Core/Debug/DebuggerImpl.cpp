@@ -3,6 +3,7 @@
 #include "Core/State/CoreState.h"
 #include "Core/StateRuvel/BankedRegisters.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Features/CoreFeatures.h"
 #include "Framework/ComponentTrace.h"
 #include "Memory/InstructionSide/InstructionSide.h"
 #include "Memory/MemorySpace.h"
@@ -99,9 +100,9 @@ bool DebuggerImpl::matchesState(const Place &place) const
 {
     const std::uint8_t security = state->nonSecure ? 1 : 2;
     std::uint8_t levels = 1 << state->exceptionLevel;
-    // An EL3 in AArch32 translates for Secure applications, too.
-    if (const CoreStateRuvel *const core = state->asCoreStateRuvel(); core && levels == 1 && !state->nonSecure && !core->isEL3AArch64())
-        levels |= 1 << 3;
+    // An EL3 in AArch32 translates for Secure applications, too: they have its addresses, not those of an EL1.
+    if (const CoreStateRuvel *const core = state->asCoreStateRuvel(); core && levels == 1 && !state->nonSecure && core->features.hasEL3 && !core->isEL3AArch64())
+        levels = 1 << 3;
     return (!place.securityStates || place.securityStates & security) && (!place.levels || place.levels & levels)
            && (!place.contextId || (state->mmu && state->mmu->matchesContextId(*place.contextId)));
 }
