@@ -191,7 +191,7 @@ TEST(Compiler, RaisesExceptionsAtTheInstruction)
         EXPECT_EQ(machine.x(0), 1u) << test.instruction;
         EXPECT_EQ(state.exceptionLevel, test.level) << test.instruction;
         EXPECT_EQ(state.readElr(test.level), GuestMachine::start + 4 + test.returnOffset) << test.instruction;
-        EXPECT_EQ(state.esr[test.level], test.syndrome) << test.instruction;
+        EXPECT_EQ(state.readEsr(test.level), test.syndrome) << test.instruction;
     }
 }
 

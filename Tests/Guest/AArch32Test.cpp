@@ -282,7 +282,7 @@ TEST(AArch32, TellsItsKernelWhyItStopped)
         host::Machine machine("QOR_Sarnv8-A_MP", {});
         program.loadInto(machine);
         machine.run(1000);
-        EXPECT_EQ(machine.getCore().getState().asCoreStateRuvel()->esr[1], test.syndrome) << test.instruction;
+        EXPECT_EQ(machine.getCore().getState().asCoreStateRuvel()->readEsr(1), test.syndrome) << test.instruction;
     }
 }
 
@@ -310,7 +310,7 @@ TEST(AArch32, ItsKernelCanHideTheDebugUnit)
             host::Machine machine("QOR_Sarnv8-A_MP", {});
             kernel.loadInto(machine);
             machine.run(1000);
-            EXPECT_EQ(machine.getCore().getState().asCoreStateRuvel()->esr[1] >> 26, isHidden ? ofCoprocessor14 : 0x11) << std::hex << reads;
+            EXPECT_EQ(machine.getCore().getState().asCoreStateRuvel()->readEsr(1) >> 26, isHidden ? ofCoprocessor14 : 0x11) << std::hex << reads;
         }
 }
 
@@ -326,7 +326,7 @@ TEST(AArch32, LoadsNothingForADebugUnitThatItMayNotUse)
     kernel.loadInto(machine);
     machine.run(1000);
     CoreStateRuvel &state = *machine.getCore().getState().asCoreStateRuvel();
-    EXPECT_EQ(state.esr[1] >> 26, loadOfCoprocessor14);
+    EXPECT_EQ(state.readEsr(1) >> 26, loadOfCoprocessor14);
     EXPECT_EQ(state.readRegisterByIndex(1), notMoved);
 }
 
@@ -358,7 +358,7 @@ struct AArch32Guest : LeveledProgram {
         loadInto(machine);
         machine.run(2000);
         CoreStateRuvel &state = *machine.getCore().getState().asCoreStateRuvel();
-        return {state.esr[2], state.readRegisterByIndex(0)};
+        return {state.readEsr(2), state.readRegisterByIndex(0)};
     }
 };
 
@@ -401,7 +401,7 @@ TEST(AArch32, FirmwareIsToldOnlyThatItIsCalled)
     std::uint64_t immediate = 0;
     const host::TraceListener calls(*machine.getCore().getTraceRegistry().FindTraceSource("SYSCALL"), [&](const host::TraceEvent &event) { immediate = event.number("IMM"); });
     machine.run(2000);
-    EXPECT_EQ(machine.getCore().getRuvelState().esr[3], 0x4E000000u);
+    EXPECT_EQ(machine.getCore().getRuvelState().readEsr(3), 0x4E000000u);
     EXPECT_EQ(immediate, 5u);
 }
 

@@ -275,7 +275,7 @@ TEST(Exceptions, ErrorsSayWhatIsKnownOfThem)
             if (!isOfBus)
                 state.inputs.drive(CoreSignal::SystemError, true);
             machine.run(1000);
-            EXPECT_EQ(state.esr[1], isDeferred ? 0 : 0xBE000000 | syndrome) << error;
+            EXPECT_EQ(state.readEsr(1), isDeferred ? 0 : 0xBE000000 | syndrome) << error;
             EXPECT_EQ(state.readRegisterByIndex(5), isDeferred ? 0x80000000 | syndrome : 0) << error;
         }
 }

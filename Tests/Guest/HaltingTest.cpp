@@ -194,7 +194,7 @@ TEST(Halting, DebuggerWorksWithAHaltedCoreAndTheGuestNoticesNothing)
     ASSERT_EQ(debugger.status(), byRequest);
     EXPECT_EQ(debugger.level(), 1u);
 
-    const std::uint64_t count = wordAt(machine, counter), place = debugger.core.debugState.restartAddress;
+    const std::uint64_t count = wordAt(machine, counter), place = debugger.core.restartAddress;
     machine.run(1000);
     EXPECT_EQ(wordAt(machine, counter), count) << "it stands still";
     const std::uint32_t x3 = debugger.readRegister(3);
@@ -222,7 +222,7 @@ TEST(Halting, DebuggerWorksWithAHaltedCoreAndTheGuestNoticesNothing)
     debugger.write(EDRCR, 4);
     EXPECT_FALSE(debugger.read(EDSCR) & hasError);
 
-    EXPECT_EQ(debugger.core.debugState.restartAddress, place);
+    EXPECT_EQ(debugger.core.restartAddress, place);
     debugger.restart();
     EXPECT_EQ(debugger.status(), running);
     EXPECT_EQ(debugger.core.exceptionLevel, 1);
@@ -260,7 +260,7 @@ TEST(Halting, ACoreThatWaitsHaltsAndWaitsAgain)
     ExternalDebugger debugger(machine);
     debugger.halt();
     EXPECT_EQ(debugger.status(), byRequest);
-    EXPECT_EQ(debugger.core.debugState.restartAddress, wait + 4);
+    EXPECT_EQ(debugger.core.restartAddress, wait + 4);
     debugger.restart();
     EXPECT_EQ(debugger.core.getRunState(), CoreRunState::StandbyWfi);
 }
@@ -276,12 +276,12 @@ TEST(Halting, EventsHaltTheCoreWhereTheyHappen)
     } cases[] = {
         {"a breakpoint", [](auto &d) { d.write(DBGBVR0, loop + 8, 8); d.write(DBGBCR0, enabled); }, byBreakpoint, loop + 8},
         {"a watchpoint", [](auto &d) { d.write(DBGWVR0, counter, 8); d.write(DBGWCR0, watched); }, byWatchpoint, loop + 4},
-        {"a step", [](auto &d) { d.halt(); d.core.debugState.restartAddress = loop + 4; d.write(EDECR, 4); d.restart(); }, byStep, loop + 8},
+        {"a step", [](auto &d) { d.halt(); d.core.restartAddress = loop + 4; d.write(EDECR, 4); d.restart(); }, byStep, loop + 8},
         {"a step that begins an exclusive sequence",
-         [](auto &d) { const std::uint32_t ldxr = 0xC85F7C85; d.halt(); d.core.debugState.restartAddress = 0x7000; d.machine.write(0x7000, &ldxr, 4); d.write(EDECR, 4); d.restart(); },
+         [](auto &d) { const std::uint32_t ldxr = 0xC85F7C85; d.halt(); d.core.restartAddress = 0x7000; d.machine.write(0x7000, &ldxr, 4); d.write(EDECR, 4); d.restart(); },
          byExclusiveStep, 0x7004},
-        {"HLT", [](auto &d) { const std::uint32_t hlt = 0xD4400000; d.halt(); d.core.debugState.restartAddress = 0x7000; d.machine.write(0x7000, &hlt, 4); d.restart(); }, byHlt, 0x7000},
-        {"an exception", [](auto &d) { const std::uint32_t smc = 0xD4000003; d.halt(); d.write(EDECCR, 1 << 3); d.core.debugState.restartAddress = 0x7000; d.machine.write(0x7000, &smc, 4); d.restart(); },
+        {"HLT", [](auto &d) { const std::uint32_t hlt = 0xD4400000; d.halt(); d.core.restartAddress = 0x7000; d.machine.write(0x7000, &hlt, 4); d.restart(); }, byHlt, 0x7000},
+        {"an exception", [](auto &d) { const std::uint32_t smc = 0xD4000003; d.halt(); d.write(EDECCR, 1 << 3); d.core.restartAddress = 0x7000; d.machine.write(0x7000, &smc, 4); d.restart(); },
          byException, vectorsEL3 + fromLowerLevel},
     };
     for (const auto &test : cases) {
@@ -293,7 +293,7 @@ TEST(Halting, EventsHaltTheCoreWhereTheyHappen)
         test.prepare(debugger);
         machine.run(1000);
         EXPECT_EQ(debugger.status(), test.status) << test.event;
-        EXPECT_EQ(debugger.core.debugState.restartAddress, test.address) << test.event;
+        EXPECT_EQ(debugger.core.restartAddress, test.address) << test.event;
     }
 }
 
@@ -325,7 +325,7 @@ TEST(Halting, WorksInAArch32)
     ExternalDebugger debugger(machine);
     debugger.halt();
     ASSERT_EQ(debugger.status(), byRequest);
-    const std::uint64_t place = debugger.core.debugState.restartAddress;
+    const std::uint64_t place = debugger.core.restartAddress;
     debugger.execute(0x3E15EE00); // mcr p14, 0, r3, c0, c5, 0
     EXPECT_EQ(debugger.read(DTRTX), 0x1234u);
     const WarningLog log(machine.getCore().getTraceRegistry());
@@ -378,7 +378,7 @@ TEST(Halting, ADebuggerResetsTheCoreAndStopsItThere)
         EXPECT_EQ(debugger.read(EDPRSR) & wasReset, isIgnored ? 0 : wasReset);
         if (!isIgnored) {
             EXPECT_EQ(debugger.level(), 3u);
-            EXPECT_EQ(debugger.core.debugState.restartAddress, 0u);
+            EXPECT_EQ(debugger.core.restartAddress, 0u);
         }
     }
 }
@@ -415,7 +415,7 @@ TEST(Halting, DebuggersAreToldWhatTheyForgotToRestore)
     const WarningLog log(machine.getCore().getTraceRegistry());
     ExternalDebugger debugger(machine);
     debugger.halt();
-    const std::uint64_t place = debugger.core.debugState.restartAddress, status = debugger.core.debugState.restartStatus;
+    const std::uint64_t place = debugger.core.restartAddress, status = debugger.core.restartStatus;
     debugger.restart();
     EXPECT_EQ(log.entries, std::vector<std::string>{});
 
@@ -501,11 +501,11 @@ TEST(Halting, ExceptionLevelsAreCaughtInSeveralWays)
         machine.run(1000);
         EXPECT_EQ(debugger.status(), test.haltedAfterWrite) << test.rule;
         debugger.halt();
-        const std::uint64_t place = debugger.core.debugState.restartAddress;
+        const std::uint64_t place = debugger.core.restartAddress;
         debugger.restart();
         EXPECT_EQ(debugger.status(), test.haltedAfterRestart) << test.rule;
         if (test.haltedAfterRestart != running) {
-            EXPECT_EQ(debugger.core.debugState.restartAddress, place) << test.rule;
+            EXPECT_EQ(debugger.core.restartAddress, place) << test.rule;
         }
         EXPECT_EQ(debugger.read(EDESR) & isPending, test.pending) << test.rule;
     }

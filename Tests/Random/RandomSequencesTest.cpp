@@ -207,8 +207,8 @@ private:
         CoreStateRuvel &core = *state->asCoreStateRuvel();
         if (set == Set::A64) {
             core.writePstate(0x3CD, ~0u, CoreStateRuvel::PstateLayout::AArch64);
-            core.writeSCR(0x501);
-            core.writeHCR(1ull << 31);
+            core.writeScrEl3(0x501);
+            core.writeHcrEl2(1ull << 31);
             core.writeCpacr(3 << 20);
             core.writeSctlr(0x30D50838, 1);
             core.contextSynchronization();

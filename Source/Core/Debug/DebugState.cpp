@@ -44,8 +44,8 @@ void DebugState::enter()
     const CoreState::ExceptionTrace trace(core);
     if (core.features.debug.entrySynchronizes)
         core.applyLateWrites();
-    restartAddress = core.pc;
-    restartStatus = core.getPstateAsSpsr();
+    core.restartAddress = core.pc;
+    core.restartStatus = core.getPstateAsSpsr();
     unknownRestartParts = 0;
     if (core.getRunState() == CoreRunState::StandbyWfi || core.getRunState() == CoreRunState::StandbyWfe)
         core.setRunState(CoreRunState::Running);
@@ -61,8 +61,8 @@ void DebugState::enter()
 void DebugState::leave()
 {
     if (core.features.debug.isClassic) // The rest is what the debugger has left.
-        restartStatus = (core.getPstateAsSpsr() & ~std::uint64_t{instructionSetBits}) | (restartStatus & instructionSetBits);
-    const auto status = static_cast<std::uint32_t>(restartStatus);
+        core.restartStatus = (core.getPstateAsSpsr() & ~std::uint64_t{instructionSetBits}) | (core.restartStatus & instructionSetBits);
+    const auto status = static_cast<std::uint32_t>(core.restartStatus);
     const bool wasAtEL0 = core.exceptionLevel == 0;
     const CoreState::ExceptionTrace trace(core);
     core.applyLateWrites();
@@ -70,7 +70,7 @@ void DebugState::leave()
         warn(core, UnpredictableWarning::RestartUnknown);
     core.isHalted = 0;
     core.setIllegalState(false);
-    core.pc = restartAddress;
+    core.pc = core.restartAddress;
     core.restorePstateFromSpsr(status, ~0u);
     if (wasAtEL0) { // which could not have done so itself
         core.writePstate(status, interruptMasks, CoreStateRuvel::PstateLayout::AArch64);
@@ -94,13 +94,13 @@ void DebugState::leave()
 void DebugState::executeClassic(std::uint32_t instruction)
 {
     constexpr std::uint64_t readAhead = 4; // less by T32 code
-    core.pc = restartAddress - (restartStatus & t32Bit ? readAhead : 0);
+    core.pc = core.restartAddress - (core.restartStatus & t32Bit ? readAhead : 0);
     core.getTranslationContext()->runGivenInstruction(instruction);
     if (writesPc(instruction)) {
-        restartAddress = core.pc;
-        restartStatus |= core.getPstateAsSpsr() & t32Bit;
+        core.restartAddress = core.pc;
+        core.restartStatus |= core.getPstateAsSpsr() & t32Bit;
     }
-    core.pc = restartAddress;
+    core.pc = core.restartAddress;
     writePstate();
 }
 
@@ -141,7 +141,7 @@ void DebugState::enterLevel(std::uint32_t level)
         core.writePstate(target << 2 | ownStackPointer | pan, modeBits | userAccessOverrideBit | pan, CoreStateRuvel::PstateLayout::AArch64);
     } else {
         if (core.exceptionLevel == 3)
-            core.writeSCR(core.scr & ~1ull);
+            core.writeScrEl3(core.scr & ~1ull);
         const std::uint32_t mode = target == 2 ? HypMode : level == 3 ? MonitorMode : SupervisorMode;
         const SplitRegister &control = core.sctlr[target == 2 ? CoreStateRuvel::HypBank : target == 3 ? CoreStateRuvel::SecureBank : CoreStateRuvel::NonSecureBank];
         core.writePstate(mode | (hasBit(control, 25) ? bigEndian : 0) | pan, modeBits | bigEndian | pan, CoreStateRuvel::PstateLayout::AArch64);

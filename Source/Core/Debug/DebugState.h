@@ -24,9 +24,7 @@ public:
     void returnFromLevel();
     void forgetSavedState(std::uint32_t level);
 
-    std::uint64_t restartAddress = 0; // DLR_EL0
-    std::uint64_t restartStatus = 0;  // DSPSR_EL0
-    // Exceptions of the debugger's instructions leave these unknown until it writes them.
+    // Exceptions of the debugger's instructions leave where the core goes on unknown until it writes that.
     enum RestartPart : std::uint32_t { AddressPart = 1, StatusPart = 2 };
     std::uint32_t unknownRestartParts = AddressPart | StatusPart;
     std::uint32_t unknownSavedStates = 0; // SPSR_ELx, by level

@@ -212,8 +212,8 @@ void V8DebugBackend::serialize(cp::SerializationInterface &serializer)
     serializer.field("edprsr", &powerStatus);
     serializer.field("edwar", &watchedAddress);
     serializer.field("edacr", &auxiliaryControl);
-    serializer.field("dlr_el0", &core.debugState.restartAddress);
-    serializer.field("dspsr_el0", &core.debugState.restartStatus);
+    serializer.field("dlr_el0", &core.restartAddress);
+    serializer.field("dspsr_el0", &core.restartStatus);
     serializer.field("unknown_restart_parts", &core.debugState.unknownRestartParts);
     serializer.field("rom_address", &romAddress);
     fieldAs<std::uint32_t>(serializer, "edbgrq", haltRequested);

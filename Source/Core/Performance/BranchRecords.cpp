@@ -208,7 +208,7 @@ void BranchRecords::exceptionBegins()
 void BranchRecords::exceptionTaken(std::uint64_t from, std::uint64_t to, std::uint32_t vector)
 {
     const std::uint32_t kind = vector & 3;
-    const Type type = kind == 1 ? Irq : kind == 2 ? Fiq : typeOf(core.esr[core.exceptionLevel]);
+    const Type type = kind == 1 ? Irq : kind == 2 ? Fiq : typeOf(core.readEsr(core.exceptionLevel));
     if (isExceptionRecordable(type) && !(isProhibited && wasProhibited))
         add(type, isProhibited ? SourceOnly : wasProhibited ? TargetOnly : Both, from, to);
 }

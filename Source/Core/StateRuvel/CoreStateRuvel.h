@@ -158,11 +158,19 @@ public:
     void writeElr(std::uint64_t value, std::uint32_t level) { elr[level] = value; }
     std::uint64_t readSpsr(std::uint32_t level) const { return spsr[level]; }
     void writeSpsr(std::uint64_t value, std::uint32_t level);
+    std::uint64_t readEsr(std::uint32_t level) const { return esr[level]; }
+    void writeEsr(std::uint64_t value, std::uint32_t level) { esr[level] = value; }
+    std::uint64_t readFar(std::uint32_t level) const { return far[level]; }
+    void writeFar(std::uint64_t value, std::uint32_t level) { far[level] = value; }
+    void writeVbar(std::uint64_t value, std::uint32_t level) { vbar[level] = value; }
 
     std::uint64_t spEL[4] = {}; // but for the stack pointer in use, which lives in sp
     std::uint64_t elr[4] = {};
     std::uint64_t spsr[4] = {};
     const std::uint64_t spsrWritable;
+    // Where a core goes on that an external debugger has halted.
+    std::uint64_t restartAddress = 0; // DLR_EL0
+    std::uint64_t restartStatus = 0;  // DSPSR_EL0
 
     // --- Registers of the AArch32 modes
     BankedRegisters banked;
@@ -221,8 +229,8 @@ public:
     SplitRegister currentSctlr; // in effect
 
     // --- Secure and hypervisor configuration
-    void writeSCR(std::uint64_t value);
-    void writeHCR(std::uint64_t value);
+    void writeScrEl3(std::uint64_t value);
+    void writeHcrEl2(std::uint64_t value);
     void writeHDCR(std::uint64_t value);
     void writeHCPTR(std::uint32_t value);
     std::uint32_t readHCPTR() const;
@@ -240,6 +248,7 @@ public:
     // Non-secure code sees only what NSACR grants.
     std::uint32_t readCpacr() const;
     void writeCpacr(std::uint32_t value);
+    void writeCpacrEl1(std::uint32_t value);
     // With an AArch64 EL3 nothing keeps Non-secure code from the floating-point unit but the traps.
     std::uint32_t readNsacr() const { return el3IsAArch64 ? 0xC00 : nsacr; }
     void writeNsacr(std::uint32_t value);

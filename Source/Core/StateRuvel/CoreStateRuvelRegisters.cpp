@@ -72,7 +72,7 @@ void CoreStateRuvel::writeHSCTLR(std::uint64_t value)
     lateRegisters.write(lateRegister::Hsctlr, [&] { sctlr[HypBank] = mergeBits(sctlr[HypBank], value, mask); });
 }
 
-void CoreStateRuvel::writeHCR(std::uint64_t value)
+void CoreStateRuvel::writeHcrEl2(std::uint64_t value)
 {
     lateRegisters.write(lateRegister::Hcr, [&] { hcr.written = mergeBits(hcr.written, value, features.controlRegisters.hcr.writable); });
 }
@@ -140,7 +140,7 @@ std::uint32_t CoreStateRuvel::isBranchToJTrapped()
     return isBelowEnabledEL2() && hasBit(hstr, trapsBranches);
 }
 
-void CoreStateRuvel::writeSCR(std::uint64_t value)
+void CoreStateRuvel::writeScrEl3(std::uint64_t value)
 {
     constexpr unsigned nonSecureBit = 0, trapGeneral = 27; // of SCR and HCR
     const bool wasNonSecure = hasBit(scr, nonSecureBit);
@@ -158,15 +158,19 @@ std::uint32_t CoreStateRuvel::readCpacr() const
 
 void CoreStateRuvel::writeCpacr(std::uint32_t value)
 {
-    std::uint32_t mask = static_cast<std::uint32_t>(features.controlRegisters.cpacr.writable);
-    if (nonSecure)
-        mask &= ~(deniedFields(readNsacr()) | forcedDisableBits(readNsacr()));
-    lateRegisters.write(lateRegister::Cpacr, [&] { cpacr = (cpacr & ~mask) | (value & mask); });
+    const std::uint32_t kept = nonSecure ? deniedFields(readNsacr()) | forcedDisableBits(readNsacr()) : 0;
+    writeCpacrEl1((cpacr & kept) | (value & ~kept));
     const std::uint32_t simd = value >> 20 & 3, registers = value >> 22 & 3, reserved = 2;
     if (isAArch32State() && simd != registers)
         warn(*this, UnpredictableWarning::CoprocessorControlMismatch, 1);
     if (isAArch32State() && (simd == reserved || registers == reserved))
         warn(*this, UnpredictableWarning::CoprocessorControlReserved, simd, registers);
+}
+
+void CoreStateRuvel::writeCpacrEl1(std::uint32_t value)
+{
+    const auto mask = static_cast<std::uint32_t>(features.controlRegisters.cpacr.writable);
+    lateRegisters.write(lateRegister::Cpacr, [&] { cpacr = (cpacr & ~mask) | (value & mask); });
 }
 
 void CoreStateRuvel::writeNsacr(std::uint32_t value)

@@ -17,7 +17,7 @@ struct AArch32Core : CoreAR {
     explicit AArch32Core(std::uint32_t mode)
         : CoreAR(allowAArch32)
     {
-        state.writeSCR((state.scr | 1) & ~lowerIsAArch64);
+        state.writeScrEl3((state.scr | 1) & ~lowerIsAArch64);
         state.exceptionReturnTo(0x4000, mode);
     }
 };
@@ -123,7 +123,7 @@ TEST(AArch32State, ExceptionsReachTheirVector)
 TEST(AArch32State, ApplicationsUseTheVectorsForAArch32)
 {
     CoreAR core([](CoreFeatures &features) { features.max32BitEL = 0; });
-    core.state.vbar[1] = 0x10000;
+    core.state.writeVbar(0x10000, 1);
     core.enter(user);
     core.state.raiseSupervisorCall(4, 0x46000000);
     EXPECT_EQ(core.state.pc, 0x10600u);

@@ -15,9 +15,9 @@ struct CoreWithMemory : CoreAR {
     {
         state.attachMemory(memory);
         state.reset(false, true);
-        state.vbar[1] = 0x10000;
-        state.vbar[2] = 0x20000;
-        state.vbar[3] = 0x30000;
+        state.writeVbar(0x10000, 1);
+        state.writeVbar(0x20000, 2);
+        state.writeVbar(0x30000, 3);
     }
 
     CoreCacheConfiguration caches{features};
@@ -61,8 +61,8 @@ TEST(Aborts, ReportTheFaultAndItsAddress)
             core.state.raisePrefetchAbort();
         EXPECT_EQ(core.state.exceptionLevel, test.level) << test.rule;
         EXPECT_EQ(core.state.pc, test.vector) << test.rule;
-        EXPECT_EQ(core.state.esr[test.level], test.syndrome) << test.rule << std::hex << " " << core.state.esr[test.level];
-        EXPECT_EQ(core.state.far[test.level], address) << test.rule;
+        EXPECT_EQ(core.state.readEsr(test.level), test.syndrome) << test.rule << std::hex << " " << core.state.readEsr(test.level);
+        EXPECT_EQ(core.state.readFar(test.level), address) << test.rule;
         EXPECT_EQ(core.state.readElr(test.level), 0x4000u) << test.rule;
         EXPECT_EQ(core.memory.currentExceptionLevel(), test.level) << test.rule;
     }
@@ -76,6 +76,6 @@ TEST(Aborts, AJumpIntoNothingEndsInTheVector)
         core.memory.faultInfo().set(core.state.pc, ABT_EXTERN, 0, 0, 0);
         core.state.raisePrefetchAbort();
         EXPECT_EQ(core.state.pc, 0x10200u);
-        EXPECT_EQ(core.state.esr[1] >> 26, 0x21u);
+        EXPECT_EQ(core.state.readEsr(1) >> 26, 0x21u);
     }
 }

@@ -20,7 +20,7 @@ struct BasicCoreAR {
     // Goes to a mode by an exception return, with SCR_EL3.NS and HCE set so that every level can be reached.
     void enter(std::uint32_t mode)
     {
-        state.writeSCR(state.scr | 0x101);
+        state.writeScrEl3(state.scr | 0x101);
         state.exceptionReturnTo(0x4000, mode);
     }
 

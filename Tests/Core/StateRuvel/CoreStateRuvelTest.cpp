@@ -19,7 +19,7 @@ void expectTaken(CoreStateRuvel &state, const Taken &expected, const char *rule)
     EXPECT_EQ(state.exceptionLevel, expected.level) << rule;
     EXPECT_EQ(state.pc, expected.vector) << rule;
     EXPECT_EQ(state.readElr(expected.level), expected.returnAddress) << rule;
-    EXPECT_EQ(state.esr[expected.level], expected.syndrome) << rule;
+    EXPECT_EQ(state.readEsr(expected.level), expected.syndrome) << rule;
     EXPECT_EQ(state.readSpsr(expected.level), expected.saved) << rule;
     EXPECT_EQ(state.getPstateAsSpsr(), masked | expected.level << 2 | 1) << rule;
 }
@@ -73,7 +73,7 @@ TEST(CoreStateRuvel, SynchronousExceptionsReachTheirVector)
     for (const auto &test : cases) {
         CoreAR core;
         for (const std::uint32_t level : {1, 2, 3})
-            core.state.vbar[level] = level * 0x10000;
+            core.state.writeVbar(level * 0x10000, level);
         core.enter(test.mode);
         test.raise(core.state);
         expectTaken(core.state, test.taken, test.rule);
@@ -100,9 +100,9 @@ TEST(CoreStateRuvel, InterruptsGoWhereTheyAreRoutedAndWaitWhileMasked)
         CoreAR core;
         CoreStateRuvel &state = core.state;
         for (const std::uint32_t level : {1, 2, 3})
-            state.vbar[level] = level * 0x10000;
-        state.writeSCR(test.scr);
-        state.writeHCR(test.hcr);
+            state.writeVbar(level * 0x10000, level);
+        state.writeScrEl3(test.scr);
+        state.writeHcrEl2(test.hcr);
         state.exceptionReturnTo(0x4000, test.mode);
         state.inputs.drive(CoreSignal::Irq, true);
         EXPECT_EQ(state.takePendingEvent(), test.level != 0) << test.rule;
@@ -114,8 +114,8 @@ TEST(CoreStateRuvel, InterruptsGoWhereTheyAreRoutedAndWaitWhileMasked)
 TEST(CoreStateRuvel, AHypervisorTakesWhatItsGuestsApplicationsRaise)
 {
     CoreAR core;
-    core.state.vbar[2] = 0x20000;
-    core.state.writeHCR(core.state.hcr.written | 1u << 27); // TGE
+    core.state.writeVbar(0x20000, 2);
+    core.state.writeHcrEl2(core.state.hcr.written | 1u << 27); // TGE
     core.enter(el0t);
     core.state.raiseSupervisorCall(4, 0x56000000);
     expectTaken(core.state, {2, 0x20400, 0x4004, 0x56000000, el0t}, "TGE");
@@ -162,9 +162,9 @@ TEST(CoreStateRuvel, IllegalReturnsKeepTheModeAndMarkTheState)
         CoreAR core;
         CoreStateRuvel &state = core.state;
         core.enter(test.from);
-        state.writeHCR(test.hcr);
+        state.writeHcrEl2(test.hcr);
         if (test.from == el3h)
-            state.writeSCR(test.scr);
+            state.writeScrEl3(test.scr);
         state.exceptionReturnTo(0x5000, test.to | 0x80000000);
         EXPECT_EQ(state.getPstateAsSpsr(), 0x80000000 | illegal | test.from) << test.rule;
         EXPECT_EQ(state.pc, 0x5000u) << test.rule;
@@ -219,7 +219,7 @@ TEST(CoreStateRuvel, FloatingPointTrapsGoToTheLevelThatDeniesTheAccess)
             continue;
         state.raiseFPAccessTrap(4, CoreStateRuvel::floatingPointReasons, 0);
         EXPECT_EQ(state.exceptionLevel, test.level) << test.rule;
-        EXPECT_EQ(state.esr[test.level], 0x1FE00000u) << test.rule;
+        EXPECT_EQ(state.readEsr(test.level), 0x1FE00000u) << test.rule;
     }
 }
 

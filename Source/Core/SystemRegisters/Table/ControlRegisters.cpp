@@ -67,7 +67,7 @@ constexpr Field gptbrFields[] = {{"BADDR", 0, 48, "Base Address of GPT"}};
 constexpr Row rows[] = {
     {"SCTLR_EL1", "Control EL1", {3, 0, 1, 0, 0}, {el1, tvm, trvm, fineTrap<29>}, unit<&State::getSctlr, &State::writeSctlr, 1>, nullptr, sctlrEL1Fields},
     {"SCTLR_EL3", "Control EL3", {3, 6, 1, 0, 0}, {el3}, unit<&State::getSctlr, &State::writeSctlr, 3>, hasEL3, sctlrEL3Fields},
-    {"CPACR_EL1", "Coproc Access Control", {3, 0, 1, 0, 2}, {el1, tcpacEl2, fineTrap<12>, tcpacEl3}, unit<&State::cpacr, &State::writeCpacr>},
+    {"CPACR_EL1", "Coproc Access Control", {3, 0, 1, 0, 2}, {el1, tcpacEl2, fineTrap<12>, tcpacEl3}, unit<&State::cpacr, &State::writeCpacrEl1>},
     {"CPTR_EL3", "Coprocessor trap register EL3", {3, 6, 1, 1, 2}, {el3}, unit<&State::readCptrEl3, &State::writeCptrEl3>, hasEL3},
     // Nothing is traced, whatever they allow.
     {"TRFCR_EL1", "Trace Filter Control Register (EL1)", {3, 0, 1, 2, 1}, {el1, ttrfEL2, fineDebugWriteTrap<49>, ttrfEL3}, fieldBits<0x63, &State::traceFilters, 1>, hasTraceFilters},
@@ -75,7 +75,7 @@ constexpr Row rows[] = {
     {"TRFCR_EL2", "Trace Filter Control Register (EL2)", {3, 4, 1, 2, 1}, {el2, ttrfEL3}, constant<0>, hasTraceFiltersButNoEL2},
     {"RNDR", "Random number register", {3, 3, 2, 4, 0}, {el0Read, rndr}, drawn<false>, hasRandomNumbers},
     {"RNDRRS", "Random number seed register", {3, 3, 2, 4, 1}, {el0Read, rndr}, drawn<true>, hasRandomNumbers},
-    {"SCR_EL3", "Secure Configuration", {3, 6, 1, 1, 0}, {el3}, unit<&State::scr, &State::writeSCR>, hasEL3, scrFields, true},
+    {"SCR_EL3", "Secure Configuration", {3, 6, 1, 1, 0}, {el3}, unit<&State::scr, &State::writeScrEl3>, hasEL3, scrFields, true},
     {"GPCCR_EL3", "Granule Protecion Check Control (EL3)", {3, 6, 2, 1, 6}, {el3}, unit<&VMSA::getGPCCR, &VMSA::setGPCCR>, hasRealms, gpccrFields},
     {"GPTBR_EL3", "Granule Protection Table Base (EL3)", {3, 6, 2, 1, 4}, {el3}, unit<&VMSA::getGPTBR, &VMSA::setGPTBR>, hasRealms, gptbrFields},
     {"MDCR_EL3", "Monitor Debug Ctrl", {3, 6, 1, 3, 1}, {el3}, unit<&State::readMdcrEl3, &State::writeMdcrEl3>, hasEL3},

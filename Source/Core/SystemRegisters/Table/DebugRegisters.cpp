@@ -60,11 +60,11 @@ public:
     }
     AccessOutcome checkRead(bool, unsigned) override { return state.isHalted ? AccessOutcome::Allowed : AccessOutcome::Undefined; }
     AccessOutcome checkWrite(bool, unsigned) override { return checkRead(false, 0); }
-    AccessOutcome read(CoreState &, std::uint64_t &value, std::uint32_t) override { return value = state.debugState.*field, AccessOutcome::Allowed; }
+    AccessOutcome read(CoreState &, std::uint64_t &value, std::uint32_t) override { return value = state.*field, AccessOutcome::Allowed; }
     AccessOutcome write(CoreState &, std::uint64_t value, std::uint32_t) override
     {
-        state.debugState.unknownRestartParts &= ~(field == &DebugState::restartAddress ? DebugState::AddressPart : DebugState::StatusPart);
-        return state.debugState.*field = value, AccessOutcome::Allowed;
+        state.debugState.unknownRestartParts &= ~(field == &State::restartAddress ? DebugState::AddressPart : DebugState::StatusPart);
+        return state.*field = value, AccessOutcome::Allowed;
     }
 
 private:
@@ -88,8 +88,8 @@ bool hasAArch32System(const CoreFeatures &features) { return features.max32BitEL
 constexpr Row rows[] = {
     {"DBGDTRTX_EL0", "Data Transfer Registers (full duplex 32-bit)", {2, 3, 0, 5, 0}, {el0, tdccEl1, tdccEl2, tda, tde, tdaEl3, tdccEl3}, channel<&Debug::readDTRRX, &Debug::writeDTRTX, false>},
     {"DBGDTR_EL0", "Data Transfer Register (half duplex 64-bit)", {2, 3, 0, 4, 0}, {el0, tdccEl1, tdccEl2, tda, tde, tdaEl3, tdccEl3}, channel<&Debug::readDBGDTR, &Debug::writeDBGDTR, true>},
-    {"DLR_EL0", "Debug Link Register", {3, 3, 4, 5, 1}, {el0}, ofRestart<&DebugState::restartAddress>},
-    {"DSPSR_EL0", "Debug Saved Processor Status", {3, 3, 4, 5, 0}, {el0}, ofRestart<&DebugState::restartStatus>},
+    {"DLR_EL0", "Debug Link Register", {3, 3, 4, 5, 1}, {el0}, ofRestart<&State::restartAddress>},
+    {"DSPSR_EL0", "Debug Saved Processor Status", {3, 3, 4, 5, 0}, {el0}, ofRestart<&State::restartStatus>},
     {"OSDTRRX_EL1", "OS Lock Data Receive Register", {2, 0, 0, 0, 2}, {el1, tdccEl2, ofChannel<tde>, ofChannel<tda>, ofChannel<tdaEl3>, tdccEl3}, unit<&Debug::received, &Debug::setReceived>},
     {"OSDTRTX_EL1", "OS Lock Data Transmit Register", {2, 0, 0, 3, 2}, {el1, tdccEl2, ofChannel<tde>, ofChannel<tda>, ofChannel<tdaEl3>, tdccEl3}, unit<&Debug::sent, &Debug::setSent>},
     {"OSECCR_EL1", "OS Lock Exception Catch Control Register", {2, 0, 0, 6, 2}, {el1, tde, tda, fineDebugTrap<10>, tdaEl3}, unit<&Debug::getOSECCR, &Debug::setOSECCR>},
