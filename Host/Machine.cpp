@@ -35,9 +35,17 @@ namespace {
 constexpr std::uint64_t clockHz = 100'000'000;
 constexpr auto daysOfTime = static_cast<unsigned>(0x1p64 * Scheduler::tickLength / 86400);
 constexpr char refusal[] = "the model can't run like that"; // it has said why
-// A single core has nobody who waits for its turn.
-constexpr std::uint64_t singleCoreSlice = 100'000, multiCoreSlice = 10'000, firstSlice = 2000;
-constexpr auto timeOfShortTurns = static_cast<std::uint64_t>(1e-4 / Scheduler::tickLength); // five such turns of each core
+// In instructions. A single core has nobody who waits for its turn. The first ones are short: whoever runs only a few thousand
+// instructions sees each core start, and do what its inputs ask for.
+struct Turns {
+    std::uint64_t first, later;
+};
+constexpr Turns turnsOfSingleCore{50, 100'000}, turnsOfSeveralCores{2000, 10'000};
+constexpr auto timeOfFirstTurns = static_cast<std::uint64_t>(1e-4 / Scheduler::tickLength);
+const Turns &turnsOf(const std::vector<Core *> &cores)
+{
+    return cores.size() == 1 ? turnsOfSingleCore : turnsOfSeveralCores;
+}
 
 std::unique_ptr<InternalCpuFactory> makeFactory(const std::string &modelName)
 {
@@ -194,17 +202,15 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
             core.getState().asCoreStateRuvel()->strayExceptionTaken
                 = [this, &core](const StrayException &exception) { strayExceptionTaken(core, exception); };
     }
-    execution.resetModel = [this](int level) { control.reset(level); };
+    execution.resetModel = [this](int level) { reset(level); };
     control.interrupt.isUnconnected(); // connectors look whom they reach when they are first asked
     execution.interruptModel = [this] { control.interrupt(); };
     execution.isModelDisabled
         = [this] { return std::ranges::any_of(cores, [](Core *core) { return core->getScheduler().isClockStopped(CoreScheduler::ByDebugger); }); };
-    control.reset(0);
-    setSliceLength(cores.size() == 1 ? singleCoreSlice : firstSlice);
-    if (cores.size() > 1) {
-        longerTurns.reset(simulation.scheduler.makeTimer("longer turns", this));
-        longerTurns->set(timeOfShortTurns);
-    }
+    reset();
+    setSliceLength(turnsOf(cores).first);
+    longerTurns.reset(simulation.scheduler.makeTimer("longer turns", this));
+    longerTurns->set(timeOfFirstTurns);
 
     const bool hasOwnController = model->findPortIfExists("spi_in", 0);
     if (cores.front()->getState().features.hasInterruptInterface && !hasOwnController) {
@@ -268,7 +274,7 @@ void Machine::startIn(bool aarch64)
                                   : canChooseWidth ? "the image is for AArch32, in which this model can't start: see its parameter max_32bit_el"
                                                    : "the image is for AArch32, in which this model can't start");
     }
-    control.reset(0);
+    reset();
 }
 
 void Machine::forgetEnd()
@@ -357,7 +363,6 @@ void Machine::restore(const std::string &directory)
     if (!std::filesystem::exists(directory + "/platform-root"))
         throw std::runtime_error("there is no checkpoint in '" + directory + "'");
     forgetEnd();
-    allowance = {}; // which nobody has used up any more
     transferState(directory, false);
     for (Core *core : cores)
         if (const auto *const state = dynamic_cast<CoreStateM *>(&core->getState()); state && state->isLockedUp())
@@ -374,7 +379,7 @@ std::uint64_t Machine::instructionCount() const
 
 std::uint64_t Machine::timerFired()
 {
-    setSliceLength(multiCoreSlice);
+    setSliceLength(turnsOf(cores).later);
     return 0;
 }
 
@@ -427,7 +432,6 @@ Machine::Result Machine::run(std::optional<std::uint64_t> limit)
 {
     if (std::ranges::none_of(cores, [](Core *core) { return core->getScheduler().isBreakRequested(); }))
         forgetEnd(); // the core that it had stopped was reset
-    allowance = {};
     if (limit)
         allowance.left = *limit;
     for (Core *core : cores)
@@ -435,6 +439,7 @@ Machine::Result Machine::run(std::optional<std::uint64_t> limit)
     const Scheduler::End end = execution.run(
         [&] { return limit ? runInstructions() : simulation.scheduler.run(); },
         [this] { return hasProgramEnded(); });
+    allowance = {}; // it was for this run alone
     if (isRefused)
         return {Result::Failed, 1, refusal};
     if (unhandled)
@@ -493,7 +498,7 @@ void Machine::strayExceptionTaken(Core &core, const StrayException &exception)
         return;
     const CoreStateRuvel &state = *core.getState().asCoreStateRuvel();
     const std::uint32_t level = state.exceptionLevel;
-    unhandled.emplace(pc, vectorOffset, isAArch64, reason, level, isAArch64 ? std::uint64_t{state.esr[level]} : 0);
+    unhandled.emplace(pc, vectorOffset, isAArch64, reason, level, isAArch64 ? state.readEsr(level) : 0);
     core.stopCore();
 }
 

@@ -59,6 +59,9 @@ public:
     // Runs until the guest exits, or has executed this many instructions.
     Result run(std::optional<std::uint64_t> limit = {});
 
+    // Resets all components. The program remains in memory, as it has become.
+    void reset(int level = 0) { control.reset(level); }
+
     // Ends a run() on another thread, also while a debugger holds it.
     void shutDown() { execution.shutDown(); }
 
@@ -116,7 +119,6 @@ private:
     std::vector<std::unique_ptr<TraceListener>> listeners;
 
     InstructionAllowance allowance;
-    // Several cores begin with short turns: whoever runs only a few thousand instructions sees each of them start.
     std::unique_ptr<kq::v1_scheduler::SchedulerTimer> longerTurns;
     std::int32_t exitCode = 0;
     // The first exception that the guest can't handle.

@@ -150,6 +150,7 @@ TEST(Timers, FetchesTakeTheTimeOfMemory)
         if (isSlow)
             slow.emplace(*machine.getCore().getState().memory);
         program.loadInto(machine);
+        machine.setSliceLength(10'000); // more than the program
         times[isSlow] = machine.run(1'000'000).exitCode;
     }
     EXPECT_NEAR(times[1] - times[0], 2 * instructions, 30);
@@ -369,6 +370,7 @@ TEST(Timers, BringThePlatformToTheTimeOfAnAccess)
             program.exit(5);
             host::Machine machine("QOR_Sarnv8-A_MP", {});
             program.loadInto(machine);
+            machine.setSliceLength(10'000); // more than the program
             machine.getCore().getScheduler().setMinSyncLatency(10);
             bool isSynchronized = false;
             constexpr std::uint64_t byTimer = 15;
