@@ -38,15 +38,38 @@ static void prepareCallbacks(kq::OskiExecutionControlProtocolPlexor &execution)
     execution.callbackReset.isUnconnected();
 }
 
+// While it lasts, this thread has the simulation. It begins with the lock held.
+class ExecutionControl::Turn {
+public:
+    explicit Turn(ExecutionControl &control)
+        : control(control)
+        , outer(std::exchange(control.thread, std::this_thread::get_id()))
+    {
+    }
+    ~Turn()
+    {
+        const std::lock_guard guard(control.lock);
+        control.thread = outer;
+        control.isRunning &= outer != std::thread::id();
+        control.changed.notify_all();
+    }
+
+private:
+    ExecutionControl &control;
+    const std::thread::id outer;
+};
+
 Scheduler::End ExecutionControl::run(const std::function<Scheduler::End()> &proceed, const std::function<bool()> &isOver)
 {
-    {
-        const std::lock_guard guard(lock);
-        prepareCallbacks(execution);
-        thread = std::this_thread::get_id();
-        isRunning = true;
-        hasEnded = false;
-    }
+    std::unique_lock guard(lock);
+    isRunWanted = true;
+    changed.wait(guard, [this] { return isHere() || isFree(); });
+    isRunWanted = false;
+    const Turn turn(*this);
+    prepareCallbacks(execution);
+    isRunning = true;
+    hasEnded = false;
+    guard.unlock();
     Scheduler::End end;
     for (;;) {
         waitWhileHeld();
@@ -60,14 +83,13 @@ Scheduler::End ExecutionControl::run(const std::function<Scheduler::End()> &proc
         // Also where somebody has stopped the simulation at the same moment
         if (kq::v1_scheduler::SchedulerRunnable *const broken = simulation.scheduler.broken()) {
             broken->clearBreak();
-            const std::lock_guard guard(lock);
+            guard.lock();
             isHeld = true;
+            guard.unlock();
         }
     }
-    std::unique_lock guard(lock);
-    serveJobs();
+    guard.lock();
     isRunning = false;
-    thread = {};
     hasEnded = true;
     guard.unlock();
     execution.callbackModeChangeStop(); // debuggers may wait for it
@@ -112,14 +134,8 @@ OskiReturn_t ExecutionControl::letRun()
 {
     std::unique_lock guard(lock);
     isHeld = false;
-    isAwaited = true;
-    isRunning = thread != std::thread::id();
-    changed.notify_all();
-    if (!hasEnded)
-        return OskiStatusOk;
-    guard.unlock();
-    execution.callbackModeChangeStop();
-    return OskiStatusOk;
+    isRunning = !isFree();
+    return expectStop(std::move(guard));
 }
 
 OskiReturn_t ExecutionControl::stop()
@@ -127,15 +143,23 @@ OskiReturn_t ExecutionControl::stop()
     std::unique_lock guard(lock);
     isHeld = true;
     simulation.scheduler.stop();
-    if (thread == std::this_thread::get_id())
-        return OskiStatusOk;
+    return expectStop(std::move(guard));
+}
+
+OskiReturn_t ExecutionControl::expectStop(std::unique_lock<std::mutex> guard)
+{
+    if (isHere())
+        return OskiStatusOk; // a callback: others come when it has returned
     // Perhaps it has just stopped by itself.
     isAwaited = true;
     changed.notify_all();
-    if (!hasEnded)
-        return OskiStatusOk;
+    const bool isLate = hasEnded;
     guard.unlock();
-    execution.callbackModeChangeStop();
+    if (isLate)
+        doInTurn([this] {
+            if (hasEnded) // still
+                execution.callbackModeChangeStop();
+        });
     return OskiStatusOk;
 }
 
@@ -157,45 +181,49 @@ std::uint32_t ExecutionControl::getMode()
 
 OskiReturn_t ExecutionControl::reset(std::uint32_t level)
 {
-    struct Reset : kq::Runnable {
-        Reset(ExecutionControl &control, int level) : control(control), level(level) {}
-        void run() override { control.resetModel(level); }
-        ExecutionControl &control;
-        int level;
-    } work(*this, static_cast<int>(level));
-    runRunnable(&work);
-    {
-        const std::lock_guard guard(lock);
+    doInTurn([&] {
+        resetModel(static_cast<int>(level));
         prepareCallbacks(execution);
-    }
-    execution.callbackReset(level);
+        execution.callbackReset(level);
+    });
     return OskiStatusOk;
+}
+
+template <class Work>
+void ExecutionControl::doInTurn(const Work &work)
+{
+    struct Call : kq::Runnable {
+        explicit Call(const Work &work) : work(work) {}
+        void run() override { work(); }
+        const Work &work;
+    } call(work);
+    runRunnable(&call);
 }
 
 // Not for calls that come from the simulation itself.
 bool ExecutionControl::isProxyingOK()
 {
     const std::lock_guard guard(lock);
-    return thread != std::this_thread::get_id();
+    return !isHere();
 }
 
 OskiReturn_t ExecutionControl::runRunnable(kq::Runnable *work)
 {
     std::unique_lock guard(lock);
-    if (thread == std::thread::id()) {
-        work->run(); // no run begins before the lock is free
-        return OskiStatusOk;
+    const auto mayBegin = [this] { return isHere() || (isFree() && !isRunWanted); };
+    if (!mayBegin()) {
+        Job job{work};
+        jobs.push_back(&job);
+        simulation.scheduler.postAsyncCallback(&callback);
+        changed.notify_all();
+        changed.wait(guard, [&] { return job.isDone || mayBegin(); });
+        if (job.isDone)
+            return OskiStatusOk;
+        std::erase(jobs, &job);
     }
-    if (thread == std::this_thread::get_id()) {
-        guard.unlock();
-        work->run();
-        return OskiStatusOk;
-    }
-    Job job{work};
-    jobs.push_back(&job);
-    simulation.scheduler.postAsyncCallback(&callback);
-    changed.notify_all();
-    changed.wait(guard, [&] { return job.isDone; });
+    const Turn turn(*this);
+    guard.unlock();
+    work->run();
     return OskiStatusOk;
 }
 

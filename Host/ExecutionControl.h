@@ -37,6 +37,7 @@ private:
         kq::Runnable *work;
         bool isDone = false;
     };
+    class Turn;
 
     zorvane::OskiReturn_t letRun();
     zorvane::OskiReturn_t stop();
@@ -45,6 +46,13 @@ private:
     std::uint32_t getMode();
     zorvane::OskiReturn_t runRunnable(kq::Runnable *work);
     bool isProxyingOK();
+    // Tells whoever has let the simulation go, or stopped it, when it stops.
+    zorvane::OskiReturn_t expectStop(std::unique_lock<std::mutex> guard);
+    // Does work in a turn of this thread, or in that of the thread that has the simulation.
+    template <class Work>
+    void doInTurn(const Work &work);
+    bool isHere() const { return thread == std::this_thread::get_id(); }
+    bool isFree() const { return thread == std::thread::id(); }
 
     // The scheduler calls it where the simulation runs.
     class Callback final : public kq::v1_scheduler::SchedulerCallback {
@@ -64,13 +72,16 @@ private:
     kq::OskiExecutionControlProtocolPlexor execution;
     kq::SimExecutionControlProtocolPlexor wholeSimulation;
 
-    std::recursive_mutex lock;
-    std::condition_variable_any changed;
-    std::thread::id thread; // that runs the simulation; none when nobody does
-    bool isHeld = false;    // by a debugger
-    bool isAwaited = false; // that the simulation stops: somebody has let it go or stopped it since that was told
+    std::mutex lock; // not held while debuggers are called, who may ask back
+    std::condition_variable changed;
+    // Who has the simulation: that thread alone touches it and calls debuggers. It is the one that runs it or, between runs, one
+    // with a job.
+    std::thread::id thread;
+    bool isRunWanted = false; // and comes before further jobs
+    bool isHeld = false;      // by a debugger
+    bool isAwaited = false;   // that the simulation stops: somebody has let it go or stopped it since that was told
     bool isRunning = false;
-    bool hasEnded = false;  // the last run has ended: whoever wants to go on is told at once that the simulation stops
+    bool hasEnded = false;    // the last run has ended: whoever wants to go on is told at once that the simulation stops
     bool isShutDown = false;
     std::vector<Job *> jobs;
     Callback callback{*this};

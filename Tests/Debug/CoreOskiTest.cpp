@@ -179,6 +179,23 @@ TEST_F(CoreOskiTest, AProgramMayEndWhileItIsStepped)
     EXPECT_EQ(debugger.finish().exitCode, 8);
 }
 
+// On threads of their own, debuggers that ask back would wait for a simulation that waits to tell them something else.
+TEST_F(CoreOskiTest, DebuggersAreToldOfChangesWhereTheProgramRuns)
+{
+    struct Listener : OskiCallbackObj {
+        void modeChange(std::uint32_t mode, std::uint32_t) override { told[mode] = std::this_thread::get_id(); }
+        std::map<std::uint32_t, std::thread::id> told;
+    } listener;
+    char flags[OskiCallbackObj::eventCount] = {};
+    flags[OskiCallbackObj::ModeChange] = 1;
+    debugger.target.OskiXfaceAddCallback(&listener, flags);
+    debugger.target.OskiExecReset(0);
+    debugger.stop();
+    debugger.target.OskiXfaceRemoveCallback(&listener);
+    for (const std::uint32_t mode : {OskiResetDone, OskiStop})
+        EXPECT_TRUE(listener.told.contains(mode) && listener.told[mode] != std::this_thread::get_id()) << mode;
+}
+
 TEST_F(CoreOskiTest, BreakpointsStopAsTheyAreAskedTo)
 {
     // All in the loop: each case says how the core is found, and how many turns it made since.
