@@ -27,7 +27,7 @@ void ErrorRanges::set(std::uint64_t offset, std::uint64_t length, Error error)
 
 void ErrorRanges::serialize(const char *name, cp::SerializationInterface &serializer)
 {
-    if (!serializer.is_saving() && !serializer.has(name)) // older checkpoints lack them
+    if (!serializer.has(name)) // older checkpoints lack them
         return clear();
     cp::elementObjectsField<std::pair<std::uint64_t, Error>>(serializer, name, changes, [&](auto &change) {
         serializer.field("offset", &change.first);

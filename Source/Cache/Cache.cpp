@@ -133,7 +133,7 @@ void Cache::serialize(cp::SerializationInterface &serializer)
     serializer.field("is_in_reset", &isInReset);
     serializer.field("ports_left_out", &portsLeftOut);
     serializer.field("victims", &lines.selector);
-    if (serializer.is_saving() || serializer.has("locked_ways"))
+    if (serializer.has("locked_ways"))
         cp::fieldBy(serializer, "locked_ways", lines.getLockedWays(), [this](std::uint32_t ways) { lines.lockWays(ways); });
     std::size_t count = 0;
     serializer.start_array("lines", &count);
@@ -151,7 +151,7 @@ void Cache::serialize(cp::SerializationInterface &serializer)
         serializer.field("attributes", &attributes.attributes);
         serializer.field("master_id", &attributes.masterId);
         serializer.field("extended_id", &attributes.extendedId);
-        if (serializer.is_saving() || serializer.has("user_word"))
+        if (serializer.has("user_word"))
             serializer.field("user_word", &attributes.userWord);
         lines.setAttributes(line, attributes);
         if (!lines.isInPlace(line))

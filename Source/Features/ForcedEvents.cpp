@@ -20,7 +20,7 @@ void ForcedEvents::serialize(cp::SerializationInterface &serializer)
     serializer.field("gives_opcode_in_debug_state", &givesOpcodeInDebugState);
     serializer.field("holds_interrupts", &holdsInterrupts);
     serializer.field("interrupt_to_take", &interruptToTake);
-    if (serializer.is_saving() || serializer.has("recent_interrupts")) {
+    if (serializer.has("recent_interrupts")) {
         serializer.field("recent_interrupts", &recentInterrupts);
         serializer.field("revived_interrupts", &revivedInterrupts);
     }

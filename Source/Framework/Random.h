@@ -26,7 +26,7 @@ inline std::uint64_t nextRandom(std::atomic<std::uint64_t> &state)
 template <class Generator>
 void generatorField(cp::SerializationInterface &serializer, const char *name, Generator &generator)
 {
-    if (!serializer.is_saving() && !serializer.has(name))
+    if (!serializer.has(name))
         return;
     std::ostringstream state;
     state << generator;

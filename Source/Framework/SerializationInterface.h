@@ -37,7 +37,7 @@ public:
     virtual void start_array(const char *name, std::size_t *count) = 0;
     virtual void end_array(const char *name) = 0;
     virtual bool is_saving() = 0;
-    // While restoring: whether the object has such a member. Some came later than the first checkpoints.
+    // Whether there is such a member here: while saving always, but older checkpoints lack those that came later.
     virtual bool has(const char *) { return true; }
 };
 

@@ -364,7 +364,7 @@ void CPUInterface::serialize(SerializationInterface &serializer)
         arrayField(serializer, "disabled_for_group", bypass->isDisabledFor);
     });
     // Older checkpoints have neither of these.
-    const bool isOld = !serializer.is_saving() && !serializer.has("delayed_writes");
+    const bool isOld = !serializer.has("delayed_writes");
     if (isOld) {
         bool isWaiting = false;
         serializer.field("has_delayed_settings", &isWaiting);

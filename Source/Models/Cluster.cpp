@@ -545,7 +545,7 @@ void Cluster::serialize(const char *, cp::SerializationInterface *serializer)
     serializer->field("idle_cores", &idleCores);
     serializer->field("cores_in_reset", &coresInReset);
     cp::arrayField(*serializer, "power_on_resets", std::views::transform(corePorts, &CorePorts::powerOnResetSources));
-    if (serializer->is_saving() || serializer->has("reset_pins"))
+    if (serializer->has("reset_pins"))
         cp::arrayField(*serializer, "reset_pins", std::views::transform(corePorts, &CorePorts::resetPins));
     for (const auto &unit : units)
         unit->serialize(*serializer);

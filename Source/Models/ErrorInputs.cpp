@@ -166,7 +166,7 @@ void ErrorInputs::Input::run()
 
 void ErrorInputs::serialize(cp::SerializationInterface &serializer)
 {
-    if (inputs.empty() || (!serializer.is_saving() && !serializer.has("error_inputs"))) // older checkpoints
+    if (inputs.empty() || !serializer.has("error_inputs")) // older checkpoints
         return;
     serializer.start_object("error_inputs");
     serializer.field("address", &address);

@@ -262,7 +262,7 @@ void RealTimeMemoryPorts::serialize(cp::SerializationInterface &serializer)
     for (const auto &own : ports)
         own->serialize(serializer);
     serializer.end_array("real_time_ports");
-    if (!serializer.is_saving() && !serializer.has("real_time_inputs")) // older checkpoints
+    if (!serializer.has("real_time_inputs")) // older checkpoints
         return;
     heldInputs.serialize("real_time_inputs", serializer);
     cp::arrayField(serializer, "memories_in_reset", isInReset);

@@ -148,7 +148,7 @@ void GIC::serializeShared(SerializationInterface &serializer)
         serializeLine(interrupt, serializer);
     serializer.end_array("IRQS");
     serializer.field("CFGSDISABLE", &isLocked);
-    if (serializer.is_saving() || serializer.has("IN_RESET")) // older checkpoints lack it
+    if (serializer.has("IN_RESET")) // older checkpoints lack it
         serializer.field("IN_RESET", &isInReset);
     else
         isInReset = false;

@@ -1154,14 +1154,14 @@ void CoreScheduler::serialize(cp::SerializationInterface &serializer)
     serializer.field("reached_time", &reachedTime);
     serializer.field("has_begun", &hasBegun);
     serializer.field("between_slices", &betweenSlices);
-    if (serializer.is_saving() || serializer.has("shortened"))
+    if (serializer.has("shortened"))
         serializer.field("shortened", &shortened);
     if (!serializer.is_saving())
         recomputeClockFactors();
     stoodStill = isClockStopped() || frequency == 0;
-    if (serializer.is_saving() || serializer.has("stood_still"))
+    if (serializer.has("stood_still"))
         serializer.field("stood_still", &stoodStill);
-    if (serializer.is_saving() || serializer.has("cycles")) {
+    if (serializer.has("cycles")) {
         serializer.field("cycles", &cycles);
         serializer.field("cycles_counted_until", &cyclesCountedUntil);
     }

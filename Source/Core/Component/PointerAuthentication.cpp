@@ -73,7 +73,7 @@ void PointerAuthentication::serialize(cp::SerializationInterface &serializer)
 {
     arrayField(serializer, "apkey_low", written.low);
     arrayField(serializer, "apkey_high", written.high);
-    if (!serializer.is_saving() && !serializer.has("used_apkey_low")) {
+    if (!serializer.has("used_apkey_low")) {
         keys = written;
         return;
     }

@@ -229,7 +229,7 @@ void PowerChannel::serialize(cp::SerializationInterface &serializer)
     serializer.field("reported", &reported);
     serializer.field("is_power_down_allowed", &isPowerDownAllowed);
     serializer.field("is_switching_on", &isSwitchingOn);
-    if (serializer.is_saving() || serializer.has("is_forced"))
+    if (serializer.has("is_forced"))
         serializer.field("is_forced", &isForced);
     serializer.end_object("power_channel");
 }

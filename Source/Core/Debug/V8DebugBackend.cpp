@@ -200,7 +200,7 @@ void V8DebugBackend::serialize(cp::SerializationInterface &serializer)
         staysPowered = value & 1;
     });
     fieldAs<std::uint32_t>(serializer, "power_wanted", isPowerWanted);
-    if (serializer.is_saving() || serializer.has("has_forgotten"))
+    if (serializer.has("has_forgotten"))
         fieldAs<std::uint32_t>(serializer, "has_forgotten", hasForgotten);
     else
         hasForgotten = false;
@@ -238,7 +238,7 @@ void V8DebugBackend::serialize(cp::SerializationInterface &serializer)
     points("watchpoints", watchpoints, &V8DebugBackend::setDBGWVR, &V8DebugBackend::setDBGWCR);
     if (!serializer.is_saving())
         completeWrites();
-    if (serializer.is_saving() || serializer.has("late_debug_writes"))
+    if (serializer.has("late_debug_writes"))
         serializeWrites(serializer);
     if (!serializer.is_saving())
         reportedWords = readTracedWords();

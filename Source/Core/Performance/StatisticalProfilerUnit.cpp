@@ -129,7 +129,7 @@ void StatisticalProfilerUnit::serialize(cp::SerializationInterface &serializer)
     serializer.field("pointer", &pointer);
     serializer.field("limit", &limit);
     sampler.serialize(serializer);
-    if (serializer.is_saving() || serializer.has("interrupt"))
+    if (serializer.has("interrupt"))
         serializer.field("interrupt", &isInterruptRaised);
     else
         isInterruptRaised = hasBit(registers[PMBSR], needsService);

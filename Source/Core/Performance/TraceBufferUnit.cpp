@@ -120,7 +120,7 @@ void TraceBufferUnit::serialize(cp::SerializationInterface &serializer)
     serializer.field("pointer", &pointer);
     serializer.field("trigger_count", &triggerCount);
     serializer.field("waits_for_acknowledgement", &waitsForAcknowledgement);
-    if (serializer.is_saving() || serializer.has("interrupt"))
+    if (serializer.has("interrupt"))
         serializer.field("interrupt", &isInterruptRaised);
     else
         isInterruptRaised = hasBit(registers[TRBSR], needsService);

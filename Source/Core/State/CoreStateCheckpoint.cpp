@@ -43,7 +43,7 @@ void CoreState::serializeBaseState(cp::SerializationInterface &serializer)
     serializer.field("quantum_size", &quantum.budget);
     serializer.field("quantum_default_size", &quantum.sliceLength);
     serializer.field("quantum_timer_adjust", &quantum.deferredTicks);
-    if (serializer.is_saving() || serializer.has("is_within_block"))
+    if (serializer.has("is_within_block"))
         serializer.field("is_within_block", &isWithinBlock);
     serializer.field("event_line", &eventLineSet);
     fieldBy(serializer, "max_latency", maxLatency, [this](std::uint32_t instructions) { setMaxLatency(instructions); });

@@ -25,12 +25,12 @@ void CoreStateM::serialize(SerializationInterface &serializer)
 {
     const CoreTraceSources::Silence silence(*traces);
     const auto laterField = [&](const char *name, auto *value) {
-        if (serializer.is_saving() || serializer.has(name)) // older checkpoints lack it
+        if (serializer.has(name)) // older checkpoints lack it
             serializer.field(name, value);
     };
     if (serializer.is_saving())
         runAsyncCallbacks(); // what waits for the next instruction can't be written down
-    if (serializer.is_saving() || serializer.has("delayed_updates"))
+    if (serializer.has("delayed_updates"))
         cp::elementObjectsField<DelayedUpdate>(serializer, "delayed_updates", delayedUpdates, [&](DelayedUpdate &update) {
             serializer.field("offset", &update.offset);
             serializer.field("bytes", &update.bytes);
@@ -79,7 +79,7 @@ void CoreStateM::serialize(SerializationInterface &serializer)
     fieldAs<std::uint32_t>(serializer, "security_state", securityState);
 
     // Cores without the unit can have other coprocessors, whose controls are there too.
-    if (features.hasFloatingPoint() || serializer.is_saving() || serializer.has("floating_point"))
+    if (features.hasFloatingPoint() || serializer.has("floating_point"))
         serializeFloatingPoint(serializer);
     arrayField(serializer, "initvtor", vectorTableAfterReset);
     serializer.field("big_endian_after_reset", &settings.isBigEndian);

@@ -203,6 +203,6 @@ void EventTraceM::lockupLeft()
 
 void EventTraceM::serialize(cp::SerializationInterface &serializer)
 {
-    if (serializer.is_saving() || serializer.has("lockup_cause")) // older checkpoints lack it
+    if (serializer.has("lockup_cause")) // older checkpoints lack it
         fieldAs<std::uint8_t>(serializer, "lockup_cause", lockupCause);
 }

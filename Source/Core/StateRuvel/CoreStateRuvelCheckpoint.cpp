@@ -35,7 +35,7 @@ void CoreStateRuvel::serialize(SerializationInterface &serializer)
 {
     const CoreTraceSources::Silence silence(*traces);
     serializer.field("cryptography_disabled", &cryptographyDisabled); // translations are given up
-    if (serializer.is_saving() || serializer.has("big_endian_code"))
+    if (serializer.has("big_endian_code"))
         serializer.field("big_endian_code", &hasBigEndianCode);
     lateRegisters.serialize(serializer, [&] { serializeRegisters(serializer); });
 }
@@ -144,7 +144,7 @@ void CoreStateRuvel::serializeControlRegisters(SerializationInterface &serialize
         serializer.field("mdcr_el3", &mdcrEL3);
         serializer.field("sder32_el3", &sder.written.low);
         wide(el3IsAArch64 ? "vbar_el3" : "vbar_s", vbar[3]);
-        if (!features.hasEL2 && (serializer.is_saving() || serializer.has("far_s")))
+        if (!features.hasEL2 && serializer.has("far_s"))
             wide("far_s", far[2]);
     } else if (features.hasSecureEL2) {
         serializer.field("sder32_el2", &sder.written.low);
@@ -167,7 +167,7 @@ void CoreStateRuvel::serializeAArch32Registers(SerializationInterface &serialize
     };
 
     arrayField(serializer, "aarch32_gpr", std::span(r, 15));
-    if (banked.countsWrites && (serializer.is_saving() || serializer.has("aarch32_written"))) {
+    if (banked.countsWrites && serializer.has("aarch32_written")) {
         constexpr std::uint32_t first = 20, last = 53;
         banked.collectWrites(getCurrentMode());
         std::uint64_t written = 0;
@@ -241,7 +241,7 @@ void CoreStateRuvel::serializeInputs(SerializationInterface &serializer)
     serializer.field("rvbar", &rvbar);
     fieldAs<std::uint32_t>(serializer, "sev_state", event);
     serializer.field("wfi_wakeup", &wfiWakeup);
-    if (serializer.is_saving() || serializer.has("wfi_is_nop"))
+    if (serializer.has("wfi_is_nop"))
         serializer.field("wfi_is_nop", &treatsWfiAsNop);
     if (forced) {
         inputs.serializeChoices(serializer);
@@ -250,7 +250,7 @@ void CoreStateRuvel::serializeInputs(SerializationInterface &serializer)
     inputs.serialize(serializer);
     serializer.field("reset_pending", &resetPending);
     serializer.field("in_reset", &inReset);
-    if (serializer.is_saving() || serializer.has("in_poweron_reset"))
+    if (serializer.has("in_poweron_reset"))
         serializer.field("in_poweron_reset", &isPowerOnReset);
     else
         isPowerOnReset = isHeldInPowerOnReset();

@@ -81,7 +81,7 @@ void MemoryPartitions::serialize(cp::SerializationInterface &serializer)
     serializer.field("mpamhcr_el2", &guestControl);
     serializer.field("mpamvpmv_el2", &validMappings);
     arrayField(serializer, "mpamvpm_el2", writtenMappings);
-    if (serializer.is_saving() || serializer.has("mappings"))
+    if (serializer.has("mappings"))
         arrayField(serializer, "mappings", mappings);
     else
         mappings = writtenMappings;

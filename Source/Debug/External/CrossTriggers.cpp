@@ -107,7 +107,7 @@ void CrossTriggerUnit::serialize(cp::SerializationInterface &serializer)
         serializer.field(name, field);
     arrayField(serializer, "ctiinen", inputChannels);
     arrayField(serializer, "ctiouten", outputChannels);
-    if (serializer.is_saving() || serializer.has("late_trigger_writes"))
+    if (serializer.has("late_trigger_writes"))
         cp::elementObjectsField<LateWrite>(serializer, "late_trigger_writes", lateWrites, [&](LateWrite &write) {
             serializer.field("offset", &write.offset);
             serializer.field("bytes", &write.bytes);

@@ -34,6 +34,6 @@ void PeripheralClock::wakeAt(unsigned core, std::uint64_t count)
 void PeripheralClock::serialize(cp::SerializationInterface &serializer)
 {
     counter.serialize("clock", &serializer);
-    if (serializer.is_saving() || serializer.has("slice_ends"))
+    if (serializer.has("slice_ends"))
         arrayField(serializer, "slice_ends", next);
 }

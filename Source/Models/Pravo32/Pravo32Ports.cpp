@@ -361,7 +361,7 @@ void Pravo32Ports::serialize(cp::SerializationInterface &serializer)
         timers->serialize(serializer);
     if (model & (Bluvo | Qualdo))
         serializer.field("control_at_reset", &cores.front().features.controlRegisters.sctlr.value);
-    if (cores.front().state.askForHandler && (serializer.is_saving() || serializer.has("interrupt_handlers"))) {
+    if (cores.front().state.askForHandler && serializer.has("interrupt_handlers")) {
         serializer.start_array("interrupt_handlers", nullptr);
         for (HandlerPorts &ports : handlerPorts)
             serializer.field(nullptr, &ports.handler);

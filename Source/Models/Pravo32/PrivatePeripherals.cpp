@@ -265,7 +265,7 @@ void PrivatePeripherals::serialize(cp::SerializationInterface &serializer)
     globalTimer.serialize(serializer);
     serializer.end_object("global_timer");
     objectsField(serializer, "private_timers", privateTimers, [&](const auto &timer) { timer->serialize(serializer); });
-    if (serializer.is_saving() || serializer.has("bases")) {
+    if (serializer.has("bases")) {
         cp::elementsField<std::uint64_t>(serializer, "bases", bases, [&](std::uint64_t &base) { serializer.field(nullptr, &base); });
         if (!serializer.is_saving())
             placesChanged();

@@ -507,7 +507,7 @@ void ProductRegisters::serialize(const char *, cp::SerializationInterface *seria
         shared.ofLevel2.serialize(*serializer);
     if (shared.isFirstOfCluster)
         shared.ofCluster.serialize(*serializer);
-    if (patchSelector && (serializer->is_saving() || serializer->has("selected_patch")))
+    if (patchSelector && serializer->has("selected_patch"))
         fieldAs<std::uint64_t>(*serializer, "selected_patch", selectedPatch);
     else if (patchSelector)
         selectedPatch = patchSelector->values[0];

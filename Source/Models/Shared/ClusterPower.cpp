@@ -310,7 +310,7 @@ void ClusterPower::serialize(cp::SerializationInterface &serializer)
     serializer.field("active", &active);
     serializer.field("has_offered", &hasOffered);
     serializer.field("is_in_reset", &isInReset);
-    if (serializer.is_saving() || serializer.has("is_switched_off"))
+    if (serializer.has("is_switched_off"))
         cp::fieldBy(serializer, "is_switched_off", isSwitchedOff, [this](bool isOff) { setSwitchedOff(isOff); });
     serializer.end_object("cluster_power");
 }
