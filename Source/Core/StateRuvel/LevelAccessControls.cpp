@@ -180,7 +180,7 @@ SystemRegisterAccessControl *LevelAccessControls::byBit(BitTrap trap, ControlReg
 {
     if ((trap.level == 3 && !core.features.hasEL3) || (trap.level == 2 && !core.features.hasEL2))
         return nullptr;
-    Rule &rule = byBits[{words, trap.bit}];
+    Rule &rule = byBits[{words, trap}];
     if (!rule)
         rule = std::make_unique<BitRule>(core, trap, control, words[trap.bit / 32]);
     return rule.get();

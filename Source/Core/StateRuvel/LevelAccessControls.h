@@ -2,6 +2,7 @@
 
 #include "Core/SystemRegisters/AccessControl.h"
 
+#include <compare>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -16,6 +17,8 @@ struct BitTrap {
     // It doesn't hold for a host's own applications, which aren't its guests; for the debugger of a halted core, before version 8;
     // or where EL3 uses AArch32, which lacks the bit.
     enum Exemption : std::uint8_t { Nobody, Hosts, Debuggers, AArch32 } spares = Nobody;
+
+    auto operator<=>(const BitTrap &) const = default;
 };
 
 // The rules that guard AArch64 system registers because of what the core's control registers say at the time of the
@@ -59,5 +62,5 @@ public:
 
 private:
     const CoreStateRuvel &core;
-    std::map<std::pair<const std::uint32_t *, unsigned>, Rule> byBits;
+    std::map<std::pair<const std::uint32_t *, BitTrap>, Rule> byBits;
 };
