@@ -1,6 +1,7 @@
 #include "Core/State/TestCoreState.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/SystemRegisters/SystemRegisterTemplates.h"
+#include "Debug/Checkpoint/JSONSerialization.h"
 #include "Features/CoreFeatures.h"
 
 #include <gtest/gtest.h>
@@ -69,6 +70,19 @@ TEST_F(SystemRegistersTest, AccessIsCheckedAtTheCurrentLevel)
         EXPECT_EQ(registers.checkSystemRegisterAccess(key, true), test.read) << "EL" << test.level;
         EXPECT_EQ(registers.checkSystemRegisterAccess(key, false), test.write) << "EL" << test.level;
     }
+}
+
+TEST_F(SystemRegistersTest, OlderCheckpointsMayLackARegister)
+{
+    RuvelSystemRegister &reg = registers.addRuvelRegister("LATER", "", key, std::make_shared<KeptRegister<std::uint64_t>>(SystemRegisterAccessList{}, value, ~0ull, Keeping{}));
+    cp::JSONSerialization<cp::SerializationMode::Write> writer(nullptr);
+    reg.serialize(writer);
+    cp::JSONSerialization<cp::SerializationMode::Read> older(nullptr), same(nullptr, writer.getDocument());
+    value = 0x34;
+    reg.serialize(older);
+    EXPECT_EQ(value, 0x34u);
+    reg.serialize(same);
+    EXPECT_EQ(value, 0x12u);
 }
 
 TEST(SystemRegisterAccessList, FirstRuleThatObjectsDecides)

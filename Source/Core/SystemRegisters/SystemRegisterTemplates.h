@@ -91,7 +91,8 @@ public:
             return;
         std::string name = getName();
         std::ranges::transform(name, name.begin(), [](unsigned char letter) { return std::tolower(letter); });
-        cp::fieldAs<std::uint64_t>(serializer, name.c_str(), value);
+        if (serializer.has(name.c_str()))
+            cp::fieldAs<std::uint64_t>(serializer, name.c_str(), value);
     }
 
 private:
