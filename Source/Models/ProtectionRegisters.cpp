@@ -189,7 +189,7 @@ void defineProtectionRegisters(const RegisterUnits &units, bool canTranslate)
     if (canTranslate)
         separateRegimes(units);
     else if (RuvelSystemRegister *const reg = units.registers.findRuvelRegister(secondTables.key()))
-        reg->addAccessRule(*units.registers.controls().noAccess);
+        reg->addAccessRule(fromLevels<never>);
     if (units.features.max32BitEL >= 1) {
         const auto describe = [mmu, state = &units.state, value = static_cast<std::uint32_t>(units.identification.mmfr0)] {
             constexpr std::uint32_t tables = 0xF, regions = 0x100F0;

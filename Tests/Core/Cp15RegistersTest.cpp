@@ -1,4 +1,5 @@
 #include "Core/StateRuvel/CoreAR.h"
+#include "Core/SystemRegisters/StandardAccessControls.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 
 #include <gtest/gtest.h>
@@ -42,7 +43,7 @@ TEST_F(Cp15RegistersTest, ReadsOfUndefinedEncodingsAreMarked)
 
 TEST_F(Cp15RegistersTest, AArch64EL3LeavesOneCopy)
 {
-    const SystemRegisterAccessList rules{registers.controls().rwFromEL1.get()};
+    const SystemRegisterAccessList rules{&fromLevels<1>};
     registers.addRegister32("VBAR", vbar, std::make_shared<Register>(rules, rules, &values, readBank, writeBank, true));
     EXPECT_EQ(registers.writeCP15(mcrVbar, 0x20), AccessOutcome::Allowed);
     EXPECT_EQ(values[0], 0x10u);

@@ -1,4 +1,5 @@
 #include "Core/State/TestCoreState.h"
+#include "Core/SystemRegisters/StandardAccessControls.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/SystemRegisters/SystemRegisterTemplates.h"
 #include "Debug/Checkpoint/JSONSerialization.h"
@@ -34,7 +35,7 @@ TEST_F(SystemRegistersTest, RegisterIsFoundByItsEncoding)
 {
     registers.addRuvelRegister("UNIT", "A register of the unit", key,
                                   std::make_shared<UnitRegister64>(
-                                      SystemRegisterAccessList{registers.controls().rwFromEL1.get()}, 32, &value, [](void *value) { return *static_cast<std::uint64_t *>(value); },
+                                      SystemRegisterAccessList{&fromLevels<1>}, 32, &value, [](void *value) { return *static_cast<std::uint64_t *>(value); },
                                       [](void *value, std::uint64_t written) { *static_cast<std::uint64_t *>(value) = written & 0xFF; }));
     EXPECT_EQ(registers.writeRuvelRegister(key, 0x1234), AccessOutcome::Allowed);
     std::uint64_t read = 0;
@@ -56,7 +57,7 @@ TEST_F(SystemRegistersTest, FirstDefinitionOfAnEncodingWins)
 TEST_F(SystemRegistersTest, AccessIsCheckedAtTheCurrentLevel)
 {
     registers.addRuvelRegister("ID", "", key, std::make_shared<ConstantRegister64>(
-                                                  SystemRegisterAccessList{registers.controls().readOnlyFromEL1.get()}, 7));
+                                                  SystemRegisterAccessList{&fromLevels<1, never>}, 7));
     const struct {
         unsigned level;
         AccessOutcome read, write;

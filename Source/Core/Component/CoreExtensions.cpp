@@ -6,6 +6,7 @@
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/StateRuvel/FineGrainedTraps.h"
+#include "Core/SystemRegisters/StandardAccessControls.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/SystemRegisters/Table/NestedRegisters.h"
 #include "Memory/CoreMemory.h"
@@ -408,8 +409,7 @@ std::uint32_t CoreExtensions::readProgram(std::uint64_t address)
 
 SystemRegisterAccessControl *CoreExtensions::fromLevel(unsigned level) const
 {
-    const SharedAccessControls &who = registers->controls();
-    SystemRegisterAccessControl *const fromLevel[] = {who.rwFromEL0.get(), who.rwFromEL1.get(), who.rwFromEL2.get(), who.rwFromEL3.get()};
+    SystemRegisterAccessControl *const fromLevel[] = {&fromLevels<0>, &fromLevels<1>, &fromLevels<2>, &fromLevels<3>};
     return fromLevel[std::min<std::size_t>(level, 3)];
 }
 
@@ -484,7 +484,7 @@ kq::RegisterAccess CoreExtensions::ask(const char *rule, bool isWrite, bool nonS
         return Allowed;
     const std::string_view name = rule;
     if (name == "cp15sdisable" || name == "cp15sdisable2") {
-        SystemRegisterAccessControl &lock = *(name == "cp15sdisable" ? registers->controls().secureLock : registers->controls().secureLock2);
+        SystemRegisterAccessControl &lock = *(name == "cp15sdisable" ? registers->secureLock : registers->secureLock2);
         return isWrite && lock.checkWrite(nonSecure, level) != AccessOutcome::Allowed ? Undefined : Allowed;
     }
     constexpr std::pair<std::string_view, unsigned> traps[] = {{"HFGR_ICC_IGRPENn_EL1", 39}, {"HFGR_nSMPRI_EL1", 54}, {"HFGR_nTPIDR2_EL0", 55}};

@@ -125,8 +125,7 @@ void TraceUnitSlot::addRegisters()
 {
     using enum FineGrainedTraps::Register;
     const LevelAccessControls &traps = core.accessControls();
-    const SharedAccessControls &who = registers.controls();
-    SystemRegisterAccessControl *const fromEL1[] = {who.readOnlyFromEL1.get(), who.writeOnlyFromEL1.get(), who.rwFromEL1.get()};
+    SystemRegisterAccessControl *const fromEL1[] = {&fromLevels<1, never>, &fromLevels<never, 1>, &fromLevels<1>};
     for (const Row &row : rows) {
         SystemRegisterAccessControl *const fineTrap = core.fineGrainedTraps && row.trap != untrapped
                                                           ? &core.fineGrainedTraps->makeRule(row.access == WriteOnly ? None : DebugReads, row.access == ReadOnly ? None : DebugWrites, row.trap)

@@ -163,7 +163,7 @@ LevelAccessControls::LevelAccessControls(CoreStateRuvel &core)
     hypTranslation = ofHypervisor(Undefined);
     translationOfGuests = ofHypervisor(Ignored);
     undefInSecure = rule(Undefined, [scr](bool, unsigned) { return !hasBit(scr(), Scr::NS); });
-    undefInNonSecure = rule(Undefined, [](bool nonSecure, unsigned) { return nonSecure; }); // Monitor mode is Secure
+    secureOnly = rule(Undefined, [](bool nonSecure, unsigned) { return nonSecure; }); // Monitor mode is Secure
     el3UndefIfNoSecureEl2 = rule(Undefined, [&core](bool, unsigned level) { return level == 3 && !core.isSecureEL2Enabled(); });
     el3UndefIfNoEl2ForNsBitState = rule(Undefined, [&core, scr](bool, unsigned level) {
         return level == 3 && !hasBit(scr(), Scr::NS) && !core.isSecureEL2Enabled();

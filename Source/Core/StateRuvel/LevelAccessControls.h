@@ -54,7 +54,7 @@ public:
     Rule secureTrapToMonitor;        // Secure EL1 can't have it
     Rule undefInSecure;
     Rule hypTranslation, translationOfGuests; // operations that are a hypervisor's and Monitor mode's
-    Rule undefInNonSecure;
+    Rule secureOnly;
     Rule el3UndefIfNoSecureEl2;      // for EL2 registers
     Rule el3UndefIfNoEl2ForNsBitState;
     Rule hostVirtualisationEnabled;  // for the names that a host gives its guest's registers

@@ -59,7 +59,7 @@ void defineReservedIdentification(const RegisterUnits &units)
             define({name, describeFeatures(name).c_str(), {3, 0, 0, crm, op2}, {idTrap, el1Read, isTrapped ? tid3 : nullptr}, constant<0>}, units);
         }
     }
-    SystemRegisterAccessList access{units.state.accessControls().reservedIdentificationTrap.get(), units.registers.controls().noAccess.get()};
+    SystemRegisterAccessList access{units.state.accessControls().reservedIdentificationTrap.get(), &fromLevels<never>};
     units.registers.setReservedIdentification(std::make_shared<ConstantRegister64>(std::move(access), 0));
 }
 
@@ -73,7 +73,7 @@ void defineImplementationDefined(const RegisterUnits &units)
         access.add(el1(units));
     access.add(tidcp(units));
     if (!features.implementationDefinedIsZero)
-        access.add(units.registers.controls().noAccess.get());
+        access.add(&fromLevels<never>);
     else if (!forEL0)
         access.add(el1(units));
     const auto zero32 = [](const SystemRegisterAccessList &rules) {

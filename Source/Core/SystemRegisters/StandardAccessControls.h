@@ -4,10 +4,12 @@
 
 #include <functional>
 
-// Allows reads and writes from a level on; a level of 4 allows none.
+constexpr unsigned never = 4;
+
+// Allows reads and writes from a level on, or never.
 class SystemRegisterPermCheck final : public SystemRegisterAccessControl {
 public:
-    SystemRegisterPermCheck(unsigned readLevel, unsigned writeLevel)
+    constexpr SystemRegisterPermCheck(unsigned readLevel, unsigned writeLevel)
         : readLevel(readLevel)
         , writeLevel(writeLevel)
     {
@@ -25,23 +27,9 @@ private:
     unsigned writeLevel;
 };
 
-// Allows accesses from one security state only.
-class SystemRegisterSecureCheck final : public SystemRegisterAccessControl {
-public:
-    explicit SystemRegisterSecureCheck(bool nonSecure)
-        : required(nonSecure)
-    {
-    }
-
-    AccessOutcome checkRead(bool nonSecure, unsigned) override
-    {
-        return nonSecure == required ? AccessOutcome::Allowed : AccessOutcome::Undefined;
-    }
-    AccessOutcome checkWrite(bool nonSecure, unsigned level) override { return checkRead(nonSecure, level); }
-
-private:
-    bool required;
-};
+// Such a rule, for all registers of all cores
+template <unsigned read, unsigned write = read>
+inline constinit SystemRegisterPermCheck fromLevels{read, write};
 
 namespace SystemRegisterAccessControls {
 

@@ -10,44 +10,12 @@
 
 namespace {
 
-std::unique_ptr<SystemRegisterAccessControl> levels(unsigned read, unsigned write)
-{
-    return std::make_unique<SystemRegisterPermCheck>(read, write);
-}
-
-constexpr unsigned never = 4;
-
 AccessEmission writeEmission(const RuvelSystemRegister &reg)
 {
     return reg.isContextChanging() ? AccessEmission::EmittedContextChanging : AccessEmission::Emitted;
 }
 
 }
-
-SharedAccessControls::SharedAccessControls()
-    : noAccess(levels(never, never))
-    , rwFromEL0(levels(0, 0))
-    , readOnlyFromEL0(levels(0, never))
-    , writeOnlyFromEL0(levels(never, 0))
-    , readEL0WriteEL1(levels(0, 1))
-    , readEL0WriteEL2(levels(0, 2))
-    , readEL0WriteEL3(levels(0, 3))
-    , rwFromEL1(levels(1, 1))
-    , readOnlyFromEL1(levels(1, never))
-    , writeOnlyFromEL1(levels(never, 1))
-    , readEL1WriteEL3(levels(1, 3))
-    , rwFromEL2(levels(2, 2))
-    , readOnlyFromEL2(levels(2, never))
-    , writeOnlyFromEL2(levels(never, 2))
-    , readEL2WriteEL3(levels(2, 3))
-    , rwFromEL3(levels(3, 3))
-    , readOnlyFromEL3(levels(3, never))
-    , writeOnlyFromEL3(levels(never, 3))
-    , secureOnly(std::make_unique<SystemRegisterSecureCheck>(false))
-{
-}
-
-SharedAccessControls::~SharedAccessControls() = default;
 
 SysCoproc::SysCoproc()
 {
@@ -60,8 +28,8 @@ SysCoproc::SysCoproc()
             },
             Control::WritesOnly);
     };
-    shared.secureLock = lock(cp15sDisable);
-    shared.secureLock2 = lock(cp15sDisable2);
+    secureLock = lock(cp15sDisable);
+    secureLock2 = lock(cp15sDisable2);
 }
 
 SysCoproc::~SysCoproc() = default;

@@ -23,23 +23,6 @@ enum class AccessEmission : std::uint32_t {
     NotHandled = 0x10000,                // there is no such register
 };
 
-// Rules that registers of one core share, each allowing reads and writes from a level on.
-struct SharedAccessControls {
-    SharedAccessControls();
-    ~SharedAccessControls();
-
-    // Named after who may access; null where the core lacks the feature.
-    std::unique_ptr<SystemRegisterAccessControl>
-        noAccess,
-        rwFromEL0, readOnlyFromEL0, writeOnlyFromEL0, readEL0WriteEL1, readEL0WriteEL2, readEL0WriteEL3,
-        rwFromEL1, readOnlyFromEL1, writeOnlyFromEL1, readEL1WriteEL3,
-        rwFromEL2, readOnlyFromEL2, writeOnlyFromEL2, readEL2WriteEL3,
-        rwFromEL3, readOnlyFromEL3, writeOnlyFromEL3,
-        secureOnly;
-    // Inputs of the core that keep Secure software from writing some AArch32 registers.
-    std::unique_ptr<SystemRegisterAccessControl> secureLock, secureLock2;
-};
-
 // The system registers of one core, found by encoding: those of AArch64 here, those of AArch32 in the base. The register
 // tables of the core's model fill it.
 class SysCoproc : public Cp15Registers {
@@ -54,7 +37,8 @@ public:
     void nameRegisters();
     void setPhysicalNames(RegisterAccessTraces::PhysicalNames which) { traces.physicalNames = which; }
 
-    const SharedAccessControls &controls() const { return shared; }
+    // Inputs of the core that keep Secure software from writing some AArch32 registers.
+    std::unique_ptr<SystemRegisterAccessControl> secureLock, secureLock2;
 
     // --- Registers, by the key of SysRegEncoding
     // The first definition of a key wins: returns the register that the key has afterwards.
@@ -111,7 +95,6 @@ private:
     static std::uint32_t QUORIN_HOST_CALL writeByCode(SysCoproc *, RuvelSystemRegister *, std::uint64_t value, std::uint32_t key);
 
     CoreState *core = nullptr;
-    SharedAccessControls shared;
     std::map<std::uint32_t, std::shared_ptr<RuvelSystemRegister>> registers;
     std::vector<std::shared_ptr<RuvelSystemRegister>> defined; // also those that have been replaced
     std::shared_ptr<RuvelSystemRegister> implementationDefined, reservedIdentification;

@@ -18,7 +18,7 @@ namespace {
 using Register = SystemRegister<std::uint32_t>;
 using Stored = SystemRegisterStored<std::uint32_t>;
 
-constexpr Rule *userReads = shared<&SharedAccessControls::readEL0WriteEL1>;
+constexpr Rule *userReads = levels<0, 1>;
 constexpr unsigned debugCoprocessor = 14;
 
 // What software sends is never fetched, and nothing comes.

@@ -66,8 +66,7 @@ using Registers = Pravo32Registers;
 using Row = Pravo32Registers::Row;
 using namespace product;
 
-constexpr Rule *el0WriteEL3 = shared<&SharedAccessControls::readEL0WriteEL3>, *el0ReadEL1Write = shared<&SharedAccessControls::readEL0WriteEL1>, *el1WriteEL3 = shared<&SharedAccessControls::readEL1WriteEL3>, *noAccess = shared<&SharedAccessControls::noAccess>,
-               *secureLock = shared<&SharedAccessControls::secureLock>;
+constexpr Rule *el0WriteEL3 = levels<0, 3>, *el1WriteEL3 = levels<1, 3>, *noAccess = levels<never>;
 
 SystemRegisterAccessControl *forUser(const RegisterUnits &units)
 {
@@ -333,7 +332,7 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
     if (!traits.hasVirtualization())
         removeVirtualization(units.registers);
     if (auto *const monitorVectors = units.registers.findRegister32({12, 0, 0, 1}); monitorVectors && !traits.hasVirtualization())
-        monitorVectors->removeAccessRule(*units.registers.controls().secureLock, 1); // as if it had two copies
+        monitorVectors->removeAccessRule(*units.registers.secureLock, 1); // as if it had two copies
     if (traits.isRProfile())
         removeAllBut(units.registers, keptWithoutTranslation);
     if (traits.bit == Qualdo)

@@ -13,7 +13,7 @@ using Monitor = ActivityMonitors;
 
 SystemRegisterAccessControl *forUser(const RegisterUnits &units) { return units.state.find<Monitor>()->userAccess.get(); }
 
-constexpr std::array<Rule *, 4> writable{forUser, tidcp, shared<&SharedAccessControls::readEL0WriteEL3>}, readOnly{forUser, tidcp, el0Read},
+constexpr std::array<Rule *, 4> writable{forUser, tidcp, levels<0, 3>}, readOnly{forUser, tidcp, el0Read},
     permission{el0ReadEl1Write, tidcp};
 
 constexpr struct {

@@ -310,10 +310,10 @@ void ProductRegisters::define(const ProductRegister &row, const RegisterUnits &u
     const std::string name = classic.name ? classic.name : std::string(row.name).substr(0, std::string_view(row.name).find("_EL"));
     const auto secureRules = [&] {
         if (classic.secureCopy && !*classic.secureCopy)
-            return SystemRegisterAccessList{units.registers.controls().noAccess.get()};
+            return SystemRegisterAccessList{&fromLevels<never>};
         SystemRegisterAccessList list = rules(false);
         if (classic.isLockable)
-            list.add(units.registers.controls().secureLock.get());
+            list.add(units.registers.secureLock.get());
         return list;
     };
     if (classic.mcrr)

@@ -1,5 +1,6 @@
 #include "Core/State/PinnedRegisters.h"
 #include "Core/State/TestCoreState.h"
+#include "Core/SystemRegisters/StandardAccessControls.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/SystemRegisters/SystemRegisterTemplates.h"
 #include "Features/CoreFeatures.h"
@@ -141,7 +142,7 @@ TEST(SysCoproc, TranslatedCodeAccessesARegister)
     static constexpr std::uint32_t key = SysRegEncoding{3, 6, 1, 1, 2}.key();
     registers.addRuvelRegister("FPSCR", "", key,
                                   std::make_shared<UnitRegister64>(
-                                      SystemRegisterAccessList{registers.controls().rwFromEL3.get()}, 32, static_cast<CoreState *>(&state),
+                                      SystemRegisterAccessList{&fromLevels<3>}, 32, static_cast<CoreState *>(&state),
                                       [](void *core) -> std::uint64_t { return static_cast<CoreState *>(core)->getFpscr(); },
                                       [](void *core, std::uint64_t value) { static_cast<CoreState *>(core)->writeFpscr(value); }));
 

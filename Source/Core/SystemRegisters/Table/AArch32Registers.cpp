@@ -18,9 +18,8 @@ using Id = IdentificationValues;
 using Access = TimerAccessControls;
 using Debug = V8DebugBackend;
 
-constexpr Rule *el1WriteEL3 = shared<&SharedAccessControls::readEL1WriteEL3>, *noAccess = shared<&SharedAccessControls::noAccess>,
-               *el0ReadEL1Write = shared<&SharedAccessControls::readEL0WriteEL1>, *toMonitor = trap<&LevelAccessControls::secureTrapToMonitor>,
-               *secureLock = shared<&SharedAccessControls::secureLock>, *secureLock2 = shared<&SharedAccessControls::secureLock2>,
+constexpr Rule *el1WriteEL3 = levels<1, 3>, *noAccess = levels<never>,
+               *toMonitor = trap<&LevelAccessControls::secureTrapToMonitor>,
                *barrier = trap<&LevelAccessControls::coprocessorBarriers>,
                *hypTranslation = trap<&LevelAccessControls::hypTranslation>, *translationOfGuests = trap<&LevelAccessControls::translationOfGuests>;
 
@@ -213,7 +212,7 @@ constexpr Row32 registers32[] = {
     {"CPACR", {1, 0, 0, 2}, {el1, tcpacEl2, tcpacEl3}, view<&State::readCpacr, &State::writeCpacr>, hasEL1, {cpacr32Fields}},
     {"SCR", {1, 0, 1, 0}, {toMonitor, el3}, view<&State::scr, &State::writeScrEl3>, hasMonitor, {scr32Fields}},
     {"SDCR", {1, 0, 3, 1}, {toMonitor, el3, secureLock2}, view<&State::readMdcrEl3, &State::writeMdcrEl3>, hasMonitor},
-    {"SDER", {1, 0, 1, 1}, {trap<&LevelAccessControls::undefInNonSecure>, el1, tda, tdaEl3, secureLock2}, view<&State::getSder, &State::writeSder>, isEverSecure, {sderFields}},
+    {"SDER", {1, 0, 1, 1}, {secureOnly, el1, tda, tdaEl3, secureLock2}, view<&State::getSder, &State::writeSder>, isEverSecure, {sderFields}},
     {"NSACR", {1, 0, 1, 2}, {toMonitor, el1WriteEL3, secureLock2}, view<&State::readNsacr, &State::writeNsacr>, hasEL1, {nsacrFields}},
     {"TTBR0", {2, 0, 0, 0}, {el1, secureLock, tvm, trvm}, ofRegime32<&Regime::ttbr0>, hasEL1, {ttbr0Fields}},
     {"TTBR1", {2, 0, 0, 1}, {el1, secureLock2, tvm, trvm}, ofRegime32<&Regime::ttbr1>, hasEL1, {ttbr1Fields}},
@@ -239,7 +238,7 @@ constexpr Row32 registers32[] = {
     {"FCSEIDR", {13, 0, 0, 0}, {el1}, fixed<0>, hasEL1},
     {"CONTEXTIDR", {13, 0, 0, 1}, {el1, tvm, trvm}, view<&VMSA::readContextId, &VMSA::writeContextId>, hasEL1},
     {"TPIDRURW", {13, 0, 0, 2}, {el0, fineTrap<35>}, view<&State::tpidrEL0, &State::tpidrEL0>},
-    {"TPIDRURO", {13, 0, 0, 3}, {el0ReadEL1Write, fineTrap<34>}, view<&State::tpidrroEL0, &State::tpidrroEL0>},
+    {"TPIDRURO", {13, 0, 0, 3}, {el0ReadEl1Write, fineTrap<34>}, view<&State::tpidrroEL0, &State::tpidrroEL0>},
     {"TPIDRPRW", {13, 0, 0, 4}, {el1}, view<&State::tpidr, &State::tpidr>, hasEL1},
 };
 
@@ -261,10 +260,10 @@ constexpr Row32 debugRegisters32[] = {
     {"DBGDEVID2", {7, 0, 0, 7, 14}, {el1Read, tde, tda, tdaEl3}, fixed<0>},
     {"DBGDEVID1", {7, 0, 1, 7, 14}, {el1Read, tde, tda, tdaEl3}, identification32<&Id::devid1>},
     {"DBGDEVID", {7, 0, 2, 7, 14}, {el1Read, tde, tda, tdaEl3}, identification32<&Id::devid>},
-    {"JIDR", {0, 7, 0, 0, 14}, {fromVersion8<el0ReadEL1Write, unlessHidden<&CoreFeatures::hidesJidr, el0Read, el1Read>>, byBit<&State::hcr, BitTrap{2, 15, false, BitTrap::ReadsOnly}>}, fixed<0>},
+    {"JIDR", {0, 7, 0, 0, 14}, {fromVersion8<el0ReadEl1Write, unlessHidden<&CoreFeatures::hidesJidr, el0Read, el1Read>>, byBit<&State::hcr, BitTrap{2, 15, false, BitTrap::ReadsOnly}>}, fixed<0>},
     {"JOSCR", {1, 7, 0, 0, 14}, {unlessHidden<&CoreFeatures::hidesJoscr, el0, el1>, toEL2<&State::hstr, 17>}, fixed<0>},
     {"JMCR", {2, 7, 0, 0, 14}, {unlessHidden<&CoreFeatures::hidesJmcr, el0, el1>, toEL2<&State::hstr, 17>}, mainConfiguration},
-    {"KXECR", {0, 6, 0, 0, 14}, {el0ReadEL1Write, toEL2<&State::hstr, 16>}, view<&State::kestrixConfiguration, &State::writeKXECR>, hasKestrix},
+    {"KXECR", {0, 6, 0, 0, 14}, {el0ReadEl1Write, toEL2<&State::hstr, 16>}, view<&State::kestrixConfiguration, &State::writeKXECR>, hasKestrix},
     {"KXEHBR", {1, 6, 0, 0, 14}, {el0, trap<&LevelAccessControls::kestrixHandlerAccess>, toEL2<&State::hstr, 16>}, view<&State::kestrixHandlers, &State::writeKXEHBR>, hasKestrix},
 };
 
@@ -487,8 +486,7 @@ void define(const RegisterUnits &units, const AArch32Row<Value, Encoding> (&rows
             continue;
         auto reg = row.create(accessList(units, row.access), units);
         reg->view = row.view;
-        const SharedAccessControls &shared = units.registers.controls();
-        for (const auto *const lock : {&shared.secureLock, &shared.secureLock2}) // of Secure copies, where there are two
+        for (const auto *const lock : {&units.registers.secureLock, &units.registers.secureLock2}) // of Secure copies, where there are two
             if (reg->isBanked())
                 reg->removeAccessRule(**lock, 1);
         add(units.registers, row.name, row.encoding, std::move(reg));

@@ -162,7 +162,7 @@ constexpr Row rows[] = {
     {"ICC_RPR_EL1", "Running priority register", {3, 0, 12, 11, 3}, {el1Read, common}, unit<&Interface::readICC_RPR, nullptr>},
     {"ICC_CTLR_EL1", "Control register (EL1)", {3, 0, 12, 12, 4}, {el1, debugBoth, common}, setting<Setting::ICC_CTLR_EL1, Setting::ICV_CTLR, isVirtual>},
     {"ICC_CTLR_EL3", "Control register (EL3)", {3, 6, 12, 12, 4}, {el3, sre}, setting<Setting::ICC_CTLR_EL3>, hasEL3},
-    {"ICC_SRE_EL3", "System Registers Enable, EL3", {3, 6, 12, 12, 5}, {el3, shared<&SharedAccessControls::secureLock>, shared<&SharedAccessControls::secureLock2>}, setting<Setting::ICC_SRE_EL3>, hasEL3},
+    {"ICC_SRE_EL3", "System Registers Enable, EL3", {3, 6, 12, 12, 5}, {el3, secureLock, secureLock2}, setting<Setting::ICC_SRE_EL3>, hasEL3},
     {"ICC_SRE_EL2", "System Registers Enable, EL2", {3, 4, 12, 9, 5}, {el2, sreEL2}, setting<Setting::ICC_SRE_EL2>, hasEL2},
     {"ICC_SRE_EL1", "System Registers Enable, EL1", {3, 0, 12, 12, 5}, {el1, sreEL1}, setting<Setting::ICC_SRE_EL1>},
     {"ICC_IGRPEN0_EL1", "Group 0 interrupt enable", {3, 0, 12, 12, 6}, {el1, fineTrap<39>, group0}, setting<Setting::ICC_IGRPEN0, Setting::ICV_IGRPEN0, isVirtual0>},

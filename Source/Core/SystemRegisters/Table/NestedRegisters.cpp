@@ -16,7 +16,6 @@ namespace {
 
 using Timer = TimerAccessControls;
 
-constexpr Rule *secureOnly = shared<&SharedAccessControls::secureOnly>;
 
 // In the page at VNCR_EL2. Where there are several, each lies 8 bytes behind the one before.
 constexpr struct {

@@ -57,7 +57,7 @@ constexpr Row rows[] = {
     {"PMCCNTR_EL0", "Perforamnce monitors cycle count", {3, 3, 9, 13, 0}, {el0, forUserCycles, tpm, fineDebugTrap<15>, tpmEl3}, unit<&Monitor::readCounter, &Monitor::writeCounter, cycles>},
     {"PMXEVTYPER_EL0", "Performance monitors selected event type", {3, 3, 9, 13, 1}, {typeSelectionExists, el0, forUser, selectionIsOwn, tpm, fineDebugTrap<13>, tpmEl3}, unit<&Monitor::readSelectedType, &Monitor::writeSelectedType>, nullptr, {}, true},
     {"PMXEVCNTR_EL0", "Performance monitors selected event count", {3, 3, 9, 13, 2}, {selectionExists, el0, forUserCounter, selectionIsOwn, tpm, fineDebugTrap<12>, tpmEl3}, unit<&Monitor::readSelectedCounter, &Monitor::writeSelectedCounter>},
-    {"PMUSERENR_EL0", "Performance monitors user enable", {3, 3, 9, 14, 0}, {shared<&SharedAccessControls::readEL0WriteEL1>, tpm, fineDebugTrap<57>, tpmEl3}, unit<&Monitor::readUserPermissions, &Monitor::writeUserPermissions>},
+    {"PMUSERENR_EL0", "Performance monitors user enable", {3, 3, 9, 14, 0}, {el0ReadEl1Write, tpm, fineDebugTrap<57>, tpmEl3}, unit<&Monitor::readUserPermissions, &Monitor::writeUserPermissions>},
     {"PMINTENSET_EL1", "Performance monitors interrupt enable set", {3, 0, 9, 14, 1}, {el1, tpm, fineDebugTrap<17>, tpmEl3}, unit<&Monitor::readInterruptEnable, &Monitor::writeInterruptEnableSet>},
     {"PMINTENCLR_EL1", "Performance monitors interrupt enable clear", {3, 0, 9, 14, 2}, {el1, tpm, fineDebugTrap<17>, tpmEl3}, unit<&Monitor::readInterruptEnable, &Monitor::writeInterruptEnableClear>},
     {"PMOVSSET_EL0", "Performance monitors overflow flag status", {3, 3, 9, 14, 3}, {el0, forUser, tpm, fineDebugTrap<18>, tpmEl3}, unit<&Monitor::readOverflowStatus, &Monitor::writeOverflowSet>},

@@ -190,10 +190,17 @@ std::shared_ptr<RuvelSystemRegister> identification(SystemRegisterAccessList acc
 
 // --- Who may access a register
 
-template <auto control>
-SystemRegisterAccessControl *shared(const RegisterUnits &units)
+// From these levels on, or never
+template <unsigned read, unsigned write = read>
+SystemRegisterAccessControl *levels(const RegisterUnits &)
 {
-    return (units.registers.controls().*control).get();
+    return &fromLevels<read, write>;
+}
+
+template <auto lock>
+SystemRegisterAccessControl *lockedBy(const RegisterUnits &units)
+{
+    return (units.registers.*lock).get();
 }
 
 template <auto control>
@@ -258,19 +265,19 @@ template <unsigned bit> // of MDCR_EL3
 inline constexpr Rule *debugTrapToEL3 = byBit<&State::mdcrEL3, BitTrap{3, bit, false, BitTrap::ReadsAndWrites, BitTrap::AArch32}>;
 
 inline constexpr Rule
-    *el0 = shared<&SharedAccessControls::rwFromEL0>,
-    *el0Read = shared<&SharedAccessControls::readOnlyFromEL0>,
-    *el0Write = shared<&SharedAccessControls::writeOnlyFromEL0>,
-    *el0ReadEl1Write = shared<&SharedAccessControls::readEL0WriteEL1>,
-    *el1 = shared<&SharedAccessControls::rwFromEL1>,
-    *el1Read = shared<&SharedAccessControls::readOnlyFromEL1>,
-    *el1Write = shared<&SharedAccessControls::writeOnlyFromEL1>,
+    *el0 = levels<0>,
+    *el0Read = levels<0, never>,
+    *el0Write = levels<never, 0>,
+    *el0ReadEl1Write = levels<0, 1>,
+    *el1 = levels<1>,
+    *el1Read = levels<1, never>,
+    *el1Write = levels<never, 1>,
     *el2 = trap<&LevelAccessControls::rwFromEL2>,
     *el2Read = trap<&LevelAccessControls::readOnlyFromEL2>,
     *el2Write = trap<&LevelAccessControls::writeOnlyFromEL2>,
-    *el3 = shared<&SharedAccessControls::rwFromEL3>,
-    *el3Read = shared<&SharedAccessControls::readOnlyFromEL3>,
-    *el3Write = shared<&SharedAccessControls::writeOnlyFromEL3>,
+    *el3 = levels<3>,
+    *el3Read = levels<3, never>,
+    *el3Write = levels<never, 3>,
 
     *tvm = writeTrap<26>,
     *trvm = byBit<&State::hcr, BitTrap{2, 30, false, BitTrap::ReadsOnly}>,
@@ -292,6 +299,9 @@ inline constexpr Rule
     *tcpacEl2 = toEL2<&State::hcptr, 31>,
     *tcpacEl3 = toEL3<&State::cptrEL3, 31>,
     *nv1Trap = trap<&LevelAccessControls::nv1Trap>,
+    *secureOnly = trap<&LevelAccessControls::secureOnly>,
+    *secureLock = lockedBy<&SysCoproc::secureLock>,
+    *secureLock2 = lockedBy<&SysCoproc::secureLock2>,
     // Of debug: its registers, and the channel to a debugger
     *tde = trap<&LevelAccessControls::mdcrEl2TdeTrap>,
     *tda = debugTrap<9>,

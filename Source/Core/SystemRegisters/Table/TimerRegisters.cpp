@@ -7,7 +7,6 @@ namespace {
 using Timer = TimerComponent;
 using Access = TimerAccessControls;
 
-constexpr Rule *secureOnly = shared<&SharedAccessControls::secureOnly>;
 
 bool hasSynchronizedCounts(const CoreFeatures &features) { return features.enhancedCounterVirtualizationLevel > 0; }
 bool hasPhysicalOffset(const CoreFeatures &features) { return features.hasEL2 && features.enhancedCounterVirtualizationLevel == 2; }
