@@ -100,7 +100,7 @@ constexpr const char *timerPorts[TimerComponent::TimerCount]
 }
 
 Cluster::Cluster(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters,
-                                 CoreFactory makeCore, const CpuProfile *profile)
+                 CoreFactory makeCore, const CpuProfile *profile)
     : ProcessorComponent(instanceName, context, parameters)
     , profile(profile)
     , traceRegistry("Cluster", quorinVersion)

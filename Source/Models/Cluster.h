@@ -105,7 +105,7 @@ public:
 
     // Throws for parameters that no cluster can be built from. The profile has the names of a product's ports.
     Cluster(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters, CoreFactory makeCore,
-                    const CpuProfile *profile = nullptr);
+            const CpuProfile *profile = nullptr);
     ~Cluster() override;
 
     // That the cores' timers share.

@@ -19,7 +19,6 @@ public:
     // Of a 32-bit product, or 0
     ErrorInputs(Cluster &cluster, Products product);
 
-    void reset() override {} // each core's own does it
     void serialize(cp::SerializationInterface &serializer) override;
 
 private:
