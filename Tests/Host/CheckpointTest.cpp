@@ -971,15 +971,17 @@ TEST(Checkpoint, AReservationOutlastsIt)
         0xE1843F95, // strex r3, r5, [r4]
         0xEAFFFFFE, // b to itself
     };
-    const Directory directory;
-    Machine machine("QOR_Pravo-Lonka", {}), restored("QOR_Pravo-Lonka", {});
-    machine.write(0, code, sizeof code);
-    machine.run(2);
-    machine.save(directory.name());
-    restored.restore(directory.name());
-    for (Machine *each : {&machine, &restored}) {
-        each->run(10);
-        EXPECT_EQ(each->getCore().getState().readRegisterByIndex(3), 0) << (each == &machine ? "saved" : "restored");
+    for (const char *const model : {"QOR_Pravo-Lonka", "QOR_Pravo-Delso"}) {
+        const Directory directory;
+        Machine machine(model, {}), restored(model, {});
+        machine.write(0, code, sizeof code);
+        machine.run(2);
+        machine.save(directory.name());
+        restored.restore(directory.name());
+        for (Machine *each : {&machine, &restored}) {
+            each->run(10);
+            EXPECT_EQ(each->getCore().getState().readRegisterByIndex(3), 0) << model << (each == &machine ? " saved" : " restored");
+        }
     }
 }
 

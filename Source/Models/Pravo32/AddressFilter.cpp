@@ -92,5 +92,6 @@ void AddressFilter::serialize(const char *name, cp::SerializationInterface *seri
         serializer->end_object(bank ? "non_secure" : "secure");
     }
     serializer->end_object(name);
-    control.allBusMapChanging();
+    if (!serializer->is_saving())
+        control.allBusMapChanging();
 }
