@@ -122,3 +122,26 @@ TEST(MProfileOski, GivesDebuggersOfUnprivilegedCodeOnlyWhatIsTheirs)
     outside.write32(trigger, 3);
     EXPECT_EQ(debugger.read("NVIC_ISPR0"), 0u);
 }
+
+TEST(MProfileOski, TellsOfAWatchedAccessAcrossPagesAsAWhole)
+{
+    constexpr std::uint64_t page = 0xA000;
+    for (const std::uint64_t watched : {page - 1, page}) {
+        MProfileProgram program;
+        program.mov(0, page - 2);
+        program.code({0x6801, 0x4608}); // ldr r1, [r0]; mov r0, r1
+        program.exit(0);
+        host::Machine machine("QOR_Pravo-Pelko", {});
+        program.loadInto(machine);
+        AttachedDebugger debugger(machine, "cluster");
+        debugger.startStopped();
+        zorvane::OskiBptRequest_t watch = AttachedDebugger::at(zorvane::OskiBptMemory, watched);
+        watch.trigger = zorvane::OskiTriggerRead;
+        const std::uint32_t id = debugger.setBreakpoint(watch);
+        EXPECT_EQ(debugger.go(), id);
+        EXPECT_EQ(debugger.read("memoryBptAccessVA"), page - 2) << watched;
+        EXPECT_EQ(debugger.read("memoryBptAccessSize"), 4u) << watched;
+        debugger.letGo();
+        debugger.finish();
+    }
+}

@@ -197,6 +197,14 @@ bool DebuggerImpl::isolatesAccess(std::uint64_t address, std::uint32_t size)
     return true;
 }
 
+void DebuggerImpl::accessCrossesPages(std::uint64_t address, std::uint32_t size)
+{
+    if (phase == Completing && watchedAccess.address - withoutTag(address) < size) {
+        watchedAccess.address = withoutTag(address);
+        watchedAccess.size = size;
+    }
+}
+
 void DebuggerImpl::fetchWatchedData()
 {
     watchedAccess.data.assign((watchedAccess.size + 7) / 8, 0);

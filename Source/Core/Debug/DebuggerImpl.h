@@ -71,6 +71,8 @@ public:
     bool interruptsAccess(std::uint64_t address, std::uint32_t size, std::uint8_t accesses);
     // The same for one whose answer depends on where the core is, which only an instruction on its own knows.
     bool isolatesAccess(std::uint64_t address, std::uint32_t size);
+    // A watched one is looked at in each page, but told of as a whole.
+    void accessCrossesPages(std::uint64_t address, std::uint32_t size);
     bool hasInterruptedAccess() const { return phase == Interrupted; }
     bool isCompletingInstruction() const { return phase == Completing; }
     template <class Execute>
@@ -80,8 +82,9 @@ public:
         watchedAccess.pc = currentPc();
         if (watchedAccess.accesses == Read)
             fetchWatchedData(); // an atomic instruction replaces what it reads
+        const std::uint32_t size = watchedAccess.size;
         execute();
-        if (watchedAccess.accesses & Write)
+        if (watchedAccess.accesses & Write || watchedAccess.size != size)
             fetchWatchedData();
         phase = Free;
         reportWatchedAccess();

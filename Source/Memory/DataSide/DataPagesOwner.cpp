@@ -1,6 +1,7 @@
 #include "Memory/DataSide/DataPagesOwner.h"
 
 #include "Bus/MemoryMapping.h"
+#include "Core/Debug/DebuggerImpl.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/CoreMemory.h"
@@ -48,11 +49,13 @@ void DataPagesOwner<A>::directAccessEnded(A page, bool isRead)
         known.pages->drop(*known.table, page);
 }
 
-// Trace tools want to know what such accesses meet.
+// Debuggers and trace tools want to know of such accesses.
 template <class A>
-void DataPagesOwner<A>::pageIsCrossed(A address)
+void DataPagesOwner<A>::pageIsCrossed(A address, std::uint32_t size)
 {
     using enum UnpredictableWarning;
+    if (DebuggerImpl *const debugger = memorySystem.getDebugger())
+        debugger->accessCrossesPages(address, size);
     if (!policy)
         return;
     const UnpredictableWarnings &warnings = policy->warnings;

@@ -35,7 +35,7 @@ public:
     bool mustRebuildPage() override;
     void directAccessBegan(A page, bool isRead, std::uint8_t *host) override;
     void directAccessEnded(A page, bool isRead) override;
-    void pageIsCrossed(A address) override;
+    void pageIsCrossed(A address, std::uint32_t size) override;
 
 private:
     CoreMemory &memorySystem;
