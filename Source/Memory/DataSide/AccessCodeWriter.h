@@ -65,12 +65,13 @@ private:
         bool isAArch64; // the core, not only the regime of its translations
         std::uint32_t context;
         bool needsSharedMemory; // an atomic access that the core refuses elsewhere
+        bool isForProcess; // unprivileged, where that has page tables of its own
         bool notesRun = false; // for the instruction: r11 says where
 
         // Exclusive accesses use the pages of normal ones, as far as no monitor outside wants to see them.
         bool usesDirectPages() const
         {
-            return kind != DataAccessKind::Unprivileged && !bigEndian && !isAlwaysChecked() && !needsSharedMemory && !seesPageEnds;
+            return (kind != DataAccessKind::Unprivileged || isForProcess) && !bigEndian && !isAlwaysChecked() && !needsSharedMemory && !seesPageEnds;
         }
         // Unaligned accesses never get to host memory, or fault in so much of it that no run is known without a look at them.
         bool isAlwaysAligned() const { return attributes || isExclusive(); }
@@ -109,7 +110,7 @@ private:
     const std::uint8_t *findStub(const Shape &shape); // null when there is no room for a new one
     void writeFastPath(const Shape &shape, CodeGen &code, CGLabel &slow);
     void writeDirectLookup(const Shape &shape, CodeGen &code);
-    void toPlaceOfPage(bool isRead, CodeGen &code, HostRegister place, HostRegister address);
+    void toPlaceOfPage(bool isRead, CodeGen &code, HostRegister place, HostRegister address, bool isForProcess = false);
     void writeCrossing(const Shape &shape, CodeGen &code, CGLabel &slow);
     void writeRunNote(const Shape &shape, CodeGen &code);
     void checkReservation(const Shape &shape, CodeGen &code, CGLabel &slow);

@@ -38,15 +38,22 @@ qx::MemoryClient *DataPagesOwner<A>::getCostSink()
 template <class A>
 void DataPagesOwner<A>::directAccessBegan(A page, bool isRead, std::uint8_t *host)
 {
-    if (const Known &known = isRead ? reads : writes; known.pages)
-        known.pages->add(*known.table, page, reinterpret_cast<std::uintptr_t>(host) - page);
+    const Known &known = isRead ? reads : writes;
+    const std::uint64_t distance = reinterpret_cast<std::uintptr_t>(host) - page;
+    if (known.pages)
+        known.pages->add(*known.table, page, distance);
+    else if (known.ofProcess)
+        known.ofProcess->add(page, distance);
 }
 
 template <class A>
 void DataPagesOwner<A>::directAccessEnded(A page, bool isRead)
 {
-    if (const Known &known = isRead ? reads : writes; known.pages)
+    const Known &known = isRead ? reads : writes;
+    if (known.pages)
         known.pages->drop(*known.table, page);
+    else if (known.ofProcess)
+        known.ofProcess->drop(page);
 }
 
 // Debuggers and trace tools want to know of such accesses.

@@ -18,6 +18,7 @@ public:
     struct Known {
         DirectPages *pages = nullptr;
         DirectPageTable *table = nullptr;
+        ProcessPageTable *ofProcess = nullptr; // instead of these, for unprivileged accesses
     };
 
     DataPagesOwner(CoreMemory &memorySystem, UnpredictablePolicy *const &policy, const DataRequest &kind, Known reads = {}, Known writes = {})

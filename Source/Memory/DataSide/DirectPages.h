@@ -123,6 +123,23 @@ private:
     }
 };
 
+// The pages of a process that its kernel has lately accessed for it.
+struct ProcessPageTable {
+    static constexpr std::uint64_t pageSize = DirectPageTable::pageSize;
+    std::array<DirectPageTable::Page, 128> pages; // the first member, too
+
+    ProcessPageTable()
+    {
+        for (std::size_t i = 0; i < pages.size(); ++i)
+            drop(i * pageSize);
+    }
+    void add(std::uint64_t page, std::uint64_t distance) { placeOf(page) = {page, distance}; }
+    void drop(std::uint64_t page) { placeOf(page) = {page ^ 2 * pageSize, 0}; } // or what has its place: see DirectPageTable::forget
+
+private:
+    DirectPageTable::Page &placeOf(std::uint64_t page) { return pages[page / pageSize % pages.size()]; }
+};
+
 // A long run as code knows it that was written for it: the numbers besides the length never change.
 struct DirectWindow {
     std::uint64_t length; // as for an instruction

@@ -81,11 +81,12 @@ struct MemoryAccess::AddressSpace {
 template <class A>
 struct MemoryAccess::UnprivilegedPages {
     explicit UnprivilegedPages(MemoryAccess &access)
-        : owner(access.memorySystem, access.policy, {.isUnprivileged = true})
+        : owner(access.memorySystem, access.policy, {.isUnprivileged = true}, {.ofProcess = &reads}, {.ofProcess = &writes})
         , pages(owner, access.channelMaster, access.partialPages)
     {
     }
 
+    ProcessPageTable reads, writes;
     DataPagesOwner<A> owner;
     qx::AddressSpacePages<A> pages;
 };
@@ -247,11 +248,14 @@ void MemoryAccess::followAddressSpace()
 void MemoryAccess::showDirectPages()
 {
     static const DirectPageTable none;
+    static const ProcessPageTable noneOfProcess;
     if (!coreState)
         return;
     const auto show = [&](const auto &masters) {
         coreState->directReads = masters ? masters->reads.table : &none;
         coreState->directWrites = masters ? masters->writes.table : &none;
+        processReads = masters ? &masters->processes.front().second->reads : &noneOfProcess;
+        processWrites = masters ? &masters->processes.front().second->writes : &noneOfProcess;
     };
     controls.is64Bit ? show(masters64[context]) : show(masters32[context]);
 }

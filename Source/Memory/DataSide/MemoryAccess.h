@@ -15,6 +15,7 @@ class CoreState;
 class DirectPages;
 class CoreMemory;
 class UnpredictablePolicy;
+struct ProcessPageTable;
 
 // What the translation regime that is in use makes of accesses, in one byte that is quickly copied and compared.
 struct RegimeControls {
@@ -113,6 +114,8 @@ public:
     void emitLookup(CodeGen &code, bool isRead, DataAccessKind kind, CGLabel &unknown);
 
     bool strictAlignment = false; // as the controls have it, in a byte of its own
+    // Of unprivileged accesses in the present translation context, to the present process
+    const ProcessPageTable *processReads = nullptr, *processWrites = nullptr;
 
 private:
     template <class A> struct AddressSpace;
