@@ -97,12 +97,14 @@ public:
                 visit(*slots[i].entry);
     }
 
-    // Those that are found by an ASID, or what takes its place; they may end meanwhile.
+    // Those that are found by an ASID, or what takes its place. Each may end when it is visited.
     template <typename Visit> void forEachOf(std::int32_t asid, Visit &&visit) const
     {
-        for (std::size_t i = 0; (i = findSlot(asid, i)) < slots.size(); ++i)
-            if (slots[i].entry)
-                visit(*slots[i].entry);
+        for (std::uint32_t index = firstOfAsids[placeOf(asid)], next; index != end; index = next) {
+            next = neighbours[index].next;
+            if (slots[index].asid == asid)
+                visit(*slots[index].entry);
+        }
     }
 
 private:
@@ -110,7 +112,10 @@ private:
         TLBEntry *entry = nullptr;
         std::uint32_t nextInBucket = end;
         std::uint32_t lockedPlace = 0; // from 1 on, if it is locked
-        std::uint64_t vaBase = 0, vaMask = 0; // of the entry, for quick searches
+        // Of the entry, for quick searches
+        std::uint64_t vaBase = 0;
+        std::int32_t asid = 0; // that finds it
+        unsigned sizeLog2 = 0;
     };
     static constexpr std::uint32_t end = ~std::uint32_t{0};
 
@@ -130,8 +135,6 @@ private:
     };
     bool fits(const Contents &contents) const;
 
-    // The next one from there on that has such an entry, or had one last.
-    std::size_t findSlot(std::int32_t asid, std::size_t from) const;
     std::uint32_t &bucketOf(std::uint64_t page, unsigned sizeLog2, std::int32_t asid, std::uint32_t vmid,
                             TranslationRegime regime);
     std::uint32_t &bucketOf(const TLBEntry &entry);
@@ -149,7 +152,13 @@ private:
     vmsa::TlbTraceSources *trace = nullptr;
     TLBCrossCheck *const crossCheck; // null unless the user looks for forgotten maintenance
     std::vector<Slot> slots;
-    std::vector<std::int32_t> asids; // of the slots: an address space is looked for in all of them
+    // The slots of an ASID, and of those that share its place
+    struct Neighbours {
+        std::uint32_t before = end, next = end;
+    };
+    std::vector<Neighbours> neighbours; // of each slot
+    std::array<std::uint32_t, 256> firstOfAsids;
+    static constexpr std::size_t placeOf(std::int32_t asid) { return static_cast<std::uint32_t>(asid) % 256; }
     std::vector<std::uint32_t> freeSlots;
     std::uint32_t victim = 0; // with sets the way
     std::uint32_t lockedEntries = 0; // beyond the capacity
