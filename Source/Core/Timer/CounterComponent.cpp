@@ -95,7 +95,7 @@ void CounterComponent::requestSignalUpdate(std::uint64_t count)
     if (isExternal())
         port.requestSignalUpdate(count);
     else
-        signalAlarm.request(count);
+        signalAlarm.request(count, getCounterValue());
 }
 
 void CounterComponent::requestEventUpdate(std::uint64_t count)
@@ -103,7 +103,7 @@ void CounterComponent::requestEventUpdate(std::uint64_t count)
     if (isExternal())
         port.requestEventUpdate(count);
     else
-        eventAlarm.request(count);
+        eventAlarm.request(count, countClock());
 }
 
 void CounterComponent::requestOnlySignalUpdate(std::uint64_t count)
@@ -134,11 +134,11 @@ std::uint64_t CounterComponent::Alarm::delayToNext() const
     return next > count ? next - count : 1;
 }
 
-void CounterComponent::Alarm::request(std::uint64_t count)
+void CounterComponent::Alarm::request(std::uint64_t count, std::uint64_t reached)
 {
     if (count >= next)
         return;
-    if (count <= counter.getCounterValue()) {
+    if (count <= reached) {
         update();
         return;
     }

@@ -23,6 +23,8 @@ public:
     std::uint64_t getCounterValue(std::uint64_t timeAhead = 0);
     // The same where each may see the count of their own time, whatever others have seen ahead of it.
     std::uint64_t getOwnCount(std::uint64_t timeAhead) const { return std::max(leastCount, countClock(timeAhead)); }
+    // The count of the host's time, by which events come: a core that is ahead of it has no claim to those until then.
+    std::uint64_t getHostCount() { return isExternal() ? port.getCounterValue() : countClock(); }
     // How long the host waits until it reports that a count is reached.
     std::uint64_t timeUntil(std::uint64_t count) const { return timeFor(std::max(count, countClock() + 1) - countClock()); }
     // In the host's ticks; the most there is for a count that is never reached.
@@ -31,7 +33,8 @@ public:
     bool isForeseeable() { return !isExternal(); }
     // Somebody has waited until the count reached this value. Rounded, the time may have been a little short.
     void noteReached(std::uint64_t count) { leastCount = std::max(leastCount, count); }
-    // One update when the count reaches a value; at once if it has. Who waits for a later one asks again at each update.
+    // One update when the count reaches a value; at once if it has, for events in the host's time. Who waits for a later one asks
+    // again at each update.
     void requestSignalUpdate(std::uint64_t count);
     void requestEventUpdate(std::uint64_t count);
     // For the only user of a counter: one signal update, in place of the one asked for before.
@@ -49,7 +52,7 @@ private:
         Alarm(CounterComponent &counter, const std::string &name, kq::SimulationContext *context, kq::PeerConnector<void()> &update);
 
         void connectClock(kq::ClockSignal &clock);
-        void request(std::uint64_t count);
+        void request(std::uint64_t count, std::uint64_t reached);
         void cancel();
         void serialize(const char *countsName, const char *timerName, cp::SerializationInterface &serializer);
 

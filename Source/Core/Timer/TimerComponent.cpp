@@ -362,7 +362,7 @@ void TimerComponent::startKernelEvents()
 {
     if (!hasBit(kernelControl, eventsEnabled))
         return;
-    kernelEvents.start(kernelControl, readCounter() - virtualOffset);
+    kernelEvents.start(kernelControl, counter.getHostCount() - virtualOffset);
     counter.requestEventUpdate(kernelEvents.next + virtualOffset);
 }
 
@@ -370,7 +370,7 @@ void TimerComponent::startHypervisorEvents()
 {
     if (!hasBit(hypervisorControl, eventsEnabled))
         return;
-    hypervisorEvents.start(hypervisorControl, readCounter());
+    hypervisorEvents.start(hypervisorControl, counter.getHostCount());
     counter.requestEventUpdate(hypervisorEvents.next);
 }
 
@@ -378,7 +378,7 @@ void TimerComponent::serve(EventStream &stream, std::uint32_t control, std::uint
 {
     if (!hasBit(control, eventsEnabled))
         return;
-    const std::uint64_t count = readCounter() - offset;
+    const std::uint64_t count = counter.getHostCount() - offset;
     if (count >= stream.next) {
         stream.start(control, count);
         if (isHeard)
