@@ -229,6 +229,20 @@ TEST(Timers, EventsOfTheCountEndWaits)
     EXPECT_EQ(outcomeOf(program), "1"); // one whole period, and a part of one
 }
 
+TEST(Timers, TraceToolsSeeAllEventsOfTheCount)
+{
+    constexpr std::uint32_t every512 = 1 << 2 | 8 << 4;
+    LeveledProgram program;
+    program.set(cntkctl, every512);
+    program.branch(program.here());
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    unsigned events = 0;
+    const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("WFE_EVENT_REGISTER"), [&](const host::TraceEvent &) { ++events; });
+    machine.run(512 * 10);
+    EXPECT_GE(events, 9u) << "though nobody waits for them";
+}
+
 TEST(Timers, EventsOfTheCountTellNobodyHowFarOthersAre)
 {
     constexpr SysRegEncoding mpidr{3, 0, 0, 0, 5};

@@ -11,6 +11,8 @@
 #include "Core/State/CoreWarnings.h"
 #include "Core/State/DelayedCauses.h"
 #include "Core/Component/SemiHost.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/Timer/TimerComponent.h"
 #include "Disassembler/InstructionPrinter.h"
 #include "FloatingPoint/FloatingPointContext.h"
 
@@ -220,8 +222,11 @@ void CoreState::clearEventRegister()
 {
     if (eventLineSet)
         return; // by whoever holds it
-    if (std::exchange(eventRegister, false))
-        traceEvent(clearedByWfe);
+    if (!std::exchange(eventRegister, false))
+        return;
+    traceEvent(clearedByWfe);
+    if (CoreStateRuvel *const ruvel = asCoreStateRuvel(); ruvel && ruvel->timer)
+        ruvel->timer->awaitEvents();
 }
 
 void CoreState::signalWfiWakeup(std::uint32_t reason)

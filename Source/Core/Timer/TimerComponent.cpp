@@ -374,9 +374,16 @@ void TimerComponent::startHypervisorEvents()
     counter.requestEventUpdate(hypervisorEvents.next);
 }
 
+void TimerComponent::awaitEvents()
+{
+    startHypervisorEvents();
+    startKernelEvents();
+}
+
 void TimerComponent::serve(EventStream &stream, std::uint32_t control, std::uint64_t offset, bool isHeard)
 {
-    if (!hasBit(control, eventsEnabled))
+    const bool isWanted = !core.eventRegister || core.traces->isActive(CoreTrace::WfeEventRegister);
+    if (!hasBit(control, eventsEnabled) || !isWanted)
         return;
     const std::uint64_t count = counter.getHostCount() - offset;
     if (count >= stream.next) {

@@ -46,6 +46,9 @@ public:
     // Ends a wait for an event or an interrupt when the virtual count reaches a value; at once if it has.
     void limitWait(std::uint64_t virtualCount, bool forEvent);
 
+    // The event register is clear from now on. While it is set, another event would change nothing, and none is sent unless they are traced.
+    void awaitEvents();
+
     // The registers that each timer has: CNTx_CTL, CNTx_CVAL and CNTx_TVAL.
     std::uint32_t getControl(std::uint32_t timer);
     void setControl(std::uint64_t value, std::uint32_t timer);
