@@ -11,6 +11,7 @@
 #include "Guest/AddingCoprocessor.h"
 #include "Guest/BusWatcher.h"
 #include "Guest/Pravo32Kernel.h"
+#include "Host/SavedFiles.h"
 #include "Host/TraceListener.h"
 #include "Models/Pravo32/TestBenchTimers.h"
 #include "Registry/ProcessorComponent.h"
@@ -460,10 +461,9 @@ TEST(Pravo32, HaltsForDebuggersWhereABlockOfCodeEnds)
         host::Machine saved("QOR_Pravo-Lidvox1", {}), restored("QOR_Pravo-Lidvox1", {});
         kernel.loadInto(saved);
         saved.run(limit);
-        const auto directory = std::filesystem::temp_directory_path() / ("quorin-request-" + std::to_string(::getpid()));
-        saved.save(directory);
-        restored.restore(directory);
-        std::filesystem::remove_all(directory);
+        const Directory checkpoint;
+        saved.save(checkpoint.name());
+        restored.restore(checkpoint.name());
         std::uint64_t counts[2] = {};
         for (host::Machine *const machine : {&saved, &restored}) {
             driveInput(machine->getModel().findPort("edbgrq"), 1);

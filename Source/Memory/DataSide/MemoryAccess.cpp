@@ -187,24 +187,33 @@ void MemoryAccess::Masters<A>::show(DataAccessKind kind)
     pages[static_cast<unsigned>(kind)] = {&current.reads.getTable(), &current.writes.getTable()};
 }
 
+// Brings the one with the id to the front, once it is made.
+template <class Recent, class Make>
+static void bringToFront(Recent &spaces, std::uint64_t id, const Make &make)
+{
+    auto known = std::ranges::find(spaces, id, [](const auto &space) { return space.first; });
+    if (known == spaces.end()) {
+        auto made = make();
+        known = spaces.insert(spaces.end(), {id, std::move(made)});
+    }
+    std::rotate(spaces.begin(), known, known + 1);
+}
+
 template <class A>
 void MemoryAccess::Masters<A>::selectProcess(std::uint64_t id, MemoryAccess &owner)
 {
-    auto known = std::ranges::find(processes, id, [](const auto &process) { return process.first; });
-    if (known == processes.end()) {
+    bringToFront(processes, id, [&] {
         if (processes.size() == maxSpaces)
             processes.pop_back();
-        known = processes.insert(processes.end(), {id, std::make_unique<UnprivilegedPages<A>>(owner)});
-    }
-    std::rotate(processes.begin(), known, known + 1);
+        return std::make_unique<UnprivilegedPages<A>>(owner);
+    });
     show(DataAccessKind::Unprivileged);
 }
 
 template <class A>
 void MemoryAccess::Masters<A>::selectSpace(std::uint64_t id, MemoryAccess &owner)
 {
-    auto known = std::ranges::find(spaces, id, [](const auto &space) { return space.first; });
-    if (known == spaces.end()) {
+    bringToFront(spaces, id, [&] {
         std::unique_ptr<DirectPageTables> empty;
         if (spaces.size() == maxSpaces) {
             empty = std::move(spaces.back().second->direct);
@@ -216,9 +225,8 @@ void MemoryAccess::Masters<A>::selectSpace(std::uint64_t id, MemoryAccess &owner
         } else {
             empty = std::make_unique<DirectPageTables>();
         }
-        known = spaces.insert(spaces.end(), {id, std::make_unique<AddressSpace<A>>(owner, reads, writes, std::move(empty))});
-    }
-    std::rotate(spaces.begin(), known, known + 1);
+        return std::make_unique<AddressSpace<A>>(owner, reads, writes, std::move(empty));
+    });
     DirectPageTables &direct = *spaces.front().second->direct;
     reads.select(direct.reads);
     writes.select(direct.writes);

@@ -88,7 +88,7 @@ void CacheLevels::reset(bool cold)
 void CacheLevels::serialize(cp::SerializationInterface &serializer)
 {
     constexpr const char *name = "undefined_contents";
-    if (!serializer.is_saving() && !serializer.has(name))
+    if (!serializer.has(name))
         return;
     serializer.start_object(name);
     serializer.field("instructions", &undefinedInstructions);

@@ -188,7 +188,7 @@ void ExclusiveMonitor::serialize(const char *name, cp::SerializationInterface *s
         guard = NotNeeded; // until a core runs
     });
     const bool isSaving = serializer->is_saving();
-    if (isSaving || serializer->has("is_compared")) {
+    if (serializer->has("is_compared")) {
         markedContents = isCompared() ? markedContents : Contents{};
         fieldBy(*serializer, "is_compared", std::uint8_t{isCompared()}, [this](std::uint8_t isCompared) { guard = isCompared ? Compared : NotNeeded; });
         arrayField(*serializer, "compared_contents", markedContents);
@@ -203,9 +203,9 @@ void ExclusiveMonitor::serialize(const char *name, cp::SerializationInterface *s
     serializer->field("marked_normal", &mark.isNormal);
     serializer->field("marked_attributes", &mark.attributes.attributes);
     serializer->field("marked_by", &mark.attributes.masterId);
-    if (isSaving || serializer->has("is_reserved_globally"))
+    if (serializer->has("is_reserved_globally"))
         serializer->field("is_reserved_globally", &isReservedGlobally);
-    if (isSaving || serializer->has("last_load"))
+    if (serializer->has("last_load"))
         serializer->field("last_load", &lastLoad);
     serializer->end_object(name);
 }

@@ -333,7 +333,7 @@ void VMSA::serialize(cp::SerializationInterface &serializer)
         translator.invalidateAll();
     };
     constexpr const char *lateWrites = "late_translation_registers"; // beside those of the core
-    if (serializer.is_saving() || serializer.has(lateWrites)) {
+    if (serializer.has(lateWrites)) {
         lateRegisters.serialize(serializer, [&] {
             serializeAll();
             serializer.start_object(lateWrites);
@@ -347,7 +347,7 @@ void VMSA::serialize(cp::SerializationInterface &serializer)
         chooseTranslation(); // by what has been written
     serializeMaintenance(serializer);
     cacheLevels.serialize(serializer);
-    if (waitingStores && (serializer.is_saving() || serializer.has("waiting_stores"))) {
+    if (waitingStores && serializer.has("waiting_stores")) {
         serializer.start_object("waiting_stores");
         waitingStores->serialize(serializer);
         serializer.end_object("waiting_stores");
@@ -1219,7 +1219,7 @@ void VMSA::maintainTlb(const TlbMaintenance &operation)
 
 void VMSA::serializeMaintenance(cp::SerializationInterface &serializer)
 {
-    if (!serializer.is_saving() && !serializer.has("tlb_maintenance"))
+    if (!serializer.has("tlb_maintenance"))
         return waitingMaintenance.clear();
     cp::elementObjectsField<TlbMaintenance>(serializer, "tlb_maintenance", waitingMaintenance, [&](TlbMaintenance &operation) {
         TLBInvalidateRequest &request = operation.data.request;
