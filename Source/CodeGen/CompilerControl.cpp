@@ -132,6 +132,10 @@ void Compiler::branchRegister(bool link, Reg target, bool isReturn)
 
 void Compiler::storeReturnAddress()
 {
+    if (!singleInstruction && holder->jumpTargets) { // The host's caches mostly have lost where the return will look.
+        code.mov(rdx, variable(holder->jumpTargets));
+        code.prefetch(memory(rdx, static_cast<std::int32_t>(JumpTargets::indexOf(nextPc()) * JumpTargets::indexScale)));
+    }
     if (isA64())
         return moveAddress({guest::x30}, nextPc());
     code.mov(ecx, static_cast<std::uint32_t>(nextPc()) | isT32());

@@ -101,6 +101,7 @@ public:
     void movsx(HostRegister to, HostRegister from);
     void movsx(HostRegister to, const HostMemory &from);
     void lea(HostRegister to, const HostMemory &from) { instruction(0, 0x8d, to.number, from, rexFor(to)); }
+    void prefetch(const HostMemory &from) { instruction(0, 0x0f18, 1, from); } // its line is wanted soon
     void push(HostRegister);
     void pop(HostRegister);
     void bswap(HostRegister);
