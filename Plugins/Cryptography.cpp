@@ -7,6 +7,7 @@
 #include <bit>
 #include <cstdint>
 #include <cstring>
+#include <immintrin.h>
 #include <utility>
 
 // Computes the cryptographic instructions of 64-bit cores: AES, SHA-1, SHA-2, SHA-3, SM3 and SM4. Cores that have them announce them
@@ -115,9 +116,10 @@ Bytes mixColumns(const Bytes &state)
     return result;
 }
 
+enum AesInstruction { Encrypt = 4, Decrypt, Mix, Unmix };
+
 void QUORIN_HOST_CALL computeAes(void *d, const void *n, std::uint32_t instruction)
 {
-    enum { Encrypt = 4, Decrypt, Mix, Unmix };
     const Bytes source = read<Bytes>(n);
     if (instruction >= Mix)
         return write(d, instruction == Mix ? mixColumns<2, 3, 1, 1>(source) : mixColumns<14, 11, 13, 9>(source));
@@ -140,6 +142,31 @@ void QUORIN_HOST_CALL multiplyPolynomials(void *d, const void *n, const void *m)
             product[1] ^= bit ? a >> (64 - bit) : 0;
         }
     write(d, product);
+}
+
+// --- The same by instructions of the host, each of which does a whole round
+
+__m128i load(const void *source) { return _mm_loadu_si128(static_cast<const __m128i *>(source)); }
+void store(void *destination, __m128i value) { _mm_storeu_si128(static_cast<__m128i *>(destination), value); }
+
+[[gnu::target("aes")]] void QUORIN_HOST_CALL computeAesByHost(void *d, const void *n, std::uint32_t instruction)
+{
+    const __m128i noKey = _mm_setzero_si128(), source = load(n);
+    switch (instruction) {
+    case Encrypt:
+        return store(d, _mm_aesenclast_si128(_mm_xor_si128(load(d), source), noKey));
+    case Decrypt:
+        return store(d, _mm_aesdeclast_si128(_mm_xor_si128(load(d), source), noKey));
+    case Mix: // what comes before the mixing in a round is undone first
+        return store(d, _mm_aesenc_si128(_mm_aesdeclast_si128(source, noKey), noKey));
+    case Unmix:
+        return store(d, _mm_aesimc_si128(source));
+    }
+}
+
+[[gnu::target("pclmul")]] void QUORIN_HOST_CALL multiplyPolynomialsByHost(void *d, const void *n, const void *m)
+{
+    store(d, _mm_clmulepi64_si128(_mm_loadl_epi64(static_cast<const __m128i *>(n)), _mm_loadl_epi64(static_cast<const __m128i *>(m)), 0));
 }
 
 // --- Hashes of 32-bit words
@@ -338,6 +365,7 @@ extern "C" void quorinPluginLoaded(kq::SimulationContext &context)
     zorvane::CAInterface *const manager = registry ? registry->ObtainInterface(RuvelCryptoInterface2::interfaceName, RuvelCryptoInterface2::interfaceRevision, nullptr) : nullptr;
     if (manager)
         static_cast<RuvelCryptoInterface2 *>(manager)->setCryptoFeatureSlotCallback([](std::uint64_t slot) {
-            *reinterpret_cast<CryptoRoutines *>(slot) = {computeAes, computeWithTwoSources, computeWithOneSource, multiplyPolynomials, computeWithThreeSources, computeWithImmediate};
+            *reinterpret_cast<CryptoRoutines *>(slot) = {__builtin_cpu_supports("aes") ? computeAesByHost : computeAes, computeWithTwoSources, computeWithOneSource,
+                                                         __builtin_cpu_supports("pclmul") ? multiplyPolynomialsByHost : multiplyPolynomials, computeWithThreeSources, computeWithImmediate};
         });
 }
