@@ -20,6 +20,13 @@ bool isRightMemory(const Entry &entry, std::uint32_t flags)
     return (entry.allowsUnaligned || !(flags & AccessFlags::needsNormalMemory)) && (entry.isShared || !(flags & AccessFlags::atomic));
 }
 
+// Else unaligned accesses take the long way. Asked once: each new process has pages of its own.
+bool mayCopyUnaligned()
+{
+    static const bool may = kq::parseBoolString(EnvironmentVariables::get_env("KORVEX_ENABLE_UNALIGNED_ACCESS_PREFETCH").value_or("1")).value_or(false);
+    return may;
+}
+
 } // namespace
 
 template <class A, class Access>
@@ -27,7 +34,6 @@ MappedPages<A, Access>::MappedPages(MappedPagesOwner<A> &owner, ChannelBusMaster
     : owner(owner)
     , bus(bus)
     , partialPages(partialPages)
-    , copiesUnaligned(kq::parseBoolString(EnvironmentVariables::get_env("KORVEX_ENABLE_UNALIGNED_ACCESS_PREFETCH").value_or("1")).value_or(false))
 {
 }
 
@@ -94,7 +100,7 @@ PageAccessStatus MappedPages<A, Access>::accessUnaligned(A address, Data<void> *
         const PageAccessStatus status = accessUnaligned(address, data, inPage, flags);
         return status != PageAccessOk ? status : accessUnaligned(owner.rangeEndForAddress(address), static_cast<Data<std::uint8_t> *>(data) + inPage, size - inPage, flags);
     }
-    if (const auto &entry = lookup(address); copiesUnaligned && entry.hostPage && entry.allowsUnaligned && isRightMemory(entry, flags) && AccessFlags::mayGoDirectly(flags)) {
+    if (const auto &entry = lookup(address); mayCopyUnaligned() && entry.hostPage && entry.allowsUnaligned && isRightMemory(entry, flags) && AccessFlags::mayGoDirectly(flags)) {
         copyDirectly(entry, address, data, size);
         return PageAccessOk;
     }

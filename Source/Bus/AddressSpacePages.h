@@ -78,7 +78,6 @@ private:
     MappedPagesOwner<A> &owner;
     ChannelBusMaster &bus;
     PartialPages &partialPages;
-    const bool copiesUnaligned; // else such accesses take the long way
     AddressMap<A, Access> table;
 };
 
