@@ -516,6 +516,7 @@ private:
     template <class Result, class... Parameters, class... Arguments>
     void accessCoprocessor(Result(QUORIN_HOST_CALL *routine)(Cp15Registers *, Parameters...), std::uint32_t syndrome, CGLabel &ignored,
                            const Arguments &...arguments);
+    void changeStatus(const HostArgument &value, std::uint32_t mask); // the CPSR
     void raiseUndefinedUnlessAllowed(); // by the answer in ecx
     void refuseUnlessAllowed(std::uint32_t selector); // the same about a banked register, which may trap
     void check64ByteAccess(std::uint32_t control, std::uint32_t hypervisorControl, bool needsEL3, std::uint32_t description);

@@ -3,6 +3,7 @@
 #include "Core/State/CoreWarnings.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/StateRuvel/DovoriaUnit.h"
+#include "Core/StateRuvel/SpecialRegisters.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Features/CoreFeatures.h"
 #include "Features/UnpredictablePolicy.h"
@@ -37,6 +38,8 @@ RegisterRecord &selectedRegister(CoreStateRuvel &core, std::uint32_t selector)
     const std::uint32_t sysm = (selector & 1 << 4) | (selector >> 8 & 15);
     return core.banked.record(BankedRegisters::identifierOf(selector & selectsSpsr, sysm));
 }
+
+constexpr bool isCurrentStatus(std::uint32_t selector) { return !(selector & (selectsSpsr | selectsBankedRegister)); }
 
 // The bytes that an MSR names.
 constexpr std::uint32_t fieldMask(std::uint32_t selector)
@@ -136,9 +139,7 @@ void QUORIN_HOST_CALL writeStatus(CoreStateRuvel *core, std::uint32_t value, std
         else if (core->features.refusedBankedRegister == CoreFeatures::IsCurrentModes)
             if (std::uint32_t *const substitute = findSubstitute(*core, selector, false))
                 *substitute = value;
-    } else if (!(selector & selectsSpsr))
-        changeState(core, value, fieldMask(selector));
-    else if (core->hasSpsr()) {
+    } else if (core->hasSpsr()) {
         const std::uint32_t before = core->banked.spsr;
         core->banked.spsr = mergeBits(before, value, fieldMask(selector));
         core->traces->fire(CoreTrace::Spsr, core->banked.spsr, before, core->getCurrentMode(), core->coreNumber);
@@ -202,6 +203,11 @@ void Compiler::refuseUnlessAllowed(std::uint32_t selector)
 
 void Compiler::readStatusRegister(Reg rd, std::uint32_t selector)
 {
+    if (isCurrentStatus(selector) && ruvel().exceptionLevel) {
+        ruvel().emitLoadCPSR(code, rcx);
+        code.and_(ecx, ~hiddenStatus);
+        return store(rd, ecx);
+    }
     load(r12d, rd);
     callCore(&readStatus, selector, r12d);
     store(rd, ecx);
@@ -210,17 +216,35 @@ void Compiler::readStatusRegister(Reg rd, std::uint32_t selector)
 void Compiler::writeStatusRegister(Reg rn, std::uint32_t selector)
 {
     load(r12d, rn);
-    callCore(&writeStatus, r12d, selector);
+    isCurrentStatus(selector) ? changeStatus(r12d, fieldMask(selector)) : callCore(&writeStatus, r12d, selector);
 }
 
 void Compiler::writeStatusRegisterImmediate(std::uint32_t value, std::uint32_t selector)
 {
-    callCore(&writeStatus, value, selector);
+    isCurrentStatus(selector) ? changeStatus(value, fieldMask(selector)) : callCore(&writeStatus, value, selector);
 }
 
 void Compiler::changeProcessorState(std::uint32_t value, std::uint32_t mask)
 {
-    callCore(&changeState, value, mask);
+    changeStatus(value, mask);
+}
+
+// Kernels mostly mask interrupts and let them through again.
+void Compiler::changeStatus(const HostArgument &value, std::uint32_t mask)
+{
+    CGLabel more, changed;
+    forget();
+    const std::int32_t debt = code.debt();
+    if (!SpecialRegisters(ruvel()).emitQuietMaskWrite(code, value, mask & ~executionStatus, more))
+        return callCore(&changeState, value, mask);
+    code.bindOwing(changed);
+    cold.bind(more);
+    cold.owe(debt);
+    storePosition(cold, currentPc);
+    cold.callHost(&changeState, core(), value, mask);
+    state.emitLoadSchedulerWords(cold, isA64());
+    cold.owe(-debt);
+    cold.jump(changed);
 }
 
 void Compiler::checkSetEndianness()

@@ -455,6 +455,36 @@ TEST(AArch32Kernel, WaitsForItsTimer)
     EXPECT_EQ(kernel.outcome(), "9");
 }
 
+TEST(AArch32Kernel, HoldsInterruptsOffByItsStatus)
+{
+    TranslatedKernel kernel;
+    const std::uint32_t back = kernel.here();
+    kernel.at(TranslatedKernel::vectors + Kernel::IrqVector);
+    kernel.branch(TranslatedKernel::vectors + 0x200);
+    kernel.at(TranslatedKernel::vectors + 0x200);
+    kernel.set(Kernel::cntpCtl, 0);
+    kernel.add(4, 9);
+    kernel.returnWith(4);
+    kernel.at(back);
+
+    kernel.word(0xF10C0080); // cpsid i
+    kernel.set(Kernel::cntpTval, 0);
+    kernel.set(Kernel::cntpCtl, 1);
+    kernel.word(0xE320F003); // wfi
+    kernel.word(0xE1A07004); // mov r7, r4                  0: nothing has happened yet
+    kernel.word(0xE0555005); // subs r5, r5, r5             Z and C
+    kernel.word(0xE10F6000); // mrs r6, cpsr
+    kernel.word(0xE3C68080); // bic r8, r6, #0x80
+    kernel.word(0xE121F008); // msr cpsr_c, r8              r4 = 9
+    kernel.word(0xE10F9000); // mrs r9, cpsr
+    kernel.word(0xE0299006); // eor r9, r9, r6              0x80
+    kernel.word(0xE0844009); // add r4, r4, r9
+    kernel.word(0xE0844E26); // add r4, r4, r6, lsr #28     6
+    kernel.word(0xE0844407); // add r4, r4, r7, lsl #8
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcome(), "143");
+}
+
 TEST(AArch32Kernel, AccessesMemoryAsItsUsersMay)
 {
     constexpr std::uint32_t privilegedOnly = 1 << 10;

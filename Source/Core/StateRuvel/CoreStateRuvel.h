@@ -195,6 +195,7 @@ public:
     void writePstateField(std::uint64_t value, std::uint64_t mask); // by an instruction of its own
 
     std::uint32_t getCPSR() const;
+    void emitLoadCPSR(CodeGen &, HostRegister to); // without IT and IL. Changes rax.
     // By an instruction of AArch32: checks a new mode first. False when it was refused: the rest is written, and the illegal-state
     // bit set.
     bool writeCPSR(std::uint32_t value, std::uint32_t mask);

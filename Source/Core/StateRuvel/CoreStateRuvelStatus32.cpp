@@ -3,6 +3,7 @@
 #include "Core/State/CoreWarnings.h"
 #include "Features/CoreFeatures.h"
 #include "Features/Kestrix.h"
+#include "HostCode/CodeGen.h"
 #include "Memory/CoreMemory.h"
 
 #include <utility>
@@ -13,6 +14,7 @@ constexpr std::uint32_t modeBits = 0x1F;
 constexpr std::uint32_t illegalStateBit = 1u << 20;
 constexpr std::uint32_t tBit = 1u << 5, jBit = 1u << 24, fiqMask = 1u << 6;
 constexpr std::uint32_t itBits = 0x0600FC00;
+constexpr std::uint32_t inWord = 0x090F03FF; // what cpsrWord has of the CPSR
 
 // What User mode can't change: the mode, the interrupt masks and PAN. J can't be written at all.
 constexpr std::uint32_t userWritable = 0xFEBFFE20;
@@ -22,9 +24,28 @@ constexpr std::uint32_t privilegedWritable = 0xFEFFFFFF;
 
 std::uint32_t CoreStateRuvel::getCPSR() const
 {
-    constexpr std::uint32_t inWord = 0x090F03FF;
     return (cpsrWord & inWord) | getNZCV() | speculativeStoreBypassSafe << 23 | privilegedAccessNever << 22
            | dataIndependentTiming << 21 | illegalState << 20 | itWord;
+}
+
+void CoreStateRuvel::emitLoadCPSR(CodeGen &code, HostRegister to)
+{
+    const struct {
+        bool exists;
+        const std::uint8_t &field;
+        unsigned place;
+    } fields[] = {{features.pstateSsbsType != 0, speculativeStoreBypassSafe, 23}, {features.hasPstatePan, privilegedAccessNever, 22}, {features.hasPstateDit, dataIndependentTiming, 21}};
+    emitLoadNZCV(code, to);
+    code.mov(x64::eax, variable(&cpsrWord));
+    code.and_(x64::eax, inWord);
+    code.or_(to.as(4), x64::eax);
+    for (const auto &[exists, field, place] : fields) {
+        if (!exists)
+            continue;
+        code.movzx(x64::eax, variable(&field));
+        code.shl(x64::eax, place);
+        code.or_(to.as(4), x64::eax);
+    }
 }
 
 bool CoreStateRuvel::writeCPSR(std::uint32_t value, std::uint32_t mask)

@@ -462,8 +462,10 @@ bool SpecialRegisters::emitQuietWrite(CodeGen &code, std::uint32_t key, CGLabel 
 
 bool SpecialRegisters::emitQuietMaskWrite(CodeGen &code, const HostArgument &value, std::uint64_t mask, CGLabel &heard) const
 {
-    constexpr std::uint32_t ofInterrupts = 0x1C0, ofDebugExceptions = 0x200; // the latter decides whether software steps
-    if (mask & ~std::uint64_t{ofInterrupts | ofDebugExceptions} || core.exceptionLevel == 0)
+    // That of debug exceptions decides whether software steps. In AArch32, others than that of IRQs can be locked.
+    constexpr std::uint32_t lowerStatus = 0x3FF;
+    const std::uint32_t ofInterrupts = core.isAArch64State() ? 0x1C0 : 0x80, others = static_cast<std::uint32_t>(mask) & ~ofInterrupts;
+    if (!(mask & ofInterrupts) || mask & ~std::uint64_t{lowerStatus} || core.exceptionLevel == 0)
         return false;
     if (core.sysCoproc) {
         code.cmp(variable(&core.sysCoproc->areWritesTraced), 0);
@@ -474,8 +476,10 @@ bool SpecialRegisters::emitQuietMaskWrite(CodeGen &code, const HostArgument &val
     value.load(code, eax);
     code.xor_(eax, variable(&core.cpsrWord));
     code.and_(eax, static_cast<std::uint32_t>(mask)); // what changes
-    code.test(eax, ofDebugExceptions);
-    code.jumpOwing(HostCondition::NotZero, heard);
+    if (others) {
+        code.test(eax, others);
+        code.jumpOwing(HostCondition::NotZero, heard);
+    }
     code.xor_(variable(&core.cpsrWord), eax);
     return true;
 }

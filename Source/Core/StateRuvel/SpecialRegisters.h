@@ -29,7 +29,7 @@ public:
     bool emitQuietRead(CodeGen &, std::uint32_t key, CGLabel &heard) const;
     // Writes r12 where that changes nothing else, and jumps away if it does or somebody listens; false as above. Changes rax.
     bool emitQuietWrite(CodeGen &, std::uint32_t key, CGLabel &heard) const;
-    // The same for the interrupt masks of PSTATE.
+    // The same for bits of PSTATE, or of the CPSR, while only interrupt masks among them change.
     bool emitQuietMaskWrite(CodeGen &, const HostArgument &value, std::uint64_t mask, CGLabel &heard) const;
 
     bool has(std::uint32_t key) const; // else look in the table
