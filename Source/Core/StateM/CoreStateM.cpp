@@ -455,6 +455,11 @@ std::uint32_t CoreStateM::writeSpecialRegister(std::uint32_t selector, std::uint
     if (isForeign && !isSecure())
         return RegisterWritten;
     const msecurity::State state = isForeign ? msecurity::NonSecure : securityState;
+    // Critical sections write these two all the time.
+    if ((number == Primask || (number == Basepri && isMainline())) && isPrivileged() && !registerTrace->hearsWrites()) {
+        writeBankedRegister(number, state, value);
+        return RegisterWritten;
+    }
     using Trace = RegisterTraceM;
     const bool isAllowed = isPrivileged() || number == StackPointerInUse; // of the Non-secure state, for all Secure code
     Trace::Answer answer = !hasSpecialRegister(selector & 0xFF, state) ? Trace::Absent : isAllowed ? Trace::Done : Trace::Unprivileged;

@@ -168,6 +168,11 @@ void RegisterTraceM::specialWritten(std::uint32_t number, std::uint32_t value, s
     lookForChanges();
 }
 
+bool RegisterTraceM::hearsWrites() const
+{
+    return isWriteTraced || core.traces->isActive(CoreTrace::SysregUpdate32);
+}
+
 // --- Changes
 
 std::uint32_t RegisterTraceM::valueOf(std::uint32_t id) const
