@@ -88,8 +88,8 @@ bool PointerAuthentication::mayUse(WhichKey key)
     outcome = 0;
     if (key != Generic && !hasBit(core.currentSctlr, enables[key]))
         return false;
-    const bool isHostedProgram = core.exceptionLevel == 0 && core.hasHostExtension() && core.isTgeSet();
-    if (core.isBelowEnabledEL2() && !isHostedProgram && !hasBit(core.hcr.applied, hcrApi))
+    const auto isHostedProgram = [&] { return core.exceptionLevel == 0 && core.hasHostExtension() && core.isTgeSet(); };
+    if (!hasBit(core.hcr.applied, hcrApi) && core.isBelowEnabledEL2() && !isHostedProgram())
         outcome = 2;
     else if (core.exceptionLevel < 3 && core.features.hasEL3 && !hasBit(core.scr, scrApi))
         outcome = 3;
