@@ -46,6 +46,34 @@ TEST(DirectPages, EndWhereTheAddressSpaceDoes)
     EXPECT_EQ(runAt(table, 0 - page).length, page);
 }
 
+// Code of a loop compares addresses with the length alone, whichever address space runs it.
+TEST(DirectPages, HaveWindowsThatReachAsFarAsTheirAddressSpaceAllows)
+{
+    constexpr std::uint64_t distance = 0x7000'0000;
+    DirectPages pages;
+    DirectPageTable full, other;
+    full.distanceInMaster = [](const void *, std::uint64_t address) { return address < 10 * page ? distance : DirectRun::none; };
+    other.distanceInMaster = [](const void *, std::uint64_t) { return DirectRun::none; };
+    pages.select(full);
+    pages.add(full, 0, distance);
+    const DirectWindow *const window = pages.findWindow({0, 10 * page, distance}, 1);
+    ASSERT_TRUE(window);
+    EXPECT_EQ(window->length, 10 * page);
+    pages.select(other);
+    EXPECT_EQ(window->length, 0);
+    pages.add(other, 0, distance);
+    EXPECT_EQ(window->length, page);
+    pages.select(full);
+    EXPECT_EQ(window->length, 10 * page);
+    pages.select(other);
+    EXPECT_EQ(window->length, page);
+    pages.drop(full, 7 * page);
+    pages.drop(other, 0);
+    EXPECT_EQ(window->length, 0);
+    pages.select(full);
+    EXPECT_EQ(window->length, 7 * page);
+}
+
 // Translated code looks where the first byte of an access has its place, and compares the page of the last byte.
 TEST(DirectPages, AreNotFoundInPlacesWithoutOne)
 {

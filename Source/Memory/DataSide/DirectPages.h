@@ -7,7 +7,7 @@
 #include <bit>
 #include <cstddef>
 #include <cstdint>
-#include <deque>
+#include <vector>
 
 // Guest addresses side by side that lie side by side in host memory, too.
 struct alignas(32) DirectRun {
@@ -31,6 +31,11 @@ struct DirectPageTable {
     std::array<Page, 4096> pages; // the first member: translated code needs short addresses
     std::array<DirectRun, 64> runs;
     bool hasWideRuns = false; // that are known in several places
+    // How far the first windows of DirectPages reach here, while another table is the current one. The others it has to look for.
+    static constexpr std::size_t mostWindows = 64;
+    using WindowLengths = std::array<std::uint64_t, mostWindows>;
+    WindowLengths windowLengths{};
+    std::size_t knownWindows = 0;
     // The table of loads and that of stores know each other: pages that can be written have a place only if they can be read, too.
     const DirectPageTable *loads = nullptr;
     DirectPageTable *stores = nullptr;
@@ -81,6 +86,18 @@ struct DirectPageTable {
             if (DirectRun &known = runAt(place); known.length <= run.length)
                 known = run;
         return run;
+    }
+    // Behind the last page: pieces of runs can stay where nobody looks for them.
+    void clearRuns()
+    {
+        runs.fill({});
+        hasWideRuns = false;
+        forgetWindows();
+    }
+    void forgetWindows()
+    {
+        windowLengths = {};
+        knownWindows = 0;
     }
     void drop(std::uint64_t page)
     {
@@ -140,31 +157,19 @@ private:
     DirectPageTable::Page &placeOf(std::uint64_t page) { return pages[page / pageSize % pages.size()]; }
 };
 
-// A long run as code knows it that was written for it: the numbers besides the length never change.
+// A long run as code knows it that was written for it
 struct DirectWindow {
-    std::uint64_t length; // as for an instruction
+    const std::uint64_t &length; // as for an instruction: in the current table
     const std::uint64_t first, distance;
     const std::uint32_t room; // see DirectPages::roomFor
-    std::uint64_t size = 0;   // in bytes
-
-    void resize(std::uint64_t newSize)
-    {
-        size = newSize;
-        length = size >= room ? size - room + 1 : 0;
-    }
-    // The run begins in the window, or where it ends.
-    void extend(const DirectRun &run)
-    {
-        const std::uint64_t newSize = run.first + run.length - first;
-        if (run.distance == distance && (run.contains(first) || run.first - first <= size) && newSize > size)
-            resize(newSize);
-    }
 };
 
 // How translated code of one translation context finds such memory again without a walk of the page table. Each of its
 // instructions first tries the run that it used last.
 class DirectPages {
 public:
+    DirectPages() { windows.reserve(DirectPageTable::mostWindows); } // translated code knows their addresses
+
     // Places of instructions, in turn: two may share one if their accesses have the same room, but not an exclusive access and
     // another, which knows its page alone.
     const DirectRun *placeForInstruction(std::uint32_t bytes, bool isExclusive)
@@ -203,54 +208,53 @@ public:
     // Around what an instruction has accessed; null when nobody knows that, or there are too many windows.
     const DirectWindow *findWindow(const DirectRun &ofInstruction, std::uint32_t bytes)
     {
-        constexpr std::size_t most = 64;
         const std::uint64_t page = ofInstruction.first & -DirectPageTable::pageSize;
         if (!ofInstruction.length || table->distanceOf(page) != ofInstruction.distance)
             return nullptr;
         constexpr unsigned mostPages = 1 << 16;
         const std::uint32_t room = roomFor(bytes);
         const DirectRun run = table->findRun(page, ofInstruction.distance, mostPages);
-        for (DirectWindow &window : windows) {
-            if (window.first != run.first || window.distance != run.distance || window.room != room)
-                continue;
-            window.extend(run);
-            return &window;
-        }
-        if (windows.size() == most)
+        const auto isAsked = [&](const DirectWindow &window) { return window.first == run.first && window.distance == run.distance && window.room == room; };
+        const auto number = static_cast<std::size_t>(std::ranges::find_if(windows, isAsked) - windows.begin());
+        if (number == lengths.size())
             return nullptr;
-        DirectWindow &window = windows.emplace_back(DirectWindow{0, run.first, run.distance, room});
-        window.resize(run.length);
-        return &window;
+        if (number == windows.size())
+            windows.push_back({lengths[number], run.first, run.distance, room});
+        extend(number, run);
+        return &windows[number];
     }
 
     void select(DirectPageTable &newTable)
     {
+        if (table) {
+            table->windowLengths = lengths;
+            table->knownWindows = windows.size();
+        }
         table = &newTable;
         forgetInstructions();
-        for (DirectWindow &window : windows) {
-            window.resize(0);
-            if (const DirectRun &run = table->runAt(window.first); run.contains(window.first))
-                window.extend(run);
-        }
+        lengths = table->windowLengths;
+        for (std::size_t number = table->knownWindows; number < windows.size(); ++number)
+            if (const DirectRun &run = table->runAt(windows[number].first); run.contains(windows[number].first))
+                extend(number, run);
     }
     void add(DirectPageTable &to, std::uint64_t page, std::uint64_t distance)
     {
         const DirectRun run = to.add(page, distance);
         if (&to != table)
             return;
-        for (DirectWindow &window : windows)
-            window.extend(run);
+        for (std::size_t number = 0; number < windows.size(); ++number)
+            extend(number, run);
     }
     // The page can't be accessed directly any more.
     void drop(DirectPageTable &from, std::uint64_t page)
     {
         from.drop(page);
-        forgetInstructions();
         if (&from != table)
-            return;
-        for (DirectWindow &window : windows)
-            if (page - window.first < window.size)
-                window.resize(page - window.first);
+            return from.forgetWindows();
+        forgetInstructions();
+        for (std::size_t number = 0; number < windows.size(); ++number)
+            if (const DirectWindow &window = windows[number]; page - window.first < lengths[number] + window.room - 1)
+                lengths[number] = page == window.first ? 0 : page - window.first - window.room + 1;
     }
 
     DirectPageTable *table = nullptr; // of the current address space
@@ -258,6 +262,15 @@ public:
 
 private:
     void forgetInstructions() { filled.clear(byInstruction); }
+    // By a run that begins in the window, or where it ends
+    void extend(std::size_t number, const DirectRun &run)
+    {
+        const DirectWindow &window = windows[number];
+        std::uint64_t &length = lengths[number];
+        const std::uint64_t newLength = run.first + run.length - window.first - window.room + 1;
+        if (run.distance == window.distance && (run.contains(window.first) || run.first - window.first < length + window.room) && newLength > length)
+            length = newLength;
+    }
     DirectRun &ownPlace(const DirectRun &place) { return byInstruction[static_cast<std::size_t>(&place - byInstruction.data())]; }
 
     struct Group {
@@ -269,5 +282,6 @@ private:
     std::array<Group, exclusives + 1> groups{{{0, 48}, {48, 32}, {80, 64}, {144, 80}, {224, 32}, {256, 16}, {272, 16}, {288, 8}, {296, 8}, {304, 512}}};
     Group tagPlaces{816, 16};
     std::array<DirectRun, 832> byInstruction;
-    std::deque<DirectWindow> windows;
+    std::vector<DirectWindow> windows;
+    DirectPageTable::WindowLengths lengths{};
 };

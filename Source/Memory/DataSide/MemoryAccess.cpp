@@ -217,13 +217,11 @@ void MemoryAccess::Masters<A>::selectSpace(std::uint64_t id, MemoryAccess &owner
         std::unique_ptr<DirectPageTables> empty;
         if (spaces.size() == maxSpaces) {
             empty = std::move(spaces.back().second->direct);
-            spaces.pop_back(); // each of its pages leaves the tables, but pieces of runs can stay where nobody looks for them
-            for (DirectPageTable *const table : {&empty->reads, &empty->writes}) {
-                table->runs.fill({});
-                table->hasWideRuns = false;
-            }
+            spaces.pop_back(); // each of its pages leaves the tables
+            empty->reads.clearRuns();
+            empty->writes.clearRuns();
         } else {
-            empty = std::make_unique<DirectPageTables>();
+            empty = std::make_unique_for_overwrite<DirectPageTables>(); // which fill themselves
         }
         return std::make_unique<AddressSpace<A>>(owner, reads, writes, std::move(empty));
     });
