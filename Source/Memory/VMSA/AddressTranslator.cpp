@@ -68,7 +68,10 @@ AddressTranslator::AddressTranslator(const CoreMemoryConfiguration &configuratio
         granules = std::make_unique<GranuleProtection>(configuration, caches.physicalAddressBits, *this->generator);
     el2.hasHighRange = false;
     if (this->generator) // else there are no tables
-        this->generator->onPlacesChange = [this] { kernel.placesChanged(); };
+        this->generator->onPlacesChange = [this] {
+            kernel.placesChanged();
+            knownTables.clear();
+        };
     dataTlb.setTrace(&trace.tlbs);
     if (instructionTlb)
         instructionTlb->setTrace(&trace.tlbs);
@@ -273,18 +276,21 @@ TLBEntry *AddressTranslator::walk(const TranslationRequest &request, Translation
                                      .hypervisorTables = registers.hypervisorTables
                                                          && (isNonSecure(request.regime) || registers.secureEl2Enabled)};
     const TLBLookupKey key = {request.address, request.regime, request.asid, request.vmid};
-    const bool isShort = registers.usesShortDescriptors();
-    const LastTable start = isShort ? LastTable{} : walkCache.lookup(key);
+    const bool isShort = registers.usesShortDescriptors(), looksAgain = maySharePages(registers);
+    WalkRangeParameters &range = registers.selectRange(request.address);
+    const KnownTables::Start way{request.regime, range.tableBase, registers.tcr, registers.getSctlr()};
+    knownTables.beginWalk();
+    const LastTable start = isShort ? LastTable{} : looksAgain ? knownTables.find(way, request.address) : walkCache.lookup(key);
     const bool hasWalkCache = configuration.stage1WalkCacheSize != 0;
     if (!isShort && hasWalkCache) {
         walkCache.getTrace()->lookedUp(key, start.regionSizeLog2 != 0);
         if (!request.debug)
             time += latencies.walkCache;
     }
-    kernel.beginWalk();
     const WalkResult result = isShort ? walkShortDescriptors(registers, *this, walkRequest)
-                                      : walkLongDescriptors(registers.selectRange(request.address), *this,
-                                                            configuration, walkRequest, start, policy);
+                                      : walkLongDescriptors(range, *this, configuration, walkRequest, start, policy);
+    if (looksAgain && !start.regionSizeLog2 && result.lastTable.regionSizeLog2)
+        knownTables.add(way, request.address, result.lastTable, static_cast<std::size_t>(3 - range.startLevel));
     if (result.fault.status != NO_FAULT)
         return new TLBEntry(result.fault);
     if (hasWalkCache && !start.regionSizeLog2 && result.lastTable.regionSizeLog2) {
@@ -300,7 +306,7 @@ TLBEntry *AddressTranslator::walk(const TranslationRequest &request, Translation
     auto *entry = new TLBEntry(request.address, size, result.outputAddress, result.space, request.regime);
     entry->asid = !registers.usesAsids() ? 0 : result.nonGlobal ? request.asid : TLBEntry::globalAsid;
     if (request.sharedAs && result.nonGlobal)
-        kernel.add(*entry);
+        kernel.add(*entry, knownTables.steps);
     entry->vmid = request.vmid;
     entry->registers = &registers;
     entry->level = result.level;
@@ -420,7 +426,7 @@ bool AddressTranslator::readDescriptor64(const TableAddress &table, const WalkRe
     access.address.address &= ~std::uint64_t{7}; // a short one comes with its neighbour
     treatLikeData(access.attributes);
     const auto status = generator->readDescriptor64(access, descriptor);
-    kernel.noteStep(generator->lastPlace);
+    knownTables.steps.emplace_back(status == DescriptorSource::Status::Ok ? generator->lastPlace : nullptr);
     if (trace.seesTableReads()) {
         MMUTraceSources::TableAccess event = traceOf(table, access, request, range, level, descriptor, status);
         if (event.isShort) {

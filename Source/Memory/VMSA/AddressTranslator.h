@@ -3,6 +3,7 @@
 #include "Memory/VMSA/AttributeConflicts.h"
 #include "Memory/VMSA/DescriptorSource.h"
 #include "Memory/VMSA/GranuleProtection.h"
+#include "Memory/VMSA/KnownTables.h"
 #include "Memory/VMSA/MMUTraceSources.h"
 #include "Memory/VMSA/PageTableWalk.h"
 #include "Memory/VMSA/SharedKernel.h"
@@ -77,7 +78,7 @@ public:
     Stage2Translator stage2;
     std::unique_ptr<GranuleProtection> granules; // null on cores without realms
     SharedKernel kernel;
-    bool maySharePages(const TranslationRegisters &registers) const; // with other ASIDs: nobody could tell
+    bool maySharePages(const TranslationRegisters &registers) const; // with other ASIDs, or ways to them: nobody could tell
 
     TranslationRegisters &registersOf(TranslationRegime regime);
     TranslationRegisters &registersOfLevel(unsigned level) { return level == 3 ? el3 : level == 2 ? el2 : el1; }
@@ -147,6 +148,7 @@ private:
     std::unique_ptr<VMSATLB> instructionTlb;
     VMSATLB flatTlb; // regimes without translation: one entry spans all addresses
     WalkCache walkCache;
+    KnownTables knownTables;
 
     // Which TLBs may still hold what they had at power-on: for each regime bit 0 the data side, bit 1 the other. Where guests
     // share a regime, those that have asked or been invalidated have answers of their own.

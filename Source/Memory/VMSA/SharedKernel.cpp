@@ -1,17 +1,9 @@
 #include "Memory/VMSA/SharedKernel.h"
 
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 namespace vmsa {
-
-std::uint64_t SharedKernel::read(const std::uint8_t *place)
-{
-    std::uint64_t contents;
-    std::memcpy(&contents, place, sizeof contents);
-    return contents;
-}
 
 std::int32_t SharedKernel::spaceOf(const Space &space) const
 {
@@ -56,16 +48,15 @@ void SharedKernel::leave()
     used = nullptr;
 }
 
-void SharedKernel::add(TLBEntry &entry)
+void SharedKernel::add(TLBEntry &entry, const std::vector<WalkStep> &steps)
 {
     entry.sharedAs = current();
     entry.sharer = this;
     entry.placeAtSharer = static_cast<std::uint32_t>(used->pages.size());
     used->pages.push_back({steps.back(), &entry, ++used->changes});
-    steps.pop_back();
-    for (const Step &step : steps)
-        if (std::ranges::find(used->tables, step) == used->tables.end())
-            used->tables.push_back(step);
+    for (auto step = steps.begin(); step != steps.end() - 1; ++step)
+        if (std::ranges::find(used->tables, *step) == used->tables.end())
+            used->tables.push_back(*step);
 }
 
 void SharedKernel::remove(const TLBEntry &entry)
@@ -87,7 +78,7 @@ void SharedKernel::examine(Space &space, std::uint64_t known)
 {
     if (!std::exchange(arePlacesValid, true))
         std::ranges::for_each(spaces, [this](Space &each) { clear(each); });
-    if (!std::ranges::all_of(space.tables, &Step::isUnchanged))
+    if (!std::ranges::all_of(space.tables, &WalkStep::isUnchanged))
         return clear(space);
     for (std::size_t i = 0; i < space.pages.size();) {
         if (const Page &page = space.pages[i]; page.number <= known || page.step.isUnchanged())

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Memory/VMSA/KnownTables.h"
 #include "Memory/VMSA/TLBEntry.h"
 #include "Memory/VMSA/VMSATLB.h"
 
@@ -35,10 +36,8 @@ public:
     // What takes the place of the ASID for translations of the upper half: see TLBEntry::sharedAs. 0 when nothing is shared.
     std::int32_t current() const { return used ? spaceOf(*used) : 0; }
 
-    // Where a walk has read its descriptors, the last one for the page itself; null for what memory doesn't let us look at.
-    void beginWalk() { steps.clear(); }
-    void noteStep(const std::uint8_t *place) { steps.push_back({place, place ? read(place) : 0}); }
-    void add(TLBEntry &entry);
+    // The last step was that to the page itself.
+    void add(TLBEntry &entry, const std::vector<WalkStep> &steps);
     void remove(const TLBEntry &entry); // which has been added
     // The kernel uses this entry as its own, which may be for memory of the process.
     void noteUse(const TLBEntry &entry);
@@ -47,15 +46,8 @@ public:
     void placesChanged() { arePlacesValid = false; } // tables may lie elsewhere in the host
 
 private:
-    struct Step {
-        const std::uint8_t *place;
-        std::uint64_t contents;
-
-        bool isUnchanged() const { return place && read(place) == contents; }
-        bool operator==(const Step &) const = default;
-    };
     struct Page {
-        Step step;
+        WalkStep step;
         TLBEntry *entry;
         std::uint64_t number; // of the change that brought it
     };
@@ -63,13 +55,12 @@ private:
         Registers registers{};
         std::uint64_t changes = 0; // translations that have come
         std::unordered_map<std::uint32_t, std::uint64_t> seen; // how many of these each ASID knows
-        std::vector<Step> tables; // descriptors that lead to other tables
+        std::vector<WalkStep> tables; // descriptors that lead to other tables
         std::vector<Page> pages;
         std::uint32_t user = 0; // the ASID that has used it last
         std::vector<TLBLookupKey> usedOfUser; // the entries of that ASID, as far as there is room
     };
     static constexpr std::size_t roomForUsed = 1024;
-    static std::uint64_t read(const std::uint8_t *place);
     std::int32_t spaceOf(const Space &space) const;
     Space &find(const Registers &registers);
     void examine(Space &space, std::uint64_t known);
@@ -81,7 +72,6 @@ private:
     static constexpr std::size_t mostTables = 64;
     std::size_t tables = 0; // that have come, since one was shared by many; the next one replaces the oldest
     Space *used = nullptr;
-    std::vector<Step> steps;
     bool arePlacesValid = true;
 };
 
