@@ -31,11 +31,13 @@ struct DirectPageTable {
     std::array<Page, 4096> pages; // the first member: translated code needs short addresses
     std::array<DirectRun, 64> runs;
     bool hasWideRuns = false; // that are known in several places
-    // How far the first windows of DirectPages reach here, while another table is the current one. The others it has to look for.
-    static constexpr std::size_t mostWindows = 64;
-    using WindowLengths = std::array<std::uint64_t, mostWindows>;
-    WindowLengths windowLengths{};
-    std::size_t knownWindows = 0;
+    // How far the first windows of DirectPages reach here; the others it has to look for.
+    struct Windows {
+        std::array<std::uint64_t, 64> lengths{};
+        std::size_t known = 0;
+        bool areOpen = false; // at least one of them
+    };
+    Windows windows; // while another table is the current one
     // The table of loads and that of stores know each other: pages that can be written have a place only if they can be read, too.
     const DirectPageTable *loads = nullptr;
     DirectPageTable *stores = nullptr;
@@ -92,12 +94,7 @@ struct DirectPageTable {
     {
         runs.fill({});
         hasWideRuns = false;
-        forgetWindows();
-    }
-    void forgetWindows()
-    {
-        windowLengths = {};
-        knownWindows = 0;
+        windows = {};
     }
     void drop(std::uint64_t page)
     {
@@ -168,7 +165,7 @@ struct DirectWindow {
 // instructions first tries the run that it used last.
 class DirectPages {
 public:
-    DirectPages() { windows.reserve(DirectPageTable::mostWindows); } // translated code knows their addresses
+    DirectPages() { windows.reserve(ofTable.lengths.size()); } // translated code knows their addresses
 
     // Places of instructions, in turn: two may share one if their accesses have the same room, but not an exclusive access and
     // another, which knows its page alone.
@@ -216,10 +213,10 @@ public:
         const DirectRun run = table->findRun(page, ofInstruction.distance, mostPages);
         const auto isAsked = [&](const DirectWindow &window) { return window.first == run.first && window.distance == run.distance && window.room == room; };
         const auto number = static_cast<std::size_t>(std::ranges::find_if(windows, isAsked) - windows.begin());
-        if (number == lengths.size())
+        if (number == ofTable.lengths.size())
             return nullptr;
         if (number == windows.size())
-            windows.push_back({lengths[number], run.first, run.distance, room});
+            windows.push_back({ofTable.lengths[number], run.first, run.distance, room});
         extend(number, run);
         return &windows[number];
     }
@@ -227,13 +224,13 @@ public:
     void select(DirectPageTable &newTable)
     {
         if (table) {
-            table->windowLengths = lengths;
-            table->knownWindows = windows.size();
+            table->windows = ofTable;
+            table->windows.known = windows.size();
         }
         table = &newTable;
         forgetInstructions();
-        lengths = table->windowLengths;
-        for (std::size_t number = table->knownWindows; number < windows.size(); ++number)
+        ofTable = table->windows;
+        for (std::size_t number = ofTable.known; number < windows.size(); ++number)
             if (const DirectRun &run = table->runAt(windows[number].first); run.contains(windows[number].first))
                 extend(number, run);
     }
@@ -249,12 +246,14 @@ public:
     void drop(DirectPageTable &from, std::uint64_t page)
     {
         from.drop(page);
-        if (&from != table)
-            return from.forgetWindows();
+        if (&from != table) {
+            from.windows = {};
+            return;
+        }
         forgetInstructions();
-        for (std::size_t number = 0; number < windows.size(); ++number)
-            if (const DirectWindow &window = windows[number]; page - window.first < lengths[number] + window.room - 1)
-                lengths[number] = page == window.first ? 0 : page - window.first - window.room + 1;
+        for (std::size_t number = 0; ofTable.areOpen && number < windows.size(); ++number)
+            if (const DirectWindow &window = windows[number]; page - window.first < window.length + window.room - 1)
+                ofTable.lengths[number] = page == window.first ? 0 : page - window.first - window.room + 1;
     }
 
     DirectPageTable *table = nullptr; // of the current address space
@@ -266,10 +265,11 @@ private:
     void extend(std::size_t number, const DirectRun &run)
     {
         const DirectWindow &window = windows[number];
-        std::uint64_t &length = lengths[number];
         const std::uint64_t newLength = run.first + run.length - window.first - window.room + 1;
-        if (run.distance == window.distance && (run.contains(window.first) || run.first - window.first < length + window.room) && newLength > length)
-            length = newLength;
+        if (run.distance == window.distance && (run.contains(window.first) || run.first - window.first < window.length + window.room) && newLength > window.length) {
+            ofTable.lengths[number] = newLength;
+            ofTable.areOpen = true;
+        }
     }
     DirectRun &ownPlace(const DirectRun &place) { return byInstruction[static_cast<std::size_t>(&place - byInstruction.data())]; }
 
@@ -283,5 +283,5 @@ private:
     Group tagPlaces{816, 16};
     std::array<DirectRun, 832> byInstruction;
     std::vector<DirectWindow> windows;
-    DirectPageTable::WindowLengths lengths{};
+    DirectPageTable::Windows ofTable; // ... and how far they reach
 };
