@@ -238,10 +238,16 @@ void CoreMemory::domainsChanged(std::uint32_t before, std::uint32_t now)
 
 void CoreMemory::enterState()
 {
-    constexpr std::uint32_t withPan = 8, inOtherState = 4, ofNonSecure = 2;
     // Its address may mean something else now. Where only the physical one is known, it wouldn't, but whether that is so follows
     // from how the core has run.
     exclusiveMonitor->clear();
+    selectView();
+    coreMemoryChanged();
+}
+
+void CoreMemory::selectView()
+{
+    constexpr std::uint32_t withPan = 8, inOtherState = 4, ofNonSecure = 2;
     KnownState &state = currentState();
     const RegimeControls before = controls;
     if (state.registersVersion == registersVersion && stateOfView[state.view] == &state) {
@@ -252,7 +258,7 @@ void CoreMemory::enterState()
         conditions.inTransaction = inTransaction;
         // Systems open and close one domain at each access to user memory, and have a protection unit off while they change its
         // regions: the two states have views of their own.
-        const bool isOther = areOdd(conditions.domains) || conditions.isUnprotected || inTransaction;
+        const bool isOther = areOdd(conditions.domains) || conditions.isUnprotected || inTransaction || isOnOtherSide();
         view = exceptionLevel | (pan && exceptionLevel ? withPan : 0) | (isOther ? inOtherState : 0);
         if (nonSecure && features.profile == CoreFeatures::MProfile)
             view |= ofNonSecure;
@@ -271,15 +277,18 @@ void CoreMemory::enterState()
     if (controls != before || !std::exchange(hasControls, true))
         dataSide.setControls(controls);
     instructionSide->selectView(state.key);
-    coreMemoryChanged();
 }
 
-void CoreMemory::selectAddressSpaces(std::uint64_t id, std::uint32_t newKernelLevel, std::uint64_t idOfKernel)
+void CoreMemory::selectAddressSpaces(std::uint64_t id, std::uint32_t newKernelLevel, std::uint64_t idOfKernel, bool newIsOnOtherSide)
 {
     const std::uint64_t before = currentAddressSpace();
+    const bool wasOnOtherSide = isOnOtherSide();
     addressSpace = id;
     addressSpaceOfKernel = idOfKernel;
     kernelLevel = newKernelLevel;
+    isKernelOnOtherSide = newIsOnOtherSide;
+    if (isOnOtherSide() != wasOnOtherSide)
+        return selectView();
     dataSide.selectAddressSpace({currentAddressSpace(), addressSpace});
     if (currentAddressSpace() != before)
         instructionSide->selectAddressSpace(currentAddressSpace());

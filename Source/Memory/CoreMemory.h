@@ -289,8 +289,9 @@ protected:
     }
     // The same when the current regime has changed its domains alone, as software does around each access to user memory.
     void domainsChanged(std::uint32_t before, std::uint32_t now);
-    // By whatever tells apart the address spaces that a context can see: that of the kernel, and all others.
-    void selectAddressSpaces(std::uint64_t id, std::uint32_t kernelLevel, std::uint64_t idOfKernel);
+    // By whatever tells apart the address spaces that a context can see: that of the kernel, and all others. The kernel has a view of its own
+    // for those on the other side.
+    void selectAddressSpaces(std::uint64_t id, std::uint32_t kernelLevel, std::uint64_t idOfKernel, bool isOnOtherSide);
 
     // To trace tools, if it is that
     void reportCodeMaintenance(const CacheOperation &operation, std::uint64_t address) const;
@@ -347,8 +348,11 @@ private:
     bool hasControls = false; // the data side
     std::uint64_t addressSpace = 0, addressSpaceOfKernel = 0;
     std::uint32_t kernelLevel = 1;
+    bool isKernelOnOtherSide = false;
+    bool isOnOtherSide() const { return isKernelOnOtherSide && exceptionLevel == kernelLevel; }
     std::uint64_t currentAddressSpace() const { return exceptionLevel == kernelLevel ? addressSpaceOfKernel : addressSpace; }
     void enterState();
+    void selectView();
     std::uint64_t contextKey() const;
     void recordAbort(FaultInfo &record, BusAbort kind, std::uint64_t address, bool isWrite, bool isData);
 
@@ -361,9 +365,9 @@ private:
     };
     KnownState &currentState()
     {
-        return known[exceptionLevel | nonSecure << 2 | realm << 3 | pan << 4 | bigEndian << 5 | inTransaction << 6 | hasOtherDomains << 7];
+        return known[exceptionLevel | nonSecure << 2 | realm << 3 | pan << 4 | bigEndian << 5 | inTransaction << 6 | hasOtherDomains << 7 | isOnOtherSide() << 8];
     }
-    std::array<KnownState, 256> known;
+    std::array<KnownState, 512> known;
     std::uint64_t registersVersion = 1, newestVersion = 1; // it goes back with the domains
     struct VersionOfDomains {
         std::uint32_t domains = 0;

@@ -184,20 +184,22 @@ public:
     void remember(const DirectRun &place, std::uint64_t address)
     {
         const std::uint64_t page = address & -DirectPageTable::pageSize, distance = table->distanceOf(page);
-        if (distance == DirectRun::none)
+        DirectRun *const own = ownPlace(place);
+        if (distance == DirectRun::none || !own)
             return;
-        DirectRun &own = ownPlace(place);
         const DirectRun &run = table->runAt(page);
-        own = run.contains(page) ? run : DirectRun{page, DirectPageTable::pageSize, distance};
-        filled.note(own);
+        *own = run.contains(page) ? run : DirectRun{page, DirectPageTable::pageSize, distance};
+        filled.note(*own);
     }
     // An instruction that accesses allocation tags has places of its own: the distance is where those of the page lie.
     const DirectRun *placeForTags() { return &byInstruction[tagPlaces.begin + tagPlaces.next++ % tagPlaces.size]; }
     void rememberTags(const DirectRun &place, std::uint64_t address, const std::uint8_t *tags)
     {
-        DirectRun &own = ownPlace(place);
-        own = {address & -DirectPageTable::pageSize, DirectPageTable::pageSize, reinterpret_cast<std::uintptr_t>(tags)};
-        filled.note(own);
+        DirectRun *const own = ownPlace(place);
+        if (!own)
+            return;
+        *own = {address & -DirectPageTable::pageSize, DirectPageTable::pageSize, reinterpret_cast<std::uintptr_t>(tags)};
+        filled.note(*own);
     }
     // Where it can begin, an access has so many bytes up to the end of the run.
     static std::uint32_t roomFor(std::uint32_t bytes) { return std::bit_ceil(bytes); }
@@ -271,7 +273,12 @@ private:
             ofTable.areOpen = true;
         }
     }
-    DirectRun &ownPlace(const DirectRun &place) { return byInstruction[static_cast<std::size_t>(&place - byInstruction.data())]; }
+    // Null for an instruction of another context, which the core has left without a synchronisation.
+    DirectRun *ownPlace(const DirectRun &place)
+    {
+        const std::uint64_t offset = reinterpret_cast<std::uintptr_t>(&place) - reinterpret_cast<std::uintptr_t>(byInstruction.data());
+        return offset < sizeof byInstruction ? &byInstruction[offset / sizeof place] : nullptr;
+    }
 
     struct Group {
         std::uint16_t begin, size;

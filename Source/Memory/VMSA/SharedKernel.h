@@ -35,6 +35,8 @@ public:
     void leave(); // ... or none that is shared
     // What takes the place of the ASID for translations of the upper half: see TLBEntry::sharedAs. 0 when nothing is shared.
     std::int32_t current() const { return used ? spaceOf(*used) : 0; }
+    // Two tables that take turns are on different sides: a kernel that hides from its processes changes between them all the time.
+    bool isOnOtherSide() const { return used && used->isOnOtherSide; }
 
     // The last step was that to the page itself.
     void add(TLBEntry &entry, const std::vector<WalkStep> &steps);
@@ -53,6 +55,7 @@ private:
     };
     struct Space {
         Registers registers{};
+        bool isOnOtherSide = false;
         std::uint64_t changes = 0; // translations that have come
         std::unordered_map<std::uint32_t, std::uint64_t> seen; // how many of these each ASID knows
         std::vector<WalkStep> tables; // descriptors that lead to other tables
@@ -72,6 +75,7 @@ private:
     static constexpr std::size_t mostTables = 64;
     std::size_t tables = 0; // that have come, since one was shared by many; the next one replaces the oldest
     Space *used = nullptr;
+    bool lastSide = true; // of the space that was used last
     bool arePlacesValid = true;
 };
 

@@ -997,7 +997,7 @@ void VMSA::chooseAddressSpaces()
     else
         translator.kernel.leave();
     const std::int32_t kernel = translator.kernel.current();
-    selectAddressSpaces(own, kernelLevel(), kernel ? ofKernels | static_cast<std::uint32_t>(kernel) : own);
+    selectAddressSpaces(own, kernelLevel(), kernel ? ofKernels | static_cast<std::uint32_t>(kernel) : own, translator.kernel.isOnOtherSide());
 }
 
 void VMSA::contextChanged()
