@@ -1307,6 +1307,31 @@ TEST(Pravo32, ServesTheTimersOfASnoopControlUnit)
 }
 
 // Once an interrupt is acknowledged, its controller may name the handler of the next one.
+// SCR.FW keeps Non-secure software from masking FIQs, and so does the exception that takes one.
+TEST(Pravo32, TakesAFiqAgainThatItsHandlerCantMask)
+{
+    constexpr int handled = 7;
+    Kernel kernel;
+    kernel.at(Kernel::FiqVector);
+    kernel.mov(4, handled);
+    kernel.exit(4);
+    kernel.at(Kernel::start);
+    kernel.word(0xF1080040); // cpsie f
+    kernel.cps(Kernel::Monitor);
+    kernel.set(Kernel::scr, 1);
+    kernel.cps(Kernel::Supervisor);
+    kernel.branch(kernel.here());
+    host::Machine machine("QOR_Pravo-Bexil", {});
+    kernel.loadInto(machine);
+    machine.run(1000);
+    kq::Signal fiq;
+    kq::connectPorts(fiq, portOfFirstCore(machine, "fiq"));
+    fiq.drive(true);
+    EXPECT_EQ(machine.run(1000).end, host::Machine::Result::LimitReached);
+    fiq.drive(false);
+    EXPECT_EQ(machine.run(1000).exitCode, handled);
+}
+
 TEST(Pravo32, TakesTheHandlerThatIsNamedDuringTheAcknowledgement)
 {
     constexpr std::uint32_t handler = 0xF00, next = 0xE00, vectoredInterrupts = 1 << 24;

@@ -337,6 +337,7 @@ public:
     void updateInterruptRouting();
     void evaluateInterrupts();
     bool takePendingEvent() override;
+    bool takeFirstEvent();
     void signalAsyncAbort() override;
     std::uint32_t readIsr() const;
     std::uint8_t hasWaitingInterrupts = true; // else their masks matter to nobody
@@ -585,6 +586,8 @@ private:
     bool amo = false, imo = false, fmo = false; // asynchronous aborts, IRQs and FIQs go to EL2
     struct Ready {
         bool fiq, irq, abort, virtualFiq, virtualIrq, virtualAbort;
+
+        bool any() const { return fiq || irq || abort || virtualFiq || virtualIrq || virtualAbort; }
     } ready{};
 
     // What control registers came to at levels that the core was in: it goes back and forth between a few.

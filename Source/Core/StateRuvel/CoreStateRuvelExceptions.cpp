@@ -137,7 +137,7 @@ void CoreStateRuvel::takeCall(ExceptionRoute route, std::uint32_t returnOffset, 
 void CoreStateRuvel::takeSystemError(ExceptionRoute route, bool isVirtual)
 {
     if (failsTransaction(ExceptionKind::SError))
-        return signalsChanged(); // it is taken afterwards
+        return;
     takeAbort(route, AbortKind::SError, exceptionClass(0x2F) | longInstruction | (isVirtual ? takeVirtualError() : takeError()));
 }
 

@@ -260,6 +260,6 @@ void CoreStateRuvel::evaluateWaitingInterrupts()
     }
     if (forced)
         limitInterrupts();
-    if (ready.fiq || ready.irq || ready.abort || ready.virtualFiq || ready.virtualIrq || ready.virtualAbort)
+    if (ready.any())
         signalsChanged();
 }

@@ -120,11 +120,20 @@ bool CoreStateRuvel::runUntilStop()
     }
 }
 
-// In this order: physical before virtual ones, FIQ before IRQ before aborts.
 bool CoreStateRuvel::takePendingEvent()
 {
-    runFlags &= ~(RunFlag::PendingWork | RunFlag::SignalsChanged); // set again if more is ready behind the exception
+    runFlags &= ~(RunFlag::PendingWork | RunFlag::SignalsChanged);
     runAsyncCallbacks();
+    const bool isTaken = takeFirstEvent();
+    // What was ready before can still be so: not every exception masks interrupts, and some only fail a transaction.
+    if (ready.any())
+        signalsChanged();
+    return isTaken;
+}
+
+// In this order: physical before virtual ones, FIQ before IRQ before aborts.
+bool CoreStateRuvel::takeFirstEvent()
+{
     if (debugBackend && debugBackend->takeHaltRequest())
         return true;
     if (std::exchange(vectorCatchPending, false)) {
