@@ -549,7 +549,8 @@ Reg Compiler::repeatGeneral(Reg reg, std::uint32_t size)
 // Elements of 16 bytes of a vector, which may be narrower in memory
 void Compiler::accessVectorBlock(bool isStore, unsigned memoryBytes, unsigned elementBytes, bool isSigned, Reg rd, const Address &address, CGLabel &fails)
 {
-    static constexpr VectorInstruction widenings[2][2] = {{pmovzxbw, pmovzxwd}, {pmovsxbw, pmovsxwd}};
+    // Of bytes to halfwords and to words, and of halfwords: none reads more than the elements, behind which the host may have nothing.
+    static constexpr VectorInstruction widenings[2][3] = {{pmovzxbw, pmovzxbd, pmovzxwd}, {pmovsxbw, pmovsxbd, pmovsxwd}};
     // Which bytes of a vector go to memory: the lowest of halfwords or words, and the lower halves of words
     alignas(16) static constexpr std::uint8_t lowParts[2][2][16] = {{{0, 2, 4, 6, 8, 10, 12, 14}, {0, 4, 8, 12}}, {{}, {0, 1, 4, 5, 8, 9, 12, 13}}};
     AccessInPlace operands = findAddress(address, isStore, 16);
@@ -570,14 +571,10 @@ void Compiler::accessVectorBlock(bool isStore, unsigned memoryBytes, unsigned el
             to.movq(rcx, xmm0);
             return to.mov(place.as(4), ecx);
         }
-        if (memoryBytes == elementBytes) {
+        if (memoryBytes == elementBytes)
             to.movdqu(xmm0, place.as(16));
-        } else {
-            // Bytes become words in two steps.
-            to.vector(widenings[isSigned][memoryBytes - 1], xmm0, place.as(8));
-            if (elementBytes == 4 * memoryBytes)
-                to.vector(widenings[isSigned][1], xmm0, xmm0);
-        }
+        else
+            to.vector(widenings[isSigned][memoryBytes == 2 ? 2 : elementBytes / 4], xmm0, place.as(16 * memoryBytes / elementBytes));
         to.movdqu(element(rd, 16), xmm0);
     };
     dataSide.emitInPlace(!isStore, memoryBytes, operands, code, fails, qx::AccessFlags::multiple);

@@ -217,7 +217,7 @@ public:
     void movdqa(HostVector to, HostVector from);
     void clearUpperHalf(HostVector);
     void xorps(HostVector to, HostVector from);
-    // A memory operand is 16 bytes at a multiple of 16, or 8 bytes anywhere for instructions that widen elements.
+    // A memory operand is 16 bytes at a multiple of 16, or for instructions that widen elements these alone, anywhere.
     void vector(VectorInstruction, HostVector to, HostVector from);
     void vector(VectorInstruction, HostVector to, const HostMemory &from);
     // On processors with AVX: "a op b" goes to another register, and b may be anywhere in memory.

@@ -123,6 +123,7 @@ enum class VectorInstruction : std::uint32_t {
     // Each element of the lower half of "from", made twice as wide
     pmovsxbw = 0x0f3820, pmovsxwd = 0x0f3823, pmovsxdq = 0x0f3825,
     pmovzxbw = 0x0f3830, pmovzxwd = 0x0f3833, pmovzxdq = 0x0f3835,
+    pmovsxbd = 0x0f3821, pmovzxbd = 0x0f3831, // of the lowest four bytes
 };
 
 // The same on floating-point numbers of 32 or 64 bits; the fused ones, of processors with FMA, are "to = +-(a * b) + to".

@@ -650,6 +650,27 @@ TEST(MProfileVectors, AccessMemoryInAllWays)
     EXPECT_EQ(gathered, (Words{4, 12, 20, 28}));
 }
 
+// The host has memory in pieces of 64 MB, with nothing between them.
+TEST(MProfileVectors, ReadNothingBehindTheirElements)
+{
+    constexpr std::uint32_t last = 0x1FFFFFFC;
+    VectorProgram program;
+    program.write(last, 0x04030201);
+    program.mov(0, last);
+    program.mov(2, target);
+    program.mov(3, 3);
+    program.word(0xFD900F00);       // vldrb.u32 q0, [r0]
+    program.code({0x3B01, 0xD1FB}); // subs r3, #1; bne back
+    program.storeVector(0, 2);
+    program.exit(3);
+    host::Machine machine(model, {});
+    program.loadInto(machine);
+    EXPECT_EQ(MProfileProgram::outcome(machine.run(10'000)), "0");
+    Words found;
+    machine.read(target, found.data(), sizeof found);
+    EXPECT_EQ(found, (Words{1, 2, 3, 4}));
+}
+
 // What compilers write around functions for Non-secure callers: the caller's floating point is kept, and nothing is left for it.
 TEST(MProfileVectors, KeepFloatingPointOfCallersApart)
 {
