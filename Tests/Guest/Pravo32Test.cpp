@@ -1306,7 +1306,6 @@ TEST(Pravo32, ServesTheTimersOfASnoopControlUnit)
         EXPECT_EQ(kernel.outcomeOn(model), std::to_string(3 * globalInterrupt + watchdogInterrupt)) << model;
 }
 
-// Once an interrupt is acknowledged, its controller may name the handler of the next one.
 // SCR.FW keeps Non-secure software from masking FIQs, and so does the exception that takes one.
 TEST(Pravo32, TakesAFiqAgainThatItsHandlerCantMask)
 {
@@ -1332,6 +1331,7 @@ TEST(Pravo32, TakesAFiqAgainThatItsHandlerCantMask)
     EXPECT_EQ(machine.run(1000).exitCode, handled);
 }
 
+// Once an interrupt is acknowledged, its controller may name the handler of the next one.
 TEST(Pravo32, TakesTheHandlerThatIsNamedDuringTheAcknowledgement)
 {
     constexpr std::uint32_t handler = 0xF00, next = 0xE00, vectoredInterrupts = 1 << 24;
