@@ -122,8 +122,9 @@ void Compiler::shareWithNeighbours(AccessInPlace &access, const Address &address
     } else if (!behindThis(page).isNeededFrom(*holder, nextPc())) {
         page = {};
         KeptPage later = behindThis(found);
-        later.isRead = found.isRead = !isStore && !later.isWrittenFrom(*holder, nextPc());
-        if (later.isNeededFrom(*holder, nextPc())) {
+        const bool isMet = later.isMetFrom(*holder, nextPc()); // mostly not: then there is no need to look for more
+        later.isRead = found.isRead = !isStore && isMet && !later.isWrittenFrom(*holder, nextPc());
+        if (isMet && (!later.isRead || later.isNeededFrom(*holder, nextPc()))) {
             access.page = AccessInPlace::Page::First;
             access.bytesOfFirst = found.bytes;
             access.isPageWritten = !found.isRead;

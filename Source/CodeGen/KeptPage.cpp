@@ -18,14 +18,19 @@ namespace {
 
 using PlainAccess = KeptPage::PlainAccess;
 
-// LDR, STR, LDP, STP and their like, unless they do more than to access memory
+constexpr std::uint32_t zeroRegister = 31;
+
+bool isLoadOrStore(std::uint32_t word)
+{
+    return testBit(word, 27) && !testBit(word, 25);
+}
+
+// Loads and stores like LDR, STR, LDP and STP, unless they do more than to access memory
 std::optional<PlainAccess> findAccess(std::uint32_t word)
 {
     const bool isVector = testBit(word, 26);
     const std::uint32_t family = extractBits(word, 29, 27), size = extractBits(word, 31, 30);
     PlainAccess access{.base = extractBits(word, 9, 5)};
-    if (testBit(word, 25))
-        return {};
     if (family == 0b101) {
         access.isRead = testBit(word, 22);
         if (size == 1 && !isVector && !access.isRead) // STGP
@@ -61,38 +66,43 @@ std::optional<PlainAccess> findAccess(std::uint32_t word)
 
 }
 
-void KeptPage::passAccess(std::uint32_t word)
+void KeptPage::passAny(std::uint32_t word)
 {
-    pass(word, findAccess(word));
+    if (isLoadOrStore(word))
+        passAccess(findAccess(word));
+    else
+        passCalculation(word);
 }
 
-void KeptPage::pass(std::uint32_t word, const std::optional<PlainAccess> &access)
+void KeptPage::passAccess(const std::optional<PlainAccess> &access)
 {
-    constexpr std::uint32_t zeroRegister = 31;
-    if (access) {
-        const auto isLoaded = [&](std::uint32_t number) { return number == base && number != zeroRegister; };
-        if (isLoaded(access->loaded[0]) || isLoaded(access->loaded[1]))
-            base = none;
-        else if (access->movesBase && access->base == base)
-            distance -= access->distance;
-        return;
-    }
+    const auto isLoaded = [&](std::uint32_t number) { return number == base && number != zeroRegister; };
+    if (!access || isLoaded(access->loaded[0]) || isLoaded(access->loaded[1]))
+        base = none;
+    else if (access->movesBase && access->base == base)
+        distance -= access->distance;
+}
+
+void KeptPage::passCalculation(std::uint32_t word)
+{
     const std::uint32_t constants = extractBits(word, 28, 23); // the kind of a calculation with them
     constexpr std::uint32_t sum = 0b100010, sumWithTag = 0b100011, logical = 0b100100, bitfield = 0b100110;
-    const bool setsFlags = testBit(word, 29), isExtendedSum = extractBits(word, 28, 24) == 0b01011 && testBit(word, 21);
     const bool isInsertion = constants == bitfield && extractBits(word, 30, 29) == 1, hasOneOrTwoSources = extractBits(word, 28, 21) == 0b11010110;
-    const bool mayMoveStack = constants == logical ? extractBits(word, 30, 29) != 3 : !setsFlags && (constants == sum || isExtendedSum);
-    const bool isWritten = extractBits(word, 4, 0) == base && (base != zeroRegister || mayMoveStack);
-    const bool isShort = testBit(word, 31) && !testBit(word, 22); // else the upper half is cleared, or the page is left anyway
-    if (constants == sum && isWritten && extractBits(word, 9, 5) == base && isShort) {
-        const auto moved = static_cast<std::int32_t>(extractBits(word, 21, 10));
-        distance -= testBit(word, 30) ? -moved : moved;
-    } else if ((constants >> 3 == 0b100 && constants != sumWithTag && !isInsertion) || (extractBits(word, 27, 25) == 0b101 && !hasOneOrTwoSources)) {
-        if (isWritten)
-            base = none;
-    } else if (!isConditionalBranch(word)) { // which isn't taken here
+    const bool isKnown = constants >> 3 == 0b100 ? constants != sumWithTag && !isInsertion : extractBits(word, 27, 25) == 0b101 && !hasOneOrTwoSources;
+    if (!isKnown && !isConditionalBranch(word)) // which isn't taken here
         base = none;
-    }
+    if (!isKnown || extractBits(word, 4, 0) != base)
+        return;
+    const bool setsFlags = testBit(word, 29), isExtendedSum = extractBits(word, 28, 24) == 0b01011 && testBit(word, 21);
+    const bool mayMoveStack = constants == logical ? extractBits(word, 30, 29) != 3 : !setsFlags && (constants == sum || isExtendedSum);
+    if (base == zeroRegister && !mayMoveStack)
+        return;
+    const bool isShort = testBit(word, 31) && !testBit(word, 22); // else the upper half is cleared, or the page is left anyway
+    const auto moved = static_cast<std::int32_t>(extractBits(word, 21, 10));
+    if (constants == sum && extractBits(word, 9, 5) == base && isShort)
+        distance -= testBit(word, 30) ? -moved : moved;
+    else
+        base = none;
 }
 
 bool KeptPage::isMetBy(Use use, TranslationHolder &holder, std::uint64_t address) const
@@ -102,12 +112,16 @@ bool KeptPage::isMetBy(Use use, TranslationHolder &holder, std::uint64_t address
     for (unsigned i = 0; later && i < soon && holder.contains(address) && !holder.isBranchTarget(address); ++i, address += 4) {
         // Read as if it were translated, so that a change is noticed.
         const std::uint32_t word = holder.guestCode->fetchWord(address);
+        if (!isLoadOrStore(word)) {
+            if (use == Use::CertainStore && isConditionalBranch(word))
+                return false;
+            later.passCalculation(word);
+            continue;
+        }
         const std::optional<PlainAccess> access = findAccess(word);
         if (access && access->base == later.base && !access->isIndexed && (use == Use::Any || access->isRead == (use == Use::Load)))
             return true;
-        if (use == Use::CertainStore && isConditionalBranch(word))
-            return false;
-        later.pass(word, access);
+        later.passAccess(access);
     }
     return false;
 }

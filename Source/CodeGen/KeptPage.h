@@ -19,9 +19,11 @@ struct KeptPage {
     void pass(std::uint32_t word)
     {
         if (*this)
-            passAccess(word);
+            passAny(word);
     }
-    // Whether code that comes to the address, and goes straight on, uses the page soon ...
+    // Whether code that comes to the address, and goes straight on, accesses the page soon ...
+    bool isMetFrom(TranslationHolder &holder, std::uint64_t address) const { return isMetBy(Use::Any, holder, address); }
+    // ... in a way for which it is kept ...
     bool isNeededFrom(TranslationHolder &holder, std::uint64_t address) const { return isMetBy(isRead ? Use::Load : Use::Any, holder, address); }
     // ... or is bound to write it.
     bool isWrittenFrom(TranslationHolder &holder, std::uint64_t address) const { return isMetBy(Use::CertainStore, holder, address); }
@@ -31,6 +33,7 @@ struct KeptPage {
 private:
     enum class Use { Load, CertainStore, Any };
     bool isMetBy(Use, TranslationHolder &, std::uint64_t address) const;
-    void passAccess(std::uint32_t word);
-    void pass(std::uint32_t word, const std::optional<PlainAccess> &);
+    void passAny(std::uint32_t word);
+    void passAccess(const std::optional<PlainAccess> &);
+    void passCalculation(std::uint32_t word);
 };

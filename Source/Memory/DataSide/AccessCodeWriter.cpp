@@ -212,8 +212,10 @@ const DirectRun *AccessCodeWriter::choosePlace(const Shape &shape, std::uint32_t
 std::optional<AccessCode::Window> AccessCodeWriter::findWindow(std::uint64_t of, bool isRead, std::uint32_t bytes)
 {
     const KnownPlace &place = knownPlace(of);
+    if (place.instruction != of)
+        return {};
     const Shape shape = oneElement(isRead, 1, DataAccessKind::Normal, 0);
-    if (place.instruction != of || !shape.usesDirectPages() || shape.looksAtAlignment() || shape.addressWidth() != 8)
+    if (!shape.usesDirectPages() || shape.looksAtAlignment() || shape.addressWidth() != 8)
         return {};
     DirectPages &pages = dataSide.directPages(isRead);
     const std::uint64_t page = place.address & -std::uint64_t{pageSize};
