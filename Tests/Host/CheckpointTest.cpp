@@ -900,6 +900,26 @@ TEST(Checkpoint, ACoreThatSleptGoesOnSleeping)
     EXPECT_EQ(differenceBetween(saved, stateOf(machine)), "");
 }
 
+TEST(Checkpoint, NobodyWaitsForEventsThatTheCoreWantedLater)
+{
+    constexpr SysRegEncoding cntkctl{3, 0, 14, 1, 0};
+    constexpr std::uint32_t every512 = 1 << 2 | 8 << 4;
+    const Directory directory;
+    GuestProgram program;
+    program.mov(1, 0);
+    program.set(cntkctl, every512);
+    program.word(0xD50320BF); // SEVL
+    program.branch(program.here());
+    Machine machine(model, {});
+    program.loadInto(machine);
+    machine.run(1);
+    machine.save(directory.name());
+    const Files saved = stateOf(machine);
+    machine.run(100);
+    machine.restore(directory.name());
+    EXPECT_EQ(differenceBetween(saved, stateOf(machine)), "");
+}
+
 TEST(Checkpoint, ACoreThatHadLockedUpStaysSo)
 {
     MProfileProgram program;

@@ -20,8 +20,10 @@ constexpr const char *runStates[] = {
 void CoreState::serializeReset(cp::SerializationInterface &serializer, bool enableFp)
 {
     const CoreTraceSources::Silence silence(*traces);
-    if (!serializer.is_saving())
-        reset(enableFp, true);
+    if (serializer.is_saving())
+        return;
+    eventRegister = false; // clearing it would have the timer wait for the next event
+    reset(enableFp, true);
 }
 
 void CoreState::serializeBaseState(cp::SerializationInterface &serializer)
