@@ -50,6 +50,30 @@ TEST(MProfileOski, ReachesBothSecurityStates)
     EXPECT_EQ(debugger.read("CFSR_S"), 0x10000u) << "what is written, not what remains of ones";
 }
 
+// Software would select a region first, and the core then forget the loop that costs no branches.
+TEST(MProfileOski, ReadsRegionsWithoutCostingTheProgramTime)
+{
+    constexpr std::uint32_t configuration = MProfileProgram::systemControl + 0xD14, knowsLoops = 1 << 19, alignsStack = 1 << 9;
+    MProfileProgram program;
+    program.write(configuration, knowsLoops | alignsStack);
+    program.mov(0, 1000);
+    program.code({0xF040, 0xE001}); // dls lr, r0
+    program.code({0x3501});         // adds r5, #1
+    program.code({0xF00F, 0xC803}); // le lr, loop
+    program.exit(5);
+    std::uint64_t counts[2];
+    for (const bool isWatched : {false, true}) {
+        host::Machine machine("QOR_Pravo-Plovo", {});
+        program.loadInto(machine);
+        machine.run(100);
+        if (isWatched)
+            AttachedDebugger(machine, "cluster").read("MPU_RBAR_S1");
+        machine.run(10'000);
+        counts[isWatched] = machine.instructionCount();
+    }
+    EXPECT_EQ(counts[true], counts[false]);
+}
+
 // A debugger enables halting by the core's own registers: at a breakpoint instruction, at a fault, and at a watched address.
 // Nothing halts where the platform forbids debugging.
 TEST(MProfileOski, HaltsTheCore)

@@ -18,7 +18,7 @@ using msecurity::Secure;
 namespace {
 
 constexpr std::uint32_t interruptControl = 0xED04, resetControl = 0xED0C, handlerControl = 0xED24; // ICSR, AIRCR, SHCSR
-constexpr std::uint32_t softwareTrigger = 0xEF00, firstProtection = 0xED90, protectionEnd = 0xEDE4;
+constexpr std::uint32_t softwareTrigger = 0xEF00, firstProtection = 0xED90, protectionEnd = 0xEDE4, protectedRegion = 0xED98, attributedRegion = 0xEDD8;
 constexpr std::uint32_t privilegedPorts = 0x0E40, instrumentationControl = 0x0E80; // ITM_TPR, ITM_TCR
 
 struct Bit {
@@ -208,7 +208,9 @@ bool SystemControlSpace::write(std::uint32_t offset, std::uint32_t bytes, std::u
     if (isDelayed)
         return core.delayUpdate({offset, bytes, value, state, source == Source::Privileged}), true;
     frame.write(offset, bytes, value, accessOf(source, state));
-    if (offset >= firstProtection && offset < protectionEnd)
+    // Debuggers select regions to look at them.
+    const bool onlySelects = source == Source::Debugger && (offset == protectedRegion || offset == attributedRegion);
+    if (offset >= firstProtection && offset < protectionEnd && !onlySelects)
         core.updateProtection();
     core.registerTrace->lookForChanges();
     core.updatePendingException();
