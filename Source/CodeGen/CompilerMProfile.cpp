@@ -102,7 +102,13 @@ void Compiler::absentCoprocessor()
 
 void Compiler::readSpecialRegister(Reg rd, std::uint32_t number)
 {
-    callCore(hostRoutine<&CoreStateM::readSpecialRegister>, number);
+    CGLabel ask;
+    forget();
+    const std::int32_t debt = code.debt();
+    if (static_cast<CoreStateM &>(state).emitQuietRead(code, ecx, number, ask))
+        callCoreAside(ask, debt, hostRoutine<&CoreStateM::readSpecialRegister>, number);
+    else
+        callCore(hostRoutine<&CoreStateM::readSpecialRegister>, number);
     store(rd, ecx);
 }
 

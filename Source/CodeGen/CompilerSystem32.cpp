@@ -232,19 +232,13 @@ void Compiler::changeProcessorState(std::uint32_t value, std::uint32_t mask)
 // Kernels mostly mask interrupts and let them through again.
 void Compiler::changeStatus(const HostArgument &value, std::uint32_t mask)
 {
-    CGLabel more, changed;
+    CGLabel more;
     forget();
     const std::int32_t debt = code.debt();
-    if (!SpecialRegisters(ruvel()).emitQuietMaskWrite(code, value, mask & ~executionStatus, more))
-        return callCore(&changeState, value, mask);
-    code.bindOwing(changed);
-    cold.bind(more);
-    cold.owe(debt);
-    storePosition(cold, currentPc);
-    cold.callHost(&changeState, core(), value, mask);
-    state.emitLoadSchedulerWords(cold, isA64());
-    cold.owe(-debt);
-    cold.jump(changed);
+    if (SpecialRegisters(ruvel()).emitQuietMaskWrite(code, value, mask & ~executionStatus, more))
+        callCoreAside(more, debt, &changeState, value, mask);
+    else
+        callCore(&changeState, value, mask);
 }
 
 void Compiler::checkSetEndianness()

@@ -15,6 +15,7 @@
 #include "Core/StateM/VectorUnit.h"
 #include "Core/StateM/WatchCountersM.h"
 #include "Features/CoreFeatures.h"
+#include "HostCode/CodeGen.h"
 #include "Memory/MemorySpace.h"
 #include "Memory/PMSA/PMSA.h"
 #include "Memory/PMSA/ProtectionUnitM.h"
@@ -31,7 +32,7 @@ constexpr std::uint32_t flagBits = 0xF0000000, itBits = 0x0600FC00, ifThenActive
 // Special registers by their numbers. Up to Iepsr they are views of the program status; those up to Xpsr contain the flags.
 // Secure code can name those of the Non-secure state, too.
 enum SpecialRegister : std::uint32_t {
-    Xpsr = 3, Iepsr = 7, Msp = 8, Psp = 9, MspLimit = 10, PspLimit = 11, Primask = 16, Basepri = 17, BasepriMax = 18,
+    Xpsr = 3, Ipsr = 5, Iepsr = 7, Msp = 8, Psp = 9, MspLimit = 10, PspLimit = 11, Primask = 16, Basepri = 17, BasepriMax = 18,
     Faultmask = 19, ControlRegister = 20, StackPointerInUse = 24, SignatureKeys = 32, OfNonSecure = 0x80,
 };
 
@@ -439,6 +440,21 @@ std::uint32_t CoreStateM::readSpecialRegister(std::uint32_t selector)
     const std::uint32_t value = readBankedRegister(number, state) & ~hidden;
     registerTrace->specialRead(number | (state == msecurity::NonSecure ? +OfNonSecure : 0), value);
     return value;
+}
+
+bool CoreStateM::emitQuietRead(CodeGen &code, HostRegister to, std::uint32_t selector, CGLabel &ask) const
+{
+    if (selector != Ipsr && selector != Primask && !(selector == Basepri && isMainline()))
+        return false;
+    code.cmp(variable(&registerTrace->isReadTraced), 0);
+    code.jumpOwing(HostCondition::NotEqual, ask);
+    code.cmp(variable(&exceptionLevel), 0);
+    code.jumpOwing(HostCondition::Equal, ask);
+    if (selector == Ipsr)
+        code.mov(to, variable(&exceptionNumber));
+    else
+        code.movzx(to, selector == Basepri ? variable(&exceptions.getBasepri(securityState)) : variable(&exceptions.getPrimask(securityState)));
+    return true;
 }
 
 std::uint32_t CoreStateM::writeSpecialRegister(std::uint32_t selector, std::uint32_t value)

@@ -17,6 +17,7 @@
 #include <vector>
 
 class BranchCacheM;
+class CGLabel;
 class CoprocessorsM;
 class DebugUnitM;
 class InstrumentationTraceM;
@@ -104,6 +105,8 @@ public:
 
     // MRS, MSR and CPS, by the number that the instructions name; bits 11 and 10 of a write select parts of the APSR
     std::uint32_t readSpecialRegister(std::uint32_t number);
+    // Writes code that reads it by itself, or jumps away to ask; false, with nothing written, for most registers.
+    bool emitQuietRead(CodeGen &, HostRegister to, std::uint32_t number, CGLabel &ask) const;
     enum SpecialRegisterAnswer : std::uint32_t { RegisterWritten, StackOverflows }; // the latter is to be raised
     std::uint32_t writeSpecialRegister(std::uint32_t number, std::uint32_t value);
     void changeInterruptMasks(bool disable, std::uint32_t masks);

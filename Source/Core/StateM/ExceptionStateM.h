@@ -99,12 +99,12 @@ public:
     // HardFault, NMI or code that masks faults runs in that state.
     bool isPriorityNegative(msecurity::State state) const;
 
-    // --- Masks
-    bool getPrimask(msecurity::State state) const { return masks[state].primask; }
+    // --- Masks, which translated code reads where they are
+    const bool &getPrimask(msecurity::State state) const { return masks[state].primask; }
     void setPrimask(msecurity::State state, bool on);
     bool getFaultmask(msecurity::State state) const { return masks[state].faultmask; }
     void setFaultmask(msecurity::State state, bool on);
-    std::uint8_t getBasepri(msecurity::State state) const { return masks[state].basepri; }
+    const std::uint8_t &getBasepri(msecurity::State state) const { return masks[state].basepri; }
     void setBasepri(msecurity::State state, std::uint8_t priority);
     std::uint32_t getPriorityGrouping(msecurity::State state) const { return masks[state].grouping; }
     void setPriorityGrouping(msecurity::State state, std::uint32_t value);

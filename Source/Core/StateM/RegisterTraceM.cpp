@@ -73,6 +73,7 @@ RegisterTraceM::RegisterTraceM(CoreStateM &core)
     , busReads("PPB_READ_ACCESS", "Trace reads from the core to memory mapped registers in the PPB (private peripheral bus) address range.", busFields)
     , busWrites("PPB_WRITE_ACCESS", "Trace writes from the core to memory mapped registers in the PPB (private peripheral bus) address range.", busFields)
 {
+    reads.addActiveFlag(&isReadTraced);
     writes.addActiveFlag(&isWriteTraced);
 }
 

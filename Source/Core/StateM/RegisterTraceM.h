@@ -38,6 +38,7 @@ public:
 
     // --- Those that MRS, MSR and CPS name, with bit 7 for one of the Non-secure state
     void specialRead(std::uint32_t number, std::uint32_t value);
+    std::uint8_t isReadTraced = false;
     void specialWritten(std::uint32_t number, std::uint32_t value, std::uint32_t newValue, Answer answer);
     bool hearsWrites() const; // else nobody needs to be told
 
