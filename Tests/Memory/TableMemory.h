@@ -21,6 +21,7 @@ public:
         if (found == words.end())
             return Status::SlaveError;
         descriptor = found->second;
+        lastPlace = reinterpret_cast<const std::uint8_t *>(&found->second);
         return Status::Ok;
     }
     Status compareAndSwapDescriptor(const DescriptorAccess &access, std::uint64_t expected, std::uint64_t newValue,

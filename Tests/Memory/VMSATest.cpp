@@ -185,6 +185,27 @@ TEST_F(VMSATest, WalkFaultsSayWhere)
     EXPECT_TRUE(words[level3 + 8] & af);
 }
 
+// Nobody need invalidate what no TLB holds.
+TEST_F(VMSATest, WalksSeeWhatHasChangedOnAKnownWay)
+{
+    configuration.stage1WalkCacheSize = 0;
+    startEl1();
+    constexpr std::uint64_t otherTable = 0x14000, readOnlyTable = std::uint64_t{1} << 62;
+    for (std::uint64_t page = 0; page < 8; ++page) {
+        mapPage(page, 0x80000 | page << 12 | af);
+        words[otherTable + 8 * page] = 0x90000 | page << 12 | af | 3;
+    }
+    EXPECT_EQ(data(0x1000).getOutputAddress(0x1000), 0x81000u);
+    EXPECT_EQ(data(0x2000).getOutputAddress(0x2000), 0x82000u);
+    words[level2] = otherTable | 3;
+    EXPECT_EQ(data(0x3000).getOutputAddress(0x3000), 0x93000u);
+    EXPECT_EQ(access(data(0x3000), 0x3000, qx::WriteAccess), NO_FAULT);
+    words[level2] = otherTable | 3 | readOnlyTable;
+    EXPECT_EQ(access(data(0x4000), 0x4000, qx::WriteAccess), ABT_PERM);
+    words[level0] = 0;
+    EXPECT_FALSE(data(0x5000).isValid());
+}
+
 TEST_F(VMSATest, TablesOfAllGranulesLeadToPagesAndBlocks)
 {
     constexpr std::uint64_t address = 0x9abc'def1'2348, output = std::uint64_t{7} << 36, leaf = 0x701;

@@ -1,16 +1,8 @@
 #include "Memory/VMSA/KnownTables.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace vmsa {
-
-std::uint64_t WalkStep::read(const std::uint8_t *place)
-{
-    std::uint64_t contents;
-    std::memcpy(&contents, place, sizeof contents);
-    return contents;
-}
 
 KnownTables::Way &KnownTables::wayTo(const Start &start, std::uint64_t address)
 {

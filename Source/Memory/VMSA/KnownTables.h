@@ -5,6 +5,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <vector>
 
 namespace vmsa {
@@ -20,7 +21,12 @@ struct WalkStep {
     bool operator==(const WalkStep &) const = default;
 
 private:
-    static std::uint64_t read(const std::uint8_t *place);
+    static std::uint64_t read(const std::uint8_t *place)
+    {
+        std::uint64_t contents;
+        std::memcpy(&contents, place, sizeof contents);
+        return contents;
+    }
 };
 
 // The last tables of late walks, and the ways there. A walk that comes to one of them again only looks whether the descriptors on its way
