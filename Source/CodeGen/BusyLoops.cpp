@@ -40,7 +40,7 @@ void BusyLoops::writeCount(CodeGen &cold, std::uint64_t begin, std::uint64_t end
     cold.mov(variable(&count.lastBudget), tickBudget);
     cold.sub(rax, tickBudget);
     cold.cmp(rax, static_cast<std::int32_t>((end - begin) / 4 + 1));
-    cold.jump(HostCondition::BelowOrEqual, sameRun);
+    cold.jump(HostCondition::LessOrEqual, sameRun); // also where a new turn has renewed the budget: the first ones are short
     cold.add(variable(&count.entries), 1);
     cold.bind(sameRun);
     cold.sub(variable(&count.left), 1);
