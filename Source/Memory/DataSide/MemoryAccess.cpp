@@ -437,8 +437,12 @@ std::uint32_t MemoryAccess::writeElements(std::uint64_t address, const void *dat
     });
     if (kind == DataAccessKind::Exclusive && status == FastAccessOk)
         withMaster(DataAccessKind::Normal, [&](auto &master) { master.writes.reviewExclusives(address); });
-    if (status == FastAccessOk)
-        openWrittenPage(address);
+    if (status != FastAccessOk)
+        return status;
+    const std::uint64_t last = address + std::uint64_t{size} * count - 1;
+    openWrittenPage(address);
+    if ((address ^ last) >= DirectPageTable::pageSize)
+        openWrittenPage(truncated(last));
     return status;
 }
 
@@ -447,8 +451,10 @@ void MemoryAccess::openWrittenPage(std::uint64_t address)
 {
     const std::uint64_t page = address & -DirectPageTable::pageSize;
     const auto distance = [&](bool isRead) { return directPages(isRead).table->distanceOf(page); };
-    if (distance(false) != DirectRun::none && distance(true) == DirectRun::none)
-        getHostPage(address, true);
+    if (distance(false) == DirectRun::none || distance(true) != DirectRun::none || !getHostPage(address, true))
+        return;
+    DirectPages &writes = directPages(false);
+    writes.add(*writes.table, page, distance(false));
 }
 
 bool MemoryAccess::readDirectly(std::uint64_t address, void *data, std::uint32_t size)
