@@ -8,6 +8,7 @@
 #include "Memory/DataSide/DirectPages.h"
 #include "Memory/DataSide/DataPagesOwner.h"
 #include "Memory/CoreMemory.h"
+#include "Memory/MoveToFront.h"
 
 #include <algorithm>
 #include <bit>
@@ -196,7 +197,7 @@ static void bringToFront(Recent &spaces, std::uint64_t id, const Make &make)
         auto made = make();
         known = spaces.insert(spaces.end(), {id, std::move(made)});
     }
-    std::rotate(spaces.begin(), known, known + 1);
+    moveToFront(spaces, known);
 }
 
 template <class A>

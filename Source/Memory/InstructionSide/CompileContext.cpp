@@ -3,6 +3,7 @@
 #include "Memory/CoreMemory.h"
 #include "Memory/InstructionSide/CodePage.h"
 #include "Memory/InstructionSide/InstructionSide.h"
+#include "Memory/MoveToFront.h"
 
 #include <algorithm>
 #include <span>
@@ -33,7 +34,7 @@ void CompileContext::changeAddressSpace(std::uint64_t id)
         if (known->jumpTargets)
             known->jumpTargets->forget();
     }
-    std::rotate(spaces.begin(), known, known + 1);
+    moveToFront(spaces, known);
     chooseJumpTargets();
     if (jumpTargets == &targetsOfSmallSpaces)
         jumpTargets->forget();
