@@ -251,9 +251,9 @@ static void emitCheck(CodeGen &gen, const std::vector<ObjectingBits> &unless, co
     gen.mov(x64::ecx, 0);
     for (const ObjectingBits &objecting : unless) {
         gen.test(variable(objecting.word), objecting.bits);
-        gen.jump(objects(objecting), ask);
+        const HostCondition objects = ::objects(objecting);
+        &objecting == &unless.back() ? gen.jump(opposite(objects), allowed) : gen.jump(objects, ask);
     }
-    gen.jump(allowed);
     gen.bind(ask);
     askRules();
     gen.bind(allowed);
