@@ -141,10 +141,23 @@ PageBranches findBranches(InstructionSet instructionSet, const std::uint8_t *pag
     }
 }
 
-bool hasExclusiveAccesses(const std::uint8_t *page)
+template <class Unit>
+static bool hasAny(const std::uint8_t *page, Unit mask, Unit wanted)
 {
-    std::uint32_t found = 0; // not left early: the host looks at several words at a time
-    for (std::size_t at = 0; at < TranslationHolder::pageSize; at += sizeof(std::uint32_t))
-        found |= isExclusiveAccess(wordAt(page + at));
+    std::uint32_t found = 0; // not left early: the host looks at several at a time
+    for (std::size_t at = 0; at < TranslationHolder::pageSize; at += sizeof(Unit)) {
+        Unit unit;
+        std::memcpy(&unit, page + at, sizeof unit);
+        found |= (unit & mask) == wanted;
+    }
     return found;
+}
+
+bool hasExclusiveAccesses(InstructionSet instructionSet, const std::uint8_t *page)
+{
+    switch (instructionSet) {
+    case InstructionSet::A64: return hasAny<std::uint32_t>(page, 0x3F800000, 0x08000000);
+    case InstructionSet::A32: return hasAny<std::uint32_t>(page, 0x0F800EF0, 0x01800E90);
+    default: return hasAny<std::uint16_t>(page, 0xFF60, 0xE840);
+    }
 }

@@ -16,7 +16,8 @@ constexpr bool isExclusiveAccess(std::uint32_t word)
 {
     return (word & 0x3F800000) == 0x08000000;
 }
-bool hasExclusiveAccesses(const std::uint8_t *page);
+// Maybe: other T32 instructions begin alike.
+bool hasExclusiveAccesses(InstructionSet, const std::uint8_t *page);
 // From the instruction itself to where it branches; 0 when it doesn't, or to a register. Of T32 instructions the first halfword
 // is the lower one.
 std::int64_t branchDistance(InstructionSet, std::uint32_t word);

@@ -130,7 +130,7 @@ void DecoderDriver::translateLoop(std::uint64_t begin, std::uint64_t end)
     }
     decoder.finishTranslation();
     current = nullptr;
-    words = nullptr;
+    words = halfwords = nullptr;
     if (!isFetched)
         return;
     for (const std::uint64_t exit : busyLoops->exits())
@@ -144,8 +144,10 @@ void DecoderDriver::translateLoop(std::uint64_t begin, std::uint64_t end)
 void DecoderDriver::choosePage(TranslationHolder &holder)
 {
     current = &holder;
-    const bool hasWords = holder.guestCode && decoder.fetchGranule() == sizeof(std::uint32_t) && !holder.guestCode->latency && holder.guestCode->isWhole;
-    words = hasWords && !(ruvel && ruvel->hasBigEndianCode) ? holder.guestCode : nullptr;
+    const bool isPlain = holder.guestCode && !holder.guestCode->latency && holder.guestCode->isWhole && !(ruvel && ruvel->hasBigEndianCode);
+    const bool hasWords = decoder.fetchGranule() == sizeof(std::uint32_t), joinsInstructions = ruvel && ruvel->isItDisabled();
+    words = isPlain && hasWords ? holder.guestCode : nullptr;
+    halfwords = isPlain && !hasWords && !joinsInstructions && !hasHalfwordsFromAbove() ? holder.guestCode : nullptr;
     instruction.size = static_cast<std::uint8_t>(decoder.fetchGranule());
 }
 
@@ -162,7 +164,7 @@ void DecoderDriver::translate(std::uint64_t start, TranslationHolder &holder)
         const PageBranches branches = findBranches(decoder.getInstructionSet(), holder.guestCode->bytes.data());
         holder.branchTargets = branches.targets;
         holder.loops = branches.loops;
-        holder.hasExclusives = decoder.getInstructionSet() != InstructionSet::A64 || hasExclusiveAccesses(holder.guestCode->bytes.data());
+        holder.hasExclusives = (ruvel && ruvel->hasBigEndianCode) || hasExclusiveAccesses(decoder.getInstructionSet(), holder.guestCode->bytes.data());
     }
     choosePage(holder);
     const TranslationState context = captureState(false);
@@ -182,7 +184,7 @@ void DecoderDriver::translate(std::uint64_t start, TranslationHolder &holder)
     decoder.finishTranslation();
     holder.isBeingWritten = false;
     current = nullptr;
-    words = nullptr;
+    words = halfwords = nullptr;
     coreState.traces->fire(CoreTrace::EndCompile, statistics.instructions, statistics.fetchFailures, statistics.pageEnds, statistics.straddles,
                            statistics.ends);
 }
@@ -214,7 +216,8 @@ void DecoderDriver::translateBlock(std::uint64_t address, TranslationHolder &hol
         if (isTraced)
             traceInstruction();
         translator->followsLoadExclusive = loadExclusive && address - *loadExclusive <= reachOfLoadExclusive;
-        if (const auto isLoad = holder.hasExclusives ? isLoadOfExclusives(decoder.getInstructionSet(), instruction.opcode) : std::nullopt)
+        const bool mayBeExclusive = holder.hasExclusives || !holder.contains(address);
+        if (const auto isLoad = mayBeExclusive ? isLoadOfExclusives(decoder.getInstructionSet(), instruction.opcode) : std::nullopt)
             loadExclusive = *isLoad ? std::optional(address) : std::nullopt;
         const DecodeResult result = decoder.decode();
         instruction.itState = static_cast<std::uint8_t>(result.nextItState);
@@ -247,12 +250,12 @@ bool DecoderDriver::isEnteredBehindBranch(std::uint64_t address, const Translati
 std::optional<std::uint64_t> DecoderDriver::findLoadExclusive(std::uint64_t address)
 {
     const InstructionSet set = decoder.getInstructionSet();
+    const std::uint64_t nearest = std::min(address % TranslationHolder::pageSize, reachOfLoadExclusive);
+    if ((words || halfwords) && !current->hasExclusives) {
+        current->guestCode->watchBefore(address, nearest);
+        return {};
+    }
     if (words) {
-        const std::uint64_t nearest = std::min(address % TranslationHolder::pageSize, reachOfLoadExclusive);
-        if (!current->hasExclusives) {
-            words->watchBefore(address, nearest);
-            return {};
-        }
         for (std::uint64_t distance = sizeof(std::uint32_t); distance <= nearest; distance += sizeof(std::uint32_t))
             if (const auto isLoad = isLoadOfExclusives(set, words->fetchWord(address - distance)))
                 return *isLoad ? std::optional(address - distance) : std::nullopt;
@@ -325,10 +328,27 @@ bool DecoderDriver::fetch(std::uint64_t address)
     instruction.address = address;
     if (words && current->contains(address))
         instruction.opcode = words->fetchWord(address);
+    else if (halfwords && current->contains(address) && current->contains(address + TranslationHolder::unitSize))
+        fetchHalfwords(address);
     else if (!fetchParts())
         return false;
     measureInstruction();
     return true;
+}
+
+void DecoderDriver::fetchHalfwords(std::uint64_t address)
+{
+    const auto halfwordAt = [&](std::uint64_t place) {
+        FetchRequest request{.address = place, .size = TranslationHolder::unitSize};
+        halfwords->fetch(request);
+        return static_cast<std::uint32_t>(request.value);
+    };
+    const std::uint32_t first = halfwordAt(address);
+    instruction.size = static_cast<std::uint8_t>(decoder.instructionSize(first));
+    instruction.opcode = first;
+    if (instruction.size > TranslationHolder::unitSize)
+        instruction.opcode |= halfwordAt(address + TranslationHolder::unitSize) << 16;
+    instruction.firstPartNonSecure = halfwords->isNonSecure;
 }
 
 bool DecoderDriver::fetchParts()
@@ -405,7 +425,7 @@ bool DecoderDriver::runSingleInstruction(bool keepsCode)
         choosePage(*page);
     const bool isFetched = (coreState.forced && takeForcedOpcode(pc)) || fetch(pc);
     current = nullptr;
-    words = nullptr;
+    words = halfwords = nullptr;
     if (!isFetched && !(isKnown && fetch(pc))) // The page didn't say why it may not run here.
         return false;
     instruction.itState = coreState.getItState();

@@ -57,6 +57,7 @@ private:
     TranslationHolder &findKept(bool isGuarded);
     bool fetch(std::uint64_t address);
     bool takeForcedOpcode(std::uint64_t address); // in place of fetching
+    void fetchHalfwords(std::uint64_t address);
     bool fetchParts(); // of the instruction, as the instruction set has them
     bool isJoinedWithNext(std::uint64_t unit) const; // an IT instruction
     std::uint64_t inMemoryOrder(std::uint64_t value, std::uint32_t bytes) const;
@@ -106,6 +107,7 @@ private:
     std::array<std::unique_ptr<KeptInstruction>, 64> kept; // in places that their addresses choose
     TranslationHolder *current = nullptr;     // gets the code that is being translated
     TranslationHolder::GuestCode *words = nullptr; // of that page, if each is an instruction just as it stands there
+    TranslationHolder::GuestCode *halfwords = nullptr; // the same for T32 code
     std::vector<std::uint64_t> pendingBlocks; // begin in the same page
     DecodedInst &instruction;                 // the decoder's
     InstructionPatches *const patches;        // null for most products
