@@ -19,11 +19,8 @@ std::uint64_t sumOf(const std::string &path)
     if (!file)
         throw std::runtime_error("the checkpoint lacks its file '" + path + "'");
     std::uint64_t sum = 0, size = 0;
-    std::vector<char> piece(1 << 20);
-    const auto add = [&sum](std::uint64_t word) {
-        sum = (sum ^ word) * 0x9E3779B97F4A7C15;
-        sum ^= sum >> 32;
-    };
+    std::vector<char> piece(1 << 17); // which the host's caches hold
+    const auto add = [&sum](std::uint64_t word) { sum = (sum ^ word ^ sum >> 32) * 0x9E3779B97F4A7C15; };
     do {
         file.read(piece.data(), static_cast<std::streamsize>(piece.size()));
         const auto count = static_cast<std::size_t>(file.gcount());
@@ -36,7 +33,7 @@ std::uint64_t sumOf(const std::string &path)
         size += count;
     } while (file);
     add(size);
-    return sum;
+    return sum ^ sum >> 32;
 }
 
 constexpr const char *endOfList = "end";

@@ -42,6 +42,22 @@ private:
     const StreamInterface::Handle handle;
 };
 
+// Neighbouring pages mostly are neighbours in the host, too: each piece is as much as lies together, and still in its caches behind the transfer.
+template <class Storage, class Transfer>
+void forEachPiece(std::uint64_t address, std::uint64_t end, Storage &&storageAt, Transfer &&transfer)
+{
+    constexpr std::uint64_t mostBytes = 256 << 10;
+    while (address < end) {
+        std::uint64_t limit, next;
+        auto *const bytes = storageAt(address, &next);
+        do
+            limit = std::min(next, end);
+        while (limit < end && limit - address < mostBytes && storageAt(limit, &next) == bytes + (limit - address));
+        transfer(bytes, limit - address);
+        address = limit;
+    }
+}
+
 void serializeRegion(cp::SerializationInterface &serializer, std::uint64_t &base, std::uint32_t &size)
 {
     serializer.start_object(nullptr);
@@ -110,11 +126,7 @@ void MemoryCheckpoint::doCheckpoint(StreamInterface &streams, bool isSaving)
         for (qx::QXBusSlaveRegionInfo &region : findRegions()) {
             auto size = static_cast<std::uint32_t>(region.end - region.start);
             serializeRegion(root, region.start, size);
-            for (std::uint64_t address = region.start, end; address < region.end; address = end) {
-                const std::uint8_t *const bytes = slave.getReadStorage(address, &end);
-                end = std::min(end, region.end);
-                data.write(bytes, end - address);
-            }
+            forEachPiece(region.start, region.end, slave.getReadStorage, [&](const std::uint8_t *bytes, std::uint64_t count) { data.write(bytes, count); });
         }
     }
     if (!isSaving)
@@ -122,11 +134,7 @@ void MemoryCheckpoint::doCheckpoint(StreamInterface &streams, bool isSaving)
     for (std::uint64_t base = 0; !isSaving && count > 0; --count) {
         std::uint32_t size = 0;
         serializeRegion(root, base, size);
-        for (std::uint64_t address = base, end; address < base + size; address = end) {
-            std::uint8_t *const bytes = slave.getWriteStorage(address, &end);
-            end = std::min(end, base + size);
-            data.read(bytes, end - address);
-        }
+        forEachPiece(base, base + size, slave.getWriteStorage, [&](std::uint8_t *bytes, std::uint64_t count) { data.read(bytes, count); });
     }
     root.end_array("regions");
     transferTags(streams, isSaving);
