@@ -55,23 +55,10 @@ void DecodeContext::clear()
 
 void DecodeContext::emitExchange(CodeGen &code, CGLabel &notFound)
 {
-    using namespace x64;
     if (!other)
         return code.jump(notFound);
-    CGLabel search;
-    code.mov(rdx, variable(&other->jumpTargets));
-    code.test(rdx, rdx);
-    code.jump(HostCondition::Zero, notFound);
-    code.mov(rdx, memory(rdx));
-    JumpTargets::emitIndex(code, rax);
-    code.lea(r8, memory(rdx, rax, JumpTargets::indexScale));
-    JumpTargets::emitPage(code, rax);
-    code.cmp(rax, memory(r8, offsetof(JumpTargets::Target, page)));
-    code.jump(HostCondition::NotEqual, search);
-    code.jump(memory(r8, offsetof(JumpTargets::Target, code)));
-    code.bind(search);
     other->emitLookup(code, notFound);
-    code.jump(rcx);
+    code.jump(x64::rcx);
 }
 
 void DecodeContext::emitLookup(CodeGen &code, CGLabel &notFound, const HostMemory *place)
@@ -101,13 +88,16 @@ void DecodeContext::emitLookup(CodeGen &code, CGLabel &notFound, const HostMemor
         code.mov(memory(r9, offsetof(JumpTargets::Target, code)), r11);
     };
 
-    // In the other place? Then it changes places with what is in its own.
+    // In its own place? Who comes from the end of a loop, or has a new turn, hasn't looked there. In the other one? Then the two change places.
     CGLabel search, end;
     code.mov(rdx, variable(&jumpTargets));
     code.test(rdx, rdx);
     code.jump(HostCondition::Zero, search);
     findPlaces();
     JumpTargets::emitPage(code, rax);
+    code.mov(rcx, memory(r8, offsetof(JumpTargets::Target, code)));
+    code.cmp(rax, memory(r8, offsetof(JumpTargets::Target, page)));
+    code.jump(HostCondition::Equal, end);
     code.lea(rcx, memory(rax, JumpTargets::isMoved));
     code.cmp(rcx, memory(r9, offsetof(JumpTargets::Target, page)));
     code.jump(HostCondition::NotEqual, search);
