@@ -45,8 +45,8 @@ Compiler::Compiler(InstructionSet instructionSet, CoreState &state, AccessCode &
     , state(state)
     , dataSide(dataSide)
     , checkSlice(std::move(checkSlice))
-    , code(state.getHotRegisterBlock(64).base)
-    , cold(state.getHotRegisterBlock(64).base)
+    , code(state.getHotRegisterBlock(64).base, &state.directPages)
+    , cold(state.getHotRegisterBlock(64).base, &state.directPages)
     , mitigation(state.find<PowerMitigation>())
 {
     if (isA64())
@@ -78,6 +78,7 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
     code.sub(rsp, vectors + 8); // alignment
     forEachVector([&](HostVector v, const HostMemory &place) { code.movdqu(place, v); });
     state.emitLoadSchedulerWords(code, isA64());
+    code.restoreR10();
     code.call(rcx);
     forEachVector([&](HostVector v, const HostMemory &place) { code.movdqu(v, place); });
     code.add(rsp, vectors + 8);
@@ -97,6 +98,7 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
         code.mov(rcx, core());
         code.sub(rsp, 40); // home space, and alignment
         code.call(r12);
+        code.restoreR10();
         code.add(rsp, 40);
     };
     stubs.raise = code.startRoutine();

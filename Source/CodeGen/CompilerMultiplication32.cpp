@@ -12,6 +12,7 @@ void Compiler::loadPair(HostRegister to, Reg low, Reg high)
     load(to.as(4), high);
     code.shl(to.as(8), 32);
     code.or_(to.as(8), r10);
+    code.restoreR10();
 }
 
 void Compiler::storePair(Reg low, Reg high, HostRegister from)

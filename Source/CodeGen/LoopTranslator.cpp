@@ -433,7 +433,7 @@ void LoopTranslator::leaveTo(CodeGen &to, std::uint64_t target)
     to.jump(ways.proceed);
 }
 
-// The guest registers, to where ordinary code has them. Changes neither rdx nor the flags.
+// The registers, as ordinary code wants them. Changes neither rdx nor the flags.
 void LoopTranslator::giveBack(CodeGen &to)
 {
     const auto isAtHome = [&](unsigned bit) { return bit < pinnedHosts.size() && hosts[bit] == pinnedHosts[bit]; };
@@ -448,6 +448,7 @@ void LoopTranslator::giveBack(CodeGen &to)
     for (const PinnedRegister &pinned : pinnedRegisters)
         if (isDisplaced(pinned))
             to.mov(pinned.host, placeOf(regOf(pinned.number), 8));
+    to.mov(r10, variable(&state.directPages));
 }
 
 // Whether the host register has another guest register meanwhile
@@ -499,6 +500,7 @@ const std::uint8_t *LoopTranslator::writeEntry()
     }
     if (const std::uint64_t *const reservation = dataSide.reservationThatStoresEnd()) {
         cold.cmp(variable(reservation), -1);
+        cold.mov(r10, variable(&state.directPages)); // if that was out of reach
         cold.jump(HostCondition::NotEqual, denied);
     }
     checkUpperParts(denied);

@@ -104,6 +104,7 @@ void CodeGen::open(StreamAllocator &newOwner, StreamAllocator::Stream newStream)
     const StreamAllocator::Room room = owner->currentChunk(stream);
     position = room.position;
     end = room.end;
+    endOfBlock = nullptr;
     stackDepth = 0;
 }
 
@@ -120,6 +121,7 @@ void CodeGen::changePlaces(CodeGen &other)
     std::swap(stream, other.stream);
     std::swap(position, other.position);
     std::swap(end, other.end);
+    std::swap(endOfBlock, other.endOfBlock);
     std::swap(owedTicks, other.owedTicks);
 }
 
@@ -131,6 +133,8 @@ std::uint8_t *CodeGen::cursor()
 
 std::uint8_t *CodeGen::startRoutine()
 {
+    if (endOfBlock)
+        end = std::exchange(endOfBlock, nullptr);
     const auto aligned = position + (-reinterpret_cast<std::uintptr_t>(position) & 15);
     if (!position || aligned + tail > end) {
         const StreamAllocator::Room room = owner->newChunk(stream);
@@ -194,6 +198,13 @@ void CodeGen::align(unsigned bytes)
 
 void CodeGen::goToNextBlock()
 {
+    if (endOfBlock) {
+        end = std::exchange(endOfBlock, nullptr);
+        if (inR10)
+            mov(x64::r10, variable(static_cast<const std::uint64_t *>(inR10)));
+        if (!isFull())
+            return;
+    }
     const StreamAllocator::Room room = owner->newChunk(stream);
     if (position) {
         byte(0xe9);
@@ -258,6 +269,7 @@ void CodeGen::instruction(unsigned prefix, Opcode op, unsigned reg, const HostMe
 [[gnu::noinline]] void CodeGen::farInstruction(unsigned prefix, Opcode op, unsigned reg, const HostMemory &operand, unsigned rex)
 {
     instruction(prefix, op, reg, throughR10(operand), rex);
+    restoreR10();
 }
 
 template <class Operand> void CodeGen::instructionInNextBlock(unsigned prefix, Opcode op, unsigned reg, Operand operand, unsigned rex)
@@ -819,8 +831,10 @@ void CodeGen::vex(Prefix prefix, OpcodeMap map, bool wide, unsigned op, HostVect
     const unsigned index = b.index;
     std::int64_t displacement = b.displacement;
     if (base == HostMemory::none) {
-        if (!isNearBase(displacement))
-            return vex(prefix, map, wide, op, to, a, throughR10(b));
+        if (!isNearBase(displacement)) {
+            vex(prefix, map, wide, op, to, a, throughR10(b));
+            return restoreR10();
+        }
         base = x64::rbx.number;
         displacement -= reinterpret_cast<std::int64_t>(this->base);
     }

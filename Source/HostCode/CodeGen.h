@@ -7,6 +7,7 @@
 
 #include <cassert>
 #include <cstdint>
+#include <utility>
 
 // Writes x86-64 code into one stream of a StreamAllocator, one method for each host instruction:
 //
@@ -22,8 +23,10 @@
 class CodeGen {
 public:
     // With a base, the code relies on rbx holding that address: fields near it need no address of their own.
-    explicit CodeGen(const void *base = nullptr)
-        : base(static_cast<const std::uint8_t *>(base))
+    // r10 has the value of the other variable, which must be near: see restoreR10.
+    explicit CodeGen(const void *base = nullptr, const void *inR10 = nullptr)
+        : inR10(inR10)
+        , base(static_cast<const std::uint8_t *>(base))
         , baseRelative(base != nullptr)
     {
     }
@@ -68,6 +71,15 @@ public:
     void setBaseRelative(bool loaded) { baseRelative = loaded && base; }
     // Else r10 is used up by each operand there.
     bool isNearBase(std::int64_t address) const;
+
+    // Whoever has changed r10 says so behind it: the next instruction, or label, comes behind one that loads it again. Calls of the host and
+    // operands out of rbx's reach do that by themselves.
+    void restoreR10()
+    {
+        if (inR10 && !endOfBlock)
+            endOfBlock = std::exchange(end, position);
+    }
+    const void *inR10; // null while it is scratch
 
     // Words pushed since this code was entered by a call; push and pop count. Where two paths join, the writer of the
     // code sets it right.
@@ -342,6 +354,7 @@ private:
     StreamAllocator::Stream stream = StreamAllocator::Main;
     std::uint8_t *position = nullptr;
     std::uint8_t *end = nullptr;
+    std::uint8_t *endOfBlock = nullptr; // while r10 is to be restored: the next instruction seems to find no room
     const std::uint8_t *base;
     bool baseRelative;
     std::int32_t owedTicks = 0;

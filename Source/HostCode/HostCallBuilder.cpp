@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 using namespace x64;
 
@@ -89,6 +90,7 @@ void emitHostCall(CodeGen &code, const void *function, std::initializer_list<Hos
     const std::size_t onStack = arguments.size() - inRegisters;
     const unsigned depth = code.stackDepth;
     ++code.hostCalls;
+    const void *const inR10 = std::exchange(code.inR10, nullptr);
     // The return address of the call that entered this code counts too.
     const unsigned padding = (depth + 1 + onStack) % 2 * 8;
 
@@ -108,4 +110,6 @@ void emitHostCall(CodeGen &code, const void *function, std::initializer_list<Hos
     code.call(function);
     code.lea(rsp, memory(rsp, static_cast<std::int32_t>(homeSpace + 8 * onStack + padding)));
     code.stackDepth = depth;
+    code.inR10 = inR10;
+    code.restoreR10();
 }

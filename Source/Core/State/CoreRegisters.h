@@ -6,7 +6,7 @@
 #include <cstddef>
 #include <cstdint>
 
-struct DirectPageTable;
+struct DirectPageTables;
 
 // The guest's registers and condition flags, and where each lies. Translated code reads and writes the fields by
 // address: the object must not move while translations exist. A host register points between the general registers,
@@ -68,7 +68,7 @@ public:
     // register, or the constant.
     static constexpr std::uint32_t FirstCompared = 1 << 1, ComparesDoublewords = 1 << 6, IsComparison = 1 << 7, ComparesConstant = 1 << 9,
                                    SecondCompared = 1 << 16;
-    const DirectPageTable *directReads = nullptr, *directWrites = nullptr; // of the present translation context and address space
+    const DirectPageTables *directPages = nullptr; // of the present translation context and address space; translated code has this in r10
 
     std::uint64_t spTemporary = 0;
     std::uint64_t temporaries64[2] = {};

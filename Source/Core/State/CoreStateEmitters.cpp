@@ -30,6 +30,7 @@ void multiply(CodeGen &gen, HostRegister r, std::uint32_t by)
 {
     gen.mov(r10d, by);
     gen.imul(r.as(4), r10d);
+    gen.restoreR10();
 }
 
 }
@@ -271,6 +272,7 @@ void CoreState::emitLoadFpscrStatus(CodeGen &gen, HostRegister to)
     gen.shr(r10d, 1);
     gen.and_(r10d, 0x1E);
     gen.or_(eax, r10d);
+    gen.restoreR10();
     gen.or_(eax, variable(&fpscrStatus));
     gen.mov(to.as(4), eax);
 }

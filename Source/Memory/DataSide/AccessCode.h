@@ -33,6 +33,7 @@ struct AccessInPlace {
     // page need no more than that, and only load a base from the core state if they turn out to be in another one.
     enum class Page : std::uint8_t { Own, First, Same } page = Page::Own;
     std::int32_t behindFirst = 0, bytesOfFirst = 0;
+    bool isBaseKept = false; // in the same register for all of them: then r11 has the distance from guest addresses to those of the host
     bool isPageWritten = false; // by one of them
     std::optional<HostMemory> baseInState{};
     bool isPageKept = false; // some access behind this one counts on r9 and r11
@@ -40,7 +41,7 @@ struct AccessInPlace {
 
 // How translated code reaches data memory. The emit operations write code that performs the access when the translation
 // runs: the guest address is in r12, the value in rcx (zero-extended after a load). After a failed access, whose fault has
-// been recorded, the code jumps to the abort label. rax, r8 to r11, rdx and xmm0 to xmm5 are lost; the other registers are kept.
+// been recorded, the code jumps to the abort label. rax, r8, r9, r11, rdx and xmm0 to xmm5 are lost; the other registers are kept.
 // The attribute word holds qx::AccessFlags. Code is written for the state of the core at that time.
 class AccessCode {
 public:

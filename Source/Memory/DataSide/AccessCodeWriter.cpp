@@ -286,18 +286,23 @@ HostMemory AccessCodeWriter::findRunOfInstruction(const Shape &shape, std::uint3
     return memory(rdx);
 }
 
-// From an address to where its page is noted, if it is.
-void AccessCodeWriter::toPlaceOfPage(bool isRead, CodeGen &code, HostRegister place, HostRegister address, bool isForProcess)
+// From an address to where its page is noted, if it is. Changes the register.
+HostMemory AccessCodeWriter::findPlaceOfPage(bool isRead, CodeGen &code, HostRegister place, HostRegister address, PlaceIn table)
 {
     static_assert(offsetof(DirectPageTable, pages) == 0 && offsetof(ProcessPageTable, pages) == 0);
     constexpr std::size_t places = std::tuple_size_v<decltype(DirectPageTable::pages)>, placesOfProcess = std::tuple_size_v<decltype(ProcessPageTable::pages)>;
     constexpr unsigned placeShift = std::countr_zero(sizeof(DirectPageTable::Page));
+    const std::int32_t distance = isRead ? offsetof(DirectPageTables, reads) : offsetof(DirectPageTables, writes);
+    const bool isOfProcess = table == PlaceIn::Process;
     code.ror(place.as(4), address.as(4), log2(pageSize) - placeShift);
-    code.and_(place.as(4), ((isForProcess ? placesOfProcess : places) - 1) << placeShift);
-    if (isForProcess)
+    code.and_(place.as(4), ((isOfProcess ? placesOfProcess : places) - 1) << placeShift);
+    if (table == PlaceIn::SpaceInR10)
+        return memory(r10, place, 1, distance);
+    if (isOfProcess)
         code.add(place, variable(isRead ? &dataSide.processReads : &dataSide.processWrites));
     else
-        code.add(place, variable(isRead ? &coreState->directReads : &coreState->directWrites));
+        code.add(place, variable(&coreState->directPages));
+    return memory(place, isOfProcess ? 0 : distance);
 }
 
 // Looks whether the access lies in one page that the address space has used lately, and returns where that is in the host. Changes
@@ -313,11 +318,11 @@ HostMemory AccessCodeWriter::findRecentPage(const Shape &shape, std::uint32_t to
     }
     if (isRepeated && !shape.isForProcess)
         code.mov(variable(&knownPlace(instruction).address), rdx);
-    toPlaceOfPage(shape.isRead, code, place, rdx, shape.isForProcess);
-    code.sub(rdx, memory(place, offsetof(DirectPageTable::Page, address)));
+    const HostMemory page = findPlaceOfPage(shape.isRead, code, place, rdx, shape.isForProcess ? PlaceIn::Process : PlaceIn::SpaceInR10);
+    code.sub(rdx, at(page, offsetof(DirectPageTable::Page, address)));
     code.cmp(rdx, pageSize - total);
     code.jumpOwing(HostCondition::Above, other);
-    code.mov(rdx, memory(place, offsetof(DirectPageTable::Page, distance)));
+    code.mov(rdx, at(page, offsetof(DirectPageTable::Page, distance)));
     if (width == 8)
         return memory(rdx, base, 1, distance);
     add(code, place.as(4), base, distance); // which begins anew behind 4 GB
@@ -329,12 +334,18 @@ HostMemory AccessCodeWriter::findRecentPage(const Shape &shape, std::uint32_t to
 HostMemory AccessCodeWriter::findFirstPage(std::uint32_t total, const AccessInPlace &access, HostRegister place, CodeGen &code, CGLabel &other)
 {
     add(code, firstInPage, access.base, access.distance);
-    toPlaceOfPage(!access.isPageWritten, code, place, firstInPage);
-    code.sub(firstInPage, memory(place, offsetof(DirectPageTable::Page, address)));
+    if (!access.isBaseKept)
+        code.mov(firstInHost, firstInPage);
+    const HostMemory page = findPlaceOfPage(!access.isPageWritten, code, place, firstInPage, PlaceIn::SpaceInR10);
+    code.sub(firstInPage, at(page, offsetof(DirectPageTable::Page, address)));
     code.cmp(firstInPage, pageSize - total);
     code.jumpOwing(HostCondition::Above, other);
-    code.mov(firstInHost, memory(place, offsetof(DirectPageTable::Page, distance)));
-    code.lea(firstInHost, memory(firstInHost, access.base, 1, access.distance));
+    const HostMemory distance = at(page, offsetof(DirectPageTable::Page, distance));
+    if (access.isBaseKept) {
+        code.mov(firstInHost, distance);
+        return memory(firstInHost, access.base, 1, access.distance);
+    }
+    code.add(firstInHost, distance);
     return memory(firstInHost);
 }
 
@@ -387,7 +398,7 @@ HostMemory AccessCodeWriter::findSamePage(std::uint32_t total, const AccessInPla
         code.cmp(firstInPage.as(4), static_cast<std::int32_t>(pageSize) - end);
         code.jumpOwing(HostCondition::Above, other);
     }
-    return memory(firstInHost, access.behindFirst);
+    return access.isBaseKept ? memory(firstInHost, access.base, 1, access.distance) : memory(firstInHost, access.behindFirst);
 }
 
 // Behind an access that took the long way: those that follow may be in its page, and find that now.
@@ -401,9 +412,9 @@ void AccessCodeWriter::keepPageAgain(const AccessInPlace &access, CodeGen &code)
         CodeGen finder(coreState->getHotRegisterBlock(64).base);
         finder.open(stubs, StreamAllocator::Main);
         routine = finder.startRoutine();
-        toPlaceOfPage(isRead, finder, r8, r12);
+        const HostMemory page = findPlaceOfPage(isRead, finder, r8, r12, PlaceIn::SpaceInR10);
         finder.mov(firstInHost, r12);
-        finder.sub(firstInHost, memory(r8, offsetof(DirectPageTable::Page, address)));
+        finder.sub(firstInHost, at(page, offsetof(DirectPageTable::Page, address)));
         finder.cmp(firstInHost, pageSize);
         finder.jump(HostCondition::AboveOrEqual, unknown);
         finder.sub(firstInHost.as(4), behindFirst);
@@ -413,7 +424,7 @@ void AccessCodeWriter::keepPageAgain(const AccessInPlace &access, CodeGen &code)
         finder.cmp(inPage, pageSize);
         finder.jump(HostCondition::Above, unknown); // or end there
         finder.mov(inPage, firstInHost.as(4));
-        finder.mov(firstInHost, memory(r8, offsetof(DirectPageTable::Page, distance)));
+        finder.mov(firstInHost, at(page, offsetof(DirectPageTable::Page, distance)));
         finder.add(firstInHost, r12);
         finder.ret();
         finder.bind(unknown);
@@ -426,7 +437,9 @@ void AccessCodeWriter::keepPageAgain(const AccessInPlace &access, CodeGen &code)
     code.mov(behindFirst, access.behindFirst);
     code.mov(inPage, access.bytesOfFirst);
     code.call(routine);
-    if (access.behindFirst)
+    if (access.isBaseKept)
+        code.sub(firstInHost, r12);
+    else if (access.behindFirst)
         code.lea(firstInHost, memory(firstInHost, -access.behindFirst));
 }
 
@@ -615,9 +628,16 @@ const std::uint8_t *AccessCodeWriter::findStub(const Shape &shape)
         code.bind(slow);
     }
     writeSlowPath(shape, code);
-    code.ret();
+    leaveStub(code);
     code.close();
     return stubFor.emplace(shape, start).first->second;
+}
+
+// Leaves the flags alone.
+void AccessCodeWriter::leaveStub(CodeGen &code)
+{
+    code.mov(r10, variable(&coreState->directPages));
+    code.ret();
 }
 
 // The page has no host pointer: takes the one that is only for accesses with the right allocation tags. An aligned access
@@ -788,10 +808,10 @@ void AccessCodeWriter::writeDirectLookup(const Shape &shape, CodeGen &code)
     code.bind(isPage);
     code.lea(r9.as(width), memory(r12, static_cast<std::int32_t>(total - 1)));
     code.and_(r9, -static_cast<std::int32_t>(pageSize));
-    toPlaceOfPage(shape.isRead, code, r8, r12);
-    code.cmp(r9, memory(r8, offsetof(DirectPageTable::Page, address)));
+    const HostMemory page = findPlaceOfPage(shape.isRead, code, r8, r12, PlaceIn::Space);
+    code.cmp(r9, at(page, offsetof(DirectPageTable::Page, address)));
     code.jump(HostCondition::NotEqual, unknown);
-    code.mov(r8, memory(r8, offsetof(DirectPageTable::Page, distance)));
+    code.mov(r8, at(page, offsetof(DirectPageTable::Page, distance)));
     code.mov(r10d, pageSize - room);
     code.bind(found);
     writeRunNote(shape, code);
@@ -805,7 +825,7 @@ void AccessCodeWriter::writeDirectLookup(const Shape &shape, CodeGen &code)
         code.mov(memory(r8), given.as(shape.size));
     finishExclusive(shape, code);
     code.test(r8, r8); // clears the carry flag
-    code.ret();
+    leaveStub(code);
     code.bind(unknown);
 }
 
@@ -815,10 +835,10 @@ void AccessCodeWriter::writeCrossing(const Shape &shape, CodeGen &code, CGLabel 
     const HostRegister page = r9.as(shape.addressWidth());
     const HostRegister first = r10, second = r11, left = rcx, buffer = given; // far variables need the first, too
     const auto findHostPlace = [&](HostRegister place) {
-        toPlaceOfPage(shape.isRead, code, r8, page, shape.isForProcess);
-        code.cmp(page.as(8), memory(r8, offsetof(DirectPageTable::Page, address)));
+        const HostMemory known = findPlaceOfPage(shape.isRead, code, r8, page, shape.isForProcess ? PlaceIn::Process : PlaceIn::Space);
+        code.cmp(page.as(8), at(known, offsetof(DirectPageTable::Page, address)));
         code.jump(HostCondition::NotEqual, slow);
-        code.mov(place, memory(r8, offsetof(DirectPageTable::Page, distance)));
+        code.mov(place, at(known, offsetof(DirectPageTable::Page, distance)));
     };
     if (shape.toRegister && !shape.isRead)
         code.mov(variable(&scratch), given);
@@ -855,7 +875,7 @@ void AccessCodeWriter::writeCrossing(const Shape &shape, CodeGen &code, CGLabel 
     if (shape.toRegister && shape.isRead)
         code.movzx(rcx, variable(&scratch).as(shape.size));
     code.test(r8, r8); // clears the carry flag
-    code.ret();
+    leaveStub(code);
 }
 
 void AccessCodeWriter::writeFastPath(const Shape &shape, CodeGen &code, CGLabel &slow)
@@ -928,9 +948,9 @@ void AccessCodeWriter::writeFastPath(const Shape &shape, CodeGen &code, CGLabel 
             code.cmp(memory(rcx, offsetof(Entry, costPerByte)).as(4), 0);
             code.jump(HostCondition::NotEqual, isUnreadable);
         }
-        toPlaceOfPage(shape.isRead, code, r8, r12, shape.isForProcess);
-        code.mov(memory(r8, offsetof(DirectPageTable::Page, address)), r9);
-        code.mov(memory(r8, offsetof(DirectPageTable::Page, distance)), rax);
+        const HostMemory page = findPlaceOfPage(shape.isRead, code, r8, r12, shape.isForProcess ? PlaceIn::Process : PlaceIn::Space);
+        code.mov(at(page, offsetof(DirectPageTable::Page, address)), r9);
+        code.mov(at(page, offsetof(DirectPageTable::Page, distance)), rax);
         code.bind(isUnreadable);
         code.mov(distance, rax);
         if (alignedOnly)
@@ -970,7 +990,7 @@ void AccessCodeWriter::writeFastPath(const Shape &shape, CodeGen &code, CGLabel 
     finishExclusive(shape, code);
     if (shape.bigEndian)
         code.test(hostPage, hostPage);
-    code.ret();
+    leaveStub(code);
 
     code.bind(charge);
     code.mov(eax, cost);

@@ -110,7 +110,9 @@ private:
     const std::uint8_t *findStub(const Shape &shape); // null when there is no room for a new one
     void writeFastPath(const Shape &shape, CodeGen &code, CGLabel &slow);
     void writeDirectLookup(const Shape &shape, CodeGen &code);
-    void toPlaceOfPage(bool isRead, CodeGen &code, HostRegister place, HostRegister address, bool isForProcess = false);
+    enum class PlaceIn { Space, SpaceInR10, Process }; // stubs use r10 for other things
+    HostMemory findPlaceOfPage(bool isRead, CodeGen &code, HostRegister place, HostRegister address, PlaceIn table);
+    void leaveStub(CodeGen &code);
     void writeCrossing(const Shape &shape, CodeGen &code, CGLabel &slow);
     void writeRunNote(const Shape &shape, CodeGen &code);
     void checkReservation(const Shape &shape, CodeGen &code, CGLabel &slow);

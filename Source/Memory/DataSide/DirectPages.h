@@ -137,6 +137,11 @@ private:
     }
 };
 
+// Those of an address space, side by side
+struct DirectPageTables {
+    DirectPageTable reads, writes;
+};
+
 // The pages of a process that its kernel has lately accessed for it.
 struct ProcessPageTable {
     static constexpr std::uint64_t pageSize = DirectPageTable::pageSize;

@@ -65,10 +65,6 @@ std::uint32_t statusOf(qx::PageAccessStatus status)
 
 } // namespace
 
-struct DirectPageTables {
-    DirectPageTable reads, writes;
-};
-
 template <class A>
 struct MemoryAccess::AddressSpace {
     AddressSpace(MemoryAccess &, DirectPages &reads, DirectPages &writes, std::unique_ptr<DirectPageTables> empty);
@@ -254,13 +250,12 @@ void MemoryAccess::followAddressSpace()
 
 void MemoryAccess::showDirectPages()
 {
-    static const DirectPageTable none;
+    static const DirectPageTables none;
     static const ProcessPageTable noneOfProcess;
     if (!coreState)
         return;
     const auto show = [&](const auto &masters) {
-        coreState->directReads = masters ? masters->reads.table : &none;
-        coreState->directWrites = masters ? masters->writes.table : &none;
+        coreState->directPages = masters ? masters->spaces.front().second->direct.get() : &none;
         processReads = masters ? &masters->processes.front().second->reads : &noneOfProcess;
         processWrites = masters ? &masters->processes.front().second->writes : &noneOfProcess;
     };

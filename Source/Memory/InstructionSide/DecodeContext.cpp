@@ -86,6 +86,7 @@ void DecodeContext::emitLookup(CodeGen &code, CGLabel &notFound, const HostMemor
         code.xor_(r10, JumpTargets::isMoved);
         code.mov(memory(r9, offsetof(JumpTargets::Target, page)), r10);
         code.mov(memory(r9, offsetof(JumpTargets::Target, code)), r11);
+        code.restoreR10();
     };
 
     // In its own place? Who comes from the end of a loop, or has a new turn, hasn't looked there. In the other one? Then the two change places.
