@@ -1,5 +1,6 @@
 #include "CodeGen/ComparisonNames.h"
 
+#include "Codec/A64Constants.h"
 #include "Core/State/CoreRegisters.h"
 #include "Translator/BranchTargets.h"
 #include "Translator/DecodedInst.h"
@@ -12,7 +13,8 @@ using State = CoreRegisters;
 enum class Effect {
     ReplacesFlags, // all four, whatever they were
     Calculates,    // a general register, and nothing else can happen
-    Accesses,      // memory: whoever takes a fault sees the flags
+    MayCalculate,  // the same, or it is UNDEFINED: whoever takes the exception sees the flags
+    Accesses,      // memory: whoever takes a fault sees them, too
     Branches,      // always, or by a register: if backward, the core can be interrupted there
     Unknown,
 };
@@ -27,18 +29,20 @@ bool isConditional(std::uint32_t branch)
     return extractBits(branch, 30, 26) != 0b00101;
 }
 
-// Only encodings that are never UNDEFINED
 Effect effectOf(std::uint32_t word)
 {
-    const bool isPlainShift = !testBit(word, 15) && extractBits(word, 23, 22) != 3;
-    if (extractBits(word, 28, 23) == 0b100010) // ADD, SUB with a constant
+    const std::uint32_t withConstant = extractBits(word, 28, 23), withRegisters = extractBits(word, 28, 24), operation = extractBits(word, 30, 29);
+    const bool fitsWord = testBit(word, 31) || !testBit(word, 22), isPlainShift = !testBit(word, 15) && extractBits(word, 23, 22) != 3;
+    if (withConstant == 0b100010 || (withRegisters == 0b01011 && !testBit(word, 21) && isPlainShift)) // ADD, SUB
         return testBit(word, 29) ? Effect::ReplacesFlags : Effect::Calculates;
-    if (extractBits(word, 28, 24) == 0b01011 && !testBit(word, 21) && isPlainShift) // ... with a register
-        return testBit(word, 29) ? Effect::ReplacesFlags : Effect::Calculates;
-    if (extractBits(word, 28, 24) == 0b01010 && isPlainShift) // AND, ORR, EOR
-        return extractBits(word, 30, 29) == 3 ? Effect::ReplacesFlags : Effect::Calculates;
-    if (extractBits(word, 28, 24) == 0b10000 || extractBits(word, 30, 21) == 0b0011011000) // ADR, MADD
+    if (withConstant == 0b100100 ? fitsWord && expandBitmask(extractBits(word, 22, 10)) : withRegisters == 0b01010 && isPlainShift) // AND, ORR, EOR
+        return operation == 3 ? Effect::ReplacesFlags : Effect::Calculates;
+    if (withRegisters == 0b10000 || extractBits(word, 30, 21) == 0b0011011000 || (withConstant == 0b100101 && operation != 1 && fitsWord)) // ADR, MADD, MOV
         return Effect::Calculates;
+    const bool isOtherSum = withRegisters == 0b01011 && !testBit(word, 29), isOtherLogical = withRegisters == 0b01010 && operation != 3;
+    const bool hasOneOrTwoSources = extractBits(word, 29, 21) == 0b011010110;
+    if (withConstant >> 3 == 0b100 || isOtherSum || isOtherLogical || hasOneOrTwoSources || withRegisters == 0b11011)
+        return Effect::MayCalculate;
     if (extractBits(word, 29, 27) == 0b111 && !testBit(word, 25) && (testBit(word, 24) || !testBit(word, 21) || extractBits(word, 11, 10) == 2))
         return Effect::Accesses; // LDR, STR
     if (extractBits(word, 29, 27) == 0b101 && !testBit(word, 25)) // LDP, STP
@@ -46,6 +50,16 @@ Effect effectOf(std::uint32_t word)
     if (extractBits(word, 31, 26) == 0b000101 || extractBits(word, 30, 26) == 0b01101) // B; CBZ, TBZ
         return Effect::Branches;
     return Effect::Unknown;
+}
+
+bool isSelection(std::uint32_t word) // CSEL, CSINC, ...
+{
+    return extractBits(word, 29, 21) == 0b011010100 && !testBit(word, 11);
+}
+
+bool isConditionalComparison(std::uint32_t word) // CCMP, CCMN
+{
+    return (word & 0x3FE00410) == 0x3A400000;
 }
 
 class Look {
@@ -58,34 +72,45 @@ public:
     {
     }
 
-    FlagsNeed along(std::uint64_t address, FlagsNeed need = FlagsNeed::None)
-    {
+    // What has happened since the comparison
+    struct Way {
+        FlagsNeed need = FlagsNeed::None;
         bool areChanged = false; // the registers that were compared
+    };
+
+    // Goes on behind an instruction. False if somebody could see the flags there, but their name isn't right any more.
+    bool pass(Way &way, std::uint64_t address, std::uint32_t word, Effect effect) const
+    {
+        if ((effect != Effect::Calculates && effect != Effect::ReplacesFlags) || (address + 4) % checkInterval == 0) {
+            // An address that is written back changes before anybody knows whether the access fails.
+            const bool writesBack = effect == Effect::Accesses && mayWriteBack(word) && isCompared(registerAt(word, 5));
+            if (way.areChanged || writesBack)
+                return false;
+            way.need = FlagsNeed::Name;
+        }
+        if (effect != Effect::Branches)
+            way.areChanged |= isCompared(registerAt(word, 0)) || (effect == Effect::Accesses && isCompared(registerAt(word, 10)));
+        return true;
+    }
+
+    FlagsNeed along(std::uint64_t address, Way way)
+    {
         for (; steps > 0 && holder.contains(address); address += 4) {
             --steps; // also for the ways of a branch to itself
             // Read as if it were translated, so that a change is noticed.
             const std::uint32_t word = holder.guestCode->fetchWord(address);
             const Effect effect = effectOf(word);
-            if (effect == Effect::Unknown)
+            if (effect == Effect::Unknown || !pass(way, address, word, effect))
                 return FlagsNeed::Flags;
-            if (effect == Effect::Accesses || effect == Effect::Branches || (address + 4) % checkInterval == 0) {
-                // An address that is written back changes before anybody knows whether the access fails.
-                const bool writesBack = effect == Effect::Accesses && mayWriteBack(word) && isCompared(registerAt(word, 5));
-                if (areChanged || writesBack)
-                    return FlagsNeed::Flags;
-                need = FlagsNeed::Name;
-            }
             if (effect == Effect::ReplacesFlags)
-                return need;
-            if (effect == Effect::Branches) {
-                const std::uint64_t target = address + static_cast<std::uint64_t>(branchDistance(InstructionSet::A64, word));
-                if (!isConditional(word))
-                    address = target - 4;
-                else if (along(target, need) == FlagsNeed::Flags)
-                    return FlagsNeed::Flags;
-            } else {
-                areChanged |= isCompared(registerAt(word, 0)) || (effect == Effect::Accesses && isCompared(registerAt(word, 10)));
-            }
+                return way.need;
+            if (effect != Effect::Branches)
+                continue;
+            const std::uint64_t target = address + static_cast<std::uint64_t>(branchDistance(InstructionSet::A64, word));
+            if (!isConditional(word))
+                address = target - 4;
+            else if (along(target, way) == FlagsNeed::Flags)
+                return FlagsNeed::Flags;
         }
         return FlagsNeed::Flags;
     }
@@ -100,34 +125,65 @@ private:
     unsigned steps = 32; // so far, at most
 };
 
+std::uint32_t nameOf(std::uint32_t word) // 0 for what isn't a comparison of two values
+{
+    constexpr std::uint32_t zeroRegister = 31;
+    const bool hasConstant = (word & 0x7FC0001F) == 0x7100001F, hasRegister = (word & 0x7FE0FC1F) == 0x6B00001F;
+    const std::uint32_t first = registerAt(word, 5), second = hasConstant ? extractBits(word, 21, 10) : registerAt(word, 16);
+    if ((!hasConstant && !hasRegister) || first == zeroRegister || (hasRegister && second == zeroRegister))
+        return 0;
+    return State::IsComparison | first * State::FirstCompared | testBit(word, 31) * State::ComparesDoublewords
+           | hasConstant * State::ComparesConstant | second * State::SecondCompared;
+}
+
 } // namespace
 
 NamedComparison nameComparison(TranslationHolder &holder, std::uint64_t address, std::uint64_t checkInterval)
 {
-    constexpr std::uint32_t zeroRegister = 31, always = 14;
-    const std::uint64_t branch = address + 4;
-    if (!holder.guestCode || !holder.contains(address) || !holder.contains(branch) || (branch + 4) % checkInterval == 0)
+    constexpr std::uint32_t always = 14;
+    constexpr std::uint64_t reach = 32;
+    if (!holder.guestCode || !holder.contains(address))
         return {};
-    const std::uint32_t word = holder.guestCode->fetchWord(address), next = holder.guestCode->fetchWord(branch);
-    const bool hasConstant = (word & 0x7FC0001F) == 0x7100001F, hasRegister = (word & 0x7FE0FC1F) == 0x6B00001F;
-    const bool isBranch = extractBits(next, 31, 24) == 0x54 && extractBits(next, 4, 0) < always;
-    // Only who has compared may come to the branch.
-    if ((!hasConstant && !hasRegister) || !isBranch || holder.isBranchTarget(branch) || holder.isTranslated(branch))
+    NamedComparison found{.name = nameOf(holder.guestCode->fetchWord(address))};
+    if (!found.name)
         return {};
-    const std::uint32_t first = registerAt(word, 5), second = hasConstant ? extractBits(word, 21, 10) : registerAt(word, 16);
-    if (first == zeroRegister || (hasRegister && second == zeroRegister))
-        return {};
-    const std::uint32_t name = State::IsComparison | first * State::FirstCompared | testBit(word, 31) * State::ComparesDoublewords
-        | hasConstant * State::ComparesConstant | second * State::SecondCompared;
-    const std::uint32_t condition = extractBits(next, 3, 0);
-    const auto findNeed = [&](std::uint64_t way, std::uint32_t equality) {
-        const bool maybeInterrupted = way <= branch;
-        const FlagsNeed need = Look(holder, checkInterval, name).along(way, maybeInterrupted ? FlagsNeed::Name : FlagsNeed::None);
-        return need == FlagsNeed::Flags && condition == equality ? FlagsNeed::EqualFlags : need;
-    };
-    const std::uint64_t target = branch + static_cast<std::uint64_t>(branchDistance(InstructionSet::A64, next));
-    const NamedComparison found{name, findNeed(target, 0), findNeed(branch + 4, 1)};
-    // Behind the branch it takes longer to store them: that must be the rare way. Branches back are those of loops.
-    const FlagsNeed usualNeed = target <= branch ? found.taken : found.skipped;
-    return usualNeed == FlagsNeed::Flags ? NamedComparison{} : found;
+    Look look(holder, checkInterval, found.name);
+    Look::Way way;
+    for (std::uint64_t next = address + 4;; next += 4) {
+        // Only who has compared may come to those who ask.
+        const bool isStraight = next - address <= reach && holder.contains(next) && !holder.isBranchTarget(next) && !holder.isTranslated(next);
+        const std::uint32_t word = isStraight ? holder.guestCode->fetchWord(next) : 0;
+        const bool isBranch = word >> 24 == 0x54, asks = isBranch || isSelection(word) || isConditionalComparison(word);
+        const Effect effect = asks ? Effect::Calculates : effectOf(word);
+        if (effect != Effect::Calculates && effect != Effect::MayCalculate && effect != Effect::Accesses) {
+            found.atOnce = look.along(next, way);
+            return found.atOnce == FlagsNeed::Flags ? NamedComparison{} : found;
+        }
+        const std::uint32_t condition = isBranch ? extractBits(word, 3, 0) : extractBits(word, 15, 12);
+        if ((asks && (way.areChanged || condition >= always)) || !look.pass(way, next, word, effect))
+            return {};
+        if (!asks)
+            continue;
+        found.lastAsked = next;
+        found.atOnce = way.need;
+        if (isConditionalComparison(word))
+            return found;
+        if (!isBranch)
+            continue;
+        const auto findNeed = [&](std::uint64_t target, std::uint32_t equality) {
+            const bool maybeInterrupted = target <= next;
+            const FlagsNeed need = look.along(target, {maybeInterrupted ? FlagsNeed::Name : way.need});
+            if (need != FlagsNeed::Name)
+                return need == FlagsNeed::Flags && condition == equality ? FlagsNeed::EqualFlags : need;
+            found.atOnce = FlagsNeed::Name; // which costs less than to part the ways
+            return FlagsNeed::None;
+        };
+        const std::uint64_t target = next + static_cast<std::uint64_t>(branchDistance(InstructionSet::A64, word));
+        found.taken = findNeed(target, 0);
+        found.skipped = findNeed(next + 4, 1);
+        // Behind the branch it takes longer to store them: that must be the rare way. Branches back are those of loops.
+        const FlagsNeed usualNeed = target <= next ? found.taken : found.skipped;
+        found.isJump = next == address + 4 && target > next && holder.contains(target) && found.taken == FlagsNeed::None;
+        return usualNeed == FlagsNeed::Flags ? NamedComparison{} : found;
+    }
 }

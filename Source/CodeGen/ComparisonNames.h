@@ -4,8 +4,8 @@
 
 class TranslationHolder;
 
-// Most comparisons of A64 are there for the branch behind them alone: before anybody sees the condition flags, others replace them.
-// To calculate and store these takes longer than to compare. So they are only stored behind the branch, on the way where they are
+// Most comparisons of A64 are there for the next instructions alone, up to a branch: before anybody else sees the condition flags, others replace
+// them. To calculate and store these takes longer than to compare, even twice. So they are only stored behind the branch, on the way where they are
 // wanted; where a fault could show them at most, the comparison's name is enough (see CoreRegisters::IsComparison).
 
 enum class FlagsNeed {
@@ -17,7 +17,10 @@ enum class FlagsNeed {
 
 struct NamedComparison {
     std::uint32_t name = 0; // the value for hostFlags; 0 when its flags are stored at once
-    FlagsNeed taken{}, skipped{}; // what the ways of the branch need
+    std::uint64_t lastAsked = 0;  // the instruction that is the last one to depend on the comparison
+    FlagsNeed atOnce{};           // what is needed before the next instruction: none or the name
+    FlagsNeed taken{}, skipped{}; // what the ways of the branch need, if that is the last one
+    bool isJump = false;          // the next instruction is the branch, and leads ahead in the page without more ado
 };
 
 // Of the instruction at the address. Between instructions, blocks look at the time where one ends at a multiple of the interval.

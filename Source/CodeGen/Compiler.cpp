@@ -601,6 +601,10 @@ void Compiler::startInstruction(std::uint64_t address, InstCompileMode mode, std
     currentOpcode = opcode;
     currentItState = itState;
     isConditional = looksAtTime = isAccessTraced = false;
+    if (comparison.name && address > comparison.lastAsked) {
+        comparison = {};
+        conditionFlags.loseInHost();
+    }
     if (!series.isEmpty() && !FloatSeries::canHave(opcode))
         finishSeries();
     // Only the targets of branches can be entered; who comes to another place gets a translation that begins there.
@@ -791,7 +795,7 @@ void Compiler::conditionalSkip(std::uint32_t condition, CGLabel &failed, BranchT
         return;
     if (branch == BranchType::Immediate && !tracesConditions(branch)) { // nobody but this jump reaches the label
         skippedBranchEnd = &failed;
-        const HostCondition passes = comparison.name ? testComparison(condition) : testCondition(condition);
+        const HostCondition passes = testCondition(condition);
         keepsFlagsIfSkipped = !comparison.name && conditionFlags.areInHost();
         const std::uint64_t target = currentPc + static_cast<std::uint64_t>(branchDistance(instructionSet, currentOpcode));
         if (!tracesBranches && isPlainJump(target) && comparison.taken == FlagsNeed::None) {
@@ -799,7 +803,7 @@ void Compiler::conditionalSkip(std::uint32_t condition, CGLabel &failed, BranchT
             debtOfSkippedBranch = 0;
             return code.jump(passes, labelOf(target));
         }
-        if (goesElsewhere(target)) {
+        if (goesElsewhere(target) || (!tracesBranches && isPlainJump(target))) {
             branchPlace = BranchPlace::Aside;
             beginAside(passes);
         } else {

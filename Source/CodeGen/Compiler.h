@@ -275,9 +275,10 @@ private:
     std::optional<HostMemory> placeInState(Reg) const;
     void storeResult(Calculation, bool setFlags, Reg rd, HostRegister result);
     void storeFlags(Calculation);
+    void nameFlags(); // of a comparison, before it is made
     // Tests a condition, on the host's flags where they are still those of the calculation before.
     HostCondition testCondition(std::uint32_t condition);
-    // For a branch behind a comparison, whose flags are stored on each of its ways as far as they are needed there.
+    // The same behind a comparison whose flags aren't stored
     HostCondition testComparison(std::uint32_t condition);
     void storeComparison(FlagsNeed);
     void compareAgain();
@@ -309,6 +310,9 @@ private:
     void divideUnsigned(unsigned width, Reg rd, Reg rn, Reg rm);
     void divideSigned(unsigned width, Reg rd, Reg rn, Reg rm);
     void branchIf(HostCondition isNonZero, bool ifNonZero, std::int32_t offset);
+    void branchIfZero(unsigned width, Reg rt, bool ifNonZero, std::int32_t offset);
+    void branchByBit(unsigned width, Reg rt, std::uint32_t bit, bool ifNonZero, std::int32_t offset);
+    void payForJump(std::uint64_t target);
 
     // --- Memory
     using Address = GuestAddress;

@@ -126,14 +126,23 @@ void Compiler::calculate(Calculation calculation, const Place &to, const Operand
     }
 }
 
+void Compiler::nameFlags()
+{
+    if (!isA64() || singleInstruction || tracesInstructions || !checkInterval || tracesConditions(BranchType::Immediate))
+        return;
+    comparison = nameComparison(*holder, currentPc, checkInterval);
+    storeComparison(comparison.atOnce);
+    if (comparison.isJump) { // for the branch, too: the host makes one step of a comparison and a jump
+        code.owe(1);
+        code.pay();
+        code.owe(-1);
+    }
+}
+
 void Compiler::storeFlags(Calculation calculation)
 {
-    const bool canBeLater = isA64() && !singleInstruction && !tracesInstructions && checkInterval && !tracesConditions(BranchType::Immediate);
-    if (canBeLater && calculation == Calculation::Subtract) {
-        comparison = nameComparison(*holder, currentPc, checkInterval);
-        if (comparison.name)
-            return;
-    }
+    if (comparison.name)
+        return;
     switch (calculation) {
     case Calculation::Add:
     case Calculation::AddCarry:
@@ -165,6 +174,14 @@ template <class Operand>
 HostRegister Compiler::calculateWith(Calculation calculation, bool setFlags, Reg rd, Reg rn, HostRegister scratch, const Operand &operand)
 {
     if (setFlags && rd.id == guest::zero && (calculation == Calculation::Subtract || calculation == Calculation::And)) {
+        if (calculation == Calculation::Subtract)
+            nameFlags();
+        if constexpr (std::is_same_v<Operand, HostImmediate>) {
+            if (const auto place = placeInState(rn)) {
+                calculation == Calculation::Subtract ? code.cmp(place->as(scratch.size), operand) : code.test(place->as(scratch.size), operand);
+                return scratch;
+            }
+        }
         const HostRegister first = source(rn, scratch);
         if (calculation == Calculation::Subtract)
             code.cmp(first, operand);
@@ -383,8 +400,10 @@ HostCondition Compiler::testComparison(std::uint32_t condition)
 {
     constexpr HostCondition even[] = {HostCondition::Equal, HostCondition::AboveOrEqual, HostCondition::Negative, HostCondition::Overflow,
                                       HostCondition::Above, HostCondition::GreaterOrEqual, HostCondition::Greater};
-    if (!conditionFlags.areInHost())
+    if (!conditionFlags.areInHost()) {
         compareAgain();
+        conditionFlags.keepInHost();
+    }
     return condition & 1 ? opposite(even[condition >> 1]) : even[condition >> 1];
 }
 
@@ -421,6 +440,8 @@ void Compiler::compareAgain()
 
 HostCondition Compiler::testCondition(std::uint32_t condition)
 {
+    if (comparison.name)
+        return testComparison(condition);
     return conditionFlags.areInHost() ? CoreState::emitTestHostFlags(code, condition) : state.emitTestCondition(code, condition);
 }
 
@@ -456,6 +477,7 @@ void Compiler::compareIf(std::uint32_t condition, std::uint32_t nzcv, const std:
     const HostCondition passed = testCondition(condition);
     const std::int32_t debt = code.debt();
     code.jumpOwing(opposite(passed), failed);
+    comparison = {};
     compare();
     const bool hasFlags = conditionFlags.areInHost(); // but for floating point
     code.bindOwing(end);

@@ -389,15 +389,19 @@ private:
             sequence.push_back(pick({add2D, add2D, exclusiveOr, multiply4S, addD, addS}) | pick({0, 1, 2, 5, 6}) << 16 | reg << 5 | (reg + distance));
     }
 
-    // Whose flags may concern nobody but the next branch: among what follows are accesses that fail, and other comparisons.
+    // Whose flags may concern nobody but the next instructions, up to a branch: among what follows are accesses that fail, and other comparisons.
     void addComparison(std::vector<std::uint32_t> &sequence)
     {
-        constexpr std::uint32_t load = 0xF9400000, add = 0x8B000000;
+        constexpr std::uint32_t load = 0xF9400000, add = 0x8B000000, choose = 0x9A800000, compareIf = 0xFA400000, compareConstantIf = 0x7A400800;
         const auto compare = [&] {
             const std::uint32_t first = pick({0, 1, 2, 5, 6}) << 5, second = pick({0, 1, 2, 5, 6}) << 16;
             return pick({0xEB00001F | second, 0x6B00001F | second, 0xF100001F | second, 0x7100041Fu}) | first;
         };
-        const auto any = [&] { return pick({load, add, add | 1 << 16}) | pick({0, 1, 2, 5, 6, 7}) << 5 | pick({0, 1, 2, 5, 6}); };
+        const auto any = [&] {
+            const std::uint32_t condition = random() % 14 << 12;
+            return pick({load, add, add | 1 << 16, choose | condition, choose | 1 << 16 | condition, compareIf | condition, compareConstantIf | condition})
+                   | pick({0, 1, 2, 5, 6, 7}) << 5 | pick({0, 1, 2, 5, 6});
+        };
         if (random() % 2) {
             sequence.push_back(compare());
             sequence.push_back(0x54000040 | random() % 14); // over one instruction
@@ -405,6 +409,8 @@ private:
             sequence.push_back(any());
         }
         sequence.push_back(compare());
+        for (std::uint32_t count = random() % 3; count > 0; --count)
+            sequence.push_back(any());
     }
 
     // Some times, counted by a register that others leave alone.
