@@ -607,7 +607,7 @@ private:
     void loadVector(HostVector to, Reg);
 
     ConditionFlags conditionFlags{code};
-    // Whose flags only the host has, up to the branch behind it and on the way where that isn't taken.
+    // Whose flags nobody has stored, up to the last instruction that depends on it
     NamedComparison comparison;
 
     // Branches within the line to code that comes later in the translation.

@@ -267,30 +267,55 @@ void Compiler::traceSkippedBranch()
     callCore(hostRoutine<&CoreState::traceSkippedBranch>, addressArgument(currentPc + static_cast<std::uint64_t>(branchDistance(instructionSet, inMemoryOrder))));
 }
 
+// The host makes one step of a test and the jump behind it.
+void Compiler::payForJump(std::uint64_t target)
+{
+    if (isPlainJump(target))
+        code.pay();
+}
+
+void Compiler::branchIfZero(unsigned width, Reg rt, bool ifNonZero, std::int32_t offset)
+{
+    payForJump(targetOf(offset));
+    if (const auto place = placeInState(rt)) {
+        code.cmp(place->as(width), 0);
+    } else {
+        const HostRegister value = source(rt, rcx.as(width));
+        code.test(value, value);
+    }
+    branchIf(HostCondition::NotZero, ifNonZero, offset);
+}
+
+void Compiler::branchByBit(unsigned width, Reg rt, std::uint32_t bit, bool ifNonZero, std::int32_t offset)
+{
+    payForJump(targetOf(offset));
+    const HostRegister value = source(rt, rcx.as(width));
+    if (bit < 8) {
+        code.test(value.as(1), 1u << bit);
+        return branchIf(HostCondition::NotZero, ifNonZero, offset);
+    }
+    code.bt(value, bit);
+    branchIf(HostCondition::Carry, ifNonZero, offset);
+}
+
 void Compiler::compareAndBranch32(Reg rt, bool ifNonZero, std::int32_t offset)
 {
-    const HostRegister value = source(rt, ecx);
-    code.test(value, value);
-    branchIf(HostCondition::NotZero, ifNonZero, offset);
+    branchIfZero(4, rt, ifNonZero, offset);
 }
 
 void Compiler::compareAndBranch64(Reg rt, bool ifNonZero, std::int32_t offset)
 {
-    const HostRegister value = source(rt, rcx);
-    code.test(value, value);
-    branchIf(HostCondition::NotZero, ifNonZero, offset);
+    branchIfZero(8, rt, ifNonZero, offset);
 }
 
 void Compiler::testBitAndBranch32(Reg rt, std::uint32_t bit, bool ifNonZero, std::int32_t offset)
 {
-    code.bt(source(rt, ecx), bit & 31);
-    branchIf(HostCondition::Carry, ifNonZero, offset);
+    branchByBit(4, rt, bit & 31, ifNonZero, offset);
 }
 
 void Compiler::testBitAndBranch64(Reg rt, std::uint32_t bit, bool ifNonZero, std::int32_t offset)
 {
-    code.bt(source(rt, rcx), bit);
-    branchIf(HostCondition::Carry, ifNonZero, offset);
+    branchByBit(8, rt, bit, ifNonZero, offset);
 }
 
 // --- Branch target identification. Only an indirect branch or an exception return leaves a type behind, so only code that
