@@ -10,7 +10,7 @@
 
 using namespace x64;
 
-static constexpr std::int32_t looksAfter = 1000; // branches back
+static constexpr std::int32_t looksAfter = 1000, watched = 100; // branches back; then so many more show how often the loop is entered
 
 BusyLoops::BusyLoops(CoreState &state, AccessCode &dataSide, LoopTranslator::FindInstruction findInstruction)
     : state(state)
@@ -27,15 +27,19 @@ void BusyLoops::writeStub(CodeGen &code, const std::uint8_t *leave, const LoopTr
     code.mov(variable(&found.end), r8);
     code.mov(variable(&found.straightFrom), rcx);
     code.mov(variable(&found.branch), r9);
-    code.mov(variable(&found.count), rdx);
+    code.mov(variable(&found.count), edx);
     code.jump(leave);
 }
 
 void BusyLoops::writeCount(CodeGen &cold, std::uint64_t begin, std::uint64_t end, std::uint8_t *branch, CGLabel &goOn)
 {
-    Count &count = counts[nextCount++ % counts.size()];
-    count = {.left = looksAfter};
+    Count &count = counts[nextCount % counts.size()];
+    std::int32_t &branchesLeft = left[nextCount++ % left.size()];
+    count = {};
+    branchesLeft = looksAfter;
     CGLabel sameRun;
+    cold.sub(variable(&branchesLeft), 1);
+    cold.jump(HostCondition::GreaterOrEqual, goOn);
     cold.mov(rax, variable(&count.lastBudget));
     cold.mov(variable(&count.lastBudget), tickBudget);
     cold.sub(rax, tickBudget);
@@ -43,14 +47,14 @@ void BusyLoops::writeCount(CodeGen &cold, std::uint64_t begin, std::uint64_t end
     cold.jump(HostCondition::LessOrEqual, sameRun); // also where a new turn has renewed the budget: the first ones are short
     cold.add(variable(&count.entries), 1);
     cold.bind(sameRun);
-    cold.sub(variable(&count.left), 1);
-    cold.jump(HostCondition::NotZero, goOn);
+    cold.cmp(variable(&branchesLeft), -watched);
+    cold.jump(HostCondition::Greater, goOn);
     state.emitLoadCodeAddress(cold, guestPc, begin, end);
     cold.mov(rax, begin);
     cold.mov(r8, end);
     cold.mov(rcx, straightFrom);
     cold.mov(r9, branch);
-    cold.mov(rdx, &count);
+    cold.mov(edx, nextCount - 1);
     cold.jump(stub);
 }
 
@@ -72,19 +76,20 @@ std::vector<std::uint64_t> BusyLoops::exits()
     // The way in and out must be worth it.
     constexpr std::int32_t leastInstructions = 60;
     const std::int32_t length = static_cast<std::int32_t>(found.end - found.begin) / 4 + 1;
-    isWorthIt = translator.isComplete() && (looksAfter << found.count->looks) / std::max(found.count->entries, 1) * length >= leastInstructions;
+    isWorthIt = translator.isComplete() && watched / std::max(counts[found.count % counts.size()].entries, 1) * length >= leastInstructions;
     return isWorthIt ? translator.exits() : std::vector<std::uint64_t>{};
 }
 
 void BusyLoops::translate(TranslationHolder &holder)
 {
     std::uint8_t *const branch = found.branch;
-    Count &count = *found.count;
+    Count &count = counts[found.count % counts.size()];
     // Who is left often comes back here: later each time, unless it went well for long.
     constexpr std::int32_t mostDoublings = 12;
     constexpr std::uint64_t longAgo = 10'000'000;
     const std::int32_t looks = state.instructionCount - count.lastLook > longAgo ? 1 : std::min(count.looks + 1, mostDoublings);
-    count = {.left = looksAfter << looks, .looks = looks, .lastLook = state.instructionCount};
+    count = {.looks = looks, .lastLook = state.instructionCount};
+    left[found.count % left.size()] = looksAfter << looks;
     const std::uint8_t *const head = isWorthIt ? translator.write(holder, ways, branch, found.straightFrom) : holder.entryFor(found.begin);
     const auto distance = static_cast<std::int32_t>(head - (branch + sizeof(std::int32_t)));
     std::memcpy(branch, &distance, sizeof distance);

@@ -30,8 +30,7 @@ public:
 
 private:
     struct Count {
-        std::int32_t left = 0;        // until the loop is looked at
-        std::int32_t entries = 0;     // how often the branch came after other code than the loop
+        std::int32_t entries = 0;     // how often the branch came after other code than the loop, while that is watched
         std::int64_t lastBudget = 0;
         std::int32_t looks = 0; // of which each comes later than the one before
         std::uint64_t lastLook = 0; // by the instruction count
@@ -41,14 +40,15 @@ private:
     LoopTranslator translator;
     LoopTranslator::Ways ways;
     std::array<Count, 1024> counts; // in turn: those of two loops may mix
-    std::size_t nextCount = 0;
+    std::array<std::int32_t, 16384> left; // branches back until then, close together: most loops never get there
+    std::uint32_t nextCount = 0;
     const std::uint8_t *stub = nullptr;
     struct {
         bool isNew = false;
         std::uint64_t begin, end;
         std::uint64_t straightFrom; // at its end
         std::uint8_t *branch; // its distance to where it leads
-        Count *count;
+        std::uint32_t count;
     } found;
     bool isWorthIt = false; // a translation of the loop that was found
 };
