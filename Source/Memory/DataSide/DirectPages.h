@@ -36,6 +36,14 @@ struct DirectPageTable {
         std::array<std::uint64_t, 64> lengths{};
         std::size_t known = 0;
         bool areOpen = false; // at least one of them
+
+        // Nobody knows others yet: to copy them all would take longer than the rest of a process switch.
+        void copyFirst(const Windows &from, std::size_t count)
+        {
+            std::copy_n(from.lengths.begin(), count, lengths.begin());
+            known = from.known;
+            areOpen = from.areOpen;
+        }
     };
     Windows windows; // while another table is the current one
     // The table of loads and that of stores know each other: pages that can be written have a place only if they can be read, too.
@@ -231,12 +239,12 @@ public:
     void select(DirectPageTable &newTable)
     {
         if (table) {
-            table->windows = ofTable;
+            table->windows.copyFirst(ofTable, windows.size());
             table->windows.known = windows.size();
         }
         table = &newTable;
         forgetInstructions();
-        ofTable = table->windows;
+        ofTable.copyFirst(table->windows, windows.size());
         for (std::size_t number = ofTable.known; number < windows.size(); ++number)
             if (const DirectRun &run = table->runAt(windows[number].first); run.contains(windows[number].first))
                 extend(number, run);
