@@ -31,15 +31,17 @@ void BusyLoops::writeStub(CodeGen &code, const std::uint8_t *leave, const LoopTr
     code.jump(leave);
 }
 
-void BusyLoops::writeCount(CodeGen &cold, std::uint64_t begin, std::uint64_t end, std::uint8_t *branch, CGLabel &goOn)
+void BusyLoops::writeCount(CodeGen &code, CodeGen &cold, std::uint64_t begin, std::uint64_t end, std::uint8_t *branch, CGLabel &goOn)
 {
     Count &count = counts[nextCount % counts.size()];
     std::int32_t &branchesLeft = left[nextCount++ % left.size()];
     count = {};
     branchesLeft = looksAfter;
-    CGLabel sameRun;
-    cold.sub(variable(&branchesLeft), 1);
-    cold.jump(HostCondition::GreaterOrEqual, goOn);
+    CGLabel isWatched, sameRun;
+    code.sub(variable(&branchesLeft), 1);
+    code.jump(HostCondition::GreaterOrEqual, goOn);
+    code.jump(isWatched);
+    cold.bind(isWatched);
     cold.mov(rax, variable(&count.lastBudget));
     cold.mov(variable(&count.lastBudget), tickBudget);
     cold.sub(rax, tickBudget);

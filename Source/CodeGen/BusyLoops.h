@@ -9,8 +9,8 @@
 #include <optional>
 #include <vector>
 
-// Finds the loops of A64 that are worth a translation of their own: branches back are counted for a while, beside the code that is
-// executed in order. Once a loop is translated, the branch that ends it leads there.
+// Finds the loops of A64 that are worth a translation of their own: branches back are counted for a while. Once a loop is translated, the
+// branch that ends it leads there.
 class BusyLoops final : public BusyLoopTranslator {
 public:
     BusyLoops(CoreState &state, AccessCode &dataSide, LoopTranslator::FindInstruction findInstruction);
@@ -21,7 +21,7 @@ public:
     // All that come to the instruction that is being translated have executed those from here on.
     std::uint64_t straightFrom = 0;
     // Counts a branch back from "end" to "begin", which has its distance at "branch", and goes on at the label.
-    void writeCount(CodeGen &cold, std::uint64_t begin, std::uint64_t end, std::uint8_t *branch, CGLabel &goOn);
+    void writeCount(CodeGen &code, CodeGen &cold, std::uint64_t begin, std::uint64_t end, std::uint8_t *branch, CGLabel &goOn);
 
     std::optional<Loop> take() override;
     OpEmitter &begin() override;

@@ -531,8 +531,8 @@ void Compiler::branchBack(std::uint64_t target, const std::uint8_t *entry)
     pendingBranches.push_back({target, {}});
     if (entry)
         pendingBranches.back().label.bind(entry);
-    cold.bind(counts);
-    busyLoops->writeCount(cold, target, currentPc, branch, pendingBranches.back().label);
+    code.bind(counts);
+    busyLoops->writeCount(code, cold, target, currentPc, branch, pendingBranches.back().label);
 }
 
 void Compiler::jumpToLoadedPc()
