@@ -285,9 +285,7 @@ TEST(EveryModel, HeedsItsInputsBehindACheckpoint)
         saved.run(100);
         for (Input &input : inputs)
             input.signal.drive(true);
-        const Directory directory;
-        saved.save(directory.name());
-        restored.restore(directory.name());
+        copyState(saved, restored);
         for (host::Machine *const machine : {&saved, &restored}) {
             machine->run(100);
             machine->getModel().control.reset(0);

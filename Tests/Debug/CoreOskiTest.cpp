@@ -591,7 +591,8 @@ TEST(CoreOski, AnImageLosesNothingBehindAddressesWithoutMemory)
     }
     char check[4];
     std::snprintf(check, sizeof check, "%02X\n", ~sum & 0xFF);
-    const std::string file = testing::TempDir() + "hole.srec";
+    const Directory directory;
+    const std::string file = directory.name() + "/hole.srec";
     std::ofstream(file) << record << check;
     EXPECT_EQ(debugger.target.OskiExecLoadApplication(file.c_str(), true, false, nullptr), OskiStatusOk);
     EXPECT_EQ(debugger.readMemory(SecureMonitor, third), 0x100F0E0D0C0B0A09u);
@@ -899,9 +900,7 @@ TEST(CoreOski, LetsWhoComparesCoresDecideWhatHappens)
             for (const auto &[reg, value] : writes)
                 debugger.write(reg, value);
         }
-        const Directory directory;
-        machine.save(directory.name());
-        restored.restore(directory.name());
+        copyState(machine, restored);
         AttachedDebugger debugger{restored};
         debugger.startStopped();
         debugger.step();

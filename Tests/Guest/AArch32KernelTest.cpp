@@ -2,6 +2,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Guest/AArch32Kernel.h"
 #include "Guest/LeveledProgram.h"
+#include "Host/SavedFiles.h"
 
 #include <gtest/gtest.h>
 
@@ -226,25 +227,19 @@ TEST(AArch32Kernel, RunsFromAnImage)
     kernel.word(0xE2555001); // subs r5, r5, #1
     kernel.word(0x1AFFFFFD); // bne to it
     kernel.exit(4);
-    const auto name = "quorin-aarch32-" + std::to_string(::getpid());
-    const auto file = std::filesystem::temp_directory_path() / (name + ".elf");
+    const Directory directory;
+    const std::string file = directory.name() + "/program.elf";
     kernel.writeElf(file);
     host::Machine machine("QOR_Sarnv8-A_MP", {});
-    machine.load(file.string());
-    std::filesystem::remove(file);
-    const auto checkpoint = std::filesystem::temp_directory_path() / name;
+    machine.load(file);
     EXPECT_EQ(machine.run(5'000).end, host::Machine::Result::LimitReached);
-    machine.save(checkpoint.string());
-    EXPECT_EQ(machine.run(30'000).exitCode, 43);
     host::Machine restored("QOR_Sarnv8-A_MP", {});
-    restored.restore(checkpoint.string());
-    std::filesystem::remove_all(checkpoint);
+    copyState(machine, restored);
+    EXPECT_EQ(machine.run(30'000).exitCode, 43);
     EXPECT_EQ(restored.run(30'000).exitCode, 43);
 
     host::Machine without("QOR_Sarnv8-A_MP", {{"max_32bit_el", "0"}});
-    kernel.writeElf(file);
-    EXPECT_ANY_THROW(without.load(file.string()));
-    std::filesystem::remove(file);
+    EXPECT_ANY_THROW(without.load(file));
 }
 
 TEST(AArch32Kernel, TakesExceptionsWithTheMmuOn)

@@ -2,11 +2,11 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/AttachedDebugger.h"
 #include "Guest/LeveledProgram.h"
+#include "Host/SavedFiles.h"
 #include "Host/TraceListener.h"
 
 #include <gtest/gtest.h>
 
-#include <filesystem>
 #include <functional>
 
 #include <unistd.h>
@@ -210,8 +210,6 @@ TEST(AllocationTags, BlocksAreSetWithTheirTags)
 
 TEST(AllocationTags, CheckpointsKeepThem)
 {
-    const auto directory = std::filesystem::temp_directory_path() / ("quorin-tags-" + std::to_string(::getpid()));
-    std::filesystem::create_directories(directory);
     TaggedProgram program(stopsKernel);
     program.mov(6, 5'000);
     program.mov(7, 1);
@@ -225,9 +223,7 @@ TEST(AllocationTags, CheckpointsKeepThem)
     host::Machine first("QOR_Sarnv8-A_MP", withTags()), second("QOR_Sarnv8-A_MP", withTags());
     program.loadInto(first);
     ASSERT_EQ(first.run(1'000).end, host::Machine::Result::LimitReached);
-    first.save(directory);
-    second.restore(directory);
-    std::filesystem::remove_all(directory);
+    copyState(first, second);
     EXPECT_EQ(second.run(100'000).exitCode & 0xFF, 3);
 }
 
@@ -247,13 +243,10 @@ TEST(AllocationTags, RandomOnesGoOnBehindACheckpoint)
         program.add(9, 2, 9, 4);
     }
     program.branch(program.here());
-    const auto directory = std::filesystem::temp_directory_path() / ("quorin-random-tags-" + std::to_string(::getpid()));
     host::Machine machine("QOR_Sarnv8-A_MP", withTags(2)), restored("QOR_Sarnv8-A_MP", withTags(2));
     program.loadInto(machine);
     machine.run(first + 60); // some are drawn
-    machine.save(directory);
-    restored.restore(directory);
-    std::filesystem::remove_all(directory);
+    copyState(machine, restored);
     const auto drawnBy = [](host::Machine &each) {
         each.run(1000);
         return each.getCore().getState().asCoreStateRuvel()->x[9];

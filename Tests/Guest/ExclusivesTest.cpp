@@ -196,9 +196,7 @@ TEST(GuestExclusives, CoresThatYieldHandAWordOverSoon)
         machine.run(100'000);
         EXPECT_GE(turns(machine), test.least);
         EXPECT_LE(turns(machine), test.most);
-        const Directory checkpoint;
-        machine.save(checkpoint.name());
-        restored.restore(checkpoint.name());
+        copyState(machine, restored);
         machine.run(50'000);
         restored.run(50'000);
         EXPECT_EQ(turns(restored), turns(machine));
@@ -291,9 +289,7 @@ TEST(GuestExclusives, AnOwnStoreEndsAReservationThatWasSaved)
     program.loadInto(machine);
     while (machine.getCore().getState().getCurrentPC() != store)
         machine.run(1);
-    const Directory checkpoint;
-    machine.save(checkpoint.name());
-    restored.restore(checkpoint.name());
+    copyState(machine, restored);
     EXPECT_EQ(restored.run().exitCode, 1);
 }
 
@@ -389,10 +385,8 @@ TEST(GuestExclusives, DebuggersSeeWhatIsReserved)
         EXPECT_EQ(monitor.read("GLOBAL_MONITOR_STATE"), 1u) << isModelled;
         EXPECT_EQ(monitor.read("GLOBAL_MONITOR_ADDRESS"), flags) << isModelled;
 
-        const Directory checkpoint;
-        machine.save(checkpoint.name());
         host::Machine restored("QOR_Sarnv8-A_MP", {{"dcache-state_modelled", isModelled}});
-        restored.restore(checkpoint.name());
+        copyState(machine, restored);
         EXPECT_EQ(AttachedDebugger(restored, "cluster.cpu0.l1dcache").read("GLOBAL_MONITOR_STATE"), 1u) << isModelled;
     }
 }

@@ -3,6 +3,7 @@
 #include "Debug/AttachedDebugger.h"
 #include "Guest/AArch32Kernel.h"
 #include "Guest/InterruptedProgram.h"
+#include "Host/SavedFiles.h"
 
 #include <gtest/gtest.h>
 
@@ -711,9 +712,6 @@ TEST(GICv3, HandlersGoOnInARestoredMachine)
     host::Machine machine("QOR_Sarnv8-A_MP", settings), restored("QOR_Sarnv8-A_MP", settings);
     program.loadInto(machine);
     EXPECT_EQ(machine.run(5'000).end, host::Machine::Result::LimitReached);
-    const std::string checkpoint = (std::filesystem::temp_directory_path() / ("quorin-gic-" + std::to_string(::getpid()))).string();
-    machine.save(checkpoint);
-    restored.restore(checkpoint);
-    std::filesystem::remove_all(checkpoint);
+    copyState(machine, restored);
     EXPECT_EQ(restored.run(100'000).exitCode, static_cast<int>(first % 8 * 8 + second % 8));
 }

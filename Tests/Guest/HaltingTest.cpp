@@ -7,6 +7,7 @@
 #include "Guest/AArch32Kernel.h"
 #include "Guest/LeveledProgram.h"
 #include "Guest/WarningLog.h"
+#include "Host/SavedFiles.h"
 
 #include <gtest/gtest.h>
 
@@ -341,17 +342,14 @@ TEST(Halting, WorksInAArch32)
 
 TEST(Halting, AHaltedCoreCanBeSavedAndGoesOnElsewhere)
 {
-    const auto directory = std::filesystem::temp_directory_path() / ("quorin-halted-" + std::to_string(::getpid()));
     host::Machine machine("QOR_Sarnv8-A_MP", {});
     counting().loadInto(machine);
     machine.run(1000);
     ExternalDebugger debugger(machine);
     debugger.halt();
-    machine.save(directory.string());
 
     host::Machine other("QOR_Sarnv8-A_MP", {});
-    other.restore(directory.string());
-    std::filesystem::remove_all(directory);
+    copyState(machine, other);
     ExternalDebugger second(other);
     EXPECT_EQ(second.status(), byRequest);
     const std::uint64_t count = wordAt(other, counter);

@@ -445,10 +445,8 @@ TEST(MProfileConfiguration, TracesTellOfReturnsThatLockTheCoreUp)
         EXPECT_EQ(cause, 3u) << model;
         EXPECT_EQ(place, address) << model;
 
-        const Directory directory;
-        machine.save(directory.name());
         host::Machine restored(model, {});
-        restored.restore(directory.name());
+        copyState(machine, restored);
         EXPECT_EQ(differenceBetween(stateOf(machine), stateOf(restored)), "") << model;
     }
 }

@@ -1,14 +1,13 @@
 #pragma once
 
 #include "Host/Machine.h"
+#include "Host/SavedFiles.h"
 
 #include <cstdint>
 #include <cstring>
-#include <filesystem>
 #include <initializer_list>
 #include <stdexcept>
 #include <string>
-#include <unistd.h>
 #include <vector>
 
 // A program for an M-profile core: the vector table at address 0, and code that a test writes, from 0x400 on for the reset
@@ -142,17 +141,11 @@ public:
     // After some instructions, another machine goes on from a checkpoint.
     std::string runAcrossCheckpoint(const std::string &model, std::uint64_t instructions, const host::Settings &settings = {}) const
     {
-        const auto directory = std::filesystem::temp_directory_path() / ("quorin-m-" + std::to_string(::getpid()));
-        {
-            host::Machine first(model, settings);
-            loadInto(first);
-            if (const std::string early = outcome(first.run(instructions)); early != "didn't end")
-                return "before the checkpoint: " + early;
-            first.save(directory);
-        }
-        host::Machine second(model, settings);
-        second.restore(directory);
-        std::filesystem::remove_all(directory);
+        host::Machine first(model, settings), second(model, settings);
+        loadInto(first);
+        if (const std::string early = outcome(first.run(instructions)); early != "didn't end")
+            return "before the checkpoint: " + early;
+        copyState(first, second);
         return outcome(second.run(10'000));
     }
     void loadInto(host::Machine &machine) const { machine.write(0, image.data(), image.size()); }

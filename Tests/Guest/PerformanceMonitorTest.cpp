@@ -5,12 +5,11 @@
 #include "Framework/FrequencyMultiplier.h"
 #include "Framework/Signal.h"
 #include "Guest/LeveledProgram.h"
+#include "Host/SavedFiles.h"
 #include "Host/TraceListener.h"
 
 #include <gtest/gtest.h>
 
-#include <filesystem>
-#include <unistd.h>
 #include <vector>
 
 namespace {
@@ -268,10 +267,7 @@ TEST(PerformanceMonitor, CountsTrueCyclesWhenTheClockChanges)
         dynamic_cast<kq::FrequencyMultiplier &>(*dynamic_cast<kq::ClockSignal &>(machine.getModel().findPort("clk_in")).getClock()).setRatio(frequency);
         expectCycles(machine);
     }
-    const auto directory = std::filesystem::temp_directory_path() / ("quorin-cycles-" + std::to_string(::getpid()));
-    machine.save(directory);
-    restored.restore(directory);
-    std::filesystem::remove_all(directory);
+    copyState(machine, restored);
     expectCycles(restored);
     unsetenv("KORVEX_DISABLE_TA");
 }

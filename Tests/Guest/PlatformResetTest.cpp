@@ -3,10 +3,10 @@
 #include "Guest/BusWatcher.h"
 #include "Guest/GuestProgram.h"
 #include "Guest/MProfileProgram.h"
+#include "Host/SavedFiles.h"
 
 #include <gtest/gtest.h>
 
-#include <filesystem>
 #include <utility>
 
 // A device does so while the program reads from it.
@@ -39,9 +39,8 @@ TEST(PlatformReset, ComesBehindTheInstructionThatLeadsToIt)
         const BusWatcher watcher(*machine.getCore().getState().memory, [&](const BusWatcher::Read &request) {
             if (request.address != device || std::exchange(isDone, true))
                 return;
-            const auto directory = std::filesystem::temp_directory_path() / ("quorin-reset-" + std::to_string(::getpid()));
-            EXPECT_THROW(machine.save(directory), std::runtime_error) << "nobody could go on from here";
-            std::filesystem::remove_all(directory);
+            const Directory directory;
+            EXPECT_THROW(machine.save(directory.name()), std::runtime_error) << "nobody could go on from here";
             machine.getModel().control.reset(0);
         });
         machine.run(1000);

@@ -6,15 +6,14 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Guest/LeveledProgram.h"
 #include "Guest/RegisterUpdateLog.h"
+#include "Host/SavedFiles.h"
 #include "Host/TraceListener.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <filesystem>
 #include <map>
 #include <numeric>
-#include <unistd.h>
 
 namespace {
 
@@ -278,7 +277,6 @@ TEST(TraceBuffer, GoesOnBehindACheckpoint)
     program.set(trblimitr, (buffer + 0x4000) | 3 << 3 | 1);
     program.isb();
     program.branch(program.here());
-    const auto directory = std::filesystem::temp_directory_path() / ("quorin-trace-" + std::to_string(::getpid()));
     std::vector<std::uint8_t> data(3000), seen(2 * data.size());
     std::iota(data.begin(), data.end(), std::uint8_t{1});
     const auto unitOf = [](host::Machine &machine) { return machine.getCore().getState().find<TraceBufferUnit>(); };
@@ -286,13 +284,11 @@ TEST(TraceBuffer, GoesOnBehindACheckpoint)
     program.loadInto(first);
     first.run(1000);
     unitOf(first)->writeTraceData(data.data(), data.size());
-    first.save(directory);
     bool isEnabled = false;
     kq::Signal traceUnit;
     traceUnit.setValue.addBehaviour<[](bool *isSet, kq::Signal::State level) { *isSet = level == kq::Signal::Set; }>(&isEnabled);
     kq::connectPorts(unitOf(second)->getEnablePort(), traceUnit);
-    second.restore(directory);
-    std::filesystem::remove_all(directory);
+    copyState(first, second);
     EXPECT_TRUE(isEnabled);
     unitOf(second)->writeTraceData(data.data(), data.size());
     EXPECT_EQ(unitOf(second)->read(TraceBufferUnit::TRBPTR), buffer + 0xF00 + seen.size());

@@ -909,7 +909,8 @@ TEST(RProfile8, FindsOtherMemoryByTheDefaultMap)
     constexpr SysRegEncoding par{3, 0, 7, 4, 0}, sctlr{3, 0, 1, 0, 0}, sctlrEL2{3, 4, 1, 0, 0}, hcr{3, 4, 1, 1, 0};
     constexpr std::uint32_t translateEL2 = 0xD50C7800, translateEL1 = 0xD5087800, usesMap = 1 << 17, hasCaches = 0x30C50834; // AT S1E2R, S1E1R
     constexpr const char *map = R"({"*": "NORMAL IWB OWB ISH", "0x1000-0x1FFF": "INC", "0x80000000 - 0x8FFFFFFF": "nGnRE XN"})";
-    const std::string file = testing::TempDir() + "map.json";
+    const Directory directory;
+    const std::string file = directory.name() + "/map.json";
     std::ofstream(file) << R"({"*": "GRE"})";
     const struct {
         const char *name;
@@ -1450,13 +1451,11 @@ TEST(RProfile8, SavesWhatItKnowsOfMemoryOutsideRegions)
     program.mov(4, 7);
     const std::uint64_t end = program.here() / 4;
     program.exit(4);
-    const Directory checkpoint;
     const host::Settings settings{{"has_aarch64", "1"}};
     host::Machine machine("QOR_Sarnv8-R_MP", settings), restored("QOR_Sarnv8-R_MP", settings);
     program.loadInto(machine);
     machine.run(end);
-    machine.save(checkpoint.name());
-    restored.restore(checkpoint.name());
+    copyState(machine, restored);
     EXPECT_EQ(restored.run(1000).exitCode, 7);
 }
 

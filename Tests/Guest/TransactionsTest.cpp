@@ -3,12 +3,11 @@
 #include "Framework/ComponentTrace.h"
 #include "Framework/TraceListener.h"
 #include "Guest/LeveledProgram.h"
+#include "Host/SavedFiles.h"
 
 #include <gtest/gtest.h>
 
-#include <filesystem>
 
-#include <unistd.h>
 
 namespace {
 
@@ -391,13 +390,10 @@ TEST(Transactions, GoOnFailingByChanceBehindACheckpoint)
     program.commit();
     program.add(9, 9, 9);
     program.branch(again);
-    const auto directory = std::filesystem::temp_directory_path() / ("quorin-transactions-" + std::to_string(::getpid()));
     host::Machine machine("QOR_Sarn-A_MP", settings), restored("QOR_Sarn-A_MP", settings);
     program.loadInto(machine);
     machine.run(200);
-    machine.save(directory);
-    restored.restore(directory);
-    std::filesystem::remove_all(directory);
+    copyState(machine, restored);
     const auto failuresOf = [](host::Machine &each) {
         each.run(200);
         return each.getCore().getState().asCoreStateRuvel()->x[9];

@@ -1,11 +1,10 @@
 #include "Framework/ComponentTrace.h"
 #include "Framework/TraceListener.h"
 #include "Guest/LeveledProgram.h"
+#include "Host/SavedFiles.h"
 
 #include <gtest/gtest.h>
 
-#include <filesystem>
-#include <unistd.h>
 
 namespace {
 
@@ -127,7 +126,7 @@ TEST(GuestWriteBuffer, StoresArriveBeforeTheirTranslationEnds)
 
 TEST(GuestWriteBuffer, StoresThatWaitAreForgottenWithTheirTime)
 {
-    const std::filesystem::path directory = std::filesystem::temp_directory_path() / ("quorin-buffer-" + std::to_string(getpid()));
+    const Directory directory;
     TranslatedProgram program;
     program.mov(9, buffer);
     program.load(6, 9);
@@ -141,17 +140,15 @@ TEST(GuestWriteBuffer, StoresThatWaitAreForgottenWithTheirTime)
     for (const char *const hasCaches : {"0", "1"}) {
         host::Machine machine("QOR_Sarnv8-A_MP", {{"has_writebuffer", "1"}, {"dcache-state_modelled", hasCaches}});
         program.loadInto(machine);
-        machine.save(directory);
+        machine.save(directory.name());
         machine.run(10'000);
-        machine.restore(directory);
+        machine.restore(directory.name());
         EXPECT_NE(machine.run(10'000).end, host::Machine::Result::Exited) << hasCaches;
     }
-    std::filesystem::remove_all(directory);
 }
 
 TEST(GuestWriteBuffer, StoresGoOnWaitingBehindACheckpoint)
 {
-    const std::filesystem::path directory = std::filesystem::temp_directory_path() / ("quorin-buffer-" + std::to_string(getpid()));
     TranslatedProgram program;
     program.mov(9, buffer);
     program.mov(5, 7);
@@ -160,8 +157,7 @@ TEST(GuestWriteBuffer, StoresGoOnWaitingBehindACheckpoint)
     host::Machine saved("QOR_Sarnv8-A_MP", buffered), restored("QOR_Sarnv8-A_MP", buffered);
     program.loadInto(saved);
     saved.run(200);
-    saved.save(directory);
-    restored.restore(directory);
+    copyState(saved, restored);
     for (host::Machine *const machine : {&saved, &restored})
         for (const std::uint64_t expected : {0, 7}) {
             std::uint64_t value = 0;
@@ -169,7 +165,6 @@ TEST(GuestWriteBuffer, StoresGoOnWaitingBehindACheckpoint)
             EXPECT_EQ(value, expected) << (machine == &saved ? "saved" : "restored");
             machine->run(200'000);
         }
-    std::filesystem::remove_all(directory);
 }
 
 TEST(GuestWriteBuffer, AFailureComesLate)

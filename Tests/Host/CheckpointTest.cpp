@@ -238,9 +238,7 @@ TEST(Checkpoint, HoldsTheLevelsOfInputs)
             input.drive(level);
         }
         EXPECT_NE(differenceBetween(untouched, stateOf(whole)), "");
-        const Directory directory;
-        whole.save(directory.name());
-        restored.restore(directory.name());
+        copyState(whole, restored);
         EXPECT_EQ(differenceBetween(stateOf(whole), stateOf(restored)), "");
     }
 }
@@ -256,9 +254,7 @@ TEST(Checkpoint, CoresExecuteNothingBeforeTheNextRun)
     machine.run(50'000);
     machine.getCore().getScheduler().setClockStopped(true, CoreScheduler::ByDebugger);
     machine.run(50'000);
-    const Directory directory;
-    machine.save(directory.name());
-    restored.restore(directory.name());
+    copyState(machine, restored);
     EXPECT_EQ(countsOf(restored), countsOf(machine));
     restored.run(50'000);
     EXPECT_GT(countsOf(restored)[0], countsOf(machine)[0]);
@@ -736,12 +732,10 @@ TEST(Checkpoint, TransactionsGetTheTimeThatTheNewHostGives)
     program.load(6, 4);
     program.exit(6);
     const host::Settings settings{{"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}};
-    const Directory directory;
     Machine first("QOR_Sarn-A_MP", settings), second("QOR_Sarn-A_MP", settings);
     program.loadInto(first);
     first.run(150);
-    first.save(directory.name());
-    second.restore(directory.name());
+    copyState(first, second);
     for (Machine *machine : {&first, &second})
         EXPECT_EQ(machine->run().exitCode, 3);
 }
@@ -992,12 +986,10 @@ TEST(Checkpoint, AReservationOutlastsIt)
         0xEAFFFFFE, // b to itself
     };
     for (const char *const model : {"QOR_Pravo-Lonka", "QOR_Pravo-Delso"}) {
-        const Directory directory;
         Machine machine(model, {}), restored(model, {});
         machine.write(0, code, sizeof code);
         machine.run(2);
-        machine.save(directory.name());
-        restored.restore(directory.name());
+        copyState(machine, restored);
         for (Machine *each : {&machine, &restored}) {
             each->run(10);
             EXPECT_EQ(each->getCore().getState().readRegisterByIndex(3), 0) << model << (each == &machine ? " saved" : " restored");
@@ -1058,12 +1050,10 @@ TEST(Checkpoint, TranslationsStayUntilSoftwareEndsThem)
         program.isb();
     program.load(5, 9);
     program.exit(5);
-    const Directory directory;
     Machine machine(model, {}), restored(model, {});
     program.loadInto(machine);
     machine.run(200);
-    machine.save(directory.name());
-    restored.restore(directory.name());
+    copyState(machine, restored);
     EXPECT_EQ(restored.run(10'000).exitCode, 7);
 }
 

@@ -45,6 +45,14 @@ inline Files stateOf(host::Machine &machine)
     return directory.files();
 }
 
+// The second machine goes on where the first one is.
+inline void copyState(host::Machine &from, host::Machine &to)
+{
+    const Directory directory;
+    from.save(directory.name());
+    to.restore(directory.name());
+}
+
 // The first line in which two states differ.
 inline std::string differenceBetween(const Files &expected, const Files &found)
 {

@@ -3,16 +3,15 @@
 #include "Core/StateM/CoreStateM.h"
 #include "Guest/LeveledProgram.h"
 #include "Guest/MProfileProgram.h"
+#include "Host/SavedFiles.h"
 #include "Random/Effort.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <filesystem>
 #include <random>
 #include <span>
 #include <sstream>
-#include <unistd.h>
 
 // Programs of random words, in each instruction set and at each exception level. Whatever they do, the simulator survives
 // it, and does it again: with a code cache that is always full, and from a checkpoint in between.
@@ -182,7 +181,7 @@ bool hasChangedItself(Machine &machine, const RandomProgram &program)
 
 void expectRepetition(const RandomProgram &program, const host::Settings &disturbance, std::mt19937 &random)
 {
-    const auto directory = std::filesystem::temp_directory_path() / ("quorin-random-" + std::to_string(::getpid()));
+    const Directory directory;
     const std::uint64_t slice = 1 + random() % 10'000, first = 16 * slice + random() % 10'000, second = 16 * slice + random() % 20'000;
     std::string states[2];
     bool isOpen = false;
@@ -196,17 +195,16 @@ void expectRepetition(const RandomProgram &program, const host::Settings &distur
         Machine::Result result = machine->run(first);
         if (result.end == Machine::Result::LimitReached) {
             if (isDisturbed) {
-                machine->save(directory);
+                machine->save(directory.name());
                 machine = std::make_unique<Machine>(program.model, settings);
                 machine->setSliceLength(slice);
-                machine->restore(directory);
+                machine->restore(directory.name());
             }
             result = machine->run(second);
         }
         states[isDisturbed] = stateOf(*machine) + result.message;
         isOpen |= hasChangedItself(*machine, program);
     }
-    std::filesystem::remove_all(directory);
     if (!isOpen) {
         EXPECT_EQ(states[0], states[1]);
     }
