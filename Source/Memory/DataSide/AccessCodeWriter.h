@@ -91,7 +91,7 @@ private:
     HostMemory findRecentPage(const Shape &shape, std::uint32_t total, HostRegister base, std::int32_t distance, HostRegister place, CodeGen &code,
                               CGLabel &other);
     HostMemory findFirstPage(std::uint32_t total, const AccessInPlace &access, HostRegister place, CodeGen &code, CGLabel &other);
-    void keepPageAgain(const AccessInPlace &access, CodeGen &code);
+    HostMemory findOtherPage(bool isRead, CodeGen &code, CGLabel &unknown);
     HostMemory findSamePage(std::uint32_t total, const AccessInPlace &access, CodeGen &code, CGLabel &other);
     void rememberHostMemory(const DirectRun *place, std::uint64_t address, bool isRead);
     void rememberTag(const DirectRun *place, std::uint64_t address, bool isRead);
