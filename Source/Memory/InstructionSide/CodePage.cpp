@@ -67,6 +67,8 @@ void CodePage::observe(qx::MemoryMapping &newMapping, std::uint64_t address)
     if (std::ranges::any_of(uses, isKnown))
         return;
     uses.push_back({&newMapping, &here, pageOf(address), newMapping.addObserver(this)});
+    // Nothing that comes through a new translation was fetched before: maintenance that was complete by then counts without a synchronisation.
+    cache.hearOfChanges();
 }
 
 void CodePage::attach(qx::MemoryMapping &newMapping, std::uint64_t address, bool isOfWholePage)

@@ -165,6 +165,11 @@ void InstructionSide::synchronize()
     for (CodePage *page : unwatchedPages)
         page->synchronize();
     unwatchedPages.clear();
+    hearOfChanges();
+}
+
+void InstructionSide::hearOfChanges()
+{
     if (!changes || changes->getCount() == changesHeard)
         return;
     const auto hear = [this](std::uint64_t address) {

@@ -62,6 +62,8 @@ public:
     void expectCaches() { isBehindCaches = true; }
     // The core's context was synchronised: it sees all changes of code that came before.
     void synchronize();
+    // The same for code in caches alone
+    void hearOfChanges();
     // Code is translated apart for cores that calculate as the host does, and for those that may stop behind any instruction.
     void selectTranslations(bool hostArithmetic, bool stopsAnywhere);
     // Whether translated code for the address could run now.
