@@ -86,6 +86,12 @@ std::uint32_t EventSourceBase::subscribedFieldMask() const
     return mask;
 }
 
+bool EventSourceBase::isLastFieldWanted() const
+{
+    const std::uint32_t last = 1u << (fields.size() - 1);
+    return isPrinted || std::ranges::any_of(eventClasses, [&](const auto &each) { return each->hasCallbacks() && each->GetFieldMask() & last; });
+}
+
 TraceStatus EventSourceBase::RegisterCounter32(std::uint32_t *counter)
 {
     counters32.push_back(counter);

@@ -95,6 +95,8 @@ public:
 
     // The fields that at least one subscription has selected, or all while the source is printed.
     std::uint32_t subscribedFieldMask() const;
+    // Whether anybody hears of the last one now. Sources have the text of an instruction there, which costs more than the rest.
+    bool isLastFieldWanted() const;
 
     // Tells the source that it is printed, once everybody is there who wants to hear of that.
     void beginPrinting()

@@ -280,7 +280,7 @@ void DecoderDriver::traceInstruction()
 {
     kq::EventSourceBase &source = *(*coreState.traces)[CoreTrace::CompileInst];
     char text[128] = "";
-    if (source.subscribedFieldMask() >> source.FindField("DISASS")->GetIndex() & 1)
+    if (source.isLastFieldWanted())
         coreState.printInstruction(instruction.address, instruction.opcode, instruction.itState, text);
     source.fire(instruction.address, instruction.opcode, instruction.size, decoder.getInstructionSet(), instruction.itState, text);
 }

@@ -49,7 +49,7 @@ void CoreState::traceInstruction(std::uint32_t opcode, std::uint32_t size)
 
     const kq::EventSourceBase &source = *(*traces)[CoreTrace::Inst];
     char text[256] = "";
-    if (source.subscribedFieldMask() >> source.FindField("DISASS")->GetIndex() & 1)
+    if (source.isLastFieldWanted())
         printInstruction(pc, opcode, getItState(), text);
     const std::uint64_t localTime = scheduler ? scheduler->getTimeAhead() : 0;
     fire(CoreTrace::Inst, opcode, size, getItState(), instructionCount, localTime, scheduler ? scheduler->getHostTime() + localTime : 0, coreNumber, text);
