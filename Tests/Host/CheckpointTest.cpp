@@ -1172,6 +1172,13 @@ TEST(Checkpoint, IsRefusedByAnotherPlatform)
         } catch (const std::runtime_error &error) {
             EXPECT_NE(std::string(error.what()).find(test.message), std::string::npos) << test.what << ": " << error.what();
         }
+        if (!test.settings.empty()) { // debuggers are told by the component itself
+            char text[1000] = "";
+            std::uint32_t length = 0;
+            dynamic_cast<zorvane::Oski &>(*machine.debugInterfaces().at("cluster.cluster")->ObtainInterface("zorvane.Oski2", 0, nullptr))
+                .OskiXfaceGetError(sizeof text, &length, text);
+            EXPECT_NE(std::string(text).find(test.message), std::string::npos) << test.what << ": " << text;
+        }
         std::filesystem::rename(copy, file);
     }
 }

@@ -89,6 +89,7 @@ bool BaseCheckpoint::run(StreamInterface &newStreams, bool nowSaving)
     streams = &newStreams;
     isSaving = nowSaving;
     documents.clear(); // if the last run ended with an exception
+    reason.clear();
     bool done = true;
     try {
         doCheckpoint(newStreams, nowSaving);
@@ -163,8 +164,9 @@ SerializationInterface *BaseCheckpoint::openStream(const char *name)
 void BaseCheckpoint::message(const char *text)
 {
     messages.fire(text);
+    reason += (reason.empty() ? "" : "; ") + std::string(text);
     if (auto *const interface = dynamic_cast<kq::OskiBase *>(owner.ObtainInterface("zorvane.Oski2", 0, nullptr)))
-        interface->reportError("%s", text);
+        interface->reportError("%s", reason.c_str());
 }
 
 std::string BaseCheckpoint::componentName()

@@ -45,6 +45,7 @@ private:
     zorvane::CAInterface &owner;
     StreamInterface *streams = nullptr;
     bool isSaving = false;
+    std::string reason; // why this run fails: all messages so far
     std::map<std::string, std::unique_ptr<Document>> documents;
 
     trace_source_t<> saveStart, saveEnd, restoreStart, restoreEnd;
