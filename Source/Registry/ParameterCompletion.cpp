@@ -110,8 +110,12 @@ kq::ParameterMap completeParameters(const TargetInfoRegistryObject &model, const
     ParameterCompletion completion(instanceName, profile ? profile->translate(given, any) : given, profile, hostNames);
     model.completeParameters(completion, modelName);
 
+    const auto isOfNoCore = [&](const std::string &name) {
+        const std::size_t dot = name.find('.');
+        return name.starts_with("cpu") && dot != std::string::npos && !completion.knowsPart(name.substr(0, dot));
+    };
     for (const auto &[name, value] : given)
-        if (!completion.isKnown(name) && !(profile && profile->takes(name)) && name != "cpu_type" && name != "cpu_profile")
+        if (!completion.isKnown(name) && !(profile && profile->takes(name) && !isOfNoCore(name)) && name != "cpu_type" && name != "cpu_profile")
             throw std::runtime_error("the model has no parameter '" + completion.hostNameOf(name) + "'"
                                         + (completion.isKnown("cpu0." + name) ? "; the core's is 'cpu0." + name + "'" : ""));
     if (profile) {

@@ -41,6 +41,11 @@ public:
     void accept(const std::string &name) { known.insert(name); }
 
     bool isKnown(const std::string &name) const { return known.contains(name); }
+    bool knowsPart(const std::string &part) const
+    {
+        const auto first = known.lower_bound(part + '.');
+        return first != known.end() && first->starts_with(part + '.');
+    }
     const std::string &hostNameOf(const std::string &name) const;
 
     const std::string instanceName; // for messages

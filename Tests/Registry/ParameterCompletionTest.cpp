@@ -82,6 +82,7 @@ TEST(ParameterCompletion, HostsHearOfMistakes)
         {"QOR_Sarnv8-A_MP", {{"has_el2", "maybe"}}, "parameter 'has_el2' can't be 'maybe': it is true or false"},
         {"QOR_Sarnv8-A_MP", {{"RVBAR", "0"}}, "the model has no parameter 'RVBAR'; the core's is 'cpu0.RVBAR'"},
         {"QOR_Pravo-Folby", {{"cpu0.RVBARADDR", "here"}}, "parameter 'cpu0.RVBARADDR' can't be 'here': it is a whole number"},
+        {"QOR_Pravo-Hestra", {{"cpu4.RVBARADDR", "0"}}, "the model has no parameter 'cpu4.RVBARADDR'"},
         {"QOR_Pravo-Oskel", {{"NUM_IRQS", "4"}}, "the model has no parameter 'NUM_IRQS'"},
         {"QOR_Sarnv8-A_MP", {{"has_el2", "true"}, {"has_ras", "true"}, {"PA_SIZE", "0x30"}, {"cpu7.RVBAR", "0x40"}}, ""},
         {"QOR_Pravo-Folby", {{"NUM_CORES", "6"}, {"cpu5.CONFIG64", "1"}}, ""},
