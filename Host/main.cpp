@@ -41,13 +41,13 @@ void printHelp(const Options &defaults)
                 "  --plugin FILE      loads more instructions, or a model of branches, caches or pipelines, as in Plugins/\n"
                 "  --limit N          ends after N guest instructions, with exit code 1\n"
                 "  --save DIRECTORY   when the limit is reached, saves the whole state there, and ends with exit code 0\n"
-                "  --restore DIRECTORY  goes on from there; model and parameters must be the same\n"
+                "  --restore DIRECTORY  goes on from there; model, parameters and plug-ins must be the same\n"
                 "  --stat             prints instructions, host time and speed on standard error\n"
                 "  --help             prints this\n"
                 "\n"
                 "RAM lies at 0 to 0x%llx, for M-profile models to 0x%llx. All cores start at 0, whatever the image says,\n"
-                "unless cpu0.RVBAR (of products: cpu0.RVBARADDR) is set; some models have two at least. The guest prints and exits\n"
-                "by semihosting.\n"
+                "unless cpu0.RVBAR (of products: cpu0.RVBARADDR) is set; some models have two at least. AArch32 code that isn't in\n"
+                "ELF needs --set cpu0.CONFIG64=0, unless the model has only that. The guest prints and exits by semihosting.\n"
                 "%s",
                 defaults.model.c_str(), static_cast<unsigned long long>(host::Machine::ramSize - 1),
                 static_cast<unsigned long long>(host::Machine::ramSizeOfMProfile - 1),

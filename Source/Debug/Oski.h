@@ -12,9 +12,9 @@
 // are done. Lists are read in pieces: from an index, at most so many; the number of those that there were comes back.
 namespace zorvane {
 
-struct OskiFactoryErrorMessage_t;
-struct OskiParameterValue_t;
-struct OskiTargetInfo_t;
+struct OskiFactoryErrorMessage_t; // Registry/OskiProtocol.h
+struct OskiParameterValue_t;      // the same
+struct OskiTargetInfo_t;          // Registry/TargetInfo.h
 
 constexpr std::size_t oskiTextSize = OskiParameterInfo_t::textSize; // with the terminating zero
 constexpr std::uint32_t oskiNone = 0xFFFFFFFF;
@@ -143,7 +143,7 @@ struct OskiBptRequest_t {
     std::uint32_t reserved2[2] = {};
     OskiBptType type = OskiBptProgram;
     std::uint32_t registerNumber = 0;
-    std::uint32_t temporary = 0;
+    std::uint32_t temporary = 0; // not for cores
     std::uint8_t trigger = 0;
     std::uint32_t continueExecution = 0; // 1: report the hit and go on
 };
@@ -234,7 +234,7 @@ public:
     }
     virtual OskiReturn_t OskiExecSetMode(std::uint32_t /*mode*/) { return OskiStatusUnsupported; }
     virtual OskiReturn_t OskiExecGetMode(std::uint32_t *) { return OskiStatusUnsupported; }
-    // These three return at once; modeChange() tells when the target has stopped.
+    // These three return at once; modeChange() tells when the target has stopped. Nobody steps over calls: set a breakpoint behind them.
     virtual OskiReturn_t OskiExecSingleStep(std::uint32_t /*count*/, bool /*cycles*/, bool /*stepOver*/) { return OskiStatusUnsupported; }
     virtual OskiReturn_t OskiExecContinue() { return OskiStatusUnsupported; }
     virtual OskiReturn_t OskiExecStop() { return OskiStatusUnsupported; }
@@ -288,10 +288,11 @@ public:
     // The physical address of one in a virtual space; its space is oskiNone when there is none.
     virtual OskiAddress_t OskiMemTranslateAddress(const OskiAddress_t &) { return {0, oskiNone, ~std::uint64_t{0}}; }
 
+    // A core's list begins with its exceptions: these breakpoints are always there, mostly disabled.
     virtual OskiReturn_t OskiBptGetList(std::uint32_t, std::uint32_t, std::uint32_t *, OskiBptDescription_t *) { return OskiStatusUnsupported; }
     virtual OskiReturn_t OskiBptRead(std::uint32_t /*id*/, OskiBptRequest_t *) { return OskiStatusUnsupported; }
     virtual OskiReturn_t OskiBptSet(OskiBptRequest_t *, std::uint32_t * /*id*/) { return OskiStatusUnsupported; }
-    // oskiNone clears all temporary ones.
+    // oskiNone clears all temporary ones, which cores don't have.
     virtual OskiReturn_t OskiBptClear(std::uint32_t /*id*/) { return OskiStatusUnsupported; }
     virtual OskiReturn_t OskiBptConfigure(std::uint32_t /*id*/, bool /*enable*/) { return OskiStatusUnsupported; }
 
