@@ -173,6 +173,12 @@ void ExecutionControl::shutDown()
     changed.notify_all();
 }
 
+void ExecutionControl::withdraw()
+{
+    if (!execution.callbackKillInterface.isUnconnected())
+        execution.callbackKillInterface();
+}
+
 std::uint32_t ExecutionControl::getMode()
 {
     const std::lock_guard guard(lock);

@@ -31,6 +31,8 @@ public:
     Scheduler::End run(const std::function<Scheduler::End()> &proceed, const std::function<bool()> &isOver);
     // Ends that for good.
     void shutDown();
+    // Tells debuggers that the model is about to go.
+    void withdraw();
 
 private:
     struct Job {

@@ -173,7 +173,7 @@ public:
     virtual void message(const char *) {}
     // With OskiBpt comes the breakpoint; the target stops soon after, unless that one lets it go on.
     virtual void modeChange(std::uint32_t /*mode*/, std::uint32_t /*breakpoint*/) {}
-    virtual void killInterface() {}
+    virtual void killInterface() {} // the target is about to go, with all its interfaces
     // What the debugger shows may be out of date.
     virtual void refresh(std::uint32_t /*reason*/) {}
 };
