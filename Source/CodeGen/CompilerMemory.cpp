@@ -582,19 +582,26 @@ bool Compiler::transferPairInPlace(bool isStore, std::uint32_t size, Reg first, 
     AccessInPlace operands = findAddress(address, isStore, 2 * bytes);
     operands.count = 2;
     operands.buffer = state.transferBuffer;
-    if (isStore)
+    // Most lie side by side in the core state, too. But the host waits for what was just written in pieces, as a return address is.
+    const auto place = placeInState(first);
+    if (bytes == 8 && place && placeInState(second) && second.id == first.id + 1 && second.id != guest::x30 && !tracesRegisters)
+        operands.move = [&](CodeGen &to, const HostMemory &memory) {
+            to.movdqu(xmm0, isStore ? *place : memory);
+            to.movdqu(isStore ? memory : *place, xmm0);
+        };
+    else if (isStore)
         operands.values = {source(first, rcx), source(second, rax)};
     else
         operands.values = {destination(first, rcx), destination(second, rax)};
     operands.signExtension = size & signExtends ? 8 : 0;
     dataSide.emitInPlace(!isStore, bytes, operands, code, abort, flags);
     countEvent(isStore ? CountedEvent::Store : CountedEvent::Load);
-    if (!isStore) {
+    if (!isStore && !operands.move) {
         store(first, operands.values[0]);
         store(second, operands.values[1]);
-        // A loaded value stays in its register even if that is the base.
-        address.writeback &= first != address.base && second != address.base;
     }
+    // A loaded value stays in its register even if that is the base.
+    address.writeback &= isStore || (first != address.base && second != address.base);
     moveBase(operands, address);
     abortAt(abort);
     return true;

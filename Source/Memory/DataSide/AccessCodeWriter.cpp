@@ -462,7 +462,7 @@ void AccessCodeWriter::emitInPlace(bool isRead, std::uint32_t size, const Access
     CGLabel other, loaded, done;
     endOwnReservation(shape, access.base, access.distance, code);
     const std::int32_t debt = code.debt();
-    const HostRegister scratch = isRead || access.count == 1 ? rax : r8; // the second value may be in rax
+    const HostRegister scratch = isRead || access.count == 1 || access.move ? rax : r8; // the second value may be in rax
     const HostMemory page = access.page == Page::Same  ? findSamePage(total, access, code, other)
                             : access.page == Page::First ? findFirstPage(total, access, scratch, code, other)
                             : place ? findRunOfInstruction(shape, total, *place, access.base, access.distance, code, other)
