@@ -14,7 +14,8 @@ const DirectRun &runAt(const DirectPageTable &table, std::uint64_t address)
 
 TEST(DirectPages, JoinNeighboursThatAreNeighboursInTheHostToo)
 {
-    DirectPageTable table;
+    DirectPageTables tables;
+    DirectPageTable &table = tables.reads;
     table.distanceInMaster = [](const void *, std::uint64_t) { return DirectRun::none; };
     for (std::uint64_t address = 0; address < 5 * megabyte; address += page)
         table.add(address, 0x7000'0000);
@@ -25,7 +26,8 @@ TEST(DirectPages, JoinNeighboursThatAreNeighboursInTheHostToo)
 
 TEST(DirectPages, LeaveARunThatIsCut)
 {
-    DirectPageTable table;
+    DirectPageTables tables;
+    DirectPageTable &table = tables.reads;
     table.distanceInMaster = [](const void *, std::uint64_t) { return DirectRun::none; };
     for (std::uint64_t address = 0; address < 3 * megabyte; address += page)
         table.add(address, 0);
@@ -38,7 +40,8 @@ TEST(DirectPages, LeaveARunThatIsCut)
 
 TEST(DirectPages, EndWhereTheAddressSpaceDoes)
 {
-    DirectPageTable table;
+    DirectPageTables tables;
+    DirectPageTable &table = tables.reads;
     table.distanceInMaster = [](const void *, std::uint64_t) { return DirectRun::none; };
     table.add(0 - page, 0);
     table.add(0, 0);
@@ -51,7 +54,8 @@ TEST(DirectPages, HaveWindowsThatReachAsFarAsTheirAddressSpaceAllows)
 {
     constexpr std::uint64_t distance = 0x7000'0000;
     DirectPages pages;
-    DirectPageTable full, other;
+    DirectPageTables first, second;
+    DirectPageTable &full = first.reads, &other = second.reads;
     full.distanceInMaster = [](const void *, std::uint64_t address) { return address < 10 * page ? distance : DirectRun::none; };
     other.distanceInMaster = [](const void *, std::uint64_t) { return DirectRun::none; };
     pages.select(full);
@@ -77,25 +81,28 @@ TEST(DirectPages, HaveWindowsThatReachAsFarAsTheirAddressSpaceAllows)
 // Translated code looks where the first byte of an access has its place, and compares the page of the last byte.
 TEST(DirectPages, AreNotFoundInPlacesWithoutOne)
 {
-    DirectPageTable table;
+    DirectPageTables tables;
+    DirectPageTable &table = tables.reads;
     table.distanceInMaster = [](const void *, std::uint64_t) { return DirectRun::none; };
     table.add(6 * page, 0x7000'0000);
     table.drop(6 * page);
-    for (std::size_t place = 0; place < table.pages.size(); ++place)
+    constexpr std::size_t places = std::tuple_size_v<DirectPageTable::Places>;
+    for (std::size_t place = 0; place < places; ++place)
         for (const std::size_t first : {place, place + 1})
-            EXPECT_NE(table.pages[place].address / page % table.pages.size(), first % table.pages.size());
+            EXPECT_NE(tables.places[place].read.address / page % places, first % places);
 }
 
 TEST(DirectPages, AreWrittenByTheirPlaceOnlyWhileTheyCanBeRead)
 {
     static constexpr std::uint64_t distance = 0x7000'0000;
     static bool isReadable;
-    DirectPageTable loads, stores;
+    DirectPageTables tables;
+    DirectPageTable &loads = tables.reads, &stores = tables.writes;
     loads.stores = &stores;
     stores.loads = &loads;
     loads.distanceInMaster = [](const void *, std::uint64_t) { return isReadable ? distance : DirectRun::none; };
     stores.distanceInMaster = [](const void *, std::uint64_t) { return DirectRun::none; };
-    const auto hasPlace = [&] { return stores.pages[5].address == 5 * page; };
+    const auto hasPlace = [&] { return tables.places[5].written.address == 5 * page; };
 
     isReadable = false;
     stores.add(5 * page, distance);

@@ -289,20 +289,21 @@ HostMemory AccessCodeWriter::findRunOfInstruction(const Shape &shape, std::uint3
 // From an address to where its page is noted, if it is. Changes the register.
 HostMemory AccessCodeWriter::findPlaceOfPage(bool isRead, CodeGen &code, HostRegister place, HostRegister address, PlaceIn table)
 {
-    static_assert(offsetof(DirectPageTable, pages) == 0 && offsetof(ProcessPageTable, pages) == 0);
-    constexpr std::size_t places = std::tuple_size_v<decltype(DirectPageTable::pages)>, placesOfProcess = std::tuple_size_v<decltype(ProcessPageTable::pages)>;
-    constexpr unsigned placeShift = std::countr_zero(sizeof(DirectPageTable::Page));
-    const std::int32_t distance = isRead ? offsetof(DirectPageTables, reads) : offsetof(DirectPageTables, writes);
+    static_assert(offsetof(DirectPageTables, places) == 0 && offsetof(ProcessPageTable, pages) == 0);
+    using Place = DirectPageTable::Place;
     const bool isOfProcess = table == PlaceIn::Process;
-    code.ror(place.as(4), address.as(4), log2(pageSize) - placeShift);
-    code.and_(place.as(4), ((isOfProcess ? placesOfProcess : places) - 1) << placeShift);
+    const std::uint32_t places = isOfProcess ? std::tuple_size_v<decltype(ProcessPageTable::pages)> : std::tuple_size_v<DirectPageTable::Places>;
+    const std::uint32_t bytes = isOfProcess ? sizeof(DirectPageTable::Page) : sizeof(Place);
+    const std::int32_t distance = isOfProcess ? 0 : isRead ? offsetof(Place, read) : offsetof(Place, written);
+    code.ror(place.as(4), address.as(4), log2(pageSize / bytes));
+    code.and_(place.as(4), (places - 1) * bytes);
     if (table == PlaceIn::SpaceInR10)
         return memory(r10, place, 1, distance);
     if (isOfProcess)
         code.add(place, variable(isRead ? &dataSide.processReads : &dataSide.processWrites));
     else
         code.add(place, variable(&coreState->directPages));
-    return memory(place, isOfProcess ? 0 : distance);
+    return memory(place, distance);
 }
 
 // Looks whether the access lies in one page that the address space has used lately, and returns where that is in the host. Changes

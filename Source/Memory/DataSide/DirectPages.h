@@ -27,8 +27,14 @@ struct DirectPageTable {
         std::uint64_t address;
         std::uint64_t distance;
     };
+    // Most pages are read and written: translated code finds both side by side.
+    struct Place {
+        Page read, written;
+    };
+    using Places = std::array<Place, 4096>;
+    Places *const places;
+    Page Place::*const use; // of them here
     static constexpr unsigned runShift = 21;
-    std::array<Page, 4096> pages; // the first member: translated code needs short addresses
     std::array<DirectRun, 64> runs;
     bool hasWideRuns = false; // that are known in several places
     // How far the first windows of DirectPages reach here; the others it has to look for.
@@ -50,9 +56,11 @@ struct DirectPageTable {
     const DirectPageTable *loads = nullptr;
     DirectPageTable *stores = nullptr;
 
-    DirectPageTable()
+    DirectPageTable(Places &places, Page Place::*use)
+        : places(&places)
+        , use(use)
     {
-        for (std::size_t i = 0; i < pages.size(); ++i)
+        for (std::size_t i = 0; i < places.size(); ++i)
             forget(i * pageSize);
     }
 
@@ -123,7 +131,7 @@ struct DirectPageTable {
     DirectRun &runAt(std::uint64_t address) { return runs[(address >> runShift) % runs.size()]; }
 
 private:
-    Page &placeOf(std::uint64_t page) { return pages[page / pageSize % pages.size()]; }
+    Page &placeOf(std::uint64_t page) { return (*places)[page / pageSize % places->size()].*use; }
     void dropPlace(std::uint64_t page)
     {
         if (placeOf(page).address == page)
@@ -145,9 +153,10 @@ private:
     }
 };
 
-// Those of an address space, side by side
+// Those of an address space
 struct DirectPageTables {
-    DirectPageTable reads, writes;
+    DirectPageTable::Places places; // the first member: translated code needs short addresses
+    DirectPageTable reads{places, &DirectPageTable::Place::read}, writes{places, &DirectPageTable::Place::written};
 };
 
 // The pages of a process that its kernel has lately accessed for it.

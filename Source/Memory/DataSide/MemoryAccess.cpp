@@ -250,7 +250,7 @@ void MemoryAccess::followAddressSpace()
 
 void MemoryAccess::showDirectPages()
 {
-    static const DirectPageTables none;
+    static const DirectPageTables none{};
     static const ProcessPageTable noneOfProcess;
     if (!coreState)
         return;
