@@ -546,21 +546,22 @@ void Compiler::jumpToLoadedPc()
     jumpToTarget(memory(rdx, rax, JumpTargets::indexScale), search, true);
 }
 
-void Compiler::jumpToLoadedPage(std::uint64_t address)
+void Compiler::jumpToLoadedPage(std::uint64_t address, bool haveTargets)
 {
     CGLabel &search = searches.emplace_back(PendingBranch{address, {}}).label;
     const std::uint32_t place = JumpTargets::indexOf(address) * JumpTargets::indexScale;
     if (holder->jumpTargets)
-        jumpToTarget(memory(rdx, static_cast<std::int32_t>(place)), search, TranslationHolder::mmuPageOf(address) != TranslationHolder::mmuPageOf(currentPc));
+        jumpToTarget(memory(rdx, static_cast<std::int32_t>(place)), search, TranslationHolder::mmuPageOf(address) != TranslationHolder::mmuPageOf(currentPc), haveTargets);
     else
         code.jump(search);
 }
 
-void Compiler::jumpToTarget(HostMemory target, CGLabel &search, bool isOnOtherPage)
+void Compiler::jumpToTarget(HostMemory target, CGLabel &search, bool isOnOtherPage, bool haveTargets)
 {
     state.emitCompareTime(code);
     code.jump(HostCondition::LessOrEqual, search);
-    code.mov(rdx, variable(holder->jumpTargets));
+    if (!haveTargets)
+        code.mov(rdx, variable(holder->jumpTargets));
     code.cmp(guestPc, target);
     code.jump(HostCondition::NotEqual, search);
     if (isA64() && isOnOtherPage)

@@ -148,8 +148,8 @@ private:
     // Goes on at the guest address in r12.
     void jumpToLoadedPc();
     // ... at one that is known here: r12 has its page, as the jump targets take it.
-    void jumpToLoadedPage(std::uint64_t address);
-    void jumpToTarget(HostMemory target, CGLabel &search, bool isOnOtherPage);
+    void jumpToLoadedPage(std::uint64_t address, bool haveTargets = false);
+    void jumpToTarget(HostMemory target, CGLabel &search, bool isOnOtherPage, bool haveTargets = false); // in rdx
     // The same behind an indirect branch. In AArch32 its lowest bit can choose between A32 and T32.
     void branchToRegister(bool exchange);
     void branchToRegisterM();

@@ -99,7 +99,7 @@ void Compiler::branchImmediate(bool link, std::int32_t offset)
     traceBranch(target, (isConditional ? CoreState::IsConditionalBranch : 0u) | (link ? CoreState::IsBranchWithLink : 0u));
     if (link && goesElsewhere(target) && !liesBeside(target) && !tracesBranches) {
         code.lea(guestPc, memory(rcx, static_cast<std::int32_t>(JumpTargets::pageOf(target) - nextPc()))); // from the return address
-        return jumpToLoadedPage(target);
+        return jumpToLoadedPage(target, true);
     }
     branchTo(target);
 }
