@@ -107,6 +107,12 @@ private:
     bool isA64() const { return instructionSet == InstructionSet::A64; }
     bool isT32() const { return instructionSet == InstructionSet::T32 || instructionSet == InstructionSet::Kestrix; }
     void loadShifted(HostRegister to, Reg from, ShiftType shift, std::uint32_t amount);
+    // The host adds most of these to a base as part of an address.
+    static constexpr bool canScale(ShiftType shift, std::uint32_t amount)
+    {
+        return shift == shiftNone || ((shift == shiftLsl || shift >= extendUxtb) && amount <= 3);
+    }
+    HostMemory sumInAddress(HostRegister base, Reg from, ShiftType shift, std::uint32_t amount);
 
     void writeProceed(JumpTargetLookup &, const HostMemory *place);
     void emitLook(CGLabel &runLoop); // jumps there if it has more to do than to look for code

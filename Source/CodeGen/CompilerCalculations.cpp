@@ -45,34 +45,16 @@ std::uint64_t QUORIN_HOST_CALL crc(std::uint64_t data, std::uint32_t accumulator
 
 void Compiler::loadShifted(HostRegister to, Reg from, ShiftType shift, std::uint32_t amount)
 {
-    switch (shift) {
-    case extendUxtb:
-        load(to.as(4), from);
-        code.movzx(to, to.as(1));
-        break;
-    case extendUxth:
-        load(to.as(4), from);
-        code.movzx(to, to.as(2));
-        break;
-    case extendUxtw:
-        load(to.as(4), from);
-        break;
-    case extendSxtb:
-        load(to.as(4), from);
-        code.movsx(to, to.as(1));
-        break;
-    case extendSxth:
-        load(to.as(4), from);
-        code.movsx(to, to.as(2));
-        break;
-    case extendSxtw:
-        load(to.as(4), from);
-        if (to.size == 8)
-            code.movsx(to, to.as(4));
-        break;
-    default:
+    if (shift >= extendUxtb) {
+        const bool isSigned = shift >= extendSxtb;
+        const unsigned bytes = 1u << (shift - (isSigned ? extendSxtb : extendUxtb));
+        const auto extend = [&](const auto &value) { isSigned ? code.movsx(to, value) : code.movzx(to, value); };
+        if (const auto place = placeInState(from))
+            extend(place->as(bytes));
+        else
+            extend(source(from, to.as(4)).as(bytes));
+    } else {
         load(to, from);
-        break;
     }
     switch (shift) {
     case shiftNone:
@@ -90,6 +72,16 @@ void Compiler::loadShifted(HostRegister to, Reg from, ShiftType shift, std::uint
         code.shl(to, amount);
         break;
     }
+}
+
+HostMemory Compiler::sumInAddress(HostRegister base, Reg from, ShiftType shift, std::uint32_t amount)
+{
+    HostRegister index = r8.as(base.size);
+    if (shift >= extendUxtb)
+        loadShifted(index, from, shift, 0);
+    else
+        index = source(from, index);
+    return memory(base, index, shift == shiftNone ? 1 : 1u << amount);
 }
 
 // --- Arithmetic and logic
@@ -257,6 +249,12 @@ void Compiler::calculateShifted(Calculation calculation, unsigned width, SecondO
         std::swap(rn, rm);
     if (const auto place = placeInState(rm); isPlain && place && (rd != rn || !placeInState(rd)))
         return storeResult(calculation, setFlags, rd, calculateWith(calculation, setFlags, rd, rn, scratch, place->as(width)));
+    if (calculation == Calculation::Add && !setFlags && canScale(shift, amount) && (rd != rn || width == 4 || !placeInState(rd)))
+        return conditionFlags.leave([&] {
+            const HostRegister result = destination(rd, scratch);
+            code.lea(result, sumInAddress(source(rn, scratch), rm, shift, amount));
+            store(rd, result);
+        });
     if (isPlain)
         operand = source(rm, operand);
     else
@@ -452,9 +450,10 @@ void Compiler::select(unsigned width, Otherwise otherwise, Reg rd, Reg rm, Reg r
     const HostCondition passed = testCondition(condition);
     if (otherwise == Otherwise::Increment && rm.id == guest::zero && rn.id == guest::zero) // CSET
         return conditionFlags.leave([&] {
+            const HostRegister bit = destination(rd, result);
             code.set(opposite(passed), cl);
-            code.movzx(rcx, cl);
-            store(rd, result);
+            code.movzx(bit, cl);
+            store(rd, bit);
         });
     // From here on, nothing changes the host's flags.
     conditionFlags.leave([&] {

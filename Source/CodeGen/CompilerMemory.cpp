@@ -51,11 +51,10 @@ void Compiler::formAddress(const Address &address)
     const HostRegister sum = isA64() ? r12 : r12d;
     if (const auto base = pinnedHost(address.base); base && address.before) {
         const bool isIndexed = address.index.id != guest::zero;
-        const bool isScaled = address.extend == shiftNone || (address.extend == shiftLsl && address.amount <= 3);
         if (!isIndexed)
             return address.offset ? code.lea(sum, memory(*base, address.offset)) : code.mov(sum, base->as(sum.size));
-        if (isScaled && address.add)
-            return code.lea(sum, memory(*base, source(address.index, r8.as(sum.size)), 1u << (address.extend == shiftLsl ? address.amount : 0), address.offset));
+        if (address.add && canScale(address.extend, address.amount))
+            return code.lea(sum, sumInAddress(base->as(sum.size), address.index, address.extend, address.amount));
     }
     load(r12, address.base);
     if (isA64() && guest::isStackPointer(address.base.id) && !known.isStackAligned) {
@@ -164,6 +163,8 @@ void Compiler::addOffset(const Address &address)
         code.add(sum, address.offset);
     if (address.index.id == guest::zero)
         return;
+    if (address.add && canScale(address.extend, address.amount))
+        return code.lea(sum, sumInAddress(sum, address.index, address.extend, address.amount));
     if (isA64())
         loadShifted(index, address.index, address.extend, address.amount);
     else
