@@ -8,6 +8,7 @@
 #include <cstdarg>
 #include <cstdlib>
 #include <iostream>
+#include <set>
 
 namespace kq {
 
@@ -89,15 +90,35 @@ Port *Component::findPortIfExists(const std::string &name) const
     return found == ports.end() ? nullptr : found->second;
 }
 
+// A line for each name. Interrupt controllers have thousands of numbered ports, most of them for cores that don't exist.
+static std::string describe(const std::map<std::string, Port *> &ports)
+{
+    std::map<std::pair<std::string, std::string>, std::set<std::uint32_t>> rows; // the numbers, by name and type
+    for (const auto &[name, port] : ports) {
+        if (dynamic_cast<const NullPort *>(port))
+            continue;
+        const std::size_t bracket = name.find('[');
+        auto &numbers = rows[{name.substr(0, bracket), port->getTypeName()}];
+        if (bracket != std::string::npos)
+            numbers.insert(static_cast<std::uint32_t>(std::strtoul(&name[bracket + 1], nullptr, 10)));
+    }
+    std::string text;
+    for (const auto &[row, numbers] : rows) {
+        text += '\t' + row.first;
+        if (!numbers.empty())
+            text += '[' + std::to_string(*numbers.begin()) + (numbers.size() > 1 ? ".." + std::to_string(*numbers.rbegin()) : "") + ']';
+        text += '\t' + row.second + '\n';
+    }
+    return text;
+}
+
 Port &Component::findPort(const std::string &name)
 {
     if (auto *port = findPortIfExists(name))
         return *port;
     std::cout << "findPort() failed for '" << name << "' in " << hierarchicalName << " (" << getTypeName() << ")\n"
-              << "Published ports are:\n";
-    for (const auto &[published, port] : ports)
-        std::cout << '\t' << published << '\t' << port->getTypeName() << '\n';
-    std::cout.flush();
+              << "Published ports are:\n"
+              << describe(ports) << std::flush;
     return NullPort::instance();
 }
 

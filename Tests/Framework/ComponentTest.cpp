@@ -99,11 +99,14 @@ TEST(Component, ReportsMissingAndDoublePorts)
     EXPECT_NE(testing::internal::GetCapturedStdout().find("a port with that name already exists!"), std::string::npos);
     EXPECT_EQ(component.findPortIfExists("irq[3]"), &first);
 
+    kq::Port tenth;
+    component.publishPeerPortIndexed("irq", tenth, 10);
+    component.publishPeerPortIndexed("ppi", kq::NullPort::instance(), 0);
     testing::internal::CaptureStdout();
     EXPECT_FALSE(component.findPort("fiq").connectTo(first));
     EXPECT_EQ(testing::internal::GetCapturedStdout(),
               "findPort() failed for 'fiq' in top (kq::Component)\nPublished ports are:\n"
-              "\t$control\tkq::KQControlProtocol\n\t$extra_control_port\tkq::Port\n\tirq[3]\tkq::Port\n");
+              "\t$control\tkq::KQControlProtocol\n\t$extra_control_port\tkq::Port\n\tirq[3..10]\tkq::Port\n");
 }
 
 TEST(ComponentDeathTest, UnheardFatalMessageEndsTheProcess)
