@@ -539,7 +539,7 @@ std::string Machine::describeException()
     const bool isEmpty = read(pc, &instruction, sizeof instruction) && instruction == 0;
     char text[200];
     const int length = std::snprintf(text, sizeof text, "%s at 0x%" PRIx64 "%s, and %s", kind, pc,
-                                     isEmpty ? ", where the memory is empty" : "", reason);
+                                     !isEmpty ? "" : pc ? ", where the memory is empty" : ", where cores start (see --help) but the memory is empty", reason);
     if (isAArch64)
         std::snprintf(text + length, sizeof text - length, " (ESR_EL%u is 0x%" PRIx64 ")", level, syndrome);
     return text;

@@ -172,6 +172,7 @@ TEST(GuestPrograms, AWildProgramEndsWithAMessage)
         const char *message;
     } cases[] = {
         {"undefined", {0xd503201f, 0x00000000}, "undefined instruction at 0x4, where the memory is empty,"},
+        {"elsewhere", {0x00000000}, "undefined instruction at 0x0, where cores start (see --help) but the memory is empty,"},
         {"a jump into nothing",
          {0xd2a40000 /* mov x0, #0x20000000 */, 0xd61f0000 /* br x0 */},
          "instruction abort at 0x20000000,"},
