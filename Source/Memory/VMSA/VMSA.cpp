@@ -936,10 +936,11 @@ void VMSA::defineLateWrites()
 {
     for (vmsa::TranslationRegisters *const registers : {&translator.el1, &translator.el2, &translator.el3}) {
         const auto define = [&](LateWrite write, auto &reg, void (*derive)(vmsa::TranslationRegisters &registers)) {
-            lateRegisters.define(numberOf(write, *registers), [this, registers, derive] {
+            lateRegisters.define(numberOf(write, *registers), [this, write, registers, derive] {
                 const std::uint32_t oldAsid = registers->getAsid();
                 derive(*registers);
-                asidWritten(*registers, oldAsid);
+                if (write != FirstTable || registers->getAsid() != oldAsid) // processes share nothing of the lower half
+                    asidWritten(*registers, oldAsid);
             }, reg);
         };
         // Views of memory don't depend on where tables lie.
