@@ -224,6 +224,8 @@ bool CodeGen::isNearBase(std::int64_t address) const
 // An operand out of rbx's reach, for an instruction behind this one
 HostMemory CodeGen::throughR10(HostMemory far)
 {
+    if (endOfBlock) // nobody needs what the one before has changed
+        end = std::exchange(endOfBlock, nullptr);
     mov(x64::r10, far.displacement);
     far.base = x64::r10.number;
     far.displacement = 0;
