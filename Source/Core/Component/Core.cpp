@@ -359,6 +359,7 @@ void Core::runUntilStopped()
     clearRunFlags();
     do {
         serveRequests();
+        scheduler.lookAtAllowance(); // another instruction set may have longer blocks
         if (state->runUntilStop() && !(state->runFlags & RunFlag::Stop))
             state->executeSlice();
         state->sliceRunning = false;

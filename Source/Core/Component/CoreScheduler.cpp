@@ -12,6 +12,7 @@
 #include "Framework/Signal.h"
 #include "Memory/CoreMemory.h"
 #include "Memory/InstructionSide/InstructionSide.h"
+#include "Translator/TranslationHolder.h"
 
 #include <algorithm>
 #include <cmath>
@@ -22,8 +23,6 @@ namespace {
 
 constexpr std::int64_t mostTicks = CoreScheduler::mostTicks;
 constexpr std::uint64_t leastStackSize = 0x200000;
-// More instructions than translated code executes without looking at the time, which are those of a page at most.
-constexpr std::uint64_t longestBlock = 1024;
 
 std::int64_t nearest(double value)
 {
@@ -601,10 +600,17 @@ void CoreScheduler::payAllowance()
     allowance->left -= std::min(allowance->left, executed);
 }
 
+// What translated code may execute without looking at the time: the instructions of a page, and those that depend on a last IT instruction.
+std::uint64_t CoreScheduler::longestBlock() const
+{
+    constexpr std::uint64_t pageSize = TranslationHolder::pageSize;
+    return state->isAArch64State() ? pageSize / 4 : pageSize / 2 + 4;
+}
+
 // Translated code looks before it could run too far.
 std::int64_t CoreScheduler::keepWithinAllowance(std::int64_t left)
 {
-    return allowance ? withhold(left, std::max(allowance->left, longestBlock) - longestBlock) : left;
+    return allowance ? withhold(left, std::max(allowance->left, longestBlock()) - longestBlock()) : left;
 }
 
 template <class Call>
@@ -627,7 +633,7 @@ void CoreScheduler::lookAtAllowance()
         passTurn([&] { host.breakDone(this); }); // there are more when it goes on
         lookAtTime();
     }
-    const bool isNear = allowance->left <= longestBlock;
+    const bool isNear = allowance->left <= longestBlock();
     setRunsAlone(isNear);
     if (!isNear)
         shared->remaining = keepWithinAllowance(shared->remaining);

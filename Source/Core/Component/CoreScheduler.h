@@ -234,6 +234,7 @@ private:
     std::int64_t withhold(std::int64_t left, std::uint64_t instructions);
     std::int64_t takeFromWithheld(std::int64_t excess);
     std::int64_t keepWithinAllowance(std::int64_t left);
+    std::uint64_t longestBlock() const;
     void payAllowance();
     void endTurn();
     template <class Call> void passTurn(const Call &call); // to other cores, until the call returns
