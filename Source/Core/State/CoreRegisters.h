@@ -11,7 +11,8 @@ struct DirectPageTables;
 // The guest's registers and condition flags, and where each lies. Translated code reads and writes the fields by
 // address: the object must not move while translations exist. A host register points between the general registers,
 // so these are reached with the shortest addresses.
-class CoreRegisters {
+// Where the allocator happened to lay it across the lines of the host's cache, programs with many calls took a tenth longer.
+class alignas(64) CoreRegisters {
 public:
     CoreRegisters() = default;
     CoreRegisters(const CoreRegisters &) = delete;
