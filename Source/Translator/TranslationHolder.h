@@ -37,10 +37,9 @@ struct JumpTargets {
 
     void forget() { filled.clear(targets); }
 
-    // Two that are jumped to by turns may have the same place: the older one moves to another one in the same line of the host's cache,
-    // where only the search looks. The page of what isn't in its own place has a bit more.
-    static constexpr std::uint32_t toOtherPlace = 8; // changes this bit of an index
-    static constexpr std::uint32_t isMoved = 4;
+    // Several that are jumped to by turns may have the same place: the older ones move to others in the same line of the host's cache, where only
+    // the search looks. The page of what isn't in its own place has the bits by which the index differs.
+    static constexpr std::uint32_t otherPlaces[] = {8, 4, 12}, isMoved = 12;
     alignas(64) std::array<Target, places> targets;
     FilledEntries<Target, 2048> filled;
     std::uint64_t bit = 1; // for pages that have targets here: see TranslationHolder::Entries

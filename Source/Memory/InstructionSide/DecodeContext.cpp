@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstddef>
+#include <ranges>
 
 namespace {
 
@@ -70,43 +71,50 @@ void DecodeContext::emitLookup(CodeGen &code, CGLabel &notFound, const HostMemor
     constexpr std::size_t sets = std::tuple_size_v<CompileContext::RecentPages>;
     constexpr std::size_t ways = sizeof(Set) / sizeof(Place);
 
-    const auto findPlaces = [&] { // its own into r8, the other one into r9, with the other targets in rdx
+    const auto findPlace = [&] { // into r8, with the targets in rdx
         code.mov(rdx, memory(rdx));
         if (place)
             code.mov(eax, *place);
         else
             JumpTargets::emitIndex(code, rax);
         code.lea(r8, memory(rdx, rax, JumpTargets::indexScale));
-        code.xor_(eax, JumpTargets::toOtherPlace);
-        code.lea(r9, memory(rdx, rax, JumpTargets::indexScale));
     };
-    const auto moveTarget = [&] { // from r8 to r9
+    const auto findOtherPlace = [&](std::uint32_t other) { // into r9
+        code.mov(r9, r8);
+        code.xor_(r9, other * JumpTargets::indexScale);
+    };
+    const auto moveTarget = [&](std::uint32_t other) { // from r8 to r9
         code.mov(r10, memory(r8, offsetof(JumpTargets::Target, page)));
         code.mov(r11, memory(r8, offsetof(JumpTargets::Target, code)));
-        code.xor_(r10, JumpTargets::isMoved);
+        code.xor_(r10, other);
         code.mov(memory(r9, offsetof(JumpTargets::Target, page)), r10);
         code.mov(memory(r9, offsetof(JumpTargets::Target, code)), r11);
         code.restoreR10();
     };
 
-    // In its own place? Who comes from the end of a loop, or has a new turn, hasn't looked there. In the other one? Then the two change places.
+    // In its own place? Who comes from the end of a loop, or has a new turn, hasn't looked there. In another one? Then the two change places.
     CGLabel search, end;
     code.mov(rdx, variable(&jumpTargets));
     code.test(rdx, rdx);
     code.jump(HostCondition::Zero, search);
-    findPlaces();
+    findPlace();
     JumpTargets::emitPage(code, rax);
     code.mov(rcx, memory(r8, offsetof(JumpTargets::Target, code)));
     code.cmp(rax, memory(r8, offsetof(JumpTargets::Target, page)));
     code.jump(HostCondition::Equal, end);
-    code.lea(rcx, memory(rax, JumpTargets::isMoved));
-    code.cmp(rcx, memory(r9, offsetof(JumpTargets::Target, page)));
-    code.jump(HostCondition::NotEqual, search);
-    code.mov(rcx, memory(r9, offsetof(JumpTargets::Target, code)));
-    moveTarget();
-    code.mov(memory(r8, offsetof(JumpTargets::Target, page)), rax);
-    code.mov(memory(r8, offsetof(JumpTargets::Target, code)), rcx);
-    code.jump(end);
+    for (const std::uint32_t other : JumpTargets::otherPlaces) {
+        CGLabel next;
+        findOtherPlace(other);
+        code.lea(rcx, memory(rax, static_cast<std::int32_t>(other)));
+        code.cmp(rcx, memory(r9, offsetof(JumpTargets::Target, page)));
+        code.jump(HostCondition::NotEqual, next);
+        code.mov(rcx, memory(r9, offsetof(JumpTargets::Target, code)));
+        moveTarget(other);
+        code.mov(memory(r8, offsetof(JumpTargets::Target, page)), rax);
+        code.mov(memory(r8, offsetof(JumpTargets::Target, code)), rcx);
+        code.jump(end);
+        code.bind(next);
+    }
     code.bind(search);
 
     // The page, if it was looked at lately
@@ -143,11 +151,22 @@ void DecodeContext::emitLookup(CodeGen &code, CGLabel &notFound, const HostMemor
     code.mov(rax, memory(rdx));
     code.mov(rax, memory(rax, offsetof(JumpTargets, bit)));
     code.or_(memory(r8, offsetof(Holder::Entries, targetsIn)), rax);
-    findPlaces();
-    CGLabel isFree;
+    findPlace();
+    CGLabel isFree, chosen;
     code.test(memory(r8, offsetof(JumpTargets::Target, page)).as(4), JumpTargets::isMoved); // nor does it matter what was there
     code.jump(HostCondition::NotZero, isFree);
-    moveTarget();
+    for (const std::uint32_t other : JumpTargets::otherPlaces | std::views::reverse) { // an empty one, else the first
+        CGLabel next;
+        findOtherPlace(other);
+        if (other != JumpTargets::otherPlaces[0]) {
+            code.cmp(memory(r9, offsetof(JumpTargets::Target, page)).as(4), -1);
+            code.jump(HostCondition::NotEqual, next);
+        }
+        moveTarget(other);
+        code.jump(chosen);
+        code.bind(next);
+    }
+    code.bind(chosen);
     decltype(JumpTargets::filled)::emitNote(code, rdx, offsetof(JumpTargets, filled), r9);
     code.bind(isFree);
     JumpTargets::emitPage(code, rax);
