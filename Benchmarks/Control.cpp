@@ -18,7 +18,7 @@ constexpr SysRegEncoding eventType(unsigned n) { return {3, 3, 14, 12, n}; }
 constexpr std::uint64_t data = 0x9000;
 
 // "length" instructions are a turn.
-void measure(benchmark::State &state, host::Machine &machine, std::uint64_t length, std::uint64_t instructions = 1'000'000)
+void measure(benchmark::State &state, host::Machine &machine, std::uint64_t length, std::uint64_t instructions = 5'000'000)
 {
     if (const auto result = machine.run(instructions); result.end != host::Machine::Result::LimitReached)
         state.SkipWithError(result.message.c_str());
@@ -28,7 +28,7 @@ void measure(benchmark::State &state, host::Machine &machine, std::uint64_t leng
     state.counters["each"] = benchmark::Counter(turns, benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
 }
 
-void run(benchmark::State &state, const GuestProgram &program, std::uint64_t length, const host::Settings &settings = {}, std::uint64_t instructions = 1'000'000)
+void run(benchmark::State &state, const GuestProgram &program, std::uint64_t length, const host::Settings &settings = {}, std::uint64_t instructions = 5'000'000)
 {
     host::Machine machine("QOR_Sarnv8-A_MP", settings);
     program.loadInto(machine);

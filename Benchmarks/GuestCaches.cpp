@@ -33,7 +33,7 @@ void withCaches(benchmark::State &state, std::uint32_t access, unsigned log2Size
     machine.run(1'000'000);
     const std::uint64_t before = accesses();
     for ([[maybe_unused]] auto _ : state)
-        machine.run(200'000);
+        machine.run(2'000'000);
     state.counters["each"] = benchmark::Counter(static_cast<double>(accesses() - before), benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
 }
 

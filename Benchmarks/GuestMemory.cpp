@@ -154,7 +154,7 @@ void run(benchmark::State &state, const std::function<std::uint64_t(host::Machin
     machine.run(50'000);
     const std::uint64_t before = turns(machine);
     for ([[maybe_unused]] auto _ : state)
-        machine.run(200'000);
+        machine.run(2'000'000); // the last few hundred one by one, which mustn't count
     state.counters["each"] = benchmark::Counter(static_cast<double>((turns(machine) - before) * operations), benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
 }
 
