@@ -116,7 +116,7 @@ void run(benchmark::State &state, const Task &task)
     machine.run(100'000);
     const std::uint32_t before = turns();
     for ([[maybe_unused]] auto _ : state)
-        machine.run(1'000'000);
+        machine.run(5'000'000);
     state.counters["each"] = benchmark::Counter(turns() - before, benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
 }
 
