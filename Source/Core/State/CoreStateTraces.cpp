@@ -32,7 +32,8 @@ void CoreState::traceInstruction(std::uint32_t opcode, std::uint32_t size)
     instructionTraced = true;
     std::ranges::fill(writtenRegisters, std::uint8_t{0}); // by what nobody listened to
     std::ranges::copy(r, registersBefore);
-    statusBefore = getTracedStatus();
+    if (traces->isActive(CoreTrace::Cpsr))
+        statusBefore = getTracedStatus();
     const std::uint32_t mode = getTracedMode();
     const bool isNonSecure = nonSecure != 0, inDebugState = isHalted != 0;
     const auto fire = [&](CoreTrace id, const auto &...more) {
@@ -99,9 +100,10 @@ void CoreState::finishInstructionTrace()
 void CoreState::reportWrittenRegisters()
 {
     constexpr unsigned stackPointer = 31, firstStackPointer = 32; // the latter as the trace numbers them, by level
-    for (unsigned i = 0; i < std::size(writtenRegisters); ++i) {
-        if (!std::exchange(writtenRegisters[i], std::uint8_t{0}))
-            continue;
+    const auto findWritten = [this](std::size_t first) { return static_cast<std::uint8_t *>(std::memchr(writtenRegisters + first, 1, std::size(writtenRegisters) - first)); };
+    for (std::uint8_t *mark = findWritten(0); mark; mark = findWritten(static_cast<std::size_t>(mark - writtenRegisters))) {
+        *mark = 0;
+        const auto i = static_cast<unsigned>(mark - writtenRegisters);
         if (!isAArch64State()) {
             if (i < 15)
                 reportRegister(i, registersBefore[i]);
