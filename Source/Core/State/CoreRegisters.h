@@ -8,11 +8,13 @@
 
 struct DirectPageTables;
 
+// A load whose address has the same lowest bits as that of a store just before it has to wait for it on some hosts.
+constexpr std::size_t hostAliasing = 1024;
+
 // The guest's registers and condition flags, and where each lies. Translated code reads and writes the fields by
 // address: the object must not move while translations exist. A host register points between the general registers,
 // so these are reached with the shortest addresses.
-// Where the allocator happened to lay it across the lines of the host's cache, programs with many calls took a tenth longer.
-class alignas(64) CoreRegisters {
+class alignas(hostAliasing) CoreRegisters {
 public:
     CoreRegisters() = default;
     CoreRegisters(const CoreRegisters &) = delete;

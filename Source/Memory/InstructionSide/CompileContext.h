@@ -64,7 +64,9 @@ public:
             changeAddressSpace(id);
     }
     std::uint64_t spaceId = 0;
-    JumpTargets *jumpTargets = nullptr; // of the present address space
+    // Of the present address space. Translated code loads this right behind stores of registers: it lies as the first word of the core's
+    // state does, which nobody stores (see hostAliasing).
+    alignas(1024) JumpTargets *jumpTargets = nullptr;
     bool isRecent(std::uint64_t address) const { return findRecent(address); }
 
     // The page must be looked at before its code runs again: anywhere, or where it is used so.
