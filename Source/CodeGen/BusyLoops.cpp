@@ -5,7 +5,6 @@
 #include "Translator/TranslationHolder.h"
 
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 using namespace x64;
@@ -92,7 +91,5 @@ void BusyLoops::translate(TranslationHolder &holder)
     const std::int32_t looks = state.instructionCount - count.lastLook > longAgo ? 1 : std::min(count.looks + 1, mostDoublings);
     count = {.looks = looks, .lastLook = state.instructionCount};
     left[found.count % left.size()] = looksAfter << looks;
-    const std::uint8_t *const head = isWorthIt ? translator.write(holder, ways, branch, found.straightFrom) : holder.entryFor(found.begin);
-    const auto distance = static_cast<std::int32_t>(head - (branch + sizeof(std::int32_t)));
-    std::memcpy(branch, &distance, sizeof distance);
+    CGLabel::redirect(branch, isWorthIt ? translator.write(holder, ways, branch, found.straightFrom) : holder.entryFor(found.begin));
 }

@@ -146,7 +146,7 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
     enterPage();
     code.jump(rcx);
     code.bind(unknown);
-    code.mov(variable(&state.wentStraight), 1);
+    code.mov(variable(&hasLeftWithinBlock), 1);
     code.jump(stubs.leave);
 
     if (busyLoops)
@@ -237,6 +237,7 @@ void Compiler::runTranslatedCode(const void *translation)
 {
     const HostFloatingPoint ofHost;
     state.wentStraight = 0;
+    hasLeftWithinBlock = false;
     state.codePage = TranslationHolder::mmuPageOf(state.pc);
     state.quantum.deferAdjustments = true;
     enter(stubs.enter, translation);
@@ -246,8 +247,8 @@ void Compiler::runTranslatedCode(const void *translation)
     state.finishInstructionTrace();
     state.quantum.deferAdjustments = false;
     state.quantum.remaining += std::exchange(state.quantum.deferredTicks, 0);
-    // It asked for no more than this.
-    state.runFlags &= ~RunFlag::LookOnce;
+    if (!hasLeftWithinBlock)
+        state.runFlags &= ~RunFlag::LookOnce; // it asked for no more than this
 }
 
 void Compiler::dropTagOfPc()
@@ -282,12 +283,25 @@ void Compiler::beginTranslation(TranslationHolder &newHolder, bool single)
 
 void Compiler::endTranslation()
 {
+    std::erase_if(holder->openBranches, [this](const TranslationHolder::OpenBranch &branch) {
+        const std::uint8_t *const entry = holder->entryFor(branch.target);
+        if (entry)
+            CGLabel::redirect(branch.distance, entry);
+        return entry != nullptr;
+    });
     for (PendingBranch &branch : pendingBranches) {
         if (const std::uint8_t *entry = holder->entryFor(branch.target)) {
             branch.label.bind(entry);
-        } else {
-            cold.bind(branch.label);
+            continue;
+        }
+        std::uint8_t *const distance = branch.label.firstReference();
+        cold.bind(branch.label);
+        if (holder->isTranslated(branch.target)) {
             proceedAt(cold, branch.target);
+        } else {
+            holder->openBranches.push_back({distance, branch.target});
+            loadAddress(cold, guestPc, branch.target);
+            cold.jump(stubs.goOnStraight);
         }
     }
     pendingBranches.clear();

@@ -49,6 +49,7 @@ public:
     void endTranslation() override;
     bool runsAnywhere() const override { return isA64(); }
     void runTranslatedCode(const void *code) override;
+    bool lacksCode() const override { return hasLeftWithinBlock; }
     bool wentStraight() override { return std::exchange(state.wentStraight, std::uint8_t{0}); }
 
     BusyLoopTranslator *getBusyLoops() override { return busyLoops.get(); }
@@ -633,6 +634,7 @@ private:
     bool watchesLoops = false; // the code that is written
 
     std::uint32_t placeOfTarget = 0; // see the stub
+    bool hasLeftWithinBlock = false;
     struct {
         void(QUORIN_HOST_CALL *enter)(const void *code) = nullptr;
         const std::uint8_t *goOnStraight = nullptr; // the same as the next, without a look at the time

@@ -34,12 +34,15 @@ public:
     // Before it is bound: the field of the first jump.
     std::uint8_t *firstReference() const { return first; }
 
-private:
-    void patch(std::uint8_t *field) const
+    // Has the jump with this field lead to another place from now on.
+    static void redirect(std::uint8_t *field, const std::uint8_t *target)
     {
         const auto distance = static_cast<std::int32_t>(target - (field + sizeof(std::int32_t)));
         std::memcpy(field, &distance, sizeof distance);
     }
+
+private:
+    void patch(std::uint8_t *field) const { redirect(field, target); }
     void addOther(std::uint8_t *field);
     void patchOthers();
 

@@ -67,6 +67,7 @@ void A64Decoder::decodeBranchToRegister()
     const bool fromX16OrX17 = rn().number() == 16 || rn().number() == 17;
     switch (bits(24, 21)) {
     case 0: case 1:
+        result.instructionClass = DecodeResult::Branch;
         emit<&Op::branchRegister>(bit(21), rn(), false);
         return setBranchTypeArguments(bit(21), fromX16OrX17);
     case 2:

@@ -192,16 +192,19 @@ std::uint64_t Decoder::branchTarget(std::int64_t offset) const
     return current.instructionSet == InstructionSet::A64 ? target : static_cast<std::uint32_t>(target);
 }
 
+// Half of the code that a condition skips to never runs: the branch looks for it when it gets there.
 void Decoder::noteBranchTarget(std::int64_t offset)
 {
-    driver->noteBranchTarget(branchTarget(offset));
+    const std::uint64_t target = branchTarget(offset);
+    if (unconditional || target <= current.address)
+        driver->noteBranchTarget(target);
     endBlock();
 }
 
 void Decoder::noteConditionalBranchTarget(std::int64_t offset)
 {
-    driver->noteBranchTarget(branchTarget(offset));
     unconditional = false;
+    noteBranchTarget(offset);
 }
 
 void Decoder::queueInstructionSynchronization()

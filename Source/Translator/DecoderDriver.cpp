@@ -95,22 +95,24 @@ TranslationState DecoderDriver::captureState(bool singleInstruction) const
 
 bool DecoderDriver::runAtCurrentPc()
 {
-    const std::uint64_t pc = coreState.getCurrentPC();
-    TranslationHolder *holder = pages.current().findHolder(pc);
-    if (!holder)
-        return false;
-    const std::uint64_t home = holder->home(pc);
-    const std::uint8_t *code = holder->entryFor(home);
-    if (!code && !holder->isTranslated(home)) {
-        translate(home, *holder);
-        // The page may have changed meanwhile.
-        code = pages.current().getCodeEntry(pc);
-    }
-    if (!code)
-        return false;
-    translator->runTranslatedCode(code);
-    if (const auto loop = busyLoops ? busyLoops->take() : std::nullopt)
-        translateLoop(loop->begin, loop->end);
+    do {
+        const std::uint64_t pc = coreState.getCurrentPC();
+        TranslationHolder *holder = pages.current().findHolder(pc);
+        if (!holder)
+            return false;
+        const std::uint64_t home = holder->home(pc);
+        const std::uint8_t *code = holder->entryFor(home);
+        if (!code && !holder->isTranslated(home)) {
+            translate(home, *holder);
+            // The page may have changed meanwhile.
+            code = pages.current().getCodeEntry(pc);
+        }
+        if (!code)
+            return false;
+        translator->runTranslatedCode(code);
+        if (const auto loop = busyLoops ? busyLoops->take() : std::nullopt)
+            translateLoop(loop->begin, loop->end);
+    } while (translator->lacksCode());
     return true;
 }
 

@@ -43,7 +43,7 @@ public:
     static TranslationState contextOf(CoreState &coreState);
 
 private:
-    // All code that can be reached from the address without leaving its page.
+    // Code that is reached from the address without leaving its page, but for what conditions skip to.
     void translate(std::uint64_t start, TranslationHolder &holder);
     void translateBlock(std::uint64_t address, TranslationHolder &holder);
     bool isEnteredBehindBranch(std::uint64_t address, const TranslationHolder &holder);

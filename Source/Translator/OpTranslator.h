@@ -67,6 +67,9 @@ public:
     // Runs translated code until it has to be left: there is no translation of the code that follows, a run flag is set,
     // or an exception was taken. The core state holds everything then, the PC included.
     virtual void runTranslatedCode(const void *code) = 0;
+    // Whether it was left within a block, whose next code has no translation yet. Nothing else may come first: guest time mustn't
+    // depend on what is translated.
+    virtual bool lacksCode() const { return false; }
     // Whether the last code was a single instruction behind which other code wouldn't look at the time; once.
     virtual bool wentStraight() = 0;
 };

@@ -7,5 +7,6 @@ void TranslationHolder::reset()
     translated.reset();
     continuation.clear();
     sideBranches = {};
+    openBranches.clear();
     releaseAll();
 }

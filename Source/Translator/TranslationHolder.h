@@ -163,6 +163,13 @@ public:
     std::array<std::vector<SideBranch>, mmuPageSize / pageSize> sideBranches; // by the page
     static constexpr std::size_t placeInMmuPage(std::uint64_t address) { return address % mmuPageSize / pageSize; }
 
+    // Branches within the page to code that nobody has needed yet. They look for it, until it is translated.
+    struct OpenBranch {
+        std::uint8_t *distance; // the field of the jump
+        std::uint64_t target;
+    };
+    std::vector<OpenBranch> openBranches;
+
     // Instructions of the page check how an indirect branch got there (FEAT_BTI).
     bool isGuarded = false;
 

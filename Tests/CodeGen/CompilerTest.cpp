@@ -162,6 +162,11 @@ TEST(Compiler, JumpsForwardInsideThePage)
     machine.run();
     EXPECT_EQ(machine.x(0), 2u);
     EXPECT_EQ(machine.core.state.pc, GuestMachine::start + 12 + 0x100); // not translated
+    EXPECT_TRUE(machine.compiler.lacksCode()) << "guest time depends on what is translated";
+
+    machine.translate(machine.core.state.pc, {add(0, 4)});
+    machine.run();
+    EXPECT_EQ(machine.x(0), 8u) << "the branch doesn't lead to code that was translated later";
 }
 
 TEST(Compiler, RaisesExceptionsAtTheInstruction)

@@ -77,7 +77,7 @@ public:
     using Instruction = std::function<void(Compiler &)>;
 
     // In AArch32 the code runs at EL0.
-    explicit GuestMachine(std::vector<Instruction> instructions, CoreAR::Adjust *adjust = nullptr,
+    explicit GuestMachine(const std::vector<Instruction> &instructions, CoreAR::Adjust *adjust = nullptr,
                           InstructionSet instructionSet = InstructionSet::A64)
         : core(adjust)
         , blocks([] { return std::size_t{1} << 20; }, [] {})
@@ -90,8 +90,12 @@ public:
         enter(instructionSet);
         compiler.generateRuntimeStubs(stubs, lookup);
         holder.branchTargets.set(); // tests begin anywhere
+        translate(start, instructions);
+    }
+
+    void translate(std::uint64_t pc, const std::vector<Instruction> &instructions)
+    {
         compiler.beginTranslation(holder, false);
-        std::uint64_t pc = start;
         for (const Instruction &instruction : instructions) {
             compiler.startInstruction(pc, InstCompileMode::EntryPoint, 0, 4, 0, BranchTargetValidity::NotChecked);
             compiler.countInstruction(1);

@@ -187,6 +187,7 @@ TEST(A64Decoder, ExpandsConstantsOfVectors)
     EXPECT_EQ(decodeModifiedImmediate(0, 2, 0x12, false), 0x00001200'00001200u);
 }
 
+// Only when it gets there, for code that a condition skips to
 TEST(A64Decoder, BranchesTellWhereCodeGoesOn)
 {
     DecoderFixture fixture;
@@ -200,9 +201,9 @@ TEST(A64Decoder, BranchesTellWhereCodeGoesOn)
         {"b . - 4", 0x17FFFFFF, "branchImmediate(0, -4)", {0xFFC}, false},
         {"bl . + 8", 0x94000002, "branchImmediate(1, 8)", {0x1008}, false},
         {"cbnz w1, . - 8", 0x35FFFFC1, "compareAndBranch32(x1, 1, -8)", {0xFF8}, true},
-        {"tbz x1, #33, . + 4", 0xB6080021, "testBitAndBranch64(x1, 33, 0, 4)", {0x1004}, true},
-        {"b.ne . + 12", 0x54000061, "conditionalSkip(1, label, 1); branchImmediate(0, 12); placeLabel(label)", {0x100C}, true},
-        {"b.al . + 12", 0x5400006E, "branchImmediate(0, 12)", {0x100C}, true},
+        {"tbz x1, #33, . + 4", 0xB6080021, "testBitAndBranch64(x1, 33, 0, 4)", {}, true},
+        {"b.ne . + 12", 0x54000061, "conditionalSkip(1, label, 1); branchImmediate(0, 12); placeLabel(label)", {}, true},
+        {"b.al . + 12", 0x5400006E, "branchImmediate(0, 12)", {}, true},
         {"ret", 0xD65F03C0, "branchRegister(0, x30, 1)", {}, false},
         {"blr x3", 0xD63F0060, "branchRegister(1, x3, 0)", {}, false},
         {"eret", 0xD69F03E0, "exceptionReturn()", {}, false},

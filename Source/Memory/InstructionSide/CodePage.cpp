@@ -3,6 +3,7 @@
 #include "Bus/MemoryClient.h"
 #include "Framework/Component.h"
 #include "Framework/EnvironmentVariables.h"
+#include "HostCode/CGLabel.h"
 #include "Memory/CoreMemory.h"
 #include "Memory/InstructionSide/InstructionSide.h"
 
@@ -128,8 +129,7 @@ void CodePage::leadTo(const CodePage &neighbour)
 {
     for (const SideBranch &branch : sideBranches[placeInMmuPage(neighbour.identity.physicalBase)]) {
         const std::uint8_t *const entry = neighbour.isConnected ? neighbour.getEntries()[branch.target] : nullptr;
-        const auto distance = static_cast<std::int32_t>((entry ? entry : branch.search) - (branch.distance + sizeof(std::int32_t)));
-        std::memcpy(branch.distance, &distance, sizeof distance);
+        CGLabel::redirect(branch.distance, entry ? entry : branch.search);
     }
 }
 
