@@ -155,7 +155,9 @@ private:
 
 // Those of an address space
 struct DirectPageTables {
-    DirectPageTable::Places places; // the first member: translated code needs short addresses
+    // The first member: translated code needs short addresses. The host takes a place for a guest register that was just stored if both lie
+    // equally far into a page, and loses much time: which ones do mustn't change with whatever else is on the heap.
+    alignas(DirectPageTable::pageSize) DirectPageTable::Places places;
     DirectPageTable reads{places, &DirectPageTable::Place::read}, writes{places, &DirectPageTable::Place::written};
 };
 
