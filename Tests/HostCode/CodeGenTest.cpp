@@ -239,6 +239,37 @@ TEST(HostCall, PutsArgumentsInPlaceWhereverTheyComeFrom)
     }
 }
 
+// In one block of code and the next, and where a jump comes right behind.
+TEST(HostCall, RestoresR10AsFarVariablesDo)
+{
+    static U64 far;
+    U64 kept = 3;
+    Counter counter;
+    Routine routine(&kept);
+    CodeGen &code = routine.code;
+    code.push(rbx);
+    code.setBaseRelative(false);
+    code.mov(rbx, static_cast<const void *>(&kept));
+    code.setBaseRelative(true);
+    code.inR10 = &kept;
+    code.restoreR10();
+    for (int i = 0; i < 200; ++i) {
+        CGLabel next;
+        code.add(variable(&far), 100);
+        code.jump(C::NotZero, next);
+        code.bind(next);
+        code.mov(rdx, r10);
+        code.add(variable(&far), rdx);
+        code.callHost(hostRoutine<&Counter::add>, &counter, edx);
+    }
+    code.mov(rax, r10);
+    code.pop(rbx);
+    code.ret();
+    EXPECT_EQ(routine(), 3u);
+    EXPECT_EQ(far, 200u * 103);
+    EXPECT_EQ(counter.total, 200 * 3);
+}
+
 TEST(HostCall, CallsMemberFunctions)
 {
     Counter counter;
