@@ -141,14 +141,14 @@ PageBranches findBranches(InstructionSet instructionSet, const std::uint8_t *pag
     }
 }
 
-template <class Unit>
-static bool hasAny(const std::uint8_t *page, Unit mask, Unit wanted)
+template <class Unit, class IsWanted>
+static bool hasAny(const std::uint8_t *page, const IsWanted &isWanted)
 {
     std::uint32_t found = 0; // not left early: the host looks at several at a time
     for (std::size_t at = 0; at < TranslationHolder::pageSize; at += sizeof(Unit)) {
         Unit unit;
         std::memcpy(&unit, page + at, sizeof unit);
-        found |= (unit & mask) == wanted;
+        found |= isWanted(unit);
     }
     return found;
 }
@@ -156,8 +156,8 @@ static bool hasAny(const std::uint8_t *page, Unit mask, Unit wanted)
 bool hasExclusiveAccesses(InstructionSet instructionSet, const std::uint8_t *page)
 {
     switch (instructionSet) {
-    case InstructionSet::A64: return hasAny<std::uint32_t>(page, 0x3F800000, 0x08000000);
-    case InstructionSet::A32: return hasAny<std::uint32_t>(page, 0x0F800EF0, 0x01800E90);
-    default: return hasAny<std::uint16_t>(page, 0xFF60, 0xE840);
+    case InstructionSet::A64: return hasAny<std::uint32_t>(page, [](std::uint32_t word) { return isExclusiveAccess64(word); });
+    case InstructionSet::A32: return hasAny<std::uint32_t>(page, [](std::uint32_t word) { return isExclusiveAccess32(word); });
+    default: return hasAny<std::uint16_t>(page, [](std::uint16_t halfword) { return (halfword & 0xFF60) == 0xE840; });
     }
 }

@@ -11,10 +11,14 @@ struct PageBranches {
     std::bitset<TranslationHolder::units> loops; // instructions that a branch back repeats, without calls in between
 };
 PageBranches findBranches(InstructionSet, const std::uint8_t *page);
-// Of A64
-constexpr bool isExclusiveAccess(std::uint32_t word)
+// Of A64 and A32
+constexpr bool isExclusiveAccess64(std::uint32_t word)
 {
     return (word & 0x3F800000) == 0x08000000;
+}
+constexpr bool isExclusiveAccess32(std::uint32_t word)
+{
+    return (word & 0x0F800EF0) == 0x01800E90;
 }
 // Maybe: other T32 instructions begin alike.
 bool hasExclusiveAccesses(InstructionSet, const std::uint8_t *page);

@@ -28,9 +28,9 @@ std::optional<bool> isLoadOfExclusives(InstructionSet set, std::uint64_t opcode)
     const auto choose = [&](bool isExclusive, unsigned loadBit) { return isExclusive ? std::optional(testBit(opcode, loadBit) != 0) : std::nullopt; };
     switch (set) {
     case InstructionSet::A64:
-        return choose(isExclusiveAccess(static_cast<std::uint32_t>(opcode)), 22);
+        return choose(isExclusiveAccess64(static_cast<std::uint32_t>(opcode)), 22);
     case InstructionSet::A32:
-        return choose((opcode & 0x0F800EF0) == 0x01800E90, 20);
+        return choose(isExclusiveAccess32(static_cast<std::uint32_t>(opcode)), 20);
     default:
         return choose((opcode & 0xFFE0) == 0xE840 || (opcode & 0x0040FFE0) == 0x0040E8C0, 4);
     }

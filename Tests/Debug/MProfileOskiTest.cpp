@@ -57,9 +57,7 @@ TEST(MProfileOski, ReadsRegionsWithoutCostingTheProgramTime)
     MProfileProgram program;
     program.write(configuration, knowsLoops | alignsStack);
     program.mov(0, 1000);
-    program.code({0xF040, 0xE001}); // dls lr, r0
-    program.code({0x3501});         // adds r5, #1
-    program.code({0xF00F, 0xC803}); // le lr, loop
+    program.countTurns();
     program.exit(5);
     std::uint64_t counts[2];
     for (const bool isWatched : {false, true}) {

@@ -96,9 +96,7 @@ TEST(MProfileBranches, OfKnownLoopsCostNoInstruction)
         program.write(configuration, control | alignsStack);
         program.mov(0, turns);
         program.mov(5, 0);
-        program.code({0xF040, 0xE001}); // dls lr, r0
-        program.code({0x3501});         // adds r5, #1
-        program.code({0xF00F, 0xC803}); // le lr, loop
+        program.countTurns();
         program.exit(5);
         host::Machine machine(model, {});
         program.loadInto(machine);
@@ -113,9 +111,7 @@ TEST(MProfileBranches, AreTraced)
     MProfileProgram program;
     program.write(configuration, allowsCache | alignsStack);
     program.mov(0, 3);
-    program.code({0xF040, 0xE001}); // dls lr, r0
-    program.code({0x3501});         // adds r5, #1
-    program.code({0xF00F, 0xC803}); // le lr, loop
+    program.countTurns();
     program.exit(5);
     host::Machine machine(model, {});
     program.loadInto(machine);

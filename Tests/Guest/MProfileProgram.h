@@ -93,6 +93,8 @@ public:
         code({0x3701}); // adds r7, #1
         store(7, 6);
     }
+    // A loop that the core can remember: it turns as often as R0 says, and adds 1 to R5 each time.
+    void countTurns() { code({0xF040, 0xE001, 0x3501, 0xF00F, 0xC803}); } // dls lr, r0; adds r5, #1; le lr, to the adds
 
     // Ends the program with the lowest 8 bits of a register.
     void exit(unsigned rt)

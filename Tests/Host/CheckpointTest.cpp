@@ -1175,8 +1175,7 @@ TEST(Checkpoint, IsRefusedByAnotherPlatform)
         if (!test.settings.empty()) { // debuggers are told by the component itself
             char text[1000] = "";
             std::uint32_t length = 0;
-            dynamic_cast<zorvane::Oski &>(*machine.debugInterfaces().at("cluster.cluster")->ObtainInterface("zorvane.Oski2", 0, nullptr))
-                .OskiXfaceGetError(sizeof text, &length, text);
+            AttachedDebugger(machine, "cluster.cluster").target.OskiXfaceGetError(sizeof text, &length, text);
             EXPECT_NE(std::string(text).find(test.message), std::string::npos) << test.what << ": " << text;
         }
         std::filesystem::rename(copy, file);

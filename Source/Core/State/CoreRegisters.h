@@ -2,14 +2,12 @@
 
 #include "Core/State/RunControl.h"
 #include "Features/RegisterId.h"
+#include "HostCode/HostAliasing.h"
 
 #include <cstddef>
 #include <cstdint>
 
 struct DirectPageTables;
-
-// A load whose address has the same lowest bits as that of a store just before it has to wait for it on some hosts.
-constexpr std::size_t hostAliasing = 1024;
 
 // The guest's registers and condition flags, and where each lies. Translated code reads and writes the fields by
 // address: the object must not move while translations exist. A host register points between the general registers,

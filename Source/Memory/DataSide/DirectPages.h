@@ -155,8 +155,8 @@ private:
 
 // Those of an address space
 struct DirectPageTables {
-    // The first member: translated code needs short addresses. The host takes a place for a guest register that was just stored if both lie
-    // equally far into a page, and loses much time: which ones do mustn't change with whatever else is on the heap.
+    // The first member: translated code needs short addresses. They lie equally far into a page in each run, since the host may take them for
+    // guest registers: see hostAliasing.
     alignas(DirectPageTable::pageSize) DirectPageTable::Places places;
     DirectPageTable reads{places, &DirectPageTable::Place::read}, writes{places, &DirectPageTable::Place::written};
 };

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "HostCode/HostAliasing.h"
 #include "Memory/InstructionSide/FetchRequest.h"
 #include "Translator/TranslationHolder.h"
 
@@ -65,8 +66,8 @@ public:
     }
     std::uint64_t spaceId = 0;
     // Of the present address space. Translated code loads this right behind stores of registers: it lies as the first word of the core's
-    // state does, which nobody stores (see hostAliasing).
-    alignas(1024) JumpTargets *jumpTargets = nullptr;
+    // state does, which nobody stores.
+    alignas(hostAliasing) JumpTargets *jumpTargets = nullptr;
     bool isRecent(std::uint64_t address) const { return findRecent(address); }
 
     // The page must be looked at before its code runs again: anywhere, or where it is used so.
