@@ -205,6 +205,29 @@ TEST(StatisticalProfiling, StopsWhenTheBufferIsFull)
     EXPECT_GT(updates.at("PMBPTR_EL1"), buffer);
 }
 
+TEST(StatisticalProfiling, NeedsRoomOnlyForSamplesThatItKeeps)
+{
+    constexpr std::uint64_t discardMode = 4;
+    const struct {
+        const char *what;
+        std::uint64_t end;
+        bool takesSamples, needsService;
+    } cases[] = {
+        {"samples are only counted, the buffer is full", buffer | discardMode, true, false},
+    };
+    for (const auto &test : cases) {
+        ProfiledProgram program(0x100, 0, test.end);
+        program.loop(1000, 1);
+        program.finish();
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-7", "1"}});
+        program.loadInto(machine);
+        unsigned taken = 0;
+        const host::TraceListener samples(*machine.getCore().getTraceRegistry().FindTraceSource("SBP_SAMPLE_TAKEN"), [&](const host::TraceEvent &) { ++taken; });
+        EXPECT_EQ(machine.run(100'000).exitCode, test.needsService) << test.what;
+        EXPECT_EQ(taken > 0, test.takesSamples) << test.what;
+    }
+}
+
 TEST(SamplingInterval, IsWhatSoftwareAsksForAndARandomNumber)
 {
     for (const bool isSeparate : {false, true}) {

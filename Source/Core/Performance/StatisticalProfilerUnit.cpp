@@ -201,11 +201,11 @@ void StatisticalProfilerUnit::startSampling()
     chooseOperations();
     constexpr std::uint32_t isRandom = 1, intervalBits = 0xFFFFFF00;
     sampler.interval.set(static_cast<std::uint32_t>(registers[PMSIRR]) & intervalBits, registers[PMSIRR] & isRandom);
-    if (!hasRoom())
-        return stopForService(bufferFull);
     isSampling = true;
     sampler.interval.restart();
     sampler.start();
+    if (!hasRoom())
+        stopForService(bufferFull);
 }
 
 void StatisticalProfilerUnit::stopSampling()
