@@ -214,6 +214,7 @@ TEST(StatisticalProfiling, NeedsRoomOnlyForSamplesThatItKeeps)
         bool takesSamples, needsService;
     } cases[] = {
         {"samples are only counted, the buffer is full", buffer | discardMode, true, false},
+        {"the buffer has no end", 0, false, true},
     };
     for (const auto &test : cases) {
         ProfiledProgram program(0x100, 0, test.end);

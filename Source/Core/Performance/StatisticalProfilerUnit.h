@@ -72,7 +72,7 @@ private:
     void sampleFinished(const SampleRecord &record, bool isSelected) override;
     bool passesFilters(const SampleRecord &record);
     bool discards() const;
-    bool hasRoom() const { return pointer <= limit - largestRecord; }
+    bool hasRoom() const { return limit >= largestRecord && pointer <= limit - largestRecord; }
     void writeToBuffer(std::vector<std::uint8_t> bytes);
     void reportFault(const FaultInfo &fault);
     // The buffer needs software: it gets an interrupt, and nothing is recorded meanwhile.
