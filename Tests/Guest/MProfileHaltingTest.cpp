@@ -162,6 +162,23 @@ TEST(MProfileHalting, HidesSecureRegisters)
     }
 }
 
+TEST(MProfileHalting, ShowsNoMoreThanUnprivilegedCode)
+{
+    constexpr std::uint32_t status = 16, msp = 17, inHandler = 1 << 24 | 3;
+    MProfileProgram program;
+    program.write(space + 0xE04, 1 << 10); // DAUTHCTRL.UIDEN
+    program.mov(0, 1);
+    program.msr(20, 0);                     // CONTROL.nPRIV
+    program.code({0xF3BF, 0x8F6F, 0xE7FE}); // isb; b to itself
+    DebuggedMachine debugged(program, "QOR_Sarnv8M", {{"baseline", "0"}, {"enable_ovalin_extension", "1"}});
+    kq::Signal debugEnable;
+    debugged.connect(debugEnable, "dbgen").drive(false);
+    debugged.control(halt);
+    ASSERT_TRUE(debugged.read(haltingControl) & isHalted);
+    debugged.writeRegister(status, inHandler);
+    EXPECT_EQ(debugged.readRegister(msp), inHandler) << "the core isn't privileged, and the register not read";
+}
+
 TEST(MProfileHalting, HoldsTheTimer)
 {
     constexpr std::uint32_t controlAndStatus = 0xE010, reload = 0xE014, current = 0xE018, enableWithCoreClock = 7;

@@ -499,7 +499,11 @@ void DebugUnitM::transferRegister(std::uint64_t selector)
         else
             transferred = (transferred & ~(mask << shift)) | (static_cast<std::uint32_t>(core.readRegisterByIndex(index)) & mask) << shift;
     };
-    if (isCore) {
+    if (number == CoreStateM::IndexXpsr && selector & isWrite && core.features.isV8MProfile()) {
+        // Which exception the core handles, and so its privilege, isn't the debugger's choice.
+        constexpr std::uint32_t exceptionNumber = 0x1FF;
+        core.writeRegisterByIndex(number, (transferred & ~exceptionNumber) | core.getExceptionNumber());
+    } else if (isCore) {
         transfer(number, 0, 32);
     } else if (number == 17 || number == 18) {
         transfer(CoreStateM::IndexMsp + number - 17 + offset, 0, 32);
