@@ -177,6 +177,11 @@ TEST(MProfileHalting, ShowsNoMoreThanUnprivilegedCode)
     ASSERT_TRUE(debugged.read(haltingControl) & isHalted);
     debugged.writeRegister(status, inHandler);
     EXPECT_EQ(debugged.readRegister(msp), inHandler) << "the core isn't privileged, and the register not read";
+    debugEnable.drive(true);
+    EXPECT_EQ(debugged.readRegister(msp), inHandler) << "until it goes on";
+    debugged.control(0);
+    debugged.control(halt);
+    EXPECT_EQ(debugged.readRegister(msp), MProfileProgram::stackTop);
 }
 
 TEST(MProfileHalting, HoldsTheTimer)

@@ -136,7 +136,7 @@ bool DebugUnitM::isUnprivilegedOpen(msecurity::State state) const
     return (authentication | (state == NonSecure ? nonSecureAuthentication : 0)) & UnprivilegedEnabled;
 }
 
-bool DebugUnitM::isRestricted(msecurity::State state) const
+bool DebugUnitM::isOnlyOpenInPart(msecurity::State state) const
 {
     return !isAllowed(state) && isUnprivilegedOpen(state) && !core.isPrivilegedIn(state);
 }
@@ -390,6 +390,7 @@ void DebugUnitM::halt()
     halted = true;
     control |= HaltRequested;
     core.enterDebugState();
+    restrictions = {isOnlyOpenInPart(Secure), isOnlyOpenInPart(NonSecure)};
     seesSecure = isAllowed(Secure) || isRestricted(Secure);
     core.eventTrace.debugEvent(EventTraceM::HaltingDebugState, true);
     ports.halted.drive(true);
@@ -411,6 +412,7 @@ void DebugUnitM::leaveHalt()
     core.eventTrace.debugEvent(EventTraceM::HaltingDebugState, false);
     ports.halted.drive(false);
     updateAdmission();
+    updateInterruptMask();
     updateStepping();
 }
 
@@ -967,6 +969,8 @@ void DebugUnitM::serialize(cp::SerializationInterface &serializer)
     serializer.field("edbgrq", &requested);
     serializer.field("was_reset", &wasReset);
     serializer.field("s_sde", &seesSecure);
+    if (serializer.has("restrictions"))
+        arrayField(serializer, "restrictions", restrictions);
     serializer.field("has_executed", &hasExecuted);
     serializer.field("fp_enabled", &breaksEnabled);
     serializer.field("fp_remap", &replacements);

@@ -153,8 +153,9 @@ private:
     bool isAllowed(msecurity::State state) const; // by the inputs
     // Debuggers may see what unprivileged code of that state does, whatever the inputs say.
     bool isUnprivilegedOpen(msecurity::State state) const;
-    // They see only that now.
-    bool isRestricted(msecurity::State state) const;
+    // They see only that now; while the core is halted, what they saw when it did.
+    bool isRestricted(msecurity::State state) const { return halted ? restrictions[state] : isOnlyOpenInPart(state); }
+    bool isOnlyOpenInPart(msecurity::State state) const;
     bool mayTransferFloatingPoint() const;
     bool canHalt(msecurity::State state) const;
     bool maySeeSecure() const; // S_SDE
@@ -197,7 +198,10 @@ private:
     bool nonInvasiveEnabled = true, secureNonInvasiveEnabled = true;
     bool requested = false;
     bool hasRestarted = true;
-    bool halted = false, seesSecure = false; // the latter as of the halt
+    bool halted = false;
+    // As of the halt
+    bool seesSecure = false;
+    std::array<bool, 2> restrictions{};
     std::uint32_t control = 0;                  // DHCSR: what debuggers write
     bool wasReset = true, hasExecuted = false, wentOn = false; // since they last looked
     std::uint32_t authentication = 0, nonSecureAuthentication = 0; // DAUTHCTRL
