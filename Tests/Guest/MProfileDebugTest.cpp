@@ -233,6 +233,46 @@ TEST(MProfileDebug, SendsTextToTraceTools)
     }
 }
 
+// Software can look for matches itself, and have trace tools told.
+TEST(MProfileDebug, NotesAndTracesMatchesWithoutADebugger)
+{
+    constexpr std::uint32_t function = 0x700, matched = 1 << 24;
+    const struct {
+        const char *what, *model;
+        std::uint32_t action, value, packet;
+    } cases[] = {
+        {"cycles, before version 8", "QOR_Pravo-Orvik", 0x84, 100, 0},
+        {"an instruction, before version 8", "QOR_Pravo-Orvik", 4, function, 0},
+        {"a store, before version 8", "QOR_Pravo-Orvik", 6, variable, 0},
+    };
+    for (const auto &test : cases) {
+        MProfileProgram program;
+        program.at(function);
+        program.returnToCaller();
+        program.at(MProfileProgram::codeStart);
+        program.write(monitorControl, traceEnable);
+        program.write(ports + 0xFB0, 0xC5ACCE55);
+        program.write(ports + 0xE80, 1 | 1 << 3); // with packets of other units
+        program.write(watchpoints + 0x20, test.value);
+        program.write(watchpoints + 0x28, test.action);
+        program.write(watchpoints, 1);
+        program.mov(3, function | 1);
+        program.code({0x4798}); // blx r3
+        program.write(variable, 1);
+        program.mov(4, 100);
+        program.code({0x3C01, 0xD1FD}); // subs r4, #1; bne
+        program.read(5, watchpoints + 0x28);
+        program.code({0x0E2D}); // lsrs r5, #24
+        program.exit(5);
+        host::Machine machine(test.model, {});
+        program.loadInto(machine);
+        std::uint64_t packet = 0;
+        const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("ITM"), [&](const host::TraceEvent &event) { packet = event.number("PACKET_HEADER"); });
+        EXPECT_TRUE(machine.run(2000).exitCode & matched >> 24) << test.what;
+        EXPECT_EQ(packet, test.packet) << test.what;
+    }
+}
+
 TEST(MProfileDebug, WarnsOfWhatTheArchitectureLeavesOpen)
 {
     constexpr std::uint32_t interruptControl = space + 0xD04, resetControl = space + 0xD0C, handlerPriorities = space + 0xD1C, regionOfSecurity = space + 0xDD8, haltingControl = space + 0xDF0;

@@ -684,10 +684,10 @@ std::uint32_t DebugUnitM::cyclesToMatch(std::uint32_t from) const
 void DebugUnitM::cyclesPassed(std::uint32_t from, std::uint32_t to)
 {
     for (Watch &watch : watches) {
-        if (!waitsForCycles(watch) || watch.value - from - 1 >= to - from)
+        if (!waitsForCycles(watch) || watch.value - from - 1 >= to - from || !isWatching(watch))
             continue;
         noteMatch(watch, EventTraceM::CycleCount);
-        if (isEvent(watch) && isWatching(watch))
+        if (isEvent(watch))
             report(Watchpoint);
     }
 }
@@ -733,10 +733,11 @@ void DebugUnitM::traceAccess(const Watch &watch)
         core.instrumentation->forward(Itm::DataAddress, header(0x4F), static_cast<std::uint32_t>(access.address));
 }
 
-// Those that only note or trace need no debugger.
+// Before version 8, software sees matches that no debugger hears of. Later it needs one for events, not to note and trace.
 bool DebugUnitM::isWatching(const Watch &watch) const
 {
-    return core.registers.debugControl & CoreStateM::TraceEnable && (isEvent(watch) ? canHalt(core.getSecurityState()) || canMonitor() : mayLook());
+    const bool isOpen = !core.features.isV8MProfile() || (isEvent(watch) ? canHalt(core.getSecurityState()) || canMonitor(false) : mayLook());
+    return core.registers.debugControl & CoreStateM::TraceEnable && isOpen;
 }
 
 // Some can't do everything, and not every action goes with every comparison.
