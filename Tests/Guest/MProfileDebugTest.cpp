@@ -241,6 +241,9 @@ TEST(MProfileDebug, NotesAndTracesMatchesWithoutADebugger)
         const char *what, *model;
         std::uint32_t action, value, packet;
     } cases[] = {
+        {"cycles", "QOR_Pravo-Pelko", 0x21, 100, 0x45},
+        {"an instruction", "QOR_Pravo-Pelko", 0x22, function, 0x45},
+        {"a store", "QOR_Pravo-Pelko", 0x825, variable, 0x45},
         {"cycles, before version 8", "QOR_Pravo-Orvik", 0x84, 100, 0},
         {"an instruction, before version 8", "QOR_Pravo-Orvik", 4, function, 0},
         {"a store, before version 8", "QOR_Pravo-Orvik", 6, variable, 0},

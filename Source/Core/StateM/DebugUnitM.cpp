@@ -687,6 +687,7 @@ void DebugUnitM::cyclesPassed(std::uint32_t from, std::uint32_t to)
         if (!waitsForCycles(watch) || watch.value - from - 1 >= to - from || !isWatching(watch))
             continue;
         noteMatch(watch, EventTraceM::CycleCount);
+        traceMatch(watch, core.getCurrentPC());
         if (isEvent(watch))
             report(Watchpoint);
     }
@@ -707,23 +708,31 @@ void DebugUnitM::noteMatch(Watch &watch, EventTraceM::Comparison comparison)
         ++matchCounts[number];
 }
 
-// From version 8 on, a comparator can have packets sent that tell of the access.
+// From version 8 on, a comparator can have packets sent that tell of its match. False when it doesn't.
+bool DebugUnitM::traceMatch(const Watch &watch, std::uint64_t pc)
+{
+    constexpr std::uint32_t tracedComparators = 4, sendsMatch = 2, sendsMore = 3;
+    const auto number = static_cast<std::uint32_t>(&watch - watches.data());
+    const std::uint32_t action = watch.function >> 4 & 3;
+    if (!core.features.isV8MProfile() || number >= tracedComparators || action < sendsMatch)
+        return false;
+    if (action == sendsMore)
+        core.instrumentation->forward(InstrumentationTraceM::ProgramCounter, static_cast<std::uint8_t>(number << 4 | 0x47), static_cast<std::uint32_t>(pc) & ~1u);
+    else if ((watch.function & 15) < AddressWithValue)
+        core.instrumentation->forward(InstrumentationTraceM::Match, static_cast<std::uint8_t>(number << 4 | 0x45), 1);
+    return true;
+}
+
 void DebugUnitM::traceAccess(const Watch &watch)
 {
     using Itm = InstrumentationTraceM;
-    constexpr std::uint32_t tracedComparators = 4, sendsMatch = 2, sendsMore = 3;
-    const auto number = static_cast<std::uint32_t>(&watch - watches.data());
-    const std::uint32_t action = watch.function >> 4 & 3, match = watch.function & 15;
-    if (!core.features.isV8MProfile() || number >= tracedComparators || action < sendsMatch)
-        return;
     const DebuggerImpl::WatchedAccess &access = core.debugger->lastWatchedAccess();
+    if (!traceMatch(watch, access.pc))
+        return;
+    constexpr std::uint32_t sendsMore = 3;
+    const auto number = static_cast<std::uint32_t>(&watch - watches.data());
     const auto header = [number](std::uint32_t kind) { return static_cast<std::uint8_t>(number << 4 | kind); };
-    const bool hasValue = match >= AddressWithValue && match < AddressWithValue + 3;
-    if (action == sendsMore)
-        core.instrumentation->forward(Itm::ProgramCounter, header(0x47), static_cast<std::uint32_t>(access.pc) & ~1u);
-    else if (!hasValue)
-        core.instrumentation->forward(Itm::Match, header(0x45), 1);
-    if (hasValue) {
+    if ((watch.function & 15) >= AddressWithValue) {
         const std::uint32_t isWrite = access.accesses & DebuggerImpl::Write ? 8 : 0, bytes = std::min(access.size, 4u);
         core.instrumentation->forward(Itm::DataValue, header(0x84 | isWrite | (bytes == 4 ? 3 : bytes)), core.peek(static_cast<std::uint32_t>(access.address), bytes));
     }
@@ -837,6 +846,7 @@ void DebugUnitM::armWatch(Watch &watch)
             if (!isWatching(watch) || (core.getCurrentPC() == passedPc && core.instructionCount == passedCount))
                 return BreakpointAnswer::GoOn;
             noteMatch(watch, EventTraceM::InstructionAddress);
+            traceMatch(watch, core.getCurrentPC());
             const Response response = isEvent(watch) ? respondTo(Watchpoint) : Response::None;
             return response == Response::Monitor ? BreakpointAnswer::RaiseException
                 : response == Response::Halted   ? BreakpointAnswer::Stop

@@ -177,6 +177,7 @@ private:
     bool waitsForCycles(const Watch &watch) const;
     bool isEvent(const Watch &watch) const; // else it is only noted and traced
     void noteMatch(Watch &watch, EventTraceM::Comparison comparison);
+    bool traceMatch(const Watch &watch, std::uint64_t pc);
     void traceAccess(const Watch &watch);
     // Whether a comparator of version 8 can do what its register says.
     bool isUsable(const Watch &watch) const;
