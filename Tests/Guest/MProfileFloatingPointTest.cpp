@@ -280,6 +280,19 @@ TEST(MProfileFloatingPoint, BeginsWithTheDefaultModes)
 }
 
 // Nobody can write any more to the place for the registers, or only to its first half, when they are to go there.
+// A core can have the loops of version 8.1 without its vectors.
+TEST(MProfileFloatingPoint, SaysThatLoopsHaveNoTail)
+{
+    for (const char *const loops : {"1", "2"}) {
+        MProfileProgram program;
+        program.write(MProfileProgram::systemControl + 0xD88, 0xF << 20); // CPACR
+        program.mov(0, 0);
+        program.code({0xEEE1, 0x0A10, 0xEEF1, 0x0A10, 0x0C00}); // vmsr fpscr, r0; vmrs r0, fpscr; lsrs r0, #16
+        program.exit(0);
+        EXPECT_EQ(program.run("QOR_Sarnv8M", {{"baseline", "0"}, {"enable_ovalin_extension", "1"}, {"MVFR1.MVE", "0"}, {"ID_ISAR0.CmpBranch", loops}}), *loops == '2' ? "4" : "0");
+    }
+}
+
 TEST(MProfileFloatingPoint, ReportsRegistersThatCannotBeSaved)
 {
     constexpr std::uint32_t readOnly = 0xA200, mpuControl = space + 0xD94, halfOfPlace = 0x20;

@@ -127,8 +127,10 @@ void CoreStateM::reset(bool enableFp, bool clearCount)
         const std::uint32_t shared = (features.hasFloatingPoint() ? ofFloatingPoint : 0) | ((others.present & others.nonSecure) != 0);
         registers.nonSecureCoprocessors = features.hasSecurityExtension ? shared : all;
     }
+    // Without vectors, loops have no tail: FPSCR says so for good.
+    const std::uint32_t floatingPointStatus = vectors || branches ? VectorUnit::NoTail : 0u;
     for (FloatingPointRegisters &bank : floatingPoint)
-        bank = {.control = features.hasFloatingPoint() ? PreserveAutomatically | PreserveLazily : 0, .defaultStatus = vectors ? VectorUnit::NoTail : 0u};
+        bank = {.control = features.hasFloatingPoint() ? PreserveAutomatically | PreserveLazily : 0, .defaultStatus = floatingPointStatus};
     if (features.hasSecurityExtension && features.hasFloatingPoint())
         floatingPoint[msecurity::Secure].control |= OwnedBySecure;
     floatingPointActive = secureFloatingPoint = false;
@@ -177,7 +179,9 @@ void CoreStateM::reset(bool enableFp, bool clearCount)
     if (vectors) {
         vectors->setPredicates(0);
         vectors->setProgress(0, 0);
-        writeFpscr(VectorUnit::NoTail);
+        writeFpscr(floatingPointStatus);
+    } else {
+        fpscrControl = floatingPointStatus;
     }
     registerTrace->rememberValues();
 }
