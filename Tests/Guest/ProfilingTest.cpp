@@ -157,6 +157,30 @@ TEST(StatisticalProfiling, TellsWhatAnInstructionDid)
     }
 }
 
+TEST(StatisticalProfiling, IsCountedByKindBeforeFilters)
+{
+    constexpr std::uint64_t ofType = 2, loads = 1 << 17, samples = 0x4001, ofBranches = 0x812A, ofLoads = 0x812B;
+    constexpr SysRegEncoding control{3, 3, 9, 12, 0}, enable{3, 3, 9, 12, 1};
+    ProfiledProgram program(0x101, ofType | loads);
+    unsigned counter = 0;
+    for (const std::uint64_t event : {samples, ofBranches, ofLoads})
+        program.set({3, 3, 14, 12, counter++}, event);
+    program.set(enable, 7);
+    program.set(control, 1);
+    program.loop(50'000, 0); // each third instruction is a load, and one a branch
+    program.set(control, 0);
+    for (counter = 0; counter < 3; ++counter)
+        program.mrs(20 + counter, {3, 3, 14, 8, counter});
+    program.finish();
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-7", "1"}});
+    program.loadInto(machine);
+    machine.run(1'000'000);
+    const std::uint64_t *const counts = machine.getCore().getState().x + 20;
+    EXPECT_GT(counts[0], 300u);
+    EXPECT_GT(counts[1], counts[0] / 4);
+    EXPECT_GT(counts[2], counts[0] / 4);
+}
+
 TEST(StatisticalProfiling, TracesShowWhatMayBeSampled)
 {
     ProfiledProgram program(0x100, 0);

@@ -277,7 +277,7 @@ void StatisticalProfilerUnit::sampleFinished(const SampleRecord &record, bool is
         core.events.add(CountedEvent::SampleTaken);
         taken.fire();
     }
-    if (isSelected && record.kind != SampleRecord::Other)
+    if (record.kind != SampleRecord::Other)
         core.events.add(record.kind == SampleRecord::Branch ? CountedEvent::SampledBranch : record.kind == SampleRecord::Load ? CountedEvent::SampledLoad : CountedEvent::SampledStore);
     const auto encode = [&] { return record.encode(core.features.profiling.hasWideCounters ? 0xFFFF : 0xFFF); };
     if (discards()) {
