@@ -299,6 +299,29 @@ TEST(GuestMemory, LookingUpAnAddressAsksTheGuestsTablesFirst)
     EXPECT_EQ(outcomeOf(program), std::to_string(0xD << 1 | 1)) << "a permission fault of level 1";
 }
 
+// Without a Secure EL2, there is only the first stage to go through, whatever the hypervisor of the other state has set.
+TEST(GuestMemory, FirmwareLooksUpAddressesOfSecureGuests)
+{
+    constexpr SysRegEncoding atS12e1r{1, 4, 7, 8, 4}, par{3, 0, 7, 4, 0};
+    GuestProgram program;
+    program.data(TranslatedProgram::level1, TranslatedProgram::gigabyte | TranslatedProgram::memory);
+    program.set(vbarEL3, vectorsEL3);
+    program.set(hcrEL2, 1ull << 31 | 1);
+    program.set(tcrEL1, 25);
+    program.set(ttbr0EL1, TranslatedProgram::level1);
+    program.set(sctlrEL1, 0x30D00801);
+    program.set(scrEL3, lowerIsAArch64);
+    program.isb();
+    program.msr(atS12e1r, 31);
+    program.isb();
+    program.mrs(5, par);
+    program.extract(6, 5, 30, 2);
+    program.extract(5, 5, 0, 1);
+    program.add(5, 6, 5, 4);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program), "1");
+}
+
 TEST(GuestMemory, AbortsOfTableWalksCanComeLater)
 {
     constexpr std::uint64_t nowhere = 0x4000000000;

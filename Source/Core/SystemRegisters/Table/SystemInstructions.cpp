@@ -155,7 +155,7 @@ void defineAddressTranslation(const RegisterUnits &units)
             continue;
         RuvelSystemRegister &instruction = define(
             units, std::string("AT ") + row.name, describe(row), {1, row.op1, 7, row.crm, row.op2},
-            {levelOf(row.op1), row.op1 == 0 ? atTrap : nullptr, row.op1 == 4 ? noEL2 : nullptr},
+            {levelOf(row.op1), row.op1 == 0 ? atTrap : nullptr, isOfEL2 ? noEL2 : nullptr},
             [&mmu = units.mmu, &state = units.state, &row](std::uint64_t address, bool nonSecure) {
                 if (row.exceptionLevel < 3 && !state.isWorldChosen())
                     return AccessOutcome::Undefined;
