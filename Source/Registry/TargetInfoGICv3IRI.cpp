@@ -87,10 +87,13 @@ void TargetInfoGICv3IRI::completeParameters(ParameterCompletion &completion, con
 std::unique_ptr<kq::Component> TargetInfoGICv3IRI::create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const
 {
     const std::string modelName = parameters.getString("cpu_type");
+    const kq::ParameterMap given = parameters;
     if (facts.translate)
         parameters = facts.translate(parameters, facts.name);
     parameters.set("has-cluster-ports", modelName.ends_with(clusterPortsSuffix));
-    return std::make_unique<GICv3::GICv3IRI>(instanceName, context, parameters, modelName.ends_with(filterSuffix));
+    auto controller = std::make_unique<GICv3::GICv3IRI>(instanceName, context, parameters, modelName.ends_with(filterSuffix));
+    controller->describeAs(getParts(modelName, 0).front(), given);
+    return controller;
 }
 
 std::span<const TargetInfoGICv3IRI> getInterruptControllers()

@@ -5,6 +5,7 @@
 #include "Framework/ComponentTrace.h"
 #include "Framework/EventSource.h"
 #include "Framework/TraceListener.h"
+#include "Registry/OskiProtocol.h"
 
 #include <algorithm>
 #include <random>
@@ -766,6 +767,25 @@ TEST(GICv3Products, HaveTheirOwnParametersPortsAndFrames)
             EXPECT_TRUE(gic->findPortIfExists(port)) << model << ' ' << port;
         for (const char *const port : missing)
             EXPECT_FALSE(gic->findPortIfExists(port)) << model << ' ' << port;
+    }
+}
+
+TEST(GICv3Products, TellDebuggersWhatTheyAre)
+{
+    for (const std::string model : {"GICv3IRI", "OrbBrisa", "OrbCinder", "OrbDaro", "OrbEmber"}) {
+        const auto gic = make((model + "_Filter").c_str(), {{"CPU-affinities", "0.0.0.1"}, {"reg-base", "0x10000000"}});
+        kq::OskiMap interfaces;
+        gic->populateOskiMap(interfaces, "");
+        auto &target = dynamic_cast<zorvane::Oski &>(*interfaces.at("gic")->ObtainInterface("zorvane.Oski2", 0, nullptr));
+        zorvane::OskiTargetInfo_t info;
+        ASSERT_EQ(target.OskiGetTargetInfo(&info), zorvane::OskiStatusOk) << model;
+        EXPECT_EQ(info.componentName, model);
+        zorvane::OskiParameterInfo_t parameter;
+        ASSERT_EQ(target.OskiGetParameterInfo("reg-base", &parameter), zorvane::OskiStatusOk) << model;
+        zorvane::OskiParameterValue_t value{.parameterId = parameter.id};
+        std::uint32_t count = 0;
+        ASSERT_EQ(target.OskiGetParameterValues(1, &count, &value), zorvane::OskiStatusOk) << model;
+        EXPECT_EQ(value.intValue, 0x10000000) << model;
     }
 }
 
