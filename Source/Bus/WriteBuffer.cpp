@@ -136,6 +136,11 @@ Tx_Result WriteBuffer::interceptRead(std::uint64_t address, TransactionRecord &r
             tagsRead.fire(address, (spaceOf(attributes) & 1) != 0, kq::TraceBytes{&record.pageTags[address % pageSize / lineSize], 1}, spaceOf(attributes));
         return result;
     }
+    if (!isDebug && !record.wantsTags && holdsAll(address, record, found->second)) {
+        traceHit(true, address, attributes, false);
+        overlay(address, record, found->second);
+        return complete(record);
+    }
     const Tx_Result result = next.forward(address, record);
     if (!isDebug && record.count && result == Tx_Result::Ok)
         traceFetch(address, record, attributes);
@@ -171,6 +176,12 @@ Tx_Result WriteBuffer::interceptWrite(std::uint64_t address, TransactionRecord &
     keep(address, record, attributes);
     if (!timer.isSet())
         timer.set(period);
+    return complete(record);
+}
+
+// Memory needn't know of it.
+Tx_Result WriteBuffer::complete(TransactionRecord &record)
+{
     if (record.beatResponses)
         std::memset(record.beatResponses, static_cast<int>(Tx_Result::Ok), record.count);
     record.index = record.count;
@@ -197,6 +208,15 @@ void WriteBuffer::keep(std::uint64_t address, const TransactionRecord &record, c
     std::memcpy(&page.data[address % pageSize], record.data, length);
     page.waiting.add(address % pageSize, static_cast<std::uint32_t>(length));
     traceLines(false, address, length, attributes, page);
+}
+
+bool WriteBuffer::holdsAll(std::uint64_t address, const TransactionRecord &record, const Page &page)
+{
+    const auto first = static_cast<std::uint32_t>(address % pageSize);
+    std::uint32_t bytes = 0;
+    while (bytes < record.length() && page.waiting.haveAll(first + bytes, 1))
+        ++bytes;
+    return bytes && bytes == record.length();
 }
 
 void WriteBuffer::overlay(std::uint64_t address, TransactionRecord &record, const Page &page) const

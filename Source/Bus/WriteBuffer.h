@@ -81,6 +81,8 @@ private:
     Tx_Result interceptWrite(std::uint64_t address, TransactionRecord &record, Continuation &next) override;
     void keep(std::uint64_t address, const TransactionRecord &record, const MemoryAttributes &attributes);
     void forDeviceWrites(std::uint64_t address, TransactionRecord &record, const MemoryAttributes &attributes, void (*visit)(std::uint8_t &waiting, std::uint8_t &accessed));
+    static Tx_Result complete(TransactionRecord &record);
+    static bool holdsAll(std::uint64_t address, const TransactionRecord &record, const Page &page);
     void overlay(std::uint64_t address, TransactionRecord &record, const Page &page) const;
     void write(const PageKey &key, const Page &page);
     void writeToDevice();

@@ -185,6 +185,22 @@ TEST(GuestWriteBuffer, AFailureComesLate)
     }
 }
 
+TEST(GuestWriteBuffer, AnswersAloneForWhatWaits)
+{
+    constexpr std::uint64_t nowhere = 0x3FFFF000;
+    for (const auto &[distance, outcome] : {std::pair{0u, "7"}, {4u, "37"}}) { // what was written, or half of it: an abort
+        TranslatedProgram program;
+        program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
+        program.mov(9, nowhere);
+        program.mov(5, 7);
+        program.store(5, 9);
+        program.addConstant(9, 9, distance);
+        program.load(6, 9);
+        program.exit(6);
+        EXPECT_EQ(outcomeOf(program, buffered), outcome);
+    }
+}
+
 TEST(GuestWriteBuffer, TraceToolsSeeWhatItHolds)
 {
     TranslatedProgram program;
