@@ -405,6 +405,26 @@ TEST(Halting, InstructionsCanBeSentAhead)
     EXPECT_EQ(debugger.readRegister(3), 3u) << "what follows a failure is dropped";
 }
 
+TEST(Halting, DebuggersInAHurryCanGoOn)
+{
+    constexpr std::uint32_t overrun = 1 << 28, next = 0x91000463; // add x3, x3, #1
+    for (const std::uint32_t buffer : {0u, 2u}) {
+        host::Machine machine("QOR_Sarnv8-A_MP", {});
+        counting().loadInto(machine);
+        machine.run(1000);
+        ExternalDebugger debugger(machine);
+        debugger.block.debug.options.instructionBuffer = buffer;
+        debugger.halt();
+        debugger.execute(0xD2800003); // mov x3, #0
+        for (std::uint32_t i = 0; i <= std::max(buffer, 1u); ++i)
+            debugger.write(EDITR, next);
+        EXPECT_EQ(debugger.read(EDSCR) & (overrun | hasError), overrun | hasError);
+        machine.run(100);
+        debugger.write(EDRCR, 4);
+        EXPECT_EQ(debugger.readRegister(3), buffer ? 0u : 1u) << "without a buffer, the core had begun with the first";
+    }
+}
+
 TEST(Halting, DebuggersAreToldWhatTheyForgotToRestore)
 {
     host::Machine machine("QOR_Sarnv8-A_MP", {});

@@ -390,7 +390,10 @@ void V8DebugBackend::fail(std::uint32_t reasons)
          isUnderrun ? Underflow : Overflow);
     monitorControl |= error | (reasons & sharedStatus);
     transferStatus |= reasons & InstructionOverrun;
-    instructions.clear();
+    if (options.instructionBuffer) // else the core has the only one, and still executes it
+        instructions.clear();
+    if (core.isHalted && instructions.empty())
+        transferStatus |= AcceptsInstruction;
 }
 
 void V8DebugBackend::writeEDITR(std::uint64_t word)
