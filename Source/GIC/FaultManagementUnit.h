@@ -12,6 +12,10 @@
 #include <optional>
 #include <string>
 
+namespace cp {
+class SerializationInterface;
+}
+
 namespace GICv3 {
 
 // Watches over the blocks of an interrupt controller for vehicles and the like: safety mechanisms in them find errors, which
@@ -26,6 +30,8 @@ public:
     static constexpr std::uint8_t key = 0xBE;
 
     FaultManagementUnit(const std::string &instanceName, kq::SimulationContext *context, unsigned services, unsigned cores);
+
+    void serialize(cp::SerializationInterface &serializer);
 
 private:
     enum class Reason : std::uint32_t {

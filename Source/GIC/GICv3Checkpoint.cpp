@@ -62,6 +62,10 @@ void GICv3IRI::serialize(const char *, SerializationInterface *serializer)
         errorRecords->serialize(*serializer);
     objectsField(*serializer, "ITS", translationServices, [&](const auto &service) { service->serialize(*serializer); });
     objectsField(*serializer, "Consolidators", consolidators, [&](const auto &consolidator) { consolidator->serialize(*serializer); });
+    if (faultManagement && serializer->has("fmu"))
+        faultManagement->serialize(*serializer);
+    if (!checkers.empty() && serializer->has("ProtocolCheckers"))
+        objectsField(*serializer, "ProtocolCheckers", distributor.getRedistributors(), [&](const auto &core) { checkers.at(core.get())->serialize(*serializer); });
 }
 
 void DistributorInterruptSet::serialize(const char *name, SerializationInterface &serializer)
@@ -98,6 +102,39 @@ void ErrorRecords::serialize(SerializationInterface &serializer)
             serializer.field(name, misc);
     });
     serializer.end_object("ras");
+}
+
+void FaultManagementUnit::serialize(SerializationInterface &serializer)
+{
+    serializer.start_object("fmu");
+    objectsField(serializer, "records", records, [&](Record &record) {
+        serializer.field("ERRFR", &record.features);
+        serializer.field("ERRCTLR", &record.control);
+        serializer.field("ERRSTATUS", &record.status);
+        serializer.field("ERRSTATUS_EXT", &record.block);
+    });
+    arrayField(serializer, "enabled_mechanisms", enabled);
+    serializer.field("fault_requests", &faults.records);
+    serializer.field("error_requests", &errors.records);
+    fieldAs<std::uint32_t>(serializer, "lock", lock);
+    serializer.field("other_half", &otherHalf);
+    serializer.field("PINGCTLR", &pingControl);
+    serializer.field("PINGNOW", &pingNow);
+    serializer.field("PINGMASK", &pingMask);
+    serializer.end_object("fmu");
+}
+
+void ProtocolChecker::serialize(SerializationInterface &serializer)
+{
+    for (const auto &[name, ids] : {std::pair{"offered", &offered}, {"offered_to_guest", &offeredToGuest}})
+        elementsField<std::uint32_t>(serializer, name, *ids, [&](std::uint32_t &id) { serializer.field(nullptr, &id); });
+    objectsField(serializer, "awaited", awaited, [&](Awaited &answer) {
+        serializer.field("pending", &answer.isPending);
+        serializer.field("id", &answer.id);
+    });
+    serializer.field("has_begun", &hasBegun);
+    serializer.field("are_s", &settings.isSecureRouted);
+    serializer.field("are_ns", &settings.isNonSecureRouted);
 }
 
 void Distributor::serialize(SerializationInterface &serializer)

@@ -10,6 +10,10 @@
 #include <initializer_list>
 #include <vector>
 
+namespace cp {
+class SerializationInterface;
+}
+
 namespace GICv3 {
 
 // Stands between a redistributor ("gicv3_comms") and a core's CPU interface ("cpu_comms"), passes all messages on, and tells
@@ -18,6 +22,8 @@ class ProtocolChecker final : public kq::Component {
 public:
     // The number is that of the core in warnings. Without checks, this is a wire.
     ProtocolChecker(const std::string &instanceName, kq::SimulationContext *context, unsigned number, bool checks);
+
+    void serialize(cp::SerializationInterface &serializer);
 
 private:
     using Ids = std::vector<std::uint32_t>; // the oldest first

@@ -1,4 +1,5 @@
 #include "Debug/LoneComponent.h"
+#include "Framework/TraceListener.h"
 #include "GIC/PlayedCores.h"
 
 #include <sstream>
@@ -17,7 +18,7 @@ struct BusyController final : GuestsTest {
     static constexpr std::uint32_t disabledMessage = message + 1, farMessage = message + 2, otherGuest = 4, guestsSGI = 9;
 
     explicit BusyController(bool knowsGuests)
-        : GuestsTest({{"has-gicv4.1", knowsGuests ? "1" : "0"}})
+        : GuestsTest({{"has-gicv4.1", knowsGuests ? "1" : "0"}, {"enable_protocol_checking", "1"}})
         , knowsGuests(knowsGuests)
     {
     }
@@ -93,6 +94,10 @@ struct BusyController final : GuestsTest {
     std::string goOn()
     {
         std::ostringstream story;
+        kq::OskiMap units;
+        gic->populateOskiMap(units, "");
+        auto &checks = dynamic_cast<kq::ComponentTrace &>(*units.at("gic.GICV3_ProtocolChecker")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+        const kq::TraceListener violations(*checks.FindTraceSource("GICV3_ProtocolChecker.protocol_violation"), [&](const kq::TraceEvent &event) { story << event.text("MESSAGE"); });
         const auto look = [&] {
             for (const std::uint64_t address : {distributor + pending + 4, distributor + actives + 4, frames[1] + privateFrame + pending, frames[0] + GuestsTest::control + 4})
                 story << std::hex << read(address) << ' ';

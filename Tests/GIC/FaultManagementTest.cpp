@@ -1,4 +1,5 @@
 #include "Bus/TransactionGenerator.h"
+#include "Debug/LoneComponent.h"
 #include "Framework/ComponentTrace.h"
 #include "GIC/FaultManagementUnit.h"
 #include "Tests/GIC/PlayedCores.h"
@@ -169,6 +170,48 @@ TEST_F(FaultManagementTest, BlocksAnswerPings)
     dynamic_cast<kq::Signal &>(unit.findPort("reset")).drive(false);
     EXPECT_EQ(read(pingMaskHigh) | read(pingMask) | read(pingNow), 0u);
     EXPECT_EQ(read(control), 5u);
+}
+
+TEST(FaultManagement, CheckpointsHoldWhatItHasRecorded)
+{
+    struct Unit {
+        Unit()
+        {
+            port.connectTo(gic->findPort("apb_bus"));
+            kq::connectPorts(gic->findPort("fmu_fault_int"), faultInput);
+            faultInput.setValue.addBehaviour<&Unit::onFault>(this);
+        }
+        void onFault(kq::Signal::State level) { fault = level == kq::Signal::Set; }
+        std::uint32_t read(std::uint32_t offset)
+        {
+            std::uint32_t value = 0;
+            EXPECT_EQ(generator.read({}, offset, {&value, 2}), qx::Tx_Result::Ok);
+            return value;
+        }
+        void write(std::uint32_t offset, std::uint32_t value)
+        {
+            for (auto [place, word] : {std::pair{keyRegister, std::uint32_t{FaultManagementUnit::key}}, {offset, value}})
+                EXPECT_EQ(generator.write({}, place, {&word, 2}), qx::Tx_Result::Ok);
+        }
+        const std::unique_ptr<kq::Component> gic = gicTest::make("OrbDaro", {{"CPU-affinities", "0.0.0.0"}});
+        qx::Bus port;
+        qx::TransactionGenerator generator{port};
+        kq::Signal faultInput;
+        bool fault = false;
+    } first, second;
+    dynamic_cast<kq::Signal &>(first.gic->findPort("po_reset")).drive(true);
+    first.write(enable, link << 24);
+    first.write(control, 0xD);
+    first.write(pingMask, 5);
+    first.write(inject, correctedMemory << 24);
+    restoreCheckpoint(*second.gic, saveCheckpoint(*first.gic));
+    for (const std::uint32_t offset : {0u, control, status, states, pingMask})
+        EXPECT_EQ(second.read(offset), first.read(offset)) << offset;
+    second.write(inject, link << 24);
+    EXPECT_EQ(second.read(status), first.read(status)) << "this mechanism is still off";
+    second.fault = first.fault; // who receives the signal has saved it
+    second.write(status, valid | uncorrected);
+    EXPECT_TRUE(first.fault && !second.fault);
 }
 
 TEST(FaultManagement, BelongsToOneProduct)
