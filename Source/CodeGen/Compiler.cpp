@@ -335,14 +335,18 @@ void Compiler::unsupportedOperation(const char *)
 
 // --- Guest registers
 
+std::uint64_t Compiler::valueOfPc(Reg view) const
+{
+    const std::uint64_t pc = readPc(instructionSet, currentPc);
+    return !isA64() && view.id == guest::pc64 ? pc & ~3ull : pc;
+}
+
 void Compiler::load(HostRegister to, Reg from)
 {
     if (const auto host = pinnedHost(from))
         return code.mov(to, host->as(to.size));
-    if (guest::isProgramCounter(from.id)) {
-        const std::uint64_t pc = readPc(instructionSet, currentPc);
-        return loadAddress(code, to, !isA64() && from.id == guest::pc64 ? pc & ~3ull : pc);
-    }
+    if (guest::isProgramCounter(from.id))
+        return loadAddress(code, to, valueOfPc(from));
     if (!isA64()) {
         state.emitLoadRegister32(code, to, from.id);
         return;

@@ -95,6 +95,7 @@ private:
             return {};
         return HostRegister{pinnedHosts[number], 8};
     }
+    std::uint64_t valueOfPc(Reg view) const; // pc64 is the aligned one in AArch32
     void load(HostRegister to, Reg from);
     // In AArch32, a calculation that writes the PC branches.
     void store(Reg to, HostRegister from)

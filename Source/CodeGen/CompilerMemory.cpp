@@ -82,8 +82,14 @@ AccessInPlace Compiler::findAddress(const Address &address, bool isStore, unsign
         known.page = page;
         return {.base = r12, .isPageKept = bool(page)};
     }
+    const std::int32_t distance = address.before ? address.offset : 0;
+    if (!isA64() && !isStore && guest::isProgramCounter(address.base.id) && !address.writeback && bytes <= 8) {
+        const std::uint32_t literal = static_cast<std::uint32_t>(valueOfPc(address.base)) + static_cast<std::uint32_t>(distance);
+        if (literal % bytes == 0)
+            return {.base = r12, .literal = literal};
+    }
     const auto pinned = pinnedHost(address.base);
-    AccessInPlace access{.base = pinned.value_or(r12), .distance = address.before ? address.offset : 0};
+    AccessInPlace access{.base = pinned.value_or(r12), .distance = distance};
     shareWithNeighbours(access, address, isStore, bytes);
     if (!pinned && !access.baseInState) {
         const KeptPage page = known.page;

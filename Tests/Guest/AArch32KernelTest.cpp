@@ -806,6 +806,61 @@ TEST(AArch32Kernel, TranslatesWithLongDescriptors)
     EXPECT_EQ(kernel.outcome(), "77");
 }
 
+// In both directions, wherever host memory has the last page and the first, and when one of them is missing.
+TEST(AArch32Kernel, AddressesBeginAnewBehindTheLastOne)
+{
+    using K = TranslatedKernel;
+    constexpr std::uint32_t megabyte = K::megabyte, first = 0x900, last = -0x100u, memory = K::section | K::fullAccess;
+    constexpr Cp15Encoding invalidateTlb{8, 0, 7, 0};
+    constexpr unsigned others = 80; // before these, each access knows its own memory
+    K kernel;
+    const std::uint32_t lastEntry = K::table + 4 * (last / megabyte), sum = megabyte + 0x8000, handler = K::vectors + 0x100;
+    kernel.data(lastEntry, 2 * megabyte | memory);
+    kernel.data(first, 3);
+    kernel.data(3 * megabyte + last, 4);
+    kernel.set(K::vbar, K::vectors + megabyte); // where the first megabyte is found, too
+    kernel.mov(7, 0x10);
+    kernel.mov(8, last);
+    kernel.mov(9, first);
+    for (unsigned i = 0; i < others; ++i)
+        kernel.load(6, i % 2 ? 8 : 9);
+    const auto call = [&] {
+        kernel.mov(10, sum);
+        kernel.word(0xE12FFF3A); // blx r10
+    };
+    const auto map = [&](std::uint32_t entry, std::uint32_t descriptor) {
+        kernel.mov(5, descriptor);
+        kernel.mov(6, entry + megabyte);
+        kernel.store(5, 6);
+        kernel.mcr(invalidateTlb, 5);
+        kernel.isb();
+    };
+    kernel.mov(11, kernel.here() + megabyte + 16);
+    kernel.word(0xE12FFF1B); // bx r11
+    call();
+    call();
+    map(lastEntry, 0);
+    call();
+    map(lastEntry, 2 * megabyte | memory);
+    map(K::table, 0);
+    call();
+    map(K::table, memory);
+    kernel.exit(4);
+
+    kernel.at(sum - megabyte);
+    kernel.word(0xE5176000 | (0x10 - last)); // ldr r6, [r7, #-0x110]
+    kernel.addRegister(4, 4, 6);
+    kernel.word(0xE5986000 | (first - last)); // ldr r6, [r8, #0xA00]
+    kernel.addRegister(4, 4, 6);
+    kernel.word(0xE12FFF1E); // bx lr
+    kernel.at(K::vectors + K::DataVector);
+    kernel.branch(handler);
+    kernel.at(handler);
+    kernel.mrc(6, K::dfar);
+    kernel.returnWith(4);
+    EXPECT_EQ(kernel.outcome(), std::to_string(2 * (3 + 4) + (last + 3) + (4 + first)));
+}
+
 TEST(AArch32Kernel, ServesHypervisorCalls)
 {
     constexpr std::uint32_t vectors = 0x1000, hypervisor = 0x600, hypervisorCalls = 1 << 8;

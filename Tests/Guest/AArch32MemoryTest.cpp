@@ -114,6 +114,38 @@ TEST(AArch32Memory, AlignmentAndByteOrder)
     }
 }
 
+// A page behind 4 GB, which the process has used in AArch64, isn't where AArch32 comes from the last address.
+TEST(AArch32Memory, AddressesBeginAnewWhere64BitProgramsGoOn)
+{
+    using P = TranslatedProgram;
+    constexpr std::uint64_t user = 1 << 6, physical = 0x200000, code64 = P::gigabyte + 0x1000, code32 = code64 + 0x1000, offset = 0x900;
+    constexpr unsigned others = 80; // before these, each access knows its own memory
+    P program;
+    program.data(P::level2, physical | P::memory | user);
+    program.data(P::level1 + 8 * 4, P::memory | user);
+    program.set(elrEL1, code64);
+    program.set(spsrEL1, el0);
+    program.eret();
+    program.at(vectorsEL1 + fromLowerLevel);
+    program.set(elrEL1, code32);
+    program.set(spsrEL1, AArch32Program::userMode);
+    program.eret();
+    program.exitWith(vectorsEL1 + 0x600, esrEL1, 26, 6);
+
+    program.at(physical + code64 % P::gigabyte);
+    program.mov(1, 4 * P::gigabyte + offset);
+    program.load(2, 1);
+    program.svc(0);
+    program.at(physical + code32 % P::gigabyte);
+    program.word(0xE3E01000); // mvn r1, #0
+    program.word(0xE1A0300F); // mov r3, pc
+    for (unsigned i = 0; i < others; ++i)
+        program.word(0xE5932000); // ldr r2, [r3]
+    program.word(0xE5912000 | (offset + 1)); // ldr r2, [r1, #0x901]
+    program.word(0xEF000000); // svc #0
+    EXPECT_EQ(outcomeOf(program), std::to_string(dataAbort));
+}
+
 // What a hypervisor needs to emulate the access.
 TEST(AArch32Memory, AbortsDescribeTheInstruction)
 {

@@ -18,6 +18,7 @@ struct AccessInPlace {
     // The address is this register, not rcx nor rdx, and so many bytes more.
     HostRegister base;
     std::int32_t distance = 0;
+    std::optional<std::uint32_t> literal{}; // ... or this, where AArch32 code loads 8 bytes or less, aligned
     // One element of up to 8 bytes, or two of 4 or 8 ...
     std::array<HostRegister, 2> values{x64::rcx, x64::rax};
     std::uint32_t count = 1;

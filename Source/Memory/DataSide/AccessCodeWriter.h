@@ -81,6 +81,8 @@ private:
         bool mayCrossPages() const { return usesDirectPages() && (!isAlwaysAligned() || attributes == qx::AccessFlags::multiple) && size * count > 1; }
         // AArch32 code calculates addresses with 32 bits, whatever its regime has.
         unsigned addressWidth() const { return address64 && isAArch64 ? 8 : 4; }
+        // A sum that leaves these is in no page that was noted, unless 64-bit programs share their notes.
+        unsigned sumWidth() const { return address64 && !isAArch64 ? 4 : 8; }
         auto operator<=>(const Shape &) const = default;
     };
 
@@ -90,6 +92,7 @@ private:
                                     std::int32_t distance, CodeGen &code, CGLabel &other);
     HostMemory findRecentPage(const Shape &shape, std::uint32_t total, HostRegister base, std::int32_t distance, HostRegister place, CodeGen &code,
                               CGLabel &other);
+    HostMemory findLiteral(std::uint32_t address, HostRegister place, CodeGen &code, CGLabel &other);
     HostMemory findFirstPage(std::uint32_t total, const AccessInPlace &access, HostRegister place, CodeGen &code, CGLabel &other);
     HostMemory findOtherPage(bool isRead, CodeGen &code, CGLabel &unknown);
     HostMemory findSamePage(std::uint32_t total, const AccessInPlace &access, CodeGen &code, CGLabel &other);
