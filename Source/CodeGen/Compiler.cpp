@@ -45,8 +45,8 @@ Compiler::Compiler(InstructionSet instructionSet, CoreState &state, AccessCode &
     , state(state)
     , dataSide(dataSide)
     , checkSlice(std::move(checkSlice))
-    , code(state.getHotRegisterBlock(64).base, &state.directPages)
-    , cold(state.getHotRegisterBlock(64).base, &state.directPages)
+    , code(state.getHotRegisterBlock(isA64() ? 64 : 32).base, &state.directPages)
+    , cold(code.baseAddress(), &state.directPages)
     , mitigation(state.find<PowerMitigation>())
 {
     if (isA64())

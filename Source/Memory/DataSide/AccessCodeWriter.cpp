@@ -628,7 +628,7 @@ const std::uint8_t *AccessCodeWriter::findStub(const Shape &shape)
     if (blocks->hasFailed() || (blocks->capacity() && blocks->freeBlocks() < mostBlocks))
         return nullptr;
 
-    CodeGen code(coreState->getHotRegisterBlock(64).base);
+    CodeGen code(coreState->getHotRegisterBlock(shape.isAArch64 ? 64 : 32).base);
     code.open(stubs, StreamAllocator::Main);
     code.stackDepth = 1; // the aligned stack of emitAccess
     const std::uint8_t *const start = code.startRoutine();
