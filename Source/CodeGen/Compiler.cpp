@@ -105,18 +105,21 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
     callForException();
     code.ret();
 
+    stubs.abortAccess = code.startRoutine();
+    code.mov(r8d, eax);
     if (isA64()) {
-        constexpr std::uint32_t size = 4;
-        stubs.abortAccess = code.startRoutine();
-        code.mov(r8d, eax);
         code.and_(eax, TranslationHolder::mmuPageSize - 1);
         code.sub(r8d, eax);
         code.mov(guestPc, variable(&state.codePage));
         code.add(guestPc, rax);
-        code.mov(edx, size);
-        code.mov(rax, reinterpret_cast<const void *>(hostRoutine<&CoreState::raiseDataAbort>));
-        code.jump(stubs.raise);
     }
+    constexpr unsigned isLong = 25; // the bit that says whether the instruction has 4 bytes or 2
+    code.mov(edx, r8d);
+    code.shr(edx, isLong - 1);
+    code.and_(edx, 2);
+    code.add(edx, 2);
+    code.mov(rax, reinterpret_cast<const void *>(hostRoutine<&CoreState::raiseDataAbort>));
+    code.jump(stubs.raise);
 
     stubs.proceed = code.startRoutine();
     writeProceed(lookup, nullptr);

@@ -646,6 +646,6 @@ private:
         const std::uint8_t *leave = nullptr;   // ... after a return to the run loop
         const std::uint8_t *raise = nullptr;   // call rax for the instruction at r12, then leave
         const std::uint8_t *changeLevel = nullptr; // ... then go on where that says
-        const std::uint8_t *abortAccess = nullptr; // of A64; eax has the syndrome, and where in the MMU's page the instruction is
+        const std::uint8_t *abortAccess = nullptr; // eax has the syndrome, and r12 the instruction; in A64 eax also says where that is in the MMU's page
     } stubs;
 };

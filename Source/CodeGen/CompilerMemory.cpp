@@ -203,11 +203,11 @@ void Compiler::abortAt(CGLabel &abort, std::uint32_t syndrome)
         cold.mov(variable(&state.failedAccess.address), r12);
         cold.mov(variable(&state.failedAccess.kind), access);
     }
-    if (isA64()) { // where this stands behind each access
-        cold.mov(eax, syndrome | currentPc % TranslationHolder::mmuPageSize);
-        return cold.jump(stubs.abortAccess);
-    }
-    raise(cold, hostRoutine<&CoreState::raiseDataAbort>, currentSize, syndrome);
+    // This stands behind each access.
+    if (!isA64())
+        loadAddress(cold, guestPc, currentPc);
+    cold.mov(eax, isA64() ? syndrome | currentPc % TranslationHolder::mmuPageSize : syndrome);
+    cold.jump(stubs.abortAccess);
     if (isMProfile())
         known.allowedAccess = 0; // The registers that allow it are in memory.
 }
