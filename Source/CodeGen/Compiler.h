@@ -343,7 +343,7 @@ private:
     // Survives accesses and calls.
     HostMemory bufferedValue() { return variable(reinterpret_cast<std::uint64_t *>(state.transferBuffer)); }
     HostMemory loadedValue(unsigned bytes) { return variable(&state.loadedValue).as(bytes); }
-    // Goes on there; the lowest bit chooses the instruction set.
+    // Goes on at the address in r12, whose lowest bit chooses the instruction set.
     void branchToLoaded(bool isReturn);
     bool transferListInPlace(bool isStore, Reg rn, std::uint32_t list, std::int32_t lowest, std::int32_t writeback);
     void transferVectorInPlace(bool isStore, Reg, const Address &);

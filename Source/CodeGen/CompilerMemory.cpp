@@ -434,6 +434,7 @@ void Compiler::loadElement(const Access &access, Reg rt, Address address)
     address.writeback &= rt != address.base;
     finishAddress(address);
     if (branches) {
+        code.mov(guestPc.as(4), loadedValue(4));
         branchToLoaded(guest::isStackPointer(address.base.id) && address.writeback);
     } else if (isLate) {
         code.mov(rcx, loadedValue(8));

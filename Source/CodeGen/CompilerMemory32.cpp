@@ -57,7 +57,6 @@ void Compiler::branchToLoaded(bool isReturn)
 {
     if (isReturn)
         reportExecution(CoreTrace::BraRet);
-    code.mov(guestPc.as(4), loadedValue(4));
     traceBranch(guestPc, CoreState::IsIndirectBranch | CoreState::ExchangesSet | (isReturn ? CoreState::IsReturnBranch : 0u));
     if (state.features.isBeforeVersion7()) { // Software chooses whether loads change the instruction set.
         constexpr std::uint32_t keepsSet = 1 << 15;
@@ -129,7 +128,7 @@ void Compiler::checkUserRegisterTransfer(bool isReturn, CGLabel &skip)
     raise(cold, hostRoutine<&CoreState::raiseUndefinedInstruction>, currentSize);
 }
 
-// Between memory and the registers themselves. False, with nothing written, where that can't be.
+// Between memory and the registers themselves; a loaded PC comes to r12. False, with nothing written, where that can't be.
 bool Compiler::transferListInPlace(bool isStore, Reg rn, std::uint32_t list, std::int32_t lowest, std::int32_t writeback)
 {
     const auto count = static_cast<std::uint32_t>(std::popcount(list));
@@ -154,9 +153,7 @@ bool Compiler::transferListInPlace(bool isStore, Reg rn, std::uint32_t list, std
                 state.emitLoadRegister32(to, value, reg.id);
             if (isStore)
                 to.mov(word, value);
-            else if (isPc)
-                to.mov(loadedValue(4), value);
-            else
+            else if (!isPc) // which comes last, and stays in rcx
                 store(reg, value);
         }
     };
@@ -165,6 +162,8 @@ bool Compiler::transferListInPlace(bool isStore, Reg rn, std::uint32_t list, std
     // A loaded value stays in its register even if that is the base.
     const bool isLoaded = !isStore && rn.id < 16 && list >> rn.id & 1;
     moveBase(operands, {.base = rn, .offset = writeback, .writeback = writeback && !isLoaded});
+    if (!isStore && list & pcInList)
+        code.mov(guestPc.as(4), ecx);
     abortAt(abort);
     return true;
 }
@@ -205,10 +204,12 @@ void Compiler::loadMultiple(Reg rn, std::uint32_t list, std::int32_t lowest, std
             code.mov(loadedValue(4), ecx);
         }
     }
-    if (isReturn)
+    if (isReturn) {
         changeLevel(code, hostRoutine<&CoreStateRuvel::exceptionReturn32>, loadedValue(4));
-    else if (loadsPc)
+    } else if (loadsPc) {
+        code.mov(guestPc.as(4), loadedValue(4));
         branchToLoaded(guest::isStackPointer(rn.id) && writeback);
+    }
     abortAt(abort);
 }
 
