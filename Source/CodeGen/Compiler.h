@@ -301,6 +301,7 @@ private:
     void loadShifterOperand(const ShifterOperand &, bool needsCarry);
     void shiftByRegister(ShiftType, Reg rs, bool needsCarry);
     void storeLogicalFlags(bool setsCarry);
+    void storeFlagsOf(std::uint32_t result);
     // In AArch32: 64 bits in two registers, operands of multiplications, and the sticky saturation flag
     void loadPair(HostRegister to, Reg low, Reg high);
     void storePair(Reg low, Reg high, HostRegister from);

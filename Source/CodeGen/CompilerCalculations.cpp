@@ -136,16 +136,12 @@ void Compiler::storeFlags(Calculation calculation)
     if (comparison.name)
         return;
     switch (calculation) {
-    case Calculation::Add:
-    case Calculation::AddCarry:
-        state.emitStoreNZCVAdd(code);
-        break;
     case Calculation::Subtract:
     case Calculation::SubtractCarry:
         state.emitStoreNZCVSub(code);
         break;
-    default:
-        state.emitStoreNZ(code, true);
+    default: // logical ones clear the host's carry and overflow
+        state.emitStoreNZCVAdd(code);
         break;
     }
 }
@@ -440,7 +436,14 @@ HostCondition Compiler::testCondition(std::uint32_t condition)
 {
     if (comparison.name)
         return testComparison(condition);
-    return conditionFlags.areInHost() ? CoreState::emitTestHostFlags(code, condition) : state.emitTestCondition(code, condition);
+    if (conditionFlags.areInHost())
+        return CoreState::emitTestHostFlags(code, condition);
+    const bool asksForResult = condition >> 1 == 0 || condition >> 1 == 2; // EQ and NE, MI and PL
+    if (const auto result = conditionFlags.resultOfLogic(); result && asksForResult) {
+        code.test(*result, *result);
+        return CoreState::emitTestHostFlags(code, condition);
+    }
+    return state.emitTestCondition(code, condition);
 }
 
 void Compiler::select(unsigned width, Otherwise otherwise, Reg rd, Reg rm, Reg rn, std::uint32_t condition)
@@ -759,7 +762,7 @@ void Compiler::multiply(bool setFlags, bool accumulate, Reg rd, Reg rn, Reg rm, 
     }
     if (setFlags) {
         code.test(ecx, ecx);
-        state.emitStoreNZ(code, false);
+        state.emitStoreFlags(code, state.HostFlagN | state.HostFlagZ);
     }
     store(rd, ecx);
 }

@@ -46,8 +46,11 @@ void Compiler::dataProcessing(DataOperation operation, bool setFlags, Reg rd, Re
     const bool isConstant = operand.rm.id == guest::zero && !(setFlags && !isArithmetic && operand.amount) && !isReversed;
     const bool isPlain = operand.rm.id != guest::zero && operand.amount == 0 && !shiftsByRegister && !isInverted;
     const std::uint32_t constant = std::rotr(operand.value, static_cast<int>(operand.amount)) ^ (isInverted ? ~0u : 0);
+    // Behind most shifts by a constant, the host's flags are those of MOVS.
+    const bool movesShifted = operation == Mov && !isConstant && !isPlain && !shiftsByRegister && operand.amount < 32
+        && (operand.shift == shiftLsl || operand.shift == shiftLsr || operand.shift == shiftAsr);
     HostRegister second = r8d;
-    if (isConstant)
+    if (isConstant || movesShifted)
         ;
     else if (isPlain)
         second = source(operand.rm, second);
@@ -67,23 +70,31 @@ void Compiler::dataProcessing(DataOperation operation, bool setFlags, Reg rd, Re
     default: break;
     }
     HostRegister result = ecx;
-    if (operation == Mov || operation == Mvn) {
+    if (movesShifted) {
+        result = destination(rd, ecx);
+        loadShifted(result, operand.rm, operand.shift, operand.amount);
+    } else if (operation == Mov || operation == Mvn) {
         result = destination(rd, ecx);
         isConstant ? code.mov(result, constant) : code.mov(result, second);
-        if (setFlags)
+        if (setFlags && !isConstant)
             code.test(result, result);
     } else if (isReversed) {
         code.mov(ecx, second);
         calculate(calculation, ecx, source(rn, r8d));
     } else {
         const Reg target = isComparison(operation) ? Reg{} : rd;
-        result = isConstant ? calculateWith(calculation, setFlags, target, rn, ecx, HostImmediate(constant))
-                            : calculateWith(calculation, setFlags, target, rn, ecx, second);
+        const bool comparesOnly = setFlags && isArithmetic;
+        result = isConstant ? calculateWith(calculation, comparesOnly, target, rn, ecx, HostImmediate(constant))
+                            : calculateWith(calculation, comparesOnly, target, rn, ecx, second);
     }
     if (setFlags) {
         std::uint8_t *const begin = code.cursor();
         if (isArithmetic)
             storeFlags(calculation);
+        else if (isConstant && (operation == Mov || operation == Mvn))
+            storeFlagsOf(constant);
+        else if (movesShifted)
+            state.emitStoreFlags(code, CoreRegisters::HostFlagN | CoreRegisters::HostFlagZ | CoreRegisters::HostFlagC);
         else
             storeLogicalFlags(setsCarry);
         conditionFlags.noteStored(begin, setsCarry, isArithmetic);
@@ -95,8 +106,8 @@ void Compiler::dataProcessing(DataOperation operation, bool setFlags, Reg rd, Re
         refuseBelowStackLimit(result);
     if (!returns && !isComparison(operation))
         store(rd, result);
-    if (setFlags && isArithmetic && !writesStackPointer)
-        conditionFlags.keepInHost();
+    if (setFlags && !writesStackPointer)
+        isArithmetic ? conditionFlags.keepInHost() : conditionFlags.keepResult(result);
     conditionFlags.endInstruction(!writesPc);
 }
 
@@ -104,13 +115,21 @@ void Compiler::dataProcessing(DataOperation operation, bool setFlags, Reg rd, Re
 void Compiler::storeLogicalFlags(bool setsCarry)
 {
     if (!setsCarry)
-        return state.emitStoreNZ(code, false);
+        return state.emitStoreFlags(code, CoreRegisters::HostFlagN | CoreRegisters::HostFlagZ);
     code.lahf();
     code.and_(eax, CoreRegisters::HostFlagN | CoreRegisters::HostFlagZ);
     code.shl(r11d, std::countr_zero(CoreRegisters::HostFlagC));
     code.or_(eax, r11d);
     code.and_(variable(&state.hostFlags), CoreRegisters::HostFlagV);
     code.or_(variable(&state.hostFlags), eax);
+}
+
+// N and Z of a known result
+void Compiler::storeFlagsOf(std::uint32_t result)
+{
+    code.and_(variable(&state.hostFlags), CoreRegisters::HostFlagC | CoreRegisters::HostFlagV);
+    if (result == 0 || result >> 31)
+        code.or_(variable(&state.hostFlags), result ? CoreRegisters::HostFlagN : CoreRegisters::HostFlagZ);
 }
 
 // Into r8. A carry that the shift gives comes into r11.

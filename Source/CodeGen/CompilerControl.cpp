@@ -219,7 +219,7 @@ void Compiler::endItBlock()
 
 void Compiler::setItState(std::uint32_t itState)
 {
-    state.emitSetItState(code, itState);
+    conditionFlags.pass([&] { state.emitSetItState(code, itState); });
 }
 
 // The first condition says on the host that the tested value is not zero.

@@ -50,7 +50,7 @@ void Compiler::multiplyLong(bool isSigned, bool setFlags, bool accumulate, Reg r
     }
     if (setFlags) {
         code.test(rcx, rcx);
-        state.emitStoreNZ(code, false);
+        state.emitStoreFlags(code, state.HostFlagN | state.HostFlagZ);
     }
     storePair(rdLo, rdHi, rcx);
 }

@@ -15,7 +15,7 @@ void ConditionFlags::replace(bool setsNZ, bool setsCarry, bool setsOverflow)
 void ConditionFlags::payTime()
 {
     const bool areUnread = code.cursor() == endOfUnread;
-    leave([&] { code.pay(); });
+    pass([&] { code.pay(); });
     if (areUnread)
         endOfUnread = code.cursor();
 }

@@ -3,6 +3,7 @@
 #include "HostCode/CodeGen.h"
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 // What is known of the guest's condition flags at the place where code is being written.
@@ -16,7 +17,7 @@ public:
     // --- Right behind a calculation, the host's flags still are the guest's.
     bool areInHost() { return code.cursor() == endInHost; }
     void keepInHost() { endInHost = code.cursor(); }
-    void loseInHost() { endInHost = nullptr; }
+    void loseInHost() { endInHost = endOfLogic = nullptr; }
     // Writes code that changes none.
     template <class Write>
     void leave(const Write &write)
@@ -25,6 +26,22 @@ public:
         write();
         if (haveBeen)
             keepInHost();
+    }
+    // Behind a logical calculation of AArch32 they aren't, but a host register still has its result.
+    void keepResult(HostRegister result)
+    {
+        endOfLogic = code.cursor();
+        logicResult = result;
+    }
+    std::optional<HostRegister> resultOfLogic() { return code.cursor() == endOfLogic ? std::optional(logicResult) : std::nullopt; }
+    // Writes code that changes neither flags nor registers.
+    template <class Write>
+    void pass(const Write &write)
+    {
+        const std::optional<HostRegister> result = resultOfLogic();
+        leave(write);
+        if (result)
+            keepResult(*result);
     }
 
     // --- AArch32 code mostly sets flags that nobody reads before others replace them. While everything that has been written knows
@@ -40,7 +57,11 @@ public:
 
     // Lets the guest's time pass, which touches none of this.
     void payTime();
-    void forget() { endInHost = endOfUnread = nullptr; }
+    void forget()
+    {
+        loseInHost();
+        endOfUnread = nullptr;
+    }
 
 private:
     struct Stored {
@@ -49,7 +70,8 @@ private:
     };
 
     CodeGen &code;
-    const std::uint8_t *endInHost = nullptr;
+    const std::uint8_t *endInHost = nullptr, *endOfLogic = nullptr;
+    HostRegister logicResult{};
     std::vector<Stored> unread;
     const std::uint8_t *endOfUnread = nullptr; // other code behind that may have read them
 };

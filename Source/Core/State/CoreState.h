@@ -336,7 +336,7 @@ public:
     // --- ... for condition flags. The first group takes them from the host's flags, which don't survive.
     void emitStoreNZCVAdd(CodeGen &);
     void emitStoreNZCVSub(CodeGen &); // the guest's carry is the opposite of the host's borrow
-    void emitStoreNZ(CodeGen &, bool clearCV); // after an instruction that leaves the host's carry and overflow clear
+    void emitStoreFlags(CodeGen &, std::uint32_t which); // of HostFlagN, HostFlagZ and HostFlagC; the others stay
     void emitSetNZCV(CodeGen &, unsigned nzcv);
     // Between the flags and bits 31:28 of a register, whose other bits read as zero. Storing changes the register.
     void emitLoadNZCV(CodeGen &, HostRegister to);

@@ -125,16 +125,12 @@ void CoreState::emitStoreNZCVSub(CodeGen &gen)
     emitStoreNZCVAdd(gen);
 }
 
-void CoreState::emitStoreNZ(CodeGen &gen, bool clearCV)
+void CoreState::emitStoreFlags(CodeGen &gen, std::uint32_t which)
 {
-    if (clearCV) {
-        emitStoreNZCVAdd(gen);
-        return;
-    }
     gen.lahf();
-    gen.and_(eax, HostFlagN | HostFlagZ);
-    gen.and_(variable(&hostFlags), HostFlagC | HostFlagV);
-    gen.or_(variable(&hostFlags), eax);
+    gen.xor_(eax, variable(&hostFlags));
+    gen.and_(eax, which);
+    gen.xor_(variable(&hostFlags), eax);
 }
 
 void CoreState::emitSetNZCV(CodeGen &gen, unsigned nzcv)
