@@ -26,10 +26,14 @@ private:
     const unsigned word = _mm_getcsr();
 };
 
-// Of A64: B.cond, and calculations that depend on a condition or the carry
-bool readsFlags(std::uint32_t word)
+// Whether the instruction depends on a condition or, in A64, on the carry
+bool readsFlags(InstructionSet instructionSet, std::uint32_t word, std::uint32_t size)
 {
-    return word >> 24 == 0x54 || (word >> 21 & 0xF9) == 0xD0;
+    if (instructionSet == InstructionSet::A64)
+        return word >> 24 == 0x54 || (word >> 21 & 0xF9) == 0xD0;
+    if (instructionSet == InstructionSet::A32)
+        return word >> 28 < DecodedInst::always;
+    return size == 2 ? word >> 12 == 0xD || word >> 8 == 0xBF : (word & 0xF800D000) == 0xF0008000; // B and IT
 }
 
 void QUORIN_HOST_CALL noteDecodeCases(CoreState *core, const UnpredictableWarnings::DecodeCases *cases)
@@ -512,7 +516,7 @@ void Compiler::branchTo(std::uint64_t target)
 
 bool Compiler::isPlainJump(std::uint64_t target) const
 {
-    return isA64() && !singleInstruction && target > currentPc && holder->contains(target);
+    return !singleInstruction && target > currentPc && holder->contains(target) && !(currentItState & 15);
 }
 
 CGLabel &Compiler::labelOf(std::uint64_t target)
@@ -650,7 +654,7 @@ void Compiler::enterInstruction(InstCompileMode mode, BranchTargetValidity valid
     } else if (!singleInstruction && mode == InstCompileMode::EntryPoint) {
         // Whoever comes from elsewhere owes nothing for the instructions before, and nothing is known there.
         conditionFlags.payTime();
-        const bool needsFlags = conditionFlags.areInHost() && (!isA64() || readsFlags(currentOpcode));
+        const bool needsFlags = conditionFlags.areInHost() && readsFlags(instructionSet, currentOpcode, currentSize);
         if (!needsFlags) {
             if (dataSide.isRepeated) // some loops take a third longer elsewhere
                 code.align(16);
@@ -742,8 +746,7 @@ void Compiler::exitToAddress(std::uint64_t address)
 
 void Compiler::placeLabel(CGLabel &label)
 {
-    // A branch with a condition goes on here only when it isn't taken.
-    if (!isA64() || !isConditional)
+    if (&label != skippedBranchEnd) // where a branch goes on only when it isn't taken
         forget();
     conditionFlags.loseInHost();
     if (&label == skippedBranchEnd) {
@@ -817,15 +820,18 @@ void Compiler::conditionalSkip(std::uint32_t condition, CGLabel &failed, BranchT
         return;
     if (branch == BranchType::Immediate && !tracesConditions(branch)) { // nobody but this jump reaches the label
         skippedBranchEnd = &failed;
+        const std::uint64_t target = targetOfBranch();
+        const bool isCall = instructionSet == InstructionSet::A32 && (currentOpcode >> 24 & 1), isPlain = !tracesBranches && !isCall && isPlainJump(target);
+        if (isPlain)
+            conditionFlags.payTime(); // the host makes one step of a test and a jump
         const HostCondition passes = testCondition(condition);
         keepsFlagsIfSkipped = !comparison.name && conditionFlags.areInHost();
-        const std::uint64_t target = currentPc + static_cast<std::uint64_t>(branchDistance(instructionSet, currentOpcode));
-        if (!tracesBranches && isPlainJump(target) && comparison.taken == FlagsNeed::None) {
+        if (isPlain && comparison.taken == FlagsNeed::None) {
             branchPlace = BranchPlace::Complete;
             debtOfSkippedBranch = 0;
             return code.jump(passes, labelOf(target));
         }
-        if (goesElsewhere(target) || (!tracesBranches && isPlainJump(target))) {
+        if (goesElsewhere(target) || isPlain) {
             branchPlace = BranchPlace::Aside;
             beginAside(passes);
         } else {

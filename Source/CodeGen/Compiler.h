@@ -142,7 +142,7 @@ private:
     void branchTo(std::uint64_t target);
     void branchBack(std::uint64_t target, const std::uint8_t *entry);
     // The way of a branch to another page is long: what is written between the two only stands in the way of those who go straight on.
-    bool goesElsewhere(std::uint64_t target) const { return isA64() && !singleInstruction && !holder->contains(target); }
+    bool goesElsewhere(std::uint64_t target) const { return !singleInstruction && !holder->contains(target); }
     // Such branches are connected with their targets: see TranslationHolder::SideBranch.
     bool liesBeside(std::uint64_t target) const
     {
@@ -267,6 +267,7 @@ private:
     void traceChoice(std::uint32_t condition);
     CoreState *core() { return &state; } // where the classes above it begin, too: their operations take the same argument
     std::uint64_t nextPc() const { return currentPc + currentSize; }
+    std::uint64_t targetOfBranch() const; // of the current instruction
     std::uint64_t targetOf(std::int32_t offset) const
     {
         const std::uint64_t target = readPc(instructionSet, currentPc) + static_cast<std::uint64_t>(std::int64_t{offset});

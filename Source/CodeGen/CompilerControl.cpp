@@ -98,7 +98,10 @@ void Compiler::branchImmediate(bool link, std::int32_t offset)
     const std::uint64_t target = targetOf(offset);
     traceBranch(target, (isConditional ? CoreState::IsConditionalBranch : 0u) | (link ? CoreState::IsBranchWithLink : 0u));
     if (link && goesElsewhere(target) && !liesBeside(target) && !tracesBranches) {
-        code.lea(guestPc, memory(rcx, static_cast<std::int32_t>(JumpTargets::pageOf(target) - nextPc()))); // from the return address
+        if (isA64())
+            code.lea(guestPc, memory(rcx, static_cast<std::int32_t>(JumpTargets::pageOf(target) - nextPc()))); // from the return address
+        else
+            code.mov(guestPc, JumpTargets::pageOf(target));
         return jumpToLoadedPage(target, true);
     }
     branchTo(target);
@@ -258,13 +261,18 @@ void Compiler::recordBranch(const HostArgument &target, std::uint32_t kind)
     code.bind(unrecorded);
 }
 
-void Compiler::traceSkippedBranch()
+std::uint64_t Compiler::targetOfBranch() const
 {
-    if (!state.traces->isActive(CoreTrace::Waypoint))
-        return;
     constexpr int halfword = 16;
     const std::uint32_t inMemoryOrder = isT32() && currentSize == 4 ? std::rotl(currentOpcode, halfword) : currentOpcode;
-    callCore(hostRoutine<&CoreState::traceSkippedBranch>, addressArgument(currentPc + static_cast<std::uint64_t>(branchDistance(instructionSet, inMemoryOrder))));
+    const std::uint64_t target = currentPc + static_cast<std::uint64_t>(branchDistance(instructionSet, inMemoryOrder));
+    return isA64() ? target : static_cast<std::uint32_t>(target);
+}
+
+void Compiler::traceSkippedBranch()
+{
+    if (state.traces->isActive(CoreTrace::Waypoint))
+        callCore(hostRoutine<&CoreState::traceSkippedBranch>, addressArgument(targetOfBranch()));
 }
 
 // The host makes one step of a test and the jump behind it.
