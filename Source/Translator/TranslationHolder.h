@@ -4,6 +4,7 @@
 #include "HostCode/StreamAllocator.h"
 #include "Memory/InstructionSide/FetchRequest.h"
 
+#include <algorithm>
 #include <array>
 #include <bitset>
 #include <cstdint>
@@ -36,6 +37,12 @@ struct JumpTargets {
     }
 
     void forget() { filled.clear(targets); }
+    // Those in a part of the MMU's page
+    void forget(std::uint64_t first, std::uint64_t size)
+    {
+        Target *const begin = &targets[indexOf(first) / 4];
+        std::replace_if(begin, begin + size / 4, [&](const Target &target) { return (target.page ^ first) <= (inPage | 3); }, Target{});
+    }
 
     // Several that are jumped to by turns may have the same place: the older ones move to others in the same line of the host's cache, where only
     // the search looks. The page of what isn't in its own place has the bits by which the index differs.

@@ -87,7 +87,7 @@ void CompileContext::addRecent(std::uint64_t address, CodePage &page)
         RecentSet &set = recent[placeOf(numberOf(address), recent.size())];
         place = &set[replacements++ % set.size()];
         if (!sharesPages && place->entries && !place->entries->holder->continuation.empty())
-            jumpTargets->forget(); // who changes the page behind it won't find it here
+            jumpTargets->forget(place->number * TranslationHolder::pageSize, TranslationHolder::pageSize); // who changes the page behind it won't find it here
     }
     *place = {numberOf(address), &entries};
 }
