@@ -276,6 +276,22 @@ TEST(MProfileDebug, NotesAndTracesMatchesWithoutADebugger)
     }
 }
 
+// Before version 8
+TEST(MProfileDebug, ForgetsTheMatchWhenAComparatorChanges)
+{
+    constexpr std::uint32_t stores = 6, function = watchpoints + 0x28;
+    MProfileProgram program;
+    program.write(monitorControl, traceEnable);
+    program.write(watchpoints + 0x20, variable);
+    program.write(function, stores);
+    program.write(variable, 1);
+    program.write(function, stores);
+    program.read(5, function);
+    program.code({0x0E2D}); // lsrs r5, #24
+    program.exit(5);
+    EXPECT_EQ(program.run("QOR_Pravo-Orvik"), "0");
+}
+
 TEST(MProfileDebug, WarnsOfWhatTheArchitectureLeavesOpen)
 {
     constexpr std::uint32_t interruptControl = space + 0xD04, resetControl = space + 0xD0C, handlerPriorities = space + 0xD1C, regionOfSecurity = space + 0xDD8, haltingControl = space + 0xDF0;
