@@ -326,7 +326,7 @@ void StatisticalProfilerUnit::reportFault(const FaultInfo &fault)
 
 void StatisticalProfilerUnit::stopForService(std::uint64_t status)
 {
-    if (discards() || losesSamples)
+    if (discards())
         return;
     stopProfiling();
     update(PMBSR, (registers[PMBSR] & ~statusOfFault) | bit(needsService) | status);

@@ -45,8 +45,6 @@ public:
 
     // Until software has seen to the buffer, monitors stand still if they want to.
     bool freezesMonitors() const;
-    // For debuggers: samples that the buffer has no room for are lost, and nobody hears of it.
-    bool losesSamples = false;
 
     // MDCR_EL2 and MDCR_EL3 decide who may use the registers of the sampler, of the buffer, and PMSNEVFR.
     std::unique_ptr<SystemRegisterAccessControl> samplerAccess, bufferAccess, excludedEventsAccess;
