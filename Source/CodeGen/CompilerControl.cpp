@@ -621,7 +621,15 @@ void Compiler::waitForInterruptWithTimeout(Reg timeout, std::uint32_t trapSyndro
 void Compiler::dataSynchronizationBarrier(MemoryBarrierDomain_t domain, MemoryBarrierTypes_t type)
 {
     if (state.waitsAtSynchronizationBarriers())
-        callCore(hostRoutine<&CoreState::dataSynchronizationBarrier>, domain, type);
+        return callCore(hostRoutine<&CoreState::dataSynchronizationBarrier>, domain, type);
+    if (isMProfile() || !ruvel().interruptInterface)
+        return;
+    CGLabel waits;
+    forget();
+    const std::int32_t debt = code.debt();
+    code.cmp(variable(&ruvel().unansweredMessages), 0);
+    code.jumpOwing(HostCondition::NotEqual, waits);
+    callCoreAside(waits, debt, hostRoutine<&CoreState::dataSynchronizationBarrier>, domain, type);
 }
 
 void Compiler::dataMemoryBarrier(MemoryBarrierDomain_t domain, MemoryBarrierTypes_t type)

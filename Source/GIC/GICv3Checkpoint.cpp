@@ -1,9 +1,12 @@
 #include "Core/Interrupts/CPUInterface.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Framework/SerializedObjects.h"
 #include "GIC/GICv3IRI.h"
 
 #include <algorithm>
+#include <iterator>
 #include <stdexcept>
+#include <tuple>
 
 // What the parts of the interrupt controller write into checkpoints. Both ends of a link are restored as they were: nothing
 // is sent, since the other end and the memory may not be there yet.
@@ -428,9 +431,35 @@ void CPUInterface::serialize(SerializationInterface &serializer)
     elementsField<std::uint64_t>(serializer, "delayed_interrupts", waitingInterrupts, [&](std::uint64_t &command) { serializer.field(nullptr, &command); });
     serializer.field("id_length", &idLength);
     serializer.field("virtual_id_length", &virtualIdLength);
+    if (serializer.has("outstanding_acks"))
+        serializeUnanswered(serializer);
     accesses.status.serialize(serializer);
     guest.serialize("guest", serializer);
     serializer.end_object("gic_cpu_interface");
+}
+
+void CPUInterface::serializeUnanswered(SerializationInterface &serializer)
+{
+    serializer.field("outstanding_acks", &core.unansweredMessages);
+    serializer.field("quiescing", &quiescing);
+    bool isMaskTold = toldPriorityMask.has_value();
+    std::uint8_t mask = toldPriorityMask.value_or(0);
+    serializer.field("priority_told", &isMaskTold);
+    serializer.field("told_priority", &mask);
+    toldPriorityMask = isMaskTold ? std::optional(mask) : std::nullopt;
+    const std::tuple<const char *, Command::TowardsTopLevel, Queue *> queues[] = {
+        {"deactivations", Command::Deactivate, &deactivations}, {"generated_sgis", Command::GenerateSGI, &softwareInterrupts}, {"upstream_writes", Command::UpstreamWrite, &writes}};
+    for (const auto &[name, kind, queue] : queues) {
+        std::vector<std::uint64_t> words;
+        std::ranges::transform(queue->waiting, std::back_inserter(words), &Command::word);
+        serializer.start_object(name);
+        serializer.field("outstanding", &queue->isBusy);
+        elementsField<std::uint64_t>(serializer, "delayedCommands", words, [&](std::uint64_t &word) { serializer.field(nullptr, &word); });
+        serializer.end_object(name);
+        queue->waiting.clear();
+        for (const std::uint64_t word : words)
+            queue->waiting.push_back(Command::fromWord(kind, word));
+    }
 }
 
 void VirtualCPUInterface::serialize(const char *name, SerializationInterface &serializer)

@@ -1,5 +1,6 @@
 #include "Core/Component/Core.h"
-#include "Core/Interrupts/Comms.h"
+#include "Core/Interrupts/CPUInterface.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/AttachedDebugger.h"
 #include "Guest/AArch32Kernel.h"
 #include "Guest/InterruptedProgram.h"
@@ -682,6 +683,51 @@ TEST(GICv3, InterruptsCanBeFollowedFromTheirInputToTheirEnd)
     machine.run();
     EXPECT_EQ(events, (std::vector<std::string>{"PPISignalChanged 1", "TrackPending 30", "TrackSent 30", "IRQSignalOut 1", "IRQSignalOut 0", "TrackActive 30", "PPISignalChanged 0",
                                                 "DeactivateInterrupt 30", "EndInterrupt 30"}));
+}
+
+// Software of the platform may take its time to answer what a core tells its redistributor.
+TEST(GICv3, BarriersWaitForTheRedistributor)
+{
+    using GICv3::Command;
+    struct Controller {
+        explicit Controller(host::Machine &machine)
+        {
+            kq::Port &interface = machine.getCore().getRuvelState().interruptInterface->redistributor;
+            interface.disconnectAll();
+            kq::connectPorts(comms, interface);
+            comms.sendTowardsTopLevel.addBehaviour<&Controller::receive>(this);
+        }
+        void receive(std::uint8_t length, const std::uint8_t *bytes) { received.push_back(Command::receive(false, length, bytes)->kind()); }
+
+        GICv3::Comms comms;
+        std::vector<unsigned> received;
+    };
+    constexpr std::uint64_t answer = 5;
+    GuestProgram program;
+    program.set(iccSreEL3, 1);
+    program.isb();
+    program.set(iccSgi1r, 1ull << 40);
+    program.set(iccSgi1r, 1ull << 40);
+    program.mov(6, 1);
+    program.dsb();
+    program.mov(6, answer);
+    program.exit(6);
+    const host::Settings settings{{"GICDISABLE", "0"}};
+    host::Machine machine("QOR_Sarnv8-A_MP", settings), restored("QOR_Sarnv8-A_MP", settings);
+    program.loadInto(machine);
+    Controller first(machine), second(restored);
+    machine.run(1000);
+    copyState(machine, restored);
+    for (const auto &[each, controller] : {std::pair(&machine, &first), {&restored, &second}}) {
+        for (unsigned left = 2; left; --left) {
+            each->run(1000);
+            EXPECT_EQ(each->getCore().getState().readRegisterByIndex(6), 1u) << left;
+            controller->comms.send(Command(Command::GenerateSGIAcknowledge));
+        }
+        EXPECT_EQ(each->run(1000).exitCode, static_cast<int>(answer));
+    }
+    EXPECT_EQ(first.received, std::vector<unsigned>(2, Command::GenerateSGI));
+    EXPECT_EQ(second.received, std::vector<unsigned>(1, Command::GenerateSGI)) << "the second one waited";
 }
 
 // The machine is saved while a handler runs and another interrupt waits.

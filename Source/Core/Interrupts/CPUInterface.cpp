@@ -120,7 +120,8 @@ void CPUInterface::reset(bool isPowerOn)
     idLength = longIds;
     virtualIdLength = guest.hasLongIds();
     deactivations = softwareInterrupts = writes = {};
-    expectedAcknowledgements = 0;
+    core.unansweredMessages = 0;
+    finishQuiescing();
     redistributorHasRange = false;
     traces.forget();
     accesses.resetStatus();
@@ -149,7 +150,7 @@ void CPUInterface::receive(std::uint8_t length, const std::uint8_t *bytes)
         return traces.fire(WrongPacket, kind, Command::shortestLength(true, kind), length, kq::TraceBytes{bytes, length});
     }
     const auto answered = [&](Queue *queue) {
-        if (expectedAcknowledgements == 0)
+        if (core.unansweredMessages == 0)
             traces.fire(UnexpectedAcknowledgement, command->kind());
         else
             acknowledged(queue);
@@ -269,7 +270,7 @@ void CPUInterface::send(const Command &command)
     if (command.kind() == Command::UpstreamWrite && command.get(11, 4) == Command::PriorityChanged)
         toldPriorityMask = static_cast<std::uint8_t>(command.get(23, 16));
     if (command.needsAcknowledgement() && redistributor.isConnected())
-        ++expectedAcknowledgements;
+        ++core.unansweredMessages;
     if (command.kind() == Command::UpstreamWrite && !command.isTowardsCPU())
         traces.fire(InterfaceEvent::PacketOut, command.kind(), command.get(11, 4), command.length(), kq::TraceBytes{command.data(), command.length()});
     redistributor.send(command);
@@ -297,14 +298,16 @@ void CPUInterface::acknowledged(Queue *queue)
             submit(*queue, next);
         }
     }
-    if (expectedAcknowledgements > 0)
-        --expectedAcknowledgements;
+    if (core.unansweredMessages > 0)
+        --core.unansweredMessages;
     finishQuiescing();
+    if (core.unansweredMessages == 0 && core.getRunState() == CoreRunState::BarrierWait)
+        core.wakeScheduler();
 }
 
 void CPUInterface::finishQuiescing()
 {
-    if (!quiescing || expectedAcknowledgements > 0)
+    if (!quiescing || core.unansweredMessages > 0)
         return;
     quiescing = false;
     traces.fire(InterfaceEvent::Quiesced);

@@ -268,6 +268,8 @@ private:
     void submit(Queue &queue, const Command &command);
     void acknowledged(Queue *queue);
     void finishQuiescing();
+    // What the redistributor still has to answer, and what waits for that
+    void serializeUnanswered(cp::SerializationInterface &serializer);
     void sendEnables();
     void release();
     void carryOut(unsigned effects);
@@ -371,7 +373,6 @@ private:
     unsigned idLength = 0, virtualIdLength = 0; // as agreed
     Queue deactivations, softwareInterrupts, writes;
     std::optional<std::uint8_t> toldPriorityMask; // while the redistributor hasn't acknowledged it
-    unsigned expectedAcknowledgements = 0;
     bool quiescing = false;
 };
 

@@ -73,6 +73,7 @@ public:
     AllocationTags *const tags;
     TimerComponent *timer = nullptr;
     GICv3::CPUInterface *interruptInterface = nullptr;
+    std::uint32_t unansweredMessages = 0; // of the interface: a DSB waits until its redistributor has acknowledged them
     BranchRecords *branchRecords = nullptr;
     void recordBranch(std::uint64_t target, std::uint32_t kind);
     Transactions *transactions = nullptr;

@@ -506,7 +506,7 @@ bool CoreStateRuvel::waitsAtSynchronizationBarriers() const
 
 bool CoreStateRuvel::isBarrierComplete() const
 {
-    return !extensions || extensions->isBarrierComplete();
+    return unansweredMessages == 0 && (!extensions || extensions->isBarrierComplete());
 }
 
 // --- Software steps: after an exception return with SPSR_ELx.SS the core executes one instruction
