@@ -151,8 +151,8 @@ const std::vector<ControllerNuvio::Group> &ControllerNuvio::listGroups()
                     Value::Object members{{"rscId", info.number}, {"name", info.name}, {"cname", identifierOf(info.name)}, {"bitWidth", info.width}};
                     if (info.access != OskiAccess::ReadWrite)
                         members.push_back({"rwMode", info.access == OskiAccess::ReadOnly ? "r" : "w"});
-                    members.push_back({"registerInfo", Value::Object()});
-                    group.registers.push_back({info.number, info.name, std::move(members), info.width == 64, follower});
+                    members.push_back({"registerInfo", Value::Object{{"addressOffset", view.offsetOf(info.number)}}});
+                    group.registers.push_back({info.number, info.name, std::move(members), info.width == 64, info.access != OskiAccess::WriteOnly, info.access != OskiAccess::ReadOnly, follower});
                 }
                 if (count == 0)
                     break;
@@ -232,8 +232,8 @@ ControllerNuvio::Value ControllerNuvio::read(const Arguments &arguments)
         const Register &reg = *find(id);
         bool isDone = false;
         data.push_back(valueOf(id, isDone));
-        if (!isDone)
-            errors.insert(errors.end(), {id, std::uint64_t{E_error_reading_resource}});
+        if (!isDone || !reg.canRead)
+            errors.insert(errors.end(), {id, static_cast<std::uint64_t>(reg.canRead ? E_error_reading_resource : E_error_reading_write_only_resource)});
         else if (reg.accesses)
             reg.accesses->noteDebugger(reg, false, 0, data.back());
     }
@@ -258,7 +258,7 @@ ControllerNuvio::Value ControllerNuvio::write(const Arguments &arguments)
         std::memcpy(reg.bytes, &data[i], sizeof data[i]);
         std::uint32_t done = 0;
         if (view.OskiRegWrite(1, &reg, &done) != OskiStatusOk)
-            errors.insert(errors.end(), {ids[i], std::uint64_t{E_error_writing_resource}});
+            errors.insert(errors.end(), {ids[i], static_cast<std::uint64_t>(wanted.canWrite ? E_error_writing_resource : E_error_writing_read_only_resource)});
         else if (wanted.accesses)
             wanted.accesses->noteDebugger(wanted, true, before, valueOf(ids[i], isReadable));
     }

@@ -44,7 +44,7 @@ private:
         std::uint64_t id;
         std::string name;
         Value description;
-        bool isWide;
+        bool isWide, canRead, canWrite;
         Accesses *accesses; // null where nobody follows them
     };
     struct Group {

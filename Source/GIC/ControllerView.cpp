@@ -54,12 +54,14 @@ void ControllerView::list(const std::string &group, std::vector<qx::FrameRegiste
                      .functions = reg.bytes == 8 ? wide : narrow};
         if (!reg.isBanked || owners.empty()) {
             AddRegister(row);
+            offsets.push_back(reg.offset);
             continue;
         }
         for (std::uint32_t owner = 0; owner < owners.size(); ++owner) {
             row.name = reg.name() + " (" + owners[owner].name + ")";
             row.id = owner << ownerShift | reg.offset;
             AddRegister(row);
+            offsets.push_back(reg.offset);
         }
     }
 }

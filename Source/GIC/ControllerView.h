@@ -34,6 +34,9 @@ public:
         });
     }
 
+    // Of a register that has been listed, in its unit's frame
+    std::uint32_t offsetOf(std::uint32_t number) const { return offsets[number]; }
+
     Status OskiRegGetGroups(std::uint32_t start, std::uint32_t wanted, std::uint32_t *actual, zorvane::OskiRegGroup_t *groups) override;
     Status OskiRegGetMap(std::uint32_t group, std::uint32_t start, std::uint32_t wanted, std::uint32_t *actual, zorvane::OskiRegInfo_t *infos) override;
 
@@ -43,6 +46,7 @@ private:
     void listAll();
 
     std::vector<std::function<void()>> units; // that aren't listed yet
+    std::vector<std::uint32_t> offsets; // by the register's number
     std::mutex listing;
 };
 

@@ -781,6 +781,32 @@ TEST(ControllerNuvio, ClientsFollowAccessesToAnInterruptControllersRegisters)
     }
 }
 
+TEST(ControllerNuvio, ClientsLearnWhereRegistersLieAndWhyTheyRefuse)
+{
+    NuvioHost host;
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"GICDISABLE", "0"}}, {{"kq.CANuvioInterface", &host}});
+    NuvioInstance client(host, "client.test");
+    const auto ask = [&](const char *function, NuvioValue::Object arguments) { return client.call(host.instances.at("component.gic"), function, std::move(arguments)); };
+    const struct {
+        const char *name;
+        std::uint64_t offset, whenRead, whenWritten; // errors, or 0
+    } cases[] = {
+        {"GICD_CTLR", 0, 0, 0},
+        {"GICD_TYPER", 4, 0, E_error_writing_read_only_resource},
+        {"GICD_SETSPI_NSR", 0x40, E_error_reading_write_only_resource, 0},
+        {"GICD_IPRIORITYR1 (0.0.0.0)", 0x404, 0, 0},
+        {"GICD_IROUTER32", 0x6100, 0, 0},
+    };
+    for (const auto &[name, offset, whenRead, whenWritten] : cases) {
+        const NuvioValue info = ask("resource_getResourceInfo", {{"group", "GICD Registers"}, {"name", name}});
+        EXPECT_EQ(info.find("registerInfo")->find("addressOffset")->as<std::uint64_t>(), offset) << name;
+        const NuvioValue::Words reg{info.find("rscId")->as<std::uint64_t>()};
+        const auto errorOf = [](const NuvioValue &answer) { return answer.find("error") ? answer.find("error")->as<NuvioValue::Words>().at(1) : 0; };
+        EXPECT_EQ(errorOf(ask("resource_read", {{"rscIds", reg}})), whenRead) << name;
+        EXPECT_EQ(errorOf(ask("resource_write", {{"rscIds", reg}, {"data", NuvioValue::Words{0}}})), whenWritten) << name;
+    }
+}
+
 TEST(TLBNuvio, ClientsReadEntriesAsATable)
 {
     constexpr std::uint32_t tables = 0x10000, section = 0xC02, page = 0x100000, physical = 0x300000;
