@@ -1421,6 +1421,8 @@ TEST(Pravo32, DebuggersSeeWhatLiesBesideACore)
     debugger.write("TWD_T_LOAD", 0x1234);
     EXPECT_EQ(debugger.read("TWD_T_CNT"), 0x1234u);
     EXPECT_EQ(debugger.read("SCU_SAC"), 0xFu);
+    for (const char *const invalidation : {"SCU_INV_NS", "SCU_INV_S"})
+        debugger.write(invalidation, 1);
     debugger.write("GT_COMP_HI", 5);
     EXPECT_EQ(debugger.read("GT_COMP_HI"), 5u);
 }
