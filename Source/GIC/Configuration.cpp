@@ -221,7 +221,12 @@ Configuration::Configuration(const kq::ParameterMap &parameters, const Warn &war
     coresOfChip = std::max(number("max-pe-on-chip"), 1u);
     const auto cores = parseAffinities(readParameterText(parameters, "CPU-affinities"));
     coreNumberBits = std::bit_width(std::max<std::size_t>(coresOfChip, cores ? cores->size() : 0) - 1);
-    virtualCoreEntryWords = std::max(number("vPE-table-entry-size-in-doubleword"), 5u); // what an entry takes
+    constexpr unsigned entryWords = 5; // what an entry takes
+    virtualCoreEntryWords = std::max(number("vPE-table-entry-size-in-doubleword"), entryWords);
+    if (hasVirtualCoreTable && number("vPE-table-entry-size-in-doubleword") < entryWords)
+        warn("The architecture requires the vPE table entry size to be between 4 and 8 double words, and the model implementation for the vPE table entry demands a size of at least "
+                 + std::to_string(entryWords) + " double words. Overwriting the value for vPE-table-entry-size-in-doubleword with " + std::to_string(entryWords),
+             false);
     constexpr std::uint32_t hasGuestLength = 1 << 7, guestLength = 31;
     type2 = number("GICD_TYPER2") & (hasGuestLength | guestLength);
     if (!(type2 & hasGuestLength) && type2) {

@@ -111,10 +111,11 @@ TEST(GICv3Routing, TellsUsersWhichValuesTheControllerCannotHold)
     } cases[] = {
         {"fixed-routed-spis", "40=1.0.0.1", "The fixed affinity value 1.0.0.1 specified in fixed-routed-spis parameter for interrupt 40 is not valid. The affinity3 value"},
         {"irouter-default-reset", "2.0.0.1", "The default reset value 2.0.0.1 specified in irouter-default-reset parameter is not valid. The affinity3 value"},
+        {"vPE-table-entry-size-in-doubleword", "4", "at least 5 double words. Overwriting the value for vPE-table-entry-size-in-doubleword with 5"},
     };
     for (const auto &[parameter, value, message] : cases) {
         testing::internal::CaptureStdout();
-        make("GICv3IRI", {{"CPU-affinities", "0.0.0.0"}, {parameter, value}, {"A3-affinity-supported", "0"}});
+        make("GICv3IRI", {{"CPU-affinities", "0.0.0.0"}, {parameter, value}, {"A3-affinity-supported", "0"}, {"has-gicv4.1", "1"}, {"virtual-lpi-support", "1"}});
         EXPECT_NE(testing::internal::GetCapturedStdout().find(message), std::string::npos) << parameter;
     }
 }
