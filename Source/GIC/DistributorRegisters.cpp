@@ -423,10 +423,10 @@ void Distributor::writeRoute(std::uint32_t id, std::uint64_t value, const qx::Re
 {
     if (link && id >= firstShared && !link->belongsHere(id))
         return link->forward(id, {id < firstExtendedShared ? routeCode : extendedRouteCode, access.index, value, access.bits, access.security == nonSecure});
-    if (!mayRoute(id, access, false))
-        return;
     if (configuration.fixedRoutes.contains(id))
         return monitor.fire(UnitEvent::RouteIsFixed, id, routeName(id));
+    if (!mayRoute(id, access, false))
+        return;
     const auto own = configuration.routeMasks.find(id);
     const std::uint32_t mask = own == configuration.routeMasks.end() ? configuration.defaultRouteMask : own->second;
     Route &route = destinationOf(id).route;

@@ -104,6 +104,19 @@ TEST_F(RoutedByPlatformTest, InterruptsGoWhereParametersSay)
     }
 }
 
+TEST_F(RoutedByPlatformTest, TraceToolsHearOfFixedRoutesWhateverIsRoutedByAffinity)
+{
+    kq::OskiMap interfaces;
+    gic->populateOskiMap(interfaces, "");
+    std::uint64_t kept = 0;
+    dynamic_cast<kq::ComponentTrace &>(*interfaces.at("gic.rd_tl")->ObtainInterface("kq.ComponentTrace", 0, nullptr))
+        .FindTraceSource("ArchMsg.Warning.GICv3_MemoryMapped_IRouterRegWrittenWhenValueIsFixed")->RegisterCounter64(&kept);
+    write(distributor + routers + 8 * 80, 0x101);
+    write(distributor + control, 0);
+    write(distributor + routers + 8 * 80, 0x101);
+    EXPECT_EQ(kept, 2u);
+}
+
 TEST(GICv3Routing, TellsUsersWhichValuesTheControllerCannotHold)
 {
     const struct {
