@@ -755,7 +755,8 @@ std::uint8_t Cache::askAbove(Kind kind, Request &request, std::uint8_t *data)
         upstream[port].aceSnoopRequest(&question);
         request.ticks += question.elapsedTicks + latencies.snoop;
         answers |= question.response;
-        const bool isSettled = question.response & (ACE::Error | ACE::WasUnique) || (isRead && question.response & ACE::DataTransfer);
+        const bool isSettled = question.response & (ACE::Error | ACE::WasUnique) || (isRead && question.response & ACE::DataTransfer)
+                               || (kind == Kind::CleanShared && question.response & ACE::PassDirty); // another dirty copy would lose what it has
         if (isSettled)
             break;
         if (question.response & ACE::PassDirty)

@@ -272,6 +272,21 @@ TEST_F(CacheTest, AsksNobodyWhoIsInReset)
     EXPECT_EQ(cores[1]->read32(0x2000), 7u);
 }
 
+// Cores that don't share it may each have the line, with data that memory lacks.
+TEST_F(CacheTest, CleaningLosesNoData)
+{
+    for (unsigned core = 0; core < 2; ++core) {
+        cores[core]->attributes.attributes &= ~Attributes::ShareabilityMask;
+        cores[core]->write32(0x2000 + 4 * core, core + 1);
+    }
+    cores[2]->attributes.attributes |= Attributes::CacheMaintenance;
+    cores[2]->record.requestKind = qx::TransactionKind::CleanShared;
+    EXPECT_EQ(cores[2]->access<qx::AccessRead>(0x2000, nullptr, qx::TransactionRecord::noData), qx::Tx_Result::Ok);
+    EXPECT_EQ(device.read32(0x2000), 1u);
+    caches[1]->maintainAll({.cleans = true, .invalidates = true}, cache::Cache::everySpace);
+    EXPECT_EQ(device.read32(0x2004), 2u);
+}
+
 TEST_F(CacheTest, IsTheOnlySlaveOfAMapperAboveIt)
 {
     qx::QXBusMapper mapper("mapper", nullptr, 1, {});
