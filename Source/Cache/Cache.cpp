@@ -492,6 +492,8 @@ void Cache::traceMixture(Line &line, const Request &request)
             else
                 messages.reportMismatch(lines.indexOf(line), line, request.port, {.address = line.address, .attributes = &request.attributes});
         }
+    } else if (line.isMixed) {
+        traceMixedAttributes(line);
     }
     if (traces.areLinesWatched() && traces.dirtyInBothStates.isActive() && line.address.space() < 2)
         if (Line *const other = lines.find(request.address.inOtherState()); other && (line.isDirty || other->isDirty)) {
@@ -505,7 +507,7 @@ void Cache::install(Line &line, const Request &request, bool isDirty, bool isUni
     lines.setAttributes(line, request.attributes);
     line.isUnique = isUnique;
     line.isDirty = isDirty;
-    line.isWatched = false;
+    line.isWatched = line.isMixed = false;
     line.grants = 0;
     lines.validate(line);
 }
@@ -607,6 +609,7 @@ void Cache::checkPage(std::uint64_t address, const Attributes &attributes)
 
 void Cache::traceMixedAttributes(Line &line)
 {
+    line.isMixed = true;
     traces.mixedAttributes.fire(lines.indexOf(line), line.address.value() & ~(std::uint64_t{1} << 62), line.address.space());
 }
 

@@ -68,6 +68,7 @@ struct Line {
     bool isDirty = false;   // memory doesn't have what it holds
     std::uint8_t grants = 0; // somebody may be using it directly: by an answer to a read, to a write, or as its users have noted
     bool isWatched = false; // and wants to be told of the next write
+    bool isMixed = false;   // somebody has reached it with other attributes, and trace tools hear of each access
     SpaceAddress address;
     const qx::MemoryAttributes *attributes = &noAttributes; // of the access that brought it
 

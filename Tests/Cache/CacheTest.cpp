@@ -287,6 +287,22 @@ TEST_F(CacheTest, CleaningLosesNoData)
     EXPECT_EQ(device.read32(0x2004), 2u);
 }
 
+TEST_F(CacheTest, TellsOfEachAccessToALineOfMixedAttributes)
+{
+    std::uint64_t reports = 0;
+    caches[0]->getTraces().FindTraceSource("ERROR_MIXED_ATTRIBUTES_LINE")->RegisterCounter64(&reports);
+    const auto readAs = [&](std::uint32_t shareability) {
+        cores[0]->attributes.attributes = (cores[0]->attributes.attributes & ~Attributes::ShareabilityMask) | shareability;
+        cores[0]->read32(0x2000);
+        return std::exchange(reports, 0);
+    };
+    EXPECT_EQ(readAs(Attributes::InnerShareable), 0u);
+    EXPECT_EQ(readAs(Attributes::OuterShareable), 1u);
+    EXPECT_EQ(readAs(Attributes::InnerShareable), 1u);
+    caches[0]->maintainAll({.cleans = true, .invalidates = true}, cache::Cache::everySpace);
+    EXPECT_EQ(readAs(Attributes::InnerShareable), 0u);
+}
+
 TEST_F(CacheTest, IsTheOnlySlaveOfAMapperAboveIt)
 {
     qx::QXBusMapper mapper("mapper", nullptr, 1, {});
