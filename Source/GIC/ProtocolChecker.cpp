@@ -164,7 +164,7 @@ void ProtocolChecker::checkVirtualSet(const Message &message)
         report("Distributor sent a VSET with Interrupt ID ", id, " to interface ", number, " which is already waiting for Activate or Release response");
     else if (offeredToGuest.size() >= mostOffers)
         report("Distributor sent a VSET packet to interface ", number, " while there are 2 outstanding VSET packets waiting for response");
-    else if (id < firstMessage)
+    else if (id >= firstPrivate && id < firstMessage) // guests send those below each other
         report("Distributor sent a SET with special id ", id, " to interface ", number);
     else
         offeredToGuest.push_back(id);

@@ -165,6 +165,7 @@ TEST(GICv3Checkpoints, HoldInterruptsInEveryState)
         const std::string story = first.goOn();
         for (const char *const part : {"0:40 ", "0:41 ", "0:42 ", "0:44 ", "0:45 ", "0:46 ", ":47 ", "0:48 ", "1:3 ", "1:20 ", "0:8200 ", "0:8201 ", "1:8202 ", "0:8300 ", "0:guest 8200 "})
             EXPECT_NE(story.find(part), std::string::npos) << part << "doesn't come";
+        EXPECT_EQ(story.find("CPU sent"), std::string::npos) << "without an offer";
         EXPECT_EQ(second.goOn(), story);
     }
 }
