@@ -394,7 +394,9 @@ static std::string routeName(std::uint32_t id)
 bool Distributor::mayRoute(std::uint32_t id, const qx::RegisterAccess &access, bool isRead)
 {
     if (!contains(id)) {
-        if (!access.isDebugger)
+        // Software that counts in words of 32 also reaches some that just aren't implemented.
+        const bool isShared = id >= firstShared && (id < endOfShared || id >= firstExtendedShared);
+        if (!access.isDebugger && !isShared)
             monitor.fire(UnitEvent::WrongSharedInterrupt, id, isRead, routeName(id));
         return false;
     }

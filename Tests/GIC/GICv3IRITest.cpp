@@ -335,6 +335,7 @@ TEST_F(GICv3IRITest, TraceToolsHearWhatBecomesOfInterrupts)
         {"gic.rd_0_0_0_0", "GICv3-PITS.TrackSent", 1}, {"gic.rd_0_0_0_0", "GICv3-PITS.TrackActive", 1}, {"gic.rd_0_0_0_0", "ArchMsg.Warning.GICv3_SGI_Dropped", 1},
         {"gic.rd_0_0_0_0", "GICv3_Redistributor_Comms_ReceiveBelow", 1}, {"gic.rd_tl", "GICv3_RegUpdated32", 2},
         {"gic.rd_0_0_0_0", "ArchMsg.Warning.GICv3_SGIDiscardedDueToInvalidTarget", 2}, {"gic.rd_tl", "ArchMsg.Warning.GICv3_SGIDiscardedDueToInvalidTarget", 0},
+        {"gic.rd_tl", "ArchMsg.Warning.GICv3_MemoryMapped_SPISpecifiedOutOfRange", 1},
     };
     std::uint64_t counts[std::size(cases)] = {};
     for (std::size_t i = 0; i < std::size(cases); ++i)
@@ -342,6 +343,8 @@ TEST_F(GICv3IRITest, TraceToolsHearWhatBecomesOfInterrupts)
     makePending(id);
     makePending(id);
     makePending(absent);
+    for (const unsigned routed : {absent, 1020u})
+        read(distributor + routers + 8 * routed);
     read(distributor + enables);
     cores[0].take();
     Command send(Command::GenerateSGI); // of group 0, to the first core, whose interrupt is of another
