@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <tuple>
 
 // Where the architecture leaves a core's maker a choice, a parameter makes it.
 
@@ -347,6 +348,32 @@ TEST(ImplementationChoices, OfGuestsWhoseDevicesAreMemory)
     constexpr unsigned dataAbort = 0x25;
     EXPECT_EQ(outcomeOf(guest(unalignedLoad), {version, {"fault_unaligned_s1_device_s2_fwb", "1"}}), code(dataAbort));
     EXPECT_EQ(outcomeOf(guest(zero), {version, {"dc_fault_unaligned_s1_device_s2_fwb", "1"}}), code(dataAbort));
+}
+
+TEST(ImplementationChoices, OfHypervisorsThatOfferMoreAddressesThanThereAre)
+{
+    constexpr SysRegEncoding vtcr{3, 4, 2, 1, 2}, vttbr{3, 4, 2, 1, 0};
+    constexpr std::uint64_t tables = 0x10000, everything = 0x7FD; // a gigabyte of Normal memory, to be read and written
+    for (const auto &[size, choice, outcome] : {std::tuple{24, "1", "7"}, {16, "0", "7"}, {16, "1", "32"}}) { // 40 bits as the core, or 48
+        GuestProgram program;
+        program.data(tables, everything);
+        program.set(scrEL3, nonSecure | lowerIsAArch64);
+        program.set(hcrEL2, 1ull << 31 | 1);
+        program.set(vtcr, 1u << 31 | 2 << 16 | 1 << 6 | static_cast<unsigned>(size)); // from level 1 on
+        program.set(vttbr, tables);
+        program.set(vbarEL2, vectorsEL2);
+        program.set(elrEL3, codeEL1);
+        program.set(spsrEL3, el1);
+        program.eret();
+        program.at(codeEL1);
+        program.mov(5, 7);
+        program.exit(5);
+        program.at(vectorsEL2 + fromLowerLevel);
+        program.mrs(5, esrEL2);
+        program.extract(5, 5, 26, 6);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {{"PA_SIZE", "40"}, {"unpred_tsize_pamax_aborts", choice}}), outcome) << size << ' ' << choice;
+    }
 }
 
 TEST(ImplementationChoices, OfMonitorCallsThatAreSkipped)

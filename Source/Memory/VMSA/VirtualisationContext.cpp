@@ -102,7 +102,8 @@ void VirtualisationContext::deriveRange(WalkRangeParameters &range, std::uint64_
 
 bool VirtualisationContext::setInputSize(WalkRangeParameters &range, std::uint64_t control)
 {
-    const unsigned smallest = range.smallestInputSize(configuration), largest = range.largestInputSize(configuration);
+    // No more than there are physical addresses, but always those of a guest in AArch32
+    const unsigned smallest = range.smallestInputSize(configuration), largest = std::min(range.largestInputSize(configuration), std::max(caches.physicalAddressBits, 40u));
     const unsigned requested = 64 - field(control, 0, 6);
     range.inputSize = std::clamp(requested, smallest, largest);
     if (configuration.txszUndersizeFaults && requested < smallest)
