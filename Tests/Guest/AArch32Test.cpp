@@ -55,6 +55,42 @@ TEST(AArch32, CalculatesInT32)
     EXPECT_EQ(program.result(), 16u);
 }
 
+// All begin behind a subtraction of 1 from the most negative number, which sets C and V; R1 has its result.
+TEST(AArch32, ItsKernelSeesTheFlagsOfTheLastInstructionThatSetsThem)
+{
+    constexpr std::uint16_t loadFromR1 = 0xC904; // ldm r1!, {r2} from an odd address: a fault
+    constexpr unsigned v = 1, c = 2, z = 4, n = 8;
+    const struct {
+        const char *rule;
+        std::initializer_list<std::uint16_t> code;
+        unsigned flags;
+    } cases[] = {
+        {"a shift to the left keeps V, and its last bit is the carry", {0x0042}, z | c | v},
+        {"so does one to the right", {0x0842}, v},
+        {"and one that leaves nothing but signs", {0x1002}, n | c | v},
+        {"logical operations keep C and V", {0x4001}, z | c | v},
+        {"so does a test", {0x4200}, n | c | v},
+        {"constants keep them, too: zero", {0x2200}, z | c | v},
+        {"a positive one", {0x2209}, c | v},
+        {"a rotated one gives its sign to the carry", {0x0842, 0xF05F, 0x4200}, n | c | v},
+        {"a branch follows the result of a constant", {0x2209, 0xD100, 0x2200}, c | v},
+        {"or of a test, both ways", {0x4200, 0xD500, 0x2200, 0xD100, 0x2209}, c | v},
+        {"the second branch tests what the first one did", {0x4288, 0xD000, 0xDB00, 0x2200}, c | v},
+        {"conditional calculations set none", {0x4280, 0xBF0C, 0x0042, 0x2209}, z | c},
+        {"a load that fails comes before what would replace them", {0x2200, loadFromR1, 0x4288}, z | c | v},
+        {"on the way of a branch, too", {0x4288, 0xDB00, 0x2200, loadFromR1, 0x2200}, c | v},
+        {"and where it depends on them itself", {0x4288, 0xBF88, loadFromR1, 0x2200}, c | v},
+    };
+    for (const auto &[rule, code, flags] : cases) {
+        AArch32Program program(AArch32Program::T32);
+        program.exitWith(vectorsEL1 + 0x600, spsrEL1, 28, 4);
+        program.at(codeEL0);
+        program.halfwords({0x2001, 0x07C0, 0x1E41}); // movs r0, #1; lsls r0, #31; subs r1, r0, #1
+        program.halfwords(code);
+        EXPECT_EQ(program.result(), flags) << rule;
+    }
+}
+
 TEST(AArch32, CalculatesWithNumbersAndVectors)
 {
     AArch32Program program;
