@@ -104,7 +104,7 @@ bool AddressTranslator::maySharePages(const TranslationRegisters &registers) con
 {
     const bool takesTime = latencies.tlb || latencies.walkCache || latencies.descriptor, isWatched = reportsUse || trace.isWatched() || dataTlb.isCrossChecked();
     const bool hasPlainTlb = !instructionTlb && !configuration.mainTlb.conflictAborts && !configuration.mainTlb.hasSets && !configuration.stage1WalkCacheSize;
-    const bool hasPlainTables = registers.is64Bit && registers.mmuEnable && !registers.getRange(1).disabled && !registers.stage1Disable && !registers.hypervisorTables && !registers.protection;
+    const bool hasPlainTables = registers.mmuEnable && !registers.getRange(1).disabled && !registers.stage1Disable && !registers.hypervisorTables && !registers.protection;
     const bool isGuest = &registers == &el1 && stage2.context.enabled;
     return hasPlainTlb && hasPlainTables && !isGuest && !isProtected() && !takesTime && !isWatched;
 }

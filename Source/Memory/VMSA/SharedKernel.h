@@ -16,7 +16,7 @@ namespace vmsa {
 //
 // A process that hasn't seen the translations as they are, or whose ASID was invalidated, may only use those that it would find now:
 // when it gets its turn, all descriptors that they came from are read again. That is as if it had walked for all of them ahead,
-// which any core may do.
+// which any core may do. Of AArch32 kernels, processes share what follows from global pages alone.
 class SharedKernel {
 public:
     explicit SharedKernel(VMSATLB &tlb) : tlb(tlb) {}

@@ -998,7 +998,8 @@ void VMSA::chooseAddressSpaces()
     else
         translator.kernel.leave();
     const std::int32_t kernel = translator.kernel.current();
-    selectAddressSpaces(own, kernelLevel(), kernel ? ofKernels | static_cast<std::uint32_t>(kernel) : own, translator.kernel.isOnOtherSide());
+    const bool isOnOtherSide = ofKernel.is64Bit && translator.kernel.isOnOtherSide(); // in AArch32, the views there are for other domains
+    selectAddressSpaces(own, kernelLevel(), kernel ? ofKernels | static_cast<std::uint32_t>(kernel) : own, isOnOtherSide);
 }
 
 void VMSA::contextChanged()
