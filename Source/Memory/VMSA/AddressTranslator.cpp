@@ -105,7 +105,7 @@ bool AddressTranslator::maySharePages(const TranslationRegisters &registers) con
     const bool takesTime = latencies.tlb || latencies.walkCache || latencies.descriptor, isWatched = reportsUse || trace.isWatched() || dataTlb.isCrossChecked();
     const bool hasPlainTlb = !instructionTlb && !configuration.mainTlb.conflictAborts && !configuration.mainTlb.hasSets && !configuration.stage1WalkCacheSize;
     const bool hasPlainTables = registers.mmuEnable && !registers.getRange(1).disabled && !registers.stage1Disable && !registers.hypervisorTables && !registers.protection;
-    const bool isGuest = &registers == &el1 && stage2.context.enabled;
+    const bool isGuest = &registers == &el1 && stage2.context.enabled && registers.is64Bit; // in AArch32, only entries of the TLB are shared
     return hasPlainTlb && hasPlainTables && !isGuest && !isProtected() && !takesTime && !isWatched;
 }
 
@@ -276,7 +276,7 @@ TLBEntry *AddressTranslator::walk(const TranslationRequest &request, Translation
                                      .hypervisorTables = registers.hypervisorTables
                                                          && (isNonSecure(request.regime) || registers.secureEl2Enabled)};
     const TLBLookupKey key = {request.address, request.regime, request.asid, request.vmid};
-    const bool isShort = registers.usesShortDescriptors(), looksAgain = maySharePages(registers);
+    const bool isShort = registers.usesShortDescriptors(), looksAgain = maySharePages(registers) && !hasStage2(request.regime);
     WalkRangeParameters &range = registers.selectRange(request.address);
     const KnownTables::Start way{request.regime, range.tableBase, registers.tcr, registers.getSctlr()};
     knownTables.beginWalk();
