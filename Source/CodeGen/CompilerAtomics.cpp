@@ -90,10 +90,8 @@ void Compiler::offerUpdate(std::uint32_t kind, unsigned bytes, std::initializer_
         for (const Reg reg : registers) {
             if (const auto host = pinnedHost(reg))
                 cold.mov(rax, *host);
-            else if (isA64())
-                state.emitLoadRegister64(cold, rax, reg.id);
             else
-                state.emitLoadRegister32(cold, rax, reg.id);
+                state.emitLoadRegister64(cold, rax, reg.id);
             cold.mov(variable(place).as(bytes), rax.as(bytes));
             place += bytes;
         }
@@ -101,7 +99,7 @@ void Compiler::offerUpdate(std::uint32_t kind, unsigned bytes, std::initializer_
     cold.cmp(variable(&state.atomicUpdate.state).as(1), qx::AtomicUpdate::Asked);
     cold.jump(HostCondition::NotEqual, abort);
     cold.mov(variable(&state.atomicUpdate.state).as(1), qx::AtomicUpdate::Ready);
-    cold.mov(variable(&payload.operation).as(1), compares ? std::uint32_t{Payload::CompareAndSwap} : isA64() ? (kind - CoreState::IsAtomicOperation) >> 20 : std::uint32_t{Payload::Swap});
+    cold.mov(variable(&payload.operation).as(1), compares ? std::uint32_t{Payload::CompareAndSwap} : (kind - CoreState::IsAtomicOperation) >> 20);
     cold.mov(variable(&payload.size).as(1), bytes * static_cast<std::uint32_t>(operands.size()));
     cold.mov(variable(&payload.wantsPrior).as(1), hasResult);
     put(expected);
@@ -117,7 +115,8 @@ void Compiler::updateMemory(const AtomicUpdate &update, const std::function<void
     CGLabel abort, again, stopped;
     const Address address{.base = rn};
     const bool hasResult = oldValue.id != guest::zero || (kind == CoreState::IsSwap && !state.features.swapsOnlyStore);
-    const std::uint32_t flags = atomicFlags(address, hasResult) | qx::AccessFlags::updates;
+    const bool isOneTransaction = isA64(); // swaps of AArch32 are a load and a store on the bus, too
+    const std::uint32_t flags = atomicFlags(address, hasResult) | (isOneTransaction ? +qx::AccessFlags::updates : 0u);
     formAddress(address);
     checkOrderedAlignment({.size = size}, false, abort, true); // the load comes first
     const bool compares = kind == CoreState::IsComparedStore;
@@ -128,11 +127,13 @@ void Compiler::updateMemory(const AtomicUpdate &update, const std::function<void
     isAccessTraced &= showsLoad;
     const std::int32_t debt = code.debt();
     code.bindOwing(again);
-    dataSide.emitLoad(bytes, code, stopped, flags);
-    cold.bind(stopped);
-    compares ? offerUpdate(kind, bytes, {operand}, {expected}, true, abort) : offerUpdate(kind, bytes, {operand}, {}, showsLoad, abort);
-    cold.owe(-debt);
-    cold.jump(again);
+    dataSide.emitLoad(bytes, code, isOneTransaction ? stopped : abort, flags);
+    if (isOneTransaction) {
+        cold.bind(stopped);
+        compares ? offerUpdate(kind, bytes, {operand}, {expected}, true, abort) : offerUpdate(kind, bytes, {operand}, {}, showsLoad, abort);
+        cold.owe(-debt);
+        cold.jump(again);
+    }
     code.mov(old, rcx);
     reportAccess(&state.loadedValue);
     const bool isLoadTraced = isAccessTraced;

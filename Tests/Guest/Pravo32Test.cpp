@@ -2508,6 +2508,28 @@ TEST(Pravo32, AccessesMemoryAsBeforeVersion7)
     }
 }
 
+// A swap is a load and a store for clusters that send no atomic transactions, too.
+TEST(Pravo32, SwapsWhatNoCacheHolds)
+{
+    constexpr std::uint32_t enableSwaps = 0xE3800B01, swap = 0xE1034095; // orr r0, r0, #1 << 10; swp r4, r5, [r3]
+    for (const char *const model : {"QOR_Pravo-DabroMP", "QOR_Pravo-Lidvo", "QOR_Pravo-Dimor"}) {
+        Kernel kernel;
+        kernel.exitOnDataAbort(Kernel::dfsr);
+        kernel.data(0x9000, 30);
+        kernel.mrc(0, Kernel::sctlr);
+        kernel.word(enableSwaps);
+        kernel.mcr(Kernel::sctlr, 0);
+        kernel.isb();
+        kernel.mov(5, 12);
+        kernel.mov(3, 0x9000);
+        kernel.word(swap);
+        kernel.load(6, 3);
+        kernel.addRegister(4, 4, 6);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn(model), "42") << model;
+    }
+}
+
 // Halfwords of code lie as those of data do, and 32-bit instructions as words.
 TEST(Pravo32, FetchesHalfwordsFromAboveBeforeVersion7)
 {
