@@ -87,9 +87,9 @@ struct ProfiledProgram : LeveledProgram {
         std::vector<Packets> records;
         std::map<std::string, std::uint64_t> updates;
     };
-    Outcome profile()
+    Outcome profile(const char *version = "has_qor_v8-5")
     {
-        host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-5", "1"}});
+        host::Machine machine("QOR_Sarnv8-A_MP", {{version, "1"}});
         loadInto(machine);
         const RegisterUpdateLog log(machine);
         const auto result = machine.run(10'000'000);
@@ -154,6 +154,26 @@ TEST(StatisticalProfiling, TellsWhatAnInstructionDid)
             EXPECT_EQ(record.at(test.addressHeader) & 0xFFFFFF, test.address ? test.address : start) << test.what;
             EXPECT_EQ(record.at(0xB0) >> 60, 0xAu) << "EL1, Non-secure";
         }
+    }
+}
+
+TEST(StatisticalProfiling, TellsWhereTheBranchBeforeLed)
+{
+    constexpr std::uint64_t ofType = 2, branches = 1 << 16;
+    ProfiledProgram program(0x1001, ofType | branches);
+    program.mov(3, 50'000);
+    const std::uint64_t first = program.here();
+    program.branch(first + 8);
+    program.at(first + 8);
+    program.word(0xF1000463); // SUBS x3, x3, #1
+    program.word(0x54FFFFA1); // B.NE to the first
+    program.finish();
+    const std::vector<Packets> records = program.profile("has_qor_v8-7").records;
+    ASSERT_GT(records.size(), 10u);
+    for (const Packets &record : records) {
+        const std::uint64_t pc = record.at(0xB0) & 0xFFFFFF;
+        ASSERT_EQ(record.count(0xB4), 1u);
+        EXPECT_EQ(record.at(0xB4) & 0xFFFFFF, pc == first ? first : first + 8) << std::hex << pc;
     }
 }
 

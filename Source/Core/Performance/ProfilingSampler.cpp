@@ -115,6 +115,8 @@ void ProfilingSampler::stop()
     passInstructions();
     isRunning = due = false;
     core.setStopsAnywhere(false);
+    if (core.traces->observer == &latestBranch)
+        core.traces->observer = nullptr;
 }
 
 // Translated code may overrun the sampled one, if its block is long. Then the next one is sampled.
@@ -132,8 +134,8 @@ void ProfilingSampler::passInstructions()
 
 void ProfilingSampler::serialize(cp::SerializationInterface &serializer)
 {
-    std::uint64_t target = previousTarget.value_or(0);
-    bool hasTarget = previousTarget.has_value();
+    std::uint64_t target = latestBranch.target.value_or(0);
+    bool hasTarget = latestBranch.target.has_value();
     interval.serialize(serializer);
     serializer.field("is_running", &isRunning);
     serializer.field("seen", &seen);
@@ -141,7 +143,7 @@ void ProfilingSampler::serialize(cp::SerializationInterface &serializer)
     serializer.field("awaited", &awaited);
     serializer.field("has_previous_target", &hasTarget);
     serializer.field("previous_target", &target);
-    previousTarget = hasTarget ? std::optional(target) : std::nullopt;
+    latestBranch.target = hasTarget ? std::optional(target) : std::nullopt;
     if (isRunning)
         askForRefills();
 }
@@ -150,8 +152,8 @@ void ProfilingSampler::look()
 {
     if (!isRunning || due)
         return;
-    // Code that stops only at the ends of its blocks must stop early enough for the next one, too.
-    constexpr std::uint64_t least = 16;
+    // Code that stops only at the ends of its blocks must stop early enough for the next one, too. There should be a branch on the way.
+    const std::uint64_t least = contents.previousTargets ? 64 : 16;
     if (const std::uint64_t passed = core.instructionCount - seen; awaited && passed >= awaited)
         margin = std::max(least + 2 * (passed - awaited), margin - margin / 8);
     passInstructions();
@@ -165,6 +167,10 @@ void ProfilingSampler::waitForSample()
     const bool isNear = due || left <= margin;
     awaited = isNear ? 0 : left - margin;
     core.setStopsAnywhere(isNear);
+    if (contents.previousTargets)
+        core.traces->observer = isNear ? &latestBranch : nullptr;
+    if (!isNear)
+        latestBranch.target.reset();
     if (due || isNear)
         core.runFlags |= RunFlag::LookOnce;
     if (!due)
@@ -220,9 +226,16 @@ void ProfilingSampler::noteBranch(std::uint64_t target, bool isIndirect)
     isSelected &= selection.branches;
     record.target.address = target;
     record.isIndirect = isIndirect;
-    record.previousTarget = previousTarget;
     if (contents.previousTargets)
-        previousTarget = target;
+        record.previousTarget = latestBranch.target;
+}
+
+// An exception return is told of twice, the second time like any branch.
+void ProfilingSampler::LatestBranch::reported(CoreTrace id, kq::TraceValues values)
+{
+    const bool returns = id == CoreTrace::ExceptionReturn;
+    target = returns || hasReturned ? std::nullopt : std::optional(values.begin()[2].number);
+    hasReturned = returns;
 }
 
 void ProfilingSampler::noteAccess(SampleRecord::Kind kind, kq::TraceValues values)
@@ -258,14 +271,12 @@ void ProfilingSampler::reported(CoreTrace id, kq::TraceValues values)
     switch (id) {
     case CoreTrace::BraDir:
     case CoreTrace::BraIndir:
-        if (record.kind == SampleRecord::Branch) // It returns from an exception, which has been noted.
-            return;
-        return noteBranch(value(2), id == CoreTrace::BraIndir);
+        if (record.kind != SampleRecord::Branch) // else it returns from an exception, which has been noted
+            noteBranch(value(2), id == CoreTrace::BraIndir);
+        return latestBranch.reported(id, values);
     case CoreTrace::ExceptionReturn:
-        previousTarget.reset();
-        noteBranch(value(2), true);
-        previousTarget.reset();
-        return;
+        latestBranch.reported(id, values);
+        return noteBranch(value(2), true);
     case CoreTrace::BraDirFail:
     case CoreTrace::BraIndirCcFail:
     case CoreTrace::BraRetCcFail:

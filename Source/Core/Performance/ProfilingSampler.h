@@ -96,6 +96,21 @@ private:
     void noteBranch(std::uint64_t target, bool isIndirect);
     void noteAccess(SampleRecord::Kind kind, kq::TraceValues values);
 
+    // Where the latest branch led. Of a sampled one, that is what came before: code tells of it while a sample is near.
+    class LatestBranch final : public CoreTraceSources::Observer {
+    public:
+        LatestBranch()
+            : Observer({CoreTrace::BraDir, CoreTrace::BraIndir, CoreTrace::ExceptionReturn})
+        {
+        }
+        void reported(CoreTrace id, kq::TraceValues values) override;
+
+        std::optional<std::uint64_t> target; // unknown behind a return from an exception
+
+    private:
+        bool hasReturned = false;
+    };
+
     CoreStateRuvel &core;
     Client &client;
     SampleRecord record;
@@ -105,5 +120,5 @@ private:
     std::uint64_t margin = 128; // how long before a sample the core begins to stop anywhere
     std::uint64_t awaited = 0;  // instructions until then
     std::uint64_t refills = 0; // of the data cache, before the sample
-    std::optional<std::uint64_t> previousTarget;
+    LatestBranch latestBranch;
 };
