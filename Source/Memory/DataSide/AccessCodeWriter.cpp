@@ -498,7 +498,7 @@ void AccessCodeWriter::emitInPlace(bool isRead, std::uint32_t size, const Access
     else if (access.distance)
         cold.lea(address, memory(access.base, access.distance));
     else
-        cold.mov(address, access.base.as(address.size));
+        cold.mov(r12, access.base.as(8));
     const auto restoreBase = [&] {
         if (access.base.number == r12.number && access.distance)
             cold.lea(address, memory(r12, -access.distance));
