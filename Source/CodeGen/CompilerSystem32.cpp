@@ -317,22 +317,31 @@ void Compiler::accessCoprocessor(Result(QUORIN_HOST_CALL *routine)(Cp15Registers
 void Compiler::moveFromCoprocessor(std::uint32_t instruction, Reg rt, std::uint32_t syndrome)
 {
     auto *const value = reinterpret_cast<std::uint32_t *>(state.transferBuffer);
-    CGLabel ignored, ask, read;
+    CGLabel ignored, ask, isAllowed, read;
     forget();
-    const bool isQuiet = state.sysCoproc->emitQuietReadCP15(code, ecx, instruction, ask);
-    if (isQuiet) {
-        code.jump(read);
-        code.bind(ask);
-    }
-    accessCoprocessor(hostRoutine<&Cp15Registers::readCP15>, syndrome, ignored, instruction, value);
-    code.mov(ecx, variable(value));
-    if (isQuiet)
-        code.bind(read);
+    if (!state.sysCoproc->emitQuietReadCP15(code, ecx, instruction, ask))
+        code.jump(ask);
+    code.bind(read);
     if (guest::isProgramCounter(rt.id))
         state.emitStoreNZCV(code, ecx);
     else
         store(rt, ecx);
     code.bind(ignored);
+
+    // Aside: kernels read their thread's register all the time.
+    cold.bind(ask);
+    storePosition(cold, currentPc);
+    cold.callHost(hostRoutine<&Cp15Registers::readCP15>, static_cast<Cp15Registers *>(state.sysCoproc), instruction, value);
+    cold.mov(ecx, eax);
+    state.emitLoadSchedulerWords(cold, isA64());
+    cold.test(ecx, ecx);
+    cold.jump(HostCondition::Zero, isAllowed);
+    cold.cmp(ecx, AccessOutcome::Ignored);
+    cold.jump(HostCondition::Equal, ignored);
+    refuseAccess(syndrome);
+    cold.bind(isAllowed);
+    cold.mov(ecx, variable(value));
+    cold.jump(read);
 }
 
 static bool isForFloatingPointUnit(std::uint32_t instruction)
