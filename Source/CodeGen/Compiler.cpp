@@ -126,16 +126,9 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
     code.jump(stubs.raise);
 
     stubs.proceed = code.startRoutine();
-    writeProceed(lookup, nullptr);
+    writeProceed(lookup);
     stubs.proceedFromPlace = code.startRoutine();
-    const HostMemory place = variable(&placeOfTarget);
-    code.mov(place, eax);
-    code.and_(eax, JumpTargets::inPage);
-    code.or_(guestPc, rax);
-    writeProceed(lookup, &place);
-    stubs.proceedFromIndex = code.startRoutine();
-    code.or_(guestPc, rax);
-    code.jump(stubs.proceed);
+    writeProceedFromPlace(lookup);
 
     CGLabel leave;
     leave.bind(stubs.leave);
@@ -175,7 +168,7 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
     code.close();
 }
 
-void Compiler::writeProceed(JumpTargetLookup &lookup, const HostMemory *place)
+void Compiler::writeProceed(JumpTargetLookup &lookup)
 {
     CGLabel timeLeft;
     if (isA64()) { // a comparison may have left its name
@@ -207,9 +200,54 @@ void Compiler::writeProceed(JumpTargetLookup &lookup, const HostMemory *place)
     code.bind(nothingElse);
     code.test(r12d, isT32() ? 1 : 3); // the run loop knows what follows
     code.jump(HostCondition::NotZero, leave);
-    lookup.emitLookup(code, leave, place);
+    lookup.emitLookup(code, leave);
     enterPage();
     code.jump(rcx);
+}
+
+void Compiler::writeProceedFromPlace(JumpTargetLookup &lookup)
+{
+    constexpr std::int32_t ticksBetweenSearches = 0x7FC;
+    CGLabel found, search, noTimeLeft, leave;
+    const auto completeAddress = [&] {
+        code.and_(eax, JumpTargets::inPage);
+        code.or_(guestPc, rax);
+    };
+    state.emitCompareTime(code);
+    code.jump(HostCondition::LessOrEqual, noTimeLeft);
+
+    // Most that aren't in their own place lie beside it. Only once in a while they are searched for, which brings them there: several that are
+    // jumped to by turns would change places each time.
+    code.lea(r8, memory(rdx, rax, JumpTargets::indexScale));
+    for (const std::uint32_t other : JumpTargets::otherPlaces) {
+        code.mov(r9, r8);
+        code.xor_(r9, other * JumpTargets::indexScale);
+        code.lea(rcx, memory(guestPc, static_cast<std::int32_t>(other)));
+        code.cmp(rcx, memory(r9, offsetof(JumpTargets::Target, page)));
+        code.jump(HostCondition::Equal, found);
+    }
+    code.jump(search);
+    code.bind(found);
+    code.test(tickBudget.as(4), ticksBetweenSearches);
+    code.jump(HostCondition::Zero, search);
+    if (isA64())
+        code.mov(variable(&state.codePage), guestPc);
+    code.jump(memory(r9, offsetof(JumpTargets::Target, code)));
+
+    code.bind(search);
+    const HostMemory place = variable(&placeOfTarget);
+    code.mov(place, eax);
+    completeAddress();
+    leave.bind(stubs.leave);
+    code.test(r12d, isT32() ? 1 : 3);
+    code.jump(HostCondition::NotZero, leave);
+    lookup.emitLookup(code, leave, &place);
+    enterPage();
+    code.jump(rcx);
+
+    code.bind(noTimeLeft); // and maybe another address behind the next turn: see writeProceed
+    completeAddress();
+    code.jump(stubs.proceed);
 }
 
 // Where the run loop is to look once, it would do no more than to look for code, except for instructions that run alone, ticks that
@@ -565,7 +603,7 @@ void Compiler::jumpToLoadedPc()
     if (singleInstruction || !holder->jumpTargets)
         return code.jump(singleInstruction ? stubs.leave : stubs.proceed);
     CGLabel search;
-    search.bind(stubs.proceedFromIndex);
+    search.bind(stubs.proceedFromPlace);
     JumpTargets::emitIndex(code, rax);
     JumpTargets::emitPage(code, guestPc);
     jumpToTarget(memory(rdx, rax, JumpTargets::indexScale), search, true);
@@ -573,12 +611,13 @@ void Compiler::jumpToLoadedPc()
 
 void Compiler::jumpToLoadedPage(std::uint64_t address, bool haveTargets)
 {
+    if (!holder->jumpTargets) {
+        code.or_(guestPc, address & JumpTargets::inPage);
+        return code.jump(stubs.proceed);
+    }
     CGLabel &search = searches.emplace_back(PendingBranch{address, {}}).label;
     const std::uint32_t place = JumpTargets::indexOf(address) * JumpTargets::indexScale;
-    if (holder->jumpTargets)
-        jumpToTarget(memory(rdx, static_cast<std::int32_t>(place)), search, TranslationHolder::mmuPageOf(address) != TranslationHolder::mmuPageOf(currentPc), haveTargets);
-    else
-        code.jump(search);
+    jumpToTarget(memory(rdx, static_cast<std::int32_t>(place)), search, TranslationHolder::mmuPageOf(address) != TranslationHolder::mmuPageOf(currentPc), haveTargets);
 }
 
 void Compiler::jumpToTarget(HostMemory target, CGLabel &search, bool isOnOtherPage, bool haveTargets)

@@ -116,7 +116,8 @@ private:
     }
     HostMemory sumInAddress(HostRegister base, Reg from, ShiftType shift, std::uint32_t amount);
 
-    void writeProceed(JumpTargetLookup &, const HostMemory *place);
+    void writeProceed(JumpTargetLookup &);
+    void writeProceedFromPlace(JumpTargetLookup &);
     void emitLook(CGLabel &runLoop); // jumps there if it has more to do than to look for code
 
     // A guest address near the current instruction, or any for code of AArch32. Leaves the flags alone.
@@ -642,8 +643,9 @@ private:
         void(QUORIN_HOST_CALL *enter)(const void *code) = nullptr;
         const std::uint8_t *goOnStraight = nullptr; // the same as the next, without a look at the time
         const std::uint8_t *proceed = nullptr; // go on at the guest address in r12
-        const std::uint8_t *proceedFromIndex = nullptr; // ... of which r12 has the page and rax the index, as the jump targets take it
-        const std::uint8_t *proceedFromPlace = nullptr; // ... the same, but the instruction looks in the place of that index whatever the address is
+        // ... of which r12 has the page, as the jump targets take it. The instruction looks in the place whose index is in rax, whatever the address
+        // is, and has done so unless no time is left: then rdx has the targets.
+        const std::uint8_t *proceedFromPlace = nullptr;
         const std::uint8_t *exchange = nullptr; // ... in the other instruction set, to which the state has changed
         const std::uint8_t *leave = nullptr;   // ... after a return to the run loop
         const std::uint8_t *raise = nullptr;   // call rax for the instruction at r12, then leave
