@@ -990,6 +990,38 @@ TEST(CoreOski, OfSeveralCoresEachHasBreakpointsAndStepsOfItsOwn)
     EXPECT_EQ(first.step(3), 0u) << "the other one runs into its breakpoint later";
 }
 
+// A core waits for its next turn where it jumps to another page, in which the debugger's PC lies, too.
+TEST(CoreOski, ACoreGoesOnWhereTheDebuggerSaysWhileOthersHaveTheirTurn)
+{
+    constexpr std::uint64_t page = 0x10000, counting = page + 8, waiting = 0x20000, end = waiting + 12;
+    GuestProgram program;
+    program.branch(page);
+    program.at(page);
+    program.branch(0);
+    program.at(counting);
+    program.addConstant(5, 5, 1);
+    program.branch(0);
+    program.at(waiting);
+    program.subtract(6, 6, 7);
+    program.branchIfZero(6, end);
+    program.branch(waiting);
+    program.at(end);
+    program.branch(waiting);
+    host::Machine machine{"QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}}};
+    program.loadInto(machine);
+    AttachedDebugger first{machine}, second{machine, "cluster.cpu1"};
+    first.startStopped();
+    const std::uint32_t id = second.breakAt(end);
+    second.write("PC", waiting);
+    second.write("X7", 1);
+    for (std::uint64_t count = 0; count < 5; ++count) {
+        second.write("X6", 100'000);
+        EXPECT_EQ(second.go(), id);
+        EXPECT_EQ(first.read("X5"), count);
+        first.write("PC", counting);
+    }
+}
+
 TEST_F(CoreOskiTest, InstructionsAreShownAsText)
 {
     struct Lines : OskiDisassembler::Receiver {
