@@ -109,7 +109,7 @@ public:
     // given up at the same time.
     const std::uint8_t *entryFor(std::uint64_t address) const
     {
-        return contains(address) ? entries[unitOf(address)] : nullptr;
+        return isTranslated(address) ? entries[unitOf(address)] : nullptr;
     }
 
     const Entries &getEntries() const { return entries; }
@@ -166,6 +166,7 @@ public:
         std::uint8_t *distance; // the field of the jump
         const std::uint8_t *search;
         std::size_t target; // the unit
+        const std::uint8_t *entry = nullptr; // of that code, if the branch leads there
     };
     std::array<std::vector<SideBranch>, mmuPageSize / pageSize> sideBranches; // by the page
     static constexpr std::size_t placeInMmuPage(std::uint64_t address) { return address % mmuPageSize / pageSize; }

@@ -37,6 +37,9 @@ CodePage::~CodePage()
 {
     for (const CompileContext::Use &use : uses)
         use.mapping->removeObserver(this, use.placeInMapping);
+    for (CodePage *const neighbour : neighbours)
+        if (neighbour)
+            neighbour->neighbours[placeInMemory()] = nullptr;
     std::erase(cache.unwatchedPages, this);
     if (cache.steppedPage == this)
         cache.steppedPage = nullptr;
@@ -127,9 +130,10 @@ bool CodePage::examine(std::uint64_t address)
 
 void CodePage::leadTo(const CodePage &neighbour)
 {
-    for (const SideBranch &branch : sideBranches[placeInMmuPage(neighbour.identity.physicalBase)]) {
+    for (SideBranch &branch : sideBranches[neighbour.placeInMemory()]) {
         const std::uint8_t *const entry = neighbour.isConnected ? neighbour.getEntries()[branch.target] : nullptr;
-        CGLabel::redirect(branch.distance, entry ? entry : branch.search);
+        if (entry != std::exchange(branch.entry, entry))
+            CGLabel::redirect(branch.distance, entry ? entry : branch.search);
     }
 }
 

@@ -7,6 +7,7 @@
 #include "Memory/InstructionSide/FetchRequest.h"
 #include "Translator/TranslationHolder.h"
 
+#include <array>
 #include <cstdint>
 #include <vector>
 
@@ -67,7 +68,10 @@ public:
     // Reads what only new translations need to know. False when that can't be read any more.
     bool complete() { return isComplete || readRest(); }
 
-    // Branches from the pages beside this one lead here at once.
+    // Those in the same page of the MMU, and for the same use, by their place there
+    std::array<CodePage *, mmuPageSize / pageSize> neighbours{};
+    std::size_t placeInMemory() const { return placeInMmuPage(identity.physicalBase); }
+    // Branches from there lead here at once.
     bool isConnected = false;
     void leadTo(const CodePage &neighbour);
 

@@ -209,8 +209,10 @@ CodePage *CompileContext::mapPage(std::uint64_t address)
     if (!page || page->identity != identity) {
         auto &candidates = pages[numberOf(identity.physicalBase)];
         auto known = std::ranges::find(candidates, identity, [](const auto &candidate) { return candidate->identity; });
-        if (known == candidates.end())
+        if (known == candidates.end()) {
             known = candidates.insert(known, std::make_unique<CodePage>(*this, address, identity));
+            findNeighbours(**known);
+        }
         page = known->get();
     }
     lastPage(address) = page;
@@ -246,8 +248,7 @@ JumpTargets *CompileContext::findTargets(const RecentPages *ofSpace)
     return known == spaces.end() ? nullptr : known->jumpTargets.get();
 }
 
-// In the same page of the MMU, and for the same use
-template <class Visit> void CompileContext::forEachNeighbour(const CodePage &page, Visit &&visit)
+void CompileContext::findNeighbours(CodePage &page)
 {
     for (std::uint64_t distance = TranslationHolder::pageSize; distance < TranslationHolder::mmuPageSize; distance += TranslationHolder::pageSize) {
         CodePage::Identity identity = page.identity;
@@ -256,8 +257,10 @@ template <class Visit> void CompileContext::forEachNeighbour(const CodePage &pag
         if (there == pages.end())
             continue;
         for (const auto &neighbour : there->second)
-            if (neighbour->identity == identity)
-                visit(*neighbour);
+            if (neighbour->identity == identity) {
+                page.neighbours[neighbour->placeInMemory()] = neighbour.get();
+                neighbour->neighbours[page.placeInMemory()] = &page;
+            }
     }
 }
 
@@ -268,16 +271,20 @@ void CompileContext::connect(TranslationHolder &holder)
     if (!page.runsAnywhere || !page.fitsMemory() || !cache.pagesWithBreakpoints.empty())
         return;
     page.isConnected = true;
-    forEachNeighbour(page, [&](CodePage &neighbour) {
-        neighbour.leadTo(page);
-        page.leadTo(neighbour);
-    });
+    for (CodePage *const neighbour : page.neighbours)
+        if (neighbour) {
+            neighbour->leadTo(page);
+            page.leadTo(*neighbour);
+        }
 }
 
 void CompileContext::disconnect(CodePage &page)
 {
-    if (std::exchange(page.isConnected, false))
-        forEachNeighbour(page, [&](CodePage &neighbour) { neighbour.leadTo(page); });
+    if (!std::exchange(page.isConnected, false))
+        return;
+    for (CodePage *const neighbour : page.neighbours)
+        if (neighbour)
+            neighbour->leadTo(page);
 }
 
 void CompileContext::disconnectAll()

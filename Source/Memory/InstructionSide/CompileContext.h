@@ -92,7 +92,7 @@ private:
     RecentPage *findRecent(std::uint64_t address) const { return findRecent(*spaces.front().recentPages, address); }
     void addRecent(std::uint64_t address, CodePage &);
     bool noteUse(CodePage &, std::uint64_t address); // in the present address space, unless the page isn't mapped there any more
-    template <class Visit> void forEachNeighbour(const CodePage &, Visit &&);
+    void findNeighbours(CodePage &);
     CodePage *findPage(std::uint64_t address);
     CodePage *upToDatePage(std::uint64_t address);
     // Whether the next page still holds what code of this one counts on.
