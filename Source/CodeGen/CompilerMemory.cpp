@@ -127,10 +127,8 @@ void Compiler::shareWithNeighbours(AccessInPlace &access, const Address &address
             access.baseInState = variable(static_cast<std::uint64_t *>(state.getRegisterAddress(address.base.id)));
     } else if (!behindThis(page).isNeededFrom(*holder, nextPc())) {
         page = {};
-        KeptPage later = behindThis(found);
-        const bool isMet = later.isMetFrom(*holder, nextPc()); // mostly not: then there is no need to look for more
-        later.isRead = found.isRead = !isStore && isMet && !later.isWrittenFrom(*holder, nextPc());
-        if (isMet && (!later.isRead || later.isNeededFrom(*holder, nextPc()))) {
+        if (const KeptPage::Need need = behindThis(found).needFrom(*holder, nextPc()); need != KeptPage::Need::None) {
+            found.isRead = need == KeptPage::Need::ToRead;
             access.page = AccessInPlace::Page::First;
             access.bytesOfFirst = found.bytes;
             access.isPageWritten = !found.isRead;

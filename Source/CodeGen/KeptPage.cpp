@@ -105,23 +105,46 @@ void KeptPage::passCalculation(std::uint32_t word)
         base = none;
 }
 
-bool KeptPage::isMetBy(Use use, TranslationHolder &holder, std::uint64_t address) const
+// Visitors learn whether it is a load, and whether the code is bound to get there. They return false when they know enough.
+template <class Visit> void KeptPage::forEachAccessFrom(TranslationHolder &holder, std::uint64_t address, Visit &&visit) const
 {
     constexpr unsigned soon = 12;
     KeptPage later = *this;
+    bool isCertain = true;
     for (unsigned i = 0; later && i < soon && holder.contains(address) && !holder.isBranchTarget(address); ++i, address += 4) {
         // Read as if it were translated, so that a change is noticed.
         const std::uint32_t word = holder.guestCode->fetchWord(address);
         if (!isLoadOrStore(word)) {
-            if (use == Use::CertainStore && isConditionalBranch(word))
-                return false;
+            isCertain = isCertain && !isConditionalBranch(word);
             later.passCalculation(word);
             continue;
         }
         const std::optional<PlainAccess> access = findAccess(word);
-        if (access && access->base == later.base && !access->isIndexed && (use == Use::Any || access->isRead == (use == Use::Load)))
-            return true;
+        if (access && access->base == later.base && !access->isIndexed && !visit(access->isRead, isCertain))
+            return;
         later.passAccess(access);
     }
-    return false;
+}
+
+bool KeptPage::isNeededFrom(TranslationHolder &holder, std::uint64_t address) const
+{
+    bool isNeeded = false;
+    forEachAccessFrom(holder, address, [&](bool isLoad, bool) {
+        isNeeded = isLoad || !isRead;
+        return !isNeeded;
+    });
+    return isNeeded;
+}
+
+KeptPage::Need KeptPage::needFrom(TranslationHolder &holder, std::uint64_t address) const
+{
+    Need need = Need::None;
+    forEachAccessFrom(holder, address, [&](bool isLoad, bool isCertain) {
+        if (!isRead || (!isLoad && isCertain))
+            need = Need::ToWrite;
+        else if (isLoad)
+            need = Need::ToRead;
+        return need == Need::None || (need == Need::ToRead && isCertain);
+    });
+    return need;
 }

@@ -21,18 +21,16 @@ struct KeptPage {
         if (*this)
             passAny(word);
     }
-    // Whether code that comes to the address, and goes straight on, accesses the page soon ...
-    bool isMetFrom(TranslationHolder &holder, std::uint64_t address) const { return isMetBy(Use::Any, holder, address); }
-    // ... in a way for which it is kept ...
-    bool isNeededFrom(TranslationHolder &holder, std::uint64_t address) const { return isMetBy(isRead ? Use::Load : Use::Any, holder, address); }
-    // ... or is bound to write it.
-    bool isWrittenFrom(TranslationHolder &holder, std::uint64_t address) const { return isMetBy(Use::CertainStore, holder, address); }
+    // Whether code that comes to the address, and goes straight on, soon accesses the page in a way for which it is kept ...
+    bool isNeededFrom(TranslationHolder &, std::uint64_t address) const;
+    // ... and for what it is worth keeping, if this is the first access: to write it as well, if it was written or is bound to be.
+    enum class Need { None, ToRead, ToWrite };
+    Need needFrom(TranslationHolder &, std::uint64_t address) const;
 
     struct PlainAccess;
 
 private:
-    enum class Use { Load, CertainStore, Any };
-    bool isMetBy(Use, TranslationHolder &, std::uint64_t address) const;
+    template <class Visit> void forEachAccessFrom(TranslationHolder &, std::uint64_t address, Visit &&) const;
     void passAny(std::uint32_t word);
     void passAccess(const std::optional<PlainAccess> &);
     void passCalculation(std::uint32_t word);
