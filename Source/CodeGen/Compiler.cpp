@@ -322,7 +322,7 @@ void Compiler::beginTranslation(TranslationHolder &newHolder, bool single)
     watchesLoops = busyLoops && !single && newHolder.guestCode && !mitigation && !state.mayRecordBranches && !state.events.asked && !state.traces->isAnySubscribed();
     code.open(newHolder, StreamAllocator::Main);
     cold.open(newHolder, StreamAllocator::OutOfLine);
-    dataSide.setOutOfLine(single ? nullptr : &cold);
+    dataSide.beginTranslation(single ? nullptr : &cold);
     copies.beginTranslation(isA64() && !single);
 }
 
@@ -367,7 +367,6 @@ void Compiler::endTranslation()
         cold.jump(stubs.proceedFromPlace);
     }
     searches.clear();
-    dataSide.setOutOfLine(nullptr);
     code.close();
     cold.close();
     holder = nullptr;

@@ -48,8 +48,8 @@ class AccessCode {
 public:
     virtual ~AccessCode() = default;
 
-    // Where rarely taken ways of the accesses that are written from now on go; null where there is no such place.
-    virtual void setOutOfLine(CodeGen *) {}
+    // Before each translation. Rarely taken ways of its accesses go to the other place, if there is one.
+    virtual void beginTranslation(CodeGen * /*outOfLine*/) {}
 
     // --- One element of 1, 2, 4 or 8 bytes
     virtual void emitLoad(std::uint32_t size, CodeGen &, CGLabel &abort, std::uint32_t attributes) = 0;

@@ -124,13 +124,36 @@ AccessCodeWriter::Shape AccessCodeWriter::severalElements(bool isRead, std::uint
                                                                   DataAccessKind kind, std::uint32_t attributes,
                                                                   bool copyOnFault) const
 {
-    const RegimeControls &regime = dataSide.getControls();
+    Shape shape = ofState;
+    shape.isRead = isRead;
+    shape.kind = kind;
+    shape.size = size;
+    shape.count = count;
+    shape.attributes = attributes;
+    shape.copyOnFault = copyOnFault;
     UnpredictablePolicy *const policy = coreState->unpredictablePolicy;
-    const bool needsSharedMemory = attributes & qx::AccessFlags::atomic && policy
-                                   && policy->atomicToUnsupportedMemory(!(attributes & qx::AccessFlags::withoutResult), false) != AtomicOutcome::Allowed;
-    return {isRead, false, kind, size, count, attributes, copyOnFault, dataSide.isBigEndian(), regime.alignmentCheck, regime.isDeviceMemory,
-            dataSide.isCrossingPagesWatched(), regime.is64Bit, coreState->isAArch64State(), dataSide.currentContext(), needsSharedMemory,
-            kind == DataAccessKind::Unprivileged && regime.separateUnprivileged};
+    shape.needsSharedMemory = attributes & qx::AccessFlags::atomic && policy
+                              && policy->atomicToUnsupportedMemory(!(attributes & qx::AccessFlags::withoutResult), false) != AtomicOutcome::Allowed;
+    shape.isForProcess = kind == DataAccessKind::Unprivileged && dataSide.getControls().separateUnprivileged;
+    return shape;
+}
+
+void AccessCodeWriter::beginTranslation(CodeGen *newOutOfLine)
+{
+    outOfLine = newOutOfLine;
+    noteState();
+}
+
+void AccessCodeWriter::noteState()
+{
+    const RegimeControls &regime = dataSide.getControls();
+    ofState.bigEndian = dataSide.isBigEndian();
+    ofState.strictAlignment = regime.alignmentCheck;
+    ofState.deviceMemory = regime.isDeviceMemory;
+    ofState.seesPageEnds = dataSide.isCrossingPagesWatched();
+    ofState.address64 = regime.is64Bit;
+    ofState.isAArch64 = coreState->isAArch64State();
+    ofState.context = dataSide.currentContext();
 }
 
 AccessCodeWriter::Shape AccessCodeWriter::oneElement(bool isRead, std::uint32_t size, DataAccessKind kind,
@@ -179,7 +202,7 @@ void AccessCodeWriter::emitWriteElements(std::uint32_t size, std::uint32_t count
 
 bool AccessCodeWriter::accessesInPlace() const
 {
-    return outOfLine && !dataSide.isBigEndian() && !dataSide.isCrossingPagesWatched();
+    return outOfLine && !ofState.bigEndian && !ofState.seesPageEnds;
 }
 
 void AccessCodeWriter::emitAccess(Shape shape, CodeGen &code, CGLabel &abort)
@@ -214,6 +237,7 @@ std::optional<AccessCode::Window> AccessCodeWriter::findWindow(std::uint64_t of,
     const KnownPlace &place = knownPlace(of);
     if (place.instruction != of)
         return {};
+    noteState();
     const Shape shape = oneElement(isRead, 1, DataAccessKind::Normal, 0);
     if (!shape.usesDirectPages() || shape.looksAtAlignment() || shape.addressWidth() != 8)
         return {};
@@ -616,7 +640,8 @@ void AccessCodeWriter::callStub(const Shape &shape, CodeGen &code, CGLabel &abor
 
 const std::uint8_t *AccessCodeWriter::findStub(const Shape &shape)
 {
-    auto *&ofLate = stubsOfLate[(shape.isRead + shape.size * 2 + shape.count * 8 + shape.context * 16) % stubsOfLate.size()];
+    const std::uint32_t kind = shape.isRead + shape.notesRun * 2 + std::bit_width(shape.size) * 4 + shape.count * 32 + shape.context * 128;
+    auto *&ofLate = stubsOfLate[kind % stubsOfLate.size()];
     if (ofLate && ofLate->first == shape)
         return ofLate->second;
     if (const auto known = stubFor.find(shape); known != stubFor.end()) {

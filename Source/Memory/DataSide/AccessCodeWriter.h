@@ -26,7 +26,7 @@ public:
     // Before anything is emitted. The stubs go near the translations that call them.
     void attachCore(CoreState &core, CoreCodeBlockAllocator *allocator);
 
-    void setOutOfLine(CodeGen *code) override { outOfLine = code; }
+    void beginTranslation(CodeGen *newOutOfLine) override;
     void emitLoad(std::uint32_t size, CodeGen &code, CGLabel &abort, std::uint32_t attributes) override;
     void emitStore(std::uint32_t size, CodeGen &code, CGLabel &abort, std::uint32_t attributes) override;
     void emitLoadUnprivileged(std::uint32_t size, CodeGen &code, CGLabel &abort, std::uint32_t attributes) override;
@@ -105,6 +105,7 @@ private:
     Shape oneElement(bool isRead, std::uint32_t size, DataAccessKind kind, std::uint32_t attributes) const;
     Shape severalElements(bool isRead, std::uint32_t size, std::uint32_t count, DataAccessKind kind,
                           std::uint32_t attributes, bool copyOnFault) const;
+    void noteState();
     bool endsReservation(std::uint32_t attributes) const;
     std::uint32_t readOne(std::uint64_t address, std::uint32_t size, DataAccessKind kind, std::uint32_t attributes);
     std::uint32_t writeOne(std::uint64_t address, std::uint64_t value, std::uint32_t size, DataAccessKind kind, std::uint32_t attributes);
@@ -129,6 +130,7 @@ private:
     ExclusiveMonitor &monitor;
     CoreState *coreState = nullptr;
     CodeGen *outOfLine = nullptr;
+    Shape ofState{}; // what all accesses have in common while the core is in this state
     std::uint64_t scratch = 0; // what readOne read
     // Of instructions that were translated lately, in places that their addresses choose
     struct KnownPlace {
@@ -141,6 +143,6 @@ private:
     BlockAllocator *blocks = nullptr;
     StreamAllocator stubs;
     std::map<Shape, const std::uint8_t *> stubFor;
-    std::array<const std::pair<const Shape, const std::uint8_t *> *, 64> stubsOfLate{}; // among them: a few shapes are most of all
+    std::array<const std::pair<const Shape, const std::uint8_t *> *, 512> stubsOfLate{}; // among them: a few shapes are most of all
     std::array<const std::uint8_t *, 2> pageFinders{}; // for stores and loads
 };
