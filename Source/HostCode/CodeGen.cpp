@@ -57,7 +57,8 @@ inline std::uint8_t *writeOpcode(std::uint8_t *at, std::uint32_t bytes)
     return at + (bytes >> 24);
 }
 
-inline std::uint8_t *writeMemoryOperand(std::uint8_t *at, unsigned reg, unsigned base, unsigned index, unsigned scale, std::int64_t displacement)
+// Inlined, so that most of it is constant for variables near the base.
+[[gnu::always_inline]] inline std::uint8_t *writeMemoryOperand(std::uint8_t *at, unsigned reg, unsigned base, unsigned index, unsigned scale, std::int64_t displacement)
 {
     // Without a displacement, rbp and r13 as base would mean something else.
     const bool isDisplaced = (displacement != 0) | ((base & 7) == 5), isFar = !fits<std::int8_t>(displacement);
@@ -250,22 +251,21 @@ void CodeGen::instruction(unsigned prefix, Opcode op, unsigned reg, HostRegister
 // copied as a whole right after they were put together, they would keep the host waiting.
 void CodeGen::instruction(unsigned prefix, Opcode op, unsigned reg, const HostMemory &operand, unsigned rex)
 {
-    unsigned base = operand.base;
-    std::int64_t displacement = operand.displacement;
-    if (base >= HostMemory::none) {
-        if (operand.isVector())
-            return instruction(prefix, op, reg, HostRegister{static_cast<std::uint8_t>(base - HostMemory::vector), 4}, rex);
-        if (!isNearBase(displacement))
-            return farInstruction(prefix, op, reg, operand, rex);
-        base = x64::rbx.number;
-        displacement -= reinterpret_cast<std::int64_t>(this->base);
-    }
-    if (isFull())
-        return instructionInNextBlock(prefix, op, reg, operand, rex);
-    const unsigned index = operand.index;
-    std::uint8_t *at = prefix ? writeByte(position, prefix) : position;
-    at = writeOpcode(writeRex(at, rex | upperHalves(reg, index, base)), op.bytes);
-    position = writeMemoryOperand(at, reg, base, index, operand.scale, displacement);
+    const auto write = [&](unsigned base, unsigned index, unsigned scale, std::int64_t displacement) __attribute__((always_inline)) {
+        if (isFull())
+            return instructionInNextBlock(prefix, op, reg, operand, rex);
+        std::uint8_t *at = prefix ? writeByte(position, prefix) : position;
+        at = writeOpcode(writeRex(at, rex | upperHalves(reg, index, base)), op.bytes);
+        position = writeMemoryOperand(at, reg, base, index, scale, displacement);
+    };
+    if (operand.base < HostMemory::none)
+        write(operand.base, operand.index, operand.scale, operand.displacement);
+    else if (operand.isVector())
+        instruction(prefix, op, reg, HostRegister{static_cast<std::uint8_t>(operand.base - HostMemory::vector), 4}, rex);
+    else if (isNearBase(operand.displacement))
+        write(x64::rbx.number, HostMemory::noIndex, 1, operand.displacement - reinterpret_cast<std::int64_t>(base));
+    else
+        farInstruction(prefix, op, reg, operand, rex);
 }
 
 [[gnu::noinline]] void CodeGen::farInstruction(unsigned prefix, Opcode op, unsigned reg, const HostMemory &operand, unsigned rex)
@@ -274,7 +274,7 @@ void CodeGen::instruction(unsigned prefix, Opcode op, unsigned reg, const HostMe
     restoreR10();
 }
 
-template <class Operand> void CodeGen::instructionInNextBlock(unsigned prefix, Opcode op, unsigned reg, Operand operand, unsigned rex)
+template <class Operand> void CodeGen::instructionInNextBlock(unsigned prefix, Opcode op, unsigned reg, const Operand &operand, unsigned rex)
 {
     goToNextBlock();
     instruction(prefix, op, reg, operand, rex);
