@@ -149,6 +149,16 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
     code.mov(variable(&hasLeftWithinBlock), 1);
     code.jump(stubs.leave);
 
+    const auto writeInPage = [&](const std::uint8_t *stub) {
+        const std::uint8_t *const begin = code.startRoutine();
+        code.mov(guestPc, variable(&state.codePage));
+        code.add(guestPc, rax);
+        code.jump(stub);
+        return begin;
+    };
+    stubs.proceedInPage = writeInPage(stubs.proceed);
+    stubs.goOnStraightInPage = writeInPage(stubs.goOnStraight);
+
     if (busyLoops)
         busyLoops->writeStub(code, stubs.leave, {stubs.proceed, stubs.goOnStraight});
 
@@ -345,8 +355,7 @@ void Compiler::endTranslation()
             proceedAt(cold, branch.target);
         } else {
             holder->openBranches.push_back({distance, branch.target});
-            loadAddress(cold, guestPc, branch.target);
-            cold.jump(stubs.goOnStraight);
+            jumpWith(branch.target, cold, stubs.goOnStraight, stubs.goOnStraightInPage);
         }
     }
     pendingBranches.clear();
@@ -355,10 +364,7 @@ void Compiler::endTranslation()
         holder->sideBranches[TranslationHolder::placeInMmuPage(branch.target)].push_back(
             {branch.taken.firstReference(), branch.search.address(), TranslationHolder::unitOf(branch.target)});
         branch.taken.bind(branch.search.address());
-        code.changePlaces(cold);
-        loadAddress(code, guestPc, JumpTargets::pageOf(branch.target));
-        jumpToLoadedPage(branch.target);
-        code.changePlaces(cold);
+        proceedAt(cold, branch.target);
     }
     sideBranches.clear();
     for (PendingBranch &branch : searches) {
@@ -458,10 +464,22 @@ void Compiler::enterPage()
         state.emitEnterCodePage(code);
 }
 
+// Most addresses are in the same page of the MMU: then their place there is enough.
+void Compiler::jumpWith(std::uint64_t address, CodeGen &to, const std::uint8_t *stub, const std::uint8_t *stubInPage)
+{
+    if (isA64() && TranslationHolder::mmuPageOf(address) == TranslationHolder::mmuPageOf(currentPc)) {
+        to.mov(eax, address % TranslationHolder::mmuPageSize);
+        return to.jump(stubInPage);
+    }
+    loadAddress(to, guestPc, address);
+    to.jump(stub);
+}
+
 void Compiler::proceedAt(CodeGen &to, std::uint64_t address)
 {
-    loadAddress(to, guestPc, address);
-    to.jump(singleInstruction ? stubs.leave : stubs.proceed);
+    if (singleInstruction)
+        return leaveAt(to, address);
+    jumpWith(address, to, stubs.proceed, stubs.proceedInPage);
 }
 
 void Compiler::leaveAt(CodeGen &to, std::uint64_t address)
@@ -484,8 +502,7 @@ void Compiler::goOnStraightAt(CodeGen &to, std::uint64_t address)
 {
     if (singleInstruction || TranslationHolder::pageOf(address) != TranslationHolder::pageOf(currentPc))
         return leaveStraightAt(to, address);
-    loadAddress(to, guestPc, address);
-    to.jump(stubs.goOnStraight);
+    jumpWith(address, to, stubs.goOnStraight, stubs.goOnStraightInPage);
 }
 
 void Compiler::checkInterrupted(std::uint64_t address, const std::uint8_t *next)

@@ -133,6 +133,7 @@ private:
     void enterPage(); // that r12 lies in
 
     // --- Ways out. All take the guest address where the core is or goes on.
+    void jumpWith(std::uint64_t address, CodeGen &, const std::uint8_t *stub, const std::uint8_t *stubInPage);
     void proceedAt(CodeGen &, std::uint64_t address);
     void leaveAt(CodeGen &, std::uint64_t address);
     void leaveStraightAt(CodeGen &, std::uint64_t address); // without a look at the time
@@ -643,6 +644,7 @@ private:
         void(QUORIN_HOST_CALL *enter)(const void *code) = nullptr;
         const std::uint8_t *goOnStraight = nullptr; // the same as the next, without a look at the time
         const std::uint8_t *proceed = nullptr; // go on at the guest address in r12
+        const std::uint8_t *proceedInPage = nullptr, *goOnStraightInPage = nullptr; // ... where eax says in the MMU's page
         // ... of which r12 has the page, as the jump targets take it. The instruction looks in the place whose index is in rax, whatever the address
         // is, and has done so unless no time is left: then rdx has the targets.
         const std::uint8_t *proceedFromPlace = nullptr;
