@@ -1,6 +1,5 @@
 #include "GIC/LoneUnit.h"
 
-#include "Framework/ParameterMap.h"
 #include "Framework/SimulationContext.h"
 #include "Framework/Version.h"
 
@@ -8,9 +7,10 @@
 
 namespace GICv3 {
 
-LoneUnit::LoneUnit(const std::string &instanceName, kq::SimulationContext *context, const char *typeName, std::uint64_t size, bool hasSecurity)
+LoneUnit::LoneUnit(const std::string &instanceName, kq::SimulationContext *context, const char *typeName, std::uint64_t size, bool hasSecurity, const kq::ParameterMap &parameters)
     : Component(instanceName, context)
     , hasSecurity(hasSecurity)
+    , parameters(parameters)
     , slave(colonQualifiedName("bus_slave"), context, size, 3)
     , traces(typeName, quorinVersion)
     , view(getHierarchicalName(), context ? context->getHostComponent() : nullptr, traces, typeName)
@@ -28,6 +28,8 @@ LoneUnit::LoneUnit(const std::string &instanceName, kq::SimulationContext *conte
     powerOnResetInput.setValue.addBehaviour<&LoneUnit::resetByPort>(this);
     control.reset.addBehaviour<&LoneUnit::reset>(this);
     control.populateOskiMap.addBehaviour<&LoneUnit::populateOskiMap>(this);
+    checkpoint.add(*this, nullptr, &savedParameters);
+    view.registerInterface("CheckpointInterface0", 0, &checkpoint);
     registerOskiInterface("", &view);
 }
 
@@ -62,7 +64,7 @@ qx::Tx_Result LoneUnit::write(qx::WriteTransaction transaction)
 // --- The consolidator
 
 LoneConsolidator::LoneConsolidator(const std::string &instanceName, kq::SimulationContext *context, const Consolidator::Settings &settings, std::uint32_t implementation, bool hasSecurity)
-    : LoneUnit(instanceName, context, "GICv3Consolidator", Consolidator::frameSize, hasSecurity)
+    : LoneUnit(instanceName, context, "GICv3Consolidator", Consolidator::frameSize, hasSecurity, {{"itline-count", std::to_string(settings.inputs)}, {"BaseINTID", std::to_string(settings.firstInterrupt)}})
     , consolidator(settings, implementation, hasSecurity,
                    [this](std::uint64_t address, std::uint32_t value, const qx::MemoryAttributes &attributes) { return memory.write(address, value, attributes); })
 {
@@ -80,7 +82,7 @@ constexpr unsigned pageShift = 16; // a core's number here is where its first fr
 }
 
 LoneTranslationService::LoneTranslationService(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters)
-    : LoneUnit(instanceName, context, "GICv3InterruptTranslationService", 0x20000, parameters.getBool("has-two-security-states"))
+    : LoneUnit(instanceName, context, "GICv3InterruptTranslationService", 0x20000, parameters.getBool("has-two-security-states"), parameters)
     , configuration(parameters, [this](const std::string &text, bool isError) { message(text, isError ? Error : Warning); })
     , settings(parameters)
     , service(configuration, settings, memory, *this,

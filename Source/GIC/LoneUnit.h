@@ -1,8 +1,11 @@
 #pragma once
 
 #include "Bus/BusSlave.h"
+#include "Debug/Checkpoint/CheckpointVector.h"
+#include "Debug/Checkpoint/SavedParameters.h"
 #include "Framework/Component.h"
 #include "Framework/ComponentTrace.h"
+#include "Framework/ParameterMap.h"
 #include "GIC/Configuration.h"
 #include "GIC/Consolidator.h"
 #include "GIC/ControllerTables.h"
@@ -15,11 +18,11 @@ namespace GICv3 {
 
 // A unit of an interrupt controller that platforms can also have by itself. Ports: "qxbus_s" to its registers, and "qxbus_m"
 // to where it writes.
-class LoneUnit : public kq::Component {
+class LoneUnit : public kq::Component, private cp::Serializable {
 protected:
     using Access = std::function<bool(bool isWrite, std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &by)>;
 
-    LoneUnit(const std::string &instanceName, kq::SimulationContext *context, const char *typeName, std::uint64_t size, bool hasSecurity);
+    LoneUnit(const std::string &instanceName, kq::SimulationContext *context, const char *typeName, std::uint64_t size, bool hasSecurity, const kq::ParameterMap &parameters);
 
     // The unit is a member of the derived class. Returns the registry, for more trace sources.
     template <class Unit>
@@ -29,6 +32,7 @@ protected:
         access = [&registers](bool isWrite, std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &by) {
             return isWrite ? registers.write(offset, bytes, value, by) : registers.read(offset, bytes, value, by);
         };
+        transfer = [&unit](cp::SerializationInterface &serializer) { unit.serialize(serializer); };
         view.addUnit(group, registers);
         unit.getMonitor().publish(traces, tracePrefix);
         return traces;
@@ -43,16 +47,21 @@ private:
     template <bool isDebugger>
     qx::Tx_Result write(qx::WriteTransaction transaction);
     qx::RegisterAccess describe(const qx::MemoryAttributes *attributes, bool isDebugger) const;
+    void serialize(const char *, cp::SerializationInterface *serializer) override { transfer(*serializer); }
     void reset(int) { onReset(); }
     void resetByPort(kq::Signal::State level) { level == kq::Signal::Set ? onReset() : void(); }
 
     const bool hasSecurity;
+    const kq::ParameterMap parameters;
     Access access;
+    std::function<void(cp::SerializationInterface &)> transfer; // of the unit's state
     qx::BusSlave slave;
     qx::Device device;
     kq::Signal resetInput, powerOnResetInput;
     kq::ComponentTrace traces;
     ControllerView view;
+    SavedParameters savedParameters{parameters};
+    CheckpointVector checkpoint{view};
 };
 
 // Port "interruptLine[n]": the lines that become messages

@@ -1,5 +1,6 @@
 #include "GIC/PlayedCores.h"
 
+#include "Debug/LoneComponent.h"
 #include "Framework/TraceListener.h"
 #include "Framework/ComponentTrace.h"
 #include "GIC/TrickboxBreakout.h"
@@ -77,6 +78,13 @@ struct LoneUnitTest : GuestsTest {
         registers.connectTo(unit->findPort("qxbus_s"));
         kq::connectPorts(unit->findPort("qxbus_m"), slave.findPort("qxbus_s"));
     }
+    // Another one goes on with the unit's state.
+    void restart(const char *model, const kq::ParameterMap &parameters)
+    {
+        const CheckpointTexts saved = saveCheckpoint(*unit);
+        begin(model, parameters);
+        restoreCheckpoint(*unit, saved);
+    }
     void set(std::uint64_t offset, std::uint64_t value, int log2Size = 2) { EXPECT_EQ(master.write({.masterId = 0}, offset, {&value, log2Size}), qx::Tx_Result::Ok); }
     std::uint32_t written(std::uint64_t offset) const { return memory[frame + offset] | memory[frame + offset + 1] << 8; }
 
@@ -87,9 +95,11 @@ struct LoneUnitTest : GuestsTest {
 
 TEST_F(LoneUnitTest, ConsolidatorsTurnLinesIntoMessages)
 {
-    begin("GICv3Consolidator", {{"BaseINTID", "4096"}, {"itline-count", "40"}, {"has-two-security-states", "0"}});
+    const kq::ParameterMap parameters{{"BaseINTID", "4096"}, {"itline-count", "40"}, {"has-two-security-states", "0"}};
+    begin("GICv3Consolidator", parameters);
     set(0x10, frame << 16, 3);
     set(0, 1);
+    restart("GICv3Consolidator", parameters);
     kq::Signal line;
     kq::connectPorts(line, unit->findPort("interruptLine", 3));
     line.drive(true);
@@ -100,13 +110,15 @@ TEST_F(LoneUnitTest, ConsolidatorsTurnLinesIntoMessages)
 
 TEST_F(LoneUnitTest, TranslationServicesWriteToRedistributors)
 {
-    begin("GICv3InterruptTranslationService", {{"GITS_BASER0-type", "1"}, {"ITS-hardware-collection-count", "1"}});
+    const kq::ParameterMap parameters{{"GITS_BASER0-type", "1"}, {"ITS-hardware-collection-count", "1"}};
+    begin("GICv3InterruptTranslationService", parameters);
     set(0x100, valid | deviceTable, 3);
     set(0x80, valid | queue, 3);
     set(0, 1);
     const std::uint64_t commands[][4] = {{0x08, 7, valid | 0x70000, 0}, {0x09, 0, valid | frame, 0}, {0x0A, std::uint64_t{message} << 32 | event, 0, 0}}; // MAPD, MAPC, MAPTI
     std::memcpy(&memory[queue], commands, sizeof commands);
     set(0x88, sizeof commands, 3);
+    restart("GICv3InterruptTranslationService", parameters);
     set(0x10040, event);
     EXPECT_EQ(written(0x40), message);
 }
