@@ -48,6 +48,12 @@ static const Product *productOf(const kq::ParameterMap &parameters)
     return product && !product->get(&Product::bit) ? product : nullptr;
 }
 
+static bool isVersion8R(const kq::ParameterMap &parameters)
+{
+    const Product *const product = productOf(parameters);
+    return parameters.getString("cpu_type") == sarnV8RModelName || (product && product->get(&Product::isRProfile));
+}
+
 static kq::ParameterMap parametersOf(std::uint32_t index, const kq::ParameterMap &cluster)
 {
     kq::ParameterMap parameters = cluster.subset("subcluster" + std::to_string(index));
@@ -74,7 +80,7 @@ CoreModel::CoreModel(Cluster &cluster, const kq::ParameterMap &ofCluster, std::u
     , parameters(parametersOf(index, ofCluster))
     , first(first)
     , count(countThreads(parameters, first))
-    , options(parameters, cluster)
+    , options(parameters, cluster, isVersion8R(parameters))
     , unknownBits(options)
     , cryptoManager(cluster.getSimulationContext())
     , product(productOf(parameters))
@@ -88,7 +94,7 @@ CoreModel::CoreModel(Cluster &cluster, const kq::ParameterMap &ofCluster, std::u
     configureMemorySystem(parameters, options, unknownBits, cluster, memoryConfiguration, identification);
     if (pravo32.bit)
         pravo32.configureMemory(parameters, memoryConfiguration);
-    if (isVersion8R()) {
+    if (options.isVersion8R) {
         // While a protection unit is off, code has other attributes than data: they can't share an entry.
         if (!memoryConfiguration.instructionTlb.present)
             memoryConfiguration.instructionTlb = memoryConfiguration.mainTlb;
@@ -148,11 +154,6 @@ void CoreModel::buildCores()
     }
 }
 
-bool CoreModel::isVersion8R() const
-{
-    return parameters.getString("cpu_type") == sarnV8RModelName || (product && product->get(&Product::isRProfile));
-}
-
 // A core's own parameters, with those that identify it.
 kq::ParameterMap CoreModel::coreParameters(std::uint32_t core) const
 {
@@ -186,7 +187,7 @@ void CoreModel::configureCore(std::uint32_t core)
     const kq::ParameterMap own = coreParameters(core);
 
     features.product = product;
-    features.isVersion8R = isVersion8R();
+    features.isVersion8R = options.isVersion8R;
     configureCoreFeatures(parameters, own, options, cluster, features);
     configureCaches(parameters, own, options, features, caches);
     configureControlRegisters(parameters, memoryConfiguration, caches, features);
@@ -201,7 +202,7 @@ void CoreModel::configureCore(std::uint32_t core)
     }
     if (pravo32.bit)
         pravo32.configure(parameters, own, features, caches);
-    if (isVersion8R()) {
+    if (options.isVersion8R) {
         constexpr std::uint64_t defaultMapForPrivileged = 1 << 17;
         ControlRegisterResets &registers = features.controlRegisters;
         for (RegisterReset *const reg : {&registers.sctlr, &registers.sctlrEL1, &registers.sctlrEL2, &registers.hsctlr})
@@ -357,7 +358,7 @@ void CoreModel::addUnits(ProcessorCore &processor, std::uint32_t index, const kq
         ownParameters.setFrom("supports_vsgi_injection", parameters, "has-gicv4.1");
         if (features.hasRealmManagement)
             imposeSettingsForRealms(ownParameters, cluster);
-        if (isVersion8R() && features.hasAArch64)
+        if (options.isRealTimeAArch64)
             imposeSettingsForVersion8R(ownParameters, cluster);
         state.addUnit<GICv3::CPUInterface>(ownParameters, state).warn = [this](const std::string &text) { cluster.message(text, kq::Component::Warning); };
     }

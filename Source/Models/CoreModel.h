@@ -52,7 +52,6 @@ public:
     void setClusterNumber(std::uint32_t number);
 
 private:
-    bool isVersion8R() const;
     // R profile: EL1 can have tables or a protection unit.
     bool canTranslateAtEL1() const { return parameters.getBool("VMSA_supported"); }
     void numberCores();

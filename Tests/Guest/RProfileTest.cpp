@@ -1441,6 +1441,24 @@ TEST(RProfile8, HasASecondTableBaseOnlyBesideTables)
     }
 }
 
+// Kernels look whether they can use EL2 as their own, and would find no tables there.
+TEST(RProfile8, WithAArch64HasNeitherAnotherStateNorHostsKernels)
+{
+    constexpr unsigned lowerIsAArch64 = 31, isHost = 34;
+    constexpr SysRegEncoding contextOfEL2{3, 4, 13, 0, 1}; // for breakpoints
+    for (const auto &[model, settings] : {std::pair<const char *, host::Settings>{"QOR_Pravo-Obrin", {}}, {"QOR_Sarnv8-R_MP", {{"has_aarch64", "1"}}}}) {
+        GuestProgram program;
+        program.set(hcrEL2, std::uint64_t{1} << isHost);
+        program.mrs(4, hcrEL2);
+        program.extract(4, 4, lowerIsAArch64, isHost - lowerIsAArch64 + 1);
+        program.set(contextOfEL2, 2);
+        program.mrs(5, contextOfEL2);
+        program.add(4, 4, 5);
+        program.exit(4);
+        EXPECT_EQ(program.run(settings, model).exitCode, 3) << model;
+    }
+}
+
 TEST(RProfile8, SavesWhatItKnowsOfMemoryOutsideRegions)
 {
     constexpr SysRegEncoding sctlrEL2{3, 4, 1, 0, 0};

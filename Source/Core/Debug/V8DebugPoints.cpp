@@ -148,6 +148,12 @@ bool V8DebugBackend::canMatchContext(std::uint32_t number) const
     return number < has.breakpointCount && number + has.contextBreakpointCount >= has.breakpointCount;
 }
 
+// Version 8.1 brought it, with or without an EL2 that hosts kernels.
+static bool hasContextOfEL2(const CoreFeatures &has)
+{
+    return has.hasEL2 && has.debug.level >= 4;
+}
+
 std::uint32_t V8DebugBackend::breakpointType(std::uint32_t number) const
 {
     const CoreFeatures &has = core.features;
@@ -160,7 +166,7 @@ std::uint32_t V8DebugBackend::breakpointType(std::uint32_t number) const
     }
     else if (!has.hasEL2)
         type &= ~VirtualMachine;
-    if (has.max32BitEL < 1 && !has.hasVirtualizationHostExtensions)
+    if (has.max32BitEL < 1 && !hasContextOfEL2(has))
         type &= ~AddressMismatch;
     return type;
 }
@@ -204,20 +210,19 @@ bool V8DebugBackend::matchesContext(std::uint32_t number) const
     const auto isContext = [&](std::uint32_t bank, std::uint32_t value) { return core.mmu->readContextId(bank) == value; };
     const auto isContextOfEL1 = [&] { return isBelowEL2 && isContext(ofEL1, low); };
     const auto isMachine = [&] { return isBelowEL2 && core.isEL2Enabled() && (core.mmu->getVTTBR() >> 48) == (high & 0xFFFF); };
-    const bool isHost = core.features.hasVirtualizationHostExtensions;
     switch (breakpointType(number)) {
     case ContextId:
         return isHosted ? isContext(ofEL2, low) : isContextOfEL1();
     case ContextIdOfEL1:
-        return isHost && isContextOfEL1();
+        return hasContextOfEL2(core.features) && isContextOfEL1();
     case VirtualMachine:
         return isMachine();
     case VirtualMachineAndContextId:
         return isMachine() && isContextOfEL1();
     case ContextIdOfEL2:
-        return isHost && isContext(ofEL2, high);
+        return hasContextOfEL2(core.features) && isContext(ofEL2, high);
     case BothContextIds:
-        return isHost && isContext(ofEL2, high) && isContextOfEL1();
+        return hasContextOfEL2(core.features) && isContext(ofEL2, high) && isContextOfEL1();
     default:
         return false;
     }

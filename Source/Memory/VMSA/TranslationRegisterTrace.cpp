@@ -13,7 +13,7 @@ namespace {
 
 using Registers = VMSA;
 
-enum Presence : std::uint8_t { Banked, OfBothFormats, OfHyp, OfEL1, OfEL2, OfHost, OfSecureEL2, OfEL3, OfRealms, OfTags };
+enum Presence : std::uint8_t { Banked, OfBothFormats, OfHyp, OfEL1, OfEL2, OfHost, OfContextOfEL2, OfSecureEL2, OfEL3, OfRealms, OfTags };
 constexpr bool isOfAArch32(Presence presence) { return presence <= OfHyp; }
 constexpr std::uint32_t first = 0x200; // lower ones are other registers that change by themselves
 
@@ -92,7 +92,7 @@ constexpr struct {
     {"AMAIR_EL1", OfEL1, true, false, ofRegime<&vmsa::TranslationRegisters::amair>},
     {"CONTEXTIDR_EL1", OfEL1, false, false, ofBank<&Registers::readContextId>},
     {"CSSELR_EL1", OfEL1, false, false, ofBank<&Registers::readCsselr>},
-    {"CONTEXTIDR_EL2", OfHost, false, false, [](VMSA &memory, std::uint32_t) -> std::uint64_t { return memory.readContextId(2); }},
+    {"CONTEXTIDR_EL2", OfContextOfEL2, false, false, [](VMSA &memory, std::uint32_t) -> std::uint64_t { return memory.readContextId(2); }},
     {"DACR32_EL2", OfEL2, false, false, ofBank<&Registers::getDACR>},
     {"GPCCR_EL3", OfRealms, true, false, value<&Registers::getGPCCR>},
     {"GPTBR_EL3", OfRealms, true, false, value<&Registers::getGPTBR>},
@@ -114,6 +114,8 @@ bool has(const CoreFeatures &features, Presence presence)
         return features.hasAArch64 && features.hasSecureEL2;
     case OfHost:
         return features.hasAArch64 && features.hasVirtualizationHostExtensions;
+    case OfContextOfEL2:
+        return features.hasAArch64 && features.hasEL2 && features.debug.level >= 4;
     case OfEL2:
         return features.hasAArch64 && features.hasEL2;
     case OfEL1:

@@ -6,11 +6,13 @@
 
 #include <algorithm>
 
-ArchitectureOptions::ArchitectureOptions(const kq::ParameterMap &parameters, kq::Component &reporter)
+ArchitectureOptions::ArchitectureOptions(const kq::ParameterMap &parameters, kq::Component &reporter, bool isVersion8R)
+    : isVersion8R(isVersion8R)
+    , isRealTimeAArch64(isVersion8R && parameters.getBool("has_aarch64"))
 {
     hasEL3 = parameters.getBool("has_el3");
     hasEL2 = parameters.getBool("has_el2");
-    max32BitEL = static_cast<std::int32_t>(parameters.getUint32("max_32bit_el"));
+    max32BitEL = isRealTimeAArch64 ? -1 : static_cast<std::int32_t>(parameters.getUint32("max_32bit_el"));
     lowerLevelsOnlyNonSecure = parameters.getBool("el0_el1_only_non_secure");
     readVersions(parameters, reporter);
     readExceptionLevels(parameters, reporter);
@@ -43,7 +45,7 @@ void ArchitectureOptions::readVersions(const kq::ParameterMap &parameters, kq::C
     read(V8_7, "has_qor_v8-7", is(V9_2) || is(V8_8));
     read(V8_6, "has_qor_v8-6", is(V9_1) || is(V8_7));
     read(V8_5, "has_qor_v8-5", hasV85Extension || is(V9_0) || is(V8_6));
-    read(V8_4, "has_qor_v8-4", is(V8_5));
+    read(V8_4, "has_qor_v8-4", is(V8_5) || isRealTimeAArch64);
     read(V8_3, "has_qor_v8-3", is(V8_4));
     read(V8_2, "has_qor_v8-2", is(V8_3));
     read(V8_1, "has_qor_v8-1", is(V8_2));
@@ -77,7 +79,7 @@ void ArchitectureOptions::readExceptionLevels(const kq::ParameterMap &parameters
         require(hasEL2, "A PE with Realm Management Extension implements EL2; configuring has_el2");
         require(hasEL3, "A PE with Realm Management Extension implements EL3; configuring has_el3");
     }
-    hasHostExtension = is(V8_1) && hasEL2;
+    hasHostExtension = is(V8_1) && hasEL2 && !isRealTimeAArch64;
     hasLargeSystemExtension = parameters.getBool("has_large_system_ext") || is(V8_1);
 
     const int highestEL = hasEL3 ? 3 : hasEL2 ? 2 : 1;

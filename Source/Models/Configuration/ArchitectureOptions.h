@@ -16,12 +16,14 @@ struct ArchitectureOptions {
     enum Version { V8_1, V8_2, V8_3, V8_4, V8_5, V8_6, V8_7, V8_8, V9_0, V9_1, V9_2, NumberOfVersions };
 
     // Reads a cluster's parameters. What contradicts itself is corrected, with a warning from the reporter.
-    ArchitectureOptions(const kq::ParameterMap &parameters, kq::Component &reporter);
+    ArchitectureOptions(const kq::ParameterMap &parameters, kq::Component &reporter, bool isVersion8R = false);
 
     std::array<bool, NumberOfVersions> versions{};
     bool is(Version version) const { return versions[version]; }
     ArchitectureVersion version = ArchitectureVersion::V8;
 
+    const bool isVersion8R;                 // protection units of EL1 and of EL2
+    const bool isRealTimeAArch64;           // the same in AArch64 alone, which began with version 8.4
     bool hasEL2 = true;
     bool hasEL3 = true;
     bool hasSecureEL2 = false;

@@ -9,7 +9,7 @@ using Mmu = VMSA;
 using Regime = vmsa::TranslationRegisters;
 
 bool hasAArch32System(const CoreFeatures &features) { return features.max32BitEL >= 1; }
-bool hasEL2AndHost(const CoreFeatures &features) { return features.hasEL2 && features.hasVirtualizationHostExtensions; }
+bool hasContextIdOfEL2(const CoreFeatures &features) { return features.hasEL2 && features.debug.level >= 4; } // for breakpoints
 
 constexpr Rule *noSecureEL2 = trap<&LevelAccessControls::el3UndefIfNoSecureEl2>;
 
@@ -18,7 +18,6 @@ bool hasExtendedConfiguration(const CoreFeatures &features) { return features.ha
 
 bool hasSecureEL2AndAArch32(const CoreFeatures &features) { return features.hasSecureEL2 && features.max32BitEL >= 1; }
 bool hasEL2WithTables(const CoreFeatures &features) { return features.hasEL2 && !features.isVersion8R; }
-bool hasHostWithTables(const CoreFeatures &features) { return hasEL2AndHost(features) && !features.isVersion8R; }
 bool hasSecureEL2WithTables(const CoreFeatures &features) { return features.hasSecureEL2 && !features.isVersion8R; }
 
 constexpr Row rows[] = {
@@ -32,7 +31,7 @@ constexpr Row rows[] = {
     {"MDCR_EL2", "Hyp Debug Ctrl", {3, 4, 1, 1, 1}, {el2, tdaEl3}, unit<&State::hdcr, &State::writeHDCR>, zeroWithoutEL2},
     {"SDER32_EL2", "Secure Debug Enable Register (EL2)", {3, 4, 1, 3, 1}, {el2, secureOnly, noSecureEL2, tdaEl3}, unit<&State::getSder, &State::writeSder>, hasSecureEL2AndAArch32},
     {"TTBR0_EL2", "Translation table base 0 (EL2)", {3, 4, 2, 0, 0}, {el2}, ofRegime<&Regime::ttbr0, 2>, {hasEL2WithTables, hasNoEL2}},
-    {"TTBR1_EL2", "TTBR1_EL2", {3, 4, 2, 0, 1}, {el2}, ofRegime<&Regime::ttbr1, 2>, {hasHostWithTables, hasNoEL2ButHost}},
+    {"TTBR1_EL2", "TTBR1_EL2", {3, 4, 2, 0, 1}, {el2}, ofRegime<&Regime::ttbr1, 2>, {hasHost, hasNoEL2ButHost}},
     {"VNCR_EL2", "Virtual nested control register", {3, 4, 2, 2, 0}, {el2}, keptBits<~0xFFFull, &State::vncr>, hasRegistersInMemory},
     {"VTTBR_EL2", "Virtualization translation table base", {3, 4, 2, 1, 0}, {el2}, unit<&Mmu::getVTTBR, &Mmu::setVTTBR>, {hasEL2WithTables, hasNoEL2}, {}, true},
     {"VTCR_EL2", "Virtualization Translation Control", {3, 4, 2, 1, 2}, {el2}, unit<&Mmu::getVTCR, &Mmu::setVTCR>, zeroWithoutEL2},
@@ -45,7 +44,7 @@ constexpr Row rows[] = {
     {"FAR_EL2", "Fault address (EL2)", {3, 4, 6, 0, 0}, {el2}, kept<&State::far, 2>, zeroWithoutEL2},
     {"HPFAR_EL2", "Hypervisor IPA fault address", {3, 4, 6, 0, 4}, {el2}, keptBits<&ControlRegisterResets::hpfar, &State::hpfar>, zeroWithoutEL2},
     {"MAIR_EL2", "Memory attribute indirection (EL2)", {3, 4, 10, 2, 0}, {el2}, ofRegime<&Regime::mair, 2>, zeroWithoutEL2},
-    {"CONTEXTIDR_EL2", "CONTEXTIDR_EL2", {3, 4, 13, 0, 1}, {el2}, unit<&VMSA::readContextId, &VMSA::writeContextId, 2>, {hasEL2AndHost, hasNoEL2ButHost}, {}, true},
+    {"CONTEXTIDR_EL2", "CONTEXTIDR_EL2", {3, 4, 13, 0, 1}, {el2}, unit<&VMSA::readContextId, &VMSA::writeContextId, 2>, {hasContextIdOfEL2, hasNoEL2ButHost}, {}, true},
     {"VBAR_EL2", "Vector base address (EL2)", {3, 4, 12, 0, 0}, {el2}, keptBits<&ControlRegisterResets::vbarEL2, &State::vbar, 2>, zeroWithoutEL2},
     {"TPIDR_EL2", "EL2 software thread ID", {3, 4, 13, 0, 2}, {el2}, kept<&State::tpidr, 2>, zeroWithoutEL2},
     {"AMAIR_EL2", "Auxiliary memory attribute indirection (EL2)", {3, 4, 10, 3, 0}, {el2}, ofRegime<&Regime::amair, 2>, zeroWithoutEL2},
