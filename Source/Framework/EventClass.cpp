@@ -1,6 +1,7 @@
 #include "Framework/EventClass.h"
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <cstring>
 #include <utility>
@@ -56,7 +57,7 @@ namespace {
 
 std::uint16_t nextClassId()
 {
-    static std::uint16_t next = 1;
+    static std::atomic<std::uint16_t> next = 1; // for the machines of all threads
     return next++;
 }
 

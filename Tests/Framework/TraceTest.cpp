@@ -4,7 +4,10 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
 #include <sstream>
+#include <thread>
+#include <vector>
 
 using namespace Vrex::v1;
 
@@ -76,6 +79,25 @@ TEST(TraceSource, LaysOutEachClassOnce)
     EXPECT_EQ(all->GetNumFields(), 4u) << "bits without a field count too";
     EXPECT_EQ(all->GetField(3), nullptr);
     EXPECT_EQ(all->FindFieldPosition("C"), 2u);
+}
+
+// Tools tell records by the class alone.
+TEST(TraceSource, NumbersTheClassesOfAllThreadsApart)
+{
+    constexpr std::size_t count = 10'000;
+    std::vector<std::uint16_t> numbers[4];
+    {
+        std::vector<std::jthread> threads;
+        for (auto &own : numbers)
+            threads.emplace_back([&own] {
+                while (own.size() < count)
+                    own.push_back(kq::EventSourceBase("source", "").CreateEventClass(0)->GetId());
+            });
+    }
+    std::set<std::uint16_t> all;
+    for (const auto &own : numbers)
+        all.insert(own.begin(), own.end());
+    EXPECT_EQ(all.size(), std::size(numbers) * count);
 }
 
 TEST(TraceSource, IsActiveWhileAnybodySubscribes)
