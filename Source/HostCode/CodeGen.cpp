@@ -241,7 +241,7 @@ inline void CodeGen::memoryOperand(unsigned reg, unsigned base, unsigned index, 
 void CodeGen::instruction(unsigned prefix, Opcode op, unsigned reg, HostRegister rm, unsigned rex)
 {
     if (isFull())
-        return instructionInNextBlock(prefix, op, reg, rm, rex);
+        return inNextBlock([=, this] { instruction(prefix, op, reg, rm, rex); });
     std::uint8_t *at = prefix ? writeByte(position, prefix) : position;
     at = writeOpcode(writeRex(at, rex | upperHalves(reg, 0, rm.number)), op.bytes);
     position = writeByte(at, 0xc0 | (reg & 7) << 3 | (rm.number & 7));
@@ -251,33 +251,28 @@ void CodeGen::instruction(unsigned prefix, Opcode op, unsigned reg, HostRegister
 // copied as a whole right after they were put together, they would keep the host waiting.
 void CodeGen::instruction(unsigned prefix, Opcode op, unsigned reg, const HostMemory &operand, unsigned rex)
 {
+    const bool isVariable = operand.base >= HostMemory::none;
+    if (isVariable && operand.isVector())
+        return instruction(prefix, op, reg, HostRegister{static_cast<std::uint8_t>(operand.base - HostMemory::vector), 4}, rex);
+    if (isVariable && !isNearBase(operand.displacement))
+        return farInstruction(prefix, op, reg, operand, rex);
+    if (isFull())
+        return inNextBlock([=, this, &operand] { instruction(prefix, op, reg, operand, rex); });
     const auto write = [&](unsigned base, unsigned index, unsigned scale, std::int64_t displacement) __attribute__((always_inline)) {
-        if (isFull())
-            return instructionInNextBlock(prefix, op, reg, operand, rex);
         std::uint8_t *at = prefix ? writeByte(position, prefix) : position;
         at = writeOpcode(writeRex(at, rex | upperHalves(reg, index, base)), op.bytes);
         position = writeMemoryOperand(at, reg, base, index, scale, displacement);
     };
-    if (operand.base < HostMemory::none)
-        write(operand.base, operand.index, operand.scale, operand.displacement);
-    else if (operand.isVector())
-        instruction(prefix, op, reg, HostRegister{static_cast<std::uint8_t>(operand.base - HostMemory::vector), 4}, rex);
-    else if (isNearBase(operand.displacement))
+    if (isVariable)
         write(x64::rbx.number, HostMemory::noIndex, 1, operand.displacement - reinterpret_cast<std::int64_t>(base));
     else
-        farInstruction(prefix, op, reg, operand, rex);
+        write(operand.base, operand.index, operand.scale, operand.displacement);
 }
 
 [[gnu::noinline]] void CodeGen::farInstruction(unsigned prefix, Opcode op, unsigned reg, const HostMemory &operand, unsigned rex)
 {
     instruction(prefix, op, reg, throughR10(operand), rex);
     restoreR10();
-}
-
-template <class Operand> void CodeGen::instructionInNextBlock(unsigned prefix, Opcode op, unsigned reg, const Operand &operand, unsigned rex)
-{
-    goToNextBlock();
-    instruction(prefix, op, reg, operand, rex);
 }
 
 // --- Moves
@@ -544,7 +539,8 @@ void CodeGen::sahf()
 
 void CodeGen::relativeJump(unsigned shortOp, Opcode longOp, const std::uint8_t *target)
 {
-    reserve();
+    if (isFull())
+        return inNextBlock([=, this] { relativeJump(shortOp, longOp, target); });
     const std::int64_t distance = target - (position + 2);
     if (shortOp && fits<std::int8_t>(distance))
         return immediate(distance << 8 | shortOp, 2);

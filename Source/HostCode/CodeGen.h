@@ -284,6 +284,12 @@ private:
     void reserve();
     bool isFull() const;
     void goToNextBlock();
+    // The usual way needs no stack: whoever finds no room ends with a call of this, to begin again in the next block.
+    template <class Write> [[gnu::noinline]] void inNextBlock(const Write &write)
+    {
+        goToNextBlock();
+        write();
+    }
     // Unlike characters, it can't be a part of this object: the compiler needn't read the position again for each.
     enum class CodeByte : std::uint8_t {};
     void byte(unsigned value) { *reinterpret_cast<CodeByte *>(position++) = static_cast<CodeByte>(value); }
@@ -303,7 +309,6 @@ private:
     void instruction(unsigned prefix, Opcode, unsigned reg, HostRegister rm, unsigned rex = 0);
     void instruction(unsigned prefix, Opcode, unsigned reg, const HostMemory &rm, unsigned rex = 0);
     void farInstruction(unsigned prefix, Opcode, unsigned reg, const HostMemory &rm, unsigned rex);
-    template <class Operand> [[gnu::noinline]] void instructionInNextBlock(unsigned prefix, Opcode, unsigned reg, const Operand &, unsigned rex);
     // The REX prefix that an operand needs by its size. spl to dil, the low bytes of registers 4 to 7, need one that says nothing.
     static constexpr unsigned rexWide = 0x48, rexOfByte = 0x40;
     static constexpr unsigned rexFor(HostRegister r) { return r.size == 8 ? rexWide : r.size == 1 && r.number >= 4 ? rexOfByte : 0; }
