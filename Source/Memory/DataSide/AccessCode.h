@@ -66,7 +66,7 @@ public:
 
     // The usual way of normal accesses, if there is one now.
     virtual bool accessesInPlace() const { return false; }
-    virtual bool keepsPages(bool /*isRead*/, std::uint32_t /*attributes*/) const { return false; } // see AccessInPlace::Page
+    virtual bool keepsPages(std::uint32_t /*attributes*/) const { return false; } // see AccessInPlace::Page
     virtual void emitInPlace(bool /*isRead*/, std::uint32_t /*size*/, const AccessInPlace &, CodeGen &, CGLabel & /*abort*/,
                              std::uint32_t /*attributes*/) {}
 

@@ -414,12 +414,9 @@ void AccessCodeWriter::emitDirectAccess(Shape shape, std::uint32_t total, CodeGe
     outOfLine->jump(done);
 }
 
-bool AccessCodeWriter::keepsPages(bool isRead, std::uint32_t attributes) const
+bool AccessCodeWriter::keepsPages(std::uint32_t attributes) const
 {
-    if (isRepeated || followsLoadExclusive || !accessesInPlace())
-        return false;
-    const Shape shape = oneElement(isRead, 1, DataAccessKind::Normal, attributes);
-    return !shape.looksAtAlignment() && shape.addressWidth() == 8;
+    return !isRepeated && !followsLoadExclusive && accessesInPlace() && !attributes && !ofState.looksAtAlignment() && ofState.addressWidth() == 8;
 }
 
 HostMemory AccessCodeWriter::findSamePage(std::uint32_t total, const AccessInPlace &access, CodeGen &code, CGLabel &other)

@@ -36,7 +36,7 @@ public:
     void emitWriteElements(std::uint32_t size, std::uint32_t count, DataAccessKind kind, CodeGen &code, CGLabel &abort,
                            std::uint32_t attributes) override;
     bool accessesInPlace() const override;
-    bool keepsPages(bool isRead, std::uint32_t attributes) const override;
+    bool keepsPages(std::uint32_t attributes) const override;
     void emitInPlace(bool isRead, std::uint32_t size, const AccessInPlace &access, CodeGen &code, CGLabel &abort, std::uint32_t attributes) override;
     const DirectRun *emitFindHostMemory(bool isRead, CodeGen &code, CGLabel &elsewhere) override;
     void emitRememberHostMemory(bool isRead, const DirectRun &place, CodeGen &code) override;
