@@ -71,6 +71,7 @@ struct MemoryAccess::AddressSpace {
     template <class Access> static std::uint64_t distanceOf(const void *pages, std::uint64_t page); // see DirectPageTable
 
     std::unique_ptr<DirectPageTables> direct;
+    bool isEmptied = false;
     DataPagesOwner<A> normalOwner, exclusiveOwner;
     qx::AddressSpacePages<A> normal, exclusive;
 };
@@ -84,6 +85,7 @@ struct MemoryAccess::UnprivilegedPages {
     }
 
     ProcessPageTable reads, writes;
+    bool isEmptied = false;
     DataPagesOwner<A> owner;
     qx::AddressSpacePages<A> pages;
 };
@@ -175,6 +177,7 @@ void MemoryAccess::Masters<A>::follow(const AddressSpaceIds &ids, MemoryAccess &
         selectSpace(ids.current, owner);
     if (processes.empty() || processes.front().first != ids.ofProcess)
         selectProcess(ids.ofProcess, owner);
+    spaces.front().second->isEmptied = processes.front().second->isEmptied = false;
 }
 
 template <class A>
@@ -182,6 +185,14 @@ void MemoryAccess::Masters<A>::show(DataAccessKind kind)
 {
     const qx::AddressSpacePages<A> &current = of(kind);
     pages[static_cast<unsigned>(kind)] = {&current.reads.getTable(), &current.writes.getTable()};
+}
+
+// What a new one takes the place of, if anything. The current one is still needed.
+template <class Recent>
+static auto findReplaced(Recent &spaces)
+{
+    const auto emptied = std::find_if(spaces.begin() + !spaces.empty(), spaces.end(), [](const auto &space) { return space.second->isEmptied; });
+    return emptied == spaces.end() && spaces.size() == maxSpaces ? std::prev(emptied) : emptied;
 }
 
 // Brings the one with the id to the front, once it is made.
@@ -200,8 +211,8 @@ template <class A>
 void MemoryAccess::Masters<A>::selectProcess(std::uint64_t id, MemoryAccess &owner)
 {
     bringToFront(processes, id, [&] {
-        if (processes.size() == maxSpaces)
-            processes.pop_back();
+        if (const auto replaced = findReplaced(processes); replaced != processes.end())
+            processes.erase(replaced);
         return std::make_unique<UnprivilegedPages<A>>(owner);
     });
     show(DataAccessKind::Unprivileged);
@@ -212,9 +223,9 @@ void MemoryAccess::Masters<A>::selectSpace(std::uint64_t id, MemoryAccess &owner
 {
     bringToFront(spaces, id, [&] {
         std::unique_ptr<DirectPageTables> empty;
-        if (spaces.size() == maxSpaces) {
-            empty = std::move(spaces.back().second->direct);
-            spaces.pop_back(); // each of its pages leaves the tables
+        if (const auto replaced = findReplaced(spaces); replaced != spaces.end()) {
+            empty = std::move(replaced->second->direct);
+            spaces.erase(replaced); // each of its pages leaves the tables
             empty->reads.clearRuns();
             empty->writes.clearRuns();
         } else {
@@ -235,6 +246,23 @@ void MemoryAccess::selectAddressSpace(const AddressSpaceIds &ids)
         return;
     addressSpaces = ids;
     followAddressSpace();
+}
+
+void MemoryAccess::noteEmptied(std::uint64_t addressSpace)
+{
+    const auto note = [&](auto &spaces) {
+        for (auto &[id, space] : spaces)
+            space->isEmptied |= id == addressSpace;
+    };
+    const auto noteAll = [&](auto &contexts) {
+        for (auto &masters : contexts)
+            if (masters) {
+                note(masters->spaces);
+                note(masters->processes);
+            }
+    };
+    noteAll(masters64);
+    noteAll(masters32);
 }
 
 void MemoryAccess::followAddressSpace()

@@ -100,6 +100,8 @@ public:
     };
     void selectAddressSpace(const AddressSpaceIds &ids);
     void expectAddressSpace(const AddressSpaceIds &ids) { addressSpaces = ids; } // of the context that is selected next
+    // All translations for the address space have ended, as they do with a process: unless it comes back, the next new one takes its tables.
+    void noteEmptied(std::uint64_t addressSpace);
 
     // --- For translated code
 

@@ -24,10 +24,14 @@ void CompileContext::changeAddressSpace(std::uint64_t id)
 {
     spaceId = id;
     auto known = std::ranges::find(spaces, id, &AddressSpace::id);
+    const bool isNew = known == spaces.end();
+    if (isNew)
+        known = std::ranges::find(spaces, true, &AddressSpace::isEmptied);
     if (known == spaces.end() && spaces.size() < maxSpaces) {
         known = spaces.insert(known, {id, std::make_unique<RecentPages>()});
-    } else if (known == spaces.end()) {
-        --known;
+    } else if (isNew) {
+        if (known == spaces.end())
+            --known;
         known->id = id;
         known->recentPages->fill({});
         known->pages = 0;

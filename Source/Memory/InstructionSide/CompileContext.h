@@ -63,6 +63,12 @@ public:
     {
         if (id != spaceId)
             changeAddressSpace(id);
+        spaces.front().isEmptied = false;
+    }
+    void noteEmptied(std::uint64_t id) // see MemoryAccess
+    {
+        for (AddressSpace &space : spaces)
+            space.isEmptied |= space.id == id;
     }
     std::uint64_t spaceId = 0;
     // Of the present address space. Translated code loads this right behind stores of registers: it lies as the first word of the core's
@@ -106,6 +112,7 @@ private:
         std::unique_ptr<RecentPages> recentPages;
         std::unique_ptr<JumpTargets> jumpTargets = {}; // only those used last have some ...
         unsigned pages = 0;                            // ... of which many have been recent
+        bool isEmptied = false;
     };
     static constexpr std::size_t maxSpaces = 48; // of 32 KB each, which new ones would need fresh from the host
     static constexpr std::size_t maxJumpTargets = 8; // of 270 KB

@@ -84,6 +84,11 @@ template <class Visit> void InstructionSide::forEachCompileContext(Visit &&visit
         context->forEachCompileContext(visit);
 }
 
+void InstructionSide::noteEmptied(std::uint64_t id)
+{
+    forEachCompileContext([=](CompileContext &context) { context.noteEmptied(id); });
+}
+
 template <class Visit> void InstructionSide::forEachPage(std::uint64_t first, std::uint64_t last, Visit &&visit)
 {
     for (const auto &[number, page] : pagesByPhysicalNumber)

@@ -52,6 +52,7 @@ public:
     // Of an instruction set, and maybe of another one to which branches change; made when it is first asked for.
     DecodeContext &getDecodeContext(InstructionSet instructionSet, std::optional<InstructionSet> other = {});
     void selectAddressSpace(std::uint64_t id);
+    void noteEmptied(std::uint64_t id); // see MemoryAccess
     // Code is translated anew for whatever the key tells apart in how the core now sees memory.
     void selectView(std::uint64_t key);
     void expectAddressSpace(std::uint64_t id) { addressSpace = id; } // of the context that is selected next

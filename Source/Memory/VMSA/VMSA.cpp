@@ -987,12 +987,18 @@ void VMSA::asidWritten(const vmsa::TranslationRegisters &registers, std::uint32_
     chooseAddressSpaces();
 }
 
+// The ASIDs of all levels side by side
+static std::uint64_t ownAddressSpace(const vmsa::AddressTranslator &translator)
+{
+    return translator.el1.getAsid() | std::uint64_t{translator.el2.getAsid()} << 16 | std::uint64_t{translator.el3.getAsid()} << 32;
+}
+
 void VMSA::chooseAddressSpaces()
 {
     constexpr std::uint64_t ofKernels = std::uint64_t{1} << 63, tableBase = ones(48) & ~std::uint64_t{1};
     constexpr std::uint64_t controls = 1 << 0 | 1 << 2 | 1 << 12 | 1 << 19 | 1 << 25 | std::uint64_t{1} << 57; // M, C, I, WXN, EE and EPAN
     const vmsa::TranslationRegisters &ofKernel = translator.registersOfLevel(kernelLevel());
-    const std::uint64_t own = translator.el1.getAsid() | std::uint64_t{translator.el2.getAsid()} << 16 | std::uint64_t{translator.el3.getAsid()} << 32;
+    const std::uint64_t own = ownAddressSpace(translator);
     if (translator.kernel.isUseful() && translator.maySharePages(ofKernel) && !waitingStores && !caches.modelsDataCaches && !isBehindCaches)
         translator.kernel.enter({kernelLevel(), ofKernel.ttbr1 & tableBase, ofKernel.tcr, ofKernel.mair, ofKernel.getSctlr() & controls}, ofKernel.getAsid());
     else
@@ -1251,6 +1257,13 @@ void VMSA::invalidateTlbLocal(const TLBInvalidateData &data)
         translator.invalidateStage1(data.request, data.lastLevelOnly);
     if (data.stage2)
         translator.invalidateStage2(data.request, data.lastLevelOnly);
+    if (data.stage1 && data.request.byAsid && data.request.match == TLBInvalidateRequest::Everything) {
+        const unsigned place = 16 * (exceptionLevelOf(data.request.regime) - 1);
+        const std::uint64_t ofOtherLevels = ownAddressSpace(translator) & ~(ones(16) << place);
+        const std::uint64_t emptied = ofOtherLevels | static_cast<std::uint64_t>(data.request.asid) << place;
+        getMemoryAccess().noteEmptied(emptied);
+        getInstructionSide()->noteEmptied(emptied);
+    }
 }
 
 // --- Cache maintenance and address translation instructions
