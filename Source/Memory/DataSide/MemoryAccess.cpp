@@ -104,6 +104,7 @@ struct MemoryAccess::Masters {
     template <class Space> using Recent = std::vector<std::pair<std::uint64_t, std::unique_ptr<Space>>>;
     Recent<AddressSpace<A>> spaces;
     Recent<UnprivilegedPages<A>> processes;
+    bool mayBeEmptied = false; // the current ones: they have come back when the context is next selected
     struct {
         const qx::AddressMap<A, qx::AccessRead> *reads;
         const qx::AddressMap<A, qx::AccessWrite> *writes;
@@ -177,7 +178,8 @@ void MemoryAccess::Masters<A>::follow(const AddressSpaceIds &ids, MemoryAccess &
         selectSpace(ids.current, owner);
     if (processes.empty() || processes.front().first != ids.ofProcess)
         selectProcess(ids.ofProcess, owner);
-    spaces.front().second->isEmptied = processes.front().second->isEmptied = false;
+    if (mayBeEmptied)
+        mayBeEmptied = spaces.front().second->isEmptied = processes.front().second->isEmptied = false;
 }
 
 template <class A>
@@ -205,6 +207,7 @@ static void bringToFront(Recent &spaces, std::uint64_t id, const Make &make)
         known = spaces.insert(spaces.end(), {id, std::move(made)});
     }
     moveToFront(spaces, known);
+    spaces.front().second->isEmptied = false;
 }
 
 template <class A>
@@ -259,6 +262,7 @@ void MemoryAccess::noteEmptied(std::uint64_t addressSpace)
             if (masters) {
                 note(masters->spaces);
                 note(masters->processes);
+                masters->mayBeEmptied = true;
             }
     };
     noteAll(masters64);

@@ -38,10 +38,19 @@ void CompileContext::changeAddressSpace(std::uint64_t id)
         if (known->jumpTargets)
             known->jumpTargets->forget();
     }
+    known->isEmptied = false;
     moveToFront(spaces, known);
     chooseJumpTargets();
     if (jumpTargets == &targetsOfSmallSpaces)
         jumpTargets->forget();
+}
+
+void CompileContext::noteEmptied(std::uint64_t id)
+{
+    for (AddressSpace &space : spaces)
+        space.isEmptied |= space.id == id;
+    if (id == spaceId)
+        spaceId = ~std::uint64_t{0}; // it comes back when it is next selected
 }
 
 void CompileContext::chooseJumpTargets()

@@ -63,13 +63,8 @@ public:
     {
         if (id != spaceId)
             changeAddressSpace(id);
-        spaces.front().isEmptied = false;
     }
-    void noteEmptied(std::uint64_t id) // see MemoryAccess
-    {
-        for (AddressSpace &space : spaces)
-            space.isEmptied |= space.id == id;
-    }
+    void noteEmptied(std::uint64_t id); // see MemoryAccess
     std::uint64_t spaceId = 0;
     // Of the present address space. Translated code loads this right behind stores of registers: it lies as the first word of the core's
     // state does, which nobody stores.
