@@ -510,6 +510,57 @@ TEST(RProfile, TellsThePlatformOfFullCounters)
     EXPECT_EQ(ticks.getValue(), machine.instructionCount());
 }
 
+// Only overflows that somebody waits for change the outputs, also when he begins to wait afterwards.
+TEST(RProfile, TellsThePlatformOfAwaitedCountersOnly)
+{
+    constexpr Cp15Encoding control{9, 0, 12, 0}, enable{9, 0, 12, 1}, selection{9, 0, 12, 5}, type{9, 0, 13, 1}, count{9, 0, 13, 2}, interrupts{9, 0, 14, 1}, fiqSet{15, 0, 1, 1};
+    constexpr std::uint32_t instructions = 8;
+    enum Moment : std::uint8_t { Before, After };
+    const struct {
+        const char *what;
+        Moment setWhen;
+        std::uint32_t ofSecond, withInterrupt;
+        const char *changes;
+    } cases[] = {
+        {"the second counter overflows before", Before, 50u, 0, "+"},
+        {"the second counter overflows behind", Before, 300u, 0, "+"},
+        {"the second counter interrupts", Before, 300u, 2, "+-"},
+        {"the set comes late", After, 300u, 0, "+"},
+        {"the set comes late, the first counter interrupts", After, 300u, 1, "-+"},
+    };
+    for (const auto &test : cases) {
+        RKernel kernel;
+        for (const auto &[counter, left] : {std::pair(0u, 100u), {1u, test.ofSecond}}) {
+            kernel.set(selection, counter);
+            kernel.set(type, instructions);
+            kernel.set(count, -left);
+        }
+        kernel.set(interrupts, test.withInterrupt);
+        if (test.setWhen == Before)
+            kernel.set(fiqSet, 1);
+        kernel.set(enable, 3);
+        kernel.set(control, 1);
+        kernel.mov(5, 1000);
+        const std::uint32_t wait = kernel.here();
+        kernel.word(0xE2555001); // subs r5, r5, #1
+        kernel.branch(wait, 1);  // ne
+        if (test.setWhen == After)
+            kernel.set(fiqSet, 1);
+        kernel.mov(4, 0);
+        kernel.exit(4);
+
+        host::Machine machine("QOR_Pravo-Lambro", {});
+        kernel.loadInto(machine);
+        std::string changes;
+        kq::Signal output;
+        output.setValue.addBehaviour<[](std::string *seen, kq::Signal::State state) { *seen += state == kq::Signal::Set ? '+' : '-'; }>(&changes);
+        kq::connectPorts(machine.getModel().findPort("val_fiq"), output);
+        changes.clear();
+        EXPECT_EQ(machine.run().exitCode, 0);
+        EXPECT_EQ(changes, test.changes) << test.what;
+    }
+}
+
 TEST(RProfile, TestsThePlatformOfTheOldestCoreWithCounters)
 {
     constexpr Cp15Encoding control{15, 0, 12, 0}, cycles{15, 0, 12, 1}, count0{15, 0, 12, 2}, startIrqAndReset{15, 0, 13, 3}, stopIrq{15, 2, 13, 2};

@@ -354,7 +354,7 @@ void PerformanceMonitors::add(std::uint32_t index, std::uint64_t amount)
         return;
     overflowed |= 1u << index;
     core.traces->fire(CoreTrace::PmuCounterOverflow, index, counter.type & 0xFFFF, hasBit(interruptsEnabled, index));
-    if (onOverflow)
+    if (onOverflow && hasBit(awaitedOverflows(), index))
         onOverflow(index);
     if (!isLong(index) && index != cycles && counters[index + 1].isCounting && isChained(index + 1))
         add(index + 1, overflows);
@@ -402,6 +402,20 @@ void PerformanceMonitors::transactionFails()
     advance();
     for (Counter &counter : counters)
         counter.uncommitted = 0;
+}
+
+std::uint32_t PerformanceMonitors::awaitedOverflows() const
+{
+    return watched | (control & countersOn ? interruptsEnabled : 0);
+}
+
+void PerformanceMonitors::interruptsChanged()
+{
+    updateCounters();
+    for (std::uint32_t i = 0; onOverflow && i < counters.size(); ++i)
+        if (const std::uint32_t index = (cycles + i) % counters.size(); hasBit(overflowed & awaitedOverflows(), index))
+            onOverflow(index);
+    reportOverflows();
 }
 
 void PerformanceMonitors::reportOverflows()
@@ -492,8 +506,7 @@ void PerformanceMonitors::writePMCR(std::uint64_t value)
                 counters[index].value = 0;
     if (value & resetCycles)
         counters[cycles].value = 0;
-    updateCounters();
-    reportOverflows();
+    interruptsChanged();
 }
 
 void PerformanceMonitors::writeCountEnableSet(std::uint64_t set)
@@ -510,16 +523,16 @@ void PerformanceMonitors::writeCountEnableClear(std::uint64_t set)
 
 void PerformanceMonitors::writeInterruptEnableSet(std::uint64_t set)
 {
+    advance();
     interruptsEnabled |= set & visibleCounters();
-    updateCounters();
-    reportOverflows();
+    interruptsChanged();
 }
 
 void PerformanceMonitors::writeInterruptEnableClear(std::uint64_t set)
 {
+    advance();
     interruptsEnabled &= ~(set & visibleCounters());
-    updateCounters();
-    reportOverflows();
+    interruptsChanged();
 }
 
 std::uint32_t PerformanceMonitors::readOverflowStatus()
@@ -532,8 +545,7 @@ void PerformanceMonitors::writeOverflowSet(std::uint64_t set)
 {
     advance();
     overflowed |= set & visibleCounters();
-    updateCounters();
-    reportOverflows();
+    interruptsChanged();
 }
 
 void PerformanceMonitors::writeOverflowClear(std::uint64_t set)
@@ -542,14 +554,15 @@ void PerformanceMonitors::writeOverflowClear(std::uint64_t set)
     overflowed &= ~(set & visibleCounters());
     updateCounters(); // frozen ones go on
     reportOverflows();
-    if (onAllSeen && !(overflowed & (interruptsEnabled | watched)))
+    if (onAllSeen && !(overflowed & awaitedOverflows()))
         onAllSeen();
 }
 
 void PerformanceMonitors::watchOverflows(std::uint32_t set)
 {
+    advance();
     watched = set;
-    updateCounters();
+    interruptsChanged();
 }
 
 void PerformanceMonitors::writeUserPermissions(std::uint64_t value)

@@ -105,7 +105,8 @@ public:
     // A counter may overflow with this instruction, and somebody waits for that.
     bool isOverflowDue() const;
     bool warnsOfNoCounters = true; // that a hypervisor leaves to its guest
-    // Some products look at overflows for themselves, also where no interrupt is wanted: of these counters, in time.
+    // Some products look at overflows for themselves, also where no interrupt is wanted: of these counters, in time. They hear
+    // of those that there are again when software changes what it waits for.
     void watchOverflows(std::uint32_t set);
     void restoreWatched(std::uint32_t set) { watched = set; } // the rest of what it leads to has been restored
     std::function<void(std::uint32_t counter)> onOverflow;
@@ -151,6 +152,9 @@ private:
     void updateCounters();
     // Who waits for overflows hears that they have changed, or whether they interrupt.
     void reportOverflows();
+    // Of these counters
+    std::uint32_t awaitedOverflows() const;
+    void interruptsChanged();
     // An interrupt or a freeze depends on the moment at which it overflows.
     bool isAwaited(std::uint32_t index) const;
     // Events until a counter overflows.
