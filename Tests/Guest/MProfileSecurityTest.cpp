@@ -626,6 +626,28 @@ TEST(MProfileSecurity, EscalatesFaults)
     }
 }
 
+// One that waited for that state's own handler is forgotten when it has none any more.
+TEST(MProfileSecurity, TakesNoHardFaultThatTheOtherStateDoesNotHandle)
+{
+    constexpr std::uint32_t key = 0x05FA0000, otherHandlesFaults = 1 << 13, hardFaultPending = 1 << 21;
+    constexpr unsigned faultmask = 19;
+    SecureProgram program;
+    program.handler(3, 0x600, [&] {
+        program.mov(0, 1);
+        program.exit(0);
+    });
+    program.write(space + resetControl, key | otherHandlesFaults);
+    program.mov(0, 1);
+    program.msr(faultmask, 0);
+    program.write(otherSpace + handlerControl, hardFaultPending);
+    program.write(space + resetControl, key);
+    program.mov(0, 0);
+    program.msr(faultmask, 0);
+    program.mov(0, 32);
+    program.exit(0);
+    EXPECT_EQ(program.run("QOR_Pravo-Pelko"), "32");
+}
+
 // Calls through registers lead to instructions that expect them, where software has that checked.
 TEST(MProfileSecurity, GuardsTheTargetsOfBranches)
 {

@@ -201,9 +201,11 @@ std::uint32_t ExceptionStateM::highestPending() const
         const std::int32_t difference = comparesGroupsFirst ? getGroupPriority(first) - getGroupPriority(second) : 0;
         return difference ? difference < 0 : precedes(first, second);
     };
+    // Pending from a time when the Non-secure state handled faults
+    const std::uint32_t impossible = nonSecureHandlesFaults ? None : HardFault | ofNonSecure;
     std::uint32_t best = None;
     for (const std::uint32_t exception : pending)
-        if ((isEnabled(exception) || at(exception).active) && (!best || comesFirst(exception, best)))
+        if (exception != impossible && (isEnabled(exception) || at(exception).active) && (!best || comesFirst(exception, best)))
             best = exception;
     return best;
 }
