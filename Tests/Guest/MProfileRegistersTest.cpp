@@ -1,7 +1,10 @@
 #include "Bus/TestMaster.h"
 #include "Core/Component/Core.h"
+#include "Core/State/CoreState.h"
 #include "Guest/MProfileProgram.h"
 #include "Host/TraceListener.h"
+#include "Memory/CoreMemory.h"
+#include "Memory/MemorySpace.h"
 
 #include <gtest/gtest.h>
 
@@ -156,6 +159,25 @@ TEST(MProfileRegisters, SwitchProtectionAgainstTampering)
     EXPECT_EQ(valueAfterWrite("QOR_Pravo-Pindro", features, 0x0000000F), "0");
     EXPECT_EQ(valueAfterWrite("QOR_Pravo-Pindro", features, 0, {{"ATFINITEN", "1"}}), "15");
     EXPECT_EQ(valueAfterWrite("QOR_Puvel", features, 0x5FA0000F), "3");
+}
+
+// Software of the Non-secure state finds zero there.
+TEST(MProfileRegisters, OfTheSecureStateAreInAllMemoryForDebuggers)
+{
+    constexpr std::uint32_t targets = space + 0x380, regionNumber = space + 0xDD8;
+    MProfileProgram program;
+    program.write(targets, 0x15);
+    program.write(regionNumber, 2);
+    program.exit(7);
+    host::Machine machine("QOR_Pravo-Pelko", {});
+    program.loadInto(machine);
+    machine.run();
+    for (MemorySpace *const memory : machine.getCore().getState().memory->memorySpaces())
+        for (const auto &[address, value] : {std::pair(targets, 0x15u), {regionNumber, 2u}}) {
+            std::uint32_t seen = 0;
+            memory->read(address, &seen, sizeof seen, 1);
+            EXPECT_EQ(seen, value) << memory->getName() << std::hex << ' ' << address;
+        }
 }
 
 TEST(MProfileRegisters, OfCoprocessorsAreSharedAfterAReset)

@@ -158,8 +158,9 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
     constexpr auto breakpoint = [](const Space &space, unsigned number) { return number < space.core.debug->getBreakCount(); };
     constexpr auto withBreakpoints = [](const Space &space, unsigned) { return space.core.debug->getBreakCount() != 0; };
 
-    constexpr auto forSecure = [](const Space &, const Access &access) { return access.security == msecurity::Secure; };
-    constexpr auto forFaultHandler = [](const Space &space, const Access &access) { return space.seesFaults(access); };
+    // The simulation's debugger sees them in the memory of both states.
+    constexpr auto forSecure = [](const Space &, const Access &access) { return access.isDebugger || access.security == msecurity::Secure; };
+    constexpr auto forFaultHandler = [](const Space &space, const Access &access) { return access.isDebugger || space.seesFaults(access); };
     constexpr auto forTickOwner = [](const Space &space, const Access &access) { return space.timerOf(access) != nullptr; };
     constexpr auto withCaches = [](const Space &space, const Access &) { return space.core.features.mProfile.cacheLevels != 0; };
     constexpr auto withRegions = [](const Space &space, const Access &access) {
