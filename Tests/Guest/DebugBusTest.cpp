@@ -466,6 +466,9 @@ TEST(DebugBus, HaltsCoresFromBeforeVersion8)
 
         isFromOutside.drive(true);
         write(oslar, 0);
+        if (machine.getCore().getState().features.pmuVersion == 2) {
+            EXPECT_EQ(read(0x1E00), 0x8DF06u) << model << ": what its monitors can do";
+        }
         machine.run(1000);
         write(drcr, halt);
         machine.run(1000);

@@ -15,8 +15,8 @@ constexpr std::uint32_t cycles = 31;
 bool isOfSecondVersion(const Block &block, unsigned) { return block.core.features.pmuVersion >= 2; }
 
 constexpr auto configuration = [](Block &block, const qx::RegisterAccess &) -> std::uint64_t {
-    constexpr std::uint32_t counterBits = 0x1F00, cycleCounter = 1 << 14, divider = 1 << 15, exportsEvents = 1 << 16;
-    return counterBits | cycleCounter | divider | exportsEvents | block.core.features.eventCounterCount;
+    constexpr std::uint32_t counterBits = 0x1F00, cycleCounter = 1 << 14, divider = 1 << 15, hasUserPermissions = 1 << 19;
+    return counterBits | cycleCounter | divider | hasUserPermissions | block.core.features.eventCounterCount;
 };
 
 constexpr auto componentByte = [](Block &, const qx::RegisterAccess &access) -> std::uint64_t { return 0xB105900D >> 8 * access.index & 0xFF; };
