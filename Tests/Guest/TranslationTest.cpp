@@ -680,6 +680,26 @@ TEST(GuestMemory, BlocksOfMemoryAreCopiedAndSet)
     }
 }
 
+TEST(GuestMemory, CopiesEndWithTheirBlock)
+{
+    constexpr std::uint64_t bytes = (1 << 24) + 3, source = 0x1000000, destination = 0x3000000; // not exact in single precision
+    GuestProgram program;
+    program.mov(9, destination);
+    program.mov(10, bytes);
+    program.mov(11, source);
+    for (const std::uint32_t part : {0, 1, 2})
+        program.word(0x19000400 | part << 22 | 11 << 16 | 10 << 5 | 9);
+    program.exit(10);
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_mops_option", "2"}, {"mops_cpy_pre_size", "100"}});
+    program.loadInto(machine);
+    const std::uint64_t ones = ~std::uint64_t{0};
+    machine.write(source + bytes - 4, &ones, sizeof ones);
+    EXPECT_EQ(machine.run(100'000).exitCode, 0);
+    std::uint64_t end = 0;
+    machine.read(destination + bytes - 4, &end, sizeof end);
+    EXPECT_EQ(end, 0xFFFFFFFF);
+}
+
 TEST(GuestMemory, CoresChooseHowTheyMoveBlocks)
 {
     constexpr std::uint32_t nop = 0xD503201F, copy = 0x1D000400, part = 0x400000, registers = 11 << 16 | 10 << 5 | 9;

@@ -63,7 +63,8 @@ std::uint32_t MemoryBlocks::walk(MemoryBlockInstruction instruction, Block &bloc
         return static_cast<std::uint64_t>(instruction.isCopy ? core.unpredictablePolicy->mopsCopyBlockSize(block.destination, block.source, rest, number)
                                                              : core.unpredictablePolicy->mopsSetBlockSize(block.destination, rest, number));
     };
-    for (std::uint64_t left = magnitude(amount); left > 0;) {
+    // Whoever decides how the work is shared may round up.
+    for (std::uint64_t left = std::min(magnitude(amount), magnitude(block.size)); left > 0;) {
         const std::uint64_t offset = moves ? 0 : static_cast<std::uint64_t>(block.size);
         std::uint64_t destination = block.destination + offset, source = block.source + offset;
         const std::uint64_t piece = std::min({pieceSize(left), withinPage(destination, backwards), withinPage(source, backwards)});
