@@ -208,6 +208,37 @@ TEST(AllocationTags, BlocksAreSetWithTheirTags)
     EXPECT_EQ(outcomeOf(program, {{"memory_tagging_support_level", "2"}, {"has_qor_v8-8", "1"}}), "33");
 }
 
+// Pieces of any size are, but no memory that the instruction may not write.
+TEST(AllocationTags, AreThoseOfWholeBlocksOrOfNothing)
+{
+    constexpr SysRegEncoding hcrxEL2{3, 4, 1, 2, 2};
+    constexpr unsigned size = 0x100;
+    for (const bool isForUser : {false, true}) {
+        TaggedProgram program(0);
+        const std::uint64_t start = program.here();
+        program.at(vectorsEL3 + fromLowerLevel);
+        program.set(scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64 | 1 << 26 | 1ull << 38);
+        program.set(hcrxEL2, 1 << 11);
+        program.eret();
+        const auto exitWithLastTag = [&program] {
+            program.mov(9, buffer + size - 16);
+            program.loadTag(5, 9);
+            program.extract(5, 5, 56, 4);
+            program.exit(5);
+        };
+        program.at(vectorsEL1 + fromSameLevel);
+        exitWithLastTag();
+        program.at(start);
+        program.smc(0);
+        program.mov(9, TaggedProgram::tagged(7, buffer));
+        program.mov(10, size);
+        for (const std::uint32_t part : {0, 1, 2})
+            program.word(0x1DC00400 | 31 << 16 | part << 14 | isForUser << 12 | 10 << 5 | 9);
+        exitWithLastTag();
+        EXPECT_EQ(outcomeOf(program, {{"memory_tagging_support_level", "2"}, {"has_qor_v8-8", "1"}, {"mops_set_block_size", "41"}, {"mops_set_pre_size", "100"}}), isForUser ? "0" : "7");
+    }
+}
+
 TEST(AllocationTags, CheckpointsKeepThem)
 {
     TaggedProgram program(stopsKernel);

@@ -63,11 +63,12 @@ std::uint32_t MemoryBlocks::walk(MemoryBlockInstruction instruction, Block &bloc
         return static_cast<std::uint64_t>(instruction.isCopy ? core.unpredictablePolicy->mopsCopyBlockSize(block.destination, block.source, rest, number)
                                                              : core.unpredictablePolicy->mopsSetBlockSize(block.destination, rest, number));
     };
+    const auto inGranules = [setsTags = !instruction.isCopy && instruction.isExtended](std::uint64_t bytes) { return setsTags ? (bytes + 15) & ~std::uint64_t{15} : bytes; };
     // Whoever decides how the work is shared may round up.
-    for (std::uint64_t left = std::min(magnitude(amount), magnitude(block.size)); left > 0;) {
+    for (std::uint64_t left = std::min(inGranules(magnitude(amount)), magnitude(block.size)); left > 0;) {
         const std::uint64_t offset = moves ? 0 : static_cast<std::uint64_t>(block.size);
         std::uint64_t destination = block.destination + offset, source = block.source + offset;
-        const std::uint64_t piece = std::min({pieceSize(left), withinPage(destination, backwards), withinPage(source, backwards)});
+        const std::uint64_t piece = std::min({inGranules(pieceSize(left)), withinPage(destination, backwards), withinPage(source, backwards)});
         if (backwards) {
             destination -= piece;
             source -= piece;
@@ -235,8 +236,9 @@ std::uint32_t MemoryBlocks::set(std::uint64_t instructionWord, std::uint32_t syn
         return Faulted;
     }
     return walk(instruction, block, amount, [&](std::uint64_t destination, std::uint64_t, std::uint32_t bytes) {
-        const bool isWritten = (!setsTags || core.tags->write(destination, newTags.data(), bytes / 16))
-                               && access.writeElements(destination, value.data(), 1, bytes, accessKind, flags) == 1;
+        // The bytes first: whether they may be written holds for their tags.
+        const bool isWritten = access.writeElements(destination, value.data(), 1, bytes, accessKind, flags) == 1
+                               && (!setsTags || core.tags->write(destination, newTags.data(), bytes / 16));
         trace(destination, CoreState::IsStore | flagsOf(instruction.writesUnprivileged()), value.data(), bytes, isWritten);
         return isWritten;
     });
