@@ -680,6 +680,48 @@ TEST(GuestMemory, BlocksOfMemoryAreCopiedAndSet)
     }
 }
 
+// A page that comes in the middle: what lies before it has been overwritten by then.
+TEST(GuestMemory, CopiesOverThemselvesGoOnBehindAFault)
+{
+    using P = TranslatedProgram;
+    constexpr SysRegEncoding hcrxEL2{3, 4, 1, 2, 2};
+    constexpr std::uint64_t half = 2 << 20, start = half - 1000, bytes = 2000, physical = 2 * half;
+    for (const bool isDownwards : {false, true}) {
+        for (const char *option : {"1", "2"}) {
+            P program({{scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64 | 1ull << 38}, {hcrxEL2, 1 << 11}});
+            const std::uint64_t missing = P::level2 + (isDownwards ? 0 : 8);
+            program.data(P::level2, physical | P::memory);
+            program.data(P::level2 + 8, (physical + half) | P::memory);
+            program.data(missing, 0);
+            const std::uint64_t code = program.here();
+            program.at(vectorsEL1 + fromSameLevel);
+            program.mov(12, missing);
+            program.mov(13, (isDownwards ? physical : physical + half) | P::memory);
+            program.store(13, 12);
+            program.dsb();
+            program.eret();
+            program.at(code);
+            program.mov(9, P::gigabyte + start + (isDownwards ? 8 : 0));
+            program.mov(10, bytes);
+            program.mov(11, P::gigabyte + start + (isDownwards ? 0 : 8));
+            for (const std::uint32_t part : {0, 1, 2})
+                program.word(0x1D000400 | part << 22 | 11 << 16 | 10 << 5 | 9);
+            program.exit(10);
+
+            host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-8", "1"}, {"has_mops_option", option}, {"mops_cpy_pre_size", "100"}});
+            program.loadInto(machine);
+            std::vector<std::uint8_t> block(bytes + 8), copied(bytes + 8);
+            for (std::size_t i = 0; i < block.size(); ++i)
+                block[i] = static_cast<std::uint8_t>(i * 7 + i / 256);
+            machine.write(physical + start, block.data(), block.size());
+            EXPECT_EQ(machine.run(100'000).end, host::Machine::Result::Exited);
+            machine.read(physical + start, copied.data(), copied.size());
+            std::memmove(&block[isDownwards ? 8 : 0], &block[isDownwards ? 0 : 8], bytes);
+            EXPECT_EQ(copied, block) << isDownwards << ", option " << option;
+        }
+    }
+}
+
 TEST(GuestMemory, CopiesEndWithTheirBlock)
 {
     constexpr std::uint64_t bytes = (1 << 24) + 3, source = 0x1000000, destination = 0x3000000; // not exact in single precision

@@ -73,15 +73,25 @@ std::uint32_t MemoryBlocks::walk(MemoryBlockInstruction instruction, Block &bloc
             destination -= piece;
             source -= piece;
         }
-        if (!transfer(destination, source, static_cast<std::uint32_t>(piece)))
+        if (!transfer(destination, source, static_cast<std::uint32_t>(piece))) {
+            // A prologue begins again, but with what is left: a copy may have overwritten its source.
+            if (instruction.part == MemoryBlockInstruction::Prologue) {
+                block.size = static_cast<std::int64_t>(magnitude(block.size));
+                if (moves == backwards) {
+                    block.destination -= static_cast<std::uint64_t>(block.size);
+                    block.source -= static_cast<std::uint64_t>(block.size);
+                }
+                write(instruction, block);
+            }
             return Faulted;
+        }
         left -= piece;
         if (moves) {
             block.destination += direction * piece;
             block.source += direction * piece;
         }
         block.size += static_cast<std::int64_t>(block.size < 0 ? piece : 0 - piece);
-        // An instruction that is interrupted goes on from here; a prologue starts again.
+        // An instruction that is interrupted goes on from here.
         if (instruction.part != MemoryBlockInstruction::Prologue)
             write(instruction, block);
     }
