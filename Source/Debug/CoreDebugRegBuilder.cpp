@@ -775,10 +775,9 @@ void CoreDebugRegBuilder::buildMProfileInternals()
                 const std::uint32_t place = (id - firstOfComparison) / 4;
                 const auto exception = static_cast<std::uint32_t>((*last)[place] = *words);
                 if (place == 0)
-                    state.exceptions.setPending(exception, true);
+                    state.injectException(exception);
                 else
                     state.exceptions.holdBack(exception, place == 1);
-                state.updatePendingException();
                 return OskiStatusOk;
             },
         });

@@ -167,3 +167,38 @@ TEST(MProfileOski, TellsOfAWatchedAccessAcrossPagesAsAWhole)
         debugger.finish();
     }
 }
+
+// Who compares the core with another one says when it takes which exception.
+TEST(MProfileOski, ATestBenchChoosesWhenAnExceptionComes)
+{
+    constexpr unsigned pendSv = 14;
+    constexpr std::uint32_t interruptControl = MProfileProgram::systemControl + 0xD04, taken = 0x2000, setPending = 1 << 28;
+    MProfileProgram program;
+    program.handler(pendSv, 0x600, [&] {
+        program.code({0xB5C0}); // push {r6, r7, lr}
+        program.count(taken);
+        program.code({0xBDC0}); // pop {r6, r7, pc}
+    });
+    const std::uint32_t start = program.here();
+    program.write(interruptControl, setPending);
+    program.branchTo(start | 1);
+    host::Machine machine("QOR_Pravo-Orvik", {{"scheduler_mode", "3"}});
+    program.loadInto(machine);
+    AttachedDebugger debugger(machine);
+    const auto countTaken = [&] {
+        std::uint32_t before = 0, after = 0;
+        machine.read(taken, &before, sizeof before);
+        machine.run(1000);
+        machine.read(taken, &after, sizeof after);
+        return after - before;
+    };
+    EXPECT_GT(countTaken(), 10u);
+    debugger.write("SUPPRESS_EXCEPTION_PEND", pendSv);
+    EXPECT_LE(countTaken(), 1u) << "one may have been pending";
+    EXPECT_EQ(countTaken(), 0u);
+    EXPECT_TRUE(debugger.read("ICSR") & setPending);
+    debugger.write("INJECT_EXCEPTION", pendSv);
+    EXPECT_EQ(countTaken(), 1u);
+    debugger.write("UNSUPPRESS_EXCEPTION_PEND", pendSv);
+    EXPECT_GT(countTaken(), 10u);
+}

@@ -734,6 +734,15 @@ void CoreStateM::setExceptionInput(std::uint32_t number, bool asserted)
     updatePendingException();
 }
 
+void CoreStateM::injectException(std::uint32_t exception)
+{
+    const std::uint32_t number = mexception::numberOf(exception);
+    const std::uint32_t own = exceptions.identify(number, exception & mexception::ofNonSecure ? msecurity::NonSecure : msecurity::Secure);
+    const bool canEscalate = number >= mexception::HardFault && number <= mexception::SvCall;
+    exceptions.inject(canEscalate ? escalate(own) : own);
+    updatePendingException();
+}
+
 void CoreStateM::signalAsyncAbort()
 {
     memory->restoreFault();

@@ -247,6 +247,8 @@ public:
 
     // --- Input signals
     void setExceptionInput(std::uint32_t number, bool asserted);
+    // A test bench makes an exception pending, or what it escalates to.
+    void injectException(std::uint32_t exception);
     void setResetInput(ResetKind kind, bool asserted);
     void signalAsyncAbort() override;
     // The next instruction finds out that an access has failed.

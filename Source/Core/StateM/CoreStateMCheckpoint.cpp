@@ -171,6 +171,10 @@ void ExceptionStateM::serialize(SerializationInterface &serializer)
         serializer.field("input", &entry.inputAsserted);
         serializer.field("priority", &entry.priority);
         fieldAs<std::uint32_t>(serializer, "target", entry.target);
+        if (!serializer.has("held_back"))
+            return;
+        serializer.field("held_back", &entry.isHeldBack);
+        serializer.field("requested", &entry.isRequested);
     });
     for (auto &[name, numbers] : {std::pair("pending", &pending), std::pair("active", &active)}) {
         std::size_t size = numbers->size();

@@ -66,7 +66,7 @@ void ExceptionStateM::reset()
     for (std::uint32_t index = 0; index < entries.size(); ++index) {
         Entry &entry = entries[index];
         const std::uint32_t number = index < exceptionCount ? index : index - exceptionCount;
-        entry.pending = entry.active = false;
+        entry.pending = entry.active = entry.isHeldBack = entry.isRequested = false;
         entry.enabled = entry.exists && number < FirstInterrupt && alwaysEnabled >> number & 1;
         entry.priority = number == Reset ? -3 : number == Nmi ? -2 : number == HardFault ? -1 : 0;
         if (index < exceptionCount && !entry.isTargetFixed)
@@ -123,7 +123,10 @@ void ExceptionStateM::setEnabled(std::uint32_t exception, bool enabled)
 void ExceptionStateM::setPending(std::uint32_t exception, bool isPending)
 {
     Entry *entry = find(exception);
-    if (!entry || entry->pending == isPending)
+    if (!entry)
+        return;
+    entry->isRequested = isPending && entry->isHeldBack;
+    if (entry->isRequested || entry->pending == isPending)
         return;
     entry->pending = isPending;
     if (!isPending) {
@@ -135,6 +138,16 @@ void ExceptionStateM::setPending(std::uint32_t exception, bool isPending)
     pending.push_back(exception);
     if (onPending)
         onPending(exception);
+}
+
+void ExceptionStateM::inject(std::uint32_t exception)
+{
+    Entry *entry = find(exception);
+    if (!entry)
+        return;
+    const bool wasHeldBack = std::exchange(entry->isHeldBack, false);
+    setPending(exception, true);
+    entry->isHeldBack = wasHeldBack;
 }
 
 void ExceptionStateM::setActive(std::uint32_t exception, bool isActive)

@@ -69,6 +69,8 @@ public:
     void setEnabled(std::uint32_t exception, bool enabled);
     bool isPending(std::uint32_t exception) const { return at(exception).pending; }
     void setPending(std::uint32_t exception, bool pending);
+    // Also when a test bench holds it back
+    void inject(std::uint32_t exception);
     bool isActive(std::uint32_t exception) const { return at(exception).active; }
     void setActive(std::uint32_t exception, bool active);
     // The line of an interrupt or of NMI: as long as it is set, the exception becomes pending again when it has ended.
@@ -89,9 +91,10 @@ public:
     void clearAllActive();
     // A debugger keeps PendSV, SysTick and interrupts of these states from the core. Their registers show nothing of it.
     void holdBackInterrupts(std::array<bool, 2> ofStates) { heldBack = ofStates; }
-    // Test benches do so with one exception of both states.
-    void holdBack(std::uint32_t number, bool on);
     bool isShownEnabled(std::uint32_t exception) const { return at(exception).enabled; }
+    // Test benches hold back one exception of both states, from the next request for it on. Only its registers show the request.
+    void holdBack(std::uint32_t number, bool on);
+    bool isShownPending(std::uint32_t exception) const { return at(exception).pending || at(exception).isRequested; }
     bool canPreempt(std::uint32_t exception) const { return getGroupPriority(exception) < executionPriority; }
     // The same if PRIMASK were clear, which wakes a core that waits.
     bool canWake(std::uint32_t exception) const { return getGroupPriority(exception) < calculateExecutionPriority(true); }
@@ -133,7 +136,7 @@ private:
         std::int16_t priority = 0;
         msecurity::State target = msecurity::Secure;
         bool isTargetFixed = false;
-        bool isHeldBack = false;
+        bool isHeldBack = false, isRequested = false;
     };
     struct Masks {
         std::uint32_t grouping = 0;
@@ -146,7 +149,7 @@ private:
     std::uint32_t indexOf(std::uint32_t exception) const;
     const Entry &at(std::uint32_t exception) const { return entries[indexOf(exception)]; }
     Entry *find(std::uint32_t exception);
-    bool isHeldBack(std::uint32_t exception) const { return at(exception).isHeldBack || (mexception::numberOf(exception) >= mexception::PendSv && heldBack[at(exception).target]); }
+    bool isHeldBack(std::uint32_t exception) const { return mexception::numberOf(exception) >= mexception::PendSv && heldBack[at(exception).target]; }
     std::int32_t rank(std::int32_t priority, msecurity::State state) const;
     std::int32_t calculateExecutionPriority(bool ignorePrimask) const;
     void refresh();

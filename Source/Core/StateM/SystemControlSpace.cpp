@@ -289,7 +289,7 @@ std::uint64_t SystemControlSpace::readEnabled(const Access &access) const
 
 std::uint64_t SystemControlSpace::readPending(const Access &access) const
 {
-    return collectInterrupts(access, [this](std::uint32_t exception) { return core.exceptions.isPending(exception); });
+    return collectInterrupts(access, [this](std::uint32_t exception) { return core.exceptions.isShownPending(exception); });
 }
 
 std::uint64_t SystemControlSpace::readActive(const Access &access) const
@@ -420,7 +420,7 @@ std::uint64_t SystemControlSpace::readInterruptControl(const Access &access) con
     const ExceptionStateM &exceptions = core.exceptions;
     bool interruptPending = false;
     for (std::uint32_t number = FirstInterrupt; number < exceptions.getExceptionCount() && !interruptPending; ++number)
-        interruptPending = exceptions.isPending(number);
+        interruptPending = exceptions.isShownPending(number);
     const bool returnsToBase = core.isMainline() && core.isHandlerMode() && exceptions.getActiveCount() <= 1;
     const bool choosesTick = hasMovableTick() && access.security == Secure && exceptions.getTarget(SysTick) == NonSecure;
     const std::uint32_t next = exceptions.highestPending();
@@ -428,8 +428,8 @@ std::uint64_t SystemControlSpace::readInterruptControl(const Access &access) con
     constexpr std::uint32_t hiddenException = 1; // what the Non-secure state sees in place of a Secure one
     const bool isHidden = core.features.mProfile.hasVersion8_1 && access.security == NonSecure && next && exceptions.getTarget(next) == Secure;
     return core.getExceptionNumber() | returnsToBase << 11 | (isHidden ? hiddenException : numberOf(next)) << 12 | interruptPending << 22 | comesAfterHalt << 23
-        | (choosesTick ? tickIsNonSecure : 0) | exceptions.isPending(visible(SysTick, access)) << 26 | exceptions.isPending(visible(PendSv, access)) << 28
-        | std::uint32_t{exceptions.isPending(visible(Nmi, access))} << 31;
+        | (choosesTick ? tickIsNonSecure : 0) | exceptions.isShownPending(visible(SysTick, access)) << 26 | exceptions.isShownPending(visible(PendSv, access)) << 28
+        | std::uint32_t{exceptions.isShownPending(visible(Nmi, access))} << 31;
 }
 
 void SystemControlSpace::writeInterruptControl(std::uint64_t value, const Access &access)
@@ -438,7 +438,7 @@ void SystemControlSpace::writeInterruptControl(std::uint64_t value, const Access
         const std::uint32_t exception = visible(number, access);
         const bool sets = value >> set & 1, clears = value >> clear & 1;
         if (sets || clears)
-            core.exceptions.setPending(exception, sets && (!clears || !core.exceptions.isPending(exception)));
+            core.exceptions.setPending(exception, sets && (!clears || !core.exceptions.isShownPending(exception)));
     };
     if (hasMovableTick() && access.security == Secure)
         core.exceptions.setTarget(SysTick, value >> 24 & 1 ? NonSecure : Secure);
@@ -522,11 +522,11 @@ std::uint64_t SystemControlSpace::readHandlerControl(const Access &access) const
     for (const Bit &row : enabledBits)
         value |= std::uint32_t{exceptions.isEnabled(visible(row.exception, access))} << row.bit;
     for (const Bit &row : pendingBits)
-        value |= std::uint32_t{exceptions.isPending(visible(row.exception, access))} << row.bit;
+        value |= std::uint32_t{exceptions.isShownPending(visible(row.exception, access))} << row.bit;
     for (const Bit &row : activeBits)
         value |= std::uint32_t{exceptions.isActive(visible(row.exception, access))} << row.bit;
     if (core.features.isV8MProfile())
-        value |= (exceptions.isPending(visible(HardFault, access)) ? hardFaultPending : 0) | (exceptions.isActive(visible(Nmi, access)) ? nmiActive : 0)
+        value |= (exceptions.isShownPending(visible(HardFault, access)) ? hardFaultPending : 0) | (exceptions.isActive(visible(Nmi, access)) ? nmiActive : 0)
             | (exceptions.isActive(visible(HardFault, access)) ? hardFaultActive : 0);
     return core.isMainline() ? value : value & supervisorCallPending;
 }
