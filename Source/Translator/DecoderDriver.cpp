@@ -181,6 +181,10 @@ void DecoderDriver::translate(std::uint64_t start, TranslationHolder &holder)
             translateBlock(address, holder);
     }
     translator->endTranslation();
+    // Where most instructions are traps, each return would get a translation of the rest of the page: from now on, all have entries.
+    constexpr std::size_t oftenEnough = 2 * TranslationHolder::units;
+    if ((holder.writtenInstructions += statistics.instructions) > oftenEnough)
+        holder.branchTargets.set();
     if (holder.guestCode)
         pages.current().connect(holder);
     decoder.finishTranslation();

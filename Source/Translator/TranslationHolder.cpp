@@ -8,5 +8,6 @@ void TranslationHolder::reset()
     continuation.clear();
     sideBranches = {};
     openBranches.clear();
+    writtenInstructions = 0;
     releaseAll();
 }

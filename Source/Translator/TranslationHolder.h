@@ -153,6 +153,7 @@ public:
     // Where direct branches of the page lead, as far as that is known: blocks begin there.
     std::bitset<units> branchTargets;
     std::bitset<units> loops; // instructions that a branch back repeats without calls
+    std::size_t writtenInstructions = 0; // some more than once
     bool hasExclusives = true; // A64 instructions that access memory exclusively, maybe
     bool knowsBranchTargets = false; // and the rest of this, of what the page holds now
     bool isBranchTarget(std::uint64_t address) const { return contains(address) && branchTargets[unitOf(address)]; }
