@@ -358,6 +358,31 @@ TEST(MProfileRegisters, OfDevicesCanBeUnaligned)
     }
 }
 
+// An unaligned store finds out first whether a region describes the place.
+TEST(MProfileRegisters, OfRegionsSayWhatIsADevice)
+{
+    constexpr std::uint32_t unit = MProfileProgram::systemControl + 0xD94, device = 0x40000000, memManage = 4, usageFault = 6;
+    const struct {
+        const char *rule;
+        std::uint32_t regions, access, cause;
+    } cases[] = {{"no region", 0, 1, 0x82}, {"one that forbids it", 1, 2, 1}, {"one that allows it", 1, 1, 1}, {"more than one", 2, 1, 0x82}};
+    for (const auto &test : cases) {
+        MProfileProgram program;
+        program.handler(memManage, 0x600, [&] { program.exitWithCause(0); });
+        program.handler(usageFault, 0x700, [&] { program.exitWithCause(3); });
+        program.write(MProfileProgram::handlerControl, 7 << 16);
+        for (std::uint32_t region = 0; region <= test.regions; ++region) {
+            program.write(unit + 4, region);
+            program.write(unit + 8, region ? device | test.access << 1 : 0); // the first one is for the program
+            program.write(unit + 12, region ? device | 1 : 0xFFFE1);
+        }
+        program.write(unit, 1);
+        program.write(device + 1, 0);
+        program.exit(0);
+        EXPECT_EQ(program.run("QOR_Sarnv8M", {{"baseline", "0"}}), std::to_string(test.cause)) << test.rule;
+    }
+}
+
 TEST(MProfileRegisters, ExclusiveStoresCanFailForTests)
 {
     for (const bool fails : {false, true}) {

@@ -2,6 +2,7 @@
 
 #include "Bus/TransactionResult.h"
 #include "Core/Debug/DebuggerImpl.h"
+#include "Features/CoreFeatures.h"
 #include "Memory/PMSA/PMSA.h"
 #include "Memory/Processor/ExclusiveMonitor.h"
 #include "Memory/VMSA/BusAttributes.h"
@@ -73,7 +74,9 @@ AccessCheck PMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
     const bool isWrite = kind != qx::ReadAccess;
     if (request.exclusive && isWrite && memorySystem.checksExclusivesFirst && !memorySystem.hasReservation())
         return AccessCheck::StoreExclusiveFails;
-    if (flags & qx::AccessFlags::unaligned && checkPolicyFault(address, kind))
+    // Version 8 asks first whether there is a region: without one, nothing is a device.
+    const bool isDescribed = !memorySystem.features.isV8MProfile() || area.hasRegion() || isAllowed(kind);
+    if (flags & qx::AccessFlags::unaligned && isDescribed && checkPolicyFault(address, kind))
         return AccessCheck::Stopped;
 
     if (!isAllowed(kind)) {
