@@ -200,6 +200,27 @@ TEST(Exceptions, AllInterruptsCanBeMaskedAtOnce)
     }
 }
 
+// The same instructions, before the Secure state gets a hypervisor and afterwards
+TEST(Exceptions, OnlyAHypervisorKeepsOthersFromMaskingAllInterrupts)
+{
+    constexpr SysRegEncoding allint{3, 0, 4, 3, 0}, hcrxEL2{3, 4, 1, 2, 2};
+    constexpr std::uint64_t secureHypervisor = 1 << 18, extendedControls = 1ull << 38, function = 0x3000;
+    LeveledProgram program({{hcrxEL2, 1 << 6}, {scrEL3, lowerIsAArch64 | extendedControls}});
+    program.exitWith(vectorsEL2 + fromLowerLevel, esrEL2, 26, 6);
+    program.at(vectorsEL3 + fromLowerLevel);
+    program.set(scrEL3, lowerIsAArch64 | extendedControls | secureHypervisor);
+    program.eret();
+    program.at(function);
+    program.msr(allint, 31);
+    program.ret();
+    program.at(codeEL1);
+    program.call(function);
+    program.smc(0);
+    program.call(function);
+    program.exit(31);
+    EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-8", "1"}}), std::to_string(0x18));
+}
+
 TEST(Exceptions, GuestHypervisorsTrapWhenTheyUseRegistersOfEL2)
 {
     constexpr std::uint64_t nested = 1ull << 42, systemRegister = 0x18;

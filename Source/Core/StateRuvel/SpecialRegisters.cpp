@@ -223,11 +223,11 @@ std::uint32_t SpecialRegisters::emitWriteCheck(CodeGen &code, std::uint32_t key)
 {
     if (key == special::currentEL)
         return undefinedAlways;
-    if (key == special::allint && core.features.hasNmi && core.exceptionLevel == 1 && core.isEL2Enabled()) {
-        constexpr std::uint32_t trapped = 1 << 6; // HCRX_EL2.TALLINT
+    if (key == special::allint && core.features.hasNmi && core.exceptionLevel == 1) {
         CGLabel done;
+        code.callHost(hostRoutine<&CoreStateRuvel::isAllInterruptMaskTrapped>, &core);
+        code.test(eax, eax);
         code.mov(ecx, 0);
-        code.test(variable(reinterpret_cast<std::uint32_t *>(&core.hcrx)), trapped);
         code.jump(HostCondition::Zero, done);
         code.mov(ecx, AccessOutcome::TrapToEl2);
         code.bind(done);
