@@ -221,6 +221,20 @@ TEST(Exceptions, OnlyAHypervisorKeepsOthersFromMaskingAllInterrupts)
     EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-8", "1"}}), std::to_string(0x18));
 }
 
+TEST(Exceptions, RegistersOfEL2AreZeroWithoutIt)
+{
+    constexpr SysRegEncoding spsrEL2{3, 4, 4, 0, 0}, elrEL2{3, 4, 4, 0, 1}, spEL2{3, 6, 4, 1, 0};
+    for (const SysRegEncoding reg : {spsrEL2, elrEL2, spEL2}) {
+        for (const auto &[hasEL2, expected] : {std::pair{"0", "0"}, {"1", "5"}}) {
+            GuestProgram program;
+            program.set(reg, 5);
+            program.mrs(5, reg);
+            program.exit(5);
+            EXPECT_EQ(outcomeOf(program, {{"has_el2", hasEL2}}), expected) << std::hex << reg.key();
+        }
+    }
+}
+
 TEST(Exceptions, GuestHypervisorsTrapWhenTheyUseRegistersOfEL2)
 {
     constexpr std::uint64_t nested = 1ull << 42, systemRegister = 0x18;

@@ -238,6 +238,8 @@ std::uint32_t SpecialRegisters::emitWriteCheck(CodeGen &code, std::uint32_t key)
 
 std::uint64_t *SpecialRegisters::storageOf(std::uint32_t key) const
 {
+    if (!core.features.hasEL2 && (key == special::spEL2 || key == special::elrEL2 || key == special::spsrEL2))
+        return nullptr;
     switch (key) {
     case special::spEL0:
         return &core.spEL[0];
@@ -386,18 +388,14 @@ void SpecialRegisters::emitValue(CodeGen &code, std::uint32_t key) const
     case special::fpsr:
         core.emitLoadFpscrStatus(code, r12d);
         break;
-    case special::spsrIrq:
-    case special::spsrAbt:
-    case special::spsrUnd:
-    case special::spsrFiq:
-        if (std::uint32_t *storage = aarch32StorageOf(key))
+    default:
+        if (storageOf(key)) {
+            emitAddress(code, key);
+            code.mov(r12, memory(rax));
+        } else if (std::uint32_t *storage = aarch32StorageOf(key))
             code.mov(r12d, variable(storage));
         else
             code.mov(r12, 0);
-        break;
-    default:
-        emitAddress(code, key);
-        code.mov(r12, memory(rax));
         break;
     }
 }
@@ -526,7 +524,8 @@ std::uint64_t SpecialRegisters::peek(std::uint32_t key) const
 
 std::uint32_t *SpecialRegisters::aarch32StorageOf(std::uint32_t key) const
 {
-    if (core.features.max32BitEL < 1)
+    constexpr std::uint32_t number = 0x700;
+    if (core.features.max32BitEL < 1 || (key & ~number) != special::spsrIrq)
         return nullptr;
     const std::uint32_t mode = key == special::spsrIrq ? IrqMode
                                : key == special::spsrAbt ? AbortMode
