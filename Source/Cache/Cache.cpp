@@ -180,11 +180,13 @@ void Cache::busMapChanged(std::uint64_t base, std::uint64_t size)
 
 bool Cache::concerns(const Attributes &attributes) const
 {
-    constexpr std::uint32_t innerHints = Attributes::ReadAllocate | Attributes::WriteAllocate;
+    constexpr std::uint32_t innerHints = Attributes::ReadAllocate | Attributes::WriteAllocate, anyHints = innerHints | innerHints << Attributes::outerShift;
     if (attributes.attributes & (Attributes::Debug | Attributes::CacheMaintenance))
         return true;
+    // A cache that obeys the outer types also joins those above, which keep lines by the inner ones.
     const Attributes::TransactionClass transactionClass = attributes.getTransactionClass();
-    return (transactionClass == Attributes::TransactionClass::Ordinary || transactionClass == Attributes::TransactionClass::FarAtomic) && policy.typeOf(attributes) & innerHints;
+    return (transactionClass == Attributes::TransactionClass::Ordinary || transactionClass == Attributes::TransactionClass::FarAtomic)
+           && attributes.attributes & (policy.isInner ? innerHints : anyHints);
 }
 
 template <class Access>

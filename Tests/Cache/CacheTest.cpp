@@ -80,8 +80,8 @@ struct Core : qx::TestMaster {
 
 // Three cores with small caches of their own, which meet in one that may keep lines, too.
 struct CacheTest : testing::Test {
-    explicit CacheTest(cache::Geometry meetingPlace = {})
-        : shared("shared", nullptr, turn, {.geometry = meetingPlace, .upstreamPorts = 3})
+    explicit CacheTest(cache::Geometry meetingPlace = {}, const cache::AllocationPolicy &policy = {})
+        : shared("shared", nullptr, turn, {.geometry = meetingPlace, .upstreamPorts = 3, .policy = policy})
     {
         ram.memoryControl.setFillPattern(0, 0);
         ram.memoryControl.setAccess(0, ram.getSize(), qx::accessType::ReadWrite, qx::accessMode::Memory);
@@ -209,6 +209,21 @@ TEST_F(CacheTest, CoresSeeTheLatestData)
 
 TEST_F(SharedCacheTest, CoresSeeTheLatestData)
 {
+    accessAtRandom(*this);
+}
+
+// Where cores meet, memory can be not cacheable that they keep: one goes by the outer types, the other by the inner ones.
+struct OuterCacheTest : CacheTest {
+    OuterCacheTest() : CacheTest({.sets = 6, .ways = 2}, {.isInner = false}) {}
+};
+
+TEST_F(OuterCacheTest, CoresSeeTheLatestData)
+{
+    for (const auto &core : cores) {
+        core->attributes.attributes ^= (Attributes::ReadAllocate | Attributes::WriteAllocate) << Attributes::outerShift;
+        for (auto &space : core->spaces)
+            space = std::make_unique<AddressSpace>(core->channels, core->partialPages, core->attributes);
+    }
     accessAtRandom(*this);
 }
 
