@@ -155,7 +155,7 @@ private:
     std::uint32_t readType() const;
     std::uint32_t readAccessControl(const qx::RegisterAccess &access) const;
     void writeAccessControl(std::uint32_t value, const qx::RegisterAccess &access);
-    bool mayUsePrivate(const qx::RegisterAccess &access, bool isRead, InterruptField field) const;
+    bool mayUsePrivate(const Redistributor *core, InterruptField field, std::uint32_t firstId, const qx::RegisterAccess &access, bool isRead) const;
     bool hasField(InterruptField field, std::uint32_t firstId) const;
     InterruptView viewOfShared(InterruptField, bool isNonSecure) const;
     void tellOfRouting(const qx::RegisterAccess &access, bool isRead, const std::string &reg) const;

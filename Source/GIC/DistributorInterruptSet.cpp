@@ -71,6 +71,14 @@ void DistributorInterruptSet::setKinds(std::uint32_t firstId, std::uint32_t kind
     }
 }
 
+bool DistributorInterruptSet::isAnyShown(InterruptField field, std::uint32_t firstId, const InterruptView &view) const
+{
+    for (std::uint32_t id = firstId; id < firstId + 32 / bitsOf(field); ++id)
+        if (contains(id) && view.shows((*this)[id]))
+            return true;
+    return false;
+}
+
 std::uint32_t DistributorInterruptSet::read(InterruptField field, std::uint32_t firstId, const InterruptView &view) const
 {
     const Access &access = accesses[static_cast<unsigned>(field)];

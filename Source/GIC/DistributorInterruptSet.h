@@ -106,7 +106,8 @@ public:
     std::uint32_t begin() const { return first; }
     std::uint32_t end() const { return first + static_cast<std::uint32_t>(interrupts.size()); }
 
-    // A register of 32 bits, whose lowest field belongs to the interrupt firstId.
+    // Registers have 32 bits, and the lowest field belongs to the interrupt firstId.
+    bool isAnyShown(InterruptField field, std::uint32_t firstId, const InterruptView &view) const;
     std::uint32_t read(InterruptField field, std::uint32_t firstId, const InterruptView &view) const;
     // Fields outside the written bits stay as they are.
     void write(InterruptField field, std::uint32_t firstId, std::uint32_t value, const InterruptView &view, std::uint32_t bits);

@@ -228,10 +228,16 @@ std::uint32_t Distributor::readType() const
 
 // --- Interrupts
 
-// Private interrupts that are routed by affinity are in the redistributors' frames alone.
-bool Distributor::mayUsePrivate(const qx::RegisterAccess &access, bool isRead, InterruptField field) const
+// Private interrupts that are routed by affinity are in the redistributors' frames alone. What belongs to Secure software is
+// refused to other software however they are routed.
+bool Distributor::mayUsePrivate(const Redistributor *core, InterruptField field, std::uint32_t firstId, const qx::RegisterAccess &access, bool isRead) const
 {
-    const bool isRefused = isRouted(true) && (access.security == nonSecure || isRouted(false));
+    using enum InterruptField;
+    const bool isNonSecure = access.security == nonSecure;
+    if (isNonSecure && (field == Group1 || field == SecureGroup1 || field == NonSecureAccess))
+        return false;
+    const bool isAnyHere = !isRouted(false) && (!core || core->isAnyPrivateShown(field, firstId, {isNonSecure, !isRouted(true), true}));
+    const bool isRefused = isRouted(true) && (isNonSecure || !isAnyHere);
     if (isRefused && !access.isDebugger) {
         report(SoftwareError::AccessWithOtherRouting, access.requester);
         tellOfRouting(access, isRead, std::string("GICD_") + nameOf(field) + std::to_string(access.index));
@@ -316,7 +322,7 @@ std::uint64_t Distributor::readInterrupts(InterruptField field, std::uint32_t fi
     std::uint32_t value = 0;
     if (firstId >= firstShared) {
         value = setOf(firstId).read(field, firstId, viewOfShared(field, isNonSecure));
-    } else if (Redistributor *const core = requesterOf(access); mayUsePrivate(access, true, field) && core) {
+    } else if (Redistributor *const core = requesterOf(access); mayUsePrivate(core, field, firstId, access, true) && core) {
         const InterruptView view{isNonSecure, !isRouted(true), !isRouted(false)};
         value = core->readPrivateInterrupts(field, firstId, view);
         if (field == InterruptField::Targets) // each core finds itself
@@ -353,6 +359,8 @@ void Distributor::writeInterrupts(InterruptField field, std::uint32_t firstId, s
             value &= configuration.hasFixedTargets ? 0 : ((1u << legacyCores.size()) - 1) * 0x01010101u;
         if (!access.isDebugger) {
             tellOfNoChange(field, firstId, value);
+            if (field == Targets && !set.isAnyShown(field, firstId, view))
+                tellOfRouting(access, false, "GICD_ITARGETSR" + std::to_string(access.index));
             if (field == NonSecureAccess && !(control & routesSecure))
                 monitor.fire(UnitEvent::RightsWithoutRouting);
         }
@@ -371,7 +379,7 @@ void Distributor::writeInterrupts(InterruptField field, std::uint32_t firstId, s
         return;
     }
     Redistributor *const core = requesterOf(access);
-    if (!mayUsePrivate(access, false, field) || !core || field == Targets)
+    if (!mayUsePrivate(core, field, firstId, access, false) || !core || field == Targets)
         return;
     const InterruptView view{isNonSecure, !isRouted(true), !isRouted(false)};
     if (configuration.alwaysEnablesSoftwareInterrupts && firstId == 0 && (field == Enable || field == Disable))

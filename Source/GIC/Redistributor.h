@@ -78,6 +78,7 @@ public:
     // Private interrupts, as software of version 2 finds them in the distributor
     std::uint32_t readPrivateInterrupts(InterruptField field, std::uint32_t firstId, const InterruptView &view) const;
     void writePrivateInterrupts(InterruptField field, std::uint32_t firstId, std::uint32_t value, const InterruptView &view, std::uint32_t bits);
+    bool isAnyPrivateShown(InterruptField field, std::uint32_t firstId, const InterruptView &view) const { return interrupts.isAnyShown(field, firstId, view); }
     bool hasPrivateInterrupt(std::uint32_t id, const InterruptView &view) const { return interrupts[id].isImplemented && view.shows(interrupts[id]); }
 
     // --- For the translation of devices' messages

@@ -236,14 +236,9 @@ void Redistributor::checkRouting(InterruptField field, std::uint32_t firstId, co
     const bool routesNonSecure = distributor.isRouted(true), routesSecure = distributor.isRouted(false), isNonSecure = access.security == nonSecure;
     const bool looksAtAccess = field != SecureGroup1 && field != NonSecureAccess && field != SetPending && field != ClearPending;
     const DistributorInterruptSet &set = firstId < firstShared ? interrupts : extendedInterrupts;
-    const std::uint32_t perRegister = 32 / bitsOf(field);
     bool isReached = !(looksAtAccess && isNonSecure && !routesNonSecure);
-    if (isReached && !(routesNonSecure && routesSecure)) {
-        const InterruptView view{isNonSecure, routesNonSecure, routesSecure};
-        isReached = false;
-        for (std::uint32_t id = firstId; id < firstId + perRegister && set.contains(id); ++id)
-            isReached |= view.shows(set[id]);
-    }
+    if (isReached && !(routesNonSecure && routesSecure))
+        isReached = set.isAnyShown(field, firstId, {isNonSecure, routesNonSecure, routesSecure});
     if (isReached)
         return;
     monitor.fire(UnitEvent::WrongRouting, isNonSecure, isRead, routesNonSecure, routesSecure, registerName(field, firstId));

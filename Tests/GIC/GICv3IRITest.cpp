@@ -405,6 +405,45 @@ TEST_F(GICv3IRITest, RedistributorsTellOfAccessesThatReachNoInterrupt)
     }
 }
 
+TEST_F(GICv3IRITest, TheDistributorTellsOfAccessesThatReachNoInterrupt)
+{
+    constexpr std::uint64_t targets = 0x800;
+    constexpr std::uint32_t all = 0x30, onlyNonSecure = 0x20;
+    const struct {
+        std::uint32_t control, groups; // which interrupts are routed by affinity, and which private ones are in group 1
+        std::uint64_t reg;
+        bool isNonSecure, isWrite;
+        const char *told; // null: nothing
+    } cases[] = {
+        {0, 0, enables, true, false, nullptr},
+        {onlyNonSecure, ~1u, enables, false, false, nullptr},
+        {onlyNonSecure, ~0u, enables, false, false, "GICD_ISENABLER0"},
+        {onlyNonSecure, 0xF0, priorities + 4, false, true, "GICD_IPRIORITYR1"},
+        {onlyNonSecure, 0, enables, true, true, "GICD_ISENABLER0"},
+        {onlyNonSecure, 0, groups, true, false, nullptr}, // is Secure software's alone
+        {all, 0, groups, true, true, nullptr},
+        {all, 0, groups, false, false, "GICD_IGROUPR0"},
+        {all, 0, targets + 32, false, true, "GICD_ITARGETSR8"},
+        {all, 0, targets + 32, false, false, nullptr},
+        {onlyNonSecure, 0, targets + 32, false, true, nullptr},
+    };
+    kq::OskiMap interfaces;
+    gic->populateOskiMap(interfaces, "");
+    std::string told;
+    const kq::TraceListener listener(*dynamic_cast<kq::ComponentTrace &>(*interfaces.at("gic.rd_tl")->ObtainInterface("kq.ComponentTrace", 0, nullptr))
+                                          .FindTraceSource("ArchMsg.Warning.GICv3_MemoryMapped_AccessInIncorrectAREState"), [&](const kq::TraceEvent &event) { told = event.text("REG_NAME"); });
+    for (const auto &test : cases) {
+        kq::Signal reset;
+        kq::connectPorts(reset, gic->findPort("reset"));
+        reset.drive(true); // routing stays on once it is
+        write(distributor + control, test.control);
+        write(firstCore + privateFrame + groups, test.groups);
+        told.clear();
+        test.isWrite ? write(distributor + test.reg, 0, test.isNonSecure) : static_cast<void>(read(distributor + test.reg, test.isNonSecure));
+        EXPECT_EQ(told, test.told ? test.told : "") << std::hex << test.reg << ' ' << test.control << ' ' << test.groups << test.isNonSecure;
+    }
+}
+
 struct AbsentInterruptTest : GICv3IRITest {
     AbsentInterruptTest() : GICv3IRITest({{"PPI-implemented-mask", "0xFFEF"}}) {}
 };
