@@ -489,6 +489,10 @@ void PPUv1::onWakeRequest(kq::Signal::State level)
     wakeTrace.fire(isAsserted ? "Set" : "CLR");
     if (isAsserted)
         activityTrace.fire(Activity::Woken, 1u);
+    if (isRequesting) { // as for what the device reports meanwhile
+        hasReportedMeanwhile = true;
+        return;
+    }
     // A core that keeps its state wakes up by itself.
     const bool isHeldBack = isAsserted && isForCore && !isOff();
     handleActivity(deviceActive | (isHeldBack ? 0 : wakeBits()));

@@ -7,6 +7,8 @@
 
 #include <gtest/gtest.h>
 
+#include <optional>
+
 namespace {
 
 enum : std::uint32_t { PWPR = 0, PWSR = 8, DISR = 0x10, UNLK = 0x1C, IMR = 0x30, AIMR = 0x34, ISR = 0x38, AISR = 0x3C, IESR = 0x40, OPSR = 0x44 };
@@ -36,6 +38,8 @@ struct Platform {
         requests.push_back(modes);
         if (reportsFirst)
             device.pactive(1 << (modes & 15));
+        if (wakesAt == modes)
+            wake.drive(true);
         return accepts ? kq::PChannel::Accept : kq::PChannel::Deny;
     }
     std::uint32_t read(std::uint32_t offset) { return registers.read32(offset); }
@@ -50,6 +54,7 @@ struct Platform {
     kq::ValuePort statusWire;
     bool accepts = true, reportsFirst = false, hasInterrupt = false, isDown = false;
     std::uint32_t shownModes = 0;
+    std::optional<std::uint32_t> wakesAt; // somebody does so before the device has answered
     std::vector<std::uint32_t> requests;
 };
 
@@ -196,6 +201,20 @@ TEST(PPUv1, HearsWhatTheDeviceReportsBeforeItAnswers)
     EXPECT_EQ(platform.requests, (std::vector<std::uint32_t>{on}));
     EXPECT_EQ(platform.mode(), on);
     EXPECT_EQ(platform.read(DISR), 1u << on);
+}
+
+TEST(PPUv1, ForgetsNobodyWhoWakesTheDeviceWhileItGoesOff)
+{
+    for (const char *const isForCore : {"false", "true"}) {
+        Platform platform({{"is_core_ppu", isForCore}, {"dynamic_off", "true"}, {"dynamic_on", "true"}, {"default_power_state_on", "true"}});
+        platform.device.pactive(1 << on);
+        platform.write(PWPR, off | dynamic);
+        platform.wakesAt = off;
+        platform.device.pactive(1);
+        platform.simulation.pass(1e-6);
+        EXPECT_EQ(platform.requests, (std::vector<std::uint32_t>{on, off, on})) << isForCore;
+        EXPECT_EQ(platform.mode(), on) << isForCore;
+    }
 }
 
 TEST(PPUv1, AnswersWholeRegistersOnly)
