@@ -332,8 +332,11 @@ void PPUv1::evaluatePolicy()
         lock();
     reportAccepted(from, to);
     transitionTrace.fire(Transition::Accepted);
-    if (!isPending && !isPowerDynamic && policy.isPowerDynamic)
+    if (!isPending && !isPowerDynamic && policy.isPowerDynamic) {
         status.isPowerDynamic = isPowerDynamic = true;
+        if (dynamicPowerMode() != status.power) // which the device has asked for before
+            evaluatePolicy();
+    }
 }
 
 // The device itself needs more or less than it has.

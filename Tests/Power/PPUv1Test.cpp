@@ -217,6 +217,20 @@ TEST(PPUv1, ForgetsNobodyWhoWakesTheDeviceWhileItGoesOff)
     }
 }
 
+// A policy can change from a static one, for which the device needs too much, to one that lets it choose.
+TEST(PPUv1, LetsTheDeviceChooseAsSoonAsItMay)
+{
+    constexpr std::uint32_t fullRetention = 5;
+    Platform platform({{"dynamic_on", "true"}, {"full_ret", "2"}});
+    platform.write(PWPR, fullRetention);
+    platform.device.pactive(1 << fullRetention);
+    platform.write(PWPR, off);
+    EXPECT_EQ(platform.mode(), fullRetention) << "it waits";
+    platform.write(PWPR, fullRetention | dynamic);
+    platform.wake.drive(true);
+    EXPECT_EQ(platform.mode(), on);
+}
+
 TEST(PPUv1, AnswersWholeRegistersOnly)
 {
     Platform platform({{"lock_support", "true"}});
