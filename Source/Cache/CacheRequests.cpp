@@ -397,6 +397,7 @@ qx::Tx_Result Cache::readForDebugger(Request &request)
 {
     if (Line *const line = lines.find(request.address)) {
         copyBytes(request.data, dataAt(*line, request), request.size);
+        traceRead(*line, request.kind, request.address, false);
         request.response = ACE::DataTransfer;
         return Result::Ok;
     }
@@ -415,6 +416,7 @@ qx::Tx_Result Cache::writeForDebugger(Request &request)
         if (line->isWatched)
             revokeGrants(*line);
         copyBytes(dataAt(*line, request), request.data, request.size);
+        traceWrite(*line, request.kind, request.address);
     }
     for (std::uint32_t port = 0; port < upstream.size(); ++port) {
         if (port == request.port || upstream[port].aceSnoopRequest.isUnbound())

@@ -27,6 +27,7 @@ void Cache::snoop(ACE::SnoopRequest *question)
             if (line->isWatched)
                 revokeGrants(*line);
             copyBytes(dataAt(*line, request), request.data, request.size);
+            traceWrite(*line, request.kind, request.address);
         }
         for (qx::Bus &port : upstream)
             if (!port.aceSnoopRequest.isUnbound())

@@ -6,6 +6,7 @@
 #include "Bus/QXBusMapper.h"
 #include "Bus/TestMaster.h"
 #include "Cache/Turn.h"
+#include "Framework/TraceListener.h"
 
 #include <gtest/gtest.h>
 
@@ -316,6 +317,22 @@ TEST_F(CacheTest, TellsOfEachAccessToALineOfMixedAttributes)
     EXPECT_EQ(readAs(Attributes::InnerShareable), 1u);
     caches[0]->maintainAll({.cleans = true, .invalidates = true}, cache::Cache::everySpace);
     EXPECT_EQ(readAs(Attributes::InnerShareable), 0u);
+}
+
+TEST_F(CacheTest, TellsWhatDebuggersReadAndWrite)
+{
+    cores[0]->write32(0x2000, 7);
+    std::vector<std::uint64_t> told;
+    const auto tell = [&](const kq::TraceEvent &event) { told.push_back(event.number("ace_operation")); };
+    const kq::TraceListener reads(*caches[0]->getTraces().FindTraceSource("entry_after_read"), tell), writes(*caches[0]->getTraces().FindTraceSource("entry_after_write"), tell);
+    constexpr std::uint64_t debugRead = 22, debugWrite = 23;
+    for (const unsigned core : {0, 1}) { // which has the line, and which doesn't
+        cores[core]->attributes.attributes |= Attributes::Debug;
+        EXPECT_EQ(cores[core]->read32(0x2000), 7u + core);
+        cores[core]->write32(0x2000, 8 + core);
+        EXPECT_EQ(std::exchange(told, {}), (std::vector{debugRead, debugWrite})) << core;
+    }
+    EXPECT_EQ(cores[0]->read32(0x2000), 9u);
 }
 
 TEST_F(CacheTest, IsTheOnlySlaveOfAMapperAboveIt)
