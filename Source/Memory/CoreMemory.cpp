@@ -460,8 +460,9 @@ void CoreMemory::recordAsyncAbort(BusAbort kind, std::uint64_t address, bool isW
 
 void CoreMemory::raiseError(const Error &error)
 {
+    constexpr std::uint64_t ofNoAccess = 0xFEE1DEAD;
     describeError(error);
-    recordAsyncAbort(BusAbort::AsyncExternal, 0, false);
+    recordAsyncAbort(BusAbort::AsyncExternal, ofNoAccess, true);
 }
 
 void CoreMemory::coreMemoryChanged()

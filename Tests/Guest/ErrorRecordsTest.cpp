@@ -103,6 +103,23 @@ TEST(ErrorRecords, LetSoftwareTryItsHandlers)
     EXPECT_EQ(program.run(errors).exitCode, 3);
 }
 
+TEST(ErrorRecords, KnowInjectedFaultsByTheirAddress)
+{
+    GuestProgram program;
+    program.set(vbarEl3, 0x1000);
+    program.set(scrEl3, 0xC31 | 1 << 3);
+    program.set(errselr, 0);
+    program.set(erxctlr, 1);
+    program.set(erxpfgcdn, 100);
+    program.set(erxpfgctl, 1ull << 31 | 1 << 3);
+    program.word(0xD50344FF); // MSR DAIFClr, #4
+    program.branch(program.here());
+    program.at(0x1380);
+    program.mrs(5, {3, 0, 5, 4, 3}); // ERXADDR_EL1
+    program.exit(5);
+    EXPECT_EQ(program.run(errors).exitCode & 0xFF, 0xAD);
+}
+
 // 120 ticks of 24 MHz are 500 instructions; of three in a round, the second looks.
 TEST(ErrorRecords, InjectAFaultWhenItIsDue)
 {
