@@ -439,6 +439,7 @@ TEST(Halting, DebuggersAreToldWhatTheyForgotToRestore)
 
     debugger.halt();
     debugger.execute(0xD4A00003); // dcps3
+    debugger.execute(0xD5184000); // msr spsr_el1, x0: that of another level
     debugger.execute(0xD6BF03E0); // drps
     debugger.restart();
     EXPECT_EQ(log.entries, (std::vector<std::string>{"unknown_ELR_SPSR 0", "unknown_DLR_DSPSR 0"}));

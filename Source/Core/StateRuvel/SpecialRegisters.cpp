@@ -436,7 +436,7 @@ void SpecialRegisters::emitStore(CodeGen &code, std::uint32_t key) const
         code.mov(rax, core.spsrWritable);
         code.and_(r12, rax);
         if (core.isHalted) // the code is for this instruction of the debugger alone
-            code.and_(variable(&core.debugState.unknownSavedStates), ~(1u << core.exceptionLevel));
+            code.and_(variable(&core.debugState.unknownSavedStates), ~(1u << (storageOf(reached(key)) - core.spsr)));
     }
     emitAddress(code, key);
     code.mov(memory(rax), r12);
