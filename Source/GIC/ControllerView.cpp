@@ -1,6 +1,7 @@
 #include "GIC/ControllerView.h"
 
 #include "Framework/Version.h"
+#include "Registry/TargetInfo.h"
 
 #include <algorithm>
 #include <utility>
@@ -20,6 +21,12 @@ ControllerView::ControllerView(const std::string &instanceName, kq::Component *h
 {
     zorvane::copyText(features.targetName, targetName);
     zorvane::copyText(features.targetVersion, quorinVersion);
+}
+
+void ControllerView::describeAs(const ModelPart &model, const kq::ParameterMap &values, kq::Component &component)
+{
+    describe(model);
+    shownParameters = std::make_unique<kq::ComponentRuntimeParameters>(model.parameters, values, getComponentPort(), component);
 }
 
 void ControllerView::listAll()

@@ -2,8 +2,10 @@
 
 #include "Bus/RegisterFrame.h"
 #include "Debug/OskiBase.h"
+#include "Registry/ComponentRuntimeParameters.h"
 
 #include <functional>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -19,6 +21,9 @@ public:
     };
 
     ControllerView(const std::string &instanceName, kq::Component *host, kq::ComponentTrace &trace, const char *targetName = "GICv3IRI");
+
+    // The model that the component was made as, and what the parameters of that are.
+    void describeAs(const ModelPart &model, const kq::ParameterMap &values, kq::Component &component);
 
     // The registers are listed when a debugger asks for the first time: large controllers have tens of thousands.
     template <class Unit>
@@ -48,6 +53,7 @@ private:
     std::vector<std::function<void()>> units; // that aren't listed yet
     std::vector<std::uint32_t> offsets; // by the register's number
     std::mutex listing;
+    std::unique_ptr<kq::ComponentRuntimeParameters> shownParameters; // null within a cluster
 };
 
 }

@@ -110,12 +110,6 @@ GICv3IRI::GICv3IRI(const std::string &instanceName, kq::SimulationContext *conte
     resetAll();
 }
 
-void GICv3IRI::describeAs(const ModelPart &model, const kq::ParameterMap &values)
-{
-    view.describe(model);
-    shownParameters = std::make_unique<kq::ComponentRuntimeParameters>(model.parameters, values, view.getComponentPort(), *this);
-}
-
 // Debuggers find all registers here. Trace tools know the units as components below this one.
 void GICv3IRI::showToTools()
 {

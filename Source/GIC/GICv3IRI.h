@@ -23,7 +23,6 @@
 #include "GIC/InterruptTranslationService.h"
 #include "GIC/MessageFrame.h"
 #include "GIC/ProtocolChecker.h"
-#include "Registry/ComponentRuntimeParameters.h"
 #include "Registry/TargetInfo.h"
 
 #include <functional>
@@ -55,7 +54,7 @@ public:
     // from them.
     GICv3IRI(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters, bool isFilter = false);
     // For debuggers: the model that it was made as, and what the parameters of that are.
-    void describeAs(const ModelPart &model, const kq::ParameterMap &values);
+    void describeAs(const ModelPart &model, const kq::ParameterMap &values) { view.describeAs(model, values, *this); }
 
 private:
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
@@ -130,7 +129,6 @@ private:
 
     kq::ComponentTrace traces{"GICv3IRI", quorinVersion};
     ControllerView view;
-    std::unique_ptr<kq::ComponentRuntimeParameters> shownParameters; // null within a cluster
     std::unique_ptr<ControllerNuvio> clients; // null where the host has no connection for them
     SavedParameters savedParameters{parameters};
     CheckpointVector checkpoint{view};

@@ -48,6 +48,12 @@ std::uint32_t valueOr(Parameters parameters, const char *name, std::uint32_t oth
     return parameters.findNumber(name, otherwise);
 }
 
+std::unique_ptr<kq::Component> described(std::unique_ptr<GICv3::LoneUnit> unit, const char *model, Parameters given)
+{
+    unit->describeAs(std::ranges::find(getInterruptUnits(), model, &TargetInfoPeripheral::getBaseName)->getParts(model, 0).front(), given);
+    return unit;
+}
+
 }
 
 std::span<const TargetInfoPeripheral> getInterruptUnits()
@@ -55,13 +61,14 @@ std::span<const TargetInfoPeripheral> getInterruptUnits()
     using namespace GICv3;
     constexpr auto makeConsolidator = [](Context context, Name name, Parameters given) -> std::unique_ptr<kq::Component> {
         const Consolidator::Settings settings{0, valueOr(given, "itline-count", 16), valueOr(given, "BaseINTID", 0)};
-        return std::make_unique<LoneConsolidator>(name, context, settings, valueOr(given, "IIDR", 0) & ~0xF00000u, valueOr(given, "has-two-security-states", 1));
+        return described(std::make_unique<LoneConsolidator>(name, context, settings, valueOr(given, "IIDR", 0) & ~0xF00000u, valueOr(given, "has-two-security-states", 1)),
+                         "GICv3Consolidator", given);
     };
     constexpr auto makeService = [](Context context, Name name, Parameters given) -> std::unique_ptr<kq::Component> {
         kq::ParameterMap parameters = withControllerDefaults(given);
         if (!given.contains("ITS-ID-bits")) // alone, it isn't limited by what a controller can take
             parameters.set("ITS-ID-bits", 32);
-        return std::make_unique<LoneTranslationService>(name, context, parameters);
+        return described(std::make_unique<LoneTranslationService>(name, context, parameters), "GICv3InterruptTranslationService", given);
     };
     constexpr auto makeChecker = [](Context context, Name name, Parameters given) -> std::unique_ptr<kq::Component> {
         return std::make_unique<ProtocolChecker>(name, context, given.getUint32("cpu_interface_id"), given.getBool("enable_protocol_checking"));

@@ -19,6 +19,10 @@ namespace GICv3 {
 // A unit of an interrupt controller that platforms can also have by itself. Ports: "qxbus_s" to its registers, and "qxbus_m"
 // to where it writes.
 class LoneUnit : public kq::Component, private cp::Serializable {
+public:
+    // For debuggers
+    void describeAs(const ModelPart &model, const kq::ParameterMap &values) { view.describeAs(model, values, *this); }
+
 protected:
     using Access = std::function<bool(bool isWrite, std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &by)>;
 

@@ -2,6 +2,7 @@
 #include "Framework/ClockSignal.h"
 #include "Framework/Component.h"
 #include "Framework/ParameterMap.h"
+#include "Framework/Version.h"
 #include "Host/Simulation.h"
 #include "Registry/ParameterCompletion.h"
 #include "Registry/TargetInfoRegistryObject.h"
@@ -43,10 +44,14 @@ TEST_F(Peripherals, StandAlone)
 
 TEST_F(Peripherals, SayWhatTheyAre)
 {
-    for (const auto &[name, type] : {std::pair{"PPUv1", "Peripheral"}, {"QXBusLogger", "Bus"}, {"QXBusExclusiveMonitor", "Bus"}}) {
+    const struct {
+        const char *name, *type, *version;
+    } units[] = {{"PPUv1", "Peripheral", "unreleased"}, {"QXBusLogger", "Bus", "unreleased"}, {"QXBusExclusiveMonitor", "Bus", "unreleased"},
+                 {"GICv3Consolidator", "Peripheral", quorinVersion}, {"GICv3InterruptTranslationService", "Peripheral", quorinVersion}};
+    for (const auto &[name, type, version] : units) {
         const zorvane::OskiTargetInfo_t info = TargetInfoRegistry::findByName(name)->getParts(name, 1).front().makeTargetInfo();
         EXPECT_STREQ(info.componentType, type) << name;
-        EXPECT_STREQ(info.version, "unreleased") << name;
+        EXPECT_STREQ(info.version, version) << name;
 
         const auto unit = make(name);
         kq::OskiMap interfaces;
