@@ -328,8 +328,8 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
         done += part.size;
     } while (done < length);
     record.index = record.count;
-    if (isMonitored && isRead && result == Result::Ok)
-        ofDevices.reserve(master, reserved);
+    if (isMonitored && result == Result::Ok && (isRead || configuration.rulesOfDevices.isKeptAfterStore))
+        ofDevices.reserve(master, reserved); // again, if the store has ended it like any other
     if constexpr (isRead)
         if (refills) {
             supplier->report(Work::Access, attributes, refills);

@@ -260,6 +260,22 @@ TEST_F(SharedCacheTest, TellsWhoseLineMemoryRefuses)
     EXPECT_EQ(refused.back(), (std::pair<std::uint32_t, std::uint64_t>{2, flash + 0x100}));
 }
 
+TEST_F(CacheTest, ADeviceCanKeepItsReservationBehindAnExclusiveStore)
+{
+    for (const bool isKept : {false, true}) {
+        cache::Cache cache("cache", nullptr, turn, {.geometry = {.sets = 4, .ways = 2}, .portsOfDevices = 1, .rulesOfDevices = {.isKeptAfterStore = isKept, .endsOnOwnStore = true}});
+        kq::connectPorts(cache.findPort("downstream"), shared.findPort("upstream", 0));
+        Core master(cache.findPort("upstream", 0), 7);
+        std::uint32_t value = 1;
+        const auto store = [&] { return master.access<qx::AccessWrite>(0x2000, &value, 2); };
+        master.attributes.attributes |= Attributes::Exclusive;
+        EXPECT_EQ(master.access<qx::AccessRead>(0x2000, &value, 2), qx::Tx_Result::Ok);
+        EXPECT_EQ(store(), qx::Tx_Result::Ok);
+        EXPECT_EQ(store(), isKept ? qx::Tx_Result::Ok : qx::Tx_Result::ExclusiveAbort);
+        cache.findPort("downstream").disconnectAll();
+    }
+}
+
 TEST_F(CacheTest, AnswersOnlyDebuggersWhileHeldInReset)
 {
     Core &core = *cores[0];
