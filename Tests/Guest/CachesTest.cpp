@@ -1,5 +1,6 @@
 #include "Bus/SnoopRequest.h"
 #include "Bus/TestMaster.h"
+#include "Core/Component/CacheSwitch.h"
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
 #include "Debug/AttachedDebugger.h"
@@ -412,6 +413,37 @@ TEST(GuestCaches, CanComeLater)
     std::uint64_t value = 0;
     machine.read(buffer, &value, sizeof value);
     EXPECT_EQ(value, 7u);
+}
+
+// What the program writes lies in the cache for data alone: this core needn't clean it for its instructions.
+TEST(GuestCaches, ChangedCodeRunsOnceCachesForDataCameLater)
+{
+    constexpr std::uint64_t function = 0x3000;
+    TranslatedProgram program;
+    program.mov(6, 1000);
+    const std::uint64_t loop = program.here();
+    program.call(function);
+    program.subtract(6, 6, 5);
+    program.word(0xB5000000 | ((loop - program.here()) / 4 & 0x7FFFF) << 5 | 6); // cbnz x6
+    program.mov(9, function);
+    program.mov(10, 0xD2800145); // mov x5, #10
+    program.store32(10, 9);
+    program.dsb();
+    program.msr(icIvau, 9);
+    program.dsb();
+    program.isb();
+    program.call(function);
+    program.exit(5);
+    program.at(function);
+    program.mov(5, 1);
+    program.ret();
+    for (const char *const sizeOfThird : {"0", "0x100000"}) {
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"icache-state_modelled", "1"}, {"treat-dcache-cmos-to-pou-as-nop", "1"}, {"l3cache-size", sizeOfThird}});
+        program.loadInto(machine);
+        EXPECT_EQ(machine.run(1000).end, host::Machine::Result::LimitReached);
+        dynamic_cast<CacheSwitch &>(machine.getModel()).modelCaches(true, false);
+        EXPECT_EQ(machine.run(10'000).exitCode, 10) << sizeOfThird;
+    }
 }
 
 TEST(GuestCaches, DevicesCanTakePart)

@@ -142,9 +142,10 @@ void CoreCaches::snooped(ACE::SnoopRequest *question)
 void CoreCaches::restartAccesses()
 {
     vmsa.expectCaches();
-    for (Way *const way : {&dataWay, &instructionWay})
-        if (!way->joint.busMapChanged.isUnbound())
-            way->joint.busMapChanged(0, ~std::uint64_t{0});
+    // Caches for instructions that came first have read from memory directly, which now lies behind others.
+    for (qx::Bus *const port : {&dataPort, &instructionPort, &dataWay.joint, &instructionWay.joint})
+        if (!port->busMapChanged.isUnbound())
+            port->busMapChanged(0, ~std::uint64_t{0});
 }
 
 void CoreCaches::addCaches()
