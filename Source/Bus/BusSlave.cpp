@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <cinttypes>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
@@ -16,6 +17,7 @@
 #include <optional>
 #include <sstream>
 #include <string>
+#include <utility>
 
 namespace qx {
 
@@ -278,6 +280,14 @@ void BusSlave::revokePrefetch(AddressRange range)
 void BusSlave::resetRoutes()
 {
     forEachPage(AddressRange::whole(), [](MemoryPage &page) { page.noteReset(); });
+}
+
+// Once: a program can come back for ever.
+void BusSlave::reportMissingDevice(std::uint64_t address)
+{
+    if (!std::exchange(isMissingDeviceReported, true))
+        messagef(Warning, "%s has no device for the access to 0x%" PRIx64 ": connect its port \"device\", or say by setAccess what lies there",
+                 getHierarchicalName().c_str(), address);
 }
 
 } // namespace qx

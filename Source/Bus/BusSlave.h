@@ -17,6 +17,7 @@ namespace qx {
 
 // Answers the bus for a device model or as plain memory. Ports: "qxbus_s" to the bus, "device" to the model behind it,
 // "control" to set it up (see BusSlaveControl) and "reset". Everything belongs to the device until setAccess says otherwise.
+// Accesses that the device has no behaviour for are refused.
 class BusSlave : public kq::Component {
 public:
     // Addresses wrap at the size; 0 for none. Devices get beats of at most 2^log2MaxAccess bytes.
@@ -60,6 +61,7 @@ private:
     void configure(const slave_config_t *newConfig) { config = *newConfig; }
     void revokePrefetch(AddressRange range);
     void resetRoutes();
+    void reportMissingDevice(std::uint64_t address);
 
     Bus bus;
     Device device;
@@ -81,6 +83,7 @@ private:
     std::map<std::uint64_t, std::array<std::unique_ptr<MemoryPage>, pagesInGroup>> pages; // by number, in groups of neighbours
     std::map<std::uint32_t, std::vector<QXBusSlaveRegionInfo>> regionLists;
     std::uint32_t nextHandle = 1;
+    bool isMissingDeviceReported = false;
     LegacyTransactionForwarder forwarder;
 };
 

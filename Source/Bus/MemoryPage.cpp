@@ -293,10 +293,17 @@ Tx_Result MemoryPage::serveFromDevice(const MemoryAttributes &attributes, Transa
 {
     const auto call = [&](TransactionRecord &beat, std::uint64_t beatAddress) {
         const bool debug = attributes.attributes & MemoryAttributes::Debug;
+        const auto ask = [&](auto &behaviour) {
+            if (!behaviour.isUnconnected())
+                return behaviour({beatAddress, &beat, &attributes});
+            if (!debug) // debuggers look everywhere
+                slave.reportMissingDevice(beatAddress);
+            return Tx_Result::SlaveError;
+        };
         if constexpr (isRead<Access>)
-            return (debug ? slave.device.debugRead : slave.device.read)({beatAddress, &beat, &attributes});
+            return ask(debug ? slave.device.debugRead : slave.device.read);
         else
-            return (debug ? slave.device.debugWrite : slave.device.write)({beatAddress, &beat, &attributes});
+            return ask(debug ? slave.device.debugWrite : slave.device.write);
     };
 
     const std::uint64_t length = record.length();

@@ -179,6 +179,25 @@ TEST_F(BusSlaveTest, DevicesGetBeatsOfTheirWidth)
     EXPECT_EQ(responses, (std::array<std::uint8_t, 2>{2, 1}));
 }
 
+TEST_F(BusSlaveTest, RefusesWhatNoDeviceServes)
+{
+    BusSlave slave("slave", nullptr, 0, 2);
+    TestMaster reader(slave.findPort("qxbus_s"));
+    std::uint32_t value = 0;
+    testing::internal::CaptureStdout();
+    reader.attributes.attributes = MemoryAttributes::Debug;
+    EXPECT_EQ(reader.access<AccessRead>(0x40, &value, 2), Tx_Result::SlaveError);
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "") << "debuggers look everywhere";
+
+    testing::internal::CaptureStdout();
+    reader.attributes.attributes = 0;
+    EXPECT_EQ(reader.access<AccessRead>(0x40, &value, 2), Tx_Result::SlaveError);
+    EXPECT_EQ(reader.access<AccessWrite>(0x44, &value, 2), Tx_Result::SlaveError);
+    const std::string text = testing::internal::GetCapturedStdout();
+    EXPECT_NE(text.find("slave has no device for the access to 0x40"), std::string::npos) << text;
+    EXPECT_EQ(text.find("0x44"), std::string::npos) << "once is enough";
+}
+
 TEST_F(BusSlaveTest, RegionsAreListedFromTheTop)
 {
     master.write32(0x1000, 1);
