@@ -137,10 +137,15 @@ zorvane::CAInterface *Component::unregisterOskiInterface(const std::string &suff
 
 void Component::populateOskiMap(OskiMap &map, const std::string &prefix)
 {
+    OskiMap own;
     for (const auto &[key, interface] : oskiInterfaces)
-        map.try_emplace(prefix + key, interface);
+        own.try_emplace(prefix + key, interface);
     if (!childControl.populateOskiMap.isUnconnected())
-        childControl.populateOskiMap(map, getName().empty() ? prefix : prefix + getName() + ".");
+        childControl.populateOskiMap(own, getName().empty() ? prefix : prefix + getName() + ".");
+    map.merge(own);
+    const auto twin = std::ranges::find_if(own, [&](const auto &entry) { return map.at(entry.first) != entry.second; });
+    if (twin != own.end())
+        message("there are two components '" + twin->first + "': debuggers and checkpoints only find the first", Warning);
 }
 
 void Component::message(const std::string &text, int severity)

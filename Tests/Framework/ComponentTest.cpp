@@ -84,6 +84,15 @@ TEST(Component, CollectsDebugInterfacesUnderDottedNames)
     for (const auto &[key, interface] : map)
         keys += key + " ";
     EXPECT_EQ(keys, "top top.cpu0 top.cpu0.core ");
+
+    Unit second("top", log);
+    Service itsOwn;
+    second.registerOskiInterface("", &itsOwn);
+    Host host;
+    kq::connectPorts(host, second.control);
+    second.populateOskiMap(map, "");
+    EXPECT_EQ(map.at("top"), &service);
+    EXPECT_NE(host.heard.find("two components 'top'"), std::string::npos) << "a checkpoint would lack one";
 }
 
 TEST(Component, ReportsMissingAndDoublePorts)
