@@ -74,7 +74,7 @@ Scheduler::End ExecutionControl::run(const std::function<Scheduler::End()> &proc
     for (;;) {
         waitWhileHeld();
         end = proceed();
-        if (end == Scheduler::End::Idle && !isShutDown && isModelDisabled()) {
+        if (end == Scheduler::End::Idle && !isShutDown && isModelDisabled && isModelDisabled()) {
             waitForDebugger();
             continue;
         }
@@ -187,6 +187,8 @@ std::uint32_t ExecutionControl::getMode()
 
 OskiReturn_t ExecutionControl::reset(std::uint32_t level)
 {
+    if (!resetModel)
+        return OskiStatusUnsupported;
     doInTurn([&] {
         resetModel(static_cast<int>(level));
         prepareCallbacks(execution);

@@ -19,6 +19,7 @@ public:
     explicit ExecutionControl(Simulation &simulation);
     ~ExecutionControl() override;
 
+    // What the platform knows of its model. Each may be missing.
     // Resets the model.
     std::function<void(int level)> resetModel;
     // Has it wait for no input any more. Called on any thread.
