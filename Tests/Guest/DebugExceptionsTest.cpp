@@ -89,6 +89,29 @@ TEST(DebugExceptions, SoftwareOfAArch32LearnsWhatHasHappened)
 }
 
 // Software may write zeros and ones everywhere, and finds what the core has.
+// Machines have numbers of 8 bits until their hypervisor asks for 16.
+TEST(DebugExceptions, BreakpointsOfAMachineKnowItsNumber)
+{
+    constexpr SysRegEncoding vttbr{3, 4, 2, 1, 0}, vtcr{3, 4, 2, 1, 2}, value15{2, 0, 0, 15, 4}, control15{2, 0, 0, 15, 5}, lock64{2, 0, 1, 0, 4}, mdscr{2, 0, 0, 2, 2};
+    constexpr std::uint64_t ofMachine = 8 << 20, ofEL0 = 2 << 1, longNumbers = 1 << 19;
+    const struct {
+        std::uint64_t control, machine, wanted;
+        bool isHit;
+    } cases[] = {{0, 0x105, 0x205, true}, {0, 0x106, 0x105, false}, {longNumbers, 0x105, 0x105, true}, {longNumbers, 0x105, 0x205, false}};
+    for (const auto &test : cases) {
+        LeveledProgram code({{vttbr, test.machine << 48}, {vtcr, 1u << 31 | test.control}});
+        code.exitWith(vectorsEL1 + fromLowerLevel, esrEL1, 26, 6);
+        code.set(lock64, 0);
+        code.set(value15, test.wanted << 32);
+        code.set(control15, ofMachine | ofEL0 | allBytes | 1);
+        code.set(mdscr, monitorDebug);
+        code.goToEL0();
+        code.mov(5, 1);
+        code.exit(5);
+        EXPECT_EQ(outcomeOf(code, {{"has_qor_v8-1", "1"}}), test.isHit ? "48" : "1") << std::hex << test.machine << ", " << test.wanted;
+    }
+}
+
 TEST(DebugExceptions, RegistersKeepWhatTheCoreHas)
 {
     constexpr Cp15Encoding channelInterrupts = debugRegister(0, 2, 0), doubleLock = debugRegister(1, 3, 4), power = debugRegister(1, 4, 4),

@@ -209,7 +209,7 @@ bool V8DebugBackend::matchesContext(std::uint32_t number) const
     const auto low = static_cast<std::uint32_t>(breakpoints[number].value), high = static_cast<std::uint32_t>(breakpoints[number].value >> 32);
     const auto isContext = [&](std::uint32_t bank, std::uint32_t value) { return core.mmu->readContextId(bank) == value; };
     const auto isContextOfEL1 = [&] { return isBelowEL2 && isContext(ofEL1, low); };
-    const auto isMachine = [&] { return isBelowEL2 && core.isEL2Enabled() && (core.mmu->getVTTBR() >> 48) == (high & 0xFFFF); };
+    const auto isMachine = [&] { return isBelowEL2 && core.isEL2Enabled() && core.mmu->getVirtualisation().isVmid(high); };
     switch (breakpointType(number)) {
     case ContextId:
         return isHosted ? isContext(ofEL2, low) : isContextOfEL1();

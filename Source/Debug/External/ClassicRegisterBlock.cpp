@@ -174,9 +174,9 @@ std::uint64_t ClassicRegisterBlock::samplePc(const Access &access)
 {
     const bool isAllowed = debug.maySampleProgramCounter(), isNonSecure = core.nonSecure != 0;
     if (!access.isDebugger) {
-        const std::uint64_t machine = core.isBelowEnabledEL2() ? core.mmu->getVTTBR() >> 48 & 0xFF : 0;
+        const std::uint32_t machine = core.isBelowEnabledEL2() ? core.mmu->getVirtualisation().getVmid() : 0;
         sampledContext = isAllowed ? core.mmu->readContextId(isNonSecure) : 0;
-        sampledMachine = isAllowed ? std::uint32_t{isNonSecure} << 31 | (core.exceptionLevel == 2) << 30 | static_cast<std::uint32_t>(machine) : 0;
+        sampledMachine = isAllowed ? std::uint32_t{isNonSecure} << 31 | (core.exceptionLevel == 2) << 30 | machine : 0;
     }
     return static_cast<std::uint32_t>(isAllowed ? core.getCurrentPC() : ~std::uint64_t{0});
 }

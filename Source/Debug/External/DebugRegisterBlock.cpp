@@ -256,6 +256,6 @@ void DebugRegisterBlock::sampleState()
         sampledMachine = core.mmu->readContextId(ofEL2);
         return;
     }
-    const std::uint64_t machine = core.isBelowEnabledEL2() ? core.mmu->getVTTBR() >> 48 : 0;
-    sampledMachine = isNonSecure | (level == 2) << 30 | (level == 3) << 29 | core.isAArch64State() << 28 | static_cast<std::uint32_t>(machine);
+    const std::uint32_t machine = core.isBelowEnabledEL2() ? core.mmu->getVirtualisation().getVmid() : 0;
+    sampledMachine = isNonSecure | (level == 2) << 30 | (level == 3) << 29 | core.isAArch64State() << 28 | machine;
 }

@@ -181,7 +181,7 @@ void MonitorRegisterBlock::takeSample()
     constexpr std::uint32_t bankOfEL2 = 2;
     sampledContextEL2 = hasEL2 ? core.mmu->readContextId(bankOfEL2) : 0;
     sampledContext = hasEL2 && core.isHostRegime() ? sampledContextEL2 : core.mmu->readContextId(core.exceptionLevel < 3);
-    sampledMachine = core.isBelowEnabledEL2() ? static_cast<std::uint32_t>(core.mmu->getVTTBR() >> 48) : 0;
+    sampledMachine = core.isBelowEnabledEL2() ? core.mmu->getVirtualisation().getVmid() : 0;
     const bool isRealm = core.isRealm() && core.exceptionLevel < 3, isRoot = core.exceptionLevel == 3 && core.features.hasRealmManagement;
     sampledCounter = (core.getCurrentPC() & addressBits) | std::uint64_t{core.exceptionLevel} << ofLevel | std::uint64_t{core.nonSecure != 0 || isRealm} << isNonSecure
                      | std::uint64_t{isRealm || isRoot} << isExtended | std::uint64_t{core.transactionDepth != 0} << isTransactional;

@@ -129,6 +129,7 @@ public:
     void setGPTBR(std::uint64_t value);
 
     // Stage 2, and that of the Secure state
+    const vmsa::VirtualisationContext &getVirtualisation() const { return translator.stage2.context; }
     std::uint64_t getVTTBR() { return translator.stage2.context.vttbr; }
     void setVTTBR(std::uint64_t value);
     std::uint64_t getVTCR() { return translator.stage2.context.vtcr; }

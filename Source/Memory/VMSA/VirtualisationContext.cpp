@@ -49,7 +49,8 @@ void GuestSpaces::serialize(cp::SerializationInterface &serializer)
 void VirtualisationContext::derive()
 {
     const bool wideVmid = configuration.vmidBits >= 16 && hasBit(vtcr, 19);
-    vmid = field(vttbr, 48, wideVmid ? 16 : 8);
+    vmidMask = wideVmid ? 0xFFFF : 0xFF;
+    vmid = field(vttbr, 48, 16) & vmidMask;
 
     noRange.outsideLevel = !is64Bit;
     deriveRange(nonSecureRange, vtcr, vttbr);

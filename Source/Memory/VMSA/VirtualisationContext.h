@@ -58,6 +58,8 @@ struct VirtualisationContext {
     void derive();
 
     std::uint32_t getVmid() const { return vmid; }
+    // A VMID as software writes it elsewhere, of which only the lowest eight bits may count
+    bool isVmid(std::uint32_t value) const { return (value & vmidMask) == vmid; }
     // Of the tables that an intermediate address is looked up in.
     WalkRangeParameters &selectRange(std::uint64_t ipa, bool nonSecure);
 
@@ -69,7 +71,7 @@ private:
     // False when there is no such size.
     bool setInputSize(WalkRangeParameters &range, std::uint64_t control);
 
-    std::uint32_t vmid = 0;
+    std::uint32_t vmid = 0, vmidMask = 0xFF;
     WalkRangeParameters nonSecureRange, secureRange, noRange;
 };
 
