@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Debug/Checkpoint/CheckpointInterface.h"
+#include "Debug/ComponentTraces.h"
 #include "Debug/Oski.h"
 #include "Framework/Component.h"
 #include "Framework/ComponentTrace.h"
@@ -96,7 +97,7 @@ public:
 
     kq::ComponentTrace &traces(const std::string &interface = "unit") const
     {
-        return dynamic_cast<kq::ComponentTrace &>(*interfaces.at(interface)->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+        return tracesOf(*interfaces.at(interface));
     }
 
     zorvane::Oski &debugger() const { return dynamic_cast<zorvane::Oski &>(*interfaces.at("unit")->ObtainInterface("zorvane.Oski2", 0, nullptr)); }

@@ -1,3 +1,4 @@
+#include "Debug/ComponentTraces.h"
 #include "Debug/LoneComponent.h"
 #include "Framework/TraceListener.h"
 #include "GIC/PlayedCores.h"
@@ -96,7 +97,7 @@ struct BusyController final : GuestsTest {
         std::ostringstream story;
         kq::OskiMap units;
         gic->populateOskiMap(units, "");
-        auto &checks = dynamic_cast<kq::ComponentTrace &>(*units.at("gic.GICV3_ProtocolChecker")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+        auto &checks = tracesOf(*units.at("gic.GICV3_ProtocolChecker"));
         const kq::TraceListener violations(*checks.FindTraceSource("GICV3_ProtocolChecker.protocol_violation"), [&](const kq::TraceEvent &event) { story << event.text("MESSAGE"); });
         const auto look = [&] {
             for (const std::uint64_t address : {distributor + pending + 4, distributor + actives + 4, frames[1] + privateFrame + pending, frames[0] + GuestsTest::control + 4})

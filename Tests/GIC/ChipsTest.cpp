@@ -1,3 +1,4 @@
+#include "Debug/ComponentTraces.h"
 #include "Debug/LoneComponent.h"
 #include "GIC/PlayedCores.h"
 
@@ -284,7 +285,7 @@ TEST_F(ChipsTest, TellTraceToolsWhatTheyDo)
 {
     kq::OskiMap interfaces;
     chips[0].gic->populateOskiMap(interfaces, "");
-    auto &traces = dynamic_cast<kq::ComponentTrace &>(*interfaces.at("gic.rd_tl")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+    auto &traces = tracesOf(*interfaces.at("gic.rd_tl"));
     const struct {
         const char *name;
         std::uint64_t expected;

@@ -1,4 +1,5 @@
 #include "Bus/TransactionGenerator.h"
+#include "Debug/ComponentTraces.h"
 #include "Debug/LoneComponent.h"
 #include "Framework/ComponentTrace.h"
 #include "GIC/FaultManagementUnit.h"
@@ -27,7 +28,7 @@ struct FaultManagementTest : testing::Test {
 
         std::map<std::string, zorvane::CAInterface *> interfaces;
         unit.control.populateOskiMap(interfaces, "");
-        auto &traces = dynamic_cast<kq::ComponentTrace &>(*interfaces.begin()->second->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+        auto &traces = tracesOf(*interfaces.begin()->second);
         traces.FindTraceSource("fmu_register_write_string")->CreateEventClass(0b1000)->RegisterCallback(receive, this);
         traces.FindTraceSource("ArchMsg.Warning.fmu_rejected_register_access")->CreateEventClass(1 << 6)->RegisterCallback(receiveReason, this);
     }

@@ -1,3 +1,4 @@
+#include "Debug/ComponentTraces.h"
 #include "GIC/PlayedCores.h"
 
 #include "Core/Interrupts/Affinity.h"
@@ -109,7 +110,7 @@ TEST_F(RoutedByPlatformTest, TraceToolsHearOfFixedRoutesWhateverIsRoutedByAffini
     kq::OskiMap interfaces;
     gic->populateOskiMap(interfaces, "");
     std::uint64_t kept = 0;
-    dynamic_cast<kq::ComponentTrace &>(*interfaces.at("gic.rd_tl")->ObtainInterface("kq.ComponentTrace", 0, nullptr))
+    tracesOf(*interfaces.at("gic.rd_tl"))
         .FindTraceSource("ArchMsg.Warning.GICv3_MemoryMapped_IRouterRegWrittenWhenValueIsFixed")->RegisterCounter64(&kept);
     write(distributor + routers + 8 * 80, 0x101);
     write(distributor + control, 0);
@@ -304,7 +305,7 @@ TEST_F(GICv3IRITest, TraceToolsSeeAccessesToRegisters)
 {
     kq::OskiMap interfaces;
     gic->populateOskiMap(interfaces, "");
-    auto &traces = dynamic_cast<kq::ComponentTrace &>(*interfaces.at("gic.rd_tl")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+    auto &traces = tracesOf(*interfaces.at("gic.rd_tl"));
     std::uint64_t reads = 0, writes = 0, wrong = 0;
     traces.FindTraceSource("GICv3_Distributor.MemoryMapped_Read")->RegisterCounter64(&reads);
     traces.FindTraceSource("GICv3_Distributor.MemoryMapped_Write")->RegisterCounter64(&writes);
@@ -339,7 +340,7 @@ TEST_F(GICv3IRITest, TraceToolsHearWhatBecomesOfInterrupts)
     };
     std::uint64_t counts[std::size(cases)] = {};
     for (std::size_t i = 0; i < std::size(cases); ++i)
-        dynamic_cast<kq::ComponentTrace &>(*interfaces.at(cases[i].unit)->ObtainInterface("kq.ComponentTrace", 0, nullptr)).FindTraceSource(cases[i].name)->RegisterCounter64(&counts[i]);
+        tracesOf(*interfaces.at(cases[i].unit)).FindTraceSource(cases[i].name)->RegisterCounter64(&counts[i]);
     makePending(id);
     makePending(id);
     makePending(absent);
@@ -366,7 +367,7 @@ TEST_F(GICv3IRITest, RedistributorsTellOfInterruptsThatEndBeforeTheirCoreWakes)
     kq::OskiMap interfaces;
     gic->populateOskiMap(interfaces, "");
     std::uint64_t dropped = 0;
-    dynamic_cast<kq::ComponentTrace &>(*interfaces.at("gic.rd_0_0_0_0")->ObtainInterface("kq.ComponentTrace", 0, nullptr))
+    tracesOf(*interfaces.at("gic.rd_0_0_0_0"))
         .FindTraceSource("ArchMsg.Info.GICv3_DroppedInternalPacket")->RegisterCounter64(&dropped);
     for (const bool sleeps : {false, true}) {
         write(firstCore + waker, sleeps ? 2 : 0);
@@ -392,7 +393,7 @@ TEST_F(GICv3IRITest, RedistributorsTellOfAccessesThatReachNoInterrupt)
     kq::OskiMap interfaces;
     gic->populateOskiMap(interfaces, "");
     std::string told;
-    const kq::TraceListener listener(*dynamic_cast<kq::ComponentTrace &>(*interfaces.at("gic.rd_0_0_0_0")->ObtainInterface("kq.ComponentTrace", 0, nullptr))
+    const kq::TraceListener listener(*tracesOf(*interfaces.at("gic.rd_0_0_0_0"))
                                           .FindTraceSource("ArchMsg.Warning.GICv3_MemoryMapped_AccessInIncorrectAREState"), [&](const kq::TraceEvent &event) { told = event.text("REG_NAME"); });
     for (const auto &[reg, isNonSecure, isWrite, routing, expected] : cases) {
         kq::Signal reset;
@@ -430,7 +431,7 @@ TEST_F(GICv3IRITest, TheDistributorTellsOfAccessesThatReachNoInterrupt)
     kq::OskiMap interfaces;
     gic->populateOskiMap(interfaces, "");
     std::string told;
-    const kq::TraceListener listener(*dynamic_cast<kq::ComponentTrace &>(*interfaces.at("gic.rd_tl")->ObtainInterface("kq.ComponentTrace", 0, nullptr))
+    const kq::TraceListener listener(*tracesOf(*interfaces.at("gic.rd_tl"))
                                           .FindTraceSource("ArchMsg.Warning.GICv3_MemoryMapped_AccessInIncorrectAREState"), [&](const kq::TraceEvent &event) { told = event.text("REG_NAME"); });
     for (const auto &test : cases) {
         kq::Signal reset;
@@ -452,7 +453,7 @@ TEST_F(AbsentInterruptTest, RedistributorsTellWhyNothingBecomesPending)
 {
     kq::OskiMap interfaces;
     gic->populateOskiMap(interfaces, "");
-    auto &traces = dynamic_cast<kq::ComponentTrace &>(*interfaces.at("gic.rd_0_0_0_0")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+    auto &traces = tracesOf(*interfaces.at("gic.rd_0_0_0_0"));
     std::string told;
     const auto listen = [&](const char *source, const char *reason) {
         return kq::TraceListener(*traces.FindTraceSource(source), [&told, reason](const kq::TraceEvent &event) {
@@ -490,7 +491,7 @@ TEST_F(GICv3IRITest, TraceToolsLearnTheValuesAfterAReset)
     for (const char *const unit : {"gic.rd_tl", "gic.rd_0_0_0_0"})
         for (const char *const source : {"GICv3_RegUpdated32", "GICv3_RegUpdated64"})
             listeners.push_back(std::make_unique<kq::TraceListener>(
-                *dynamic_cast<kq::ComponentTrace &>(*interfaces.at(unit)->ObtainInterface("kq.ComponentTrace", 0, nullptr)).FindTraceSource(source),
+                *tracesOf(*interfaces.at(unit)).FindTraceSource(source),
                 [&](const kq::TraceEvent &event) { updates[event.text("REG_NAME")].push_back(event.number("VALUE")); }));
     read(distributor + 0xFF00, true);
     EXPECT_EQ(updates["GICD_STATUSR_ns"], std::vector<std::uint64_t>{1});

@@ -1,3 +1,4 @@
+#include "Debug/ComponentTraces.h"
 #include "GIC/PlayedCores.h"
 
 #include "Debug/Oski.h"
@@ -148,7 +149,7 @@ TEST_F(TranslationTest, TraceToolsFollowAMessage)
     kq::OskiMap interfaces;
     gic->populateOskiMap(interfaces, "");
     const auto tracesOf = [&](const char *unit) -> kq::ComponentTrace & {
-        return dynamic_cast<kq::ComponentTrace &>(*interfaces.at(unit)->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+        return ::tracesOf(*interfaces.at(unit));
     };
     const struct {
         const char *name;

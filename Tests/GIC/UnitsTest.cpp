@@ -1,3 +1,4 @@
+#include "Debug/ComponentTraces.h"
 #include "GIC/PlayedCores.h"
 
 #include "Debug/LoneComponent.h"
@@ -59,7 +60,7 @@ TEST(ProtocolChecker, TellsWhoBreaksTheRules)
         kq::connectPorts(core, checker->findPort("cpu_comms"));
         kq::OskiMap interfaces;
         checker->populateOskiMap(interfaces, "");
-        auto &traces = dynamic_cast<kq::ComponentTrace &>(*interfaces.at("gic")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+        auto &traces = tracesOf(*interfaces.at("gic"));
         std::vector<std::string> heard;
         const kq::TraceListener listener(*traces.FindTraceSource("gic.protocol_violation"), [&](const kq::TraceEvent &event) { heard.push_back(event.text("MESSAGE")); });
         for (const Command &message : messages)

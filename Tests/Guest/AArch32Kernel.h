@@ -50,7 +50,6 @@ public:
     void load(unsigned rt, unsigned rn) { word(0xE5900000 | rn << 16 | rt << 12); }
     void store(unsigned rt, unsigned rn) { word(0xE5800000 | rn << 16 | rt << 12); }
     void branch(std::uint32_t target, std::uint32_t condition = 14) { word(condition << 28 | 0x0A000000 | ((target - position - 8) >> 2 & 0xFFFFFF)); }
-
     void mcr(Cp15Encoding reg, unsigned rt) { word(0xEE000010 | transfer(reg) | rt << 12); }
     void mrc(unsigned rt, Cp15Encoding reg) { word(0xEE100010 | transfer(reg) | rt << 12); }
     void set(Cp15Encoding reg, std::uint32_t value)
@@ -61,6 +60,15 @@ public:
     void isb() { word(0xF57FF06F); }
     void cps(Mode mode) { word(0xF1020000 | mode); }
     void svc() { word(0xEF000000); }
+
+    // Two instructions for each turn; r5 is 0 then.
+    void countDown(std::uint32_t turns)
+    {
+        mov(5, turns);
+        const std::uint32_t loop = position;
+        word(0xE2555001); // subs r5, r5, #1
+        branch(loop, 1);  // ne
+    }
     // By an exception return, with interrupts masked
     void enter(Mode mode, std::uint32_t address, std::uint32_t moreStatus = 0)
     {

@@ -278,9 +278,7 @@ TEST(AArch32Kernel, RunsFromAnImage)
 {
     Kernel kernel;
     kernel.mov(4, 43);
-    kernel.mov(5, 10'000);
-    kernel.word(0xE2555001); // subs r5, r5, #1
-    kernel.word(0x1AFFFFFD); // bne to it
+    kernel.countDown(10'000);
     kernel.exit(4);
     const Directory directory;
     const std::string file = directory.name() + "/program.elf";

@@ -1,3 +1,4 @@
+#include "Debug/ComponentTraces.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/TraceListener.h"
 #include "Guest/LeveledProgram.h"
@@ -27,7 +28,7 @@ TEST(GuestAtomics, AreOneTransactionWhereMemoryMakesThem)
     program.exit(5);
     host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-1", "1"}});
     program.loadInto(machine);
-    auto &traces = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.ext_bus")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+    auto &traces = tracesOf(*machine.debugInterfaces().at("cluster.ext_bus"));
     int reads = 0, writes = 0;
     // Nobody reaches the memory directly meanwhile.
     const auto countIn = [](int &count) { return [&count](const kq::TraceEvent &event) { count += event.number("PADDR") == 0x9000; }; };

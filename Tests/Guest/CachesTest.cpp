@@ -4,6 +4,7 @@
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
 #include "Debug/AttachedDebugger.h"
+#include "Debug/ComponentTraces.h"
 #include "Framework/Component.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/TraceListener.h"
@@ -582,7 +583,7 @@ TEST(GuestCaches, PlatformsFlushTheSecondLevel)
         return value;
     };
     EXPECT_EQ(inMemory(), 0u);
-    auto &unit = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.l2_flusher")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+    auto &unit = tracesOf(*machine.debugInterfaces().at("cluster.l2_flusher"));
     std::vector<std::uint64_t> states;
     const kq::TraceListener listener(*unit.FindTraceSource("STATE_CHANGE"), [&](const kq::TraceEvent &event) { states.push_back(event.number("STATE")); });
     kq::Signal flush;
@@ -608,7 +609,7 @@ TEST(GuestCaches, DebuggersSeeWhatTheyHold)
     program.exit(5);
     host::Machine machine("QOR_Sarnv8-A_MP", dataCaches);
     program.loadInto(machine);
-    auto &traces = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.cpu0.l1dcache")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+    auto &traces = tracesOf(*machine.debugInterfaces().at("cluster.cpu0.l1dcache"));
     std::uint64_t misses = 0;
     traces.FindTraceSource("CACHE_WRITE_MISS")->RegisterCounter64(&misses);
     ASSERT_EQ(machine.run(50'000).end, host::Machine::Result::LimitReached);
@@ -707,7 +708,7 @@ TEST(GuestCaches, PrefetchesAvoidMisses)
         program.exit(5);
         host::Machine machine("QOR_Sarnv8-A_MP", {{"dcache-state_modelled", "1"}, {"dcache-prefetch_enabled", isHeeded ? "1" : "0"}});
         program.loadInto(machine);
-        auto &traces = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.cpu0.l1dcache")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+        auto &traces = tracesOf(*machine.debugInterfaces().at("cluster.cpu0.l1dcache"));
         std::uint64_t preloads = 0, fills = 0;
         const kq::TraceListener misses(*traces.FindTraceSource("CACHE_READ_MISS"), [&](const kq::TraceEvent &event) { preloads += event.number("IS_PRELOAD"); });
         const kq::TraceListener filled(*traces.FindTraceSource("ALLOC_LINEFILL"),
@@ -729,7 +730,7 @@ TEST(GuestCaches, CodeBringsTheLinesBehindIt)
         program.exit(5);
         host::Machine machine("QOR_Sarnv8-A_MP", {{"icache-state_modelled", "1"}, {"icache-prefetch_enabled", isAhead ? "1" : "0"}, {"icache-nprefetch", "3"}});
         program.loadInto(machine);
-        auto &traces = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.cpu0.l1icache")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+        auto &traces = tracesOf(*machine.debugInterfaces().at("cluster.cpu0.l1icache"));
         misses[isAhead] = 0;
         const kq::TraceListener waits(*traces.FindTraceSource("CACHE_READ_MISS"), [&](const kq::TraceEvent &event) { misses[isAhead] += !event.number("IS_PRELOAD"); });
         machine.run(100'000);
@@ -750,7 +751,7 @@ TEST(GuestCaches, ReportMemoryThatIsReachedInTwoWays)
     program.exit(5);
     host::Machine machine("QOR_Sarnv8-A_MP", dataCaches);
     program.loadInto(machine);
-    auto &traces = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.cpu0.l1dcache")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+    auto &traces = tracesOf(*machine.debugInterfaces().at("cluster.cpu0.l1dcache"));
     std::vector<std::uint64_t> reports;
     const kq::TraceListener listener(*traces.FindTraceSource("ArchMsg.Error.cached_attributes_mismatch"),
                                      [&](const kq::TraceEvent &event) { reports.push_back(event.number("NS_ADDR") & 0xFFFFFFFF); });
@@ -783,7 +784,7 @@ TEST(GuestCaches, MastersOutsideHearOfWhatTheyShare)
         host::Machine machine("QOR_Sarnv8-A_MP", {{"dcache-state_modelled", "1"}, {"BROADCASTINNER", test.inner}, {"BROADCASTOUTER", test.outer},
                                                   {"BROADCASTCACHEMAINT", test.maintenance}});
         program.loadInto(machine);
-        auto &bus = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.ext_bus")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+        auto &bus = tracesOf(*machine.debugInterfaces().at("cluster.ext_bus"));
         std::vector<std::uint64_t> kinds;
         const kq::TraceListener listener(*bus.FindTraceSource("READ_ACCESS"), [&](const kq::TraceEvent &event) {
             if (event.number("PADDR") == buffer)
@@ -808,7 +809,7 @@ TEST(GuestCaches, PersistentMemoryOutsideHearsOfCleansThatOthersDont)
         program.exit(9);
         host::Machine machine("QOR_Pravo-Jarlo", {{"dcache-state_modelled", "1"}, {"BROADCASTPERSIST", test.persistence}, {"bus_type", test.busType}});
         program.loadInto(machine);
-        auto &bus = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.ext_bus")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+        auto &bus = tracesOf(*machine.debugInterfaces().at("cluster.ext_bus"));
         bool isHeard = false;
         const kq::TraceListener listener(*bus.FindTraceSource("READ_ACCESS"), [&](const kq::TraceEvent &event) { isHeard |= event.number("ACE") == CleanShared; });
         machine.run(100'000);
@@ -839,7 +840,7 @@ TEST(GuestCaches, MemoryLearnsHowFarDataHaveToGo)
         settings.insert(settings.end(), test.features.begin(), test.features.end());
         host::Machine machine(test.model, settings);
         program.loadInto(machine);
-        auto &bus = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.ext_bus")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+        auto &bus = tracesOf(*machine.debugInterfaces().at("cluster.ext_bus"));
         std::vector<std::uint64_t> types;
         const kq::TraceListener listener(*bus.FindTraceSource("READ_ACCESS"), [&](const kq::TraceEvent &event) {
             if (event.number("ACE") == cleanShared || event.number("ACE") == cleanInvalid)

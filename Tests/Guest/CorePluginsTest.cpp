@@ -6,6 +6,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/SystemRegisters/SystemRegister.h"
+#include "Debug/ComponentTraces.h"
 #include "Debug/External/TraceWindow.h"
 #include "Debug/Oski.h"
 #include "Framework/ComponentTrace.h"
@@ -359,7 +360,7 @@ TEST(CorePlugins, BringDataIntoCachesInTime)
         if (isLoaded) {
             ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
         }
-        auto &traces = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.cpu0.l1dcache")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+        auto &traces = tracesOf(*machine.debugInterfaces().at("cluster.cpu0.l1dcache"));
         std::uint64_t preloads = 0, misses = 0;
         const kq::TraceListener listener(*traces.FindTraceSource("CACHE_READ_MISS"), [&](const kq::TraceEvent &event) { ++(event.number("IS_PRELOAD") ? preloads : misses); });
         machine.run(100'000);

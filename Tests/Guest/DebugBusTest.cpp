@@ -1,6 +1,7 @@
 #include "Bus/TransactionGenerator.h"
 #include "Core/Component/Core.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Debug/ComponentTraces.h"
 #include "Framework/Component.h"
 #include "Host/SavedFiles.h"
 #include "Registry/ParameterCompletion.h"
@@ -641,7 +642,7 @@ TEST(DebugBus, SamplesWhoseProgramRunsBeforeVersion8)
 TEST(DebugBus, ShowsTraceToolsWhoAsks)
 {
     host::Machine machine("QOR_Sarnv8-A_MP", {});
-    auto &traces = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.DAP")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+    auto &traces = tracesOf(*machine.debugInterfaces().at("cluster.DAP"));
     std::vector<std::uint64_t> flags;
     const kq::TraceListener reads(*traces.FindTraceSource("READ_ACCESS"), [&](const kq::TraceEvent &event) { flags.push_back(event.number("USER_FLAGS")); });
     BusDebugger software(machine, "memorymapped_debug_s"), debugger(machine);

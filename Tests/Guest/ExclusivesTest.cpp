@@ -3,6 +3,7 @@
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
 #include "Debug/AttachedDebugger.h"
+#include "Debug/ComponentTraces.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/ParameterMap.h"
 #include "Guest/BusWatcher.h"
@@ -80,7 +81,7 @@ TEST(GuestExclusives, AValueThatChangesAndChangesBackFailsTheStore)
         program.store(8, 10);
         program.branch(program.here());
         host::Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}});
-        auto &bus = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.ext_bus")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+        auto &bus = tracesOf(*machine.debugInterfaces().at("cluster.ext_bus"));
         std::optional<host::TraceListener> listener;
         if (isTraced)
             listener.emplace(*bus.FindTraceSource("WRITE_ACCESS"), [](const host::TraceEvent &) {});
@@ -360,7 +361,7 @@ TEST(GuestExclusives, CachesTellWhatIsReservedInThem)
     program.exit(31);
     host::Machine machine("QOR_Sarnv8-A_MP", {{"dcache-state_modelled", "1"}});
     program.loadInto(machine);
-    auto &traces = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.cpu0.l1dcache")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+    auto &traces = tracesOf(*machine.debugInterfaces().at("cluster.cpu0.l1dcache"));
     std::vector<std::pair<std::uint64_t, std::uint64_t>> changes;
     const host::TraceListener monitor(*traces.FindTraceSource("GLOBAL_MONITOR"),
                                       [&](const host::TraceEvent &event) { changes.emplace_back(event.number("STATE"), event.number("PADDR")); });

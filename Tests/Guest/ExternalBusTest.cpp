@@ -1,5 +1,6 @@
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
+#include "Debug/ComponentTraces.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/TraceListener.h"
 #include "Guest/AArch32Kernel.h"
@@ -32,7 +33,7 @@ TEST(ExternalBus, PresentsMemoryAsSharedWithThoseOutside)
         program.exit(5);
         host::Machine machine("QOR_Sarnv8-A_MP", {{"BROADCASTINNER", inner}, {"BROADCASTOUTER", outer}});
         program.loadInto(machine);
-        auto &traces = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.ext_bus")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+        auto &traces = tracesOf(*machine.debugInterfaces().at("cluster.ext_bus"));
         std::vector<std::uint64_t> seen;
         const kq::TraceListener reads(*traces.FindTraceSource("READ_ACCESS"), [&](const kq::TraceEvent &event) {
             if (event.number("PADDR") == buffer)
@@ -52,7 +53,7 @@ TEST(ExternalBus, ShowsEachFetchOnce)
     program.exit(5);
     host::Machine machine("QOR_Sarnv8-A_MP", {});
     program.loadInto(machine);
-    auto &traces = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.ext_bus")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+    auto &traces = tracesOf(*machine.debugInterfaces().at("cluster.ext_bus"));
     std::uint64_t next = 0;
     const kq::TraceListener reads(*traces.FindTraceSource("READ_ACCESS"), [&](const kq::TraceEvent &event) {
         if (event.number("PADDR") < end) {
@@ -79,7 +80,7 @@ TEST(ExternalBus, IsWatchedWithoutAnEffect)
     const auto run = [&](bool isWatched) {
         host::Machine machine("QOR_Sarnv8-A_MP", {{"cpu0.CONFIG64", "0"}, {"cpu1.CONFIG64", "0"}, {"NUM_CORES", "2"}});
         kernel.loadInto(machine);
-        auto &traces = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.ext_bus")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+        auto &traces = tracesOf(*machine.debugInterfaces().at("cluster.ext_bus"));
         std::optional<kq::TraceListener> reads;
         if (isWatched)
             reads.emplace(*traces.FindTraceSource("READ_ACCESS"), [](const kq::TraceEvent &) {});

@@ -2,6 +2,7 @@
 #include "Core/Interrupts/CPUInterface.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/AttachedDebugger.h"
+#include "Debug/ComponentTraces.h"
 #include "Guest/AArch32Kernel.h"
 #include "Guest/InterruptedProgram.h"
 #include "Host/SavedFiles.h"
@@ -495,7 +496,7 @@ TEST(GICv3, LocksTheSecureSwitchesOfVersion2)
         kq::Signal lock;
         kq::connectPorts(lock, machine.getModel().findPort("cfgsdisable"));
         lock.drive(isLocked);
-        auto &traces = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.gic_cpuif_decoder_cluster")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+        auto &traces = tracesOf(*machine.debugInterfaces().at("cluster.gic_cpuif_decoder_cluster"));
         std::string pages;
         const host::TraceListener listener(*traces.FindTraceSource("GICV3_DECODER_DECODE"), [&](const host::TraceEvent &event) { pages = event.text("OUTPUT_PORT_NAME"); });
         EXPECT_EQ(machine.run(1000).exitCode, isLocked ? ofGroup1 : switches);
@@ -672,7 +673,7 @@ TEST(GICv3, InterruptsCanBeFollowedFromTheirInputToTheirEnd)
             events.push_back(source.substr(source.find_last_of("_.") + 1) + ' ' + std::to_string(event.number(field)));
         }));
     };
-    auto &redistributorTraces = dynamic_cast<kq::ComponentTrace &>(*units.at("gic.rd_0_0_0_0")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+    auto &redistributorTraces = tracesOf(*units.at("gic.rd_0_0_0_0"));
     follow(redistributorTraces, "GICv3_PPISignalChanged", "STATE");
     for (const char *const stage : {"GICv3-PITS.TrackPending", "GICv3-PITS.TrackSent", "GICv3-PITS.TrackActive"})
         follow(redistributorTraces, stage, "INTERRUPT_ID");

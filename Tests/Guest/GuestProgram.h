@@ -81,6 +81,17 @@ public:
         word(0xD45E0000); // HLT #0xF000
     }
 
+    // The program ends with bits of a register when an exception is taken here.
+    void exitWith(std::uint64_t vector, SysRegEncoding reg, unsigned lsb, unsigned width)
+    {
+        const std::uint64_t back = here();
+        at(vector);
+        mrs(5, reg);
+        extract(5, 5, lsb, width);
+        exit(5);
+        at(back);
+    }
+
     void loadInto(host::Machine &machine) const { machine.write(0, image.data(), image.size()); }
 
     const std::vector<std::uint8_t> &bytes() const { return image; }

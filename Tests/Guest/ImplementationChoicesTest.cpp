@@ -317,10 +317,7 @@ TEST(ImplementationChoices, OfWatchpointsForStatesThatNothingTellsApart)
     program.word(store);
     program.mov(5, 0);
     program.exit(5);
-    program.at(vectorsEL1 + fromSameLevel);
-    program.mrs(5, esrEL1);
-    program.extract(5, 5, 26, 6);
-    program.exit(5);
+    program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
     const host::Settings onlyKernels{{"has_el2", "0"}, {"has_el3", "0"}};
     EXPECT_EQ(outcomeOf(program, onlyKernels), code(watchpoint));
     EXPECT_EQ(outcomeOf(program, {onlyKernels[0], onlyKernels[1], {"reserved_HMC_SSC_PAC_treated_disabled", "1"}}), "0");
@@ -368,10 +365,7 @@ TEST(ImplementationChoices, OfHypervisorsThatOfferMoreAddressesThanThereAre)
         program.at(codeEL1);
         program.mov(5, 7);
         program.exit(5);
-        program.at(vectorsEL2 + fromLowerLevel);
-        program.mrs(5, esrEL2);
-        program.extract(5, 5, 26, 6);
-        program.exit(5);
+        program.exitWith(vectorsEL2 + fromLowerLevel, esrEL2, 26, 6);
         EXPECT_EQ(outcomeOf(program, {{"PA_SIZE", "40"}, {"unpred_tsize_pamax_aborts", choice}}), outcome) << size << ' ' << choice;
     }
 }
@@ -391,10 +385,7 @@ TEST(ImplementationChoices, OfMonitorCallsThatAreSkipped)
     program.word(compareEqual);
     program.word(smcne);
     program.word(hvc);
-    program.at(vectorsEL2 + 0x600);
-    program.mrs(5, esrEL2);
-    program.extract(5, 5, 26, 6);
-    program.exit(5);
+    program.exitWith(vectorsEL2 + 0x600, esrEL2, 26, 6);
     EXPECT_EQ(outcomeOf(program), code(hypervisorCall));
     EXPECT_EQ(outcomeOf(program, {{"take_ccfail_tsc_trap", "1"}}), code(monitorCall));
 }

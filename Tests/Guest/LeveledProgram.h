@@ -48,16 +48,6 @@ struct LeveledProgram : GuestProgram {
         eret();
         at(codeEL0);
     }
-    // The program ends with bits of a register when an exception is taken here.
-    void exitWith(std::uint64_t vector, SysRegEncoding reg, unsigned lsb, unsigned width)
-    {
-        const std::uint64_t back = here();
-        at(vector);
-        mrs(5, reg);
-        extract(5, 5, lsb, width);
-        exit(5);
-        at(back);
-    }
 };
 
 // Tables for 39 bits of addresses: the first gigabyte maps to itself, the second through the table at level2, the third

@@ -1,4 +1,5 @@
 #include "Core/Component/Core.h"
+#include "Debug/ComponentTraces.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/TraceListener.h"
 #include "Guest/LeveledProgram.h"
@@ -287,7 +288,7 @@ TEST(Observation, TraceToolsSeeAccessesToTheBus)
     program.exit(9);
     host::Machine machine("QOR_Sarnv8-A_MP", {});
     program.loadInto(machine);
-    auto &bus = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.ext_bus")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+    auto &bus = tracesOf(*machine.debugInterfaces().at("cluster.ext_bus"));
     std::vector<std::uint64_t> written;
     const kq::TraceListener listener(*bus.FindTraceSource("WRITE_ACCESS"), [&](const kq::TraceEvent &event) { written.push_back(event.number("PADDR")); });
     machine.run(1000);

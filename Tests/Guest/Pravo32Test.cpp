@@ -3,6 +3,7 @@
 #include "Core/State/CoreState.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Debug/AttachedDebugger.h"
+#include "Debug/ComponentTraces.h"
 #include "Framework/ClockSignal.h"
 #include "Framework/Component.h"
 #include "Framework/ComponentTrace.h"
@@ -355,7 +356,7 @@ TEST(Pravo32, OnlySomeTellOthersWhatTheirCoresShare)
         kernel.loadInto(machine);
         if (kq::Port *const input = machine.getModel().findPortIfExists("broadcastinner"))
             driveInput(*input, 1);
-        auto &bus = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.ext_bus")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+        auto &bus = tracesOf(*machine.debugInterfaces().at("cluster.ext_bus"));
         std::vector<std::uint64_t> kinds;
         const kq::TraceListener reads(*bus.FindTraceSource("READ_ACCESS"), [&](const kq::TraceEvent &event) {
             if (event.number("PADDR") == buffer)
@@ -1933,7 +1934,7 @@ TEST(Pravo32, TellTheBusWhoTheyAre)
         host::Machine machine(model, {{"master_id", "5"}});
         kernel.loadInto(machine);
         std::uint64_t master = 0;
-        auto &traces = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.ext_bus")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+        auto &traces = tracesOf(*machine.debugInterfaces().at("cluster.ext_bus"));
         const kq::TraceListener reads(*traces.FindTraceSource("READ_ACCESS"), [&](const kq::TraceEvent &event) { master = event.number("MASTER_ID"); });
         machine.run(10);
         EXPECT_EQ(master, 5u) << model;

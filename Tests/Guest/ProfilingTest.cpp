@@ -4,6 +4,7 @@
 #include "Core/Performance/StatisticalProfilerUnit.h"
 #include "Core/Performance/TraceBufferUnit.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Debug/ComponentTraces.h"
 #include "Guest/LeveledProgram.h"
 #include "Guest/RegisterUpdateLog.h"
 #include "Host/SavedFiles.h"
@@ -380,7 +381,7 @@ TEST(TraceBuffer, IsTheMemoryThatSoftwareDescribes)
         program.exit(5);
         host::Machine machine("QOR_Sarn-A_MP", {{"has_trbe", "1"}});
         program.loadInto(machine);
-        auto &traces = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.ext_bus")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+        auto &traces = tracesOf(*machine.debugInterfaces().at("cluster.ext_bus"));
         machine.run(10'000);
         const kq::TraceListener writes(*traces.FindTraceSource("WRITE_ACCESS"), [&](const kq::TraceEvent &event) { seen.push_back(event.number("ATTR")); });
         const std::uint64_t data = 0x1234;

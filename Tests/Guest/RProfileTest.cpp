@@ -475,24 +475,33 @@ TEST(RProfile, SharesWorkInACluster)
     }
 }
 
+struct CountingKernel : RKernel {
+    static constexpr Cp15Encoding control{9, 0, 12, 0}, enable{9, 0, 12, 1}, fiqSet{15, 0, 1, 1};
+
+    // Until it overflows
+    void countInstructions(std::uint32_t counter, std::uint32_t left)
+    {
+        constexpr Cp15Encoding selection{9, 0, 12, 5}, type{9, 0, 13, 1}, count{9, 0, 13, 2};
+        constexpr std::uint32_t instructions = 8;
+        set(selection, counter);
+        set(type, instructions);
+        set(count, -left);
+    }
+};
+
 // A counter in the set of an output tells the platform that it has overflowed, without an interrupt of its own.
 TEST(RProfile, TellsThePlatformOfFullCounters)
 {
-    constexpr Cp15Encoding control{9, 0, 12, 0}, enable{9, 0, 12, 1}, selection{9, 0, 12, 5}, type{9, 0, 13, 1}, count{9, 0, 13, 2}, fiqSet{15, 0, 1, 1}, irqClear{15, 0, 1, 4};
-    constexpr std::uint32_t instructions = 8, all = ~0u, implemented = 0x80000007;
-    RKernel kernel;
-    kernel.set(selection, 5); // of three: only two bits count
-    kernel.set(type, instructions);
-    kernel.set(count, -100);
-    kernel.set(fiqSet, all);
+    constexpr Cp15Encoding irqClear{15, 0, 1, 4};
+    constexpr std::uint32_t all = ~0u, implemented = 0x80000007;
+    CountingKernel kernel;
+    kernel.countInstructions(5, 100); // of three: only two bits count
+    kernel.set(kernel.fiqSet, all);
     kernel.set(irqClear, all);
-    kernel.set(enable, 2);
-    kernel.set(control, 1);
-    kernel.mov(5, 1000);
-    const std::uint32_t wait = kernel.here();
-    kernel.word(0xE2555001); // subs r5, r5, #1
-    kernel.branch(wait, 1);  // ne
-    kernel.mrc(4, fiqSet);
+    kernel.set(kernel.enable, 2);
+    kernel.set(kernel.control, 1);
+    kernel.countDown(1000);
+    kernel.mrc(4, kernel.fiqSet);
     kernel.exit(4);
 
     host::Machine machine("QOR_Pravo-Lambro", {});
@@ -513,8 +522,7 @@ TEST(RProfile, TellsThePlatformOfFullCounters)
 // Only overflows that somebody waits for change the outputs, also when he begins to wait afterwards.
 TEST(RProfile, TellsThePlatformOfAwaitedCountersOnly)
 {
-    constexpr Cp15Encoding control{9, 0, 12, 0}, enable{9, 0, 12, 1}, selection{9, 0, 12, 5}, type{9, 0, 13, 1}, count{9, 0, 13, 2}, interrupts{9, 0, 14, 1}, fiqSet{15, 0, 1, 1};
-    constexpr std::uint32_t instructions = 8;
+    constexpr Cp15Encoding interrupts{9, 0, 14, 1};
     enum Moment : std::uint8_t { Before, After };
     const struct {
         const char *what;
@@ -529,23 +537,17 @@ TEST(RProfile, TellsThePlatformOfAwaitedCountersOnly)
         {"the set comes late, the first counter interrupts", After, 300u, 1, "-+"},
     };
     for (const auto &test : cases) {
-        RKernel kernel;
-        for (const auto &[counter, left] : {std::pair(0u, 100u), {1u, test.ofSecond}}) {
-            kernel.set(selection, counter);
-            kernel.set(type, instructions);
-            kernel.set(count, -left);
-        }
+        CountingKernel kernel;
+        kernel.countInstructions(0, 100);
+        kernel.countInstructions(1, test.ofSecond);
         kernel.set(interrupts, test.withInterrupt);
         if (test.setWhen == Before)
-            kernel.set(fiqSet, 1);
-        kernel.set(enable, 3);
-        kernel.set(control, 1);
-        kernel.mov(5, 1000);
-        const std::uint32_t wait = kernel.here();
-        kernel.word(0xE2555001); // subs r5, r5, #1
-        kernel.branch(wait, 1);  // ne
+            kernel.set(kernel.fiqSet, 1);
+        kernel.set(kernel.enable, 3);
+        kernel.set(kernel.control, 1);
+        kernel.countDown(1000);
         if (test.setWhen == After)
-            kernel.set(fiqSet, 1);
+            kernel.set(kernel.fiqSet, 1);
         kernel.mov(4, 0);
         kernel.exit(4);
 
@@ -566,12 +568,7 @@ TEST(RProfile, TestsThePlatformOfTheOldestCoreWithCounters)
     constexpr Cp15Encoding control{15, 0, 12, 0}, cycles{15, 0, 12, 1}, count0{15, 0, 12, 2}, startIrqAndReset{15, 0, 13, 3}, stopIrq{15, 2, 13, 2};
     constexpr std::uint32_t on = 1, clearCycles = 1 << 2, endIrq = 1 << 8;
     Kernel kernel;
-    const auto wait = [&] { // for 2000 cycles
-        kernel.mov(5, 1000);
-        const std::uint32_t loop = kernel.here();
-        kernel.word(0xE2555001); // subs r5, r5, #1
-        kernel.branch(loop, 1);  // ne
-    };
+    const auto wait = [&] { kernel.countDown(1000); }; // for 2000 cycles
     kernel.set(count0, 0xFFFFFC00);
     kernel.set(cycles, 0xFFFFFC00);
     kernel.set(startIrqAndReset, 0);
@@ -772,10 +769,7 @@ TEST(RProfile8, HasNothingOutsideRegionsWhateverTheAccess)
         program.mov(9, test.address);
         program.load(3, 9);
         program.exit(31);
-        program.at((test.isGuest ? vectorsEL1 : vectorsEL2) + fromSameLevel);
-        program.mrs(5, test.isGuest ? esrEL1 : esrEL2);
-        program.extract(5, 5, 0, 6);
-        program.exit(5);
+        program.exitWith((test.isGuest ? vectorsEL1 : vectorsEL2) + fromSameLevel, test.isGuest ? esrEL1 : esrEL2, 0, 6);
         EXPECT_EQ(program.run({}, "QOR_Pravo-Obrin").exitCode, translationFault) << test.what;
     }
 }

@@ -91,10 +91,7 @@ TEST(Realms, FirmwareLearnsAtWhichLevelATableWasRefused)
         program.set(tcr, startsAtLevel2 | 1 << 23);
         program.set(sctlr, 0x30D00801);
         program.isb();
-        program.at(handler);
-        program.mrs(5, esrEl3);
-        program.extract(5, 5, lsb, 6);
-        program.exit(5);
+        program.exitWith(handler, esrEl3, lsb, 6);
         EXPECT_EQ(program.run(), static_cast<int>(expected)) << "from bit " << lsb;
     }
 }
@@ -156,10 +153,7 @@ TEST(Realms, TheMonitorExecutesNothingOfOthers)
         program.at(0x800);
         program.mov(5, runs);
         program.exit(5);
-        program.at(0x1200);
-        program.mrs(5, esrEl3);
-        program.extract(5, 5, 0, 6);
-        program.exit(5);
+        program.exitWith(0x1200, esrEl3, 0, 6);
         host::Machine machine("QOR_Sarn-A_MP", {{"has_rme", "1"}, {"max_32bit_el", "-1"}, {"has_rndr", "1"}, {"has_v8_7_pmu_extension", "2"}});
         program.loadInto(machine);
         EXPECT_EQ(machine.run(100'000).exitCode, test.outcome) << test.whose;

@@ -1,3 +1,4 @@
+#include "Debug/ComponentTraces.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/TraceListener.h"
 #include "Guest/LeveledProgram.h"
@@ -75,7 +76,7 @@ TEST(GuestWriteBuffer, TellsWhatItReadsAndWhatMemoryChanges)
     const kq::TraceListener reads(*traces.FindTraceSource("WRITE_BUFFER_READ_DATA_DOWNSTREAM"), [&](const kq::TraceEvent &event) { read.push_back(event.number("ADDRESS")); });
     const kq::TraceListener changes(*traces.FindTraceSource("ATOMIC_SLAVE_ACCESS"), [&](const kq::TraceEvent &event) { changed.push_back(event.number("PADDR")); });
     // Watched, the bus has no direct access: the core leaves such changes to memory.
-    auto &bus = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.ext_bus")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+    auto &bus = tracesOf(*machine.debugInterfaces().at("cluster.ext_bus"));
     const kq::TraceListener watcher(*bus.FindTraceSource("READ_ACCESS"), [](const kq::TraceEvent &) {});
     EXPECT_EQ(machine.run(1'000'000).exitCode, 7);
     EXPECT_EQ(read, std::vector{buffer});

@@ -4,6 +4,7 @@
 #include "Core/Component/ProcessorCore.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
+#include "Debug/ComponentTraces.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/MasterClock.h"
 #include "Framework/Simulation.h"
@@ -179,7 +180,7 @@ TEST_F(ClusterTest, SharesWhatAcceleratorsAskForAsFarAsItIsTold)
         const auto bus = std::ranges::find_if(interfaces, [](const auto &entry) { return entry.first.ends_with("ext_bus"); });
         ASSERT_NE(bus, interfaces.end());
         std::uint64_t attributes = 0;
-        const kq::TraceListener reads(*dynamic_cast<kq::ComponentTrace &>(*bus->second->ObtainInterface("kq.ComponentTrace", 0, nullptr)).FindTraceSource("READ_ACCESS"),
+        const kq::TraceListener reads(*tracesOf(*bus->second).FindTraceSource("READ_ACCESS"),
                                       [&](const kq::TraceEvent &event) { attributes = event.number("ATTR"); });
         qx::TestMaster accelerator(cluster->findPort("acp_s"));
         accelerator.attributes.attributes = Attributes::InnerShareable | 0x22; // not cacheable

@@ -152,9 +152,8 @@ private:
     void updateCounters();
     // Who waits for overflows hears that they have changed, or whether they interrupt.
     void reportOverflows();
-    // Of these counters
-    std::uint32_t awaitedOverflows() const;
-    void interruptsChanged();
+    std::uint32_t awaitedOverflows() const; // the counters with which somebody waits for one
+    void interruptsChanged(); // or who else waits
     // An interrupt or a freeze depends on the moment at which it overflows.
     bool isAwaited(std::uint32_t index) const;
     // Events until a counter overflows.

@@ -2,6 +2,7 @@
 #include "Bus/TestMaster.h"
 #include "Core/Component/Core.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Debug/ComponentTraces.h"
 #include "Framework/KQControlProtocol.h"
 #include "Framework/MasterClock.h"
 #include "Framework/ComponentTrace.h"
@@ -152,7 +153,7 @@ TEST(UtilityBus, KnowsThatAResetOfTheSimulationHasSwitchedACoreOn)
 TEST(UtilityBus, TellsTraceToolsWhatIsAccessedAndWhyNobodyAnswers)
 {
     host::Machine machine("QOR_Pravo-Kaldo", {{"NUM_CORES", "2"}});
-    auto &traces = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.PYX")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+    auto &traces = tracesOf(*machine.debugInterfaces().at("cluster.PYX"));
     std::string seen;
     const auto listen = [&](const char *source, std::string (*describe)(const kq::TraceEvent &)) {
         return kq::TraceListener(*traces.FindTraceSource(source), [&seen, describe](const kq::TraceEvent &event) { seen += describe(event) + ";"; });
