@@ -46,8 +46,10 @@ enum SecurityControl : std::uint32_t { SelectsBank = 1 << 0, SecureBank = 1 << 1
 enum MonitorChange : std::uint32_t { SetPending = 1 << 1, SetRequest = 1 << 3, ClearPending = 1 << 17, ClearRequest = 1 << 19 };
 
 // Comparators of version 8 say with MATCH what they compare; before, the lowest bits say it in another way.
-constexpr std::uint32_t matched = 1 << 24, actionIsEvent = 1 << 4;
+constexpr std::uint32_t matched = 1 << 24;
 enum Match : std::uint32_t { CycleCount = 1, InstructionAddress = 2, InstructionLimit = 3, DataAddress = 4, DataLimit = 7, DataValue = 8, LinkedValue = 11, AddressWithValue = 12 };
+enum Action : std::uint32_t { OnlyNotes, CausesEvent, SendsMatch, SendsMore };
+Action actionOf(std::uint32_t function) { return static_cast<Action>(function >> 4 & 3); }
 constexpr std::uint32_t oldCycleCount = 1 << 7, oldInstructionAddress = 4, oldDataRead = 5, oldDataWrite = 6, oldDataAccess = 7, oldComparesValue = 1 << 8;
 
 // Which status bits a vector catch looks at
@@ -695,7 +697,7 @@ void DebugUnitM::cyclesPassed(std::uint32_t from, std::uint32_t to)
 
 bool DebugUnitM::isEvent(const Watch &watch) const
 {
-    return !core.features.isV8MProfile() || (watch.function >> 4 & 3) == actionIsEvent >> 4;
+    return !core.features.isV8MProfile() || actionOf(watch.function) == CausesEvent;
 }
 
 void DebugUnitM::noteMatch(Watch &watch, EventTraceM::Comparison comparison)
@@ -711,12 +713,12 @@ void DebugUnitM::noteMatch(Watch &watch, EventTraceM::Comparison comparison)
 // From version 8 on, a comparator can have packets sent that tell of its match. False when it doesn't.
 bool DebugUnitM::traceMatch(const Watch &watch, std::uint64_t pc)
 {
-    constexpr std::uint32_t tracedComparators = 4, sendsMatch = 2, sendsMore = 3;
+    constexpr std::uint32_t tracedComparators = 4;
     const auto number = static_cast<std::uint32_t>(&watch - watches.data());
-    const std::uint32_t action = watch.function >> 4 & 3;
-    if (!core.features.isV8MProfile() || number >= tracedComparators || action < sendsMatch)
+    const Action action = actionOf(watch.function);
+    if (!core.features.isV8MProfile() || number >= tracedComparators || action < SendsMatch)
         return false;
-    if (action == sendsMore)
+    if (action == SendsMore)
         core.instrumentation->forward(InstrumentationTraceM::ProgramCounter, static_cast<std::uint8_t>(number << 4 | 0x47), static_cast<std::uint32_t>(pc) & ~1u);
     else if ((watch.function & 15) < AddressWithValue)
         core.instrumentation->forward(InstrumentationTraceM::Match, static_cast<std::uint8_t>(number << 4 | 0x45), 1);
@@ -729,7 +731,6 @@ void DebugUnitM::traceAccess(const Watch &watch)
     const DebuggerImpl::WatchedAccess &access = core.debugger->lastWatchedAccess();
     if (!traceMatch(watch, access.pc))
         return;
-    constexpr std::uint32_t sendsMore = 3;
     const auto number = static_cast<std::uint32_t>(&watch - watches.data());
     const auto header = [number](std::uint32_t kind) { return static_cast<std::uint8_t>(number << 4 | kind); };
     if ((watch.function & 15) >= AddressWithValue) {
@@ -738,7 +739,7 @@ void DebugUnitM::traceAccess(const Watch &watch)
     }
     // The limit of a range, which is the next comparator, can ask for the address.
     const Watch *const limit = number + 1 < watches.size() ? &watches[number + 1] : nullptr;
-    if (limit && (limit->function & 15) == DataLimit && (limit->function >> 4 & 3) == sendsMore)
+    if (limit && (limit->function & 15) == DataLimit && actionOf(limit->function) == SendsMore)
         core.instrumentation->forward(Itm::DataAddress, header(0x4F), static_cast<std::uint32_t>(access.address));
 }
 
@@ -753,14 +754,15 @@ bool DebugUnitM::isWatching(const Watch &watch) const
 bool DebugUnitM::isUsable(const Watch &watch) const
 {
     enum Ability : std::uint32_t { Cycles = 1, Instructions = 2, Values = 4, Addresses = 8, Links = 16 };
-    constexpr std::uint32_t onlyNotes = 0, causesEvent = 1, tracesMore = 3, noSize = 3;
-    const std::uint32_t match = watch.function & 15, action = watch.function >> 4 & 3, size = watch.function >> 10 & 3;
+    constexpr std::uint32_t noSize = 3;
+    const Action action = actionOf(watch.function);
+    const std::uint32_t match = watch.function & 15, size = watch.function >> 10 & 3;
     const auto number = static_cast<std::size_t>(&watch - watches.data());
     const std::uint32_t abilities = number < configuration.watchIdentifiers.size() ? configuration.watchIdentifiers[number] : 0;
     const bool comparesValue = match >= DataValue && match <= LinkedValue, isAddressWithValue = match >= AddressWithValue;
     const std::uint32_t needed = (match & 3) == 3 ? +Links : match == CycleCount ? +Cycles : 0u;
     const std::uint32_t kind = match == InstructionAddress || match == InstructionLimit ? +Instructions : comparesValue ? +Values : match >= DataAddress ? +Addresses : 0u;
-    const bool fits = action == onlyNotes || (isAddressWithValue ? action != causesEvent : action != tracesMore || !(comparesValue || match == InstructionAddress));
+    const bool fits = action == OnlyNotes || (isAddressWithValue ? action != CausesEvent : action != SendsMore || !(comparesValue || match == InstructionAddress));
     return (abilities & (needed | kind)) == (needed | kind) && size != noSize && match < AddressWithValue + 3 && fits;
 }
 
