@@ -88,18 +88,16 @@ void AddressMap<A, Access>::emitLookup(CodeGen &code, const AddressMap *const *m
     constexpr unsigned placeShift = 4, entryShift = 5;
     const HostRegister address = r12.as(sizeof(A)), number = rcx.as(sizeof(A));
 
-    code.mov(r10, variable(map));
+    code.ror(r8d, r12d, groupShift - placeShift);
+    code.and_(r8d, (std::tuple_size_v<Places> - 1) << placeShift);
+    code.mov(rcx, variable(map));
+    code.add(r8, memory(rcx)); // the first member
     code.mov(number, address);
     code.shr(number, groupShift);
-    code.mov(r8d, ecx);
-    code.and_(r8d, std::tuple_size_v<Places> - 1);
-    code.shl(r8, placeShift);
-    code.add(r8, memory(r10)); // the first member
     code.cmp(rcx, memory(r8, offsetof(Place, number)));
     code.jump(HostCondition::NotEqual, unknown);
     code.mov(rcx, memory(r8, offsetof(Place, entries)));
-    code.mov(r8d, r12d);
-    code.shr(r8d, pageShift - entryShift);
+    code.ror(r8d, r12d, pageShift - entryShift);
     code.and_(r8d, (groupSize - 1) << entryShift);
     code.add(rcx, r8);
 }

@@ -654,7 +654,8 @@ const std::uint8_t *AccessCodeWriter::findStub(const Shape &shape)
     code.open(stubs, StreamAllocator::Main);
     code.stackDepth = 1; // the aligned stack of emitAccess
     const std::uint8_t *const start = code.startRoutine();
-    code.mov(given, rcx);
+    if (!shape.toRegister || !shape.isRead)
+        code.mov(given, rcx);
     if ((!shape.isExclusive() && !shape.isAlwaysChecked()) || shape.usesDirectPages()) {
         CGLabel slow;
         writeFastPath(shape, code, slow);
@@ -707,12 +708,19 @@ void AccessCodeWriter::writeTagCheck(const Shape &shape, CodeGen &code, CGLabel 
     code.mov(hostPage, memory(r11, offsetof(TaggedPage, hostPage)));
 }
 
+// Where the access may begin in its page. Others look at an unaligned one that touches the end, unless it may cross that.
+std::uint32_t AccessCodeWriter::lastOffset(const Shape &shape, bool isAligned)
+{
+    return pageSize - shape.size * shape.count - (!isAligned && !shape.mayCrossPages());
+}
+
 // The page has no host pointer: takes that of the access's parts, if they have the same. Where tags are checked instead, it jumps
 // to the first label.
-void AccessCodeWriter::writePartLookup(const Shape &shape, std::uint32_t lastOffset, CodeGen &code, CGLabel &tagged, CGLabel &slow)
+void AccessCodeWriter::writePartLookup(const Shape &shape, bool isAligned, CodeGen &code, CGLabel &tagged, CGLabel &slow)
 {
     constexpr std::uint32_t partSize = 1u << PartialPage::log2PartSize;
     const std::uint32_t total = shape.size * shape.count;
+    const bool isInOnePart = isAligned && shape.count == 1 && total <= partSize;
     code.mov(r11, memory(rcx, offsetof(Entry, taggedPage)));
     code.test(r11, r11);
     code.jump(HostCondition::Zero, slow);
@@ -722,8 +730,8 @@ void AccessCodeWriter::writePartLookup(const Shape &shape, std::uint32_t lastOff
     }
     code.mov(pageOffset.as(4), r12d);
     code.and_(pageOffset.as(4), pageSize - 1);
-    if (lastOffset < pageSize - 1) {
-        code.cmp(pageOffset.as(4), lastOffset);
+    if (!isInOnePart) {
+        code.cmp(pageOffset.as(4), lastOffset(shape, isAligned));
         code.jump(HostCondition::Above, slow);
     }
     const auto partAt = [&](std::uint32_t distance) {
@@ -734,7 +742,7 @@ void AccessCodeWriter::writePartLookup(const Shape &shape, std::uint32_t lastOff
     code.mov(hostPage, partAt(0));
     code.test(hostPage, hostPage);
     code.jump(HostCondition::Zero, slow);
-    for (std::uint32_t checked = 0; checked < total - 1;) {
+    for (std::uint32_t checked = 0; !isInOnePart && checked < total - 1;) {
         checked = std::min(checked + partSize, total - 1);
         code.cmp(hostPage, partAt(checked));
         code.jump(HostCondition::NotEqual, slow);
@@ -917,8 +925,6 @@ void AccessCodeWriter::writeFastPath(const Shape &shape, CodeGen &code, CGLabel 
     const bool mayCheckTags = coreState->features.memoryTaggingSupportLevel >= 2
                               && (total <= 16 || (total == 32 && shape.size == 16) || shape.attributes & qx::AccessFlags::ignoresTags);
     CGLabel tagged, partial, crossing;
-    const std::uint32_t lastOffset = pageSize - total;
-    const std::uint32_t lastUnaligned = lastOffset - !shape.mayCrossPages(); // others look at one that touches the end of the page
     const auto findPage = [&](bool isAligned, CGLabel &noHostPage) {
         const DataAccessKind kind = shape.isExclusive() ? DataAccessKind::Normal : shape.kind;
         dataSide.emitLookup(code, shape.isRead, kind, slow); // the page's entry into rcx
@@ -937,7 +943,7 @@ void AccessCodeWriter::writeFastPath(const Shape &shape, CodeGen &code, CGLabel 
         code.and_(pageOffset.as(4), pageSize - 1);
         if (isAligned && shape.count == 1)
             return;
-        code.cmp(pageOffset.as(4), isAligned ? lastOffset : lastUnaligned);
+        code.cmp(pageOffset.as(4), lastOffset(shape, isAligned));
         code.jump(HostCondition::Above, shape.mayCrossPages() ? crossing : slow);
     };
     CGLabel unaligned, found, charge, charged;
@@ -1003,6 +1009,18 @@ void AccessCodeWriter::writeFastPath(const Shape &shape, CodeGen &code, CGLabel 
         if (shape.isExclusive())
             code.jump(slow);
     }
+    const auto writeWayToParts = [&] {
+        code.bind(partial);
+        if (shape.isExclusive()) {
+            code.cmp(memory(rcx, offsetof(Entry, allowsExclusives)).as(2), 0);
+            code.jump(HostCondition::Equal, slow);
+        }
+        writePartLookup(shape, true, code, mayCheckTags && !shape.isExclusive() ? tagged : slow, slow);
+    };
+    if (dataSide.isBehindCaches()) { // where most accesses come this way
+        code.jump(found);
+        writeWayToParts();
+    }
     code.bind(found);
 
     const HostMemory cost = memory(rcx, offsetof(Entry, costPerByte)).as(4);
@@ -1038,13 +1056,10 @@ void AccessCodeWriter::writeFastPath(const Shape &shape, CodeGen &code, CGLabel 
     code.test(rax, rax);
     code.jump(charged);
 
-    code.bind(partial);
-    if (shape.isExclusive()) {
-        code.cmp(memory(rcx, offsetof(Entry, allowsExclusives)).as(2), 0);
-        code.jump(HostCondition::Equal, slow);
+    if (!dataSide.isBehindCaches()) {
+        writeWayToParts();
+        code.jump(found);
     }
-    writePartLookup(shape, lastOffset, code, mayCheckTags && !shape.isExclusive() ? tagged : slow, slow);
-    code.jump(found);
     if (mayCheckTags && !shape.isExclusive()) {
         code.bind(tagged);
         writeTagCheck(shape, code, slow);
@@ -1067,7 +1082,7 @@ void AccessCodeWriter::writeFastPath(const Shape &shape, CodeGen &code, CGLabel 
     code.jump(HostCondition::NotEqual, found);
     code.jump(slow);
     code.bind(unalignedPart);
-    writePartLookup(shape, lastUnaligned, code, slow, slow);
+    writePartLookup(shape, false, code, slow, slow);
     code.jump(found);
 }
 

@@ -123,7 +123,8 @@ private:
     void finishExclusive(const Shape &shape, CodeGen &code);
     void endOwnReservation(const Shape &shape, HostRegister base, std::int32_t distance, CodeGen &code);
     void writeTagCheck(const Shape &shape, CodeGen &code, CGLabel &slow);
-    void writePartLookup(const Shape &shape, std::uint32_t lastOffset, CodeGen &code, CGLabel &tagged, CGLabel &slow);
+    static std::uint32_t lastOffset(const Shape &shape, bool isAligned);
+    void writePartLookup(const Shape &shape, bool isAligned, CodeGen &code, CGLabel &tagged, CGLabel &slow);
     void writeSlowPath(const Shape &shape, CodeGen &code);
 
     MemoryAccess &dataSide;
