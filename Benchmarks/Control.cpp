@@ -59,6 +59,17 @@ void systemCall(benchmark::State &state)
     run(state, program, 3);
 }
 
+// For each run, however short: where it ends, instructions run one by one.
+void shortRun(benchmark::State &state)
+{
+    GuestProgram program;
+    program.addConstant(0, 0, 1);
+    program.branch(0);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    measure(state, machine, 1'000, 1'000);
+}
+
 // While five others count
 void readCounter(benchmark::State &state, SysRegEncoding counter)
 {
@@ -94,8 +105,10 @@ void besideWatchpoint(benchmark::State &state)
     run(state, program, 3);
 }
 
-// Two cores hand a word to each other. They give one hint while they wait, and another when they have written.
-void handOver(benchmark::State &state, std::uint32_t hint, std::uint32_t signal, std::uint32_t load = 0xC8DFFC22 /* ldar x2, [x1] */)
+// Two cores hand a word to each other. They give one hint while they wait, and another when they have written. Most instructions of
+// some waits are passed over: such runs are longer.
+void handOver(benchmark::State &state, std::uint64_t instructions, std::uint32_t hint, std::uint32_t signal,
+              std::uint32_t load = 0xC8DFFC22 /* ldar x2, [x1] */)
 {
     TranslatedProgram program;
     program.mrs(0, mpidr);
@@ -113,7 +126,6 @@ void handOver(benchmark::State &state, std::uint32_t hint, std::uint32_t signal,
     program.word(signal);
     program.branch(wait + 4);
 
-    constexpr std::uint64_t instructions = 1'000'000;
     host::Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}});
     program.loadInto(machine);
     machine.run(instructions);
@@ -225,10 +237,11 @@ BENCHMARK_CAPTURE(loop, allowSpeculation, {}, {0xD503413F, 0xD503403F}, {{"pstat
 BENCHMARK_CAPTURE(loop, changeRounding, {}, {0xD26A0000, 0xD51B4400}); // eor x0, x0, #0x400000; msr fpcr, x0
 BENCHMARK_CAPTURE(loop, signAndAuthenticate, {0xD53E1000, 0xB2610000, 0xD51E1000, 0xD5033FDF}, {0xD503233F, 0xD50323BF}, {{"has_qor_v8-3", "1"}});
 BENCHMARK(changeEndianness);
-BENCHMARK_CAPTURE(handOver, silently, nop, nop);
-BENCHMARK_CAPTURE(handOver, yielding, yield, nop);
-BENCHMARK_CAPTURE(handOver, waiting, waitForEvent, sendEvent);
-BENCHMARK_CAPTURE(handOver, waitingForStore, waitForEvent, nop, loadExclusive);
+BENCHMARK_CAPTURE(handOver, silently, 100'000'000, nop, nop);
+BENCHMARK_CAPTURE(handOver, yielding, 1'000'000, yield, nop);
+BENCHMARK_CAPTURE(handOver, waiting, 1'000'000, waitForEvent, sendEvent);
+BENCHMARK_CAPTURE(handOver, waitingForStore, 1'000'000, waitForEvent, nop, loadExclusive);
+BENCHMARK(shortRun);
 BENCHMARK_CAPTURE(readCounter, events, eventCount(2));
 BENCHMARK_CAPTURE(readCounter, cycles, pmccntr);
 BENCHMARK(besideWatchpoint);
