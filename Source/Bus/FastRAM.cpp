@@ -1,6 +1,8 @@
 #include "Bus/FastRAM.h"
 
 #include "Framework/EnvironmentVariables.h"
+#include "Framework/ProcessSingleton.h"
+#include "Platform/SharedLibrary.h"
 
 #include <algorithm>
 #include <atomic>
@@ -25,16 +27,24 @@ std::string findFile()
 
 }
 
-// Models are made and deleted on several threads.
-static std::recursive_mutex sharing;
+// What all copies of the library have in common. Models are made and deleted on several threads.
+struct FastRAMSharing {
+    std::recursive_mutex lock;
+    std::weak_ptr<FastRAM> memory;
+};
+static FastRAMSharing &sharing()
+{
+    return ProcessSingleton::get<FastRAMSharing>();
+}
 
 std::shared_ptr<FastRAM> FastRAM::get()
 {
-    const std::lock_guard guard(sharing);
-    static std::weak_ptr<FastRAM> shared;
-    std::shared_ptr<FastRAM> memory = shared.lock();
-    if (const std::string file = memory ? "" : findFile(); !file.empty())
-        shared = memory = std::make_shared<FastRAM>(file);
+    const std::lock_guard guard(sharing().lock);
+    std::shared_ptr<FastRAM> memory = sharing().memory.lock();
+    if (const std::string file = memory ? "" : findFile(); !file.empty()) {
+        sharing().memory = memory = std::make_shared<FastRAM>(file);
+        platform::keepLoaded(); // other copies may use the memory for longer than this one
+    }
     return memory;
 }
 
@@ -147,7 +157,7 @@ void FastRAM::setTrace(bool isOn)
 
 void FastRAM::mergeMonitor(const MonitorSettings &ofModel)
 {
-    const std::lock_guard guard(sharing);
+    const std::lock_guard guard(sharing().lock);
     constexpr std::uint32_t mostMonitors = 16;
     const MonitorSettings before = monitor;
     const MonitorSettings merged{
@@ -302,7 +312,7 @@ FastRAMSwitch::FastRAMSwitch(std::shared_ptr<FastRAM> shared, const std::string 
     : memory(std::move(shared))
     , mapper(std::make_unique<QXBusMapper>(name + ".fastram", nullptr, TargetCount, kq::ParameterMap()))
 {
-    const std::lock_guard guard(sharing);
+    const std::lock_guard guard(sharing().lock);
     control.remap.addBehaviour<&FastRAMSwitch::route>(this);
     kq::connectPorts(mapper->findPort("control"), control);
     if (kq::Port *const port = memory->getPort())
@@ -316,7 +326,7 @@ FastRAMSwitch::FastRAMSwitch(std::shared_ptr<FastRAM> shared)
 
 FastRAMSwitch::~FastRAMSwitch()
 {
-    const std::lock_guard guard(sharing);
+    const std::lock_guard guard(sharing().lock);
     mapper.reset();
     memory.reset();
 }

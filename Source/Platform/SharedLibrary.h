@@ -8,4 +8,7 @@ namespace platform {
 // or it lacks the function.
 void *loadFunction(const std::string &library, const char *function);
 
+// This library stays in the process, even when those who have loaded it give it up.
+void keepLoaded();
+
 }

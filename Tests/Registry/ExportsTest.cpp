@@ -16,7 +16,10 @@
 
 #include <cstring>
 #include <dlfcn.h>
+#include <filesystem>
+#include <fstream>
 #include <memory>
+#include <unistd.h>
 
 namespace {
 
@@ -211,6 +214,48 @@ TEST_F(Library, SaysWhatAPlatformHasForgotten)
     cpu->control.populateOskiMap(interfaces, "");
     auto &debugger = dynamic_cast<zorvane::Oski &>(*interfaces.at("cpu.cpu0")->ObtainInterface("zorvane.Oski2", 0, nullptr));
     EXPECT_EQ(debugger.OskiExecContinue(), zorvane::OskiStatusUnsupported) << "nobody could run it";
+    control.terminate();
+}
+
+TEST_F(Library, SharesMemoryWithItsOtherCopies)
+{
+    constexpr std::uint64_t shared = 0x10000000;
+    const auto file = std::filesystem::temp_directory_path() / ("quorin-copies-" + std::to_string(getpid()));
+    std::ofstream(file) << "A\nM ALL\n+ 10000000 4000000\n";
+    setenv("KORVEX_FASTRAM", file.c_str(), 1);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    GuestProgram program;
+    program.mov(5, 42);
+    program.mov(9, shared);
+    program.store(5, 9);
+    program.exit(5);
+    program.loadInto(machine);
+    EXPECT_EQ(machine.run(1000).exitCode, 42);
+
+    host::Simulation simulation;
+    InternalCpuFactory *made = nullptr;
+    kq::Component *component = nullptr;
+    std::string error;
+    ASSERT_EQ(find<decltype(makeCpuFactory)>("makeCpuFactory")("QOR_Sarnv8-A_MP", &made, &error), InternalCpuFactory::Success);
+    const std::unique_ptr<InternalCpuFactory> factory(made);
+    ASSERT_EQ(factory->instantiate(&component, &simulation, "cpu", {}, &error), InternalCpuFactory::Success) << error;
+    const std::unique_ptr<kq::Component> cpu(component);
+    unsetenv("KORVEX_FASTRAM");
+    std::filesystem::remove(file);
+    kq::MasterClock master("master", &simulation);
+    kq::connectPorts(master.findPort("clk_out"), cpu->findPort("clk_in"));
+    kq::KQControlProtocol control;
+    kq::connectPorts(control, cpu->findPort("$control"));
+    control.init();
+    control.interconnect();
+    control.reset(0);
+    kq::OskiMap interfaces;
+    cpu->control.populateOskiMap(interfaces, "");
+    auto &debugger = dynamic_cast<zorvane::Oski &>(*interfaces.at("cpu.cpu0")->ObtainInterface("zorvane.Oski2", 0, nullptr));
+    std::uint8_t byte = 0;
+    std::uint32_t done = 0;
+    debugger.OskiMemRead({0, 0, shared}, 1, 1, &byte, &done);
+    EXPECT_EQ(byte, 42);
     control.terminate();
 }
 

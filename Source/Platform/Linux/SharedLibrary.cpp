@@ -12,3 +12,10 @@ void *platform::loadFunction(const std::string &library, const char *function)
         throw std::runtime_error(dlerror());
     return address;
 }
+
+void platform::keepLoaded()
+{
+    Dl_info library;
+    if (dladdr(reinterpret_cast<void *>(&platform::keepLoaded), &library))
+        dlopen(library.dli_fname, RTLD_LAZY | RTLD_NOLOAD | RTLD_NODELETE);
+}
