@@ -252,6 +252,8 @@ private:
     void traceBranch(const Target &target, std::uint32_t kind)
     {
         const bool isIndirect = kind & CoreState::IsIndirectBranch;
+        if (isConditional)
+            kind |= CoreState::IsConditionalBranch;
         countEvent(isIndirect ? CountedEvent::IndirectBranch : CountedEvent::DirectBranch);
         if (kind & CoreState::IsBranchWithLink)
             countEvent(isIndirect ? CountedEvent::IndirectCall : CountedEvent::DirectCall);

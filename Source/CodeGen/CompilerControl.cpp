@@ -96,7 +96,7 @@ void Compiler::branchImmediate(bool link, std::int32_t offset)
         storeReturnAddress();
     endItBlock();
     const std::uint64_t target = targetOf(offset);
-    traceBranch(target, (isConditional ? CoreState::IsConditionalBranch : 0u) | (link ? CoreState::IsBranchWithLink : 0u));
+    traceBranch(target, link ? CoreState::IsBranchWithLink : 0u);
     if (link && goesElsewhere(target) && !liesBeside(target) && !tracesBranches) {
         if (isA64())
             code.lea(guestPc, memory(rcx, static_cast<std::int32_t>(JumpTargets::pageOf(target) - nextPc()))); // from the return address
