@@ -1,4 +1,5 @@
 #include "Registry/InternalCpuFactory.h"
+#include "Registry/TargetInfoRegistryObject.h"
 
 #include <gtest/gtest.h>
 
@@ -49,6 +50,21 @@ TEST(Models, OfferTheirParameters)
                 continue;
             EXPECT_EQ(parameter.minimum, std::strtoll(end + 1, &end, 0)) << model << ": " << name;
             EXPECT_EQ(parameter.maximum, std::strtoll(end + 2, &end, 0)) << model << ": " << name;
+        }
+    }
+}
+
+TEST(Models, NameParametersOfTheirOwnWhereOneNeedsAnother)
+{
+    for (const std::string &model : TargetInfoRegistry::listNames()) {
+        const auto offered = parametersOf(model);
+        for (const auto &[name, parameter] : offered) {
+            const std::string text = parameter.description, condition = " only used when ";
+            const std::size_t start = text.find(condition), end = text.find("=true", start);
+            if (start == text.npos || end == text.npos)
+                continue;
+            const std::string needed = text.substr(start + condition.size(), end - start - condition.size()), part = name.substr(0, name.rfind('.') + 1);
+            EXPECT_TRUE(offered.contains(part + needed) || offered.contains(needed)) << model << ": " << name << ": " << text;
         }
     }
 }
