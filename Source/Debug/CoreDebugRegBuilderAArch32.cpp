@@ -649,6 +649,7 @@ void CoreDebugRegBuilder::buildCoprocessorGroups()
 {
     using Register = SystemRegister<Value>;
     using Encoding = std::conditional_t<sizeof(Value) == 4, Cp15Encoding, Cp15Encoding64>;
+    constexpr std::uint32_t width = 8 * sizeof(Value);
     // Clusters that share registers among their cores describe themselves there.
     const RuvelSystemRegister *const ofCluster = core.getSystemRegisters().findRuvelRegister(SysRegEncoding{3, 0, 15, 3, 0}.key());
     const bool isInCluster = ofCluster && ofCluster->getName().starts_with("CLUSTER");
@@ -670,9 +671,10 @@ void CoreDebugRegBuilder::buildCoprocessorGroups()
                 const char *const suffix = sizeof(Value) == 8 && namesOfWords.contains(name) ? "_64" : "";
                 const Access access = ofInterrupts ? accessToInterrupts(*ofInterrupts) : isForDebugState(encoding) ? Access::ReadWrite : accessTo(reg);
                 const std::uint32_t number = addSystemRegister(&reg, bank, shown.name + suffix, ofInterrupts ? describeInterruptRegister(name, *ofInterrupts) : shown.description, access);
+                // Both views of a register share their fields; the narrow one ends in the middle of them.
                 for (const registerTable::Field &field : fields)
-                    if (!field.exists || field.exists(core.getState().features))
-                        target.AddRegisterField(number, {shown.prefixOfFields + field.name, field.description, field.lsb, field.width, field.values});
+                    if (field.lsb < width && (!field.exists || field.exists(core.getState().features)))
+                        target.AddRegisterField(number, {shown.prefixOfFields + field.name, field.description, field.lsb, std::min<std::uint32_t>(field.width, width - field.lsb), field.values});
             };
             add(ownName, reg.view.fields);
             if (reg.view.otherName)
