@@ -497,7 +497,7 @@ TEST(GuestTrace, IsPrintedUntilTheMachineIsTakenApart)
 TEST(GuestTrace, ShowsWhatInstructionsDoToMemoryBesideLoadsAndStores)
 {
     const std::uint32_t code[] = {
-        0xd2820000, // mov x0, #0x1000
+        0xd2820200, // mov x0, #0x1010
         0xf9800400, // prfm pldl1keep, [x0, #8]: nothing is prefetched from devices
         0xd518d020, // msr contextidr_el1, x0
         0xd5087800, // at s1e1r, x0
@@ -510,16 +510,16 @@ TEST(GuestTrace, ShowsWhatInstructionsDoToMemoryBesideLoadsAndStores)
     std::vector<std::string> log;
     std::vector<std::unique_ptr<host::TraceListener>> listeners;
     const std::pair<const char *, const char *> sources[]
-        = {{"PREFETCH_MEMORY64", "VADDR"}, {"CONTEXTIDR", "VALUE"}, {"SYSREG_UPDATE64", "VALUE"}, {"MMU_TLB_FLUSH", "none"}, {"DATA_CACHE_ZERO", "RESPONSE"}};
+        = {{"PREFETCH_MEMORY64", "VADDR"}, {"CONTEXTIDR", "VALUE"}, {"SYSREG_UPDATE64", "VALUE"}, {"MMU_TLB_FLUSH", "none"}, {"DATA_CACHE_ZERO", "RESPONSE"}, {"DATA_CACHE_ZERO", "PADDR"}};
     for (const auto &[name, field] : sources)
         listeners.push_back(std::make_unique<host::TraceListener>(*registry.FindTraceSource(name), [&, name, field](const host::TraceEvent &event) {
             log.push_back(name + (' ' + std::to_string(event.number(field))));
         }));
     machine.run(std::size(code));
-    ASSERT_GE(log.size(), 4u);
-    log.resize(4);
-    // PAR_EL1: Device memory, outer shareable
-    EXPECT_EQ(log, (std::vector<std::string>{"CONTEXTIDR 4096", "SYSREG_UPDATE64 6400", "MMU_TLB_FLUSH 0", "DATA_CACHE_ZERO 0"}));
+    ASSERT_GE(log.size(), 5u);
+    log.resize(5);
+    // PAR_EL1: Device memory, outer shareable. The block begins below the address.
+    EXPECT_EQ(log, (std::vector<std::string>{"CONTEXTIDR 4112", "SYSREG_UPDATE64 6400", "MMU_TLB_FLUSH 0", "DATA_CACHE_ZERO 0", "DATA_CACHE_ZERO 4096"}));
 }
 
 TEST(GuestTrace, ShowsPrefetchesThatAreMade)

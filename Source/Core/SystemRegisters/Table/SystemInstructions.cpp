@@ -263,7 +263,7 @@ void defineZeroing(const RegisterUnits &units)
         define(units, "DC ZVA", "Data Cache Zero", {1, 3, 7, 4, 1}, {el0Write, dze, tdz, fineInstructionTrap<11>}, [&mmu = units.mmu, &state = units.state, size = 4u << units.features.zeroBlockSize, outcome](std::uint64_t address, bool) {
             const bool isDone = mmu.getMemoryAccess().zeroBlock(address);
             const auto tag = state.traces->isActive(CoreTrace::ZeroedBlock) ? mmu.getComparedTag(address, false) : std::nullopt;
-            state.reportBlock(CoreTrace::ZeroedBlock, address, size, isDone, tag ? AllocationTags::compared | *tag : 0);
+            state.reportBlock(CoreTrace::ZeroedBlock, address & -std::uint64_t{size}, size, isDone, tag ? AllocationTags::compared | *tag : 0);
             return outcome(isDone, address);
         }, [&state = units.state, size = 4u << units.features.zeroBlockSize] {
             return state.traces->isActive(CoreTrace::ZeroedBlock) ? std::nullopt : std::optional(MemoryEffect{.clearedBytes = size, .needsWriting = true});
