@@ -1,14 +1,20 @@
+#include "Bus/Bus.h"
+#include "Bus/DVM.h"
+#include "Framework/Component.h"
 #include "Guest/GuestProgram.h"
 
 #include <gtest/gtest.h>
 
 #include <bit>
+#include <string>
+#include <vector>
 
 namespace {
 
 constexpr SysRegEncoding vbarEl3{3, 6, 12, 0, 0}, scrEl3{3, 6, 1, 1, 0}, spsrEl3{3, 6, 4, 0, 0}, elrEl3{3, 6, 4, 0, 1}, esrEl3{3, 6, 5, 2, 0}, vbarEl1{3, 0, 12, 0, 0}, esrEl1{3, 0, 5, 2, 0},
     mfarEl3{3, 6, 6, 0, 5}, gpccr{3, 6, 2, 1, 6}, gptbr{3, 6, 2, 1, 4};
 constexpr std::uint64_t firstTable = 0x100000, secondTable = 0x200000, page = 0x300000;
+const host::Settings withRealms{{"has_rme", "1"}, {"max_32bit_el", "-1"}, {"has_rndr", "1"}, {"has_v8_7_pmu_extension", "2"}};
 enum Owner : std::uint64_t { Secure = 8, NonSecure, Root, Realm, Everybody = 15 };
 
 // Memory of everybody, but for one page; a program below EL3 reads it, and exits with 1 if it may. Faults go to EL3 if it wants.
@@ -48,7 +54,7 @@ struct ProtectedPage : GuestProgram {
     }
     int run()
     {
-        host::Machine machine("QOR_Sarn-A_MP", {{"has_rme", "1"}, {"max_32bit_el", "-1"}, {"has_rndr", "1"}, {"has_v8_7_pmu_extension", "2"}});
+        host::Machine machine("QOR_Sarn-A_MP", withRealms);
         loadInto(machine);
         return machine.run(1'000'000).exitCode;
     }
@@ -120,10 +126,34 @@ TEST(Realms, AddressesAreTranslatedForTheChosenWorld)
         program.at(0x1200);
         program.mov(5, isUndefined);
         program.exit(5);
-        host::Machine machine("QOR_Sarn-A_MP", {{"has_rme", "1"}, {"max_32bit_el", "-1"}, {"has_rndr", "1"}, {"has_v8_7_pmu_extension", "2"}});
+        host::Machine machine("QOR_Sarn-A_MP", withRealms);
         program.loadInto(machine);
         EXPECT_EQ(machine.run(100'000).exitCode, int(test.outcome)) << test.world;
     }
+}
+
+TEST(Realms, MaintenanceTellsDevicesWhomItConcerns)
+{
+    struct Device : DVM::Node {
+        void handle(const DVM::Message &message) override { log.push_back(message.text()); }
+        qx::Bus port;
+        std::vector<std::string> log;
+    } device;
+    constexpr SysRegEncoding vae1is{1, 0, 8, 3, 1}, vale1os{1, 0, 8, 1, 5}, ipas2e1os{1, 4, 8, 4, 0}, rpaos{1, 6, 8, 4, 3};
+    GuestProgram program;
+    program.set(scrEl3, 1 | 1 << 10);
+    program.mov(9, 0x1234 | 5ull << 48);
+    for (const SysRegEncoding &operation : {vae1is, vale1os, ipas2e1os, rpaos})
+        program.msr(operation, 9);
+    program.dsb();
+    program.exit(31);
+    host::Machine machine("QOR_Sarn-A_MP", withRealms);
+    program.loadInto(machine);
+    device.addSlavePort(device.port);
+    kq::connectPorts(machine.getModel().findPort("qxbus_m0"), device.port);
+    EXPECT_EQ(machine.run(1000).end, host::Machine::Result::Exited);
+    EXPECT_EQ(device.log, (std::vector<std::string>{"tlbinv-guest-ns-vmid:0-asid:5-va:0x0000000001234000-stage1-inner", "tlbinv-guest-ns-vmid:0-asid:5-va:0x0000000001234000-stage1-leaf-outer",
+                                                    "tlbinv-guest-ns-vmid:0-ipa:0x0000000001234000-outer", "tlbinv-hyp+guest-s+ns-pa:0x0000000001234000-outer"}));
 }
 
 TEST(Realms, TheMonitorExecutesNothingOfOthers)
@@ -154,7 +184,7 @@ TEST(Realms, TheMonitorExecutesNothingOfOthers)
         program.mov(5, runs);
         program.exit(5);
         program.exitWith(0x1200, esrEl3, 0, 6);
-        host::Machine machine("QOR_Sarn-A_MP", {{"has_rme", "1"}, {"max_32bit_el", "-1"}, {"has_rndr", "1"}, {"has_v8_7_pmu_extension", "2"}});
+        host::Machine machine("QOR_Sarn-A_MP", withRealms);
         program.loadInto(machine);
         EXPECT_EQ(machine.run(100'000).exitCode, test.outcome) << test.whose;
     }

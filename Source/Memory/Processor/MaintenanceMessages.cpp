@@ -21,14 +21,17 @@ constexpr const char *regimes[] = {"monitor-s", "monitor-root", "hyp-s", "guest-
 std::string TlbInvalidate::text() const
 {
     const TLBInvalidateRequest &request = data.request;
+    const std::string end = std::string(data.lastLevelOnly ? "-leaf" : "") + (data.isForOuter ? "-outer" : "-inner");
+    if (request.match == TLBInvalidateRequest::OutputAddress) // whoever uses the memory
+        return "tlbinv-hyp+guest-s+ns-pa:" + hexadecimal(request.first) + end;
     std::string text = std::string("tlbinv-") + regimes[static_cast<unsigned>(request.regime)];
     if (request.byVmid)
         text += "-vmid:" + std::to_string(request.vmid);
     if (request.byAsid)
         text += "-asid:" + std::to_string(request.asid);
     if (request.match != TLBInvalidateRequest::Everything)
-        text += (request.match == TLBInvalidateRequest::OutputAddress ? "-pa:" : data.stage1 ? "-va:" : "-ipa:") + hexadecimal(request.first);
-    return text + (data.stage1 && !data.stage2 ? "-stage1" : "") + (data.lastLevelOnly ? "-leaf" : "") + "-inner";
+        text += (data.stage1 ? "-va:" : "-ipa:") + hexadecimal(request.first);
+    return text + (data.stage1 && !data.stage2 ? "-stage1" : "") + end;
 }
 
 std::string InstructionInvalidate::text() const

@@ -8,4 +8,5 @@ struct TLBInvalidateData {
     bool stage1 = true;
     bool stage2 = false; // the request's addresses are intermediate ones where only this is set
     bool lastLevelOnly = false; // tables stay valid
+    bool isForOuter = false; // the outer shareable domain is meant, too
 };

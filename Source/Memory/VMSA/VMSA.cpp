@@ -1138,6 +1138,7 @@ void VMSA::maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bo
                                                                                 : 1;
 
     TLBInvalidateData data;
+    data.isForOuter = operation.scope == TlbiOperation::OuterShareable;
     TLBInvalidateRequest &request = data.request;
     request.regime = regimeOf(level, securityState);
     if (operation.target == TlbiOperation::Physical) {
