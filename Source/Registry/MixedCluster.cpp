@@ -292,7 +292,7 @@ void MixedCluster::completeParameters(ParameterCompletion &completion, const std
             const std::string ofHost = !row.isPublished ? "" : given.contains(prefix + row.name) ? prefix + row.name : row.name;
             completion.parameters.set(prefix + row.name, given.contains(ofHost) ? given.valueOf(ofHost) : row.valueText());
         }
-        constexpr const char *failingStores = "percent_of_stexes_to_fail"; // of all cores alike
+        constexpr const char *failingStores = "memory.percent_of_stexes_to_fail"; // of all cores alike
         completion.parameters.setFrom(prefix + failingStores, completion.parameters, subclusterName(0) + "." + failingStores);
         completion.parameters.set(prefix + "memory.force_l2_per_core", true);
         completion.parameters.set(prefix + "dxm_kind", dynamic_cast<const TargetInfoV8ABase &>(model).hasTransportNodes() ? "C" : "B");

@@ -100,7 +100,7 @@ void TargetInfoV8ABase::completeParameters(ParameterCompletion &completion, cons
         completion.parameters.erase(ofFirst);
     }
     // Stores of all cores fail alike, also when they are to do so for those of the only kind.
-    const std::string failingStores = "percent_of_stexes_to_fail", ofFirst = "subcluster0." + failingStores;
+    const std::string failingStores = "memory.percent_of_stexes_to_fail", ofFirst = "subcluster0." + failingStores;
     const auto unlisted = getParameterGroup(UnlistedCluster);
     completion.allow("subcluster0", std::span(std::ranges::find(unlisted, std::string_view(failingStores), &ParameterRow::name), 1));
     if (completion.parameters.contains(ofFirst)) {

@@ -87,7 +87,7 @@ TEST(ParameterCompletion, HostsHearOfMistakes)
         {"QOR_Sarnv8-A_MP", {{"has_el2", "true"}, {"has_ras", "true"}, {"PA_SIZE", "0x30"}, {"cpu7.RVBAR", "0x40"}}, ""},
         {"QOR_Pravo-Folby", {{"NUM_CORES", "6"}, {"cpu5.CONFIG64", "1"}}, ""},
         {"QOR_Sarnv8-A_MP", {{"subcluster0.amu_mmap_address", ""}}, ""},
-        {"QOR_Sarnv8-A_MP", {{"subcluster0.percent_of_stexes_to_fail", "40"}}, ""},
+        {"QOR_Sarnv8-A_MP", {{"subcluster0.memory.percent_of_stexes_to_fail", "40"}}, ""},
         {"QOR_Sarnv8-A+Sarnv8-A_MP", {{"subcluster3.PA_SIZE", "40"}, {"subcluster3.memory.l2_cache.is_inner_cacheable", "1"}, {"cpu7.RVBAR", "0"}}, ""},
         {"QOR_Sarnv8-A+Sarnv8-A_MP", {{"subcluster3.PA_SIZ", "40"}}, "the model has no parameter 'subcluster3.PA_SIZ'"},
         {"QOR_Sarnv8-A+Sarnv8-A_MP", {{"subcluster9.PA_SIZE", "40"}}, "the model has no parameter 'subcluster9.PA_SIZE'"},
