@@ -29,13 +29,14 @@ std::string valueAfterWrite(const std::string &model, std::uint32_t address, std
 
 TEST(MProfileRegisters, TraceToolsSeeAccesses)
 {
-    constexpr unsigned basePriority = 17;
+    constexpr unsigned basePriority = 17, faultMask = 19;
     MProfileProgram program;
     program.write(configuration, 0x10);
     program.read(4, configuration);
     program.mov(0, 0xFFFF);
     program.msr(basePriority, 0);
     program.mrs(0, basePriority);
+    program.code({0xB671}); // cpsid f
     program.exit(0);
     host::Machine machine("QOR_Pravo-Orvik", {});
     program.loadInto(machine);
@@ -52,7 +53,8 @@ TEST(MProfileRegisters, TraceToolsSeeAccesses)
     const host::TraceListener bus(*registry.FindTraceSource("PPB_WRITE_ACCESS"), [&](const host::TraceEvent &event) { busAddress = event.number("PADDR"); });
     machine.run(1000);
     const std::string control = std::to_string(configuration & 0xFFFF), special = std::to_string(basePriority * 4 + 1);
-    const std::vector<std::string> expected{"write " + control + " 16", "read " + control + " 16", "write " + special + " 224", "read " + special + " 224"};
+    const std::vector<std::string> expected{"write " + control + " 16", "read " + control + " 16", "write " + special + " 224", "read " + special + " 224",
+                                            "write " + std::to_string(faultMask * 4 + 1) + " 1"};
     EXPECT_EQ(seen, expected);
     EXPECT_EQ(busAddress, configuration);
 }

@@ -574,7 +574,7 @@ void CoreStateM::changeFaultmask(bool disable)
         else
             delayUpdate({0, 0, disable, securityState, true});
     }
-    registerTrace->specialWritten(Faultmask | (isSecure() ? 0 : +OfNonSecure), disable, readBankedRegister(Faultmask, securityState), answer);
+    registerTrace->specialWritten(Faultmask | (securityState == msecurity::NonSecure ? +OfNonSecure : 0), disable, readBankedRegister(Faultmask, securityState), answer);
 }
 
 CoreStateM::DelayedUpdate *CoreStateM::findWaitingFaultmask(msecurity::State state)
