@@ -278,6 +278,20 @@ TEST(MProfilePlatform, ReachesCoprocessors)
     }
 }
 
+// The floating-point unit, which software lets go here too, is none of them.
+TEST(MProfilePlatform, TellsWhichCoprocessorsMayLoseTheirState)
+{
+    MProfileProgram program;
+    program.write(space + 0x00C, 1 << 20 | 1 << 4); // CPPWR
+    program.exit(0);
+    host::Machine machine("QOR_Pravo-Pelko", {});
+    kq::ValueStatePort lost;
+    kq::connectPorts(lost, machine.getModel().findPort("cppwrsu"));
+    program.loadInto(machine);
+    machine.run(1000);
+    EXPECT_EQ(lost.getValue(), 1u << 2);
+}
+
 // An instruction that no core has, of a unit or a coprocessor that nobody may use
 TEST(MProfilePlatform, TellsWhatIsWrongWithAnInstruction)
 {

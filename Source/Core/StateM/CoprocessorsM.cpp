@@ -36,7 +36,7 @@ std::uint32_t CoprocessorsM::getUnpowered()
     std::uint32_t numbers = 0;
     for (std::uint32_t number = 0; configuration.present && number < mostCoprocessors; ++number)
         numbers |= (core.registers.coprocessorPower >> number * 2 & 1) << number;
-    return numbers;
+    return numbers & configuration.shown;
 }
 
 void CoprocessorsM::add(Coprocessor *coprocessor, std::uint32_t number)

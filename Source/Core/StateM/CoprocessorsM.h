@@ -22,7 +22,7 @@ public:
         // MCR and MRC, then their second form, then MCRR and MRRC, then theirs: so many of them exist.
         std::uint32_t registerTransfers = 0;
         bool hasMemoryTransfers = false; // LDC and STC
-        std::uint32_t shown = 0xFF;      // of which "cpenabled" tells
+        std::uint32_t shown = 0xFF;      // of which "cpenabled" and "cppwrsu" tell
     };
 
     CoprocessorsM(CoreStateM &core, const Configuration &configuration);
