@@ -153,6 +153,40 @@ TEST(MProfileDebug, WatchesTheStackWhileExceptionsUseIt)
     }
 }
 
+// A handler that the monitor can't interrupt saves the registers of a program that it could have interrupted.
+TEST(MProfileDebug, WatchesWhereRegistersAreSavedLater)
+{
+    constexpr std::uint32_t supervisorCall = 11, systemHandlerPriority3 = 0xE000ED20, low = 0x40, frame = 0x68, firstRegister = 0x20;
+    const auto useFloatingPoint = [](MProfileProgram &program) { program.code({0xEEB0, 0x0A40}); }; // vmov s0, s0
+    for (const auto &[model, function] : {std::pair("QOR_Pravo-Oskel", 6u), std::pair("QOR_Pravo-Pelko", 0x815u)})
+        for (const bool couldInterrupt : {true, false}) {
+            MProfileProgram program;
+            program.handler(debugMonitor, handlerCode, [&] {
+                program.count(variable);
+                program.returnToCaller();
+            });
+            program.handler(supervisorCall, handlerCode + 0x100, [&] {
+                program.write(monitorControl, monitorEnable | traceEnable);
+                useFloatingPoint(program);
+                program.read(5, variable);
+                program.returnToCaller();
+            });
+            program.write(variable, 0);
+            program.write(space + 0xD88, 0xF << 20); // CPACR
+            program.write(systemHandlerPriority3, low);
+            program.write(monitorControl, traceEnable | (couldInterrupt ? monitorEnable : 0));
+            program.write(watchpoints + 0x30, MProfileProgram::stackTop - frame + firstRegister);
+            program.write(watchpoints + 0x38, function);
+            program.code({0xF3BF, 0x8F6F}); // isb
+            useFloatingPoint(program);
+            program.svc();
+            program.read(0, variable);
+            program.code({0x012D, 0x1940}); // lsls r5, #4; adds r0, r0, r5
+            program.exit(0);
+            EXPECT_EQ(program.run(model), couldInterrupt ? "1" : "0") << model;
+        }
+}
+
 TEST(MProfileDebug, StopsAtCodeThatSoftwareChose)
 {
     for (const auto &[model, settings, isVersion8] : models) {

@@ -62,6 +62,7 @@ public:
     bool isPrivileged() const { return exceptionLevel != 0; }
     bool isPrivilegedIn(msecurity::State state) const { return isPrivilegedIn(state, isHandlerMode()); }
     msecurity::State floatingPointOwner() const; // whose the registers of that unit are
+    bool isPreserving = false;                   // these, for a program that was interrupted
     // The state whose registers say that code of a state mustn't use a coprocessor
     std::optional<msecurity::State> whoDeniesCoprocessor(std::uint32_t number, msecurity::State state, bool privileged) const;
     void writeApsr(std::uint32_t value, bool flags, bool greaterOrEqual);

@@ -394,10 +394,12 @@ std::uint32_t CoreStateM::preserveFloatingPoint()
     eventTrace.floatingPointChanged(EventTraceM::ContextPreserved);
     eventTrace.stacking(EventTraceM::OfFloatingPoint, false);
     std::uint32_t fault = None;
+    isPreserving = true;
     if (const auto denial = whoDeniesFloatingPoint(owner, wasPrivileged); denial && isVersion8)
         fault = noteUsageFault(NoCoprocessor, *denial);
     else if (!(control & BelowStackLimit) && !writeFloatingPointFrame(floatingPoint[owner].address, savesAll))
         fault = classifyFault({MemManagePreserving, BusPreserving});
+    isPreserving = false;
     protection->setNegativePriority(owner, exceptions.isPriorityNegative(owner));
     securityState = user;
     updatePrivilege();

@@ -162,6 +162,8 @@ bool DebugUnitM::isMonitorEnabled() const
 bool DebugUnitM::canMonitor(bool isNow) const
 {
     const bool isHidden = core.isSecure() && core.exceptions.getTarget(DebugMonitor) != Secure;
+    if (core.isPreserving) // What counts is whether it could have interrupted the program that the registers belong to.
+        return !isHidden && core.floatingPoint[Secure].control & CoreStateM::DebugMonitorReady;
     return core.isMainline() && isMonitorEnabled() && !isHidden && (!isNow || core.exceptions.canPreempt(DebugMonitor));
 }
 
