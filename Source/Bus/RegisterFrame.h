@@ -145,6 +145,7 @@ struct FrameEvent {
     const FrameRegister *reg; // null where none is
     // The accessed bytes: what was read, or written
     std::uint64_t value;
+    std::uint64_t given; // a write as one of the whole register: a narrow one has the bytes beside it, or zeros
     // The whole register around a write, where the observer asked for it; behind a read always
     std::uint64_t before, after;
     const RegisterAccess &access;
@@ -194,6 +195,7 @@ public:
         return forEachPart(offset, bytes, access, [&](const Part &part, FrameEvent &event) {
             event.isWrite = true;
             event.value = value >> part.shift & part.mask;
+            event.given = event.value << part.firstByte * 8;
             writePart(part, event);
         });
     }
@@ -264,7 +266,7 @@ private:
                 own.bits = part.mask << part.firstByte * 8;
                 own.bytes = part.bytes;
             }
-            FrameEvent event{offset + done, part.bytes, false, FrameRefusal::None, part.row ? &reg : nullptr, 0, 0, 0, own};
+            FrameEvent event{offset + done, part.bytes, false, FrameRefusal::None, part.row ? &reg : nullptr, 0, 0, 0, 0, own};
             act(part, event);
             if (observer && !access.isDebugger)
                 observer->onAccess(event);
@@ -298,7 +300,9 @@ private:
             event.before = event.after = current(part, event.access);
         if (event.refusal != FrameRefusal::None)
             return;
-        part.row->write(unit, merge(part, event), event.access);
+        const std::uint64_t merged = merge(part, event);
+        event.given |= merged & ~event.access.bits;
+        part.row->write(unit, merged, event.access);
         if (isCompared)
             event.after = current(part, event.access);
     }

@@ -312,10 +312,11 @@ TEST_F(GICv3IRITest, TraceToolsSeeAccessesToRegisters)
     traces.FindTraceSource("ArchMsg.Warning.GICv3_Distributor.MemoryMapped_ReadReserved")->RegisterCounter64(&wrong);
     std::uint64_t written = 0;
     const kq::TraceListener listener(*traces.FindTraceSource("GICv3_Distributor.MemoryMapped_Write"), [&](const kq::TraceEvent &event) { written = event.number("VALUE"); });
+    write(distributor + priorities + 80, 0x20);
     write(distributor + priorities + 82, 0x40, false, 0);
-    EXPECT_EQ(written, 0x400000u) << "where it lies in the word";
+    EXPECT_EQ(written, 0x400020u) << "where it lies in the register, beside others";
     read(distributor + 0xFF00);
-    EXPECT_EQ(writes, 1u);
+    EXPECT_EQ(writes, 2u);
     EXPECT_EQ(wrong, 1u);
     EXPECT_EQ(std::exchange(reads, 0), 1u);
     access<std::uint64_t>(distributor + routers + 8 * 80, false);

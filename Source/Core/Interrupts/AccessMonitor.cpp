@@ -130,11 +130,11 @@ void AccessMonitor::traceAccess(const qx::FrameEvent &event)
             source.fire(where, after, isNonSecure, isBanked, level(3), level(2), level(1), level(0), reg);
     };
     if (isLong || !isWide)
-        return fire(place, written, event.after, name());
+        return fire(place, event.given, event.after, name());
     const auto wordOf = [](std::uint64_t value, bool isUpper) { return isUpper ? value >> 32 : value & 0xFFFFFFFF; };
     for (std::uint64_t where = place; where < place + std::max(event.bytes, 4u); where += 4) {
         const bool isUpper = where & 4;
-        fire(where, event.bytes == 8 ? wordOf(event.value, isUpper) : written, wordOf(event.after, isUpper), name() + (isUpper ? " (hi)" : " (lo)"));
+        fire(where, wordOf(event.given, isUpper), wordOf(event.after, isUpper), name() + (isUpper ? " (hi)" : " (lo)"));
     }
 }
 
