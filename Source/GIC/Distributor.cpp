@@ -564,20 +564,27 @@ void Distributor::sendLegacySGI(std::uint32_t value, const qx::RegisterAccess &a
     if (!sender)
         return monitor.fire(UnitEvent::CoreWithoutBit, "GICD_SGIR");
     const unsigned id = value & 15, filter = value >> 24 & 3;
-    const std::uint32_t targets = filter == Listed ? value >> 16 & 0xFF : filter == AllOthers ? ~sender & 0xFF : filter == Itself ? sender : 0;
-    const bool forGroup1 = access.security == nonSecure || value >> 15 & 1;
     if (filter == 3)
         return monitor.fire(UnitEvent::WrongSGIFilter, value, "GICD_SGIR");
-    if (!targets)
-        return monitor.fire(UnitEvent::SGIWithoutTargets, value, "GICD_SGIR");
+    const std::uint32_t named = filter == Listed ? value >> 16 : filter == AllOthers ? ~sender : sender, targets = named & ((1u << legacyCores.size()) - 1);
+    const bool forGroup1 = access.security == nonSecure || value >> 15 & 1;
     // Cores that this software can't name are among the others all the same.
     const bool reachesAll = filter == AllOthers && access.security == secure && control & routesNonSecure;
+    if (!targets && !reachesAll)
+        return monitor.fire(UnitEvent::SGIWithoutTargets, value, "GICD_SGIR");
+    bool isNew = false;
     for (const auto &core : redistributors) {
         const std::uint8_t bit = legacyBitOf(core.get());
-        const bool isTarget = bit & targets || (reachesAll && core.get() != source);
-        if (isTarget && !core->receiveLegacySGI(id, sender, forGroup1, access.security == nonSecure, filter == AllOthers) && filter != AllOthers)
+        if (!(bit & targets) && !(reachesAll && core.get() != source))
+            continue;
+        const bool wasPending = core->readPrivateInterrupts(InterruptField::SetPending, 0, {}) >> id & 1;
+        if (core->receiveLegacySGI(id, sender, forGroup1, access.security == nonSecure, reachesAll))
+            isNew |= !wasPending;
+        else if (!reachesAll)
             monitor.fire(UnitEvent::SGIForOtherGroup, value, id, std::countr_zero(sender), std::countr_zero(bit), !forGroup1, "GICD_SGIR");
     }
+    if (isNew && !reachesAll && monitor.isWanted(UnitEvent::RegisterUpdated))
+        monitor.fire(UnitEvent::RegisterUpdated, readInterrupts(InterruptField::SetPending, 0, {.isDebugger = true}), "GICD_ISPENDR0");
 }
 
 std::uint8_t Distributor::legacyBitOf(const Redistributor *core) const

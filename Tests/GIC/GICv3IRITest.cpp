@@ -579,6 +579,27 @@ TEST_F(LegacySoftwareTest, LearnsWhoHasSentAnInterrupt)
     EXPECT_EQ(read(distributor + active), 0u) << "each core sees its own";
 }
 
+TEST_F(LegacySoftwareTest, IsToldWhomItDoesntReach)
+{
+    constexpr std::uint64_t send = 0xF00, group1 = 1 << 15;
+    constexpr std::uint32_t id = 5, listed = 0, toOthers = 1 << 24, eighthCore = 1 << 23, secondCore = 1 << 17;
+    kq::OskiMap interfaces;
+    gic->populateOskiMap(interfaces, "");
+    auto &traces = tracesOf(*interfaces.at("gic.rd_tl"));
+    const char *const names[] = {"ArchMsg.Warning.GICv3_MemoryMapped_SGISendToZeroTargets", "ArchMsg.Warning.GICv3_MemoryMapped_SGIWrongGroup", "GICv3_RegUpdated32"};
+    std::array<std::uint64_t, std::size(names)> counts{};
+    for (std::size_t i = 0; i < counts.size(); ++i)
+        traces.FindTraceSource(names[i])->RegisterCounter64(&counts[i]);
+    const struct {
+        std::uint32_t value;
+        std::array<std::uint64_t, std::size(names)> told;
+    } cases[] = {{listed, {1}}, {eighthCore, {1}}, {secondCore, {0, 0, 1}}, {secondCore, {}}, {secondCore | group1, {0, 1}}, {toOthers | group1, {0, 2}}, {toOthers, {0, 0, 1}}};
+    for (const auto &[value, told] : cases) {
+        write(distributor + send, value | id);
+        EXPECT_EQ(std::exchange(counts, {}), told) << std::hex << value;
+    }
+}
+
 struct ExtendedRangesTest : GICv3IRITest {
     ExtendedRangesTest() : GICv3IRITest({{"extended-spi-count", "64"}, {"extended-ppi-count", "32"}, {"MSI_NS-frame0-min-SPI", "64"}, {"MSI_NS-frame0-max-SPI", "95"}, {"MSI_NS-frame0-base", "0x300000"}}) {}
 };
