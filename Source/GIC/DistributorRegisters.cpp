@@ -123,6 +123,7 @@ std::span<const qx::FrameRow<Distributor>> Distributor::registerRows()
         {0xC008, "GICD_CHIPR#", [](D &d, const Access &access) { return d.link->readChip(access.index); },
          [](D &d, std::uint64_t value, const Access &access) { d.link->writeChip(access.index, value); }, {.count = ChipLink::maxChips, .bytes = 8, .exists = severalChips}},
         {0xF000, "GICD_CFGID", nothing, ignore, {.exists = laterProducts}},
+        {ChipLink::port, "GICD_DGIPORT", nullptr, ignore, {.exists = severalChips}}, // takes messages before they get here
         identificationRegisters<D, &D::identification>(0xFFD0, "GICD_PIDR#", 4),
         identificationRegisters<D, &D::identification>(0xFFE0, "GICD_PIDR#", 0),
         componentRegisters<D>(0xFFF0, "GICD_CIDR#"),

@@ -292,6 +292,7 @@ TEST_F(ChipsTest, TellTraceToolsWhatTheyDo)
     } cases[] = {
         {"GICv3_Multichip_ConnectToNewChip", 1}, {"GICv3_Multichip_RTStateUpdate", 1}, {"GICv3_Multichip_PUPUpdate", 4}, {"GICv3_Multichip_BroadcastingGICD_CTLR", 1},
         {"ArchMsg.Warning.GICv3_SPISpecifiedOutOfRangeOrNotOwned", 1}, {"GICv3_Multichip_ForwardSPIRegWrReqToSPIOwner", 1}, {"GICv3_Multichip_SGISent", 0},
+        {"ArchMsg.Warning.GICv3_Distributor.MemoryMapped_ReadWriteOnlyReg", 1},
     };
     std::uint64_t counts[std::size(cases)] = {};
     for (std::size_t i = 0; i < std::size(cases); ++i)
@@ -300,6 +301,7 @@ TEST_F(ChipsTest, TellTraceToolsWhatTheyDo)
     write(0, 0, routing | groups1);
     write(0, enables + 100 / 32 * 4, 1);
     write(0, enables + 200 / 32 * 4, 1);
+    read(0, 0xFFC0); // where messages arrive
     for (std::size_t i = 0; i < std::size(cases); ++i)
         EXPECT_EQ(counts[i], cases[i].expected) << cases[i].name;
 }
