@@ -441,7 +441,7 @@ void ChipLink::handleRegisterWrite(const Message &message)
         acknowledge(source);
         const auto id = static_cast<std::uint32_t>(value);
         const bool level = !field(value, 32, 32);
-        return field(value, 33, 33) ? distributor.setOwnInput(id, level) : distributor.setByMessage(id, level, isNonSecure);
+        return field(value, 33, 33) ? distributor.setOwnInput(id, level) : distributor.setByMessage(id, level, isNonSecure, level ? "GICD_SETSPI_NSR" : "GICD_CLRSPI_NSR");
     }
     if (isOfInterrupts) {
         acknowledge(source);

@@ -483,9 +483,8 @@ void Distributor::setHost(std::uint64_t pendingTable, Redistributor *host)
         guestHosts.erase(pendingTable);
 }
 
-void Distributor::setByMessage(std::uint32_t id, bool on, bool isNonSecure)
+void Distributor::setByMessage(std::uint32_t id, bool on, bool isNonSecure, const char *reg)
 {
-    const char *const reg = isNonSecure ? on ? "GICD_SETSPI_NSR" : "GICD_CLRSPI_NSR" : on ? "GICD_SETSPI_SR" : "GICD_CLRSPI_SR";
     if (!contains(id)) {
         report(SoftwareError::WrongSharedInterrupt, id);
         return monitor.fire(UnitEvent::WrongSharedInterrupt, id, false, reg);
@@ -506,10 +505,11 @@ void Distributor::setByMessage(std::uint32_t id, bool on, bool isNonSecure)
 
 void Distributor::setBySecureMessage(std::uint32_t id, bool on)
 {
+    const char *const reg = on ? "GICD_SETSPI_SR" : "GICD_CLRSPI_SR";
     if (hasSecurity())
-        setByMessage(id, on, false);
+        setByMessage(id, on, false, reg);
     else
-        monitor.fire(UnitEvent::SecureMessageWithoutSecurity, id, on ? "GICD_SETSPI_SR" : "GICD_CLRSPI_SR");
+        monitor.fire(UnitEvent::SecureMessageWithoutSecurity, id, reg);
 }
 
 // --- Interrupts that software sends

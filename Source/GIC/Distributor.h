@@ -107,8 +107,8 @@ public:
     void endInterrupt(std::uint32_t id);
     void receiveRemoteSGI(std::uint64_t message);
 
-    // A device's message. Non-secure ones need a permission for Secure interrupts.
-    void setByMessage(std::uint32_t id, bool on, bool isNonSecure);
+    // A device's message, and the register that took it. Non-secure ones need a permission for Secure interrupts.
+    void setByMessage(std::uint32_t id, bool on, bool isNonSecure, const char *reg);
     // With one security state nobody sends these.
     void setBySecureMessage(std::uint32_t id, bool on);
 

@@ -53,8 +53,8 @@ std::span<const qx::FrameRow<Distributor>> Distributor::registerRows()
     constexpr auto messages = [](const D &d, unsigned) { return d.configuration.hasSharedMessages; };
     constexpr auto laterProducts = [](const D &d, unsigned) { return d.configuration.isLaterProduct; };
     constexpr auto status = [](const D &d, unsigned) { return d.configuration.hasStatus && !d.configuration.isVersion2; };
-    constexpr auto setMessage = [](D &d, std::uint64_t id, const Access &access) { d.setByMessage(id & 0x1FFFF, true, access.security); };
-    constexpr auto clearMessage = [](D &d, std::uint64_t id, const Access &access) { d.setByMessage(id & 0x1FFFF, false, access.security); };
+    constexpr auto setMessage = [](D &d, std::uint64_t id, const Access &access) { d.setByMessage(id & 0x1FFFF, true, access.security, "GICD_SETSPI_NSR"); };
+    constexpr auto clearMessage = [](D &d, std::uint64_t id, const Access &access) { d.setByMessage(id & 0x1FFFF, false, access.security, "GICD_CLRSPI_NSR"); };
     constexpr auto secureOnly = [](const D &, const Access &access) { return access.security == secure; };
     constexpr auto setSecureMessage = [](D &d, std::uint64_t id, const Access &) { d.setBySecureMessage(id & 0x1FFFF, true); };
     constexpr auto clearSecureMessage = [](D &d, std::uint64_t id, const Access &) { d.setBySecureMessage(id & 0x1FFFF, false); };

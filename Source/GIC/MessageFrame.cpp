@@ -54,10 +54,11 @@ std::span<const qx::FrameRow<MessageFrame>> MessageFrame::registerRows()
 void MessageFrame::send(std::uint32_t value)
 {
     const std::uint32_t id = value & 0x3FF;
+    const char *const reg = settings.isNonSecure ? "MSI_SETSPI_NS" : "MSI_SETSPI_S";
     if (id >= settings.first && id <= settings.last)
-        distributor.setByMessage(id, true, true);
+        distributor.setByMessage(id, true, true, reg);
     else
-        monitor.fire(UnitEvent::MessageOutOfRange, id, settings.isNonSecure ? "MSI_SETSPI_NS" : "MSI_SETSPI_S");
+        monitor.fire(UnitEvent::MessageOutOfRange, id, reg);
 }
 
 }

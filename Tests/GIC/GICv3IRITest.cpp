@@ -633,6 +633,23 @@ TEST_F(ExtendedRangesTest, DevicesSendMessagesThroughAPageOfTheirOwn)
     EXPECT_EQ(cores[0].take(), 80u);
 }
 
+TEST_F(ExtendedRangesTest, TraceToolsLearnWhichRegisterTookAMessage)
+{
+    const std::pair<std::uint64_t, const char *> registers[] = {
+        {distributor + 0x40, "GICD_SETSPI_NSR"}, {distributor + 0x50, "GICD_SETSPI_SR"}, {0x300040, "MSI_SETSPI_NS"}, {distributor + 0x48, "GICD_CLRSPI_NSR"}, {distributor + 0x58, "GICD_CLRSPI_SR"},
+    };
+    kq::OskiMap interfaces;
+    gic->populateOskiMap(interfaces, "");
+    std::string told;
+    const kq::TraceListener listener(*tracesOf(*interfaces.at("gic.rd_tl")).FindTraceSource("ArchMsg.Warning.GICv3_MemoryMapped_IgnoredPendingChange"),
+                                     [&](const kq::TraceEvent &event) { told = event.text("REG_NAME"); });
+    for (const auto &[address, name] : registers) {
+        write(address, 80);
+        write(address, 80);
+        EXPECT_EQ(told, name);
+    }
+}
+
 TEST_F(GuestsTest, GetMessagesOfDevicesWithoutTheirHypervisor)
 {
     constexpr std::uint64_t pendingLast = 1ull << 61;
