@@ -10,6 +10,7 @@
 #include <gtest/gtest.h>
 
 #include <map>
+#include <set>
 
 namespace {
 
@@ -312,6 +313,16 @@ TEST(GICv3, TraceToolsHearWhichRegistersAnInterruptChanges)
     machine.run(100);
     EXPECT_EQ(updates["ICC_CTLR_EL1"].size(), 1u);
     EXPECT_EQ(updates["GICH_HCR"], std::vector<std::uint64_t>{0});
+}
+
+TEST(GICv3, TraceToolsKnowRegistersOfAArch32ByTheirOwnNames)
+{
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"GICDISABLE", "0"}, {"cpu0.CONFIG64", "0"}});
+    std::set<std::string> names;
+    const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("GICv3_RegUpdated32"), [&](const host::TraceEvent &event) { names.insert(event.text("REG_NAME")); });
+    machine.reset();
+    for (const char *const name : {"ICC_BPR1", "ICC_BPR1_ns", "ICC_MCTLR", "ICH_ELRSR", "GICH_ELRSR0"})
+        EXPECT_TRUE(names.contains(name)) << name;
 }
 
 // Core 0 routes a shared interrupt to core 1, which answers with one that software generates.

@@ -20,8 +20,8 @@ std::string nameInAArch32(const std::string &name)
     for (const auto &[wide, own] : {std::pair{"ICC_CTLR_EL3", "ICC_MCTLR"}, {"ICC_SRE_EL3", "ICC_MSRE"}, {"ICC_SRE_EL2", "ICC_HSRE"}, {"ICC_IGRPEN1_EL3", "ICC_IGRPEN3"}})
         if (name == wide)
             return own;
-    const std::size_t level = name.find_last_of('_'); // ICH_ELRSR_EL2, but GICH_ELRSR0
-    return name.compare(level + 1, 2, "EL") != 0 || name.size() != level + 4 ? name : name.substr(0, level);
+    const std::size_t level = name.rfind("_EL"); // ICH_ELRSR_EL2 and ICC_BPR1_EL1_ns, but GICH_ELRSR0
+    return level == std::string::npos || name[level + 3] == 'R' ? name : std::string(name).erase(level, 4);
 }
 
 // Those that never change by themselves, that take an interrupt, or whose other name is told
