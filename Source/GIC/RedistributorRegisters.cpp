@@ -124,7 +124,9 @@ void Redistributor::writeControl(std::uint32_t value, const qx::RegisterAccess &
 {
     std::uint32_t writable = configuration.hasMessages() ? +enableMessages : 0;
     if (configuration.hasGroupSelection)
-        writable |= declinesGroup1 | (access.security == secure ? +declinesGroup0 : 0) | (access.security == secure && distributor.hasSecurity() ? +declinesSecureGroup1 : 0);
+        writable |= declinesGroup1 | (access.security == secure ? declinesGroup0 | declinesSecureGroup1 : 0);
+    if (!distributor.hasSecurity())
+        value &= ~declinesSecureGroup1;
     if (control & enableMessages && !configuration.canDisableMessages) {
         if (!(value & enableMessages)) {
             monitor.fire(UnitEvent::MessagesStayOn);

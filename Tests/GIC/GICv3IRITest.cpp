@@ -88,6 +88,17 @@ TEST_F(ChoosyCoresTest, LeaveToOthersWhatTheyDeclineOrSwitchOff)
     EXPECT_EQ(cores[first].take(), id);
 }
 
+TEST_F(ChoosyCoresTest, HaveNoSecureGroup1WithOneSecurityState)
+{
+    constexpr std::uint32_t declinesAll = 7 << 24, declinesSecureGroup1 = 1 << 26;
+    write(firstCore, declinesAll);
+    EXPECT_EQ(read(firstCore), declinesAll);
+    write(distributor + control, 0);
+    write(distributor + control, 1 << 6);
+    write(firstCore, declinesAll);
+    EXPECT_EQ(read(firstCore), declinesAll & ~declinesSecureGroup1);
+}
+
 struct RoutedByPlatformTest : GICv3IRITest {
     RoutedByPlatformTest() : GICv3IRITest({{"fixed-routed-spis", "80=0.0.0.1"}, {"irouter-reset-values", "81=0.0.1.0, 82=*"}, {"irouter-mask-values", "83=0.0.0.255"}}) {}
 };
