@@ -549,6 +549,8 @@ bool Redistributor::refusesMessage(std::uint32_t id, SoftwareError error) const
 
 void Redistributor::messageChanged(std::uint32_t id)
 {
+    if (!messages.isInRange(id))
+        return monitor.fire(UnitEvent::WrongMessage, id, "GICR_INVLPIR");
     messages.reloadProperties(id);
     offerMessage(id);
 }

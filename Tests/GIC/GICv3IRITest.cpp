@@ -712,6 +712,18 @@ TEST_F(InvalidationTest, ReachesTheGuestThatRuns)
     }
 }
 
+TEST_F(InvalidationTest, TraceToolsHearOfNumbersThatNoMessageHas)
+{
+    kq::OskiMap interfaces;
+    gic->populateOskiMap(interfaces, "");
+    std::vector<std::uint64_t> refused;
+    const kq::TraceListener listener(*tracesOf(*interfaces.at("gic.rd_0_0_0_0")).FindTraceSource("ArchMsg.Warning.GICv3_LPIDroppedOutOfRange"),
+                                     [&](const kq::TraceEvent &event) { refused.push_back(event.number("INTERRUPT_ID")); });
+    for (const std::uint32_t id : {firstMessage - 1u, message, 1u << 16})
+        write64(frames[0] + 0xA0, id);
+    EXPECT_EQ(refused, (std::vector<std::uint64_t>{firstMessage - 1, 1 << 16}));
+}
+
 // A kernel stops while messages wait, and the next one finds them where the first one's redistributor has left them.
 TEST_F(GuestsTest, LeaveMessagesToTheNextKernel)
 {
