@@ -675,8 +675,9 @@ void Cluster::createInterruptController(const kq::ParameterMap &parameters)
     if (!parameters.getBool("internal_vgic") || clusterNumCores > GIC::maxCores)
         return;
     const std::uint32_t interrupts = GIC::privateInterrupts + parameters.getUint32("dic-spi_count");
-    GICStyle style = *GICStyle::make(pravo32.interruptController ? pravo32.interruptController : "pravo-dimor", clusterNumCores, interrupts, 8);
-    style.hasSecurity = getCoreFeatures(0).hasEL3;
+    const unsigned version = pravo32.isRProfile() ? 0 : 8;
+    GICStyle style = *GICStyle::make(pravo32.interruptController ? pravo32.interruptController : "pravo-dimor", clusterNumCores, interrupts, version);
+    style.hasSecurity &= getCoreFeatures(0).hasEL3;
     interruptController = new VGIC_Component(colonQualifiedName("vgic"), "GICv2", getSimulationContext(), style);
     addChild(interruptController);
     if (parameters.isOn("CFGSDISABLE"))

@@ -176,6 +176,24 @@ TEST(Pravo32, LeavesHypervisorsOnlyTheControlsOf32Bits)
     EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Dimor"), std::to_string(static_cast<std::int32_t>(0x80803F07)));
 }
 
+// That of the R profile is of version 1 and knows no security states.
+TEST(Pravo32, HasTheInterruptControllerOfItsProfile)
+{
+    constexpr std::uint32_t allGroups = 3, control = Kernel::distributor, type = control + 4;
+    for (const auto &[model, groups, identification] : {std::tuple("QOR_Pravo-Lidvo", 1, 0x22), {"QOR_Pravo-Lonka", 1, 0xF862}, {"QOR_Pravo-DabroMP", 3, 0xFC62}}) {
+        Kernel kernel;
+        kernel.mrc(8, {15, 4, 0, 0});
+        kernel.writeUnit(control, allGroups);
+        kernel.load(5, 1);
+        kernel.mov(1, type);
+        kernel.addRegister(1, 1, 8);
+        kernel.load(4, 1);
+        kernel.word(0xE0844805); // add r4, r4, r5, lsl #16
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn(model), std::to_string(groups << 16 | identification)) << model;
+    }
+}
+
 // Behind its own registers of a hypervisor, a core finds those of the others; before the controller lies nothing.
 TEST(Pravo32, FindsTheInterruptControllersFramesOfAllCores)
 {
