@@ -149,6 +149,23 @@ TEST(Pravo32, KeepsWhatControlRegistersSayOfTheCore)
     }
 }
 
+TEST(Pravo32, KeepsTheBitsThatItsMonitorHas)
+{
+    constexpr Cp15Encoding pmcr{9, 0, 12, 0}, pmselr{9, 0, 12, 5};
+    constexpr struct {
+        const char *model;
+        Cp15Encoding reg;
+        std::uint32_t value;
+    } cases[] = {{"QOR_Pravo-Bluvo", pmselr, 3}, {"QOR_Pravo-DabroMP", pmselr, 7}, {"QOR_Pravo-Dimor", pmselr, 0x1F}, {"QOR_Pravo-Bluvo", pmcr, 0x2039}, {"QOR_Pravo-Dimor", pmcr, 0x3039}};
+    for (const auto &[model, reg, value] : cases) {
+        Kernel kernel;
+        kernel.set(reg, 0xFFFFFFFF);
+        kernel.mrc(4, reg);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn(model), std::to_string(value)) << model << ' ' << reg.opc2;
+    }
+}
+
 TEST(Pravo32, KeepsTheBitsThatTranslationRegistersHave)
 {
     constexpr std::pair<Cp15Encoding, std::uint32_t> registers[] = {{{2, 0, 0, 0}, 0xFFFFFFDB}, {{2, 0, 0, 1}, 0xFFFFC05B}, {{10, 0, 2, 0}, 0x000FCFFF}, {{10, 0, 2, 1}, 0xCFFFCFFF}};

@@ -493,7 +493,7 @@ void PerformanceMonitors::writePMCR(std::uint64_t value)
     advance();
     std::uint64_t writable = countersOn | 1 << 4 | notWhenProhibited;
     if (core.features.max32BitEL >= 0)
-        writable |= longCycles | everySixtyFour;
+        writable |= everySixtyFour | (core.features.pmuVersion >= firstOf64Bits ? longCycles : 0);
     if (core.features.pmuVersion >= longCountersVersion)
         writable |= longEvents;
     if (core.features.pmuVersion >= freezingVersion)

@@ -620,7 +620,7 @@ void Pravo32Registers::writeFilterEnd(std::uint32_t value, std::uint32_t bank)
 
 void Pravo32Registers::countSoftwareIncrement(std::uint32_t counters, std::uint32_t) { monitor->writeSoftwareIncrement(counters); }
 std::uint32_t Pravo32Registers::readCounterSelection(std::uint32_t) const { return monitor->getSelection(); }
-void Pravo32Registers::writeCounterSelection(std::uint32_t value, std::uint32_t) { monitor->setSelection(value & (traits.bit & lidvos ? 7 : 3)); }
+void Pravo32Registers::writeCounterSelection(std::uint32_t value, std::uint32_t) { monitor->setSelection(value & (traits.bit & (dabros | lidvos) ? 7 : 3)); }
 
 std::uint32_t Pravo32Registers::readInstructionFaultAddress(std::uint32_t bank) const { return state->faultAddresses(bank).high; }
 void Pravo32Registers::writeInstructionFaultAddress(std::uint32_t address, std::uint32_t bank) { state->faultAddresses(bank).high = address & ~1u; }
