@@ -546,6 +546,17 @@ TEST_F(NuvioTest, ParametersAreResources)
     EXPECT_EQ(ask("resource_read", {{"rscIds", NuvioValue::Words{latency}}}).find("data")->as<NuvioValue::Words>(), NuvioValue::Words{1});
 }
 
+TEST(CoreNuvio, SwitchesTakeNoOtherNumbers)
+{
+    NuvioHost host;
+    host::Machine machine("QOR_Pravo-Plovo", {}, {{"kq.CANuvioInterface", &host}});
+    NuvioInstance client(host, "client.test");
+    const auto ask = [&](const char *function, NuvioValue::Object arguments) { return client.call(host.instances.at("component.cluster"), function, std::move(arguments)); };
+    const auto id = ask("resource_getResourceInfo", {{"group", "Parameters"}, {"name", "dcache-state_modelled"}}).find("rscId")->as<std::uint64_t>();
+    for (const std::uint64_t value : {1, 2})
+        EXPECT_EQ(ask("resource_write", {{"rscIds", NuvioValue::Words{id}}, {"data", NuvioValue::Words{value}}}).find("error") != nullptr, value > 1) << value;
+}
+
 TEST_F(NuvioTest, ACallbackStopsTheCoreAtOnce)
 {
     AttachedDebugger debugger{machine};

@@ -329,6 +329,8 @@ bool CoreNuvio::writeParameter(const Resource &wanted, const ResourceValue &valu
     if (wanted.isHidden)
         return value.words[0] == 1
                && inSimulation([&] { return core.setRuntimeParameter(wanted.description.find("name")->as<std::string>(), 1); }).as<bool>();
+    if (wanted.width == 1 && value.words[0] > 1)
+        return false; // the target takes any number for a truth value
     OskiParameterValue_t record;
     record.parameterId = wanted.number;
     record.dataType = wanted.isText ? ParameterType::String : wanted.width == 1 ? ParameterType::Bool : ParameterType::Integer;
