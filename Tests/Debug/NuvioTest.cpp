@@ -208,6 +208,12 @@ TEST_F(NuvioTest, TraceSourcesAreEventSources)
     const std::uint64_t stream = listen("INST", {{"fields", NuvioValue::Array{"PC"}}, {"syncEc", true}});
     ask("eventStream_setTraceRanges", {{"esId", stream}, {"aspect", ":pc"}, {"ranges", NuvioValue::Words{loop, loop, ~0ull}}});
     const NuvioValue counter = listen("INST", {{"counter", true}, {"startVal", 100}});
+    std::size_t fields = ~std::size_t{0};
+    client.addFunction({"ec_bare", "An instruction, of which nothing is asked.", {}, "Null", [&](const NuvioArguments &arguments) {
+                            fields = arguments.get<NuvioValue::Object>("fields").size();
+                            return NuvioValue();
+                        }});
+    listen("INST", {{"ecFunc", "ec_bare"}, {"fields", NuvioValue::Array()}});
     ask("breakpoint_set", {{"type", "code"}, {"address", loop + 4}, {"spaceId", 0}});
     run();
     run();
@@ -215,6 +221,7 @@ TEST_F(NuvioTest, TraceSourcesAreEventSources)
     EXPECT_EQ(ask("eventStream_getCounter", {{"esId", counter}}).as<std::uint64_t>() - 100,
               ask("step_getStepCounterValue", {{"unit", "instruction"}}).as<std::uint64_t>());
     EXPECT_EQ(lastPc, loop);
+    EXPECT_EQ(fields, 0u);
     ask("eventStream_destroy", {{"esId", stream}});
     run();
     EXPECT_EQ(instructions, 2u);

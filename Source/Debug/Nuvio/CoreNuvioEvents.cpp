@@ -121,7 +121,7 @@ std::vector<CoreNuvio::EventSource> CoreNuvio::listEventSources()
         for (std::uint32_t field = 0; field < source.GetNumFields(); ++field)
             described.fields.push_back(describe(*source.GetField(field)));
         described.subscribe = [this, &source](const std::vector<std::string> &fields, NuvioEventReceiver receiver) -> std::shared_ptr<void> {
-            std::uint32_t mask = fields.empty() ? ~0u : 0;
+            std::uint32_t mask = 0;
             for (const std::string &name : fields)
                 mask |= 1u << source.FindField(name.c_str())->GetIndex();
             return std::make_shared<TraceSubscription>(target, *source.CreateEventClass(mask),

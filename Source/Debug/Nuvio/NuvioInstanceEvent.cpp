@@ -234,10 +234,15 @@ std::uint64_t NuvioInstanceEvent::create(const NuvioArguments &arguments)
     if (!function.starts_with("ec_"))
         throw NuvioErrorException(E_unsupported_argument_value, "ecFunc must always start with 'ec_'");
     std::vector<std::string> fields;
-    for (const NuvioValue &name : arguments.find<NuvioValue::Array>("fields").value_or(NuvioValue::Array())) {
-        fields.push_back(name.as<std::string>());
-        if (std::ranges::find(list[source].fields, fields.back(), &NuvioEventSource::Field::name) == list[source].fields.end())
-            throw NuvioErrorException(E_unknown_event_field, "Failed to create the event stream");
+    if (const auto wanted = arguments.find<NuvioValue::Array>("fields")) {
+        for (const NuvioValue &name : *wanted) {
+            fields.push_back(name.as<std::string>());
+            if (std::ranges::find(list[source].fields, fields.back(), &NuvioEventSource::Field::name) == list[source].fields.end())
+                throw NuvioErrorException(E_unknown_event_field, "Failed to create the event stream");
+        }
+    } else {
+        for (const NuvioEventSource::Field &field : list[source].fields)
+            fields.push_back(field.name);
     }
 
     std::call_once(watched, [this] { watchClients(); });

@@ -39,7 +39,7 @@ struct NuvioEventSource {
 
     std::string name, description;
     std::vector<Field> fields;
-    // From now on the receiver gets every event, with these fields, or all when there are none; until the result is destroyed.
+    // From now on the receiver gets every event, with these fields at least, until the result is destroyed.
     std::function<std::shared_ptr<void>(const std::vector<std::string> &fields, NuvioEventReceiver)> subscribe;
     // In its place: each stream has a buffer, which only takes what happens at some addresses, and has options.
     std::function<std::unique_ptr<NuvioEventBuffer>(NuvioEventReceiver, std::function<bool(std::uint64_t pc)> isWanted)> openBuffer{};
