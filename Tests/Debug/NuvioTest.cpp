@@ -553,6 +553,39 @@ TEST_F(NuvioTest, ParametersAreResources)
     EXPECT_EQ(ask("resource_read", {{"rscIds", NuvioValue::Words{latency}}}).find("data")->as<NuvioValue::Words>(), NuvioValue::Words{1});
 }
 
+TEST(CoreNuvio, DisassemblyEndsWithMemory)
+{
+    constexpr std::uint64_t last = 0xFFFFFFFC, none = ~std::uint64_t{0};
+    NuvioHost host;
+    host::Machine machine("QOR_Pravo-Bluvo", {}, {{"kq.CANuvioInterface", &host}});
+    NuvioInstance client(host, "client.test");
+    const struct {
+        const char *rule, *mode;
+        std::uint64_t address, maxAddr;
+        std::size_t lines; // with the one that tells where to go on; 0 for a refusal
+        std::uint64_t next;
+    } cases[] = {
+        {"as many as are asked for", "QOR", 0x10, none, 4, 0x1C},
+        {"up to a limit", "QOR", 0x10, 0x14, 3, 0x18},
+        {"none behind it", "QOR", 0x10, 0xC, 1, 0x10},
+        {"the last word", "QOR", last, none, 2, last},
+        {"nothing behind that", "QOR", last + 4, none, 0, 0},
+        {"no limit there either", "QOR", 0x10, last + 4, 0, 0},
+        {"instructions that nobody can show", "Pomeru", 0x10, none, 0, 0},
+    };
+    for (const auto &test : cases) {
+        NuvioValue::Array lines;
+        try {
+            lines = client.call(host.instances.at("component.cluster"), "disassembler_getDisassembly",
+                                {{"spaceId", 0}, {"address", test.address}, {"maxAddr", test.maxAddr}, {"count", 3}, {"mode", test.mode}})
+                        .as<NuvioValue::Array>();
+        } catch (const NuvioErrorException &) {
+        }
+        ASSERT_EQ(lines.size(), test.lines) << test.rule;
+        EXPECT_EQ(lines.empty() ? 0 : lines.back().find("addr")->as<std::uint64_t>(), test.next) << test.rule;
+    }
+}
+
 TEST(CoreNuvio, SwitchesTakeNoOtherNumbers)
 {
     NuvioHost host;

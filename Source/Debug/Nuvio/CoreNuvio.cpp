@@ -267,23 +267,29 @@ CoreNuvio::Value CoreNuvio::getCurrentDisassemblyMode(const Arguments &)
 CoreNuvio::Value CoreNuvio::getDisassembly(const Arguments &arguments)
 {
     spaceOf(arguments); // must exist; instructions are those of the space in which the core executes
-    std::uint64_t next = arguments.get("address");
-    constexpr std::uint64_t most = 10'000; // the caller learns where to go on
-    const std::uint64_t count = std::min(arguments.get("count"), most), last = arguments.find<std::uint64_t>("maxAddr").value_or(~std::uint64_t{0});
+    std::uint64_t next = addressIn(arguments, "address must be within [minAddr...maxAddr]");
+    constexpr std::uint64_t most = 10'000, noLimit = ~std::uint64_t{0}; // the caller learns where to go on
+    const std::uint64_t count = std::min(arguments.get("count"), most), last = arguments.find<std::uint64_t>("maxAddr").value_or(noLimit);
+    const std::uint64_t lastOfSpace = spaces[arguments.get("spaceId")].maxAddress;
     if (count == 0)
         throw NuvioErrorException(E_data_size_error, "Count must be non-zero");
+    if (last > lastOfSpace && last != noLimit)
+        throw NuvioErrorException(E_address_out_of_range, "maxAddr must be within [minAddr...maxAddr]");
     const CoreDisassembler::Mode mode = disassemblyMode(disassembler, arguments);
     Value::Array lines;
     inSimulation([&] {
         disassembler.startOver();
-        std::uint64_t start;
-        do {
-            start = next;
+        while (lines.size() < count && next <= last) {
+            const std::uint64_t start = next;
             std::string opcode, text;
             if (disassembler.disassemble(next, opcode, text, mode) == CoreDisassembler::Status::UnknownMode)
-                break;
+                throw NuvioErrorException(E_unknown_disassembly_mode, "Failed to get the disassembly");
             lines.push_back(disassemblyLine(start, opcode, text));
-        } while (lines.size() < count && next > start && next <= last);
+            if (next <= start || next > lastOfSpace) { // memory can't be read there, or ends
+                next = start;
+                break;
+            }
+        }
         return Value();
     });
     lines.push_back(disassemblyLine(next, "", ""));
