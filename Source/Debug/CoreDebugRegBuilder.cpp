@@ -220,7 +220,7 @@ SystemGroup groupOf(const SysRegEncoding &e, const std::string &name)
     if (name == "UnknownETMv4")
         return Hidden;
     if (e.op0 == 2)
-        return e.op1 == 1 ? BranchRecords : Others;
+        return e.crn >= 8 ? BranchRecords : Others;
     if (name.starts_with("ICC_"))
         return Interrupts;
     if (name.starts_with("ICH_"))
@@ -236,9 +236,10 @@ SystemGroup groupOf(const SysRegEncoding &e, const std::string &name)
 // Debuggers show only the lower half of those whose upper half is reserved, or newer than they are.
 std::uint32_t widthOf(const std::string &name, const RuvelSystemRegister &reg)
 {
-    constexpr const char *halves[] = {"HSTR_EL2", "PMCR_EL0", "PMMIR_EL1", "PMSFCR_EL1", "IC IALLU", "IC IALLUIS"};
+    constexpr const char *halves[] = {"HSTR_EL2", "PMCR_EL0", "PMMIR_EL1", "PMSFCR_EL1", "DISR_EL1", "VDISR_EL2", "VSESR_EL2",
+                                      "ERRIDR_EL1", "ERRSELR_EL1", "ERXSTATUS_EL1", "ERXPFGCTLR_EL1", "ERXPFGCDNR_EL1", "IC IALLU", "IC IALLUIS"};
     const bool isOfAArch32 = name.starts_with("MVFR") || (name.starts_with("ID_") && !name.starts_with("ID_AA64") && name != "ID_AFR0_EL1");
-    const bool isHalf = isOfAArch32 || name.starts_with("ESR_") || name.starts_with("ERXPFG") || (name.starts_with("DC ") && name.ends_with("SW"))
+    const bool isHalf = isOfAArch32 || name.starts_with("ESR_") || (name.starts_with("DC ") && name.ends_with("SW"))
                         || std::ranges::find(halves, name) != std::end(halves);
     return isHalf ? 32 : reg.getWidth();
 }
@@ -257,9 +258,10 @@ OskiAccess accessTo(std::uint32_t key, RuvelSystemRegister &reg)
 {
     if (ignoresWrites(key))
         return OskiAccess::ReadWrite;
-    const bool isOfInterrupts = reg.getName().starts_with("ICC_") || reg.getName().starts_with("ICH_"); // which software must switch on first
-    const bool isReadable = isOfInterrupts ? reg.isEverReadable() : reg.isReadable(), isInstruction = SysRegEncoding::fromKey(key).op0 == 1;
-    if ((isOfInterrupts ? reg.isEverWritable() : reg.isWritable()) != isReadable)
+    const std::string &name = reg.getName();
+    const bool isSwitchedOn = name.starts_with("ICC_") || name.starts_with("ICH_") || name.starts_with("ERXPFG"); // by software, first
+    const bool isReadable = isSwitchedOn ? reg.isEverReadable() : reg.isReadable(), isInstruction = SysRegEncoding::fromKey(key).op0 == 1;
+    if ((isSwitchedOn ? reg.isEverWritable() : reg.isWritable()) != isReadable)
         return isReadable ? OskiAccess::ReadOnly : OskiAccess::WriteOnly;
     return isReadable || !isInstruction ? OskiAccess::ReadWrite : OskiAccess::WriteOnly;
 }

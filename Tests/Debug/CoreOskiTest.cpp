@@ -625,6 +625,8 @@ TEST(CoreOski, DescribesRegistersAsDebuggersKnowThem)
         {"QOR_Pravo-Furno", "SCTLR_EL12", "SCTLR_EL1 alias", 64, OskiAccess::ReadWrite}, // though software can't use it now
         {"QOR_Sarn-A_MP", "TLBI VAE2", "TLB Invalidate by VA, EL2", 64, OskiAccess::WriteOnly},
         {"QOR_Sarn-A_MP", "ID_AA64PFR0_EL1", "AARCH64 Processor Features 0", 64, OskiAccess::ReadOnly},
+        {"QOR_Torvik", "ERXSTATUS_EL1", "Error Record Primary Syndrome", 32, OskiAccess::ReadWrite},
+        {"QOR_Torvik", "ERXPFGF_EL1", "Pseudo-fault Generation Feature", 64, OskiAccess::ReadOnly},
         {"QOR_Pravo-Furno", "CLUSTERPWRDN", "Cluster power down register", 32, OskiAccess::ReadWrite},
         {"QOR_Pravo-Furno", "L2CTLR", "L2 Auxiliary Control", 32, OskiAccess::ReadWrite}, // though it has no such cache
         {"QOR_Pravo-Gumbra", "CPUECTLR", "CPU Extended Control Register", 64, OskiAccess::ReadWrite},

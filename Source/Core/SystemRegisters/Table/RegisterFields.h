@@ -52,7 +52,7 @@ inline constexpr Field pfr0Fields[] = {
     {"EL3", 12, 4, "EL3 Exception handling", "Not Implemented,AArch64 only,AArch64 or AArch32"},
     {"FP", 16, 4, "Floating point support", "Implemented,,,,,,,,,,,,,,,Not Implemented"},
     {"ASIMD", 20, 4, "Advanced SIMD support", "Implemented,,,,,,,,,,,,,,,Not Implemented"},
-    {"RAS", 28, 4, "RAS Extension support", "Implemented,,,,,,,,,,,,,,,Not Implemented"},
+    {"RAS", 28, 4, "RAS Extension support", "Not Implemented,Version 1,Version 1.1"},
     {"RME", 52, 4, "RME Extension support", "Not Implemented,Implemented", has<&CoreFeatures::hasRealmManagement>},
     {"CSV2", 56, 4, "Speculative Execution",
      "No disclosure on speculative execution,Restriction on speculative execution(SCXTNUM_ELx unsupported),Restriction on speculative execution(SCXTNUM_ELx supported)",
@@ -105,7 +105,7 @@ inline constexpr Field mmfr2Fields[] = {
     {"UAO", 4, 4, "User Access Override", "Not supported,Supported"},
     {"LSM", 8, 4, "LSMAOE and nTLSMD controls", "Not supported,Supported"},
     {"VA_SIZE", 16, 4, "Supported virtual address size", "48,52"},
-    {"RAS", 24, 4, "RAS: SError interrupt generation due to an external abort on speculative reads", "Not Supported,Supported"},
+    {"NV", 24, 4, "Nested virtualization", "Not Supported,Supported,Supported with registers in memory"},
     {"IDS", 36, 4, "Read accesses to the feature ID space are reported using EC=0x18", "Not Supported,Supported"},
     {"FWB", 40, 4, "Stage2 control of memory types and cacheability", "Not Supported,Supported"},
 };
