@@ -103,7 +103,7 @@ void V8DebugBackend::reset(bool powerOn)
     if (core.isHalted) {
         core.isHalted = 0;
         haltStatus = running;
-        transferStatus = 0;
+        transferStatus = HasAdvanced;
         ports.halted.drive(false);
     }
     reportedEvent.reset();

@@ -395,7 +395,7 @@ private:
         HypDebugDisabled = 1u << 15,
     };
     static constexpr std::uint32_t running = 2; // otherwise the reason why the core has halted
-    std::uint32_t haltStatus = running, transferStatus = 0;
+    std::uint32_t haltStatus = running, transferStatus = HasAdvanced;
     std::uint32_t eventControl = 0, pendingEvents = 0;
     std::uint32_t powerStatus = 0; // sticky bits of EDPRSR
     bool knowsReset = false;       // they show the one that the core is in

@@ -320,7 +320,7 @@ void V8DebugBackend::halt(DebugEvent event)
     restartRequested = false;
     haltStatus = static_cast<std::uint32_t>(event) << 2 | 3;
     const bool isHypClosed = hasHypEnables() && !isInHyp() && !isHypOpen();
-    transferStatus = AcceptsInstruction | (isEveryStateOpen() ? 0u : SecureDebugDisabled) | (isHypClosed ? HypDebugDisabled : 0u);
+    transferStatus = (transferStatus & HasAdvanced) | AcceptsInstruction | (isEveryStateOpen() ? 0u : SecureDebugDisabled) | (isHypClosed ? HypDebugDisabled : 0u);
     {
         const CoreState::ExceptionTrace trace(core); // which the event is a part of
         core.debugState.enter();
@@ -540,7 +540,7 @@ void V8DebugBackend::writeEDRCR(std::uint64_t value)
         monitorControl &= ~(error | undefinedInstruction | receiveOverrun | transmitUnderrun);
         transferStatus &= ~InstructionOverrun;
     }
-    if (value & clearAdvance)
+    if (value & clearAdvance && core.isHalted) // else it goes on to advance
         transferStatus &= ~HasAdvanced;
 }
 
