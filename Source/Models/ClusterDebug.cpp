@@ -436,10 +436,8 @@ void ClusterDebug::onInputOfAll(std::uint32_t kind, kq::Signal::State level)
 
 void ClusterDebug::onDebugReset(std::uint32_t core, kq::Signal::State level)
 {
-    if (level != kq::Signal::Set)
-        return;
-    cores[core].registers->debug.forgetDebugger();
-    cores[core].triggers->reset();
+    if (cores[core].registers->debug.setDebugReset(level == kq::Signal::Set))
+        cores[core].triggers->reset();
 }
 
 void ClusterDebug::publishCommonReset()

@@ -154,12 +154,15 @@ void V8DebugBackend::forgetSettings()
     eventControl = events;
 }
 
-void V8DebugBackend::forgetDebugger()
+bool V8DebugBackend::setDebugReset(bool isAsserted)
 {
+    if (!std::exchange(isInDebugReset, isAsserted) && !isAsserted)
+        return false;
     noteReset(false);
     clearRegisters();
     setPowerControl(powerControl & ~holdsInReset);
     reportChanges();
+    return true;
 }
 
 void V8DebugBackend::clearRegisters()
@@ -200,6 +203,8 @@ void V8DebugBackend::serialize(cp::SerializationInterface &serializer)
         staysPowered = value & 1;
     });
     fieldAs<std::uint32_t>(serializer, "power_wanted", isPowerWanted);
+    if (serializer.has("in_debug_reset"))
+        fieldAs<std::uint32_t>(serializer, "in_debug_reset", isInDebugReset);
     if (serializer.has("has_forgotten"))
         fieldAs<std::uint32_t>(serializer, "has_forgotten", hasForgotten);
     else

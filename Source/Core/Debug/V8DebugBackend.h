@@ -27,7 +27,9 @@ public:
     explicit V8DebugBackend(CoreStateRuvel &core);
 
     void reset(bool powerOn) override;
-    void forgetDebugger(); // and all that it has set
+    // An input of the platform: what debuggers have set is cleared when it is asserted, and again when it is released. Answers
+    // whether it was.
+    bool setDebugReset(bool isAsserted);
     void defineRegisters(const RegisterUnits &units) override;
     void serialize(cp::SerializationInterface &serializer) override;
 
@@ -378,6 +380,7 @@ private:
     std::uint32_t channelInterrupts = 0, exceptionCatch = 0, osDoubleLock = 0, powerControl = 0;
     bool staysPowered = false; // what has taken effect of the latter
     bool isPowerWanted = false; // by the table of debug units
+    bool isInDebugReset = false;
     std::uint32_t vectorCatch = 0, caughtVectors = 0; // DBGVCR, and what has taken effect of it
     bool osLocked = true;
     struct {

@@ -177,8 +177,8 @@ void DebugPorts::onSoftware(kq::Signal::State level)
 
 void DebugPorts::onReset(std::uint32_t core, kq::Signal::State level)
 {
-    if (level == kq::Signal::Set && core < units.size())
-        units[core].registers->debug.forgetDebugger();
+    if (core < units.size())
+        units[core].registers->debug.setDebugReset(level == kq::Signal::Set);
 }
 
 void DebugPorts::onResetOfAll(kq::Signal::State level)
