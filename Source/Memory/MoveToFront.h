@@ -1,13 +1,19 @@
 #pragma once
 
 #include <algorithm>
-#include <utility>
+#include <cstddef>
+#include <cstring>
 
-// What was used last comes first. std::rotate would swap all that are before it, which takes three times as long where these own something.
+// What was used last comes first. The items may own something, but don't know where they are: their bytes can go elsewhere as they are,
+// which takes a third of the time that moving one after the other does.
 template <class Items, class Item>
 void moveToFront(Items &items, Item item)
 {
-    auto used = std::move(*item);
-    std::move_backward(items.begin(), item, item + 1);
-    items.front() = std::move(used);
+    constexpr std::size_t size = sizeof *item;
+    std::byte used[size];
+    const auto first = reinterpret_cast<std::byte *>(&items.front());
+    const auto place = reinterpret_cast<std::byte *>(&*item);
+    std::memcpy(used, place, size);
+    std::memmove(first + size, first, static_cast<std::size_t>(place - first));
+    std::memcpy(first, used, size);
 }
