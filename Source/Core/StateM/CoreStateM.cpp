@@ -614,6 +614,21 @@ std::uint64_t CoreStateM::readRegisterByIndex(std::uint32_t index)
     return readBankedRegister(number, state);
 }
 
+void CoreStateM::writeProgramStatus(std::uint32_t value)
+{
+    setNZCV(value & flagBits);
+    if (isMainline()) {
+        const std::uint32_t others = saturation | (features.mProfile.hasSignalProcessing ? greaterOrEqualBits : 0);
+        cpsrWord = (cpsrWord & ~others) | (value & others);
+        itWord = value & ifThenActive || !vectors ? value & itBits : 0; // else it is the progress of a vector instruction
+    }
+    if (vectors)
+        vectors->setProgress(static_cast<std::uint32_t>(pc), static_cast<std::uint32_t>(value));
+    setT32State(value & t32InStatus);
+    awaitsTarget = features.mProfile.signsReturnAddresses && value & targetAwaited;
+    changeExceptionNumber(value & (features.architectureVersion > ArchitectureVersion::V6 ? numberInStatus : 0x3F));
+}
+
 void CoreStateM::writeRegisterByIndex(std::uint32_t index, std::uint64_t value64)
 {
     const auto value = static_cast<std::uint32_t>(value64);
@@ -622,17 +637,7 @@ void CoreStateM::writeRegisterByIndex(std::uint32_t index, std::uint64_t value64
         setPC(value);
         break;
     case IndexXpsr:
-        setNZCV(value & flagBits);
-        if (isMainline()) {
-            const std::uint32_t others = saturation | (features.mProfile.hasSignalProcessing ? greaterOrEqualBits : 0);
-            cpsrWord = (cpsrWord & ~others) | (value & others);
-            itWord = value & ifThenActive || !vectors ? value & itBits : 0; // else it is the progress of a vector instruction
-        }
-        if (vectors)
-            vectors->setProgress(static_cast<std::uint32_t>(pc), static_cast<std::uint32_t>(value));
-        setT32State(value & t32InStatus);
-        awaitsTarget = features.mProfile.signsReturnAddresses && value & targetAwaited;
-        changeExceptionNumber(value & (features.architectureVersion > ArchitectureVersion::V6 ? numberInStatus : 0x3F));
+        writeProgramStatus(value);
         break;
     case IndexFpscr:
         writeFpscr(value);

@@ -433,6 +433,7 @@ private:
     std::uint32_t floatingPointFault = 0; // why an instruction of the unit can't go on
 
     std::uint32_t getProgramStatus() const;
+    void writeProgramStatus(std::uint32_t value);
     std::uint32_t getTracedStatus() const override { return getProgramStatus(); }
     void reportRegister(unsigned number, std::uint32_t before) override;
     void reportStackPointer(std::uint32_t which, std::uint32_t before);

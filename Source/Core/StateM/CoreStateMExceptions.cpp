@@ -695,7 +695,7 @@ void CoreStateM::loseRegisters(std::uint32_t returnCode)
         return;
     constexpr std::uint32_t general = 13, flags = 0xF8000000;
     std::fill_n(r, general, *settings.registersOfFailedReturn);
-    writeRegisterByIndex(IndexXpsr, (getProgramStatus() & ~flags) | (*settings.registersOfFailedReturn & flags));
+    writeProgramStatus((getProgramStatus() & ~flags) | (*settings.registersOfFailedReturn & flags));
     if (settings.unknownRegisters && features.hasFloatingPoint() && !(returnCode & withoutFloatingPoint))
         fillFloatingPoint(*settings.unknownRegisters);
 }
@@ -799,7 +799,7 @@ void CoreStateM::popFrame(std::uint32_t returnCode)
     setExceptionNumber(number);
     selectStackPointer();
     updatePrivilege();
-    writeRegisterByIndex(IndexXpsr, status);
+    writeProgramStatus(status);
 
     const auto oldPc = static_cast<std::uint32_t>(pc);
     setPC(words[ReturnAddress]);
