@@ -41,7 +41,7 @@ public:
     virtual std::uint64_t GetFieldOffset(std::uint32_t position) const = 0;
     virtual TraceStatus RegisterCallback(Callback *callback, void *user) = 0;
     virtual TraceStatus UnregisterCallback(Callback *callback, void *user) = 0;
-    // Hands over one record of the source's present state, where it has any.
+    // Hands over the source's present state, where it has any: a record, or one for each register.
     virtual TraceStatus DumpState(Callback *callback, void *user) = 0;
 };
 

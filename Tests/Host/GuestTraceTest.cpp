@@ -76,6 +76,48 @@ TEST(GuestTrace, ShowsEachInstructionAndBranch)
               (std::vector<std::uint64_t>{0x080410, 0x0c1401, 0x141c10, 0x1c1000}));
 }
 
+TEST(GuestTrace, TellsToolsThatAskWhatAllRegistersHold)
+{
+    using Registers = std::map<std::string, std::uint64_t>;
+    const auto ask = [](host::Machine &machine, const char *sourceName, const char *nameField) {
+        Vrex::v1::TraceSource &source = *machine.getCore().getTraceRegistry().FindTraceSource(sourceName);
+        const std::uint32_t fields = 1u << source.FindField(nameField)->GetIndex() | 1u << source.FindField("VALUE")->GetIndex();
+        Registers registers;
+        source.CreateEventClass(fields)->DumpState([](void *user, const Vrex::v1::EventClass *eventClass, const void *record) {
+            const auto *const bytes = static_cast<const std::uint8_t *>(record);
+            const auto *const value = eventClass->GetField(1);
+            const char *const name = eventClass->GetField(0)->FindEnumName(bytes[eventClass->GetFieldOffset(0)]);
+            std::memcpy(&(*static_cast<Registers *>(user))[name ? name : ""], bytes + eventClass->GetFieldOffset(1), value->GetSize());
+        }, &registers);
+        return registers;
+    };
+    AArch32Kernel kernel;
+    kernel.cps(AArch32Kernel::Irq);
+    kernel.mov(13, 7);
+    kernel.cps(AArch32Kernel::Fiq);
+    kernel.mov(8, 5);
+    kernel.exit(0);
+    host::Machine narrow("QOR_Pravo-Dimor", {}), wide("QOR_Sarnv8-A_MP", {});
+    kernel.loadInto(narrow);
+    narrow.run();
+    Registers registers = ask(narrow, "CORE_REGS", "PHYS_ID");
+    EXPECT_EQ(registers.size(), 33u);
+    EXPECT_EQ(registers["SP_irq"], 7u);
+    EXPECT_EQ(registers["R8_fiq"], 5u);
+    EXPECT_EQ(registers["R8_usr"], 0u);
+
+    GuestProgram program;
+    program.set({3, 4, 4, 1, 0}, 9); // SP_EL1
+    program.mov(20, 8);
+    program.exit(20);
+    program.loadInto(wide);
+    wide.run();
+    registers = ask(wide, "CORE_REGS64", "ID");
+    EXPECT_EQ(registers["SP_EL1"], 9u);
+    EXPECT_EQ(registers["X20"], 8u);
+    EXPECT_TRUE(ask(wide, "CORE_REGS", "PHYS_ID").empty()) << "not in AArch64";
+}
+
 TEST(GuestTrace, TellsWhichBranchesHaveAConditionWhereverTheyLead)
 {
     AArch32Kernel kernel;

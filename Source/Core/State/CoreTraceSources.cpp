@@ -543,6 +543,26 @@ bool isOfCore(const EnumName *names, std::uint32_t value, const CoreFeatures &fe
     return true;
 }
 
+class RegisterSource final : public JXTraceSource {
+public:
+    RegisterSource(const Row &row, const std::function<void()> &requestCodeCacheFlush, const decltype(CoreTraceSources::describeRegisters) &describe)
+        : JXTraceSource(row.name, row.description, requestCodeCacheFlush)
+        , id(row.id)
+        , describe(describe)
+    {
+    }
+
+private:
+    Vrex::v1::TraceStatus dumpStateForClass(kq::KQEventClass &eventClass, Vrex::v1::EventClass::Callback *callback, void *user) override
+    {
+        const auto report = [&](kq::TraceValues values) { dumpValues(eventClass, callback, user, values); };
+        return describe && describe(id, report) ? Vrex::v1::TraceOk : Vrex::v1::TraceRefused;
+    }
+
+    const CoreTrace id;
+    const decltype(CoreTraceSources::describeRegisters) &describe;
+};
+
 class OverflowSource final : public kq::EventSourceBase {
 public:
     OverflowSource(const char *name, const char *description, const std::function<void()> &onListeners)
@@ -569,7 +589,9 @@ CoreTraceSources::CoreTraceSources(const CoreFeatures &features, const std::func
         if (!holds(row.condition, features))
             continue;
         auto &source = sources[static_cast<unsigned>(row.id)];
-        if (row.origin == TranslatedCode)
+        if (row.id == CoreTrace::CoreRegs || row.id == CoreTrace::CoreRegs64)
+            source = std::make_unique<RegisterSource>(row, requestCodeCacheFlush, describeRegisters);
+        else if (row.origin == TranslatedCode)
             source = std::make_unique<JXTraceSource>(row.name, row.description, requestCodeCacheFlush);
         else if (row.id == CoreTrace::PmuCounterOverflow)
             source = std::make_unique<OverflowSource>(row.name, row.description, onOverflowListeners);

@@ -110,6 +110,11 @@ public:
         bool &muted;
     };
 
+    // Tells tools that ask what the registers of a source hold: a report for each, as if it had just changed. False when that can't be
+    // said now.
+    using Report = std::function<void(kq::TraceValues)>;
+    std::function<bool(CoreTrace id, const Report &report)> describeRegisters;
+
     // Called when somebody begins to listen to overflows, between instructions: the core notices them late otherwise.
     std::function<void()> onOverflowListeners;
 

@@ -114,6 +114,7 @@ CoreStateRuvel::~CoreStateRuvel() = default;
 void CoreStateRuvel::registerTraceSources()
 {
     CoreState::registerTraceSources();
+    traces->describeRegisters = [this](CoreTrace source, const CoreTraceSources::Report &report) { return describeRegisters(source, report); };
     // The oldest cores have all modes with the upper bit set.
     const auto substitute = [](std::uint32_t mode) -> std::uint32_t { return mode == 0x19 ? UndefinedMode : mode & 0x10 ? SystemMode : mode; };
     banked.configure(features.hasSecurityExtension, features.hasEL2, features.isBeforeVersion7() ? substitute : std::function<std::uint32_t(std::uint32_t)>());

@@ -483,6 +483,7 @@ private:
     void switchRegisterBank(std::uint32_t oldMode, std::uint32_t newMode);
     void changeRegisterFile(std::uint32_t oldMode, std::uint32_t newMode); // to or from AArch32
     void traceBanked(const RegisterRecord &record, std::uint32_t value, std::uint32_t before);
+    bool describeRegisters(CoreTrace source, const CoreTraceSources::Report &report);
     void updateSoftwareStep();
 
     // --- Running and waiting

@@ -122,10 +122,34 @@ void CoreStateRuvel::reportRegister(unsigned number, std::uint32_t before)
     traceBanked(banked.record(getCurrentMode(), number), r[number], before);
 }
 
+static constexpr std::uint32_t firstRecord = 20;
+
 void CoreStateRuvel::traceBanked(const RegisterRecord &record, std::uint32_t value, std::uint32_t before)
 {
-    constexpr std::uint32_t firstRecord = 20;
     traces->fire(CoreTrace::CoreRegs, record.number, record.identifier - firstRecord, value, before, BankedRegisters::modeOf(record.bank), coreNumber);
+}
+
+bool CoreStateRuvel::describeRegisters(CoreTrace source, const CoreTraceSources::Report &report)
+{
+    if (source == CoreTrace::CoreRegs64) {
+        for (std::uint32_t index = 0; index <= IndexElrEL3; ++index)
+            report({index, readRegisterByIndex(index), coreNumber});
+        return true;
+    }
+    if (aarch64)
+        return false;
+    // Those of the current mode come first.
+    constexpr std::uint32_t count = 15;
+    const auto tell = [&](const RegisterRecord &record) {
+        report({record.number, record.identifier - firstRecord, *record.storage, *record.storage, BankedRegisters::modeOf(record.bank), coreNumber});
+    };
+    const auto isCurrent = [&](const RegisterRecord &record) { return &record == &banked.record(getCurrentMode(), record.number); };
+    for (std::uint32_t number = 0; number < count; ++number)
+        tell(banked.record(getCurrentMode(), number));
+    for (std::uint32_t identifier = firstRecord; identifier < RegisterRecord::noRegister; ++identifier)
+        if (const RegisterRecord &record = banked.record(identifier); record.bank != RegisterBank::None && record.number < count && !isCurrent(record))
+            tell(record);
+    return true;
 }
 
 void CoreStateRuvel::writeBanked(RegisterRecord &record, std::uint32_t value)
