@@ -1,5 +1,8 @@
 #include "Bus/ChannelBusMaster.h"
 
+#include <algorithm>
+#include <cstring>
+
 namespace qx {
 
 static constexpr std::uint64_t pageSize = 0x1000;
@@ -14,6 +17,44 @@ ChannelBusMaster::~ChannelBusMaster()
     port.busMapChanged.removeBehaviour<&ChannelBusMaster::invalidateDMI>(this);
     setObserver(nullptr);
 }
+
+template <class Access>
+Tx_Result ChannelBusMaster::transfer(std::uint64_t address, TransactionRecord &record, const MemoryAttributes &attributes)
+{
+    const auto leftInPage = [](std::uint64_t at) { return pageSize - at % pageSize; };
+    const std::uint64_t length = record.length();
+    if (length <= leftInPage(address))
+        return channels<Access>().acquire(address, record, attributes).result;
+
+    record.clearGrant();
+    TransactionRecord piece = record;
+    piece.allowDMI = false;
+    const bool cutsBeats = address & (record.beatSize() - 1); // a border does: they become bytes
+    if (cutsBeats) {
+        piece.log2Size = 0;
+        piece.beatResponses = nullptr;
+    }
+    Tx_Result result = Tx_Result::Ok;
+    std::uint64_t done = 0;
+    while (done < length && result == Tx_Result::Ok) {
+        const std::uint64_t size = std::min(length - done, leftInPage(address + done));
+        piece.data = record.data + done;
+        piece.index = 0;
+        piece.count = static_cast<std::uint32_t>(size >> piece.log2Size);
+        result = channels<Access>().acquire(address + done, piece, attributes).result;
+        piece.beatResponses += piece.beatResponses ? piece.count : 0;
+        done += size;
+    }
+    record.elapsedTicks = piece.elapsedTicks;
+    record.index = record.count;
+    const auto answered = static_cast<std::uint32_t>(cutsBeats ? 0 : done >> record.log2Size);
+    if (record.beatResponses)
+        std::memset(record.beatResponses + answered, static_cast<int>(result), record.count - answered);
+    return result;
+}
+
+template Tx_Result ChannelBusMaster::transfer<AccessRead>(std::uint64_t, TransactionRecord &, const MemoryAttributes &);
+template Tx_Result ChannelBusMaster::transfer<AccessWrite>(std::uint64_t, TransactionRecord &, const MemoryAttributes &);
 
 void ChannelBusMaster::setObserver(BusMasterObserver *observer)
 {

@@ -24,6 +24,9 @@ public:
             return writes;
     }
 
+    // A request of any length. The channels know pages: in the next one, a burst goes on as another request, unless one has failed.
+    template <class Access> Tx_Result transfer(std::uint64_t address, TransactionRecord &record, const MemoryAttributes &attributes);
+
     // Told when direct access to some addresses ends, and of requests that ended because their route changed.
     void setObserver(BusMasterObserver *observer);
     // What becomes of exclusive accesses to a page, as the first of them has found out: a monitor of the platform is told of

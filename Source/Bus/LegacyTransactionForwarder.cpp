@@ -20,7 +20,7 @@ Tx_Result LegacyTransactionForwarder::forward(Transaction transaction)
     if (debug)
         attributes.attributes |= MemoryAttributes::Debug;
     TransactionRecord &record = *transaction.record;
-    const Tx_Result result = master.channels<Access>().acquire(transaction.address, record, attributes).result;
+    const Tx_Result result = master.transfer<Access>(transaction.address, record, attributes);
     record.index = record.count;
     return result;
 }

@@ -11,7 +11,7 @@ Tx_Result TransactionGenerator::access(const MemoryAttributes &attributes, std::
     record.log2Size = beats.log2Size;
     record.count = beats.count;
     record.beatResponses = beats.responses;
-    const Tx_Result result = channels.channels<Access>().acquire(address, record, attributes).result;
+    const Tx_Result result = channels.transfer<Access>(address, record, attributes);
     elapsedTicks += record.elapsedTicks;
     return result;
 }

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <vector>
 
 using namespace qx;
 
@@ -29,4 +30,31 @@ TEST(TransactionGeneratorTest, MovesBurstsAndFindsHostMemory)
     std::array<std::uint8_t, 3> responses{};
     EXPECT_EQ(generator.read(attributes, 0x3000, {data.data(), 2, 3, responses.data()}), Tx_Result::SlaveError);
     EXPECT_EQ(responses, (std::array<std::uint8_t, 3>{2, 2, 2}));
+}
+
+TEST(TransactionGeneratorTest, GoesOnInTheNextPage)
+{
+    CommonRAM ram("ram", nullptr, 0x5000);
+    Bus port;
+    port.connectTo(ram.findPort("qxbus_s"));
+    TransactionGenerator generator(port);
+    ram.memoryControl.setAccess(0x4000, 0x5000, accessType::ReadWrite, accessMode::Error);
+    const auto wordAt = [&](std::uint64_t address) {
+        std::uint32_t word = 0;
+        generator.read({}, address, {&word, 2});
+        return word;
+    };
+
+    std::vector<std::uint32_t> data(0x1004 / 4 + 1, 0x01010101); // a whole page and a word on each side
+    data.back() = 0x02020202;
+    EXPECT_EQ(generator.write({}, 0xffc, {data.data(), 2, static_cast<std::uint32_t>(data.size())}), Tx_Result::Ok);
+    EXPECT_EQ(wordAt(0x2000), 0x02020202u);
+    EXPECT_NE(wordAt(0), 0x02020202u);
+    std::uint32_t unaligned = 0;
+    EXPECT_EQ(generator.read({}, 0x1ffe, {&unaligned, 2}), Tx_Result::Ok);
+    EXPECT_EQ(unaligned, 0x02020101u);
+
+    std::array<std::uint8_t, 4> responses{};
+    EXPECT_EQ(generator.write({}, 0x3ff8, {data.data(), 2, 4, responses.data()}), Tx_Result::SlaveError);
+    EXPECT_EQ(responses, (std::array<std::uint8_t, 4>{1, 1, 2, 2}));
 }
