@@ -175,8 +175,40 @@ static void separateRegimes(const RegisterUnits &units)
     });
 }
 
+// AArch32 has no registers and no maintenance for tables that there can't be: EL2 never uses any, for itself or for its guest.
+static void removeTables(const RegisterUnits &units, bool canTranslate)
+{
+    SysCoproc &registers = units.registers;
+    constexpr unsigned maintenance = 8, all = 0, ofAddress = 1, ofGuests = 4, ofLastLevel = 5;
+    if (units.features.max32BitEL >= 2) {
+        for (const Cp15Encoding64 encoding : {Cp15Encoding64{4, 2}, {6, 2}}) // HTTBR and VTTBR
+            registers.removeRegister64(encoding);
+        for (const Cp15Encoding encoding : {Cp15Encoding{2, 4, 0, 2}, {2, 4, 1, 2}}) // HTCR and VTCR
+            registers.removeRegister32(encoding);
+        for (const unsigned crm : {3u, 7u})
+            for (const unsigned opc2 : {all, ofAddress})
+                registers.removeRegister32({maintenance, 4, crm, opc2});
+        for (const unsigned crm : {0u, 4u}) // by intermediate address
+            for (const unsigned opc2 : {ofAddress, ofLastLevel})
+                registers.removeRegister32({maintenance, 4, crm, opc2});
+    }
+    if (canTranslate || units.features.max32BitEL < 1)
+        return;
+    for (const unsigned opc1 : {0u, 1u})
+        registers.removeRegister64({opc1, 2});
+    for (const Cp15Encoding encoding : {Cp15Encoding{2, 0, 0, 0}, {2, 0, 0, 1}, {2, 0, 0, 2}, {2, 0, 0, 3}, {3, 0, 0, 0}}) // TTBR0 and 1, TTBCR and 2, DACR
+        registers.removeRegister32(encoding);
+    for (const unsigned crm : {3u, 5u, 6u, 7u}) {
+        for (unsigned opc2 = 0; opc2 < 8; ++opc2)
+            registers.removeRegister32({maintenance, 0, crm, opc2});
+        for (const unsigned opc2 : {ofGuests, ofLastLevel})
+            registers.removeRegister32({maintenance, 4, crm, opc2});
+    }
+}
+
 void defineProtectionRegisters(const RegisterUnits &units, bool canTranslate)
 {
+    removeTables(units, canTranslate);
     VMSA *const mmu = &units.mmu;
     for (unsigned level = 1; level <= (units.features.hasEL2 ? 2 : 1); ++level) {
         const Definition definition(units, level);

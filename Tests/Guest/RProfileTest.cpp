@@ -948,6 +948,20 @@ TEST(RProfile8, ClosesTheRegistersOfTheUnitThatIsNotInUse)
     }
 }
 
+TEST(RProfile8, HasNoRegistersForTablesThatThereCannotBe)
+{
+    const struct {
+        const char *model, *name;
+        Cp15Encoding reg;
+        bool exists;
+    } cases[] = {
+        {"QOR_Pravo-Lysko", "TTBR0", Kernel::ttbr0, false},    {"QOR_Pravo-Lysko", "DACR", Kernel::dacr, false},       {"QOR_Pravo-Lysko", "HTCR", {2, 4, 0, 2}, false},
+        {"QOR_Pravo-Lysko", "MAIR0", Kernel::mair0, true},     {"QOR_Sarnv8-R_MP", "TTBR0", Kernel::ttbr0, true},      {"QOR_Sarnv8-R_MP", "VTCR", {2, 4, 1, 2}, false},
+    };
+    for (const auto &[model, name, reg, exists] : cases)
+        EXPECT_EQ(Kernel::valueOf(model, reg) != std::to_string(undefined), exists) << model << ' ' << name;
+}
+
 // Platforms say what memory is where EL2 has no regions, or its unit is off.
 TEST(RProfile8, FindsOtherMemoryByTheDefaultMap)
 {
