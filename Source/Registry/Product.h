@@ -61,7 +61,7 @@ struct Product {
     std::initializer_list<std::span<const ProductRegister>> registers = {};
     std::uint64_t gates = 0;             // bits of ACTLR_EL2 and ACTLR_EL3, each of which lets lower levels write some of them
     std::uint64_t gatesOfReads = 0;      // those that guard reads, too
-    bool isEL2Sovereign = false;         // what a Non-secure EL1 may write is for ACTLR_EL2 alone to say
+    bool isEL2Sovereign = false;         // what a Non-secure EL1 may write is for ACTLR_EL2 alone to say, but for registers of the shared unit
     bool renamesActivityMonitor = false; // that of the architecture has other names
     bool cleansAllCaches = false;        // by one instruction
     const InstructionPatches::ActionBits *patchActions = nullptr; // null: what firmware says of patches leads to nothing

@@ -1,4 +1,4 @@
-#include "Guest/GuestProgram.h"
+#include "Guest/LeveledProgram.h"
 
 #include <gtest/gtest.h>
 
@@ -148,5 +148,25 @@ TEST(ProductRegisters, AreWhatFirmwareExpects)
                 }
             }
         }
+    }
+}
+
+TEST(ProductRegisters, OfTheUnitThatCoresShareNeedThePermissionOfEL3Too)
+{
+    const struct {
+        const char *name;
+        SysRegEncoding encoding;
+        const char *outcome;
+    } cases[] = {
+        {"CPUACTLR_EL1", {3, 0, 15, 1, 0}, "0"},
+        {"CLUSTERACTLR_EL1", {3, 0, 15, 3, 3}, "24"}, // a trap
+    };
+    for (const auto &test : cases) {
+        LeveledProgram program({{actlrEL2, 0xFFFF}});
+        program.exitWith(vectorsEL3 + fromLowerLevel, ofLevel(3, 5, 2, 0), 26, 6);
+        program.msr(test.encoding, 31);
+        program.mov(5, 0);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {}, "QOR_Pravo-Furno"), test.outcome) << test.name;
     }
 }

@@ -19,7 +19,13 @@ constexpr std::uint64_t coherencyBit = 1 << 6;
 // Lower levels write a register only when the higher ones have opened it to them.
 class Gate final : public SystemRegisterAccessControl {
 public:
-    Gate(const ProductRegisters &registers, const CoreStateRuvel &state, unsigned bit) : registers(registers), state(state), bit(bit) {}
+    Gate(const ProductRegisters &registers, const CoreStateRuvel &state, unsigned bit, bool isOfSharedUnit = false)
+        : registers(registers)
+        , state(state)
+        , bit(bit)
+        , isForEL2ToOpen(registers.getProduct().get(&Product::isEL2Sovereign) && !isOfSharedUnit)
+    {
+    }
 
     AccessOutcome checkRead(bool, unsigned level) override
     {
@@ -39,7 +45,7 @@ public:
         if (level == 1 && (nonSecure || !hasEL3 || state.isSecureEL2Enabled())) {
             if (!isOpen(2))
                 return AccessOutcome::TrapToEl2;
-            if (registers.getProduct().get(&Product::isEL2Sovereign))
+            if (isForEL2ToOpen)
                 return AccessOutcome::Allowed;
         }
         return isOpen(3) ? AccessOutcome::Allowed : AccessOutcome::TrapToEl3;
@@ -51,6 +57,7 @@ private:
     const ProductRegisters &registers;
     const CoreStateRuvel &state;
     const unsigned bit;
+    const bool isForEL2ToOpen; // to a Non-secure EL1
     const bool guardsReads = registers.getProduct().get(&Product::gatesOfReads) >> bit & 1;
 };
 
@@ -272,7 +279,8 @@ SystemRegisterAccessControl *ProductRegisters::gateFor(const ProductRegister &ro
 {
     if (row.ofActivityMonitor)
         return addMonitorGate(row.gate);
-    return row.gate < 0 ? nullptr : gateRules.emplace_back(std::make_unique<Gate>(*this, state, row.gate)).get();
+    const bool isOfSharedUnit = std::string_view(row.name).starts_with("CLUSTER");
+    return row.gate < 0 ? nullptr : gateRules.emplace_back(std::make_unique<Gate>(*this, state, row.gate, isOfSharedUnit)).get();
 }
 
 SystemRegisterAccessControl *ProductRegisters::addMonitorGate(unsigned bit)
