@@ -57,16 +57,18 @@ void TracePrinter::print(EventSourceBase &source, TraceValues values)
         const auto &field = *source.GetField(i);
         const std::uint64_t low = value->number;
         const std::uint64_t high = field.GetSize() == 16 && value + 1 != values.end() ? (++value)->number : 0;
-        if (value->kind == Kind::Number && format != 0 && format != 1)
+        // Where two states have names, whoever tells of them may have a bool.
+        const Kind kind = value->kind == Kind::Boolean && field.GetNumEnumValues() ? Kind::Number : value->kind;
+        if (kind == Kind::Number && format != 0 && format != 1)
             continue;
 
         line << (i ? "" : prefixOf(source) + ":") << ' ' << field.GetName();
-        if (value->kind == Kind::Bytes) {
+        if (kind == Kind::Bytes) {
             printBytes(line, *value, field.GetMaxSize());
             continue;
         }
         line << ": ";
-        switch (value->kind) {
+        switch (kind) {
         case Kind::Boolean:
             line << (low ? 'Y' : 'N');
             break;

@@ -177,15 +177,17 @@ TEST(TracePrinter, WritesOneLineForEachEvent)
     registry.addTraceSource(&bare);
 
     const struct { int format; const char *lines; } cases[] = {
-        {0, "<UNKNOWN COMPONENT>.ACCESS: STATE: 0x1 OK: Y N: 0xffffffffffffffff\n<UNKNOWN COMPONENT>.ACCESS: STATE: 0x2 OK: N N: 0x0\n"},
-        {1, "ACCESS: STATE: On OK: Y N: 0xffffffffffffffff\nACCESS: STATE: ?0x2 OK: N N: 0x0\n"},
-        {2, " OK: Y\n OK: N\n"},
+        {0, "<UNKNOWN COMPONENT>.ACCESS: STATE: 0x1 OK: Y N: 0xffffffffffffffff\n<UNKNOWN COMPONENT>.ACCESS: STATE: 0x2 OK: N N: 0x0\n"
+            "<UNKNOWN COMPONENT>.ACCESS: STATE: 0x1 OK: N N: 0x0\n"},
+        {1, "ACCESS: STATE: On OK: Y N: 0xffffffffffffffff\nACCESS: STATE: ?0x2 OK: N N: 0x0\nACCESS: STATE: On OK: N N: 0x0\n"},
+        {2, " OK: Y\n OK: N\n OK: N\n"},
     };
     for (const auto &test : cases) {
         std::ostringstream lines;
         kq::TracePrinter printer(lines, test.format);
         printer.print(source, {1u, true, std::int8_t(-1)});
         printer.print(source, {2u, false, std::int8_t(0)});
+        printer.print(source, {true, false, std::int8_t(0)});
         EXPECT_EQ(lines.str(), test.lines);
     }
 
