@@ -316,6 +316,7 @@ TEST(MProfileConfiguration, ReadsChoicesFromAFile)
         {"bfi r0, r4, #4 to #3", {0xF364, 0x1003}, "99", "0"},
         {"bfc r0, #4 to #3", {0xF36F, 0x1003}, "0", "0"},
         {"ldrd r4, r4, [r3]", {0xE9D3, 0x4400}, "0", "99"},
+        {"strex r4, r4, [r3]", {0xE843, 0x4400}, "0", "99"},
     };
     for (const auto &[instruction, code, outcome, ofModel] : others) {
         EXPECT_EQ(execute("QOR_Lobrin", code, {{"ID_ISAR5.PACBTI", "1"}, {"unpred_config_json_file", name}}), outcome) << instruction;

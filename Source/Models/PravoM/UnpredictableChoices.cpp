@@ -122,11 +122,12 @@ constexpr struct EncodingChoice {
 };
 
 // VMOV of two registers looks like a list of floating-point registers that neither goes upwards nor changes its base, and like
-// MRRC of coprocessor 10 or 11; BFC looks like BFI from the PC. Any of these bits tells them apart.
+// MRRC of coprocessor 10 or 11; BFC looks like BFI from the PC, STREX like STRD that neither has an offset nor changes its base. Any
+// of these bits tells them apart.
 struct Bit {
     std::uint32_t mask, value;
 };
-constexpr Bit ofList[] = {{1 << 23, 1 << 23}, {1 << 21, 1 << 21}}, ofCoprocessor[] = {{1 << 11, 0}, {1 << 10, 1 << 10}, {1 << 9, 0}},
+constexpr Bit ofList[] = {{1 << 23, 1 << 23}, {1 << 21, 1 << 21}}, ofDual[] = {{1 << 24, 1 << 24}, {1 << 21, 1 << 21}}, ofCoprocessor[] = {{1 << 11, 0}, {1 << 10, 1 << 10}, {1 << 9, 0}},
               ofInsertion[] = {{1 << 16, 0}, {1 << 17, 0}, {1 << 18, 0}, {1 << 19, 0}}, none[] = {{0, 0}};
 
 // What becomes of one encoding in the case that a row is about
@@ -136,11 +137,13 @@ void choose(const EncodingChoice &encoding, const EncodingChoice &row, DecodeCho
     const std::span<const Bit> bits = group == "VLDM"   ? std::span<const Bit>(ofList)
                                       : group == "MRRC" ? std::span<const Bit>(ofCoprocessor)
                                       : group == "BFI"  ? std::span<const Bit>(ofInsertion)
+                                      : group == "LDRD_i" || group == "STRD_i" ? std::span<const Bit>(ofDual)
                                                         : none;
-    for (const auto &[mask, value] : bits)
+    for (const auto &[mask, value] : bits) {
         choices.push_back({DecodeChoice::T32, encoding.mask | mask, encoding.word | value, row.kind, row.value1, row.value2, outcome});
-    if (row.value1 != any) // who chooses for some fields has nothing against the others
-        choices.push_back({DecodeChoice::T32, encoding.mask, encoding.word, row.kind, any, any, Tolerated});
+        if (row.value1 != any) // who chooses for some fields has nothing against the others
+            choices.push_back({DecodeChoice::T32, encoding.mask | mask, encoding.word | value, row.kind, any, any, Tolerated});
+    }
 }
 
 // --- By models
