@@ -774,6 +774,37 @@ TEST(RProfile8, HasNothingOutsideRegionsWhateverTheAccess)
     }
 }
 
+// HCR_EL2.DC and TGE switch the unit of EL1 off, whatever SCTLR_EL1 says.
+TEST(RProfile8, LeavesMemoryOpenWhereTheHypervisorWantsThat)
+{
+    constexpr SysRegEncoding elrEL2{3, 4, 4, 0, 1}, spsrEL2{3, 4, 4, 0, 0}, base{3, 0, 6, 8, 0}, limit{3, 0, 6, 8, 1};
+    constexpr std::uint64_t readWrite = 1 << 2, enabled = 1, last = 0xFFC0, outside = 0x20000, guest = 0x3000, allowed = 77, translationFault = 4;
+    constexpr std::uint64_t virtualization = 1ull << 31, defaultCacheable = 1 << 12, trapGeneral = 1 << 27;
+    const struct {
+        std::uint64_t hypervisorControl, level;
+        std::uint64_t outcome;
+    } cases[] = {{0, el1, translationFault}, {0, el0, translationFault}, {defaultCacheable, el1, allowed}, {defaultCacheable, el0, allowed}, {trapGeneral, el0, allowed}};
+    for (const auto &[control, level, outcome] : cases) {
+        GuestProgram program;
+        program.set(vbarEL1, vectorsEL1);
+        program.set(mairEL1, 0xFF);
+        program.set(base, readWrite);
+        program.set(limit, last | enabled);
+        program.set(sctlrEL1, 0x30D00801);
+        program.set(hcrEL2, virtualization | control);
+        program.set(elrEL2, guest);
+        program.set(spsrEL2, level);
+        program.eret();
+        program.at(guest);
+        program.mov(9, outside);
+        program.load(3, 9);
+        program.mov(5, allowed);
+        program.exit(5);
+        program.exitWith(vectorsEL1 + (level == el0 ? fromLowerLevel : fromSameLevel), esrEL1, 0, 6);
+        EXPECT_EQ(outcomeOf(program, {}, "QOR_Pravo-Obrin"), std::to_string(outcome)) << control << ' ' << level;
+    }
+}
+
 TEST(RProfile8, TellsToolsOfARegionThatEndsBeforeItBegins)
 {
     constexpr Cp15Encoding hsctlr{1, 4, 0, 0}, hprselr{6, 4, 2, 1}, hprbar{6, 4, 3, 0}, hprlar{6, 4, 3, 1};

@@ -97,13 +97,19 @@ void ProtectionUnit8::writeBase32(std::uint32_t value, std::uint32_t region)
 
 // --- What lies where
 
+std::uint64_t ProtectionUnit8::getControl() const
+{
+    constexpr std::uint64_t ofUnit = 1 << enable | 1 << defaultMapForPrivileged;
+    return registers.getSctlr() & ~(registers.protectionDisable ? ofUnit : 0);
+}
+
 ProtectionUnit8::Area ProtectionUnit8::areaAt(std::uint64_t address, bool isData) const
 {
     constexpr unsigned partOfDefaultMap = 29;
     vmsa::UniformBlock block(address, partOfDefaultMap);
     Area area = defaultAreaAt(address, isData, block);
     area.level = 0;
-    const std::uint64_t control = registers.getSctlr();
+    const std::uint64_t control = getControl();
     area.isBackground = hasBit(control, defaultMapForPrivileged);
     if (hasBit(control, enable) && !ignoresRegions) {
         const Region *found = nullptr;
@@ -154,8 +160,10 @@ ProtectionUnit8::Area ProtectionUnit8::defaultAreaAt(std::uint64_t address, bool
     using enum MemoryAttributes::Type;
     using Attributes = MemoryAttributes;
     const auto normal = [](std::uint32_t caching, std::uint32_t shareability) { return Area{.attributes = Attributes::normal(caching, shareability), .permissions = All}; };
+    if (registers.isDefaultCacheable)
+        return normal(Attributes::WriteBackBothAllocate, Attributes::NonShareable);
     if (registers.is64Bit) {
-        if (map && hasBit(registers.getSctlr(), defaultMapForPrivileged)) {
+        if (map && hasBit(getControl(), defaultMapForPrivileged)) {
             const DefaultMemoryMap::Entry &entry = map->at(address, block);
             return {.attributes = entry.attributes, .permissions = entry.isExecutable ? All : forAll(Read | Write), .isNonSecure = entry.isNonSecure};
         }

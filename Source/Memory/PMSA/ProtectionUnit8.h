@@ -63,6 +63,7 @@ private:
     };
     void write(std::uint64_t Region::*field, std::uint64_t value, std::uint32_t region);
     void changed();
+    std::uint64_t getControl() const; // SCTLR_ELx, as far as it counts
     Area describe(const Region &region) const;
     Area defaultAreaAt(std::uint64_t address, bool isData, vmsa::UniformBlock &block) const;
 

@@ -107,6 +107,8 @@ public:
     // EL1&0, and EL2 while it hosts an operating system, have an upper and a lower table and an unprivileged level.
     bool hasHighRange = true;
     bool stage1Disable = false; // a hypervisor's control switches stage 1 off
+    bool protectionDisable = false; // the same for a protection unit
+    bool isDefaultCacheable = false; // and without it, all memory is Normal
     bool hypervisorTables = false; // a guest hypervisor uses the tables that it would use at EL2
     bool secureEl2Enabled = false; // that control counts in Secure state too
     bool secureNoExecFromNs = false;

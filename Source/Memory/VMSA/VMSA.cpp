@@ -540,6 +540,8 @@ void VMSA::writeHcr(std::uint64_t value)
     context.instructionCacheEnabled = !hasBit(value, ID);
     context.forcedWriteBack = hasBit(value, FWB);
     translator.el1.stage1Disable = hasBit(value, DC) || hasBit(value, TGE);
+    translator.el1.protectionDisable = hasBit(value, TGE) || (hasBit(value, DC) && translator.el1.is64Bit);
+    translator.el1.isDefaultCacheable = hasBit(value, DC);
     translator.el1.hypervisorTables = hasBit(value, NV) && hasBit(value, NV1);
     if (translator.el1.protection) // nobody invalidates what follows from regions
         translator.invalidateAll();
