@@ -138,6 +138,7 @@ void RealTimeMemoryPorts::connectCore(ClusterCore &member)
     for (std::uint32_t memory = 0; memory < memories->count(); ++memory)
         if (memories->getSize(memory)) {
             kq::connectPorts(mapper->findPort("qxbus_m", toFirstMemory + memoriesOfCore * core + memory), memories->memoryPort(memory));
+            memories->hideFromDebuggers(memory);
             views.push_back(std::make_unique<CoupledMemoryView>(cluster, "cpu" + std::to_string(core) + ".tcm" + std::to_string(memory), *memories, memory));
         }
 }

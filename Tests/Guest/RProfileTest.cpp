@@ -1115,6 +1115,14 @@ TEST(RProfile8, HasMemoriesAndPortsOfItsOwn)
 }
 
 // A guest with tables of its own knows nothing of them.
+TEST(RProfile8, ShowsDebuggersEachMemoryOnce)
+{
+    host::Machine machine("QOR_PravoLurvo", {});
+    testing::internal::CaptureStderr();
+    EXPECT_TRUE(machine.debugInterfaces().contains("cluster.cpu0.tcm0"));
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+}
+
 TEST(RProfile8, HidesCoupledMemoriesFromGuestsWithTables)
 {
     constexpr Cp15Encoding vsctlr{2, 4, 0, 0};

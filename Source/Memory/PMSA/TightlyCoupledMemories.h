@@ -34,6 +34,8 @@ public:
     std::uint32_t getLargestSize(std::size_t memory) const;
     // Where others reach a memory: addresses count from its start.
     kq::Port &memoryPort(std::size_t memory) { return memories[memory].slave->findPort("qxbus_s"); }
+    // Debuggers find something better under its name.
+    void hideFromDebuggers(std::size_t memory) { memories[memory].slave->unregisterOskiInterface(""); }
     qx::BusSlaveControl &contents(std::size_t memory) { return memories[memory].control; }
     // The memories also answer where this bit of an address is set.
     void setAlias(std::uint32_t bit) { alias = bit; }
