@@ -158,6 +158,25 @@ TEST(StatisticalProfiling, TellsWhatAnInstructionDid)
     }
 }
 
+TEST(StatisticalProfiling, TellsWhichAtomicInstructionsAreOrdered)
+{
+    constexpr std::uint64_t ofType = 2, accesses = 3 << 17, atomic = 7, ordered = 0x17;
+    for (const auto &[instruction, operation] : {std::pair(0xF8260085u, atomic), {0xF8A60085u, ordered}, {0xF8660085u, ordered}}) { // ldadd, ldadda and ldaddl x6, x5, [x4]
+        ProfiledProgram program(0x101, ofType | accesses);
+        program.mov(3, 5'000);
+        program.mov(4, buffer - 8);
+        const std::uint64_t start = program.here();
+        program.word(instruction);
+        program.word(0xF1000463); // SUBS x3, x3, #1
+        program.word(0x54000001 | ((start - program.here()) / 4 & 0x7FFFF) << 5); // B.NE
+        program.finish();
+        const auto records = program.profile().records;
+        EXPECT_GT(records.size(), 5u);
+        for (const Packets &record : records)
+            EXPECT_EQ(record.at(0x49), operation) << std::hex << instruction;
+    }
+}
+
 TEST(StatisticalProfiling, TellsWhereTheBranchBeforeLed)
 {
     constexpr std::uint64_t ofType = 2, branches = 1 << 16;

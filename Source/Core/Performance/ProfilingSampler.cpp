@@ -260,7 +260,7 @@ void ProfilingSampler::noteAccess(SampleRecord::Kind kind, kq::TraceValues value
     record.dataAddress = core.mmu->getPointerLayouts()[address >> 55 & 1].ignoresTopByteOfData ? address : address & ~topByte;
     record.isExclusive = value(Exclusivity) == 1;
     record.isAtomic = value(Exclusivity) > 2;
-    record.isOrdered = value(Ordering) != 0;
+    record.isOrdered = value(Ordering) != 0 || (record.isAtomic && record.isOrdered); // of which the load may be, and the store not
     record.isVector = value(Registers) != 0;
     record.comparedTag = value(IsCompared) ? std::optional(static_cast<std::uint8_t>(value(Tag))) : std::nullopt;
 }
