@@ -127,6 +127,16 @@ TEST(MProfileMonitors, CountFromTheirStartAcrossACheckpoint)
     EXPECT_EQ(program.runAcrossCheckpoint("QOR_Lobrin", 41'000), "31");
 }
 
+TEST(MProfileMonitors, KeepSeventeenBitsOfAnEvent)
+{
+    MProfileProgram program;
+    program.write(monitors + 0x400, 0xFFFFFFFF); // PMU_EVTYPER0
+    program.read(0, monitors + 0x400);
+    program.code({0x0B00}); // lsrs r0, #12
+    program.exit(0);
+    EXPECT_EQ(program.run("QOR_Pravo-Plovo"), std::to_string(0x1F));
+}
+
 TEST(MProfileMonitors, TellOfOverflows)
 {
     CountingProgram program{0x08};

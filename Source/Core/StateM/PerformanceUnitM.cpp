@@ -320,7 +320,7 @@ void PerformanceUnitM::setValue(std::uint32_t index, std::uint64_t value)
 void PerformanceUnitM::writeType(std::uint64_t value, const Access &access)
 {
     advance();
-    counters[access.index].type = value & 0xFFFF;
+    counters[access.index].type = value & 0x1FFFF;
     chooseEvent(access.index);
     counters[access.index].seen = happened(counters[access.index]);
     updateCounters();
