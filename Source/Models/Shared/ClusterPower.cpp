@@ -49,6 +49,7 @@ struct ClusterPower::Design {
     std::array<Mode, 8> modes;
     std::uint32_t lastMode;
     std::uint32_t (*wantedMode)(std::uint64_t powerControl); // as the channel reports it
+    bool asksAfterReset; // for the mode that this register has then; else only once software has written it
 
     static const Design mesko, lirra;
 };
@@ -56,12 +57,12 @@ struct ClusterPower::Design {
 const ClusterPower::Design ClusterPower::Design::mesko{
     "Mesko", "CLUSTERPWRCTLR_EL1", "CLUSTERPWRDN_EL1",
     {{{0, 0b00010}, {4, 0b00101}, {8, 0b01010}, {12, 0b10100}, {16, 0b01000}}}, 4,
-    [](std::uint64_t control) { const std::uint32_t mode = control >> 4 & 15; return mode < 8 ? 1u << mode : 0; },
+    [](std::uint64_t control) { const std::uint32_t mode = control >> 4 & 15; return mode < 8 ? 1u << mode : 0; }, false,
 };
 const ClusterPower::Design ClusterPower::Design::lirra{
     "Lirra", "IMP_CLUSTERPWRCTLR_EL1", "IMP_CLUSTERPWRDN_EL1",
     {{{0, 0b00010010}, {8, 0b00101001}, {}, {16, 0b10000010}, {0, 0b00100001}, {8, 0b10010010}, {}, {16, 0b00001000}}}, 7,
-    [](std::uint64_t control) -> std::uint32_t { return (control >> 12 & 7 ? 3 : control >> 4 & 3) + (control >> 6 & 1) * 4; },
+    [](std::uint64_t control) -> std::uint32_t { return (control >> 12 & 7 ? 3 : control >> 4 & 3) + (control >> 6 & 1) * 4; }, true,
 };
 
 static cache::Cache *withLines(cache::Cache *cache)
@@ -136,7 +137,7 @@ ClusterPower::Answer ClusterPower::switchOn(std::uint32_t mode)
 {
     powerChanged.fire(powerMode, On, active);
     cluster.resetSharedRegisters();
-    followSoftware();
+    followReset();
     tell(SystemCoherency::Action::Join);
     powerMode = On;
     setSwitchedOff(false);
@@ -245,6 +246,13 @@ void ClusterPower::followSoftware()
     active = (active & ~modeBits) | (registers ? design.wantedMode(registers->readByName(design.powerControl)) << modeShift : 0);
 }
 
+void ClusterPower::followReset()
+{
+    active &= ~modeBits;
+    if (design.asksAfterReset)
+        followSoftware();
+}
+
 void ClusterPower::report()
 {
     if (!port.pactive.isUnconnected())
@@ -261,7 +269,7 @@ void ClusterPower::tell(SystemCoherency::Action action)
 
 void ClusterPower::reset()
 {
-    followSoftware();
+    followReset();
     operatingMode = defaultMode;
     powerMode = startsOn ? On : Off;
     setSwitchedOff(false);
@@ -275,7 +283,7 @@ void ClusterPower::clusterResetChanged(bool isHeld)
         return report(); // a controller that has switched the cluster on doesn't know yet what software wants
     operatingMode = defaultMode;
     if (isInReset) {
-        followSoftware();
+        followReset();
         if (powerMode == On)
             tell(SystemCoherency::Action::Leave);
         powerMode = Off;

@@ -43,6 +43,7 @@ private:
     Answer changeMode(std::uint32_t mode);
     void setSwitchedOff(bool isOff);
     void followSoftware();
+    void followReset();
     void powerWays();
     void warnOfMode() const;
 
