@@ -140,6 +140,30 @@ TEST(MProfileRules, ACoreLocksUpWhereNoHandlerCouldReturn)
     }
 }
 
+// The handler has used the same stack with the unit off.
+TEST(MProfileRules, AnNmiReturnsToAStackThatIsProtectedAgain)
+{
+    constexpr std::uint32_t unitControl = space + 0xD94, base = space + 0xD9C, attributes = space + 0xDA0, end = 0x10000; // below the stack
+    for (const char *const model : mainlines) {
+        const bool isVersion8 = model == mainlines[1];
+        MProfileProgram program;
+        program.handler(4, 0x600, [&] { program.exitWithCause(0); });
+        program.handler(2, 0x700, [&] {
+            program.write(unitControl, 1);
+            program.code({0xF3BF, 0x8F6F, 0xB401, 0xBC01}); // isb; push {r0}; pop {r0}
+            program.returnToCaller();
+        });
+        program.write(MProfileProgram::handlerControl, 1 << 16);
+        program.write(base, isVersion8 ? 2 : 0);
+        program.write(attributes, isVersion8 ? (end - 32) | 1 : 3 << 24 | 15 << 1 | 1);
+        program.write(interruptControl, 1u << 31);
+        program.code({0xF3BF, 0x8F6F}); // isb
+        program.mov(0, 77);
+        program.exit(0);
+        EXPECT_EQ(program.run(model), "8") << model; // MUNSTKERR
+    }
+}
+
 // Whatever has been used before, with the unit on or off meanwhile; also where it begins in the middle of running code
 TEST(MProfileRules, ARegionCountsFromItsChangeOn)
 {

@@ -636,6 +636,7 @@ void CoreStateM::returnFromException(std::uint32_t returnCode)
         exceptions.setActive(exception, false);
         eventTrace.exceptionChanged(EventTraceM::Deactivated, exception);
     }
+    protection->applyChanges(); // The frame may be protected, though the handler wasn't kept from anything.
     noteException(exceptionNumber, state, InstrumentationTraceM::Exited);
     if (!fault && floatingPointActive && floatingPoint[securityState].control & ClearOnReturn) {
         if (features.hasSecurityExtension && floatingPoint[Secure].control & ContextReserved)
