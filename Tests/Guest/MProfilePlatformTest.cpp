@@ -537,6 +537,38 @@ TEST(MProfilePlatform, ModelsCaches)
     }
 }
 
+// By way, set and word; the lowest bit asks for data in place of the line's state and address.
+TEST(MProfilePlatform, SoftwareReadsTheMemoriesOfCaches)
+{
+    constexpr std::uint32_t variable = 0x20009044, results = 0x2000A000, caches = 3 << 16, clean = space + 0xF68, ofData = space + 0x10200, ofInstructions = ofData + 4, location = 0x10;
+    constexpr std::uint32_t set = variable & 0x1FE0, secondWay = 1 << 30, data = 1, valid = 1 << 22, cached = 3 << 23, isClean = 1 << 25;
+    const struct {
+        std::uint32_t reg, place, value;
+    } cases[] = {{ofData, set, cached | valid | variable >> 10}, {ofData, set | 4 | data, 0x12345678}, {ofData, secondWay | set, isClean}, {ofData, secondWay | set | data, 0},
+                 {ofInstructions, MProfileProgram::codeStart, 1 << 21}, {ofInstructions, MProfileProgram::codeStart | data, 0x5614F64E}};
+    MProfileProgram program;
+    program.write(space + 0xD14, 0x200 | caches);
+    program.code({0xF3BF, 0x8F6F}); // isb
+    program.write(variable, 0x12345678);
+    for (std::uint32_t next = results; const auto &[reg, place, value] : cases) {
+        program.write(reg + location, place);
+        program.read(4, reg);
+        program.mov(6, next);
+        program.store(4, 6);
+        next += 4;
+    }
+    program.write(clean, results);
+    program.code({0xF3BF, 0x8F4F}); // dsb
+    program.exit(4);
+    host::Machine machine("QOR_Pravo-Plovo", {{"CFGITCMSZ", "0"}, {"CFGDTCMSZ", "0"}, {"dcache-state_modelled", "1"}, {"icache-state_modelled", "1"}});
+    program.loadInto(machine);
+    machine.run(1000);
+    std::array<std::uint32_t, std::size(cases)> found{};
+    machine.read(results, found.data(), sizeof found);
+    for (std::size_t i = 0; i < found.size(); ++i)
+        EXPECT_EQ(found[i], cases[i].value) << std::hex << cases[i].place;
+}
+
 // Until then the old instructions run, whatever else does on their page.
 TEST(MProfilePlatform, RunsNewCodeOnceTheCacheIsInvalidated)
 {

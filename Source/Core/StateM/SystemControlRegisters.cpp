@@ -44,6 +44,8 @@ auto &SystemControlSpace::part(const Access &access)
         return protection.getProtectionUnit(stateOf(access));
     else if constexpr (std::is_same_v<Part, Sau>)
         return protection.getAttributionUnit();
+    else if constexpr (std::is_same_v<Part, PMSA>)
+        return protection;
     else if constexpr (std::is_same_v<Part, SysTickTimer>)
         return *timerOf(access);
     else if constexpr (std::is_same_v<Part, DebugUnitM>)
@@ -108,6 +110,13 @@ constexpr auto feature = [](Space &space, const qx::RegisterAccess &access) -> s
 };
 
 }
+
+template <bool isData>
+constexpr auto cacheMemory = [](Space &space, const qx::RegisterAccess &access) -> std::uint64_t {
+    const CachesM *const caches = space.part<PMSA>(access).getCaches();
+    const Ports &ports = space.part<Ports>(access);
+    return caches ? caches->readMemory(isData, isData ? ports.dataCacheLocation : ports.instructionCacheLocation) : 0;
+};
 
 template <CacheOperation::Side side, CacheOperation::Function function, CacheOperation::Scope scope>
 constexpr auto maintain = [](Space &space, std::uint64_t operand, const qx::RegisterAccess &access) {
@@ -482,8 +491,8 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
          {.writable = Ports::activeCaches, .exists = version8_1, .isOpen = forFaultHandler, .description = "Memory System Control Register"}},
     };
     static constexpr Row cacheContents[] = {
-        {0x1E200, "DCADCRR", constant<0>, nullptr, {.exists = cacheAccess, .isOpen = forCacheAccess, .description = "Direct Data Cache Access Read Register"}},
-        {0x1E204, "DCAICRR", constant<0>, nullptr, {.exists = cacheAccess, .isOpen = forCacheAccess, .description = "Direct Instruction Cache Access Read Register"}},
+        {0x1E200, "DCADCRR", cacheMemory<true>, nullptr, {.exists = cacheAccess, .isOpen = forCacheAccess, .description = "Direct Data Cache Access Read Register"}},
+        {0x1E204, "DCAICRR", cacheMemory<false>, nullptr, {.exists = cacheAccess, .isOpen = forCacheAccess, .description = "Direct Instruction Cache Access Read Register"}},
         {0x1E210, "DCADCLR", get<&Ports::dataCacheLocation>, set<&Ports::dataCacheLocation>,
          {.exists = cacheAccess, .isOpen = forCacheAccess, .description = "Direct Data Cache Access Location Register"}},
         {0x1E214, "DCAICLR", get<&Ports::instructionCacheLocation>, set<&Ports::instructionCacheLocation>,

@@ -3,6 +3,8 @@
 #include "Features/CoreCacheConfiguration.h"
 #include "Memory/PMSA/PMSA.h"
 
+#include <cstring>
+
 CachesM::CachesM(kq::Component &owner, PMSA &memory, const CoreFeatures &features, const CoreCacheConfiguration &caches)
     : owner(owner)
     , memory(memory)
@@ -30,6 +32,29 @@ void CachesM::place()
         instructions = add("core0.l1icache", caches.instructionCaches[0], {.isAsked = false, .policy = {.allocatesOnWrite = false, .isAlwaysBuffered = true}});
     levels.setDataCache(0, data);
     levels.setInstructionCache(instructions);
+}
+
+std::uint32_t CachesM::readMemory(bool isData, std::uint32_t place) const
+{
+    using Attributes = qx::MemoryAttributes;
+    cache::Cache *const cache = isData ? data : instructions;
+    if (!cache)
+        return 0;
+    constexpr std::uint32_t ofLine = 1, wordInLine = 7 << 2, anySet = 0x3FF, clean = 1 << 25;
+    cache::LineStore &lines = cache->getLines();
+    const cache::Line *const line = lines.at(place >> 5 & anySet & (lines.getGeometry().sets - 1), place >> (isData ? 30 : 31));
+    if (!line || !line->isValid)
+        return line && isData && !(place & ofLine) ? clean : 0;
+    if (place & ofLine) {
+        std::uint32_t word;
+        std::memcpy(&word, lines.dataOf(*line) + (place & wordInLine), sizeof word);
+        return word;
+    }
+    const auto address = static_cast<std::uint32_t>(line->address.address());
+    const auto isCached = [&](unsigned shift) { return (line->attributes->attributes >> shift & (Attributes::ReadAllocate | Attributes::WriteAllocate)) != 0; };
+    if (!isData)
+        return 1 << 21 | address >> 11;
+    return (line->isDirty ? 0 : clean) | isCached(0) << 24 | isCached(Attributes::outerShift) << 23 | 1 << 22 | address >> 10;
 }
 
 void CachesM::reset(bool cold)

@@ -19,6 +19,8 @@ public:
     void place();
     // Null where none is modelled
     cache::Cache *getCache(bool isData) { return isData ? data : instructions; }
+    // A word of a cache's memories, at the place that DCADCLR or DCAICLR names: the state and address of a line, or of its data
+    std::uint32_t readMemory(bool isData, std::uint32_t place) const;
     void maintain(const CacheOperation &operation, std::uint32_t operand, bool isNonSecure) { levels.maintain(operation, operand, {.space = isNonSecure, .keepsData = isNonSecure && cleansForNonSecure}); }
     bool cleansForNonSecure = false; // what its software invalidates
 
