@@ -389,7 +389,11 @@ void Distributor::writeInterrupts(InterruptField field, std::uint32_t firstId, s
         value &= firstId ? ~0u : 0xFFFF0000; // software sends them, or cancels that, with the sender
     if (field == SetSenders || field == ClearSenders)
         value &= ((1u << legacyCores.size()) - 1) * 0x01010101u;
+    const auto pending = [&] { return core->readPrivateInterrupts(SetPending, 0, view); };
+    const std::uint32_t before = pending();
     core->writePrivateInterrupts(field, firstId, value, view, static_cast<std::uint32_t>(access.bits));
+    if ((field == SetSenders || field == ClearSenders) && pending() != before)
+        monitor.fire(UnitEvent::RegisterUpdated, pending(), "GICD_ISPENDR0");
 }
 
 // --- Routes

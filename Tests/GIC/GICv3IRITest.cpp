@@ -609,6 +609,11 @@ TEST_F(LegacySoftwareTest, IsToldWhomItDoesntReach)
         write(distributor + send, value | id);
         EXPECT_EQ(std::exchange(counts, {}), told) << std::hex << value;
     }
+    constexpr std::uint64_t clearSenders = 0xF10;
+    for (const unsigned updates : {1, 0}) {
+        write(distributor + clearSenders + id, 0xFF, false, 0, 1);
+        EXPECT_EQ(std::exchange(counts[2], 0), updates);
+    }
 }
 
 struct ExtendedRangesTest : GICv3IRITest {
