@@ -156,7 +156,7 @@ TEST(Pravo32, KeepsTheBitsThatItsMonitorHas)
         const char *model;
         Cp15Encoding reg;
         std::uint32_t value;
-    } cases[] = {{"QOR_Pravo-Bluvo", pmselr, 3}, {"QOR_Pravo-DabroMP", pmselr, 7}, {"QOR_Pravo-Dimor", pmselr, 0x1F}, {"QOR_Pravo-Bluvo", pmcr, 0x2039}, {"QOR_Pravo-Dimor", pmcr, 0x3039}};
+    } cases[] = {{"QOR_Pravo-Bluvo", pmselr, 3}, {"QOR_Pravo-DabroMP", pmselr, 7}, {"QOR_Pravo-Dimor", pmselr, 0x1F}, {"QOR_Pravo-Bluvo", pmcr, 0x2039}, {"QOR_Pravo-Dimor", pmcr, 0x3039}, {"QOR_Pravo-Lonka", pmcr, 0x41184039}};
     for (const auto &[model, reg, value] : cases) {
         Kernel kernel;
         kernel.set(reg, 0xFFFFFFFF);

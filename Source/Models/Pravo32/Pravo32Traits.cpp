@@ -328,7 +328,8 @@ void Pravo32Traits::identify(IdentificationValues &values, std::uint32_t midr) c
                                         &values.mmfr3, &values.isar0, &values.isar1, &values.isar2, &values.isar3, &values.isar4};
     for (std::size_t i = 0; i < identification.size(); ++i)
         *registers[i] = identification[i];
-    values.monitors = (bit == product::Lidvo ? 0x17u : bit == product::Lonka ? 0x18u : 0u) << 16;
+    if (bit & product::lidvos)
+        values.monitors = (midr & 0xFF000000) | (bit == product::Lidvo ? 0x17 : 0x18) << 16;
     values.afr0 = values.isar5 = values.pfr2 = values.mmfr4 = values.mmfr5 = values.isar6 = 0;
     // Debug of version 7 with all registers open to software, or of version 7.1. Only the latter describes itself further.
     constexpr std::uint64_t security = 0x5000, counts = 0xFFF00000, describesDevice = 1 << 15, samplesAtInstruction = 1 << 13;
