@@ -39,7 +39,7 @@ const DistributorInterruptSet::Access DistributorInterruptSet::accesses[] = {
      }},
     {Never, Never, [](const auto &i) { return i.nonSecureAccess; }, [](auto &i, std::uint8_t value, std::uint32_t) { i.nonSecureAccess = value; }, true},
     {Never, Never, [](const auto &i) -> std::uint8_t { return i.isNonMaskable && (i.isGroup1 || i.isSecureGroup1); },
-     [](auto &i, std::uint8_t value, std::uint32_t) { i.isNonMaskable = value && (i.isGroup1 || i.isSecureGroup1); }},
+     [](auto &i, std::uint8_t value, std::uint32_t) { i.isNonMaskable = i.isGroup1 || i.isSecureGroup1 ? value : i.isNonMaskable; }},
     {ToRoute, ToRoute, [](const auto &i) { return i.targets; }, [](auto &i, std::uint8_t value, std::uint32_t) { i.targets = value; }},
     {Always, Always, [](const auto &i) { return i.prohibitedClasses; }, [](auto &i, std::uint8_t value, std::uint32_t) { i.prohibitedClasses = value; }},
     {Never, Never, [](const auto &i) { return i.senders; }, [](auto &i, std::uint8_t value, std::uint32_t) { i.setSenders(i.senders | value); }},

@@ -177,6 +177,10 @@ TEST_F(NonMaskablesTest, AreOrdinaryInGroup0)
         write(frame + priorities + id, 0x80, false, 0);
         write(frame + groups + word, 0);
         EXPECT_EQ(read(frame + nonMaskables + word), 0u);
+        write(frame + nonMaskables + word, 0);
+        write(frame + groups + word, bit);
+        EXPECT_EQ(read(frame + nonMaskables + word), bit) << "what group 0 doesn't have can't be written";
+        write(frame + groups + word, 0);
         write(frame + pending + word, bit);
         makePending(better);
         EXPECT_EQ(cores[0].take(), better) << "of a higher priority than " << id;
