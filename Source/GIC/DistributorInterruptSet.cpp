@@ -79,21 +79,25 @@ bool DistributorInterruptSet::isAnyShown(InterruptField field, std::uint32_t fir
     return false;
 }
 
+bool DistributorInterruptSet::isReadable(InterruptField field, std::uint32_t id, const InterruptView &view) const
+{
+    if (!contains(id))
+        return false;
+    const Access &access = accesses[static_cast<unsigned>(field)];
+    const DistributorInterrupt &interrupt = (*this)[id];
+    const bool isAllowed = !view.nonSecure || (!access.onlySecure && (interrupt.isGroup1 || interrupt.nonSecureAccess >= access.nonSecureReads));
+    return interrupt.isImplemented && view.shows(interrupt) && isAllowed;
+}
+
 std::uint32_t DistributorInterruptSet::read(InterruptField field, std::uint32_t firstId, const InterruptView &view) const
 {
-    const Access &access = accesses[static_cast<unsigned>(field)];
-    if (view.nonSecure && access.onlySecure)
-        return 0;
     const unsigned bits = bitsOf(field);
     std::uint32_t word = 0;
     for (unsigned lsb = 0; lsb < 32; lsb += bits) {
         const std::uint32_t id = firstId + lsb / bits;
-        if (!contains(id))
+        if (!isReadable(field, id, view))
             continue;
-        const DistributorInterrupt &interrupt = (*this)[id];
-        if (!interrupt.isImplemented || !view.shows(interrupt) || (view.nonSecure && !interrupt.isGroup1 && interrupt.nonSecureAccess < access.nonSecureReads))
-            continue;
-        const std::uint8_t value = access.get(interrupt);
+        const std::uint8_t value = accesses[static_cast<unsigned>(field)].get((*this)[id]);
         const bool isShifted = view.nonSecure && field == InterruptField::Priority;
         word |= std::uint32_t{static_cast<std::uint8_t>(isShifted ? value << 1 : value)} << lsb;
     }

@@ -107,6 +107,7 @@ public:
     std::uint32_t end() const { return first + static_cast<std::uint32_t>(interrupts.size()); }
 
     // Registers have 32 bits, and the lowest field belongs to the interrupt firstId.
+    bool isReadable(InterruptField field, std::uint32_t id, const InterruptView &view) const;
     bool isAnyShown(InterruptField field, std::uint32_t firstId, const InterruptView &view) const;
     std::uint32_t read(InterruptField field, std::uint32_t firstId, const InterruptView &view) const;
     // Fields outside the written bits stay as they are.

@@ -238,7 +238,7 @@ bool Distributor::mayUsePrivate(const Redistributor *core, InterruptField field,
     if (isNonSecure && (field == Group1 || field == SecureGroup1 || field == NonSecureAccess))
         return false;
     const bool isAnyHere = !isRouted(false) && (!core || core->isAnyPrivateShown(field, firstId, {isNonSecure, !isRouted(true), true}));
-    const bool isRefused = isRouted(true) && (isNonSecure || !isAnyHere);
+    const bool isRefused = isRouted(true) && ((isNonSecure && field != Targets) || !isAnyHere);
     if (isRefused && !access.isDebugger) {
         report(SoftwareError::AccessWithOtherRouting, access.requester);
         tellOfRouting(access, isRead, std::string("GICD_") + nameOf(field) + std::to_string(access.index));

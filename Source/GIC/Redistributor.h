@@ -79,7 +79,7 @@ public:
     std::uint32_t readPrivateInterrupts(InterruptField field, std::uint32_t firstId, const InterruptView &view) const;
     void writePrivateInterrupts(InterruptField field, std::uint32_t firstId, std::uint32_t value, const InterruptView &view, std::uint32_t bits);
     bool isAnyPrivateShown(InterruptField field, std::uint32_t firstId, const InterruptView &view) const { return interrupts.isAnyShown(field, firstId, view); }
-    bool hasPrivateInterrupt(std::uint32_t id, const InterruptView &view) const { return interrupts[id].isImplemented && view.shows(interrupts[id]); }
+    bool hasPrivateInterrupt(std::uint32_t id, const InterruptView &view) const { return interrupts.isReadable(InterruptField::Targets, id, view); }
 
     // --- For the translation of devices' messages
     void setMessage(std::uint32_t id, bool pending);

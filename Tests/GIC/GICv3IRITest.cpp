@@ -549,6 +549,25 @@ TEST_F(LegacySoftwareTest, NamesCoresByABitForEach)
     EXPECT_EQ(read(distributor + targets + id), 0u) << "there are routes";
 }
 
+TEST_F(LegacySoftwareTest, ShowsNonSecureSoftwareTargetsOfWhatItMayRoute)
+{
+    constexpr std::uint64_t privateGroups = 0x80, targets = 0x800, rights = 0xE00;
+    constexpr std::uint32_t onlyNonSecureRouted = 0x20;
+    const auto readByFirst = [this](bool nonSecure) {
+        qx::MemoryAttributes attributes = this->attributes(nonSecure);
+        attributes.masterId = 0;
+        std::uint32_t value = 0;
+        EXPECT_EQ(generator.read(attributes, distributor + targets, {&value, 2}), qx::Tx_Result::Ok);
+        return value;
+    };
+    write(distributor + privateGroups, 1 << 1);
+    write(distributor + rights, 3 << 4 | 2 << 6);
+    EXPECT_EQ(readByFirst(false), 0x01010101u);
+    EXPECT_EQ(readByFirst(true), 0x00010100u);
+    write(distributor + control, onlyNonSecureRouted);
+    EXPECT_EQ(readByFirst(true), 0x00010000u);
+}
+
 // Firmware chooses groups of private interrupts before it switches routing on.
 TEST_F(LegacySoftwareTest, FindsGroupsWithTheRedistributorsToo)
 {
