@@ -564,26 +564,30 @@ void Distributor::sendLegacySGI(std::uint32_t value, const qx::RegisterAccess &a
     if (!sender)
         return monitor.fire(UnitEvent::CoreWithoutBit, "GICD_SGIR");
     const unsigned id = value & 15, filter = value >> 24 & 3;
-    if (filter == 3)
+    if (filter > Itself)
         return monitor.fire(UnitEvent::WrongSGIFilter, value, "GICD_SGIR");
-    const std::uint32_t named = filter == Listed ? value >> 16 : filter == AllOthers ? ~sender : sender, targets = named & ((1u << legacyCores.size()) - 1);
-    const bool forGroup1 = access.security == nonSecure || value >> 15 & 1;
+    const bool isNonSecure = access.security == nonSecure, forGroup1 = isNonSecure || value >> 15 & 1;
     // Cores that this software can't name are among the others all the same.
-    const bool reachesAll = filter == AllOthers && access.security == secure && control & routesNonSecure;
-    if (!targets && !reachesAll)
+    if (filter == AllOthers && !isNonSecure && control & routesNonSecure) {
+        for (const auto &core : redistributors)
+            if (core.get() != source)
+                core->receiveLegacySGIForAll(id, sender, forGroup1);
+        return;
+    }
+    const std::uint32_t all = (1u << legacyCores.size()) - 1, targets = filter == Listed ? value >> 16 & all : filter == AllOthers ? all & ~sender : sender;
+    if (!targets)
         return monitor.fire(UnitEvent::SGIWithoutTargets, value, "GICD_SGIR");
     bool isNew = false;
-    for (const auto &core : redistributors) {
-        const std::uint8_t bit = legacyBitOf(core.get());
-        if (!(bit & targets) && !(reachesAll && core.get() != source))
-            continue;
-        const bool wasPending = core->readPrivateInterrupts(InterruptField::SetPending, 0, {}) >> id & 1;
-        if (core->receiveLegacySGI(id, sender, forGroup1, access.security == nonSecure, reachesAll))
+    for (std::uint32_t left = targets; left; left &= left - 1) {
+        const unsigned target = std::countr_zero(left);
+        Redistributor &core = *legacyCores[target];
+        const bool wasPending = core.readPrivateInterrupts(InterruptField::SetPending, 0, {}) >> id & 1;
+        if (core.receiveLegacySGI(id, sender, forGroup1, isNonSecure))
             isNew |= !wasPending;
-        else if (!reachesAll)
-            monitor.fire(UnitEvent::SGIForOtherGroup, value, id, std::countr_zero(sender), std::countr_zero(bit), !forGroup1, "GICD_SGIR");
+        else
+            monitor.fire(UnitEvent::SGIForOtherGroup, value, id, std::countr_zero(sender), target, !forGroup1, "GICD_SGIR");
     }
-    if (isNew && !reachesAll && monitor.isWanted(UnitEvent::RegisterUpdated))
+    if (isNew && monitor.isWanted(UnitEvent::RegisterUpdated))
         monitor.fire(UnitEvent::RegisterUpdated, readInterrupts(InterruptField::SetPending, 0, {.isDebugger = true}), "GICD_ISPENDR0");
 }
 

@@ -483,21 +483,26 @@ void Redistributor::receiveSGI(std::uint32_t id, unsigned reg, bool isNonSecure)
     interruptChanged(id);
 }
 
-bool Redistributor::receiveLegacySGI(std::uint32_t id, std::uint8_t sender, bool forGroup1, bool isNonSecure, bool isForAll)
+bool Redistributor::receiveLegacySGI(std::uint32_t id, std::uint8_t sender, bool forGroup1, bool isNonSecure)
 {
     DistributorInterrupt &interrupt = interrupts[id];
-    if (interrupt.isGroup1 != forGroup1 && !(isNonSecure && interrupt.nonSecureAccess)) {
-        if (isForAll)
-            monitor.fire(UnitEvent::LegacySGIDropped, id, interrupt.isEnabled || configuration.alwaysEnablesSoftwareInterrupts, interrupt.isGroup1, interrupt.isGroup1 || interrupt.isSecureGroup1,
-                         isNonSecure, interrupt.nonSecureAccess);
+    if (interrupt.isGroup1 != forGroup1 && !(isNonSecure && interrupt.nonSecureAccess))
         return false;
-    }
     if (isLegacySGI(id))
         interrupt.setSenders(interrupt.senders | sender);
     else
         interrupt.isLatched = true;
     interruptChanged(id);
     return true;
+}
+
+// Secure software has the rights of the software that it sends for.
+void Redistributor::receiveLegacySGIForAll(std::uint32_t id, std::uint8_t sender, bool forGroup1)
+{
+    const DistributorInterrupt &interrupt = interrupts[id];
+    if (!receiveLegacySGI(id, sender, forGroup1, forGroup1))
+        monitor.fire(UnitEvent::LegacySGIDropped, id, interrupt.isEnabled || (isLegacySGI(id) && configuration.alwaysEnablesSoftwareInterrupts), interrupt.isGroup1,
+                     interrupt.isGroup1 || interrupt.isSecureGroup1, forGroup1, interrupt.nonSecureAccess);
 }
 
 // --- Messages

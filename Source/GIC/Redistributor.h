@@ -74,7 +74,8 @@ public:
     // A core has written one of the registers for software-generated interrupts.
     void receiveSGI(std::uint32_t id, unsigned reg, bool isNonSecure);
     // False when it is for another group.
-    bool receiveLegacySGI(std::uint32_t id, std::uint8_t sender, bool forGroup1, bool isNonSecure, bool isForAll);
+    bool receiveLegacySGI(std::uint32_t id, std::uint8_t sender, bool forGroup1, bool isNonSecure);
+    void receiveLegacySGIForAll(std::uint32_t id, std::uint8_t sender, bool forGroup1);
     // Private interrupts, as software of version 2 finds them in the distributor
     std::uint32_t readPrivateInterrupts(InterruptField field, std::uint32_t firstId, const InterruptView &view) const;
     void writePrivateInterrupts(InterruptField field, std::uint32_t firstId, std::uint32_t value, const InterruptView &view, std::uint32_t bits);

@@ -639,6 +639,17 @@ TEST_F(LegacySoftwareTest, IsToldWhomItDoesntReach)
     }
 }
 
+TEST_F(LegacySoftwareTest, SendsToAllOthersWhatNonSecureSoftwareMightSend)
+{
+    constexpr std::uint64_t send = 0xF00, rights = 0xE00;
+    constexpr std::uint32_t id = 5, group1 = 1 << 15, toOthers = 1 << 24, nonSecureIsRouted = 0x23;
+    write(distributor + rights, 1 << 2 * id, false, 2, 1);
+    write(distributor + enables, 1 << id, false, 2, 1);
+    write(distributor + control, nonSecureIsRouted);
+    write(distributor + send, toOthers | group1 | id, false, 2, 0);
+    EXPECT_EQ(cores[1].offered, id);
+}
+
 struct ExtendedRangesTest : GICv3IRITest {
     ExtendedRangesTest() : GICv3IRITest({{"extended-spi-count", "64"}, {"extended-ppi-count", "32"}, {"MSI_NS-frame0-min-SPI", "64"}, {"MSI_NS-frame0-max-SPI", "95"}, {"MSI_NS-frame0-base", "0x300000"}}) {}
 };
