@@ -588,7 +588,7 @@ void Distributor::sendLegacySGI(std::uint32_t value, const qx::RegisterAccess &a
             monitor.fire(UnitEvent::SGIForOtherGroup, value, id, std::countr_zero(sender), target, !forGroup1, "GICD_SGIR");
     }
     if (isNew && monitor.isWanted(UnitEvent::RegisterUpdated))
-        monitor.fire(UnitEvent::RegisterUpdated, readInterrupts(InterruptField::SetPending, 0, {.isDebugger = true}), "GICD_ISPENDR0");
+        monitor.fire(UnitEvent::RegisterUpdated, readSent({}), "GICD_ISPENDR0");
 }
 
 std::uint8_t Distributor::legacyBitOf(const Redistributor *core) const

@@ -158,6 +158,7 @@ private:
     bool mayUsePrivate(const Redistributor *core, InterruptField field, std::uint32_t firstId, const qx::RegisterAccess &access, bool isRead) const;
     bool hasField(InterruptField field, std::uint32_t firstId) const;
     InterruptView viewOfShared(InterruptField, bool isNonSecure) const;
+    std::uint32_t readSent(qx::RegisterAccess access);
     void tellOfRouting(const qx::RegisterAccess &access, bool isRead, const std::string &reg) const;
     void tellOfUpdate(InterruptField field, std::uint32_t id) const;
     void tellOfReset();

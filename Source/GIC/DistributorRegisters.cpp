@@ -387,13 +387,20 @@ void Distributor::writeInterrupts(InterruptField field, std::uint32_t firstId, s
         value = field == Enable ? value | 0xFFFF : value & 0xFFFF0000;
     if (field == SetPending || field == ClearPending)
         value &= firstId ? ~0u : 0xFFFF0000; // software sends them, or cancels that, with the sender
-    if (field == SetSenders || field == ClearSenders)
+    const bool changesSenders = field == SetSenders || field == ClearSenders, isFollowed = changesSenders && monitor.isWanted(UnitEvent::RegisterUpdated);
+    if (changesSenders)
         value &= ((1u << legacyCores.size()) - 1) * 0x01010101u;
-    const auto pending = [&] { return core->readPrivateInterrupts(SetPending, 0, view); };
-    const std::uint32_t before = pending();
+    const std::uint32_t before = isFollowed ? readSent(access) : 0;
     core->writePrivateInterrupts(field, firstId, value, view, static_cast<std::uint32_t>(access.bits));
-    if ((field == SetSenders || field == ClearSenders) && pending() != before)
-        monitor.fire(UnitEvent::RegisterUpdated, pending(), "GICD_ISPENDR0");
+    if (isFollowed && readSent(access) != before)
+        monitor.fire(UnitEvent::RegisterUpdated, readSent(access), "GICD_ISPENDR0");
+}
+
+// What cores have sent each other is pending, as they find it in GICD_ISPENDR0.
+std::uint32_t Distributor::readSent(qx::RegisterAccess access)
+{
+    access.isDebugger = true;
+    return readInterrupts(InterruptField::SetPending, 0, access);
 }
 
 // --- Routes

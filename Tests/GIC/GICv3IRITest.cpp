@@ -650,6 +650,26 @@ TEST_F(LegacySoftwareTest, SendsToAllOthersWhatNonSecureSoftwareMightSend)
     EXPECT_EQ(cores[1].offered, id);
 }
 
+TEST_F(LegacySoftwareTest, ShowsTraceToolsWhatIsPendingBySending)
+{
+    constexpr std::uint64_t send = 0xF00, clearSenders = 0xF10, setSenders = 0xF20;
+    constexpr std::uint32_t toItself = 2 << 24;
+    kq::OskiMap interfaces;
+    gic->populateOskiMap(interfaces, "");
+    std::vector<std::uint64_t> told;
+    const kq::TraceListener listener(*tracesOf(*interfaces.at("gic.rd_tl")).FindTraceSource("GICv3_RegUpdated32"), [&](const kq::TraceEvent &event) {
+        EXPECT_EQ(event.text("REG_NAME"), "GICD_ISPENDR0");
+        told.push_back(event.number("VALUE"));
+    });
+    for (unsigned time = 0; time < 2; ++time) {
+        write(distributor + setSenders, 0x0300, false, 2, 0);
+        write(distributor + send, toItself | 5, false, 2, 0);
+    }
+    write(distributor + clearSenders, 0x0100, false, 2, 0);
+    write(distributor + clearSenders, 0x0200, false, 2, 0);
+    EXPECT_EQ(told, (std::vector<std::uint64_t>{0x02, 0x22, 0x20}));
+}
+
 struct ExtendedRangesTest : GICv3IRITest {
     ExtendedRangesTest() : GICv3IRITest({{"extended-spi-count", "64"}, {"extended-ppi-count", "32"}, {"MSI_NS-frame0-min-SPI", "64"}, {"MSI_NS-frame0-max-SPI", "95"}, {"MSI_NS-frame0-base", "0x300000"}}) {}
 };
