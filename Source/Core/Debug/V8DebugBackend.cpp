@@ -112,7 +112,7 @@ void V8DebugBackend::reset(bool powerOn)
     const bool isResetCaught = features.isClassic ? isVectorCaught && isHaltingEnabled() : *caughtEvents & Reset;
     if (isVectorCaught && !halts && areDebugExceptionsEnabled())
         core.catchVector();
-    const std::uint32_t requested = features.isClassic && !powerOn ? pendingEvents & Request : 0; // of a core that was held
+    const std::uint32_t requested = features.isClassic && !powerOn ? pendingEvents & (Request | InputRequest) : 0; // of a core that was held
     pendingEvents = (isResetCaught ? +Reset : 0u) | (eventControl & HaltingStep) | requested;
     hasSampled = false;
     if (powerOn) {

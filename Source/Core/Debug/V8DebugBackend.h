@@ -56,7 +56,8 @@ public:
 
     // --- What the platform says, and hears
     enum class Input { Enable, SecureEnable, NonInvasiveEnable, SecureNonInvasiveEnable, RealmEnable, RootEnable, HaltRequest, RestartRequest,
-                       HypEnable, HypNonInvasiveEnable }; // of real-time cores without AArch64
+                       HypEnable, HypNonInvasiveEnable, // of real-time cores without AArch64
+                       OutsideAccess, SoftwareAccess }; // before version 8: the bus is an external debugger's, and software may use it
     void setInput(Input input, bool asserted);
     struct {
         kq::Signal halted, channelInterrupt, received, sent; // "dbgack", "commirq", "commrx", "commtx"
@@ -162,7 +163,7 @@ public:
     bool isLocked() const { return osLocked; }
     bool isDoubleLocked() const;
     bool isPowered() const;
-    bool isOpenToSoftware = true; // as the platform says; before version 8
+    bool isOpenToSoftware = true, isUsedFromOutside = false; // as the platform says; before version 8
     std::uint32_t getOSLSR() const; // also tells how the registers can be saved
     DebugStateSaver saver{*this};
     // The first version 7 keeps everybody from most registers while they are locked, and after a loss of power until somebody has
@@ -307,6 +308,7 @@ private:
     void reportPoint(DebugEvent event, std::uint32_t number);
 
     // --- Halting
+    void noteHaltRequest();
     std::optional<DebugEvent> findHaltRequest() const;
     void halt(DebugEvent event);
     void restart();
@@ -388,7 +390,7 @@ private:
              hypInvasive = false, hypNonInvasive = false;
     } authentication; // input signals
 
-    enum EventBits : std::uint32_t { OsUnlock = 1, Reset = 2, HaltingStep = 4, Exception = 8, Request = 16 }; // of EDECR and EDESR
+    enum EventBits : std::uint32_t { OsUnlock = 1, Reset = 2, HaltingStep = 4, Exception = 8, Request = 16, InputRequest = 32 }; // of EDECR and EDESR, but for the last ones
     enum TransferBits : std::uint32_t { // of EDSCR, for the debugger alone
         InstructionOverrun = 1u << 28,
         HasAdvanced = 1u << 25,

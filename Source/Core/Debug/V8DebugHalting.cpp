@@ -20,6 +20,7 @@
 namespace {
 
 constexpr unsigned haltingDebug = 14, softwareAccess = 21; // EDSCR.HDE and TDA
+constexpr std::uint8_t haltRequestChanged = 5; // to trace tools
 constexpr std::uint32_t error = 1 << 6, undefinedInstruction = 1 << 8, receiveOverrun = 1 << 27, transmitUnderrun = 1 << 26;
 // Of the status that software sees too
 constexpr std::uint32_t sharedStatus = 0xECE84040, controlFields = 0x00E04000, extendedSamples = 1 << 19;
@@ -112,14 +113,17 @@ void V8DebugBackend::reportChanges()
 
 void V8DebugBackend::setInput(Input input, bool asserted)
 {
-    constexpr std::uint8_t traceNumbers[] = {4, 6, 7, 10, 17, 18, 5, 13, 14, 15};
+    constexpr std::uint8_t traceNumbers[] = {4, 6, 7, 10, 17, 18, haltRequestChanged, 13, 14, 15, 11, 12};
     bool *const levels[] = {&authentication.invasive, &authentication.secureInvasive, &authentication.nonInvasive, &authentication.secureNonInvasive,
                             &authentication.realm, &authentication.root, &haltRequested, &restartInput,
-                            &authentication.hypInvasive, &authentication.hypNonInvasive};
+                            &authentication.hypInvasive, &authentication.hypNonInvasive, &isUsedFromOutside, &isOpenToSoftware};
     const auto number = static_cast<std::size_t>(input);
     const bool wasHoldWanted = isHoldWanted();
     if (std::exchange(*levels[number], asserted) != asserted)
         events.fire(traceNumbers[number], asserted);
+    if (input >= Input::OutsideAccess)
+        return; // the core doesn't notice
+    noteHaltRequest();
     updateHold(wasHoldWanted);
     // A pulse is enough.
     restartRequested |= input == Input::RestartRequest && asserted && core.isHalted;
@@ -271,6 +275,16 @@ void V8DebugBackend::contextChanged()
 
 // --- Halting and going on
 
+// Before version 8, a request of the platform halts the core once, however short or long it is.
+void V8DebugBackend::noteHaltRequest()
+{
+    if (!features.isClassic || !haltRequested || !isHaltingAllowed())
+        return;
+    haltRequested = false;
+    pendingEvents |= InputRequest;
+    events.fire(haltRequestChanged, false);
+}
+
 std::optional<DebugEvent> V8DebugBackend::findHaltRequest() const
 {
     const bool isCaught = reportedEvent == DebugEvent::ExceptionCatch || isLevelCaught();
@@ -298,6 +312,7 @@ void V8DebugBackend::requestHalt()
 
 bool V8DebugBackend::takeHaltRequest()
 {
+    noteHaltRequest();
     const std::optional<DebugEvent> event = findHaltRequest();
     if (!event || core.isHalted) {
         reportedEvent.reset(); // a catch behind a step that software takes

@@ -168,11 +168,18 @@ void DebugPorts::onInput(std::uint32_t kind, kq::Signal::State level)
         unit.registers->debug.setInput(inputPorts[kind].input, level == kq::Signal::Set);
 }
 
+void DebugPorts::onOutside(kq::Signal::State level)
+{
+    isFromOutside = level == kq::Signal::Set;
+    for (const Unit &unit : units)
+        unit.registers->debug.setInput(Input::OutsideAccess, isFromOutside);
+}
+
 void DebugPorts::onSoftware(kq::Signal::State level)
 {
     isOpenToSoftware = level == kq::Signal::Set;
     for (const Unit &unit : units)
-        unit.registers->debug.isOpenToSoftware = isOpenToSoftware;
+        unit.registers->debug.setInput(Input::SoftwareAccess, isOpenToSoftware);
 }
 
 void DebugPorts::onReset(std::uint32_t core, kq::Signal::State level)
@@ -199,7 +206,7 @@ void DebugPorts::serialize(cp::SerializationInterface &serializer)
         unit.registers->serialize(serializer);
         unit.isHalted = unit.core->isHalted;
     });
-    serializer.field("is_debugged_from_outside", &isFromOutside);
+    fieldBy(serializer, "is_debugged_from_outside", isFromOutside, [this](bool isOutside) { onOutside(isOutside ? kq::Signal::Set : kq::Signal::Clear); });
     fieldBy(serializer, "is_debugged_by_software", isOpenToSoftware, [this](bool isOpen) { onSoftware(isOpen ? kq::Signal::Set : kq::Signal::Clear); });
     serializer.field("trigger_value", &triggerValue);
 }

@@ -48,7 +48,7 @@ private:
     void onReset(std::uint32_t core, kq::Signal::State level);
     void onResetOfAll(kq::Signal::State level);
     void onHalted(std::uint32_t core, kq::Signal::State level);
-    void onOutside(kq::Signal::State level) { isFromOutside = level == kq::Signal::Set; }
+    void onOutside(kq::Signal::State level);
     void onSoftware(kq::Signal::State level);
     template <class Transaction>
     qx::Tx_Result access(const Transaction &transaction, bool isDebugger);
