@@ -156,25 +156,28 @@ TEST(Transactions, LeaveNothingBehindWhenTheyFail)
 TEST(Transactions, TellThatAWatchpointEndedThem)
 {
     constexpr SysRegEncoding osLock{2, 0, 1, 0, 4}, monitorDebug{2, 0, 0, 2, 2}, watchValue{2, 0, 0, 0, 6}, watchControl{2, 0, 0, 0, 7};
-    constexpr std::uint64_t debugsKernel = 1 << 13 | 1 << 15, allAccesses = 1 | 3 << 1 | 3 << 3 | 0xFF << 5;
-    TransactionalProgram program;
-    program.set(osLock, 0);
-    program.set(monitorDebug, debugsKernel);
-    program.set(watchValue, place + 8);
-    program.set(watchControl, allAccesses);
-    program.word(0xD50348FF); // msr daifclr, #8
-    program.isb();
-    program.start(5);
-    const std::uint64_t check = program.here();
-    program.branchIfZero(5, check + 0x100);
-    program.exitBehindFailure(22);
-    program.at(check + 0x100);
-    program.mov(3, 99);
-    program.store(3, 4);
-    program.addConstant(7, 4, 8);
-    program.load(7, 7);
-    program.exit(3);
-    EXPECT_EQ(outcome(program), std::to_string(5 + 7 + 128));
+    constexpr std::uint64_t debugsKernel = 1 << 13 | 1 << 15, haltsCore = 1 << 14, allAccesses = 1 | 3 << 1 | 3 << 3 | 0xFF << 5;
+    for (const std::uint64_t kind : {debugsKernel, haltsCore}) { // neither happens to a transaction
+        TransactionalProgram program;
+        program.set(osLock, 1);
+        program.set(monitorDebug, kind);
+        program.set(osLock, 0);
+        program.set(watchValue, place + 8);
+        program.set(watchControl, allAccesses);
+        program.word(0xD50348FF); // msr daifclr, #8
+        program.isb();
+        program.start(5);
+        const std::uint64_t check = program.here();
+        program.branchIfZero(5, check + 0x100);
+        program.exitBehindFailure(22);
+        program.at(check + 0x100);
+        program.mov(3, 99);
+        program.store(3, 4);
+        program.addConstant(7, 4, 8);
+        program.load(7, 7);
+        program.exit(3);
+        EXPECT_EQ(outcome(program, {{"enable_debug_auth_signals_config", "0"}}), std::to_string(5 + 7 + 128)) << kind;
+    }
 }
 
 // Each core reads a counter and writes it back, one higher: none of 2,000 is lost, though a turn ends in between now and then.

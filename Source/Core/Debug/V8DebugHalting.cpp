@@ -222,7 +222,7 @@ void V8DebugBackend::reportPoint(DebugEvent event, std::uint32_t number)
 {
     constexpr std::uint8_t hitWatchpoint = 1, hitBreakpoint = 2;
     events.fire(event == DebugEvent::Watchpoint ? hitWatchpoint : hitBreakpoint, number);
-    if (!isHaltingEnabled() || !haltsFor(event))
+    if (core.transactionDepth || !isHaltingEnabled() || !haltsFor(event)) // a transaction fails instead
         setMethodOfEntry(event);
 }
 
