@@ -341,6 +341,7 @@ private:
     void storeElement(const Access &, Reg rt, const Address &);
     void loadElementValue(HostRegister to, Reg from);
     void storeElementValue(Reg to, HostRegister from);
+    void placeElementValue(Reg to, HostRegister from); // without a word to trace tools
     void transferElements(bool isStore, DataAccessKind, std::uint32_t size, std::initializer_list<Reg> registers, Address,
                           bool isOrdered = false);
     bool transferPairInPlace(bool isStore, std::uint32_t size, Reg first, Reg second, Address, std::uint32_t flags);

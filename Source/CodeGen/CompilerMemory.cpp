@@ -272,10 +272,14 @@ void Compiler::storeElementValue(Reg to, HostRegister from)
         store(to, from);
         return;
     }
-    if (isFpTraced()) {
+    if (isFpTraced())
         writeTracedRegister(to, from);
-        return;
-    }
+    else
+        placeElementValue(to, from);
+}
+
+void Compiler::placeElementValue(Reg to, HostRegister from)
+{
     if (!isA64()) {
         const unsigned bytes = guest::isInClass(to.id, guest::s0) ? 4 : 8;
         code.mov(element(to, bytes), from.as(bytes));

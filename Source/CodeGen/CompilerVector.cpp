@@ -728,7 +728,7 @@ void Compiler::vectorAcrossLanes(VectorTwoSource operation, VectorForm form, Reg
         }
         code.movq(rcx, xmm0);
         code.movzx(rcx, rcx.as(1u << size));
-        storeElementValue(rd, rcx);
+        trace.storeElement(rd, rcx);
     };
     const HostCalculation *row = form.shape == VectorShape::Same ? findHostCalculation(operation, form) : nullptr;
     if (!row) {

@@ -326,7 +326,7 @@ void Compiler::chooseFloat(VectorTwoSource operation, const VectorForm &form, Re
             checkResults(xmm0, elementBytes, bytes, Zeros::Exact, fails);
         code.movq(rcx, xmm0);
         code.movzx(rcx, rcx.as(elementBytes));
-        storeElementValue(rd, rcx);
+        placeElementValue(rd, rcx);
     });
 }
 

@@ -48,7 +48,7 @@ void Compiler::vectorElementToRegister(Reg rd, Reg rn, std::uint32_t size, bool 
         code.movsx(rcx, vectorElement(rn, size, index));
     else
         code.movzx(rcx, vectorElement(rn, size, index));
-    storeElementValue(rd, rcx);
+    trace.storeElement(rd, rcx);
 }
 
 // --- Bytes
@@ -250,7 +250,7 @@ void Compiler::vectorLoadStoreMultiple(bool quad, Reg rt, Reg rn, Reg rm, std::u
                 code.movdqu(isLoad ? place : inBuffer, xmm0);
             } else if (isLoad) {
                 code.mov(rcx, inBuffer);
-                storeElementValue(reg, rcx);
+                trace.storeElement(reg, rcx);
             } else {
                 code.mov(rcx, place);
                 code.mov(inBuffer, rcx);

@@ -37,6 +37,8 @@ public:
                                        compiler.core(), first, count, writtenBytes);
             });
     }
+    // Stores an element as the whole destination, of which trace tools hear here already.
+    void storeElement(Reg to, HostRegister from) const { count ? compiler.placeElementValue(to, from) : compiler.storeElementValue(to, from); }
     VectorTrace(const VectorTrace &) = delete;
     VectorTrace &operator=(const VectorTrace &) = delete;
 

@@ -118,6 +118,24 @@ TEST(GuestTrace, TellsToolsThatAskWhatAllRegistersHold)
     EXPECT_TRUE(ask(wide, "CORE_REGS", "PHYS_ID").empty()) << "not in AArch64";
 }
 
+TEST(GuestTrace, TellsOnceOfAnElementThatFillsARegister)
+{
+    GuestProgram program;
+    program.mov(1, 0x1000);
+    for (const std::uint32_t instruction : {0x5E0C0401, 0x0E303802, 0x0E31B803, 0x0C407824}) // mov s1, v0.s[1]; saddlv h2, v0.8b; addv b3, v0.8b; ld1 {v4.2s}, [x1]
+        program.word(instruction);
+    program.exit(1);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    std::vector<std::uint64_t> written;
+    const auto record = [&](const host::TraceEvent &event) { written.push_back(event.number("ID")); };
+    auto &registry = machine.getCore().getTraceRegistry();
+    const host::TraceListener single(*registry.FindTraceSource("DOVO_S_REGS"), record), twice(*registry.FindTraceSource("DOVO_D_REGS"), record),
+        whole(*registry.FindTraceSource("DOVO_Q_REGS"), record);
+    machine.run(1000);
+    EXPECT_EQ(written, (std::vector<std::uint64_t>{1, 2, 3, 4}));
+}
+
 TEST(GuestTrace, TellsWhichBranchesHaveAConditionWhereverTheyLead)
 {
     AArch32Kernel kernel;
