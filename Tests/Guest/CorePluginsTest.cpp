@@ -474,6 +474,26 @@ TEST(CorePlugins, ChangeWhatRegistersSay)
     EXPECT_EQ(run("QOR_Pravo-Dimor", refused), static_cast<int>(Pravo32Kernel::undefined));
 }
 
+TEST(CorePlugins, ChangeRegistersThatAProgramUsesAlready)
+{
+    struct Increment : kq::RegisterInterceptor {
+        std::uint64_t read(std::uint64_t value) override { return value + 1; }
+    } increment;
+    Plugin<Supervisor> plugin;
+    GuestProgram program;
+    program.set(tpidrEL1, 5);
+    const std::uint64_t loop = program.here();
+    program.mrs(6, tpidrEL1);
+    program.branch(loop);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+    machine.run(1000);
+    EXPECT_TRUE(Supervisor::latest->core.interceptRegister({"TPIDR_EL1", tpidrEL1.op0, tpidrEL1.op1, tpidrEL1.crn, tpidrEL1.crm, tpidrEL1.op2, 1}, increment));
+    machine.run(1000);
+    EXPECT_EQ(machine.getCore().getState().readRegisterByIndex(6), 6u);
+}
+
 TEST(CorePlugins, AddCoprocessorsToSmallCores)
 {
     constexpr unsigned usageFault = 6, noCoprocessor = 8;

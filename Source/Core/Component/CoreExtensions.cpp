@@ -281,7 +281,7 @@ void CoreExtensions::factoryAvailable(Plugin *plugin)
 {
     if (kq::CoreExtension *const extension = plugin->create(*this))
         extensions.push_back({plugin, extension});
-    core.requestCodeCacheFlush(); // it may use a register that didn't exist
+    core.requestCodeCacheFlush(); // it may execute instructions that are translated already
 }
 
 bool CoreExtensions::execute(std::uint32_t size)
@@ -413,6 +413,13 @@ SystemRegisterAccessControl *CoreExtensions::fromLevel(unsigned level) const
     return fromLevel[std::min<std::size_t>(level, 3)];
 }
 
+// Translated code knows what they were.
+bool CoreExtensions::registersChanged()
+{
+    core.requestCodeCacheFlush();
+    return true;
+}
+
 bool CoreExtensions::addRegister(const ExtensionRegisterName &name, kq::ExtensionRegister &reg)
 {
     if (!registers)
@@ -433,7 +440,7 @@ bool CoreExtensions::addRegister(const ExtensionRegisterName &name, kq::Extensio
     for (const auto &[encoding, bit] : trapped)
         if (ruvel && ruvel->fineGrainedTraps && encoding.key() == keyOf(name))
             ruvel->fineGrainedTraps->makeRule(FineGrainedTraps::Reads, FineGrainedTraps::Writes, bit, true);
-    return true;
+    return registersChanged();
 }
 
 bool CoreExtensions::addCoprocessorRegister(const CoprocessorRegisterName &name, kq::ExtensionRegister &reg)
@@ -450,7 +457,7 @@ bool CoreExtensions::addCoprocessorRegister(const CoprocessorRegisterName &name,
         if (place.isTaken())
             return refuse("add", name, "register already exists");
         place.add(std::make_shared<AddedCoprocessorRegister<Value>>(fromLevel(name.lowestLevel), reg));
-        return true;
+        return registersChanged();
     };
     return name.bits == 64 ? add(CoprocessorPlace<std::uint64_t>(*registers, name)) : add(CoprocessorPlace<std::uint32_t>(*registers, name));
 }
@@ -461,7 +468,7 @@ bool CoreExtensions::interceptRegister(const ExtensionRegisterName &name, kq::Re
         return refuse("intercept", name, "register does not exist");
     const auto intercepted = std::make_shared<InterceptedRegister>(interceptor);
     intercepted->own = registers->replaceRuvelRegister(keyOf(name), intercepted);
-    return true;
+    return registersChanged();
 }
 
 bool CoreExtensions::interceptCoprocessorRegister(const CoprocessorRegisterName &name, kq::RegisterInterceptor &interceptor)
@@ -470,7 +477,7 @@ bool CoreExtensions::interceptCoprocessorRegister(const CoprocessorRegisterName 
         if (!place.isTaken())
             return refuse("intercept", name, "register does not exist");
         place.intercept(interceptor);
-        return true;
+        return registersChanged();
     };
     if (!registers)
         return refuse("intercept", name, "register does not exist");
