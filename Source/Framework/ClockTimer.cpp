@@ -21,6 +21,8 @@ public:
     void frequencyChanged(v1_scheduler::FrequencySource *) override { timer.frequencyChanged(); }
     void frequencySourceGone(v1_scheduler::FrequencySource *) override { timer.clockGone(); }
 
+    bool isSetAnew = false; // since its owner was called
+
 private:
     ClockTimerBase &timer;
     const std::string name;
@@ -71,6 +73,7 @@ std::uint64_t ClockTimerBase::takeChunk(std::uint64_t ticks)
 
 void ClockTimerBase::start(std::uint64_t ticks)
 {
+    events->isSetAnew = true;
     pending = false;
     if (source)
         cachedHz = source->getFrequencyHz(); // which may have changed before this timer is told
@@ -88,7 +91,10 @@ void ClockTimerBase::start(std::uint64_t ticks)
 
 std::uint64_t ClockTimerBase::timerFired()
 {
+    events->isSetAnew = false;
     const std::uint64_t ticks = carryTicks ? carryTicks : callUserCallback();
+    if (events->isSetAnew) // that counts, whatever the owner returns
+        return hostTimer->remaining();
     if (ticks && (cachedHz == 0 || !source)) {
         carryTicks = 0;
         pendingTicks = ticks;

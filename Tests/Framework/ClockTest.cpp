@@ -144,6 +144,28 @@ TEST_F(Clocks, LongIntervalsEndInOneCall)
     EXPECT_EQ(owner.calls, 1);
 }
 
+TEST_F(Clocks, TimerCanBeSetByItsOwnCallback)
+{
+    divider.setRate(1000000, 1);
+    struct Watchdog {
+        kq::ClockTimer64 timer;
+        int calls = 0;
+        std::uint64_t expired()
+        {
+            if (++calls == 1)
+                timer.set(3'000'000'000);
+            return 0;
+        }
+    } watchdog{{"top:timer", &simulation}};
+    watchdog.timer.timerCallback.signal.addBehaviour<&Watchdog::expired>(&watchdog);
+    kq::connectPorts(divider.clkOut(), watchdog.timer.findPort("clk_in"));
+    watchdog.timer.set(1'000'000);
+    simulation.pass(3000);
+    EXPECT_EQ(watchdog.calls, 1);
+    simulation.pass(2);
+    EXPECT_EQ(watchdog.calls, 2);
+}
+
 TEST_F(Clocks, TimerKeepsItsTicksInACheckpoint)
 {
     kq::ClockTimer timer("top:timer", &simulation);
