@@ -1241,6 +1241,8 @@ TEST(RProfile8, DescribesProductsInTheirRegisters)
         {"QOR_PravoLurvox1", "a memory that isn't there", memoryB, 0, {{"cpu0.tcm.b.size", "0"}}},
         {"QOR_PravoLurvox1", "a port of 4 MB", lowLatencyPort, 0x40000000 | 13 << 2, port},
         {"QOR_Pravo-Lyskox1", "a port of 16 MB, with a code that stands for smaller ones, too", lowLatencyPort, 0x40000000 | 14 << 2, largePort},
+        {"QOR_Sarnv8-R_MP", "a second auxiliary register", {1, 0, 0, 3}, 0x1234, {}, 0x1234},
+        {"QOR_Sarnv8-R_MP", "one of the hypervisor", {1, 4, 0, 3}, 0x1234, {}, 0x1234},
     };
     for (const auto &[model, name, reg, value, settings, written] : cases) {
         Kernel kernel;

@@ -193,7 +193,7 @@ private:
         features.invalidationNeedsStage2Write = cluster.getBool("dcimva_requires_s2_write_permissions");
         features.hasWideCacheIndex = options.is(Options::V8_3) && cluster.getBool("has_ccidx");
         features.hasSecondCacheSize = features.hasWideCacheIndex && (options.max32BitEL >= 1 || !cluster.getBool("undef_ccsidr2_access_for_unimplemented_aarch32"));
-        features.hasActlr2 = cluster.getBool("has_actlr2") || options.is(Options::V8_2);
+        features.hasActlr2 = cluster.getBool("has_actlr2") || options.is(Options::V8_2) || options.isVersion8R;
         features.implementationDefinedIsZero = cluster.getUint32("imp_def_functionality_behaviour") == 1;
         features.el0HasImplementationDefined = cluster.getBool("el0_can_access_imp_def_functionality");
         features.tidcpTrapsEl0 = cluster.getBool("tidcp_traps_el0_undef_imp_def");
