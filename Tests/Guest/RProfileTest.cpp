@@ -1254,6 +1254,21 @@ TEST(RProfile8, DescribesProductsInTheirRegisters)
     }
 }
 
+TEST(RProfile8, HasNoShortVectors)
+{
+    constexpr std::uint32_t lengthAndStride = 0x370000, roundsDown = 2 << 22;
+    Kernel kernel;
+    kernel.set({1, 0, 0, 2}, 0xF << 20); // CPACR
+    kernel.isb();
+    kernel.mov(0, 1 << 30);
+    kernel.word(0xEEE80A10); // vmsr fpexc, r0
+    kernel.mov(0, lengthAndStride | roundsDown);
+    kernel.word(0xEEE10A10); // vmsr fpscr, r0
+    kernel.word(0xEEF14A10); // vmrs r4, fpscr
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcomeOn("QOR_Sarnv8-R_MP"), std::to_string(roundsDown));
+}
+
 // One interrupt comes from the platform, and one from the core's own timer.
 TEST(RProfile8, BringsAnInterruptController)
 {

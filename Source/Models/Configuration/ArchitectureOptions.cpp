@@ -17,7 +17,7 @@ ArchitectureOptions::ArchitectureOptions(const kq::ParameterMap &parameters, kq:
     readVersions(parameters, reporter);
     readExceptionLevels(parameters, reporter);
 
-    physicalAddressBits = isVersion8R && !isRealTimeAArch64 ? 32 : parameters.getUint32("PA_SIZE");
+    physicalAddressBits = isRealTimeAArch32() ? 32 : parameters.getUint32("PA_SIZE");
     const std::uint32_t mixedEndian = parameters.getUint32("mixed_endian");
     mixedEndianLevel = mixedEndian == 1 ? 3 : mixedEndian == 2 ? 0 : -1;
 

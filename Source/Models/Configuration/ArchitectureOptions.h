@@ -24,6 +24,7 @@ struct ArchitectureOptions {
 
     const bool isVersion8R;                 // protection units of EL1 and of EL2
     const bool isRealTimeAArch64;           // the same in AArch64 alone, which began with version 8.4
+    bool isRealTimeAArch32() const { return isVersion8R && !isRealTimeAArch64; }
     bool hasEL2 = true;
     bool hasEL3 = true;
     bool hasSecureEL2 = false;

@@ -631,7 +631,7 @@ private:
             features.fpscrMask = 0xF7F7009F;
         }
         features.tracesMergedVectors = cluster.getBool("trace_full_simd_reg_with_nep");
-        if (cluster.getBool("fpcr_short_vector_raz"))
+        if (cluster.getBool("fpcr_short_vector_raz") || options.isRealTimeAArch32())
             features.fpscrMask &= ~0x370000u;
         if (options.max32BitEL < 0)
             features.fpscrMask &= 0x0FFFFFFF;
