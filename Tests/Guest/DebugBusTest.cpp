@@ -256,6 +256,32 @@ TEST(DebugBus, SoftwareUnlocksRegistersBeforeItChangesThem)
     }
 }
 
+TEST(DebugBus, LocksTheRegistersOfSomeCoresOnlyForWhomTheyAllowToDebugThem)
+{
+    using enum qx::Tx_Result;
+    const struct {
+        const char *model;
+        host::Settings settings;
+        qx::Tx_Result withoutPermission;
+    } cases[] = {
+        {"QOR_Sarnv8-A_MP", {}, Ok},
+        {"QOR_Sarnv8-A_MP", {{"external_oslar_access_disabled_by_authentication", "1"}}, SlaveError},
+        {"QOR_Sarnv8-R_MP", {}, SlaveError},
+    };
+    for (const auto &[model, settings, withoutPermission] : cases) {
+        host::Machine machine(model, settings);
+        BusDebugger debugger(machine);
+        for (const bool isAllowed : {true, false}) {
+            for (std::uint32_t core = 0; core < 4; ++core) {
+                debugger.enable[core].drive(isAllowed);
+                debugger.secureEnable[core].drive(isAllowed);
+            }
+            std::uint32_t lock = 1;
+            EXPECT_EQ(debugger.access.write({}, 0x10000 + OSLAR, {&lock, 2}), isAllowed ? Ok : withoutPermission) << model;
+        }
+    }
+}
+
 TEST(DebugBus, ShowsActivityMonitorsWhereThePlatformWantsThem)
 {
     constexpr const char *places = R"({"format": "all_addrs_are_absolute_wrt_systembus", "cores": [{"amu": 1048576}]})";

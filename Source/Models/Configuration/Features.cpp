@@ -206,7 +206,7 @@ private:
         features.reportsCodeMaintenanceApart = cluster.getBool("report_iside_cmo_ifsr");
         features.showsMonitorStatusOfEL3 = cluster.getBool("spsr_el3_is_mapped_to_spsr_mon");
         features.swapsOnlyStore = cluster.getBool("swp_with_xzr_is_st_atomic");
-        features.debug.locksNeedPermission = cluster.getBool("external_oslar_access_disabled_by_authentication");
+        features.debug.locksNeedPermission = cluster.getBool("external_oslar_access_disabled_by_authentication") || options.isRealTimeAArch32();
         features.allowsScalableVectors = !cluster.getBool("disable_sve_plugin");
         features.guestDevicesNeedAlignment = cluster.getBool("fault_unaligned_s1_device_s2_fwb");
         features.guestDevicesAreNeverZeroed = cluster.getBool("dc_fault_unaligned_s1_device_s2_fwb");
