@@ -269,7 +269,8 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
     const auto core = static_cast<std::uint32_t>(cores.size());
     if (core == 0 && state.features.isVersion8R)
         publishRealTimePorts();
-    const bool isOverPowerDown = resolveOptionalFeature(state.features.architectureVersion >= ArchitectureVersion::V8_5, parameters, "has_v8_5_debug_over_power_down");
+    const bool canBeOverPowerDown = state.features.architectureVersion >= ArchitectureVersion::V8_5 || (state.features.isVersion8R && state.features.hasAArch64);
+    const bool isOverPowerDown = resolveOptionalFeature(canBeOverPowerDown, parameters, "has_v8_5_debug_over_power_down");
     const bool hasLock = !isOverPowerDown && parameters.isOn("has_software_lock");
     auto registers = std::make_unique<DebugRegisterBlock>(state, systemRegisters, ownParameters.findNumber("DBGPIDR"), hasLock);
     V8DebugBackend &debug = registers->debug;

@@ -611,6 +611,7 @@ TEST(Halting, UnitsAreIdentified)
         {"QOR_Sarnv8-A_MP", {{"has_qor_v8-5", "1"}, {"has_v8_5_debug_over_power_down", "2"}}, 0x9A15, hasAuxiliaryControl | isOverPowerDown, 0, 0x20112222, 0xF0F0F600},
         {"QOR_Sarnv8-R_MP", {}, 0x6A05, hasAuxiliaryControl | samples, 0x145, 0, 0xF0F0F100},
         {"QOR_Sarnv8-R_MP", {{"has_aarch64", "1"}}, 0x9A05, hasAuxiliaryControl, 0x2000F, 0x20110111, 0xF0F0F500},
+        {"QOR_Sarnv8-R_MP", {{"has_aarch64", "1"}, {"has_v8_5_debug_over_power_down", "1"}}, 0x9A05, hasAuxiliaryControl | isOverPowerDown, 0x2000F, 0x20110111, 0xF0F0F500},
     };
     for (const auto &[model, settings, architecture, capabilities, aarch32, processor, debug] : cases) {
         host::Machine machine(model, settings);

@@ -411,7 +411,7 @@ private:
     {
         DebugFeatures &debug = features.debug;
         const bool isVersion84 = mandatory(Options::V8_4, "has_v8_4_debug_extension"), isVersion88 = mandatory(Options::V8_8, "has_v8_8_debug_extension");
-        const bool isOverPowerDown = optional(Options::V8_5, "has_v8_5_debug_over_power_down");
+        const bool isOverPowerDown = resolveOptionalFeature(options.is(Options::V8_5) || options.isRealTimeAArch64, cluster, "has_v8_5_debug_over_power_down");
         debug.level = isVersion88                                         ? 7
                       : isVersion84                                       ? 6
                       : options.is(Options::V8_2) || isOverPowerDown ? 5
