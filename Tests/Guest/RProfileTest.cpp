@@ -1243,6 +1243,8 @@ TEST(RProfile8, DescribesProductsInTheirRegisters)
         {"QOR_Pravo-Lyskox1", "a port of 16 MB, with a code that stands for smaller ones, too", lowLatencyPort, 0x40000000 | 14 << 2, largePort},
         {"QOR_Sarnv8-R_MP", "a second auxiliary register", {1, 0, 0, 3}, 0x1234, {}, 0x1234},
         {"QOR_Sarnv8-R_MP", "one of the hypervisor", {1, 4, 0, 3}, 0x1234, {}, 0x1234},
+        {"QOR_PravoLurvox1", "no tables", Kernel::ttbr0, undefined},
+        {"QOR_Sarnv8-R_MP", "no tables of a hypervisor", {2, 4, 0, 2}, undefined},
     };
     for (const auto &[model, name, reg, value, settings, written] : cases) {
         Kernel kernel;

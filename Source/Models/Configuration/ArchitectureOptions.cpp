@@ -9,6 +9,7 @@
 ArchitectureOptions::ArchitectureOptions(const kq::ParameterMap &parameters, kq::Component &reporter, bool isVersion8R)
     : isVersion8R(isVersion8R)
     , isRealTimeAArch64(isVersion8R && parameters.getBool("has_aarch64"))
+    , hasTables(!isVersion8R || parameters.getBool("VMSA_supported"))
 {
     hasEL3 = parameters.getBool("has_el3");
     hasEL2 = parameters.getBool("has_el2");

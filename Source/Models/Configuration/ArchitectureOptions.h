@@ -25,6 +25,7 @@ struct ArchitectureOptions {
     const bool isVersion8R;                 // protection units of EL1 and of EL2
     const bool isRealTimeAArch64;           // the same in AArch64 alone, which began with version 8.4
     bool isRealTimeAArch32() const { return isVersion8R && !isRealTimeAArch64; }
+    const bool hasTables;                   // EL1 can translate, which some cores of the R profile can't
     bool hasEL2 = true;
     bool hasEL3 = true;
     bool hasSecureEL2 = false;

@@ -107,12 +107,12 @@ void configureTranslationFeatures(const kq::ParameterMap &parameters, const Opti
         return resolveOptionalFeature(options.is(version), parameters, name);
     };
 
-    memory.ttlHint = mandatory(Options::V8_4, "has_tlbi_ttl");
+    memory.ttlHint = (options.hasTables || options.isRealTimeAArch64) && mandatory(Options::V8_4, "has_tlbi_ttl");
     memory.supersections = parameters.getUint32("has_supersections") != 0;
 
     memory.limitsDataAddresses = !parameters.contains("VAL_disable_address_size_fault") || !parameters.getBool("VAL_disable_address_size_fault");
     memory.pageBasedHardwareAttributes = parameters.getUint32("page_based_hardware_attributes");
-    memory.hierarchicalPermissionDisables = options.is(Options::V8_1) || memory.pageBasedHardwareAttributes;
+    memory.hierarchicalPermissionDisables = (options.is(Options::V8_1) || memory.pageBasedHardwareAttributes) && (options.hasTables || options.isRealTimeAArch32());
     memory.aarch32HierarchicalPermissionDisables = memory.pageBasedHardwareAttributes
         || (options.is(Options::V8_2) && parameters.getBool("has_aarch32_hpd"));
 
@@ -125,10 +125,10 @@ void configureTranslationFeatures(const kq::ParameterMap &parameters, const Opti
     memory.stage2Xnx = options.hasEL2 && mandatory(Options::V8_2, "has_stage2_xnx");
     memory.stage2XnxInAArch32 = memory.stage2Xnx
         && (options.max32BitEL >= 2 || parameters.getBool("has_stage2_xnx_in_aarch32"));
-    memory.commonNotPrivate = mandatory(Options::V8_2, "has_common_not_private_translations");
-    memory.e0pd = mandatory(Options::V8_5, "has_e0pd");
+    memory.commonNotPrivate = options.hasTables && mandatory(Options::V8_2, "has_common_not_private_translations");
+    memory.e0pd = options.hasTables && mandatory(Options::V8_5, "has_e0pd");
     memory.smallPageTables = options.hasSecureEL2 || optional(Options::V8_4, "has_small_page_table");
-    memory.blockChangeLevel = parameters.getUint32("changing_block_size_without_bbm_support");
+    memory.blockChangeLevel = options.hasTables ? parameters.getUint32("changing_block_size_without_bbm_support") : 0;
     memory.faultsOnNt = parameters.getBool("fault_on_nT_bit_set");
     memory.addressTranslationKeepsAccessFlag = parameters.getBool("ignore_access_flag_update_by_at_ops");
     memory.useContiguousHint = parameters.getBool("use_tlb_contig_hint");
