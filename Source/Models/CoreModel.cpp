@@ -14,6 +14,7 @@
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/Unpredictable/ArchitecturePolicy.h"
 #include "Debug/ComparisonRegisters.h"
+#include "Framework/Bits.h"
 #include "Framework/EnvironmentVariables.h"
 #include "Memory/PMSA/ProtectionUnit8.h"
 #include "Memory/Processor/CoreCaches.h"
@@ -179,6 +180,23 @@ kq::ParameterMap CoreModel::coreParameters(std::uint32_t core) const
     return own;
 }
 
+// What a core of the R profile has of its control registers without AArch64, and without tables
+static void limitToAArch32(ControlRegisterResets &registers, bool hasTables)
+{
+    constexpr std::uint64_t ofAArch64 = bit(26) | bit(24) | bits(15, 14) | bit(9) | bits(4, 3), fastInterrupts = bit(21);
+    constexpr std::uint64_t remaps = bits(29, 28), highVectors = bit(13), walksAndTables = bit(25) | bit(2);
+    registers.sctlr.writable &= ~ofAArch64;
+    registers.hsctlr.writable = (registers.hsctlr.writable & ~ofAArch64) | fastInterrupts;
+    registers.hcr.writable = static_cast<std::uint32_t>(registers.hcr.writable); // there is no HCR2
+    if (!hasTables) {
+        registers.sctlr.writable &= ~(remaps | highVectors);
+        registers.sctlr.value |= remaps;
+        registers.hcr.writable &= ~walksAndTables; // which a hypervisor could trap
+    }
+    registers.sctlrBanked &= registers.sctlr.writable;
+    registers.sctlrEL2 = registers.hsctlr;
+}
+
 void CoreModel::configureCore(std::uint32_t core)
 {
     const std::uint32_t index = first + core;
@@ -208,6 +226,8 @@ void CoreModel::configureCore(std::uint32_t core)
         for (RegisterReset *const reg : {&registers.sctlr, &registers.sctlrEL1, &registers.sctlrEL2, &registers.hsctlr})
             reg->writable |= defaultMapForPrivileged;
         registers.sctlrBanked |= defaultMapForPrivileged;
+        if (!features.hasAArch64)
+            limitToAArch32(registers, options.hasTables);
         configureRealTimeMemory(own, caches);
     }
     markUnknownAtReset(unknownBits, features);

@@ -1223,7 +1223,7 @@ TEST(RProfile8, RefusesAtomicsThatOthersCannotSee)
 // Products show where their memories lie, and what they are made with.
 TEST(RProfile8, DescribesProductsInTheirRegisters)
 {
-    constexpr Cp15Encoding memoryA{9, 0, 1, 0}, memoryB{9, 0, 1, 1}, lowLatencyPort{15, 0, 0, 0}, options{15, 0, 2, 0};
+    constexpr Cp15Encoding memoryA{9, 0, 1, 0}, memoryB{9, 0, 1, 1}, lowLatencyPort{15, 0, 0, 0}, options{15, 0, 2, 0}, hsctlr{1, 4, 0, 0}, hcr{1, 4, 1, 0};
     const host::Settings port{{"cpu0.llpp.base", "0x40000000"}, {"cpu0.llpp.size", "0x400000"}}, largePort{{"cpu0.llpp.base", "0x40000000"}, {"cpu0.llpp.size", "0x1000000"}};
     const struct {
         const char *model, *name;
@@ -1243,7 +1243,14 @@ TEST(RProfile8, DescribesProductsInTheirRegisters)
         {"QOR_Pravo-Lyskox1", "a port of 16 MB, with a code that stands for smaller ones, too", lowLatencyPort, 0x40000000 | 14 << 2, largePort},
         {"QOR_Sarnv8-R_MP", "a second auxiliary register", {1, 0, 0, 3}, 0x1234, {}, 0x1234},
         {"QOR_Sarnv8-R_MP", "one of the hypervisor", {1, 4, 0, 3}, 0x1234, {}, 0x1234},
+        {"QOR_Sarnv8-R_MP", "traps of tables", hcr, 1 << 25 | 1 << 2, {}, 1 << 25 | 1 << 2},
+        {"QOR_PravoLurvox1", "no tables to trap", hcr, 2, {}, 1 << 25 | 1 << 2},
         {"QOR_PravoLurvox1", "no tables", Kernel::ttbr0, undefined},
+        {"QOR_PravoLurvox1", "no attributes in tables to remap", Kernel::sctlr, 0x30C50838},
+        {"QOR_Sarnv8-R_MP", "attributes in tables to remap", Kernel::sctlr, 0x00C50838},
+        {"QOR_Sarnv8-R_MP", "a hypervisor's control", hsctlr, 0x30C50838},
+        {"QOR_Sarnv8-R_MP", "its choice of fast interrupts", hsctlr, 0x30E50838, {}, 0x30E50838},
+        {"QOR_Sarnv8-R_MP", "no second half of traps", {1, 4, 1, 4}, 0, {}, 0xFFFFFFFF},
         {"QOR_Sarnv8-R_MP", "no tables of a hypervisor", {2, 4, 0, 2}, undefined},
     };
     for (const auto &[model, name, reg, value, settings, written] : cases) {
