@@ -1583,6 +1583,26 @@ TEST(RProfile8, WithAArch64HasNeitherAnotherStateNorHostsKernels)
     }
 }
 
+TEST(RProfile8, WithAArch64HasNoGuestHypervisorsAndOneTimerForItsOwn)
+{
+    constexpr SysRegEncoding mmfr2{3, 0, 0, 7, 2}, timer{3, 4, 14, 2, 1}, secureTimer{3, 4, 14, 5, 1};
+    constexpr std::uint64_t nested = 0xFull << 24, ofTables = 0xFull << 60 | 0xFull << 52 | 0xF; // E0PD, BBM, CnP
+    const struct {
+        const char *model;
+        host::Settings settings;
+        std::uint64_t features;
+    } cases[] = {{"QOR_Sarnv8-R_MP", {{"has_aarch64", "1"}}, 1}, {"QOR_Pravo-Obrin", {}, 0}};
+    for (const auto &[model, settings, features] : cases) {
+        host::Machine machine(model, settings);
+        SysCoproc &registers = machine.getCore().getSystemRegisters();
+        std::uint64_t value = 0;
+        registers.readRuvelRegister(mmfr2.key(), value);
+        EXPECT_EQ(value & (nested | ofTables), features) << model;
+        EXPECT_FALSE(registers.findRuvelRegister(timer.key())) << model;
+        EXPECT_TRUE(registers.findRuvelRegister(secureTimer.key())) << model;
+    }
+}
+
 // Tables of long descriptors could lead further.
 TEST(RProfile8, HasAddressesOf32BitsInAArch32)
 {

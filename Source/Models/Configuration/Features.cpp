@@ -174,7 +174,7 @@ private:
         features.nonSecureWithoutEL3 = options.lowerLevelsOnlyNonSecure || (options.hasEL2 && !options.hasSecureEL2);
         features.mixedEndianLevel = options.mixedEndianLevel;
 
-        features.hasNestedVirtualization = optional(Options::V8_3, "has_nested_virtualization") && options.hasEL2;
+        features.hasNestedVirtualization = optional(Options::V8_3, "has_nested_virtualization") && options.hasEL2 && !options.isRealTimeAArch64;
         features.hasVncrEL2 = features.hasNestedVirtualization && optional(Options::V8_4, "has_vncr_el2");
         features.hasHcrxEL2 = mandatory(Options::V8_7, "has_hcrx_el2") && options.hasEL2;
         features.hasStage2ForcedWriteBack = options.hasEL2 && mandatory(Options::V8_4, "has_stage2_fwb");

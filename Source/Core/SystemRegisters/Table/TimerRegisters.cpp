@@ -11,6 +11,8 @@ using Access = TimerAccessControls;
 bool hasSynchronizedCounts(const CoreFeatures &features) { return features.enhancedCounterVirtualizationLevel > 0; }
 bool hasPhysicalOffset(const CoreFeatures &features) { return features.hasEL2 && features.enhancedCounterVirtualizationLevel == 2; }
 bool hasHostTimer(const CoreFeatures &features) { return features.hasEL2 && features.hasVirtualizationHostExtensions; }
+// Cores of the R profile in AArch64 are always in Secure state, whose timer has a name of its own.
+bool hasHypervisorTimer(const CoreFeatures &features) { return features.hasEL2 && !(features.isVersion8R && features.hasAArch64 && features.hasSecureEL2); }
 bool hasSecureHostTimer(const CoreFeatures &features) { return hasHostTimer(features) && features.hasSecureEL2; }
 bool hasNoEL2ButVersion84(const CoreFeatures &features) { return !features.hasEL2 && features.architectureVersion >= ArchitectureVersion::V8_4; }
 
@@ -30,9 +32,9 @@ constexpr Row rows[] = {
     {"CNTV_TVAL_EL0", "Counter-timer virtual timer timer value", {3, 3, 14, 3, 0}, {timerRule<&Access::cntv>}, unit<&Timer::getTimerValue, &Timer::setTimerValue, Timer::Virtual>},
     {"CNTV_CTL_EL0", "Counter-timer virtual timer control", {3, 3, 14, 3, 1}, {timerRule<&Access::cntv>}, unit<&Timer::getControl, &Timer::setControl, Timer::Virtual>},
     {"CNTV_CVAL_EL0", "Counter-timer virtual timer compare value", {3, 3, 14, 3, 2}, {timerRule<&Access::cntv>}, unit<&Timer::getCompareValue, &Timer::setCompareValue, Timer::Virtual>},
-    {"CNTHP_TVAL_EL2", "Counter-timer hypervisor physical timer timer value", {3, 4, 14, 2, 0}, {el2}, unit<&Timer::getTimerValue, &Timer::setTimerValue, Timer::HypPhysical>, zeroWithoutEL2},
-    {"CNTHP_CTL_EL2", "Counter-timer hypervisor physical timer control", {3, 4, 14, 2, 1}, {el2}, unit<&Timer::getControl, &Timer::setControl, Timer::HypPhysical>, zeroWithoutEL2},
-    {"CNTHP_CVAL_EL2", "Counter-timer hypervisor physical timer compare value", {3, 4, 14, 2, 2}, {el2}, unit<&Timer::getCompareValue, &Timer::setCompareValue, Timer::HypPhysical>, zeroWithoutEL2},
+    {"CNTHP_TVAL_EL2", "Counter-timer hypervisor physical timer timer value", {3, 4, 14, 2, 0}, {el2}, unit<&Timer::getTimerValue, &Timer::setTimerValue, Timer::HypPhysical>, {hasHypervisorTimer, hasNoEL2}},
+    {"CNTHP_CTL_EL2", "Counter-timer hypervisor physical timer control", {3, 4, 14, 2, 1}, {el2}, unit<&Timer::getControl, &Timer::setControl, Timer::HypPhysical>, {hasHypervisorTimer, hasNoEL2}},
+    {"CNTHP_CVAL_EL2", "Counter-timer hypervisor physical timer compare value", {3, 4, 14, 2, 2}, {el2}, unit<&Timer::getCompareValue, &Timer::setCompareValue, Timer::HypPhysical>, {hasHypervisorTimer, hasNoEL2}},
     {"CNTHV_TVAL_EL2", "Counter-timer virtual timer timer value", {3, 4, 14, 3, 0}, {el2}, unit<&Timer::getTimerValue, &Timer::setTimerValue, Timer::HypVirtual>, {hasHostTimer, hasNoEL2ButHost}},
     {"CNTHV_CTL_EL2", "Counter-timer virtual timer control", {3, 4, 14, 3, 1}, {el2}, unit<&Timer::getControl, &Timer::setControl, Timer::HypVirtual>, {hasHostTimer, hasNoEL2ButHost}},
     {"CNTHV_CVAL_EL2", "Counter-timer virtual timer compare value", {3, 4, 14, 3, 2}, {el2}, unit<&Timer::getCompareValue, &Timer::setCompareValue, Timer::HypVirtual>, {hasHostTimer, hasNoEL2ButHost}},
