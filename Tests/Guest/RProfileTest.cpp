@@ -805,6 +805,32 @@ TEST(RProfile8, LeavesMemoryOpenWhereTheHypervisorWantsThat)
     }
 }
 
+// As for the hypervisor itself: instructions are in normal memory, and data is that of a device, which must be aligned.
+TEST(RProfile8, GivesGuestsDevicesWhileTheHypervisorsUnitIsOff)
+{
+    constexpr SysRegEncoding elrEL2{3, 4, 4, 0, 1}, spsrEL2{3, 4, 4, 0, 0}, base{3, 0, 6, 8, 0}, limit{3, 0, 6, 8, 1};
+    constexpr std::uint64_t readWrite = 1 << 2, enabled = 1, last = 0xFFFC0, guest = 0x3000, allowed = 77, alignmentFault = 33;
+    for (const std::uint64_t isConfined : {0, 1}) {
+        GuestProgram program;
+        program.set(vbarEL2, vectorsEL2);
+        program.set(mairEL1, 0xFF);
+        program.set(base, readWrite);
+        program.set(limit, last | enabled);
+        program.set(sctlrEL1, 0x30D00801);
+        program.set(hcrEL2, 1ull << 31 | isConfined);
+        program.set(elrEL2, guest);
+        program.set(spsrEL2, el1);
+        program.eret();
+        program.at(guest);
+        program.mov(9, 0x20001);
+        program.load(3, 9);
+        program.mov(5, allowed);
+        program.exit(5);
+        program.exitWith(vectorsEL2 + fromLowerLevel, esrEL2, 0, 6);
+        EXPECT_EQ(outcomeOf(program, {}, "QOR_Pravo-Obrin"), std::to_string(isConfined ? alignmentFault : allowed));
+    }
+}
+
 TEST(RProfile8, TellsToolsOfARegionThatEndsBeforeItBegins)
 {
     constexpr Cp15Encoding hsctlr{1, 4, 0, 0}, hprselr{6, 4, 2, 1}, hprbar{6, 4, 3, 0}, hprlar{6, 4, 3, 1};

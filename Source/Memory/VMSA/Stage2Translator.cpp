@@ -17,6 +17,12 @@ void releaseUnheld(TLBEntry *entry)
         entry->release();
 }
 
+// A protection unit has other memory for them than for data where no region is.
+bool isOfInstructions(const WalkRequest &request)
+{
+    return !request.isData && request.access == TranslationAccess::None;
+}
+
 } // namespace
 
 Stage2Translator::Stage2Translator(const CoreMemoryConfiguration &configuration, const CoreCacheConfiguration &caches,
@@ -46,7 +52,7 @@ void Stage2Translator::publishTraceSources(kq::ComponentTrace &registry, const C
 TLBEntry *Stage2Translator::translate(std::uint64_t ipa, PhysicalSpace space, const WalkRequest &request)
 {
     const bool nonSecure = space != PhysicalSpace::Secure;
-    const TLBLookupKey key{ipa, request.regime, 0, context.getVmid(), nonSecure};
+    const TLBLookupKey key{ipa, request.regime, protection && isOfInstructions(request) ? TLBEntry::fetchAsid : 0, context.getVmid(), nonSecure};
     TLBEntry *entry = tlb.lookup(key);
     if (tlbTrace)
         tlbTrace->lookedUp(key, request.isData, entry);
@@ -69,7 +75,7 @@ TLBEntry *Stage2Translator::translate(std::uint64_t ipa, PhysicalSpace space, co
 TLBEntry *Stage2Translator::protectedEntry(std::uint64_t ipa, PhysicalSpace space, const WalkRequest &request)
 {
     using namespace Permission;
-    const ProtectionMap::Area area = protection->areaAt(ipa, request.isData);
+    const ProtectionMap::Area area = protection->areaAt(ipa, !isOfInstructions(request));
     const bool isWalk = request.access == TranslationAccess::TableWalk;
     const bool isWithoutUnit = area.region == ProtectionMap::Area::Default && !area.isBackground, isRegion = area.region < ProtectionMap::Area::Overlap;
     const bool isSecure = space == PhysicalSpace::Secure, disagrees = context.is64Bit && isRegion && context.spaces.mustAgree && area.isNonSecure == isSecure;
@@ -88,7 +94,7 @@ TLBEntry *Stage2Translator::protectedEntry(std::uint64_t ipa, PhysicalSpace spac
         context.policy->warnings.note(UnpredictableWarning::BackgroundPermissions, false, permissions);
     const MemoryAttributes attributes = area.isBackground ? MemoryAttributes::normal(MemoryAttributes::WriteBackBothAllocate, MemoryAttributes::NonShareable) : area.attributes;
     constexpr std::uint32_t codes[] = {0, 3, 2}; // of shareability
-    entry->asid = 0;
+    entry->asid = isOfInstructions(request) ? TLBEntry::fetchAsid : 0;
     entry->vmid = context.getVmid();
     entry->ipaNonSecure = !isSecure;
     entry->stage2Context = &context;
