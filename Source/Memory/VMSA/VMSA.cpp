@@ -599,6 +599,12 @@ void VMSA::setLevelWidth(std::uint32_t exceptionLevel, bool is64Bit)
     contextChanged();
 }
 
+// Protection units of version 8 always tell of faults as tables of long descriptors do.
+bool VMSA::reportsLikeShortDescriptors(const vmsa::TranslationRegisters &registers) const
+{
+    return registers.usesShortDescriptors() && !(features.isVersion8R && registers.protection);
+}
+
 CoreMemory::ViewConditions VMSA::viewConditions()
 {
     const std::uint64_t romControls = configuration.hasRomProtection ? 3 << 8 : 0; // S and R
@@ -1408,7 +1414,7 @@ bool VMSA::translateAddress(const AtOperation &operation, std::uint64_t address,
     }
 
     // AArch32 gets its own format where nothing but short descriptors is involved.
-    const bool isShort = bank32 && registers.usesShortDescriptors() && currentExceptionLevel() != 2
+    const bool isShort = bank32 && reportsLikeShortDescriptors(registers) && currentExceptionLevel() != 2
                          && !(operation.withStage2 && isEl2Enabled(securityState) && translator.stage2.context.enabled);
     // Monitor mode finds it where it is itself, also when it has asked for the other state.
     std::uint64_t &result = par[bank32.value_or(1) & 1];

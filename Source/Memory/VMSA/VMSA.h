@@ -229,7 +229,8 @@ private:
     RegimeControls regimeControls() override;
     ViewConditions viewConditions() override;
     void dropMappings(std::uint32_t view) override;
-    bool usesLongDescriptorFormat() override { return !currentRegisters().usesShortDescriptors(); }
+    bool reportsLikeShortDescriptors(const vmsa::TranslationRegisters &registers) const;
+    bool usesLongDescriptorFormat() override { return !reportsLikeShortDescriptors(currentRegisters()); }
 
     TranslationRegime regimeOf(std::uint32_t level, std::uint32_t securityState) const;
     TranslationRegime currentRegime() { return regimeOf(currentExceptionLevel(), currentSecurityState()); }
