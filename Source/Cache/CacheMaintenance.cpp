@@ -75,7 +75,7 @@ void Cache::maintainSetWay(const Maintenance &operation, std::uint32_t set, std:
         change = isReached ? wasDirty ? Change::WasDirty : Change::WasClean : wasDirty ? Change::OtherSpaceDirty : Change::OtherSpaceClean;
         if (isReached) {
             if (wasDirty && !operation.cleans && CacheMessages::areWanted())
-                messages.reportLoss("invalidate-by-set" + std::to_string(set) + "-way" + std::to_string(way) + " hit a dirty line", {*line});
+                messages.reportLoss("invalidate-by-set" + std::to_string(set) + "-way" + std::to_string(way) + " hit a dirty line ", *line);
             clean(*line, operation);
         }
         if (operation.cleans && !line->isValid)
@@ -91,8 +91,12 @@ void Cache::maintainAddress(const Maintenance &operation, SpaceAddress address)
     const Turn::Holder holder(&turn);
     if (changesBelow)
         changesBelow->mayChange(address.address());
-    if (Line *const line = lines.find(address))
-        clean(*line, operation);
+    Line *const line = lines.find(address);
+    if (!line)
+        return;
+    if (line->isDirty && !operation.cleans && CacheMessages::areWanted())
+        messages.reportLoss(CacheMessages::byAddress, *line);
+    clean(*line, operation);
 }
 
 void Cache::invalidateInstructions(const SpaceAddress *line)

@@ -54,6 +54,11 @@ std::string CacheMessages::entry(std::uint32_t index) const
     return cache.getHierarchicalName() + "-entry" + std::to_string(index);
 }
 
+void CacheMessages::reportLoss(const std::string &reason, const Line &line) const
+{
+    print(cache.getHierarchicalName() + ": " + reason + stateOf(line));
+}
+
 void CacheMessages::reportLoss(const std::string &reason, const std::vector<Line> &lines) const
 {
     constexpr std::size_t most = 10;

@@ -33,7 +33,9 @@ public:
     // "ns-" for Non-secure, and 16 digits
     static std::string textOf(SpaceAddress address);
 
-    // Lines that are gone with what memory didn't have.
+    // Lines that are gone with what memory didn't have: one, behind the reason, or all that went together.
+    void reportLoss(const std::string &reason, const Line &line) const;
+    static constexpr const char *byAddress = "Invalidate by address (from local core) hit dirty line\n    "; // a reason
     void reportLoss(const std::string &reason, const std::vector<Line> &lines) const;
     // An access, as the line that it would make, reaches a line that is kept otherwise.
     void reportMismatch(std::uint32_t index, const Line &line, std::uint32_t port, const Line &access) const;

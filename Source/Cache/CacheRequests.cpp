@@ -351,7 +351,7 @@ qx::Tx_Result Cache::maintainLine(Request &request)
     if (line) {
         isKept = keeps;
         if (kind == Kind::MakeInvalid && line->isDirty && CacheMessages::areWanted())
-            messages.reportLoss("Invalidate by address (from local core) hit dirty line", {*line});
+            messages.reportLoss(CacheMessages::byAddress, *line);
         clean(*line, {.cleans = !drops, .invalidates = !keeps});
     }
     // Who asks to be the only one has its copy from here: nobody else can have one.

@@ -11,6 +11,7 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <cstdlib>
 #include <cstring>
 #include <random>
 
@@ -349,6 +350,25 @@ TEST_F(CacheTest, TellsWhatDebuggersReadAndWrite)
         EXPECT_EQ(std::exchange(told, {}), (std::vector{debugRead, debugWrite})) << core;
     }
     EXPECT_EQ(cores[0]->read32(0x2000), 9u);
+}
+
+TEST_F(CacheTest, TellsPeopleWhatMaintenanceLoses)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe"); // what people want to hear is asked once
+    constexpr cache::Cache::Maintenance invalidation{.cleans = false, .invalidates = true};
+    const auto lose = [&] {
+        setenv("KORVEX_QXCACHE_VERBOSE", "2", 1);
+        for (const std::uint64_t address : {0x2040, 0x2080, 0x20C0})
+            cores[0]->write32(address, 1);
+        caches[0]->maintainSetWay(invalidation, 1, 0, 0);
+        caches[0]->maintainAddress(invalidation, {0x2080, false, false});
+        caches[0]->maintainAll(invalidation, cache::Cache::everySpace);
+        std::_Exit(0);
+    };
+    EXPECT_EXIT(lose(), testing::ExitedWithCode(0),
+                "l1: invalidate-by-set1-way0 hit a dirty line UD- s-0000000000002040-ish-iHittable-oHittable-prefetched\n"
+                "l1: Invalidate by address .from local core. hit dirty line\n    UD- s-0000000000002080-ish-iHittable-oHittable-prefetched\n"
+                "l1: Invalidate all cache maintenance operation received whilst dirty lines exist in the cache\n    UD- s-00000000000020c0-ish-iHittable-oHittable-prefetched\n  Total : 1\n");
 }
 
 TEST_F(CacheTest, IsTheOnlySlaveOfAMapperAboveIt)
