@@ -1,7 +1,6 @@
 #include "GIC/Configuration.h"
 
 #include "Core/Interrupts/Affinity.h"
-#include "Core/Interrupts/Interrupt.h"
 #include "Framework/ParameterMap.h"
 #include "Framework/TextScanner.h"
 #include "GIC/ProductParameters.h"
@@ -38,7 +37,7 @@ public:
             const std::size_t start = scanner.position();
             const auto item = scanner.parseKeyValue(",");
             const auto id = TextScanner(item.key).parseNumberToken();
-            if (!id || !isShared(static_cast<std::uint32_t>(*id)) || (*id >= endOfShared && !configuration.extendedSharedInterrupts))
+            if (!id || !configuration.isSharedNumber(static_cast<std::uint32_t>(*id)))
                 throw std::runtime_error("The interrupt id specified in parameter is not a SPI at character " + std::to_string(start) + " in " + text);
             const auto route = parse(std::string(item.value), allowsAny);
             if (!route)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Bus/PartitionLabels.h"
+#include "Core/Interrupts/Interrupt.h"
 
 #include <cstdint>
 #include <functional>
@@ -110,6 +111,8 @@ struct Configuration {
     unsigned coreNumberBits;    // the lower part of a core's number, which tells it from others of its chip
 
     std::uint8_t implementedPriority() const { return static_cast<std::uint8_t>(0xFF << (8 - priorityBits)); }
+    // Of a shared interrupt, which needn't be implemented
+    bool isSharedNumber(std::uint32_t id) const { return isShared(id) && (id < endOfShared || extendedSharedInterrupts); }
     bool hasExtendedInterrupts() const { return extendedSharedInterrupts || extendedPrivateInterrupts; }
 };
 

@@ -485,10 +485,12 @@ void Distributor::setHost(std::uint64_t pendingTable, Redistributor *host)
 
 void Distributor::setByMessage(std::uint32_t id, bool on, bool isNonSecure, const char *reg)
 {
-    if (!contains(id)) {
+    if (!configuration.isSharedNumber(id)) {
         report(SoftwareError::WrongSharedInterrupt, id);
         return monitor.fire(UnitEvent::WrongSharedInterrupt, id, false, reg);
     }
+    if (!contains(id))
+        return;
     if (link && !link->belongsHere(id))
         return link->forwardInput(id, on, true, isNonSecure);
     DistributorInterrupt &interrupt = setOf(id)[id];

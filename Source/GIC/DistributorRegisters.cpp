@@ -415,8 +415,7 @@ bool Distributor::mayRoute(std::uint32_t id, const qx::RegisterAccess &access, b
 {
     if (!contains(id)) {
         // Software that counts in words of 32 also reaches some that just aren't implemented.
-        const bool isShared = id >= firstShared && (id < endOfShared || id >= firstExtendedShared);
-        if (!access.isDebugger && !isShared)
+        if (!access.isDebugger && !configuration.isSharedNumber(id))
             monitor.fire(UnitEvent::WrongSharedInterrupt, id, isRead, routeName(id));
         return false;
     }

@@ -22,7 +22,8 @@ struct ErrorRecordsTest : GICv3IRITest {
 TEST_F(ErrorRecordsTest, KeepTheFirstErrorUntilItIsCleared)
 {
     begin({{"ITS-count", "0"}});
-    EXPECT_EQ(read(records + states), 0u);
+    write(distributor + 0x40, 1000);
+    EXPECT_EQ(read(records + states), 0u) << "it just isn't implemented";
     write(distributor + 0x40, 5000);
     write(distributor + 0x40, 5001);
     constexpr std::uint32_t wrongInterrupt = 25 << 8 | 14, error = ras::Valid | ras::Uncorrected | 2 << 20 | ras::MiscValid;
