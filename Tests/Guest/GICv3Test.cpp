@@ -374,6 +374,22 @@ TEST(GICv3, HypervisorsGiveInterruptsToTheirGuests)
     EXPECT_NE(testing::internal::GetCapturedStderr().find("two interrupts in the List registers"), std::string::npos);
 }
 
+// System registers are for 16 list registers at most, and tell of 32.
+TEST(GICv3, TellsWhichOfManyListRegistersAreEmpty)
+{
+    constexpr SysRegEncoding ichElrsr{3, 4, 12, 11, 5};
+    constexpr std::uint64_t isPending = 1ull << 62;
+    InterruptedProgram program;
+    const std::uint64_t code = program.here();
+    program.at(vectorsEL2 + fromLowerLevel);
+    program.set(ichLr0, isPending);
+    program.mrs(7, ichElrsr);
+    program.exitWithResult();
+    program.at(code);
+    program.hvc(0);
+    EXPECT_EQ(outcomeOf(program, {{"GICDISABLE", "0"}, {"gicv3.LR-count", "40"}}), std::to_string(0xFE)) << "all but the first";
+}
+
 // The lowest priority stands for interrupts that can't be masked.
 TEST(GICv3, RedistributorsGiveInterruptsToGuests)
 {

@@ -154,29 +154,29 @@ void VirtualCPUInterface::returnInterrupt()
 // --- The hypervisor's registers
 
 template <class Matches>
-std::uint32_t VirtualCPUInterface::listsThat(Matches matches) const
+std::uint64_t VirtualCPUInterface::listsThat(Matches matches) const
 {
-    std::uint32_t value = 0;
+    std::uint64_t value = 0;
     for (unsigned i = 0; i < listCount; ++i)
-        value |= std::uint32_t{matches(lists[i])} << i;
+        value |= std::uint64_t{matches(lists[i])} << i;
     return value;
 }
 
-std::uint32_t VirtualCPUInterface::readICH_EISR() const
+std::uint64_t VirtualCPUInterface::endedLists() const
 {
     return listsThat([](std::uint64_t list) { return isFree(list) && !(list & hardware) && list & tellEnd; });
 }
 
-std::uint32_t VirtualCPUInterface::readICH_ELRSR() const
+std::uint64_t VirtualCPUInterface::emptyLists() const
 {
     return listsThat([](std::uint64_t list) { return isFree(list) && (list & hardware || !(list & tellEnd)); });
 }
 
 std::uint32_t VirtualCPUInterface::readICH_MISR() const
 {
-    const std::uint32_t used = listsThat([](std::uint64_t list) { return !isFree(list); });
+    const std::uint64_t used = listsThat([](std::uint64_t list) { return !isFree(list); });
     const bool conditions[] = {
-        readICH_EISR() != 0,
+        endedLists() != 0,
         (used & (used - 1)) == 0, // at most one
         (control & unlistedEnds) != 0,
         listsThat(isPending) == 0,
@@ -537,15 +537,6 @@ std::span<const qx::FrameRow<VirtualCPUInterface>> VirtualCPUInterface::hypervis
 {
     using V = VirtualCPUInterface;
     using Access = qx::RegisterAccess;
-    constexpr auto emptyWhere = [](V &v, const Access &access, bool telling) {
-        std::uint64_t word = 0;
-        for (unsigned i = 32 * access.index; i < std::min(32 * (access.index + 1), v.listCount); ++i) {
-            const bool tells = !(v.lists[i] & hardware) && v.lists[i] & tellEnd;
-            word |= std::uint64_t{isFree(v.lists[i]) && tells == telling} << i % 32;
-        }
-        return word;
-    };
-    static constexpr auto empty = emptyWhere;
     static constexpr std::uint32_t inMemory = 0xF80000FF;
     static constexpr qx::FrameRow<V> rows[] = {
         {0x000, "GICH_HCR", [](V &v, const Access &) -> std::uint64_t { return v.control & inMemory; },
@@ -556,8 +547,8 @@ std::span<const qx::FrameRow<VirtualCPUInterface>> VirtualCPUInterface::hypervis
         {0x004, "GICH_VTR", [](V &v, const Access &) -> std::uint64_t { return v.readICH_VTR() & 0xFC00003F; }, nullptr},
         {0x008, "GICH_VMCR", qx::get<&V::guestControl>, qx::set<&V::writeICH_VMCR>},
         {0x010, "GICH_MISR", qx::get<&V::readICH_MISR>, nullptr},
-        {0x020, "GICH_EISR#", [](V &v, const Access &access) { return empty(v, access, true); }, nullptr, {.count = 2}},
-        {0x030, "GICH_ELRSR#", [](V &v, const Access &access) { return empty(v, access, false); }, nullptr, {.count = 2}},
+        {0x020, "GICH_EISR#", [](V &v, const Access &access) { return v.endedLists() >> 32 * access.index; }, nullptr, {.count = 2}},
+        {0x030, "GICH_ELRSR#", [](V &v, const Access &access) { return v.emptyLists() >> 32 * access.index; }, nullptr, {.count = 2}},
         {0x0F0, "GICH_APR", [](V &v, const Access &) -> std::uint64_t { return v.readICH_APR(0, 0) | v.readICH_APR(1, 0); },
          [](V &v, std::uint64_t value, const Access &) { v.writeICH_APR(static_cast<std::uint32_t>(value), 1, 0); }},
         {0x100, "GICH_LR#", [](V &v, const Access &access) -> std::uint64_t { return v.readListPage(access.index); },

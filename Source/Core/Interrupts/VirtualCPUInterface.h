@@ -40,8 +40,8 @@ public:
     std::uint32_t readICH_VMCR() const { return guestControl; }
     void writeICH_VMCR(std::uint32_t value);
     std::uint32_t readICH_MISR() const;
-    std::uint32_t readICH_EISR() const;
-    std::uint32_t readICH_ELRSR() const;
+    std::uint32_t readICH_EISR() const { return static_cast<std::uint32_t>(endedLists()); }
+    std::uint32_t readICH_ELRSR() const { return static_cast<std::uint32_t>(emptyLists()); }
     std::uint32_t readICH_APR(unsigned group, unsigned index) const;
     void writeICH_APR(std::uint32_t value, unsigned group, unsigned index);
     std::uint64_t readICH_LR(unsigned index) const
@@ -125,8 +125,11 @@ private:
     // Without system registers the guest has no second register for them.
     Group priorityGroup(unsigned group) const;
     bool canReceive() const;
+    // A bit for each list register
     template <class Matches>
-    std::uint32_t listsThat(Matches matches) const;
+    std::uint64_t listsThat(Matches matches) const;
+    std::uint64_t endedLists() const; // of which the hypervisor wants to hear
+    std::uint64_t emptyLists() const;
     void setGuestControl(std::uint32_t value);
 
     // --- In memory
