@@ -610,9 +610,9 @@ std::uint32_t CPUInterface::readICC_NMIAR1(bool takes)
     return isSpecial(view) || !pending.priority.isNonMaskable || !seesNonMaskable() ? +none : acknowledge(view, takes);
 }
 
-std::uint32_t CPUInterface::fitId(std::uint32_t id, const char *reg) const
+std::uint32_t CPUInterface::fitId(std::uint32_t id, bool isLong, const char *reg) const
 {
-    const std::uint32_t fitting = id & (longIds ? 0xFFFFFF : 0xFFFF);
+    const std::uint32_t fitting = id & (isLong ? 0xFFFFFF : 0xFFFF);
     if (fitting != id)
         traces.fire(InterfaceEvent::NumberTooLong, id, fitting, reg);
     return fitting;
@@ -665,7 +665,7 @@ void CPUInterface::end(std::uint32_t id, GroupFlags ended, EOIMode mode, GroupFl
 
 void CPUInterface::writeICC_EOIR(std::uint32_t id, unsigned group)
 {
-    id = fitId(id, group ? "ICC_EOIR1_EL1" : "ICC_EOIR0_EL1");
+    id = fitId(id, longIds, group ? "ICC_EOIR1_EL1" : "ICC_EOIR0_EL1");
     GroupFlags ended;
     if (group == 1 && isAtEL3())
         ended.secureGroup1 = ended.nonSecureGroup1 = true;
@@ -676,7 +676,7 @@ void CPUInterface::writeICC_EOIR(std::uint32_t id, unsigned group)
 
 void CPUInterface::writeICC_DIR(std::uint32_t id)
 {
-    deactivateById(fitId(id, "ICC_DIR_EL1"), endMode(), deactivationRights(false), {isNonSecure()});
+    deactivateById(fitId(id, longIds, "ICC_DIR_EL1"), endMode(), deactivationRights(false), {isNonSecure()});
 }
 
 void CPUInterface::deactivateById(std::uint32_t id, EOIMode mode, GroupFlags rights, Accessor by)

@@ -212,6 +212,8 @@ public:
     // Of the interrupt that the redistributor has given to the guest itself
     void answerForGuest(bool isTaken, std::uint32_t id);
     bool hasNoSecurity() const { return distributorHasNoSecurity; }
+    // What numbers have bits for, of one that software writes
+    std::uint32_t fitId(std::uint32_t id, bool isLong, const char *reg) const;
 
     const bool hasNonMaskable, extendedRange;
     const bool ignoresOutOfOrder, idleIsLowest; // ends of interrupts; running priority
@@ -303,7 +305,6 @@ private:
         unsigned senderOf(std::uint32_t id) const { return isPage && id < firstMessage ? id >> 10 & 7 : 0; }
         std::uint32_t withoutSender(std::uint32_t id) const { return id & ~(senderOf(id) << 10); }
     };
-    std::uint32_t fitId(std::uint32_t id, const char *reg) const;
     void end(std::uint32_t id, GroupFlags ended, EOIMode mode, GroupFlags rights, Accessor by);
     ActivePriorities::Dropped dropPriority(std::uint32_t id, GroupFlags ended, Accessor by);
     void deactivateById(std::uint32_t id, EOIMode mode, GroupFlags rights, Accessor by);

@@ -389,9 +389,10 @@ void VirtualCPUInterface::countUnlisted(std::uint32_t id)
         control = (control & ~unlistedEnds) | ((control + unlistedEnd) & unlistedEnds);
 }
 
-void VirtualCPUInterface::end(std::uint32_t id, unsigned groups, bool isLegacy)
+void VirtualCPUInterface::end(std::uint32_t id, unsigned groups, const char *reg, bool isLegacy)
 {
     using enum InterfaceEvent;
+    id = physical.fitId(id, longIds, reg);
     const bool isNonSecure = physical.isNonSecureBank();
     const unsigned sentBy = isLegacy && id < firstMessage ? id >> sender & 7 : 0;
     if (isSpecial(id))
@@ -570,7 +571,7 @@ std::span<const qx::FrameRow<VirtualCPUInterface>> VirtualCPUInterface::guestRow
         {0x0008, "GICV_BPR", [](V &v, const Access &) -> std::uint64_t { return v.readICV_BPR(0); },
          [](V &v, std::uint64_t value, const Access &) { v.writeICV_BPR(static_cast<std::uint32_t>(value), 0); }},
         {0x000C, "GICV_IAR", [](V &v, const Access &access) -> std::uint64_t { return v.acknowledgePage(false, !access.isDebugger); }, nullptr},
-        {0x0010, "GICV_EOIR", nullptr, [](V &v, std::uint64_t id, const Access &) { v.end(id & numbers, 3, true); }, {.merging = Zero}},
+        {0x0010, "GICV_EOIR", nullptr, [](V &v, std::uint64_t id, const Access &) { v.end(static_cast<std::uint32_t>(id), 3, "GICV_EOIR", true); }, {.merging = Zero}},
         {0x0014, "GICV_RPR", [](V &v, const Access &) -> std::uint64_t {
              return v.active.isIdle() && !v.physical.idleIsLowest ? 0xFF << (8 - v.priorityBits) & 0xFF : v.active.running();
          }, nullptr},
@@ -578,7 +579,7 @@ std::span<const qx::FrameRow<VirtualCPUInterface>> VirtualCPUInterface::guestRow
         {0x001C, "GICV_ABPR", [](V &v, const Access &) -> std::uint64_t { return v.guestControl >> binaryPoint1 & 7; },
          [](V &v, std::uint64_t value, const Access &) { v.writeICH_VMCR((v.guestControl & ~(7u << binaryPoint1)) | (value & 7) << binaryPoint1); }},
         {0x0020, "GICV_AIAR", [](V &v, const Access &access) -> std::uint64_t { return v.acknowledgePage(true, !access.isDebugger); }, nullptr},
-        {0x0024, "GICV_AEOIR", nullptr, [](V &v, std::uint64_t id, const Access &) { v.end(id & numbers, 2, true); }, {.merging = Zero}},
+        {0x0024, "GICV_AEOIR", nullptr, [](V &v, std::uint64_t id, const Access &) { v.end(static_cast<std::uint32_t>(id), 2, "GICV_AEOIR", true); }, {.merging = Zero}},
         {0x0028, "GICV_AHPPIR", [](V &v, const Access &) -> std::uint64_t { return v.pendingPage(true); }, nullptr},
         {0x002C, "GICV_STATUSR", [](V &v, const Access &access) -> std::uint64_t { return v.accesses.status.read(access); },
          [](V &v, std::uint64_t ones, const Access &access) { v.accesses.status.clear(static_cast<std::uint32_t>(ones), access); }, {.merging = Zero, .exists = version3}},

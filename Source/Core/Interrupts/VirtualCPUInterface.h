@@ -62,7 +62,7 @@ public:
     std::uint32_t readICV_IAR(unsigned group, bool takes);
     std::uint32_t readICV_NMIAR1(bool takes);
     std::uint32_t readICV_HPPIR(unsigned group) const;
-    void writeICV_EOIR(std::uint32_t id, unsigned group) { end(id, 1u << group, false); }
+    void writeICV_EOIR(std::uint32_t id, unsigned group) { end(id, 1u << group, group ? "ICV_EOIR1_EL1" : "ICV_EOIR0_EL1"); }
     void writeICV_DIR(std::uint32_t id) { deactivateById(id, false); }
     std::uint32_t readICV_RPR() const { return active.running(); }
     std::uint32_t readICV_BPR(unsigned group) const;
@@ -117,7 +117,7 @@ private:
     void take(unsigned candidate);
     void checkOthers(unsigned taken, std::uint64_t list) const;
     // One that takes interrupts of these groups, a bit for each. Software of version 2 also names who has sent them.
-    void end(std::uint32_t id, unsigned groups, bool isLegacy);
+    void end(std::uint32_t id, unsigned groups, const char *reg, bool isLegacy = false);
     void deactivateById(std::uint32_t id, bool isLegacy);
     std::uint32_t idFor(std::uint64_t list, bool isLegacy) const;
     void deactivate(unsigned list);
