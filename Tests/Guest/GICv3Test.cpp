@@ -374,31 +374,40 @@ TEST(GICv3, HypervisorsGiveInterruptsToTheirGuests)
     EXPECT_NE(testing::internal::GetCapturedStderr().find("two interrupts in the List registers"), std::string::npos);
 }
 
-TEST(GICv3, GuestsEndInterruptsByTheBitsThatNumbersHave)
+TEST(GICv3, GuestsEndInterruptsByNumber)
 {
-    constexpr std::uint64_t number = 77, isPending = 1ull << 62, isGroup1 = 1ull << 60;
-    InterruptedProgram program;
-    const std::uint64_t code = program.here(), begin = code + 0x800;
-    program.at(vectorsEL2 + fromLowerLevel);
-    program.branchIfZero(10, begin);
-    program.mrs(7, ichLr0);
-    program.extract(7, 7, 62, 2);
-    program.exitWithResult();
-    program.at(begin);
-    program.set(hcrEL2, 1ull << 31 | 1 << 4);
-    program.set(ichHcr, 1);
-    program.set(ichLr0, number | isPending | isGroup1);
-    program.mov(10, 1);
-    program.eret();
-    program.at(code);
-    program.mov(10, 0);
-    program.hvc(0);
-    program.set(iccPmr, 0xF8);
-    program.set(iccIgrpen1, 1);
-    program.mrs(6, iccIar1);
-    program.set(iccEoir1, number | 1 << 16);
-    program.hvc(0);
-    EXPECT_EQ(outcomeOf(program), "0") << "it isn't active any more";
+    constexpr std::uint64_t number = 77, isPending = 1ull << 62, isGroup1 = 1ull << 60, priority = 0x80ull << 48;
+    constexpr SysRegEncoding ichLr1{3, 4, 12, 12, 1};
+    constexpr struct {
+        const char *what;
+        std::uint64_t ended, other; // and another list register
+        const char *state;
+    } cases[] = {{"which has 16 bits", number | 1 << 16, 0, "0"}, {"that a better one has, too", number, number | isPending, "2"}};
+    for (const auto &[what, ended, other, state] : cases) {
+        InterruptedProgram program;
+        const std::uint64_t code = program.here(), begin = code + 0x800;
+        program.at(vectorsEL2 + fromLowerLevel);
+        program.branchIfZero(10, begin);
+        program.mrs(7, ichLr0);
+        program.extract(7, 7, 62, 2);
+        program.exitWithResult();
+        program.at(begin);
+        program.set(hcrEL2, 1ull << 31 | 1 << 4);
+        program.set(ichHcr, 1);
+        program.set(ichLr0, number | isPending | isGroup1 | priority);
+        program.set(ichLr1, other);
+        program.mov(10, 1);
+        program.eret();
+        program.at(code);
+        program.mov(10, 0);
+        program.hvc(0);
+        program.set(iccPmr, 0xF8);
+        program.set(iccIgrpen1, 1);
+        program.mrs(6, iccIar1);
+        program.set(iccEoir1, ended);
+        program.hvc(0);
+        EXPECT_EQ(outcomeOf(program), state) << what;
+    }
 }
 
 // System registers are for 16 list registers at most, and tell of 32.

@@ -402,24 +402,32 @@ void VirtualCPUInterface::end(std::uint32_t id, unsigned groups, const char *reg
     if (!dropped)
         physical.traces.fire(EndOfNone, id, sentBy, isNonSecure, true);
     const bool deactivates = !(guestControl & separateDeactivation);
-    unsigned found = listCount;
+    // The best of those with the number, and of those that this may end
+    unsigned listed = listCount, found = listCount;
+    const auto isEnded = [&](std::uint64_t list) { return list & activeState && groups >> groupOf(list) & 1; };
+    const auto isBetter = [this](unsigned list, unsigned than) { return than == listCount || priorityOf(lists[list]) < priorityOf(lists[than]); };
     for (unsigned i = 0; i < listCount; ++i)
-        if (lists[i] & activeState && idFor(lists[i], isLegacy) == id && groups >> groupOf(lists[i]) & 1
-            && (found == listCount || priorityOf(lists[i]) < priorityOf(lists[found])))
-            found = i;
+        if (!isFree(lists[i]) && idFor(lists[i], isLegacy) == id) {
+            listed = isBetter(i, listed) ? i : listed;
+            found = isEnded(lists[i]) && isBetter(i, found) ? i : found;
+        }
+    const bool isRefused = listed != listCount && !isEnded(lists[listed]);
+    const auto tellRefusal = [&](std::uint64_t list) { physical.traces.fire(GuestEndRefused, id, priorityOf(list), groupOf(list) == 1, (list & activeState) != 0); };
     if (found != listCount) {
-        const unsigned group = groupOf(lists[found]);
-        const bool inOrder = preemptionLevel(priorityOf(lists[found]), group) == preemptionLevel(ended, group);
+        const std::uint64_t list = lists[found];
+        const unsigned group = groupOf(list);
+        const bool inOrder = preemptionLevel(priorityOf(list), group) == preemptionLevel(ended, group);
         if (!inOrder)
-            physical.traces.fire(GuestEndOutOfOrder, id, sentBy, priorityOf(lists[found]), group == 1, ended, priorityOf(lists[found]));
-        if ((inOrder || !physical.ignoresOutOfOrder) && (deactivates || id >= firstMessage))
+            physical.traces.fire(GuestEndOutOfOrder, id, sentBy, priorityOf(list), group == 1, ended, priorityOf(list));
+        else if (isRefused)
+            tellRefusal(list);
+        if (((inOrder && !isRefused) || !physical.ignoresOutOfOrder) && (deactivates || id >= firstMessage))
             deactivate(found);
     } else {
         if (dropped && deactivates)
             countUnlisted(id);
-        const auto end = lists.begin() + listCount, listed = std::find_if(lists.begin(), end, [&](std::uint64_t list) { return !isFree(list) && idFor(list, isLegacy) == id; });
-        if (listed != end)
-            physical.traces.fire(GuestEndRefused, id, priorityOf(*listed), groupOf(*listed) == 1, (*listed & activeState) != 0);
+        if (isRefused)
+            tellRefusal(lists[listed]);
     }
     update();
 }
