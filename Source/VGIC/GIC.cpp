@@ -184,7 +184,7 @@ void GIC::noteWaiting(unsigned word)
             note(interface.waiting, interface.interrupts.begin(), privateInterrupts);
 }
 
-GIC::Candidate GIC::findCandidate(unsigned core, std::uint8_t groups) const
+GIC::Candidate GIC::findBest(unsigned core) const
 {
     Candidate best;
     for (unsigned word = 0; word < waiting.size(); ++word)
@@ -192,10 +192,17 @@ GIC::Candidate GIC::findCandidate(unsigned core, std::uint8_t groups) const
             const unsigned id = 32 * word + std::countr_zero(left);
             const Interrupt &interrupt = interruptOf(core, id);
             const bool isForCore = word == 0 || interfaces.size() == 1 || hasBit(interrupt.targets, core);
-            if (isForCore && hasBit(groups, interrupt.group1) && interrupt.priority < best.priority)
+            if (isForCore && interrupt.priority < best.priority)
                 best = {id, interrupt.priority, interrupt.group1};
         }
     return best;
+}
+
+// While the best interrupt's group is off, nothing comes of others either.
+GIC::Candidate GIC::findCandidate(unsigned core) const
+{
+    const Candidate best = findBest(core);
+    return hasBit(enabledGroups, best.group1) ? best : Candidate{};
 }
 
 unsigned GIC::runningPriority(const Interface &interface) const
@@ -229,10 +236,10 @@ void GIC::noteGuestOutputs(unsigned core)
     outputs.maintenance = guest.maintenance;
 }
 
-// Nothing comes of the best interrupt, which software may not expect.
+// Software may not expect that.
 void GIC::warnOfDisabledGroup(unsigned core)
 {
-    const Candidate best = findCandidate(core, 3);
+    const Candidate best = findBest(core);
     const bool isHeldBack = best.id != none && !hasBit(enabledGroups, best.group1);
     if (std::exchange(interfaces[core].heldBack, isHeldBack ? best.id : +none) != best.id && isHeldBack)
         messages.tell(GICSeverity::Warning, "cpu%u: Highest priority interrupt is id%u (priority %u) and is to Group%u (%s), but the GICD_CTLR has disabled this group and so "
@@ -244,7 +251,7 @@ void GIC::update(unsigned core)
     Interface &interface = interfaces[core];
     if (enabledGroups != 3)
         warnOfDisabledGroup(core);
-    const Candidate candidate = findCandidate(core, enabledGroups);
+    const Candidate candidate = findCandidate(core);
     const bool isWanted = isSignalled(interface, candidate), isOn = hasBit(interface.control, candidate.group1);
     const bool asFiq = !candidate.group1 && interface.control & group0IsFiq;
     Outputs now = interface.outputs;

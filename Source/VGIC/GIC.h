@@ -146,8 +146,8 @@ private:
     // --- Which interrupt a core takes
     void setInput(Interrupt &interrupt, bool level);
     void noteWaiting(unsigned word); // interrupts 32 * word and behind it have changed
-    // The best interrupt of these groups
-    Candidate findCandidate(unsigned core, std::uint8_t groups) const;
+    Candidate findBest(unsigned core) const;
+    Candidate findCandidate(unsigned core) const;
     void warnOfDisabledGroup(unsigned core);
     unsigned runningPriority(const Interface &interface) const;
     bool isSignalled(const Interface &interface, const Candidate &candidate) const;

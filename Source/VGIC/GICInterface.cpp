@@ -33,7 +33,7 @@ unsigned idOf(std::uint32_t value)
 // What the acknowledge register would say.
 unsigned GIC::acknowledged(unsigned core, bool nonSecure) const
 {
-    const Candidate candidate = findCandidate(core, enabledGroups);
+    const Candidate candidate = findCandidate(core);
     if (candidate.id == none || (nonSecure && !candidate.group1))
         return none;
     const bool isOthers = style.hasSecurity && !nonSecure && candidate.group1 && !(interfaces[core].control & acknowledgesAll);
@@ -48,7 +48,7 @@ std::uint32_t GIC::withSender(unsigned id, unsigned core) const
 std::uint32_t GIC::acknowledge(const Access &access, bool aliased)
 {
     const Interface &interface = interfaces[access.core];
-    const Candidate candidate = findCandidate(access.core, enabledGroups);
+    const Candidate candidate = findCandidate(access.core);
     if (!isSignalled(interface, candidate) || !hasBit(interface.control, candidate.group1))
         return none;
     const unsigned id = acknowledged(access.core, access.nonSecure || aliased);

@@ -242,15 +242,20 @@ TEST_F(GICTest, ALockKeepsSecureConfiguration)
     EXPECT_EQ(log.texts.front(), "VGIC: cpu0 tried to write to GICD_CTLR register with 0x00000000 but due to configuration lock-down (CFGSDISABLE), then the EnableGrp0 change will be ignored.\n");
 }
 
-TEST_F(GICTest, UsersHearOfAnInterruptWhoseGroupIsOff)
+TEST_F(GICTest, AnInterruptWhoseGroupIsOffHoldsWorseOnesBack)
 {
-    constexpr unsigned id = 40;
+    constexpr unsigned id = 40, worse = 41;
     prepare(id, 0x80);
+    prepare(worse, 0x90);
+    distributor(group + 4, 1u << (worse - 32));
     distributor(control, 2);
-    distributor(0x200 + 4, 1u << (id - 32)); // pending
+    distributor(pend + 4, 3u << (id - 32));
     EXPECT_FALSE(irq[0]);
+    EXPECT_EQ(take(0, true), none);
     ASSERT_EQ(log.texts.size(), 1u);
     EXPECT_TRUE(log.texts.front().starts_with("VGIC: cpu0: Highest priority interrupt is id40 (priority 128) and is to Group0 (secure), but the GICD_CTLR has disabled this group")) << log.texts.front();
+    distributor(0x280 + 4, 1u << (id - 32)); // not pending any more
+    EXPECT_EQ(take(0, true), worse);
 }
 
 // --- The styles
