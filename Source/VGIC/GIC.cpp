@@ -85,12 +85,13 @@ bool GIC::exists(unsigned id) const
 
 void GIC::setInput(Interrupt &interrupt, bool level)
 {
-    const bool rises = level && !interrupt.line;
+    if (level == interrupt.line)
+        return;
     interrupt.line = level;
     if (isInReset || (style.needsGroupForInput && !hasBit(enabledGroups, interrupt.group1)))
         return;
     interrupt.level = level;
-    interrupt.latched |= rises && interrupt.isEdge;
+    interrupt.latched |= level && interrupt.isEdge;
 }
 
 void GIC::setSharedInput(unsigned id, bool level)

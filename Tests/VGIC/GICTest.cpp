@@ -242,6 +242,17 @@ TEST_F(GICTest, ALockKeepsSecureConfiguration)
     EXPECT_EQ(log.texts.front(), "VGIC: cpu0 tried to write to GICD_CTLR register with 0x00000000 but due to configuration lock-down (CFGSDISABLE), then the EnableGrp0 change will be ignored.\n");
 }
 
+TEST(GICStyles, LevelsThatStayAreNoNews)
+{
+    constexpr unsigned id = 40;
+    Controller dabro(*GICStyle::make("pravo-dabro", 1, 64, 8));
+    dabro.prepare(id, 0x80);
+    dabro.gic.setSharedInput(id, true);
+    EXPECT_EQ(dabro.take(), id);
+    dabro.gic.setSharedInput(id, true);
+    EXPECT_EQ(dabro.distributorAt(pend + 4), 0u);
+}
+
 TEST_F(GICTest, AnInterruptWhoseGroupIsOffHoldsWorseOnesBack)
 {
     constexpr unsigned id = 40, worse = 41;
