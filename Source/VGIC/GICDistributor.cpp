@@ -288,7 +288,11 @@ void GIC::setPending(unsigned number, Written written, const Access &access)
 void GIC::clearPending(unsigned number, Written written, const Access &access)
 {
     written.value &= ~ofSoftware(number);
-    changeEach(number, effective("GICD_ICPENDR", number, written, access), access.core, [](Interrupt &interrupt) { interrupt.latched = false; });
+    changeEach(number, effective("GICD_ICPENDR", number, written, access), access.core, [](Interrupt &interrupt) {
+        // Without a latch, an active one isn't looked at again until its end or another level.
+        interrupt.level = interrupt.latched ? interrupt.line : interrupt.level && !interrupt.active;
+        interrupt.latched = false;
+    });
 }
 
 void GIC::setActive(unsigned number, Written written, const Access &access)

@@ -242,6 +242,25 @@ TEST_F(GICTest, ALockKeepsSecureConfiguration)
     EXPECT_EQ(log.texts.front(), "VGIC: cpu0 tried to write to GICD_CTLR register with 0x00000000 but due to configuration lock-down (CFGSDISABLE), then the EnableGrp0 change will be ignored.\n");
 }
 
+TEST_F(GICTest, SoftwareClearsLevelsUntilAnActiveInterruptEnds)
+{
+    constexpr unsigned id = 40, unpend = 0x280;
+    constexpr std::uint32_t bit = 1u << (id - 32);
+    prepare(id, 0x80);
+    gic.setSharedInput(id, true);
+    distributor(unpend + 4, bit);
+    EXPECT_EQ(take(), id) << "it wasn't active yet";
+    EXPECT_EQ(distributorAt(pend + 4), bit);
+    distributor(unpend + 4, bit);
+    EXPECT_EQ(distributorAt(pend + 4), 0u);
+    distributor(pend + 4, bit);
+    distributor(unpend + 4, bit);
+    EXPECT_EQ(distributorAt(pend + 4), bit) << "what software has made pending makes way for the level";
+    distributor(unpend + 4, bit);
+    interface(end, id);
+    EXPECT_EQ(distributorAt(pend + 4), bit);
+}
+
 TEST(GICStyles, LevelsThatStayAreNoNews)
 {
     constexpr unsigned id = 40;
