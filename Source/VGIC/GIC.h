@@ -86,6 +86,12 @@ private:
         std::uint8_t sources = 0; // cores that have sent it
 
         bool isPending() const { return latched || sources || (level && !isEdge); }
+        void begin(bool endsLevel)
+        {
+            active = true;
+            level &= latched || !endsLevel;
+            latched = false;
+        }
         void end()
         {
             active = false;

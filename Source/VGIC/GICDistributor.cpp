@@ -297,8 +297,13 @@ void GIC::clearPending(unsigned number, Written written, const Access &access)
 
 void GIC::setActive(unsigned number, Written written, const Access &access)
 {
-    if (style.isVersion2)
-        changeEach(number, effective("GICD_ISACTIVER", number, written, access), access.core, [](Interrupt &interrupt) { interrupt.active = true; });
+    if (!style.isVersion2)
+        return;
+    changeEach(number, effective("GICD_ISACTIVER", number, written, access), access.core, [this](Interrupt &interrupt) {
+        if (interrupt.enabled && !interrupt.active) // as if a core had taken it
+            interrupt.begin(style.acknowledgeEndsLevel);
+        interrupt.active = true;
+    });
 }
 
 void GIC::clearActive(unsigned number, Written written, const Access &access)

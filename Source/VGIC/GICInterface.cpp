@@ -70,9 +70,7 @@ void GIC::start(unsigned core, unsigned id)
         interface.started.push_back({id, interrupt.priority, interrupt.group1});
     if (id < softwareInterrupts)
         interface.activeSources[id] = static_cast<std::uint8_t>(std::countr_zero(interrupt.sources));
-    interrupt.level &= interrupt.latched || !style.acknowledgeEndsLevel;
-    interrupt.active = true;
-    interrupt.latched = false;
+    interrupt.begin(style.acknowledgeEndsLevel);
     interrupt.sources &= interrupt.sources - 1;
     noteWaiting(id / 32);
     updateAll();

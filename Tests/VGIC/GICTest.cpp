@@ -261,6 +261,18 @@ TEST_F(GICTest, SoftwareClearsLevelsUntilAnActiveInterruptEnds)
     EXPECT_EQ(distributorAt(pend + 4), bit);
 }
 
+TEST_F(GICTest, SoftwareTakesAnInterruptByMakingItActive)
+{
+    constexpr unsigned id = 40;
+    constexpr std::uint32_t bit = 1u << (id - 32);
+    prepare(id, 0x80);
+    distributor(pend + 4, bit);
+    distributor(active + 4, bit);
+    EXPECT_EQ(distributorAt(pend + 4), 0u);
+    EXPECT_EQ(distributorAt(active + 4), bit);
+    EXPECT_EQ(take(), none);
+}
+
 TEST(GICStyles, LevelsThatStayAreNoNews)
 {
     constexpr unsigned id = 40;

@@ -214,8 +214,8 @@ TEST(VGICModels, CheckpointsHoldInterruptsInEveryState)
         first.drive("spi", Level - 32, true);
         first.drive("spi", Edge - 32, true);
         first.drive("spi", Edge - 32, false);
-        first.write(distributor + 0x204, 1u << (Pending - 32) | 1u << (ActivePending - 32));
         first.write(distributor + 0x304, 1u << (ActivePending - 32) | 1u << (Active - 32));
+        first.write(distributor + 0x204, 1u << (Pending - 32) | 1u << (ActivePending - 32));
         first.write(distributor + 0xF00, 2 << 24 | 5); // to itself
         // The guest is at one interrupt, and another waits.
         first.write(hypervisor, 1);
