@@ -470,6 +470,7 @@ TEST(DebugBus, HaltsCoresFromBeforeVersion8)
         const auto execute = [&](std::uint32_t instruction) {
             write(itr, instruction);
             machine.run(10);
+            read(dscr);
         };
         const auto readRegister = [&](std::uint32_t number) {
             execute(toDebugger | number << 12);
@@ -506,6 +507,26 @@ TEST(DebugBus, HaltsCoresFromBeforeVersion8)
         write(dtrrx, 0x55);
         execute(fromDebugger);
         EXPECT_EQ(readRegister(5), 0x55u) << model;
+
+        // What the debugger does before it has seen that it can is lost.
+        constexpr std::uint32_t isReceiveFull = 1 << 30, isTransmitFull = 1 << 29, count = 0xE2855001; // add r5, r5, #1
+        const auto executeUnseen = [&](std::uint32_t instruction) {
+            write(itr, instruction);
+            machine.run(10);
+        };
+        EXPECT_FALSE(read(dscr) & isReceiveFull) << model;
+        write(dtrrx, 0x66);
+        executeUnseen(fromDebugger);
+        write(dtrrx, 0x77);
+        EXPECT_FALSE(read(dscr) & isReceiveFull) << model;
+        executeUnseen(count);
+        executeUnseen(count);
+        EXPECT_FALSE(read(dscr) & isTransmitFull) << model;
+        executeUnseen(toDebugger | 5 << 12);
+        for (const bool hasSeen : {false, true}) {
+            EXPECT_EQ(read(dtrtx), 0x67u) << model;
+            EXPECT_EQ((read(dscr) & isTransmitFull) != 0, !hasSeen) << model;
+        }
         execute(undefined);
         EXPECT_TRUE(read(dscr) & undefinedInstruction) << model;
         write(drcr, clearErrors);

@@ -170,6 +170,7 @@ void V8DebugBackend::clearRegisters()
     romAddress = nextRomAddress;
     received = sent = claimTags = eventControl = 0;
     monitorControl &= ~(receiveFull | transmitFull);
+    lastSeen = LastCompleted;
     updateChannelSignals();
     watchedAddress = auxiliaryControl = 0;
     constexpr std::uint64_t unused = 7;

@@ -156,6 +156,8 @@ public:
     // Before version 8, it also says how a debugger gives words and instructions, and what it keeps from the program.
     static constexpr std::uint32_t ofDebuggers = 0x00302C00;
     std::uint32_t debuggersStatus = 0;
+    static constexpr std::uint32_t LastCompleted = 1 << 24;
+    std::uint32_t lastSeen = LastCompleted; // the flags of the channel, as debuggers have last read them
     void writeDBGDRCR(std::uint64_t commands); // from then, too
     void writeOSLAR(std::uint64_t value);
     void lock(bool isLocked);

@@ -332,6 +332,7 @@ void V8DebugBackend::halt(DebugEvent event)
     }
     reportedEvent.reset();
     instructions.clear();
+    lastSeen |= LastCompleted;
     restartRequested = false;
     haltStatus = static_cast<std::uint32_t>(event) << 2 | 3;
     const bool isHypClosed = hasHypEnables() && !isInHyp() && !isHypOpen();

@@ -22,7 +22,6 @@ enum StatusBits : std::uint32_t {
     LastReceiveFull = 1 << 27,
     LastTransmitFull = 1 << 26,
     HasAdvanced = 1 << 25,
-    LastCompleted = 1 << 24,
     DiscardsAborts = 1 << 19,
     SendsInstructions = 1 << 13,
     Failed = 1 << 6,
@@ -187,9 +186,9 @@ std::uint64_t ClassicRegisterBlock::readStatus(const Access &access)
 {
     const std::uint32_t shared = debug.getDBGDSCRext(), transfer = debug.getEDSCR();
     if (!access.isDebugger)
-        lastSeen = (shared & ReceiveFull ? LastReceiveFull : 0u) | (shared & TransmitFull ? LastTransmitFull : 0u) | (debug.isExecuting() ? 0u : std::uint32_t{LastCompleted});
+        debug.lastSeen = (shared & ReceiveFull ? LastReceiveFull : 0u) | (shared & TransmitFull ? LastTransmitFull : 0u) | (debug.isExecuting() ? 0u : +Debug::LastCompleted);
     const std::uint32_t reason = (debug.isHalted() ? transfer : shared) & reasonOfEvent; // software is told of its exceptions in the same place
-    return (shared & sharedWithSoftware) | debug.debuggersStatus | lastSeen | reason | (transfer & (state | HasAdvanced)) | (debug.isHalted() ? DiscardsAborts : 0u);
+    return (shared & sharedWithSoftware) | debug.debuggersStatus | debug.lastSeen | reason | (transfer & (state | HasAdvanced)) | (debug.isHalted() ? DiscardsAborts : 0u);
 }
 
 void ClassicRegisterBlock::writeStatus(std::uint64_t value)
@@ -200,10 +199,10 @@ void ClassicRegisterBlock::writeStatus(std::uint64_t value)
     debug.writeSharedControl(static_cast<std::uint32_t>(value), writtenByBoth);
 }
 
-// Else the access is repeated, or has no effect.
-bool ClassicRegisterBlock::canTransfer(bool isPossible)
+// Else the access is repeated, or has no effect. One that can't wait goes by what the debugger has last seen.
+bool ClassicRegisterBlock::canTransfer(bool isPossible, bool hasSeenSo)
 {
-    const bool isReady = mode() == Repeats ? debug.isHalted() && !debug.isExecuting() : isPossible;
+    const bool isReady = mode() == Repeats ? debug.isHalted() && !debug.isExecuting() : isPossible && (mode() == Waits || hasSeenSo);
     hasToWait = !isReady && mode() != Drops;
     return isReady;
 }
@@ -211,8 +210,9 @@ bool ClassicRegisterBlock::canTransfer(bool isPossible)
 void ClassicRegisterBlock::giveWord(std::uint64_t value)
 {
     const std::uint32_t shared = debug.getDBGDSCRext();
-    if (shared & Failed || !canTransfer(!(shared & ReceiveFull)))
+    if (shared & Failed || !canTransfer(!(shared & ReceiveFull), !(debug.lastSeen & LastReceiveFull)))
         return;
+    debug.lastSeen |= LastReceiveFull;
     debug.giveWord(value);
     if (mode() == Repeats)
         debug.writeEDITR(instruction);
@@ -226,8 +226,9 @@ std::uint64_t ClassicRegisterBlock::takeWord(const Access &access)
         return debug.sent;
     if (shared & Failed)
         return nothing;
-    if (!canTransfer(shared & TransmitFull))
+    if (!canTransfer(shared & TransmitFull, debug.lastSeen & LastTransmitFull))
         return hasToWait ? 0 : debug.sent;
+    debug.lastSeen &= ~LastTransmitFull;
     const std::uint32_t word = shared & TransmitFull ? debug.takeSentWord() : debug.sent;
     if (mode() == Repeats)
         debug.writeEDITR(instruction);
@@ -241,13 +242,15 @@ void ClassicRegisterBlock::writeInstruction(std::uint64_t word)
     if (!(debug.debuggersStatus & SendsInstructions) || debug.getDBGDSCRext() & Failed)
         return;
     instruction = static_cast<std::uint32_t>(word);
-    if (mode() != Repeats && canTransfer(!debug.isExecuting()))
-        debug.writeEDITR(word);
+    if (mode() == Repeats || !canTransfer(!debug.isExecuting(), debug.lastSeen & Debug::LastCompleted))
+        return;
+    debug.lastSeen &= ~Debug::LastCompleted;
+    debug.writeEDITR(word);
 }
 
 void ClassicRegisterBlock::serialize(cp::SerializationInterface &serializer)
 {
-    serializer.field("last_seen", &lastSeen);
+    serializer.field("last_seen", &debug.lastSeen);
     serializer.field("instruction", &instruction);
     serializer.field("integration_mode", &integrationMode);
 }

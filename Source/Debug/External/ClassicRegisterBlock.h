@@ -46,13 +46,11 @@ private:
     enum Mode : std::uint32_t { Drops, Waits, Repeats }; // what becomes of words and instructions that come too early, or with each word
     Mode mode() const { return static_cast<Mode>(debug.debuggersStatus >> 20 & 3); }
     void onAccess(const qx::FrameEvent &event) override;
-    bool canTransfer(bool isPossible);
-    void send(std::uint32_t instruction);
+    bool canTransfer(bool isPossible, bool hasSeenSo);
 
     SysCoproc &systemRegisters;
     const std::uint64_t peripheralId;
-    std::uint32_t lastSeen = 0;      // the flags of the channel, as the last read has found them
-    std::uint32_t instruction = 0;   // that goes with each word
+    std::uint32_t instruction = 0; // that goes with each word
     bool hasToWait = false, isRefused = false;
     qx::RegisterFrame<ClassicRegisterBlock> frame;
 };
