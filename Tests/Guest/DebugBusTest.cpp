@@ -527,6 +527,17 @@ TEST(DebugBus, HaltsCoresFromBeforeVersion8)
             EXPECT_EQ(read(dtrtx), 0x67u) << model;
             EXPECT_EQ((read(dscr) & isTransmitFull) != 0, !hasSeen) << model;
         }
+        constexpr std::uint32_t withEachWord = 2 << 20;
+        write(dscr, sendsInstructions | 1 << 14 | withEachWord);
+        write(itr, count);
+        for (const std::uint32_t word : {1, 2, 3}) {
+            write(dtrrx, word);
+            machine.run(10);
+        }
+        write(dscr, sendsInstructions | 1 << 14);
+        EXPECT_EQ(readRegister(5), 0x6Au) << model;
+        execute(fromDebugger);
+        EXPECT_EQ(readRegister(5), 3u) << model;
         execute(undefined);
         EXPECT_TRUE(read(dscr) & undefinedInstruction) << model;
         write(drcr, clearErrors);

@@ -213,7 +213,10 @@ void ClassicRegisterBlock::giveWord(std::uint64_t value)
     if (shared & Failed || !canTransfer(!(shared & ReceiveFull), !(debug.lastSeen & LastReceiveFull)))
         return;
     debug.lastSeen |= LastReceiveFull;
-    debug.giveWord(value);
+    if (shared & ReceiveFull) // the instruction hasn't used the one before
+        debug.setReceived(value);
+    else
+        debug.giveWord(value);
     if (mode() == Repeats)
         debug.writeEDITR(instruction);
 }
