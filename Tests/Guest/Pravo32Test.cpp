@@ -1039,6 +1039,28 @@ TEST(Pravo32, TakesOneOfTwoDebugEvents)
     }
 }
 
+// Else the other cores would wait for ever.
+TEST(Pravo32, BreakpointsAtTheirOwnHandlerTakeTime)
+{
+    constexpr Cp15Encoding control{0, 0, 2, 2, 14}, place{0, 0, 0, 4, 14}, breakpoint{0, 0, 0, 5, 14}, lock{1, 0, 0, 4, 14};
+    constexpr std::uint32_t monitorsDebug = 1 << 15, atWord = 0x1E7, instructions = 500;
+    Kernel kernel;
+    kernel.branch(0x100);
+    kernel.at(Kernel::PrefetchVector);
+    kernel.branch(0x100);
+    kernel.at(0x100);
+    kernel.set(lock, 0);
+    kernel.set(control, monitorsDebug);
+    kernel.set(place, Kernel::PrefetchVector);
+    kernel.set(breakpoint, atWord);
+    kernel.isb();
+    kernel.branch(Kernel::PrefetchVector);
+    host::Machine machine("QOR_Pravo-Dimorx1", {});
+    kernel.loadInto(machine);
+    EXPECT_EQ(machine.run(instructions).end, host::Machine::Result::LimitReached);
+    EXPECT_EQ(machine.instructionCount(), instructions);
+}
+
 // Three sections of one set: the third takes the place of the first, and all sets take turns with their ways.
 TEST(Pravo32, KeepsTwoTranslationsInEachSetOfAnAccurateTlb)
 {

@@ -424,4 +424,5 @@ void CoreState::breakpointHook(std::uint32_t answer)
         return; // a run flag says so
     memory->recordDebugEvent(pc);
     raisePrefetchAbort();
+    countInstructionAndTick(); // the handler may begin with a breakpoint, too
 }
