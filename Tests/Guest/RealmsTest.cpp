@@ -2,17 +2,19 @@
 #include "Bus/DVM.h"
 #include "Framework/Component.h"
 #include "Guest/GuestProgram.h"
+#include "Host/SavedFiles.h"
 
 #include <gtest/gtest.h>
 
 #include <bit>
+#include <optional>
 #include <string>
 #include <vector>
 
 namespace {
 
 constexpr SysRegEncoding vbarEl3{3, 6, 12, 0, 0}, scrEl3{3, 6, 1, 1, 0}, spsrEl3{3, 6, 4, 0, 0}, elrEl3{3, 6, 4, 0, 1}, esrEl3{3, 6, 5, 2, 0}, vbarEl1{3, 0, 12, 0, 0}, esrEl1{3, 0, 5, 2, 0},
-    mfarEl3{3, 6, 6, 0, 5}, gpccr{3, 6, 2, 1, 6}, gptbr{3, 6, 2, 1, 4};
+    mfarEl3{3, 6, 6, 0, 5}, gpccr{3, 6, 2, 1, 6}, gptbr{3, 6, 2, 1, 4}, tlbiRpaos{1, 6, 8, 4, 3}, tlbiRpalos{1, 6, 8, 4, 7};
 constexpr std::uint64_t firstTable = 0x100000, secondTable = 0x200000, page = 0x300000;
 const host::Settings withRealms{{"has_rme", "1"}, {"max_32bit_el", "-1"}, {"has_rndr", "1"}, {"has_v8_7_pmu_extension", "2"}};
 enum Owner : std::uint64_t { Secure = 8, NonSecure, Root, Realm, Everybody = 15 };
@@ -52,9 +54,10 @@ struct ProtectedPage : GuestProgram {
         extract(5, 5, 26, 6);
         exit(5);
     }
-    int run()
+    int run(host::Settings settings = {})
     {
-        host::Machine machine("QOR_Sarn-A_MP", withRealms);
+        settings.insert(settings.end(), withRealms.begin(), withRealms.end());
+        host::Machine machine("QOR_Sarn-A_MP", settings);
         loadInto(machine);
         return machine.run(1'000'000).exitCode;
     }
@@ -132,28 +135,109 @@ TEST(Realms, AddressesAreTranslatedForTheChosenWorld)
     }
 }
 
+// Firmware takes a page away that a program has read. The page also holds the program's first table.
+TEST(Realms, CoresKnowOwnersOfMemoryUntilMaintenance)
+{
+    constexpr SysRegEncoding ttbr0{3, 0, 2, 0, 0}, tcr{3, 0, 2, 0, 2}, mair{3, 0, 10, 2, 0}, sctlr{3, 0, 1, 0, 0}, paall{1, 6, 8, 7, 4}, paallos{1, 6, 8, 1, 4};
+    constexpr std::uint64_t nonSecure = 1, block = 0x701, smallPage = 0x703, table = 3, firmware = 0x3000, ofExit = 0x8000, megabyte = 1 << 20;
+    constexpr std::uint64_t nextTable = 4 * megabyte, itself = 5 * megabyte, behindTables = 2 * megabyte;
+    constexpr int isCall = 0x17, isRead = 7, isRefused = 0x1E;
+    const struct {
+        const char *maintenance;
+        std::optional<SysRegEncoding> operation;
+        std::uint64_t operand, address;
+        int outcome;
+    } cases[] = {
+        {"none", {}, 0, itself, isRead},
+        {"of the page", tlbiRpaos, page >> 12, itself, isRefused},
+        {"of the page, last level", tlbiRpalos, page >> 12, itself, isRefused},
+        {"of the next page", tlbiRpaos, (page >> 12) + 1, itself, isRead},
+        {"of all memory", paall, 0, itself, isRefused},
+        {"of all memory, for others too", paallos, 0, itself, isRefused},
+        {"none, for a table", {}, 0, behindTables, isRead},
+        {"of a table, last level", tlbiRpalos, page >> 12, behindTables, isRefused},
+    };
+    for (const auto &[maintenance, operation, operand, address, outcome] : cases) {
+        ProtectedPage program(NonSecure, nonSecure);
+        for (const std::uint64_t place : {secondTable, nextTable})
+            program.data(secondTable + (place >> 16) * 8, ~0ull);
+        program.data(page, block);
+        program.data(page + 8, nextTable | table);
+        program.data(page + 16, 2 * megabyte | block);
+        program.data(nextTable, nextTable | smallPage);
+        program.data(nextTable + 8, nextTable | smallPage);
+        program.at(0x800);
+        program.set(mair, 0xFF);
+        program.set(ttbr0, page);
+        program.set(tcr, 1 << 23 | 34); // from level 2 on
+        program.isb();
+        program.set(sctlr, 0x30D00801);
+        program.isb();
+        for (const std::uint64_t known : {ofExit, address}) {
+            program.mov(3, known);
+            program.load(4, 3);
+        }
+        program.smc(0);
+        program.mov(3, address + (address == behindTables ? 0x1000 : 0));
+        program.load(4, 3);
+        program.mov(5, isRead);
+        program.exit(5);
+        program.at(0x1400);
+        program.mrs(5, esrEl3);
+        program.extract(5, 5, 26, 6);
+        program.mov(6, isCall);
+        program.subtract(6, 6, 5);
+        program.branchIfZero(6, firmware);
+        program.exit(5);
+        program.at(firmware);
+        program.mov(6, secondTable + (page >> 16) * 8);
+        program.mov(7, ~0ull << 4 | Root);
+        program.store(7, 6);
+        program.dsb();
+        program.mov(7, operand);
+        if (operation)
+            program.msr(*operation, 7);
+        program.dsb();
+        program.eret();
+        EXPECT_EQ(program.run({{"stage1_walkcache_size", "8"}}), outcome) << maintenance;
+    }
+}
+
+// At once, or in another machine where it has waited for a barrier meanwhile.
 TEST(Realms, MaintenanceTellsDevicesWhomItConcerns)
 {
     struct Device : DVM::Node {
         void handle(const DVM::Message &message) override { log.push_back(message.text()); }
         qx::Bus port;
         std::vector<std::string> log;
-    } device;
-    constexpr SysRegEncoding vae1is{1, 0, 8, 3, 1}, vale1os{1, 0, 8, 1, 5}, ipas2e1os{1, 4, 8, 4, 0}, rpaos{1, 6, 8, 4, 3};
+    };
+    constexpr SysRegEncoding vae1is{1, 0, 8, 3, 1}, vale1os{1, 0, 8, 1, 5}, ipas2e1os{1, 4, 8, 4, 0};
     GuestProgram program;
     program.set(scrEl3, 1 | 1 << 10);
     program.mov(9, 0x1234 | 5ull << 48);
-    for (const SysRegEncoding &operation : {vae1is, vale1os, ipas2e1os, rpaos})
+    for (const SysRegEncoding &operation : {vae1is, vale1os, ipas2e1os, tlbiRpaos, tlbiRpalos})
         program.msr(operation, 9);
+    const std::uint64_t length = program.here() / sizeof(std::uint32_t);
     program.dsb();
     program.exit(31);
-    host::Machine machine("QOR_Sarn-A_MP", withRealms);
-    program.loadInto(machine);
-    device.addSlavePort(device.port);
-    kq::connectPorts(machine.getModel().findPort("qxbus_m0"), device.port);
-    EXPECT_EQ(machine.run(1000).end, host::Machine::Result::Exited);
-    EXPECT_EQ(device.log, (std::vector<std::string>{"tlbinv-guest-ns-vmid:0-asid:5-va:0x0000000001234000-stage1-inner", "tlbinv-guest-ns-vmid:0-asid:5-va:0x0000000001234000-stage1-leaf-outer",
-                                                    "tlbinv-guest-ns-vmid:0-ipa:0x0000000001234000-outer", "tlbinv-hyp+guest-s+ns-pa:0x0000000001234000-outer"}));
+    for (const bool isLate : {false, true}) {
+        SCOPED_TRACE(isLate);
+        host::Settings settings = withRealms;
+        settings.push_back({"has_delayed_sysreg", isLate ? "1" : "0"});
+        Device device;
+        host::Machine first("QOR_Sarn-A_MP", settings), machine("QOR_Sarn-A_MP", settings);
+        device.addSlavePort(device.port);
+        kq::connectPorts(machine.getModel().findPort("qxbus_m0"), device.port);
+        program.loadInto(first);
+        if (isLate)
+            first.run(length);
+        copyState(first, machine);
+        EXPECT_EQ(machine.run(1000).end, host::Machine::Result::Exited);
+        EXPECT_EQ(device.log, (std::vector<std::string>{"tlbinv-guest-ns-vmid:0-asid:5-va:0x0000000001234000-stage1-inner",
+                                                        "tlbinv-guest-ns-vmid:0-asid:5-va:0x0000000001234000-stage1-leaf-outer",
+                                                        "tlbinv-guest-ns-vmid:0-ipa:0x0000000001234000-outer", "tlbinv-hyp+guest-s+ns-pa:0x0000000001234000-outer",
+                                                        "tlbinv-hyp+guest-s+ns-pa:0x0000000001234000-leaf-outer"}));
+    }
 }
 
 TEST(Realms, TheMonitorExecutesNothingOfOthers)

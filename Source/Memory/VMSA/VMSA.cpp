@@ -1147,6 +1147,7 @@ void VMSA::maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bo
 
     TLBInvalidateData data;
     data.isForOuter = operation.scope == TlbiOperation::OuterShareable;
+    data.lastLevelOnly = operation.lastLevelOnly;
     TLBInvalidateRequest &request = data.request;
     request.regime = regimeOf(level, securityState);
     if (operation.target == TlbiOperation::Physical) {
@@ -1158,7 +1159,6 @@ void VMSA::maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bo
     }
     request.xsOnly = nXS;
     request.sides = operation.sides;
-    data.lastLevelOnly = operation.lastLevelOnly;
     data.stage1 = operation.target != TlbiOperation::Stage2;
     data.stage2 = operation.target == TlbiOperation::Stage2 || operation.target == TlbiOperation::El1AllVmids
                   || operation.target == TlbiOperation::El1WithStage2;
@@ -1255,6 +1255,10 @@ void VMSA::serializeMaintenance(cp::SerializationInterface &serializer)
         serializer.field("ipa_non_secure", &request.ipaNonSecure);
         serializer.field("level_hint", &request.levelHint);
         serializer.field("xs_only", &request.xsOnly);
+        if (!serializer.has("for_outer")) // older checkpoints lack it
+            return;
+        serializer.field("for_outer", &operation.data.isForOuter);
+        fieldAs<std::uint32_t>(serializer, "sides", request.sides);
     });
 }
 
@@ -1262,10 +1266,12 @@ void VMSA::invalidateTlbLocal(const TLBInvalidateData &data)
 {
     completeStores(); // made by translations that end: whoever waits for that may give the memory to others
     describeReservation(); // which translated code knows by an address that may soon mean something else
+    // By output address the last level is that of the tables that say who owns memory, also that of other tables.
+    const bool keepsTables = data.lastLevelOnly && data.request.match != TLBInvalidateRequest::OutputAddress;
     if (data.stage1)
-        translator.invalidateStage1(data.request, data.lastLevelOnly);
+        translator.invalidateStage1(data.request, keepsTables);
     if (data.stage2)
-        translator.invalidateStage2(data.request, data.lastLevelOnly);
+        translator.invalidateStage2(data.request, keepsTables);
     if (data.stage1 && data.request.byAsid && data.request.match == TLBInvalidateRequest::Everything) {
         const unsigned place = 16 * (exceptionLevelOf(data.request.regime) - 1);
         const std::uint64_t ofOtherLevels = ownAddressSpace(translator) & ~(ones(16) << place);
