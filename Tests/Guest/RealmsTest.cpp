@@ -1,8 +1,10 @@
 #include "Bus/Bus.h"
 #include "Bus/DVM.h"
+#include "Core/Component/Core.h"
 #include "Framework/Component.h"
 #include "Guest/GuestProgram.h"
 #include "Host/SavedFiles.h"
+#include "Host/TraceListener.h"
 
 #include <gtest/gtest.h>
 
@@ -238,6 +240,27 @@ TEST(Realms, MaintenanceTellsDevicesWhomItConcerns)
                                                         "tlbinv-guest-ns-vmid:0-ipa:0x0000000001234000-outer", "tlbinv-hyp+guest-s+ns-pa:0x0000000001234000-outer",
                                                         "tlbinv-hyp+guest-s+ns-pa:0x0000000001234000-leaf-outer"}));
     }
+}
+
+TEST(Realms, TraceToolsLearnWhereACoreIs)
+{
+    constexpr std::uint64_t realm = 1ull << 62 | 1;
+    enum : std::uint64_t { RootState = 2, RealmState };
+    const ProtectedPage program(Everybody, realm);
+    host::Machine machine("QOR_Sarn-A_MP", withRealms);
+    program.loadInto(machine);
+    auto &traces = machine.getCore().getTraceRegistry();
+    std::vector<std::uint64_t> states, changes;
+    const auto listTo = [&](const char *source, std::vector<std::uint64_t> &list) {
+        return host::TraceListener(*traces.FindTraceSource(source), [&](const host::TraceEvent &event) {
+            if (const std::uint64_t state = event.number("SECURITY_STATE"); list.empty() || list.back() != state)
+                list.push_back(state);
+        });
+    };
+    const auto ofInstructions = listTo("INST", states), ofModes = listTo("MODE_CHANGE", changes);
+    EXPECT_EQ(machine.run(1000).exitCode, 1);
+    EXPECT_EQ(states, (std::vector<std::uint64_t>{RootState, RealmState}));
+    EXPECT_EQ(changes, (std::vector<std::uint64_t>{RealmState}));
 }
 
 TEST(Realms, TheMonitorExecutesNothingOfOthers)

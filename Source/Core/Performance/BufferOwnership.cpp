@@ -1,6 +1,6 @@
 #include "Core/Performance/BufferOwnership.h"
 
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateRuvel/CurrentWorld.h"
 #include "Core/SystemRegisters/StandardAccessControls.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/Bits.h"
@@ -10,11 +10,6 @@ PhysicalSpace BufferOwnership::worldBelowEL3() const
     if (!core.features.hasEL3)
         return core.nonSecure ? PhysicalSpace::NonSecure : PhysicalSpace::Secure;
     return core.isRealm() ? PhysicalSpace::Realm : hasBit(core.scr, Scr::NS) ? PhysicalSpace::NonSecure : PhysicalSpace::Secure;
-}
-
-PhysicalSpace BufferOwnership::currentWorld() const
-{
-    return core.exceptionLevel < 3 ? worldBelowEL3() : core.features.hasRealmManagement ? PhysicalSpace::Root : PhysicalSpace::Secure;
 }
 
 BufferOwnership::Owner BufferOwnership::getOwner() const
@@ -37,7 +32,7 @@ bool BufferOwnership::isProhibited() const
 {
     const std::uint32_t level = core.exceptionLevel;
     const Owner owner = getOwner();
-    return level < 3 && ((core.features.hasEL3 && owner.world != currentWorld()) || (level == 1 && owner.level == 2));
+    return level < 3 && ((core.features.hasEL3 && owner.world != currentWorld(core)) || (level == 1 && owner.level == 2));
 }
 
 std::unique_ptr<SystemRegisterAccessControl> BufferOwnership::makeRule(unsigned hypervisorsBit, bool trapsWhenSet) const
@@ -45,7 +40,7 @@ std::unique_ptr<SystemRegisterAccessControl> BufferOwnership::makeRule(unsigned 
     return std::make_unique<SystemRegisterAccessControls::GenericSystemRegisterAccessControl>([=, this](bool, unsigned level) {
         if (core.isBelowEnabledEL2() && hasBit(core.hdcr.written, hypervisorsBit) == trapsWhenSet)
             return AccessOutcome::TrapToEl2;
-        const bool isUsable = level == 3 || !core.features.hasEL3 || (hasBit(core.readMdcrEl3(), bits.isUsable) && getOwner().world == currentWorld());
+        const bool isUsable = level == 3 || !core.features.hasEL3 || (hasBit(core.readMdcrEl3(), bits.isUsable) && getOwner().world == currentWorld(core));
         return isUsable ? AccessOutcome::Allowed : AccessOutcome::TrapToEl3;
     });
 }

@@ -31,8 +31,6 @@ public:
         CoreMemory::BufferOwner inMemory() const { return {world != PhysicalSpace::Secure, world == PhysicalSpace::Realm, level}; }
     };
     Owner getOwner() const;
-    // Where the core is.
-    PhysicalSpace currentWorld() const;
     // The owner exists now, and uses AArch64.
     bool isPresent(const Owner &owner) const;
     // The present level may not program the unit, as its identification register says.

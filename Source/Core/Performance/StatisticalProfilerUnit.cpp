@@ -2,7 +2,7 @@
 
 #include "Bus/MemoryFaultInfo.h"
 #include "Core/Performance/PerformanceMonitors.h"
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateRuvel/CurrentWorld.h"
 #include "Core/SystemRegisters/StandardAccessControls.h"
 #include "Features/CoreFeatures.h"
 #include "Features/ForcedEvents.h"
@@ -154,7 +154,7 @@ bool StatisticalProfilerUnit::maySample(const Owner &owner) const
 {
     const std::uint32_t level = core.exceptionLevel;
     const bool isOfHost = core.isEL2Enabled() && core.isHostRegime();
-    if (!isProfiling || core.isHalted || level == 3 || level > owner.level || (isOfHost && owner.level < 2) || ownership.currentWorld() != owner.world)
+    if (!isProfiling || core.isHalted || level == 3 || level > owner.level || (isOfHost && owner.level < 2) || currentWorld(core) != owner.world)
         return false;
     const bool byHypervisor = level == 2 || (level == 0 && isOfHost);
     return hasBit(registers[byHypervisor ? PMSCR_EL2 : PMSCR_EL1], level == 0 ? profileEL0 : profileLevel);
@@ -225,7 +225,7 @@ void StatisticalProfilerUnit::chooseOperations()
 void StatisticalProfilerUnit::chooseContents()
 {
     const Owner owner = ownership.getOwner();
-    sampler.world = ownership.currentWorld();
+    sampler.world = currentWorld(core);
     const std::uint64_t guests = registers[PMSCR_EL1], hypervisors = registers[PMSCR_EL2];
     const bool hasEL2 = core.isEL2EnabledIn(owner.world != PhysicalSpace::Secure);
     const auto isAllowed = [&](unsigned choice) {

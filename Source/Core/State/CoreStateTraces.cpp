@@ -4,6 +4,7 @@
 #include "Core/Component/CoreExtensions.h"
 #include "Core/Component/CoreScheduler.h"
 #include "Core/StateRuvel/AllocationTags.h"
+#include "Core/StateRuvel/CurrentWorld.h"
 #include "Core/StateM/CustomDatapaths.h"
 #include "Disassembler/InstructionPrinter.h"
 #include "Features/CoreFeatures.h"
@@ -36,11 +37,13 @@ void CoreState::traceInstruction(std::uint32_t opcode, std::uint32_t size)
         statusBefore = getTracedStatus();
     const std::uint32_t mode = getTracedMode();
     const bool isNonSecure = nonSecure != 0, inDebugState = isHalted != 0;
+    const CoreStateRuvel *const ruvel = asCoreStateRuvel();
+    const std::uint8_t state = ruvel ? static_cast<std::uint8_t>(currentWorld(*ruvel)) : nonSecure;
     const auto fire = [&](CoreTrace id, const auto &...more) {
         if (features.profile == CoreFeatures::MProfile && !features.hasSecurityExtension)
             traces->fire(id, pc, mode, getInstructionSetState(), nonSecure, inDebugState, more...);
         else
-            traces->fire(id, pc, mode, getInstructionSetState(), isNonSecure, nonSecure, inDebugState, more...);
+            traces->fire(id, pc, mode, getInstructionSetState(), isNonSecure, state, inDebugState, more...);
     };
     fire(CoreTrace::InstStart);
     if ((pc & pageMask) + size > pageMask + 1)

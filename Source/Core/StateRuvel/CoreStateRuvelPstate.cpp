@@ -1,6 +1,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
 #include "Core/State/CoreWarnings.h"
+#include "Core/StateRuvel/CurrentWorld.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Features/CoreFeatures.h"
 #include "Features/Kestrix.h"
@@ -134,7 +135,7 @@ void CoreStateRuvel::writePstate(std::uint32_t value, std::uint32_t mask, Pstate
         ports.exceptionLevel.drive(exceptionLevel);
         ports.nonSecure.drive(hasBit(scr, Scr::NS));
         ports.monitorMode.drive(getCurrentMode() == MonitorMode);
-        traces->fire(CoreTrace::ModeChange, next & modeBits, old & modeBits, coreNumber, nonSecure, nonSecure);
+        traces->fire(CoreTrace::ModeChange, next & modeBits, old & modeBits, coreNumber, nonSecure, static_cast<std::uint8_t>(currentWorld(*this)));
     }
 }
 

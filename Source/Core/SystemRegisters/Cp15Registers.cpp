@@ -1,6 +1,6 @@
 #include "Core/SystemRegisters/Cp15Registers.h"
 
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateRuvel/CurrentWorld.h"
 #include "Features/CoreFeatures.h"
 #include "HostCode/CodeGen.h"
 
@@ -109,8 +109,7 @@ bool Cp15Registers::isTrapped(unsigned primary, AccessOutcome outcome) const
 
 RegisterAccessTraces::Access Cp15Registers::describe(AccessOutcome outcome, bool nonSecureBank) const
 {
-    constexpr std::uint8_t realm = 3;
-    return {outcome, nonSecureBank, core->isRealm() ? realm : static_cast<std::uint8_t>(core->nonSecure), core->coreNumber};
+    return {outcome, nonSecureBank, static_cast<std::uint8_t>(currentWorld(*core)), core->coreNumber};
 }
 
 template <class Value>
