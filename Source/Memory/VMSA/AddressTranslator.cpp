@@ -6,6 +6,7 @@
 #include "Features/UnpredictablePolicy.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/SerializationInterface.h"
+#include "Memory/VMSA/BusAttributes.h"
 #include "Memory/VMSA/ProtectionMap.h"
 
 #include <algorithm>
@@ -393,9 +394,9 @@ MMUTraceSources::TableAccess AddressTranslator::traceOf(const TableAddress &tabl
             .level = level,
             .isShort = !isLong,
             .intermediateAddress = table.address,
-            .intermediateNonSecure = table.space == PhysicalSpace::NonSecure,
+            .intermediateNonSecure = hasNonSecureBit(table.space),
             .address = access.address.address,
-            .nonSecure = access.address.space == PhysicalSpace::NonSecure,
+            .nonSecure = hasNonSecureBit(access.address.space),
             .descriptor = descriptor,
             .aborted = status != DescriptorSource::Status::Ok,
             .outputAddress = isLong && status == DescriptorSource::Status::Ok ? range.addressIn(descriptor, range.granuleShift) : 0};

@@ -1,5 +1,6 @@
 #include "Memory/VMSA/AttributeConflicts.h"
 
+#include "Memory/VMSA/BusAttributes.h"
 #include "Memory/VMSA/TLBEntry.h"
 
 #include <algorithm>
@@ -75,6 +76,6 @@ void AttributeConflicts::compare(const TLBEntry &known, const Use &use)
     const Marking first(known.getAttributes()), second(use.attributes);
     if (first == second || first.type == MemoryAttributes::DeviceNGnRnE)
         return;
-    source.fire(std::max(known.paBase, use.physicalBase), use.space == PhysicalSpace::NonSecure, known.vaBase, first.type, first.inner, first.outer,
+    source.fire(std::max(known.paBase, use.physicalBase), hasNonSecureBit(use.space), known.vaBase, first.type, first.inner, first.outer,
                 first.shareability, use.virtualBase, second.type, second.inner, second.outer, second.shareability, use.isWalk, use.component);
 }

@@ -42,7 +42,7 @@ std::uint32_t busAttributeWord(const MemoryAttributes &attributes, PhysicalSpace
         word |= Bus::InnerTransient;
     if (attributes.outer & MemoryAttributes::Transient)
         word |= Bus::OuterTransient;
-    if (space == PhysicalSpace::NonSecure || space == PhysicalSpace::Realm)
+    if (hasNonSecureBit(space))
         word |= Bus::NonSecure;
     if (space == PhysicalSpace::Root || space == PhysicalSpace::Realm)
         word |= Bus::ExtendedSecurity;

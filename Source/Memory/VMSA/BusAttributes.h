@@ -14,5 +14,11 @@ struct AccessContext {
     std::uint64_t inUserWord() const { return exceptionLevel << 16 | virtualMachine; }
 };
 
+// Two bits of a transaction name the address space: this is the one that there was before realms.
+constexpr bool hasNonSecureBit(PhysicalSpace space)
+{
+    return space == PhysicalSpace::NonSecure || space == PhysicalSpace::Realm;
+}
+
 // The attribute word of a bus access to memory of this kind: type, caching, shareability and address space.
 std::uint32_t busAttributeWord(const MemoryAttributes &attributes, PhysicalSpace space, bool isRead);

@@ -5,6 +5,7 @@
 #include "Framework/Bits.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/TraceFields.h"
+#include "Memory/VMSA/BusAttributes.h"
 #include "Memory/VMSA/PageTableWalk.h"
 #include "Memory/VMSA/TLBEntry.h"
 #include "Memory/VMSA/TranslationRegisters.h"
@@ -282,7 +283,7 @@ void MMUTraceSources::translated(std::uint64_t address, bool isData, const TLBEn
     const auto has = [](std::uint32_t word, std::uint32_t flag) { return (word & flag) != 0; };
     using Attributes = MemoryAttributes;
     translation.fire(coreNumber, isData, entry.asid & 0xffff, entry.vmid, address, isHypervisor(entry.regime),
-                     entry.asid >= 0, entry.pas == PhysicalSpace::NonSecure, entry.outputAddress(address),
+                     entry.asid >= 0, hasNonSecureBit(entry.pas), entry.outputAddress(address),
                      entry.sizeLog2, attributes.type, attributes.outer & Attributes::KindMask,
                      has(attributes.outer, Attributes::ReadAllocate), has(attributes.outer, Attributes::WriteAllocate),
                      has(attributes.outer, Attributes::Transient), attributes.inner & Attributes::KindMask,
@@ -391,7 +392,7 @@ void TlbTraceSources::filled(const TLBEntry &entry, bool isData)
     using Attributes = MemoryAttributes;
     fill.fire(coreNumber, isData, entry.sizeLog2, entry.vaBase, entry.paBase, entry.asid, entry.vmid,
               isNonSecure(entry.regime), isHypervisor(entry.regime), exceptionLevelOf(entry.regime), entry.asid >= 0,
-              entry.pas == PhysicalSpace::NonSecure, attributes.type, attributes.outer & Attributes::KindMask,
+              hasNonSecureBit(entry.pas), attributes.type, attributes.outer & Attributes::KindMask,
               has(attributes.outer, Attributes::ReadAllocate), has(attributes.outer, Attributes::WriteAllocate),
               attributes.inner & Attributes::KindMask, has(attributes.inner, Attributes::ReadAllocate),
               has(attributes.inner, Attributes::WriteAllocate), attributes.shareability, entry.xn, entry.pxn,
