@@ -63,6 +63,8 @@ TEST(DebugExceptions, SoftwareOfAArch32LearnsWhatHasHappened)
         {"a breakpoint", [](Kernel &k) { k.set(breakValue0, program + 8); k.set(breakControl0, enabled | allBytes); }, 0, {0xE1A00000, 0xE1A00000, 0xE1A00000}, breakpoint, 8},
         {"one on the first halfword", [](Kernel &k) { k.set(breakValue0, program + 4); k.set(breakControl0, enabled | lowerHalfword); }, t32, {0xBF00BF00, 0xBF00BF00}, breakpoint, 4},
         {"one on the second halfword", [](Kernel &k) { k.set(breakValue0, program + 4); k.set(breakControl0, enabled | upperHalfword); }, t32, {0xBF00BF00, 0xBF00BF00}, breakpoint, 6},
+        {"one within a long instruction", [](Kernel &k) { k.set(breakValue0, program); k.set(breakControl0, enabled | upperHalfword); }, t32, {0x8000F3AF, 0xBF00BF00}, breakpoint, 0},
+        {"which is a single step", [](Kernel &k) { k.set(breakValue0, program); k.set(breakControl0, 1 | 2 << 1 | lowerHalfword | mismatch); }, t32, {0x8000F3AF, 0xBF00BF00}, breakpoint, 4},
         {"half an instruction is enough", [](Kernel &k) { k.set(breakValue0, program); k.set(breakControl0, enabled | lowerHalfword); }, 0, {0xE1A00000, 0xE1200070}, breakpoint, 0},
         {"but not the second", [](Kernel &k) { k.set(breakValue0, program); k.set(breakControl0, enabled | upperHalfword); }, 0, {0xE1A00000, 0xE1200070}, instruction, 4},
         {"without bytes it matches nothing", [](Kernel &k) { k.set(breakValue0, program); k.set(breakControl0, enabled); }, 0, {0xE1A00000, 0xE1200070}, instruction, 4},

@@ -61,6 +61,8 @@ public:
     }
     // The check before an instruction. Translated code may ask for points that are gone.
     BreakpointAnswer checkBreakpoint(std::uint32_t id);
+    // In bytes
+    std::uint64_t currentInstructionSize() const;
     // Lets the core go on from a place that a debugger has seen it at: breakpoints there count again when it comes back.
     void passHere();
 
@@ -144,7 +146,6 @@ private:
     // A debugger's breakpoint at the present instruction.
     BreakpointAnswer pass(std::uint32_t id);
     std::uint64_t currentPc() const;
-    std::uint64_t currentInstructionSize() const;
     void fetchWatchedData();
     void reportWatchedAccess();
     void reportException(std::uint32_t number);

@@ -334,8 +334,10 @@ private:
     std::uint32_t breakpointType(std::uint32_t number) const; // of those that this core has
     bool isAddressMismatch(std::uint32_t number) const;
     bool matchesState(const Point &point, std::uint32_t level, bool isBreakpoint) const;
-    bool matchesAddress(const Point &breakpoint, bool isMismatch) const;
-    bool isOpenMatch(std::uint32_t bytes) const; // that it selects
+    static std::uint32_t bytesOf(const Point &breakpoint) { return breakpoint.control >> 5 & 15; } // that it selects in a word
+    bool isT32() const;
+    bool selectsBytes(const Point &breakpoint, std::uint64_t place) const;
+    bool matchesAddress(std::uint32_t number) const;
     std::uint64_t extendAddress(std::uint64_t value) const;
     bool matchesContext(std::uint32_t number) const;
     bool matchesPartner(const Point &point) const;

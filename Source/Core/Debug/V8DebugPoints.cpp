@@ -33,7 +33,6 @@ constexpr std::uint64_t everywhere = ~std::uint64_t{0};
 
 constexpr unsigned haltingDebug = 14, monitorDebug = 15; // bits of MDSCR
 
-constexpr std::uint32_t t32 = 1;                                     // the state of the instruction set
 constexpr std::uint32_t wholeWord = 0b1111, secondHalfword = 0b1100; // that a breakpoint selects
 
 }
@@ -177,28 +176,39 @@ bool V8DebugBackend::isAddressMismatch(std::uint32_t number) const
     return breakpointType(number) == AddressMismatch && isAArch32Kernel();
 }
 
-// The architecture leaves open whether an instruction is hit whose second halfword alone is selected, or a T32 one in the second
-// half of a whole word.
-bool V8DebugBackend::isOpenMatch(std::uint32_t bytes) const
+bool V8DebugBackend::isT32() const
 {
-    return core.getInstructionSetState() == t32 ? core.getCurrentPC() & 2 && bytes == wholeWord : bytes == secondHalfword;
+    return core.isAArch32State() && core.getInstructionSetState() != 0;
 }
 
-bool V8DebugBackend::matchesAddress(const Point &breakpoint, bool isMismatch) const
+// Of an instruction there, or of a halfword of T32.
+bool V8DebugBackend::selectsBytes(const Point &breakpoint, std::uint64_t place) const
 {
-    const std::uint64_t here = core.getCurrentPC(), address = extendAddress(breakpoint.value);
+    const std::uint64_t address = extendAddress(breakpoint.value);
     const bool isWide = core.isAArch64State() || !core.isEL1AArch64();
-    const std::uint64_t difference = core.isAArch64State() ? here ^ address : static_cast<std::uint32_t>(here ^ address);
+    const std::uint64_t difference = core.isAArch64State() ? place ^ address : static_cast<std::uint32_t>(place ^ address);
     if (difference & ~3ull || (!isWide && address >> 32))
         return false;
-    if (core.features.max32BitEL < 0)
-        return true;
-    const std::uint32_t bytes = breakpoint.control >> 5 & wholeWord;
-    const bool isT32 = core.getInstructionSetState() == t32;
-    if (!(bytes & (!isT32 ? wholeWord : here & 2 ? secondHalfword : secondHalfword >> 2)))
+    return core.features.max32BitEL < 0 || bytesOf(breakpoint) & (!isT32() ? wholeWord : place & 2 ? secondHalfword : secondHalfword >> 2);
+}
+
+// The architecture leaves open whether an instruction is hit whose second halfword alone is selected, or a T32 one in the second
+// half of a whole word.
+bool V8DebugBackend::matchesAddress(std::uint32_t number) const
+{
+    const Point &breakpoint = breakpoints[number];
+    const std::uint64_t here = core.getCurrentPC();
+    const std::uint32_t bytes = bytesOf(breakpoint);
+    const bool isMismatch = isAddressMismatch(number), isT32 = this->isT32(), isBehind = !selectsBytes(breakpoint, here);
+    // Steps go from one instruction to the next, however long they are.
+    if (isBehind && (isMismatch || !isT32 || core.debugger->currentInstructionSize() == 2 || !selectsBytes(breakpoint, here + 2)))
         return false;
-    UnpredictablePolicy *const policy = core.unpredictablePolicy;
-    return features.isClassic || !policy || !isOpenMatch(bytes) || policy->matchesPartialBreakpoint({here, address, bytes, isT32, isMismatch});
+    const bool isOpen = isT32 ? isBehind || (here & 2 && bytes == wholeWord) : bytes == secondHalfword;
+    if (!isOpen || features.isClassic || core.features.max32BitEL < 0)
+        return true;
+    if (!core.isAArch64State())
+        warn(core, isT32 ? UnpredictableWarning::BreakpointWithinT32 : UnpredictableWarning::BreakpointWithinInstruction, here, isBehind, bytes, isMismatch, number, breakpoint.value);
+    return !core.unpredictablePolicy || core.unpredictablePolicy->matchesPartialBreakpoint({here, extendAddress(breakpoint.value), bytes, isT32, isMismatch});
 }
 
 bool V8DebugBackend::matchesContext(std::uint32_t number) const
@@ -248,22 +258,13 @@ bool V8DebugBackend::isHere(std::uint32_t number) const
     const Point &breakpoint = breakpoints[number];
     if (!isPointEnabled() || !matchesState(breakpoint, exceptionLevel(), true) || !matchesPartner(breakpoint))
         return false;
-    const bool isMismatch = isAddressMismatch(number);
-    return isOfAddress(number) ? matchesAddress(breakpoint, isMismatch) != isMismatch : matchesContext(number);
+    return isOfAddress(number) ? matchesAddress(number) != isAddressMismatch(number) : matchesContext(number);
 }
 
 bool V8DebugBackend::matchesBreakpoint(std::uint32_t number)
 {
     if (!isHere(number) || (core.forced && core.forced->prevents(ForcedEvents::Breakpoint)))
         return false;
-    const Point &breakpoint = breakpoints[number];
-    const std::uint32_t bytes = breakpoint.control >> 5 & wholeWord;
-    if (isOfAddress(number) && core.features.max32BitEL >= 0 && !core.isAArch64State() && !features.isClassic) {
-        const bool isT32 = core.getInstructionSetState() != 0;
-        if (isOpenMatch(bytes))
-            warn(core, isT32 ? UnpredictableWarning::BreakpointWithinT32 : UnpredictableWarning::BreakpointWithinInstruction, core.getCurrentPC(), 0, bytes,
-                 isAddressMismatch(number), number, breakpoint.value);
-    }
     reportPoint(DebugEvent::Breakpoint, number);
     return true;
 }
@@ -543,17 +544,13 @@ std::optional<std::uint32_t> V8DebugBackend::findCaughtVector() const
         return {};
     const std::uint64_t here = core.getCurrentPC();
     // Also when only the second halfword of an instruction lies there
-    constexpr std::uint8_t firstOfLong = 0xE8; // the upper byte of the first halfword
-    std::uint8_t halfword[2] = {};
-    if (here % 4 == 2)
-        core.memory->currentSpace().read(here, halfword, 1, sizeof halfword);
-    const std::uint32_t offset = halfword[1] >= firstOfLong ? 2 : 0;
+    const std::uint32_t offset = here % 4 == 2 && core.debugger->currentInstructionSize() == 4 ? 2 : 0;
     const auto findIn = [&](std::uint32_t table, std::uint32_t firstBit) -> std::optional<std::uint32_t> {
         const std::uint64_t place = here + offset - table;
         if (place >= tableSize || place % 4 || !isVectorCaught(static_cast<std::uint32_t>(place), firstBit))
             return {};
         if (offset)
-            warn(core, UnpredictableWarning::VectorCatchWithinT32, here, offset);
+            warn(core, UnpredictableWarning::VectorCatchWithinT32, here, 1);
         return 4 * firstBit + static_cast<std::uint32_t>(place);
     };
     if (const auto vector = findIn(core.vectorAddress(SupervisorMode, 0), core.features.hasEL3 && core.nonSecure ? ofNonSecure : 0))
