@@ -132,7 +132,7 @@ std::uint32_t nameOf(std::uint32_t word) // 0 for what isn't a comparison of two
     const std::uint32_t first = registerAt(word, 5), second = hasConstant ? extractBits(word, 21, 10) : registerAt(word, 16);
     if ((!hasConstant && !hasRegister) || first == zeroRegister || (hasRegister && second == zeroRegister))
         return 0;
-    return State::IsComparison | first * State::FirstCompared | testBit(word, 31) * State::ComparesDoublewords
+    return State::NamesComparison | first * State::FirstCompared | testBit(word, 31) * State::ComparesDoublewords
            | hasConstant * State::ComparesConstant | second * State::SecondCompared;
 }
 

@@ -6,7 +6,7 @@ class TranslationHolder;
 
 // Most comparisons of A64 are there for the next instructions alone, up to a branch: before anybody else sees the condition flags, others replace
 // them. To calculate and store these takes longer than to compare, even twice. So they are only stored behind the branch, on the way where they are
-// wanted; where a fault could show them at most, the comparison's name is enough (see CoreRegisters::IsComparison).
+// wanted; where a fault could show them at most, the comparison's name is enough (see CoreRegisters::NamesComparison).
 
 enum class FlagsNeed {
     None,

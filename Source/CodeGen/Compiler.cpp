@@ -183,7 +183,7 @@ void Compiler::writeProceed(JumpTargetLookup &lookup)
     CGLabel timeLeft;
     if (isA64()) { // a comparison may have left its name
         CGLabel haveFlags;
-        code.test(variable(&state.hostFlags).as(1), state.IsComparison);
+        code.test(variable(&state.hostFlags).as(1), state.NamesComparison);
         code.jump(HostCondition::Zero, haveFlags);
         state.emitStorePinnedRegisters(code, true);
         code.callHost(hostRoutine<&CoreRegisters::settleFlags>, &state);

@@ -226,6 +226,27 @@ TEST(GuestPrograms, AreLimitedInInstructionsThoughTheySleep)
     }
 }
 
+// Long stretches look at the time at the end of a page, also between a comparison and its branch.
+TEST(GuestPrograms, KnowWhatTheyHaveComparedWhenASliceEnds)
+{
+    constexpr std::uint64_t start = 0xFF4;
+    constexpr int turns = 1000;
+    GuestProgram program;
+    program.mov(5, turns);
+    program.branch(start);
+    program.at(start);
+    program.addConstant(4, 4, 1);
+    program.word(0xEB0400BF); // cmp x5, x4
+    program.word(0x54FFFFC8); // b.hi start
+    program.exit(4);
+    for (const std::uint64_t sliceLength : {7, 100}) {
+        Machine machine("QOR_Sarnv8-A_MP", {});
+        machine.setSliceLength(sliceLength);
+        program.loadInto(machine);
+        EXPECT_EQ(machine.run().exitCode, turns) << sliceLength;
+    }
+}
+
 TEST(GuestPrograms, KeepTheirLocksCachesAndPointers)
 {
     const struct {

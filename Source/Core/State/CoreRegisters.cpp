@@ -76,7 +76,7 @@ std::uint32_t CoreRegisters::flagsOfComparison() const
 
 std::uint32_t CoreRegisters::getNZCV() const
 {
-    if (hostFlags & IsComparison)
+    if (hostFlags & NamesComparison)
         return flagsOfComparison();
     return (hostFlags & HostFlagN ? 0x80000000u : 0) | (hostFlags & HostFlagZ ? 0x40000000u : 0)
         | (hostFlags & HostFlagC ? 0x20000000u : 0) | (hostFlags & HostFlagV ? 0x10000000u : 0);

@@ -67,7 +67,7 @@ public:
     // A comparison of AArch64 can leave its name there, in place of flags that others will replace before anybody asks. Its
     // registers keep their values until then; translated code is never left with a name. The upper half has the number of the second
     // register, or the constant.
-    static constexpr std::uint32_t FirstCompared = 1 << 1, ComparesDoublewords = 1 << 6, IsComparison = 1 << 7, ComparesConstant = 1 << 9,
+    static constexpr std::uint32_t FirstCompared = 1 << 1, ComparesDoublewords = 1 << 6, NamesComparison = 1 << 7, ComparesConstant = 1 << 9,
                                    SecondCompared = 1 << 16;
     const DirectPageTables *directPages = nullptr; // of the present translation context and address space; translated code has this in r10
 
@@ -80,7 +80,7 @@ public:
 
     void settleFlags()
     {
-        if (hostFlags & IsComparison)
+        if (hostFlags & NamesComparison)
             setNZCV(flagsOfComparison());
     }
     std::uint32_t cpsrWord = 0x10;   // Q, J, GE, E, A, I, F, T and the mode, where the CPSR has them
