@@ -36,7 +36,7 @@ std::int64_t distanceT32(std::uint32_t word)
     if (first >> 11 == 0b11100)
         return extractSigned(first, 10, 0) * 2 + 4;
     if ((first & 0xF500) == 0xB100) // CBZ
-        return testBit(first, 9) << 6 | extractBits(first, 7, 3) << 1 | 4;
+        return (testBit(first, 9) << 6 | extractBits(first, 7, 3) << 1) + 4;
     if (first >> 11 != 0b11110 || !testBit(second, 15))
         return 0;
     if ((first & 0xFF80) == 0xF000 && (second & 0xF001) == 0xC001) { // loops of version 8.1 of the M profile: WLS goes on behind one, LE goes back
@@ -139,6 +139,44 @@ PageBranches findBranches(InstructionSet instructionSet, const std::uint8_t *pag
     case InstructionSet::Kestrix: return scanHalfwords(page);
     default: return {};
     }
+}
+
+// What is behind the instruction isn't reached from it, but for what comes back to there. Some more do the same.
+static bool alwaysBranches(InstructionSet instructionSet, std::uint32_t word)
+{
+    const std::uint32_t first = word & 0xFFFF;
+    switch (instructionSet) {
+    case InstructionSet::A64: return (word >> 26 & 31) == 0b00101 || word >> 25 == 0b1101011; // B, BL, and to registers
+    case InstructionSet::A32: return word >> 25 == 0b1110101 || (word & 0xFFFFFFD0) == 0xE12FFF10 || (word & 0xFFFF8000) == 0xE8BD8000; // B, BL; BX, BLX; POP {.., pc}
+    default: return first >> 11 == 0b11100 || first >> 8 == 0x47 || first >> 8 == 0xBD || (first >> 11 == 0b11110 && (word >> 28 & 0b1001) == 0b1001); // the same
+    }
+}
+
+std::uint64_t findLongestWay(InstructionSet instructionSet, const TranslationHolder::GuestCode &page, std::uint64_t address)
+{
+    constexpr std::uint64_t pageSize = TranslationHolder::pageSize;
+    std::uint64_t place = address % pageSize;
+    const bool isT32 = instructionSet != InstructionSet::A64 && instructionSet != InstructionSet::A32;
+    std::uint64_t count = 0, reached = place;
+    unsigned conditional = 0; // so many depend on an IT instruction, which may be before the next page
+    while (place < pageSize) {
+        if (!page.fetched[TranslationHolder::unitOf(place)])
+            return ~std::uint64_t{0};
+        std::uint32_t word = 0;
+        std::memcpy(&word, &page.bytes[place], std::min(sizeof word, pageSize - place));
+        const bool isBranch = instructionSet != InstructionSet::A32 || extractBits(word, 27, 25) == 0b101;
+        const std::uint64_t target = place + static_cast<std::uint64_t>(isBranch ? branchDistance(instructionSet, word) : 0);
+        if (target < pageSize)
+            reached = std::max(reached, target);
+        ++count;
+        if (!conditional && alwaysBranches(instructionSet, word) && reached <= place)
+            return count;
+        conditional -= conditional != 0;
+        if (isT32 && (word & 0xFF00) == 0xBF00 && word & 15)
+            conditional = 4 - static_cast<unsigned>(std::countr_zero(word & 15));
+        place += isT32 && (word & 0xFFFF) < 0xE800 ? 2 : 4;
+    }
+    return count + conditional;
 }
 
 template <class Unit, class IsWanted>

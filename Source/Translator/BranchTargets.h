@@ -11,6 +11,9 @@ struct PageBranches {
     std::bitset<TranslationHolder::units> loops; // instructions that a branch back repeats, without calls in between
 };
 PageBranches findBranches(InstructionSet, const std::uint8_t *page);
+// How many instructions translated code executes from the address on, at most, until it looks at the time: it does where it leaves the
+// page, or goes back. All ones when some haven't been fetched: they may have changed.
+std::uint64_t findLongestWay(InstructionSet, const TranslationHolder::GuestCode &page, std::uint64_t address);
 // Of A64 and A32
 constexpr bool isExclusiveAccess64(std::uint32_t word)
 {

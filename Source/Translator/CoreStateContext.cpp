@@ -55,6 +55,12 @@ void CoreStateContext::lookForCode()
     getDriver().findPage(coreState.getCurrentPC());
 }
 
+std::uint64_t CoreStateContext::findLongestWay()
+{
+    const bool isKnown = driver && coreState.getInstructionSetState() == static_cast<std::uint32_t>(instructionSet) && !coreState.itWord && !coreState.isWithinBlock;
+    return isKnown ? driver->findLongestWayFrom(coreState.getCurrentPC()) : ~std::uint64_t{0};
+}
+
 void CoreStateContext::run()
 {
     constexpr std::uint32_t leave = RunFlag::Leave | RunFlag::ContextChanged;

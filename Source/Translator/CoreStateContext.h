@@ -30,6 +30,8 @@ public:
 
     // Has the memory system find the page of the PC, and does nothing else. Never while translated code runs.
     void lookForCode();
+    // How many instructions the core executes at most until it looks at the time; all ones when that isn't known, as in another instruction set
+    std::uint64_t findLongestWay();
 
     // After the code cache was flushed.
     void refreshRuntimeStubs();

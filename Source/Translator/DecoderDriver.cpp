@@ -143,13 +143,20 @@ void DecoderDriver::translateLoop(std::uint64_t begin, std::uint64_t end)
     holder->isBeingWritten = false;
 }
 
+// The bytes that it holds are the instructions.
+bool DecoderDriver::hasPlainCode(const TranslationHolder &holder) const
+{
+    const bool hasWords = decoder.fetchGranule() == sizeof(std::uint32_t), joinsInstructions = ruvel && ruvel->isItDisabled();
+    return holder.guestCode && !holder.guestCode->latency && holder.guestCode->isWhole && !(ruvel && ruvel->hasBigEndianCode)
+           && (hasWords || (!joinsInstructions && !hasHalfwordsFromAbove()));
+}
+
 void DecoderDriver::choosePage(TranslationHolder &holder)
 {
     current = &holder;
-    const bool isPlain = holder.guestCode && !holder.guestCode->latency && holder.guestCode->isWhole && !(ruvel && ruvel->hasBigEndianCode);
-    const bool hasWords = decoder.fetchGranule() == sizeof(std::uint32_t), joinsInstructions = ruvel && ruvel->isItDisabled();
+    const bool isPlain = hasPlainCode(holder), hasWords = decoder.fetchGranule() == sizeof(std::uint32_t);
     words = isPlain && hasWords ? holder.guestCode : nullptr;
-    halfwords = isPlain && !hasWords && !joinsInstructions && !hasHalfwordsFromAbove() ? holder.guestCode : nullptr;
+    halfwords = isPlain && !hasWords ? holder.guestCode : nullptr;
     instruction.size = static_cast<std::uint8_t>(decoder.fetchGranule());
 }
 
@@ -509,6 +516,12 @@ void DecoderDriver::runAlone(const TranslationHolder &code)
 void DecoderDriver::findPage(std::uint64_t address)
 {
     pages.current().findHolder(address);
+}
+
+std::uint64_t DecoderDriver::findLongestWayFrom(std::uint64_t address)
+{
+    const TranslationHolder *const page = pages.current().findRecentHolder(address);
+    return page && hasPlainCode(*page) ? findLongestWay(decoder.getInstructionSet(), *page->guestCode, address) : ~std::uint64_t{0};
 }
 
 bool DecoderDriver::wentStraight()

@@ -33,6 +33,9 @@ public:
     void runGivenInstruction(std::uint32_t word);
     bool wentStraight(); // see OpTranslator
 
+    // See there; all ones where the page isn't at hand.
+    std::uint64_t findLongestWayFrom(std::uint64_t address);
+
     // Looks for the page of the address, which may change what the memory system remembers.
     void findPage(std::uint64_t address);
 
@@ -48,6 +51,7 @@ private:
     void translateBlock(std::uint64_t address, TranslationHolder &holder);
     bool isEnteredBehindBranch(std::uint64_t address, const TranslationHolder &holder);
     void translateLoop(std::uint64_t begin, std::uint64_t end);
+    bool hasPlainCode(const TranslationHolder &holder) const;
     void choosePage(TranslationHolder &holder);
     void noteContinuation(TranslationHolder &holder);
     static constexpr std::uint64_t reachOfLoadExclusive = 64; // in bytes of code

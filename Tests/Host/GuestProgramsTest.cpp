@@ -247,6 +247,32 @@ TEST(GuestPrograms, KnowWhatTheyHaveComparedWhenASliceEnds)
     }
 }
 
+// Wherever that is: the way on leads past instructions that would leave it.
+TEST(GuestPrograms, EndBehindAsManyInstructionsAsTheyMayExecute)
+{
+    const struct {
+        std::vector<std::uint32_t> begin, repeated, end;
+        host::Settings settings = {};
+    } programs[] = {
+        {{0xB4000040, 0xD65F03C0}, {0x91000421}, {0x17FFFFD6}},                                          // cbz x0, 8; ret; add x1, x1, #1; b 0
+        {{0xE3500000, 0x0A000000, 0xE12FFF1E}, {0xE2811001}, {0xEAFFFFD3}, {{"cpu0.CONFIG64", "0"}}},     // cmp r0, #0; beq 12; bx lr; add r1, r1, #1; b 0
+        {{0xE28F3001, 0xE12FFF13, 0xBF00B110, 0x4770BF00, 0xBF082801, 0x31014770}, {0x31013101}, {0xBF00E7A6}, {{"cpu0.CONFIG64", "0"}}}, // in T32: cbz r0, 8; nop; nop; bx lr; cmp r0, #1; it eq; bxeq lr; adds r1, #1; b 0
+    };
+    for (const auto &[begin, repeated, end, settings] : programs) {
+        std::vector<std::uint32_t> code = begin;
+        for (unsigned i = 0; i < 40; ++i)
+            code.insert(code.end(), repeated.begin(), repeated.end());
+        code.insert(code.end(), end.begin(), end.end());
+        Machine machine("QOR_Sarnv8-A_MP", settings);
+        machine.write(0, code.data(), code.size() * sizeof code[0]);
+        std::uint64_t executed = 0;
+        for (std::uint64_t count = 1; count < 200; count += 3) {
+            EXPECT_EQ(machine.run(count).end, Machine::Result::LimitReached);
+            ASSERT_EQ(machine.instructionCount(), executed += count) << std::hex << end[0];
+        }
+    }
+}
+
 TEST(GuestPrograms, KeepTheirLocksCachesAndPointers)
 {
     const struct {

@@ -12,6 +12,7 @@
 #include "Framework/Signal.h"
 #include "Memory/CoreMemory.h"
 #include "Memory/InstructionSide/InstructionSide.h"
+#include "Translator/CoreStateContext.h"
 #include "Translator/TranslationHolder.h"
 
 #include <algorithm>
@@ -607,10 +608,10 @@ std::uint64_t CoreScheduler::longestBlock() const
     return state->isAArch64State() ? pageSize / 4 : pageSize / 2 + 4;
 }
 
-// Translated code looks before it could run too far.
+// Translated code looks before it could run too far, but not before an instruction has been executed.
 std::int64_t CoreScheduler::keepWithinAllowance(std::int64_t left)
 {
-    return allowance ? withhold(left, std::max(allowance->left, longestBlock()) - longestBlock()) : left;
+    return allowance ? withhold(left, std::max(allowance->left, longestBlock() + 1) - longestBlock()) : left;
 }
 
 template <class Call>
@@ -633,7 +634,9 @@ void CoreScheduler::lookAtAllowance()
         passTurn([&] { host.breakDone(this); }); // there are more when it goes on
         lookAtTime();
     }
-    const bool isNear = allowance->left <= longestBlock();
+    // Near the end, translated code still goes from one look to the next where that isn't too far.
+    CoreStateContext *const context = state->currentContext();
+    const bool isNear = allowance->left <= longestBlock() && !(context && context->findLongestWay() <= allowance->left);
     setRunsAlone(isNear);
     if (!isNear)
         shared->remaining = keepWithinAllowance(shared->remaining);

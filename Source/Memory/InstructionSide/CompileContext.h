@@ -70,6 +70,11 @@ public:
     // state does, which nobody stores.
     alignas(hostAliasing) JumpTargets *jumpTargets = nullptr;
     bool isRecent(std::uint64_t address) const { return findRecent(address); }
+    const TranslationHolder *findRecentHolder(std::uint64_t address) const
+    {
+        const RecentPage *const known = findRecent(address);
+        return known ? known->entries->holder : nullptr;
+    }
 
     // The page must be looked at before its code runs again: anywhere, or where it is used so.
     void forget(CodePage &page);
