@@ -219,6 +219,7 @@ bool V8DebugBackend::matchesContext(std::uint32_t number) const
     const auto low = static_cast<std::uint32_t>(breakpoints[number].value), high = static_cast<std::uint32_t>(breakpoints[number].value >> 32);
     const auto isContext = [&](std::uint32_t bank, std::uint32_t value) { return core.mmu->readContextId(bank) == value; };
     const auto isContextOfEL1 = [&] { return isBelowEL2 && isContext(ofEL1, low); };
+    const auto isContextOfEL2 = [&] { return hasContextOfEL2(core.features) && level != 3 && core.isEL2Enabled() && isContext(ofEL2, high); };
     const auto isMachine = [&] { return isBelowEL2 && core.isEL2Enabled() && core.mmu->getVirtualisation().isVmid(high); };
     switch (breakpointType(number)) {
     case ContextId:
@@ -230,9 +231,9 @@ bool V8DebugBackend::matchesContext(std::uint32_t number) const
     case VirtualMachineAndContextId:
         return isMachine() && isContextOfEL1();
     case ContextIdOfEL2:
-        return hasContextOfEL2(core.features) && isContext(ofEL2, high);
+        return isContextOfEL2();
     case BothContextIds:
-        return hasContextOfEL2(core.features) && isContext(ofEL2, high) && isContextOfEL1();
+        return isContextOfEL2() && isContextOfEL1();
     default:
         return false;
     }
