@@ -280,6 +280,34 @@ TEST(DebugExceptions, WatchpointsAreHitOnPagesInUse)
     }
 }
 
+TEST(DebugExceptions, PointsOfAKernelInAArch64HaveLongAddresses)
+{
+    constexpr SysRegEncoding osLock{2, 0, 1, 0, 4}, monitorControl{2, 0, 0, 2, 2}, breakValue{2, 0, 0, 0, 4}, breakControl{2, 0, 0, 0, 5}, watchValue{2, 0, 0, 0, 6},
+        watchControl{2, 0, 0, 0, 7};
+    constexpr std::uint64_t fromAArch32 = 0x600, user32 = 0x10, watched = 0x3000, eightBytes = 0x1FFF, code = codeEL0 + 4, further = 1ull << 32;
+    const struct {
+        std::uint64_t broken, watched;
+        const char *outcome;
+    } cases[] = {{code, further, "48"}, {code + further, watched, "52"}, {code + further, watched + further, "17"}};
+    for (const auto &test : cases) {
+        LeveledProgram program;
+        program.exitWith(vectorsEL1 + fromAArch32, esrEL1, 26, 6);
+        program.set(osLock, 0);
+        program.set(breakValue, test.broken);
+        program.set(breakControl, enabled | allBytes);
+        program.set(watchValue, test.watched);
+        program.set(watchControl, eightBytes);
+        program.set(monitorControl, monitorDebug);
+        program.set(elrEL1, codeEL0);
+        program.set(spsrEL1, user32);
+        program.eret();
+        program.at(codeEL0);
+        for (const std::uint32_t instruction : {0xE3A01A03, 0xE5910000, 0xEF000000}) // mov r1, #0x3000; ldr r0, [r1]; svc #0
+            program.word(instruction);
+        EXPECT_EQ(outcomeOf(program), test.outcome);
+    }
+}
+
 TEST(DebugExceptions, DebuggersWatchDataWhateverTagThePointerHas)
 {
     constexpr std::uint64_t ignoresTags = 1ull << 37, watched = 0x20008, tag = 0xABull << 56;

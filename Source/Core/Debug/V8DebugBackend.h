@@ -339,6 +339,7 @@ private:
     bool selectsBytes(const Point &breakpoint, std::uint64_t place) const;
     bool matchesAddress(std::uint32_t number) const;
     std::uint64_t extendAddress(std::uint64_t value) const;
+    std::uint64_t differenceOf(const Point &point, std::uint64_t address) const; // in bits that count
     bool matchesContext(std::uint32_t number) const;
     bool matchesPartner(const Point &point) const;
     // Plants the checks that the breakpoint needs into translated code, or takes them out.

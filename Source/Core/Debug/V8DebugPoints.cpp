@@ -43,6 +43,13 @@ std::uint64_t V8DebugBackend::extendAddress(std::uint64_t value) const
     return static_cast<std::uint64_t>(static_cast<std::int64_t>(value << above) >> above);
 }
 
+// Kernels of AArch64 have applications with short addresses, but points with long ones.
+std::uint64_t V8DebugBackend::differenceOf(const Point &point, std::uint64_t address) const
+{
+    const std::uint64_t difference = extendAddress(address) ^ extendAddress(point.value);
+    return core.isAArch64State() || core.isEL1AArch64() ? difference : static_cast<std::uint32_t>(difference);
+}
+
 // --- The states that a point is for
 
 struct V8DebugBackend::StateSelection {
@@ -184,10 +191,7 @@ bool V8DebugBackend::isT32() const
 // Of an instruction there, or of a halfword of T32.
 bool V8DebugBackend::selectsBytes(const Point &breakpoint, std::uint64_t place) const
 {
-    const std::uint64_t address = extendAddress(breakpoint.value);
-    const bool isWide = core.isAArch64State() || !core.isEL1AArch64();
-    const std::uint64_t difference = core.isAArch64State() ? place ^ address : static_cast<std::uint32_t>(place ^ address);
-    if (difference & ~3ull || (!isWide && address >> 32))
+    if (differenceOf(breakpoint, place) & ~3ull)
         return false;
     return core.features.max32BitEL < 0 || bytesOf(breakpoint) & (!isT32() ? wholeWord : place & 2 ? secondHalfword : secondHalfword >> 2);
 }
@@ -394,7 +398,7 @@ bool V8DebugBackend::hasWatchpointIn(std::uint64_t address, std::uint32_t log2Si
 bool V8DebugBackend::covers(const Point &watchpoint, std::uint64_t byte) const
 {
     const std::uint32_t mask = watchpoint.control >> 24 & 31, bytes = watchpoint.control >> 5 & 0xFF;
-    const std::uint64_t difference = core.isAArch64State() ? extendAddress(byte) ^ extendAddress(watchpoint.value) : static_cast<std::uint32_t>(byte ^ watchpoint.value);
+    const std::uint64_t difference = differenceOf(watchpoint, byte);
     constexpr std::uint32_t allBytes = 0xFF;
     if (mask >= 3) {
         using enum UnpredictablePolicy::MaskedWatchpoint;
