@@ -340,6 +340,27 @@ TEST(Halting, WorksInAArch32)
     EXPECT_EQ(debugger.core.getCurrentPC(), place);
 }
 
+TEST(Halting, HappensAtTheAddressThatSoftwareWouldStepFrom)
+{
+    constexpr std::uint32_t enabled = 1 | 3 << 1 | 15 << 5, mismatch = 4 << 20, start = 0x40;
+    host::Machine machine("QOR_Sarnv8-A_MP", AArch32Kernel::resetToAArch32);
+    AArch32Kernel program;
+    program.branch(start);
+    program.at(start);
+    program.add(3, 1);
+    program.add(3, 1);
+    program.branch(start);
+    program.loadInto(machine);
+    machine.run(1000);
+    ExternalDebugger debugger(machine);
+    debugger.write(EDSCR, haltingDebug);
+    debugger.write(DBGBVR0, start + 4, 8);
+    debugger.write(DBGBCR0, enabled | mismatch);
+    machine.run(1000);
+    EXPECT_EQ(debugger.status(), byBreakpoint);
+    EXPECT_EQ(debugger.core.restartAddress, start + 4);
+}
+
 TEST(Halting, AHaltedCoreCanBeSavedAndGoesOnElsewhere)
 {
     host::Machine machine("QOR_Sarnv8-A_MP", {});

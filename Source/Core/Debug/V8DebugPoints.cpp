@@ -177,10 +177,11 @@ std::uint32_t V8DebugBackend::breakpointType(std::uint32_t number) const
     return type;
 }
 
-// Software of AArch32 steps with these: they match all other instructions.
+// Software of AArch32 steps with these: they match all other instructions. Since version 8, a debugger that halts the core steps in
+// another way, and has breakpoints like all others.
 bool V8DebugBackend::isAddressMismatch(std::uint32_t number) const
 {
-    return breakpointType(number) == AddressMismatch && isAArch32Kernel();
+    return breakpointType(number) == AddressMismatch && isAArch32Kernel() && (features.isClassic || !isHaltingEnabled());
 }
 
 bool V8DebugBackend::isT32() const
