@@ -90,6 +90,21 @@ TEST(DebugExceptions, SoftwareOfAArch32LearnsWhatHasHappened)
     }
 }
 
+TEST(DebugExceptions, TellOnceWhenAVectorIsCaughtForEver)
+{
+    DebuggedKernel kernel;
+    kernel.set(vectorCatch, 1u << 27); // prefetch aborts, as which catches come
+    kernel.isb();
+    kernel.enter(Kernel::User, program);
+    kernel.at(program);
+    kernel.word(0xE1200070); // bkpt
+    testing::internal::CaptureStderr();
+    kernel.outcome({{"has_exception_trapping_form_of_vector_catch", "0"}});
+    const std::string text = testing::internal::GetCapturedStderr(), message = "Abort vector catch detected";
+    EXPECT_NE(text.find(message), std::string::npos);
+    EXPECT_EQ(text.find(message), text.rfind(message));
+}
+
 // Software may write zeros and ones everywhere, and finds what the core has.
 // Machines have numbers of 8 bits until their hypervisor asks for 16.
 TEST(DebugExceptions, BreakpointsOfAMachineKnowItsNumber)

@@ -57,13 +57,18 @@ constexpr struct {
 
 }
 
+void reportMistake(const char *message)
+{
+    std::fprintf(stderr, "DEBUG COPRO UNPREDICTABLE BEHAVIOUR:\n%s\n", message);
+}
+
 void reportMistakes(const WrittenPoint &point)
 {
     for (const auto &[versions, roles, message, isMade] : mistakes) {
         if (!(versions & (point.isOfVersion70 ? V70 : V71)) || !(roles & point.roles) || !isMade(point))
             continue;
         if (message)
-            std::fprintf(stderr, "DEBUG COPRO UNPREDICTABLE BEHAVIOUR:\n%s\n", message);
+            reportMistake(message);
         else
             std::fputs("DEBUG COPRO UNPREDICTABLE BEHAVIOUR\n", stderr);
     }

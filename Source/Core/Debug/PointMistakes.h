@@ -30,3 +30,4 @@ struct WrittenPoint {
 };
 
 void reportMistakes(const WrittenPoint &point);
+void reportMistake(const char *message);

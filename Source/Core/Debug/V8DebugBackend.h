@@ -359,6 +359,7 @@ private:
     void warnOfWatchpoint(const Point &watchpoint) const;
     void warnOfOldPoint(std::uint64_t written, std::uint32_t number, bool isBreakpoint) const; // before version 8
     std::uint32_t withPartner(std::uint32_t control, bool isOfBreakpoint) const;
+    bool isCaughtForEver(std::uint32_t vector) const;
     bool isVectorCaught(std::uint32_t offset, std::uint32_t firstBit) const;
     std::optional<std::uint32_t> findCaughtVector() const; // where the core is: its bit of DBGVCR, times 4
     void reportVector(std::uint32_t vector) { events.fire(3, vector); }

@@ -527,10 +527,12 @@ void V8DebugBackend::catchVectors(std::uint32_t vectors)
     if (vectorPoint)
         core.debugger->remove(*std::exchange(vectorPoint, std::nullopt));
     if (vectors)
-        vectorPoint = core.debugger->addSoftwareBreakpoint({0, everywhere}, [this](std::uint32_t) {
+        vectorPoint = core.debugger->addSoftwareBreakpoint({0, everywhere}, [this, isReported = false](std::uint32_t) mutable {
             const auto vector = findCaughtVector();
             if (!vector || isHiddenByBreakpoint())
                 return BreakpointAnswer::GoOn;
+            if (isCaughtForEver(*vector) && !std::exchange(isReported, true))
+                reportMistake("Abort vector catch detected");
             reportVector(*vector);
             setMethodOfEntry(DebugEvent::VectorCatch);
             return BreakpointAnswer::RaiseException;
@@ -541,6 +543,14 @@ void V8DebugBackend::catchVectors(std::uint32_t vectors)
 bool V8DebugBackend::isVectorCaught(std::uint32_t offset, std::uint32_t firstBit) const
 {
     return hasBit(caughtVectors, firstBit + offset / 4);
+}
+
+// The abort by which the catch is reported comes to a vector of aborts, too.
+bool V8DebugBackend::isCaughtForEver(std::uint32_t vector) const
+{
+    constexpr std::uint32_t prefetchAbort = 0x0C, dataAbort = 0x10, tableSize = 32;
+    const std::uint32_t offset = vector % tableSize;
+    return (offset == prefetchAbort || offset == dataAbort) && targetLevel() == core.exceptionLevel;
 }
 
 std::optional<std::uint32_t> V8DebugBackend::findCaughtVector() const
@@ -583,7 +593,7 @@ bool V8DebugBackend::isHiddenByBreakpoint()
 
 bool V8DebugBackend::catchesVector(std::uint32_t vectorOffset)
 {
-    constexpr std::uint32_t ofMonitor = 8, ofHyp = 16, ofNonSecure = 24, prefetchAbort = 0x0C, dataAbort = 0x10;
+    constexpr std::uint32_t ofMonitor = 8, ofHyp = 16, ofNonSecure = 24;
     if (!caughtVectors || !features.catchesVectorsByException)
         return false;
     // Since version 8, vectors halt no core.
@@ -599,8 +609,7 @@ bool V8DebugBackend::catchesVector(std::uint32_t vectorOffset)
         haltsFor(DebugEvent::VectorCatch);
         return false;
     }
-    // The abort by which the catch is reported would be caught again.
-    const bool isEndless = (vectorOffset == prefetchAbort || vectorOffset == dataAbort) && targetLevel() == core.exceptionLevel;
+    const bool isEndless = isCaughtForEver(vectorOffset);
     if (isEndless)
         warn(core, UnpredictableWarning::ReentrantVectorCatch, core.vectorAddress(core.getCurrentMode(), vectorOffset));
     if (isEndless || isHiddenByBreakpoint())
