@@ -772,12 +772,6 @@ void Compiler::reportCases(const std::vector<DecodeCaseReport> *cases)
     callCore(noteDecodeCases, cases);
 }
 
-void Compiler::commitNextPc()
-{
-    if (!std::exchange(changedQuietly, false))
-        storePosition(code, nextPc());
-}
-
 void Compiler::exitAfterInstruction()
 {
     finishSeries();

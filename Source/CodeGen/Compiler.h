@@ -584,7 +584,6 @@ private:
     CodeGen cold; // ways out that are rarely taken
     TranslationHolder *holder = nullptr;
     bool singleInstruction = false;
-    bool changedQuietly = false; // the state of the core, by an instruction that needs no look at it
     bool tracesInstructions = false; // trace tools want to see each one
     PowerMitigation *const mitigation; // null on most cores
     bool tracesRegisters = false, tracesBranches = false, tracesAccesses = false;

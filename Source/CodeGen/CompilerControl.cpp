@@ -741,10 +741,8 @@ void Compiler::systemRegisterRead(Reg rt, std::uint32_t key)
 
 void Compiler::systemRegisterWrite(Reg rt, std::uint32_t key)
 {
-    if (affectHostMemory(rt, key)) {
-        changedQuietly = true;
+    if (affectHostMemory(rt, key))
         return;
-    }
     CGLabel ignored, heard, written;
     const std::int32_t debt = code.debt();
     load(r12, rt);
@@ -756,9 +754,7 @@ void Compiler::systemRegisterWrite(Reg rt, std::uint32_t key)
         SpecialRegisters(ruvel()).emitWrite(cold, key);
         state.emitLoadSchedulerWords(cold, isA64());
         cold.owe(-debt);
-        cold.jump(written);
-        changedQuietly = true;
-        return;
+        return cold.jump(written);
     }
     storePosition(code, currentPc);
     const std::uint32_t outcomes = SpecialRegisters(ruvel()).emitWrite(code, key);

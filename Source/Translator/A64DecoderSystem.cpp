@@ -258,7 +258,6 @@ void A64Decoder::decodeSystemRegister()
         emitCheck<&Op::systemRegisterReadCheck>(rt(), key, ops.epilogue.entryLabel());
         emit<&Op::systemRegisterRead>(rt(), key);
     } else {
-        mayChangeState = true;
         emitCheck<&Op::systemRegisterWriteCheck>(rt(), key, ops.epilogue.entryLabel());
         emit<&Op::systemRegisterWrite>(rt(), key);
     }

@@ -50,7 +50,7 @@ DecodeResult Decoder::decode()
     result = {.continueBlock = true};
     unconditional = true;
     isReplaced = false;
-    loads = stores = synchronizes = mayChangeState = false;
+    loads = stores = synchronizes = false;
     branchType = BranchTypeSource::Default;
     branchTypeLink = branchTypeFromX16OrX17 = false;
     ops.reset();
@@ -128,8 +128,6 @@ void Decoder::queueEpilogue()
     if (checksBranchTargets())
         queueBranchType();
 
-    if (mayChangeState)
-        ops.epilogue.add<&OpEmitter::commitNextPc>();
     if (!state.debugState && (synchronizes || (accessesMemory() && (features.profile == CoreFeatures::MProfile || state.stopsAfterAccesses))))
         ops.epilogue.add<&OpEmitter::checkSignals>();
 }

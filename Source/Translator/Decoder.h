@@ -144,7 +144,6 @@ protected:
     bool loads = false;
     bool stores = false;
     bool synchronizes = false;   // later instructions run in the context that it leaves
-    bool mayChangeState = false; // the core state must know the PC
 
 private:
     enum class BranchTypeSource { Given, Default, Queued };
