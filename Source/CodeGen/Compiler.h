@@ -536,8 +536,11 @@ private:
 
 
     // --- System registers
+    void checkSystemRegister(bool isRead, Reg rt, std::uint32_t key, CGLabel &ignored);
     void handleOutcome(std::uint32_t outcomes, std::uint32_t trapSyndrome, CGLabel &ignored);
-    void refuseAccess(std::uint32_t trapSyndrome); // in rarely taken code, with the outcome in ecx
+    // In rarely taken code, with the outcome in ecx
+    void refuseUnlessIgnored(std::uint32_t trapSyndrome, CGLabel &ignored);
+    void refuseAccess(std::uint32_t trapSyndrome);
     // Goes to the label unless the core may use allocation tags.
     void checkTagsAreUsable(CGLabel &otherwise);
     // Loads or stores the tags of one or two times 16 bytes where the instruction has found them before, or by a routine. The result of

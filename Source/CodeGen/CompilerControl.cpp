@@ -690,6 +690,11 @@ void Compiler::handleOutcome(std::uint32_t outcomes, std::uint32_t trapSyndrome,
     code.test(ecx, ecx);
     code.jump(HostCondition::NotZero, refused);
     cold.bind(refused);
+    refuseUnlessIgnored(trapSyndrome, ignored);
+}
+
+void Compiler::refuseUnlessIgnored(std::uint32_t trapSyndrome, CGLabel &ignored)
+{
     cold.cmp(ecx, AccessOutcome::Ignored);
     cold.jump(HostCondition::Equal, ignored);
     refuseAccess(trapSyndrome);
@@ -706,14 +711,36 @@ std::uint32_t Compiler::accessSyndrome(std::uint32_t key, Reg rt, bool isRead)
     return reg ? reg->trapSyndrome(key, rt.number(), isRead) : SysRegEncoding::fromKey(key).syndrome(rt.number(), isRead);
 }
 
+void Compiler::checkSystemRegister(bool isRead, Reg rt, std::uint32_t key, CGLabel &ignored)
+{
+    const SpecialRegisters registers(ruvel());
+    const std::uint32_t trapSyndrome = accessSyndrome(key, rt, isRead);
+    const auto check = [&](CodeGen &to) { return isRead ? registers.emitReadCheck(to, key) : registers.emitWriteCheck(to, key); };
+    CGLabel objected, allowed;
+    const std::int32_t debt = code.debt();
+    if (!ruvel().sysCoproc || !ruvel().sysCoproc->emitQuickCheck(code, isRead, key, objected))
+        return handleOutcome(check(code), trapSyndrome, ignored);
+    if (!objected.firstReference())
+        return;
+    code.bindOwing(allowed);
+    cold.bind(objected);
+    cold.owe(debt);
+    check(cold);
+    cold.test(ecx, ecx);
+    cold.owe(-debt);
+    cold.jump(HostCondition::Zero, allowed);
+    cold.owe(debt);
+    refuseUnlessIgnored(trapSyndrome, ignored);
+}
+
 void Compiler::systemRegisterReadCheck(Reg rt, std::uint32_t key, CGLabel &end)
 {
-    handleOutcome(SpecialRegisters(ruvel()).emitReadCheck(code, key), accessSyndrome(key, rt, true), end);
+    checkSystemRegister(true, rt, key, end);
 }
 
 void Compiler::systemRegisterWriteCheck(Reg rt, std::uint32_t key, CGLabel &end)
 {
-    handleOutcome(SpecialRegisters(ruvel()).emitWriteCheck(code, key), accessSyndrome(key, rt, false), end);
+    checkSystemRegister(false, rt, key, end);
 }
 
 void Compiler::systemRegisterRead(Reg rt, std::uint32_t key)

@@ -216,7 +216,7 @@ std::uint32_t SpecialRegisters::emitCheck(CodeGen &code, std::uint32_t key) cons
 
 std::uint32_t SpecialRegisters::emitReadCheck(CodeGen &code, std::uint32_t key) const
 {
-    return has(key) ? emitCheck(code, key) : static_cast<std::uint32_t>(core.sysCoproc->emitSystemRegisterReadCheck(code, key));
+    return has(key) ? emitCheck(code, key) : static_cast<std::uint32_t>(core.sysCoproc->emitSystemRegisterCheck(code, true, key));
 }
 
 std::uint32_t SpecialRegisters::emitWriteCheck(CodeGen &code, std::uint32_t key) const
@@ -233,7 +233,7 @@ std::uint32_t SpecialRegisters::emitWriteCheck(CodeGen &code, std::uint32_t key)
         code.bind(done);
         return maybeTrapToEl2;
     }
-    return has(key) ? emitCheck(code, key) : static_cast<std::uint32_t>(core.sysCoproc->emitSystemRegisterWriteCheck(code, key));
+    return has(key) ? emitCheck(code, key) : static_cast<std::uint32_t>(core.sysCoproc->emitSystemRegisterCheck(code, false, key));
 }
 
 std::uint64_t *SpecialRegisters::storageOf(std::uint32_t key) const

@@ -239,58 +239,33 @@ void SysCoproc::reportSpecialWrite(std::uint32_t key, std::uint64_t value)
     traces.fireWrite(key, reached, value, registers.peek(reached), describe(AccessOutcome::Allowed, currentBank()));
 }
 
-static HostCondition objects(const ObjectingBits &bits)
+static void emitLookAt(const std::vector<ObjectingBits> &unless, CodeGen &gen, CGLabel &objected)
 {
-    return bits.whenClear ? HostCondition::Zero : HostCondition::NotZero;
-}
-
-// Leaves the outcome in ecx. The rules are only asked if one of the bits objects.
-static void emitCheck(CodeGen &gen, const std::vector<ObjectingBits> &unless, const auto &askRules)
-{
-    CGLabel ask, allowed;
-    gen.mov(x64::ecx, 0);
     for (const ObjectingBits &objecting : unless) {
         gen.test(variable(objecting.word), objecting.bits);
-        const HostCondition objects = ::objects(objecting);
-        &objecting == &unless.back() ? gen.jump(opposite(objects), allowed) : gen.jump(objects, ask);
+        gen.jumpOwing(objecting.whenClear ? HostCondition::Zero : HostCondition::NotZero, objected);
     }
-    gen.bind(ask);
-    askRules();
-    gen.bind(allowed);
 }
 
-AccessEmission SysCoproc::emitSystemRegisterReadCheck(CodeGen &gen, std::uint32_t key)
+bool SysCoproc::emitQuickCheck(CodeGen &gen, bool isRead, std::uint32_t key, CGLabel &objected) const
+{
+    const RuvelSystemRegister *const reg = registerFor(key);
+    const unsigned level = core->exceptionLevel;
+    std::vector<ObjectingBits> unless;
+    if (!reg || !(isRead ? reg->getStorage(unless, level) && reg->allowsReadsUnless(unless, level) : reg->allowsWritesUnless(unless, level)))
+        return false;
+    emitLookAt(unless, gen, objected);
+    return true;
+}
+
+AccessEmission SysCoproc::emitSystemRegisterCheck(CodeGen &gen, bool isRead, std::uint32_t key)
 {
     RuvelSystemRegister *reg = registerFor(key);
     if (!reg)
         return AccessEmission::NotHandled;
-    std::vector<ObjectingBits> unless;
-    const bool isQuick = reg->getStorage(unless, core->exceptionLevel) && reg->allowsReadsUnless(unless, core->exceptionLevel);
-    if (isQuick && unless.empty())
-        return AccessEmission::AlwaysAllowed;
-    const auto askRules = [&] {
-        gen.callHost(&checkAccess<true>, reg, core);
-        gen.mov(x64::ecx, x64::eax);
-    };
-    isQuick ? emitCheck(gen, unless, askRules) : askRules();
+    gen.callHost(isRead ? &checkAccess<true> : &checkAccess<false>, reg, core);
+    gen.mov(x64::ecx, x64::eax);
     return AccessEmission::Emitted;
-}
-
-AccessEmission SysCoproc::emitSystemRegisterWriteCheck(CodeGen &gen, std::uint32_t key)
-{
-    RuvelSystemRegister *reg = registerFor(key);
-    if (!reg)
-        return AccessEmission::NotHandled;
-    const auto askRules = [&] {
-        gen.callHost(&checkAccess<false>, reg, core);
-        gen.mov(x64::ecx, x64::eax);
-    };
-    std::vector<ObjectingBits> unless;
-    const bool isQuick = reg->allowsWritesUnless(unless, core->exceptionLevel);
-    if (isQuick && unless.empty())
-        return AccessEmission::AlwaysAllowed;
-    isQuick ? emitCheck(gen, unless, askRules) : askRules();
-    return writeEmission(*reg);
 }
 
 AccessEmission SysCoproc::emitSystemRegisterRead(CodeGen &gen, HostRegister to, std::uint32_t key)
@@ -313,21 +288,16 @@ bool SysCoproc::emitQuietRead(CodeGen &gen, HostRegister to, std::uint32_t key, 
     if (!storage)
         return false;
     emitListenerCheck(gen, true, heard);
-    for (const ObjectingBits &objecting : unless) {
-        gen.test(variable(objecting.word), objecting.bits);
-        gen.jumpOwing(objects(objecting), heard);
-    }
+    emitLookAt(unless, gen, heard);
     gen.mov(to.as(8), variable(storage));
     return true;
 }
 
 void SysCoproc::emitListenerCheck(CodeGen &gen, bool isRead, CGLabel &heard) const
 {
-    const std::uint8_t &isObserved = accessObserver->isActive;
-    for (const std::uint8_t *const listens : {isRead ? &areReadsTraced : &areWritesTraced, &isObserved}) {
-        gen.cmp(variable(listens), 0);
-        gen.jumpOwing(HostCondition::NotEqual, heard);
-    }
+    gen.movzx(x64::eax, variable(isRead ? &areReadsTraced : &areWritesTraced));
+    gen.or_(x64::al, variable(&accessObserver->isActive));
+    gen.jumpOwing(HostCondition::NotZero, heard);
 }
 
 std::optional<MemoryEffect> SysCoproc::getMemoryEffect(std::uint32_t key) const

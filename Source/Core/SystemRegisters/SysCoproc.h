@@ -19,7 +19,6 @@ class ComponentTrace;
 enum class AccessEmission : std::uint32_t {
     Emitted = 0xFFE,
     EmittedContextChanging = 0x80000FFE, // translated code depends on the register: the block must end
-    AlwaysAllowed = 0,                   // there is nothing to look at in ecx
     NotHandled = 0x10000,                // there is no such register
 };
 
@@ -72,8 +71,9 @@ public:
     bool debugWriteRegister(std::uint32_t key, std::uint64_t value);
 
     // --- Accesses by translated code, which finds the outcome in ecx: 0 when the access was allowed.
-    AccessEmission emitSystemRegisterReadCheck(CodeGen &, std::uint32_t key);
-    AccessEmission emitSystemRegisterWriteCheck(CodeGen &, std::uint32_t key);
+    AccessEmission emitSystemRegisterCheck(CodeGen &, bool isRead, std::uint32_t key);
+    // The same where only some bits can object: goes to the label if one does, to ask for the outcome. False for other registers.
+    bool emitQuickCheck(CodeGen &, bool isRead, std::uint32_t key, CGLabel &objected) const;
     AccessEmission emitSystemRegisterRead(CodeGen &, HostRegister to, std::uint32_t key);
     // The same without a call, for a register that is only storage: goes to the label while somebody wants to hear of it. False for others.
     bool emitQuietRead(CodeGen &, HostRegister to, std::uint32_t key, CGLabel &heard);

@@ -148,7 +148,7 @@ TEST(SysCoproc, TranslatedCodeAccessesARegister)
 
     const auto write = [](State &s, CodeGen &c) { s.sysCoproc->emitSystemRegisterWrite(c, rcx, key); c.mov(eax, ecx); };
     const auto read = [](State &s, CodeGen &c) { s.sysCoproc->emitSystemRegisterRead(c, rax, key); };
-    const auto check = [](State &s, CodeGen &c) { s.sysCoproc->emitSystemRegisterReadCheck(c, key); c.mov(eax, ecx); };
+    const auto check = [](State &s, CodeGen &c) { s.sysCoproc->emitSystemRegisterCheck(c, true, key); c.mov(eax, ecx); };
 
     EXPECT_EQ(run(state, true, write, 0xFFFFFFFF, 0), 0u);
     EXPECT_EQ(run(state, true, read, 0, 0), 0xFFF7009Fu);
