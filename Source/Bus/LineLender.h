@@ -3,8 +3,6 @@
 #include "Bus/TransactionAttributes.h"
 #include "Bus/TransactionResult.h"
 
-#include <optional>
-
 namespace qx {
 
 class ChangeLog;
@@ -23,8 +21,8 @@ public:
         PartialPage &notes;
         std::uint64_t &elapsedTicks;
     };
-    // As a transaction with the same data; nothing where it takes one. Without data it only lends what is there.
-    virtual std::optional<Tx_Result> access(const Request &request) = 0;
+    // As a transaction with the same data; None where it takes one. Without data it only lends what is there.
+    virtual Tx_Result access(const Request &request) = 0;
     // Where changes of the code are noted that has just been read from there; null where nobody does.
     virtual const ChangeLog *getCodeChanges() const = 0;
 

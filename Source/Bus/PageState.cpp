@@ -439,16 +439,15 @@ template <class A, class Access>
 Tx_Result PageState<A, Access>::send(Record &record, std::uint64_t busAddress, TransactionRecord &transaction)
 {
     beforeSending(record, busAddress, transaction.elapsedTicks);
-    const auto lent = lender && transaction.length() ? borrow(busAddress, transaction.data, transaction.length(), transaction.elapsedTicks) : std::nullopt;
+    const Tx_Result lent = lender && transaction.length() ? borrow(busAddress, transaction.data, transaction.length(), transaction.elapsedTicks) : Tx_Result::None;
     return sendOn(lent, record, busAddress, transaction);
 }
 
 template <class A, class Access>
-Tx_Result PageState<A, Access>::sendOn(std::optional<Tx_Result> lent, Record &record, std::uint64_t busAddress, TransactionRecord &transaction)
+Tx_Result PageState<A, Access>::sendOn(Tx_Result lent, Record &record, std::uint64_t busAddress, TransactionRecord &transaction)
 {
-    Tx_Result result;
-    if (lent) {
-        result = *lent;
+    Tx_Result result = lent;
+    if (lent != Tx_Result::None) {
         if (result != Tx_Result::Ok)
             std::memset(transaction.beatResponses, static_cast<int>(result), transaction.count);
     } else if (transaction.atomic) {
@@ -490,7 +489,7 @@ PageAccessStatus PageState<A, Access>::accessLine(A address, void *data, std::ui
     std::uint64_t ticks = 0;
     endsUpdate = false;
     beforeSending(record, busAddress, ticks);
-    const auto lent = borrow(busAddress, static_cast<std::uint8_t *>(data), std::uint64_t{count} << log2Size, ticks);
+    const Tx_Result lent = borrow(busAddress, static_cast<std::uint8_t *>(data), std::uint64_t{count} << log2Size, ticks);
     if (lent == Tx_Result::Ok) {
         if (costSink)
             costSink->afterBusAccess(ticks);
@@ -505,11 +504,11 @@ PageAccessStatus PageState<A, Access>::accessLine(A address, void *data, std::ui
     return conclude(record, AccessCheck::Proceed, result, transaction, address, log2Size, count, flags);
 }
 
-// Nothing where the lender wants to see a transaction
+// None where the lender wants to see a transaction
 template <class A, class Access>
-std::optional<Tx_Result> PageState<A, Access>::borrow(std::uint64_t busAddress, std::uint8_t *data, std::uint64_t size, std::uint64_t &ticks)
+Tx_Result PageState<A, Access>::borrow(std::uint64_t busAddress, std::uint8_t *data, std::uint64_t size, std::uint64_t &ticks)
 {
-    const auto result = lender->access({records[0].attributes, busAddress, data, size, *partialPage, ticks});
+    const Tx_Result result = lender->access({records[0].attributes, busAddress, data, size, *partialPage, ticks});
     if (!lender) // nor does what was lent meanwhile count
         setParts(0, 0xfff, nullptr);
     return result;

@@ -94,9 +94,9 @@ private:
     Tx_Result send(Record &record, std::uint64_t busAddress, TransactionRecord &transaction);
     void beforeSending(const Record &record, std::uint64_t busAddress, std::uint64_t &ticks);
     // Unless the lender has served the transaction already
-    Tx_Result sendOn(std::optional<Tx_Result> lent, Record &record, std::uint64_t busAddress, TransactionRecord &transaction);
+    Tx_Result sendOn(Tx_Result lent, Record &record, std::uint64_t busAddress, TransactionRecord &transaction);
     PageAccessStatus accessLine(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
-    std::optional<Tx_Result> borrow(std::uint64_t busAddress, std::uint8_t *data, std::uint64_t size, std::uint64_t &ticks);
+    Tx_Result borrow(std::uint64_t busAddress, std::uint8_t *data, std::uint64_t size, std::uint64_t &ticks);
     void install(Record &record, std::uint64_t busAddress, const TransactionRecord &answer);
     void beginDirectAccess(Record &record, std::uint8_t *host, std::uint32_t cost);
     // To the whole page, where the last mapping had it.

@@ -399,13 +399,13 @@ void Cache::addUser(Line &line, Page &page, bool isRead)
 
 // What serve() does for an access that only needs a line, and for which grants cost nothing.
 template <class Access>
-std::optional<qx::Tx_Result> Cache::lend(Page &page, const typename qx::LineLender<Access>::Request &lent)
+qx::Tx_Result Cache::lend(Page &page, const typename qx::LineLender<Access>::Request &lent)
 {
     constexpr bool isRead = std::is_same_v<Access, qx::AccessRead>;
     const std::uint32_t lineLength = configuration.geometry.lineLength, offset = lent.address & (lineLength - 1);
     const bool isFree = !(latencies.hit | latencies.readPerByte | latencies.writePerByte | latencies.readPerAccess | latencies.writePerAccess);
     if (offset + lent.size > lineLength || watchers || !isFree)
-        return {};
+        return Result::None;
     const Attributes attributes = attributesAt(page.port, lent.attributes);
     const Turn::Holder holder(&turn);
     Request request{page.port, kindOf(Kind::Default, attributes, policy.isNormal(attributes), isRead), attributes, {lent.address, attributes}, lent.data, static_cast<std::uint32_t>(lent.size)};

@@ -22,7 +22,6 @@
 #include <functional>
 #include <initializer_list>
 #include <memory>
-#include <optional>
 #include <tuple>
 #include <unordered_map>
 #include <utility>
@@ -169,7 +168,7 @@ private:
     struct Endpoint final : qx::DownstreamRequestEndpoint<Access>, qx::LineLender<Access> {
         explicit Endpoint(Page &page) : page(page) {}
         Result handle(qx::DownstreamRequest<Access> &request) override { return page.cache.serve<Access>(page, request); }
-        std::optional<Result> access(const typename qx::LineLender<Access>::Request &request) override { return page.cache.lend<Access>(page, request); }
+        Result access(const typename qx::LineLender<Access>::Request &request) override { return page.cache.lend<Access>(page, request); }
         const qx::ChangeLog *getCodeChanges() const override { return page.cache.changesBelow; }
 
         Page &page;
@@ -190,7 +189,7 @@ private:
     template <class Access> Result serve(Page &page, qx::DownstreamRequest<Access> &request);
     // Masters without a monitor of their own may have reserved what the request changes, and cores may have read it as code.
     void lineMayChange(const Request &request, bool isAtomic);
-    template <class Access> std::optional<Result> lend(Page &page, const typename qx::LineLender<Access>::Request &request);
+    template <class Access> Result lend(Page &page, const typename qx::LineLender<Access>::Request &request);
     template <class Access> Result perform(Request &request);
     Page &pageOf(std::uint32_t port, std::uint64_t address);
     bool arePagesWatched() const { return lines.size() && (traces.mixedPage.isActive() || traces.pageMismatch.isActive()); }

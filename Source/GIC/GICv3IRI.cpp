@@ -93,10 +93,10 @@ GICv3IRI::GICv3IRI(const std::string &instanceName, kq::SimulationContext *conte
     }
     publishPorts();
     kq::connectPorts(slave.findPort("device"), device);
-    device.read.addBehaviour<static_cast<qx::Tx_Result (GICv3IRI::*)(qx::ReadTransaction)>(&GICv3IRI::read)>(this);
-    device.debugRead.addBehaviour<&GICv3IRI::debugRead>(this);
-    device.write.addBehaviour<static_cast<qx::Tx_Result (GICv3IRI::*)(qx::WriteTransaction)>(&GICv3IRI::write)>(this);
-    device.debugWrite.addBehaviour<&GICv3IRI::debugWrite>(this);
+    device.read.addBehaviour<&GICv3IRI::read<false>>(this);
+    device.debugRead.addBehaviour<&GICv3IRI::read<true>>(this);
+    device.write.addBehaviour<&GICv3IRI::write<false>>(this);
+    device.debugWrite.addBehaviour<&GICv3IRI::write<true>>(this);
     resetInput.setValue.addBehaviour<&GICv3IRI::onReset>(this);
     powerOnResetInput.setValue.addBehaviour<&GICv3IRI::onReset>(this);
     lockInput.setValue.addBehaviour<&GICv3IRI::onLock>(this);
@@ -513,7 +513,8 @@ qx::RegisterAccess GICv3IRI::describe(const qx::MemoryAttributes *attributes, bo
             .isPrivileged = (given.attributes & qx::MemoryAttributes::Privileged) != 0, .isDebugger = isDebugger};
 }
 
-qx::Tx_Result GICv3IRI::read(const qx::ReadTransaction &transaction, bool isDebugger)
+template <bool isDebugger>
+qx::Tx_Result GICv3IRI::read(const qx::ReadTransaction &transaction)
 {
     const auto bytes = static_cast<unsigned>(transaction.record->beatSize());
     const Window *const window = findWindow(transaction.address);
@@ -524,7 +525,8 @@ qx::Tx_Result GICv3IRI::read(const qx::ReadTransaction &transaction, bool isDebu
     return qx::Tx_Result::Ok;
 }
 
-qx::Tx_Result GICv3IRI::write(const qx::WriteTransaction &transaction, bool isDebugger)
+template <bool isDebugger>
+qx::Tx_Result GICv3IRI::write(const qx::WriteTransaction &transaction)
 {
     const auto bytes = static_cast<unsigned>(transaction.record->beatSize());
     const Window *const window = findWindow(transaction.address);

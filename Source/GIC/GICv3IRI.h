@@ -95,12 +95,8 @@ private:
     void addClients();
     const Window *findWindow(std::uint64_t address) const;
     std::uint32_t route(qx::RemapRequest &request);
-    qx::Tx_Result read(qx::ReadTransaction transaction) { return read(transaction, false); }
-    qx::Tx_Result debugRead(qx::ReadTransaction transaction) { return read(transaction, true); }
-    qx::Tx_Result read(const qx::ReadTransaction &transaction, bool isDebugger);
-    qx::Tx_Result write(qx::WriteTransaction transaction) { return write(transaction, false); }
-    qx::Tx_Result debugWrite(qx::WriteTransaction transaction) { return write(transaction, true); }
-    qx::Tx_Result write(const qx::WriteTransaction &transaction, bool isDebugger);
+    template <bool isDebugger> qx::Tx_Result read(const qx::ReadTransaction &transaction);
+    template <bool isDebugger> qx::Tx_Result write(const qx::WriteTransaction &transaction);
     qx::RegisterAccess describe(const qx::MemoryAttributes *attributes, bool isDebugger) const;
 
     const kq::ParameterMap parameters;
