@@ -11,12 +11,12 @@ class Recycled {
 public:
     static void *operator new(std::size_t size)
     {
-        void *const known = size == sizeof(Object) ? spare.take() : nullptr;
+        void *const known = size == sizeof(Object) ? spare().take() : nullptr;
         return known ? known : ::operator new(size);
     }
     static void operator delete(void *memory, std::size_t size)
     {
-        if (size != sizeof(Object) || !spare.keep(memory))
+        if (size != sizeof(Object) || !spare().keep(memory))
             ::operator delete(memory);
     }
 
@@ -59,5 +59,9 @@ private:
         Block *last = nullptr;
         std::size_t room = 0; // for so many more
     };
-    static inline thread_local Spare spare;
+    static Spare &spare()
+    {
+        static thread_local Spare ofThread;
+        return ofThread;
+    }
 };

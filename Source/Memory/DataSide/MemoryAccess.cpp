@@ -372,7 +372,8 @@ bool MemoryAccess::chooseUnits(std::uint64_t address, std::uint32_t size, std::u
 
     const std::uint32_t alignment = unit ? unit : kind == DataAccessKind::Exclusive ? total : size;
     units = unit ? Units{unit, total / unit, true} : Units{size, count, true};
-    if (std::has_single_bit(alignment) ? !(address & (alignment - 1)) : address % alignment == 0) // a division takes its time
+    const std::uint32_t below = alignment - 1;
+    if (alignment & below ? address % alignment == 0 : !(address & below)) // a division takes its time
         return true;
     const bool mayFault = !coreState || !coreState->forced || !coreState->forced->prevents(ForcedEvents::DataAlignment);
     if (mayFault && (strictAlignment || (attributes & ElementUnits) || (kind == DataAccessKind::Exclusive && !mayLieAnywhere(address, total)))) {

@@ -415,7 +415,8 @@ bool AddressTranslator::readDescriptor64(const TableAddress &table, const WalkRe
                                          const WalkRangeParameters &range, int level, std::uint64_t &descriptor,
                                          FaultInfo &fault)
 {
-    DescriptorAccess access = {table, range.walkAttributes, range.bigEndian, request.isData, request.debug, exceptionLevelOf(request.regime)};
+    // The address has just been written, part by part: the host would wait before it copies both at once.
+    DescriptorAccess access = {{table.address, table.space}, range.walkAttributes, range.bigEndian, request.isData, request.debug, exceptionLevelOf(request.regime)};
     if (!locateTable(access, request, false, fault) || (isProtected() && !mayAccessTable(access.address, request, level, fault)))
         return false;
     const std::uint64_t physical = access.address.address;

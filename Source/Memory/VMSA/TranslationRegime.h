@@ -21,10 +21,10 @@ constexpr bool isNonSecure(TranslationRegime regime)
 }
 
 // 1 for EL1&0, 2, 3.
+constexpr std::uint8_t levelsOfRegimes[] = {3, 3, 2, 1, 2, 1, 2, 1};
 constexpr unsigned exceptionLevelOf(TranslationRegime regime)
 {
-    constexpr unsigned levels[] = {3, 3, 2, 1, 2, 1, 2, 1};
-    return levels[static_cast<unsigned>(regime)];
+    return levelsOfRegimes[static_cast<unsigned>(regime)];
 }
 
 // Physical address spaces, which are also the security states of the core.
