@@ -59,7 +59,7 @@ void systemCall(benchmark::State &state)
     run(state, program, 3);
 }
 
-// For each run, however short: where it ends, instructions run one by one.
+// For each run, however short: it ends behind exactly as many instructions as it was to have.
 void shortRun(benchmark::State &state)
 {
     GuestProgram program;

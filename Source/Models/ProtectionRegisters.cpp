@@ -147,35 +147,23 @@ private:
 
 }
 
-static constexpr std::uint32_t nonSecureBank = 1;
-
-static void guardTables(const RegisterUnits &units, SystemRegisterAccessControl &rule, std::initializer_list<Cp15Encoding> registers32, std::initializer_list<Cp15Encoding64> registers64)
-{
-    for (const Cp15Encoding encoding : registers32)
-        if (SystemRegister<std::uint32_t> *const reg = units.registers.findRegister32(encoding))
-            reg->addAccessRule(rule, nonSecureBank);
-    for (const Cp15Encoding64 encoding : registers64)
-        if (SystemRegister<std::uint64_t> *const reg = units.registers.findRegister64(encoding))
-            reg->addAccessRule(rule, nonSecureBank);
-}
-
-static void guardTablesOfEL1(const RegisterUnits &units, SystemRegisterAccessControl &rule)
-{
-    guardTables(units, rule, {{2, 0, 0, 0}, {2, 0, 0, 1}, {2, 0, 0, 2}, {3, 0, 0, 0}}, {{0, 2}, {1, 2}}); // TTBR0 and 1, TTBCR, DACR
-}
-
 // While EL1 can have either, tables or a protection unit
 static void separateRegimes(const RegisterUnits &units)
 {
     RegimeRules &rules = units.state.addUnit<RegimeRules>(units.mmu);
+    constexpr std::uint32_t nonSecureBank = 1;
     const auto guard = [&](Cp15Encoding encoding, RegimeRule &rule) {
         if (SystemRegister<std::uint32_t> *const reg = units.registers.findRegister32(encoding))
             reg->addAccessRule(rule, nonSecureBank);
     };
-    guardTablesOfEL1(units, rules.tables);
+    for (const Cp15Encoding encoding : {Cp15Encoding{2, 0, 0, 0}, {2, 0, 0, 1}, {2, 0, 0, 2}, {3, 0, 0, 0}}) // TTBR0 and 1, TTBCR, DACR
+        guard(encoding, rules.tables);
     for (const unsigned crm : {3u, 5u, 6u, 7u}) // TLB maintenance
         for (unsigned opc2 = 0; opc2 < 8; ++opc2)
             guard({8, 0, crm, opc2}, rules.tables);
+    for (const unsigned opc1 : {0u, 1u})
+        if (SystemRegister<std::uint64_t> *const reg = units.registers.findRegister64({opc1, 2}))
+            reg->addAccessRule(rules.tables, nonSecureBank);
     for (const Cp15Encoding encoding : {Cp15Encoding{0, 0, 0, 4}, {6, 0, 2, 1}, {6, 0, 3, 0}, {6, 0, 3, 1}}) // MPUIR, PRSELR, PRBAR, PRLAR
         guard(encoding, rules.regions);
 
@@ -232,11 +220,8 @@ void defineProtectionRegisters(const RegisterUnits &units, bool canTranslate)
     constexpr SysRegEncoding secondTables{3, 0, 2, 0, 1}; // TTBR1_EL1
     if (canTranslate)
         separateRegimes(units);
-    else
-        guardTablesOfEL1(units, fromLevels<never>);
-    if (RuvelSystemRegister *const reg = units.registers.findRuvelRegister(secondTables.key()); reg && !canTranslate)
+    else if (RuvelSystemRegister *const reg = units.registers.findRuvelRegister(secondTables.key()))
         reg->addAccessRule(fromLevels<never>);
-    guardTables(units, fromLevels<never>, {{2, 4, 0, 2}, {2, 4, 1, 2}}, {{4, 2}, {6, 2}}); // HTCR, VTCR, HTTBR and VTTBR: hypervisors have regions alone
     if (units.features.max32BitEL >= 1) {
         const auto describe = [mmu, state = &units.state, value = static_cast<std::uint32_t>(units.identification.mmfr0)] {
             constexpr std::uint32_t tables = 0xF, regions = 0x100F0;
