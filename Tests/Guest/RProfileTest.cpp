@@ -774,60 +774,54 @@ TEST(RProfile8, HasNothingOutsideRegionsWhateverTheAccess)
     }
 }
 
+// A hypervisor's guest that reads an address, and exits with 77 if it may. Its own unit has one region, with the program.
+static GuestProgram guestThatReads(std::uint64_t address, std::uint64_t lastInRegion, std::uint64_t hypervisorControl, std::uint64_t level = el1)
+{
+    constexpr SysRegEncoding elrEL2{3, 4, 4, 0, 1}, spsrEL2{3, 4, 4, 0, 0}, base{3, 0, 6, 8, 0}, limit{3, 0, 6, 8, 1};
+    constexpr std::uint64_t readWrite = 1 << 2, enabled = 1, virtualization = 1ull << 31, guest = 0x3000;
+    GuestProgram program;
+    program.set(vbarEL1, vectorsEL1);
+    program.set(vbarEL2, vectorsEL2);
+    program.set(mairEL1, 0xFF);
+    program.set(base, readWrite);
+    program.set(limit, lastInRegion | enabled);
+    program.set(sctlrEL1, 0x30D00801);
+    program.set(hcrEL2, virtualization | hypervisorControl);
+    program.set(elrEL2, guest);
+    program.set(spsrEL2, level);
+    program.eret();
+    program.at(guest);
+    program.mov(9, address);
+    program.load(3, 9);
+    program.mov(5, 77);
+    program.exit(5);
+    return program;
+}
+
 // HCR_EL2.DC and TGE switch the unit of EL1 off, whatever SCTLR_EL1 says.
 TEST(RProfile8, LeavesMemoryOpenWhereTheHypervisorWantsThat)
 {
-    constexpr SysRegEncoding elrEL2{3, 4, 4, 0, 1}, spsrEL2{3, 4, 4, 0, 0}, base{3, 0, 6, 8, 0}, limit{3, 0, 6, 8, 1};
-    constexpr std::uint64_t readWrite = 1 << 2, enabled = 1, last = 0xFFC0, outside = 0x20000, guest = 0x3000, allowed = 77, translationFault = 4;
-    constexpr std::uint64_t virtualization = 1ull << 31, defaultCacheable = 1 << 12, trapGeneral = 1 << 27;
+    constexpr std::uint64_t last = 0xFFC0, outside = 0x20000, defaultCacheable = 1 << 12, trapGeneral = 1 << 27;
+    constexpr const char *allowed = "77", *translationFault = "4";
     const struct {
         std::uint64_t hypervisorControl, level;
-        std::uint64_t outcome;
+        const char *outcome;
     } cases[] = {{0, el1, translationFault}, {0, el0, translationFault}, {defaultCacheable, el1, allowed}, {defaultCacheable, el0, allowed}, {trapGeneral, el0, allowed}};
     for (const auto &[control, level, outcome] : cases) {
-        GuestProgram program;
-        program.set(vbarEL1, vectorsEL1);
-        program.set(mairEL1, 0xFF);
-        program.set(base, readWrite);
-        program.set(limit, last | enabled);
-        program.set(sctlrEL1, 0x30D00801);
-        program.set(hcrEL2, virtualization | control);
-        program.set(elrEL2, guest);
-        program.set(spsrEL2, level);
-        program.eret();
-        program.at(guest);
-        program.mov(9, outside);
-        program.load(3, 9);
-        program.mov(5, allowed);
-        program.exit(5);
+        GuestProgram program = guestThatReads(outside, last, control, level);
         program.exitWith(vectorsEL1 + (level == el0 ? fromLowerLevel : fromSameLevel), esrEL1, 0, 6);
-        EXPECT_EQ(outcomeOf(program, {}, "QOR_Pravo-Obrin"), std::to_string(outcome)) << control << ' ' << level;
+        EXPECT_EQ(outcomeOf(program, {}, "QOR_Pravo-Obrin"), outcome) << control << ' ' << level;
     }
 }
 
 // As for the hypervisor itself: instructions are in normal memory, and data is that of a device, which must be aligned.
 TEST(RProfile8, GivesGuestsDevicesWhileTheHypervisorsUnitIsOff)
 {
-    constexpr SysRegEncoding elrEL2{3, 4, 4, 0, 1}, spsrEL2{3, 4, 4, 0, 0}, base{3, 0, 6, 8, 0}, limit{3, 0, 6, 8, 1};
-    constexpr std::uint64_t readWrite = 1 << 2, enabled = 1, last = 0xFFFC0, guest = 0x3000, allowed = 77, alignmentFault = 33;
-    for (const std::uint64_t isConfined : {0, 1}) {
-        GuestProgram program;
-        program.set(vbarEL2, vectorsEL2);
-        program.set(mairEL1, 0xFF);
-        program.set(base, readWrite);
-        program.set(limit, last | enabled);
-        program.set(sctlrEL1, 0x30D00801);
-        program.set(hcrEL2, 1ull << 31 | isConfined);
-        program.set(elrEL2, guest);
-        program.set(spsrEL2, el1);
-        program.eret();
-        program.at(guest);
-        program.mov(9, 0x20001);
-        program.load(3, 9);
-        program.mov(5, allowed);
-        program.exit(5);
+    constexpr std::uint64_t last = 0xFFFC0, unaligned = 0x20001;
+    for (const auto &[isConfined, outcome] : {std::pair{0, "77"}, {1, "33"}}) { // an alignment fault
+        GuestProgram program = guestThatReads(unaligned, last, static_cast<std::uint64_t>(isConfined));
         program.exitWith(vectorsEL2 + fromLowerLevel, esrEL2, 0, 6);
-        EXPECT_EQ(outcomeOf(program, {}, "QOR_Pravo-Obrin"), std::to_string(isConfined ? alignmentFault : allowed));
+        EXPECT_EQ(outcomeOf(program, {}, "QOR_Pravo-Obrin"), outcome);
     }
 }
 

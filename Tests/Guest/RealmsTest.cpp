@@ -59,6 +59,19 @@ struct ProtectedPage : GuestProgram {
         extract(5, 5, 26, 6);
         exit(5);
     }
+    // In its place, EL1 has tables that begin at level 2; their code follows.
+    void translateBy(std::uint64_t tables)
+    {
+        constexpr SysRegEncoding ttbr0{3, 0, 2, 0, 0}, tcr{3, 0, 2, 0, 2}, mair{3, 0, 10, 2, 0}, sctlr{3, 0, 1, 0, 0};
+        constexpr std::uint64_t startsAtLevel2 = 34, onlyFirstTables = 1 << 23;
+        at(0x800);
+        set(mair, 0xFF);
+        set(ttbr0, tables);
+        set(tcr, startsAtLevel2 | onlyFirstTables);
+        isb();
+        set(sctlr, 0x30D00801);
+        isb();
+    }
     int run(host::Settings settings = {})
     {
         settings.insert(settings.end(), withRealms.begin(), withRealms.end());
@@ -96,15 +109,10 @@ TEST(Realms, KeepTheWorldsOutOfEachOthersMemory)
 // The levels of two kinds of tables: those of the program, which lie in a realm's memory, and the one that says so.
 TEST(Realms, FirmwareLearnsAtWhichLevelATableWasRefused)
 {
-    constexpr SysRegEncoding ttbr0{3, 0, 2, 0, 0}, tcr{3, 0, 2, 0, 2}, sctlr{3, 0, 1, 0, 0};
-    constexpr std::uint64_t nonSecure = 1, handler = 0x1400, startsAtLevel2 = 34, atLevel1 = 0b001101, ofTheWalk = 0b100110;
+    constexpr std::uint64_t nonSecure = 1, handler = 0x1400, atLevel1 = 0b001101, ofTheWalk = 0b100110;
     for (const auto &[lsb, expected] : {std::pair{14u, atLevel1}, {0u, ofTheWalk}}) {
         ProtectedPage program(Realm, nonSecure);
-        program.at(0x800);
-        program.set(ttbr0, page);
-        program.set(tcr, startsAtLevel2 | 1 << 23);
-        program.set(sctlr, 0x30D00801);
-        program.isb();
+        program.translateBy(page);
         program.exitWith(handler, esrEl3, lsb, 6);
         EXPECT_EQ(program.run(), static_cast<int>(expected)) << "from bit " << lsb;
     }
@@ -143,7 +151,7 @@ TEST(Realms, AddressesAreTranslatedForTheChosenWorld)
 // Firmware takes a page away that a program has read. The page also holds the program's first table.
 TEST(Realms, CoresKnowOwnersOfMemoryUntilMaintenance)
 {
-    constexpr SysRegEncoding ttbr0{3, 0, 2, 0, 0}, tcr{3, 0, 2, 0, 2}, mair{3, 0, 10, 2, 0}, sctlr{3, 0, 1, 0, 0}, paall{1, 6, 8, 7, 4}, paallos{1, 6, 8, 1, 4};
+    constexpr SysRegEncoding paall{1, 6, 8, 7, 4}, paallos{1, 6, 8, 1, 4};
     constexpr std::uint64_t nonSecure = 1, block = 0x701, smallPage = 0x703, table = 3, firmware = 0x3000, ofExit = 0x8000, megabyte = 1 << 20;
     constexpr std::uint64_t nextTable = 4 * megabyte, itself = 5 * megabyte, behindTables = 2 * megabyte;
     constexpr int isCall = 0x17, isRead = 7, isRefused = 0x1E;
@@ -171,13 +179,7 @@ TEST(Realms, CoresKnowOwnersOfMemoryUntilMaintenance)
         program.data(page + 16, 2 * megabyte | block);
         program.data(nextTable, nextTable | smallPage);
         program.data(nextTable + 8, nextTable | smallPage);
-        program.at(0x800);
-        program.set(mair, 0xFF);
-        program.set(ttbr0, page);
-        program.set(tcr, 1 << 23 | 34); // from level 2 on
-        program.isb();
-        program.set(sctlr, 0x30D00801);
-        program.isb();
+        program.translateBy(page);
         for (const std::uint64_t known : {ofExit, address}) {
             program.mov(3, known);
             program.load(4, 3);
@@ -269,7 +271,6 @@ TEST(Realms, TraceToolsLearnWhereACoreIs)
 // One of the two bits that name an address space has names of its own.
 TEST(Realms, TraceToolsLearnWhetherMemoryHasTheNonSecureBit)
 {
-    constexpr SysRegEncoding ttbr0{3, 0, 2, 0, 0}, tcr{3, 0, 2, 0, 2}, mair{3, 0, 10, 2, 0}, sctlr{3, 0, 1, 0, 0};
     constexpr std::uint64_t tables = 0x4000, block = 0x701;
     const struct {
         const char *name;
@@ -279,13 +280,7 @@ TEST(Realms, TraceToolsLearnWhetherMemoryHasTheNonSecureBit)
     for (const auto &[world, bits, isNonSecure] : worlds) {
         ProtectedPage program(Everybody, bits);
         program.data(tables, block);
-        program.at(0x800);
-        program.set(mair, 0xFF);
-        program.set(ttbr0, tables);
-        program.set(tcr, 1 << 23 | 34); // from level 2 on
-        program.isb();
-        program.set(sctlr, 0x30D00801);
-        program.isb();
+        program.translateBy(tables);
         program.exit(31);
         host::Machine machine("QOR_Sarn-A_MP", withRealms);
         program.loadInto(machine);

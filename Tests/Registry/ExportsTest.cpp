@@ -19,6 +19,7 @@
 #include <filesystem>
 #include <fstream>
 #include <memory>
+#include <stdexcept>
 #include <unistd.h>
 
 namespace {
@@ -35,6 +36,25 @@ protected:
         auto *function = reinterpret_cast<Function *>(dlsym(handle, name));
         EXPECT_TRUE(function) << name;
         return function;
+    }
+
+    // Services by name: the scheduler is the only one that a model can't do without.
+    std::unique_ptr<kq::Component> makeCpu(const char *model, kq::SimulationContext &simulation, const kq::ParameterMap &parameters = {})
+    {
+        InternalCpuFactory *made = nullptr;
+        kq::Component *cpu = nullptr;
+        std::string error;
+        EXPECT_EQ(find<decltype(makeCpuFactory)>("makeCpuFactory")(model, &made, &error), InternalCpuFactory::Success) << error;
+        const std::unique_ptr<InternalCpuFactory> factory(made);
+        if (!factory || factory->instantiate(&cpu, &simulation, "cpu", parameters, &error) != InternalCpuFactory::Success)
+            throw std::runtime_error(error);
+        return std::unique_ptr<kq::Component>(cpu);
+    }
+    static zorvane::Oski &debuggerOf(kq::Component &cpu)
+    {
+        kq::OskiMap interfaces;
+        cpu.control.populateOskiMap(interfaces, "");
+        return dynamic_cast<zorvane::Oski &>(*interfaces.at("cpu.cpu0")->ObtainInterface("zorvane.Oski2", 0, nullptr));
     }
 
     void *const handle = dlopen(QUORIN_BUILD "/libquorin.so", RTLD_NOW | RTLD_LOCAL);
@@ -97,17 +117,10 @@ TEST_F(Library, RunsOnAPlatformOfSomebodyElse)
     } button;
     constexpr std::uint64_t memorySize = 0x100000, buttonPage = 0x200000;
 
-    // Services by name: the scheduler is the only one that a model can't do without.
     host::Simulation simulation;
-    InternalCpuFactory *made = nullptr;
-    std::string error;
-    ASSERT_EQ(find<decltype(makeCpuFactory)>("makeCpuFactory")("QOR_Sarnv8-A_MP", &made, &error), InternalCpuFactory::Success);
-    const std::unique_ptr<InternalCpuFactory> factory(made);
     kq::ParameterMap parameters;
     parameters.set("NUM_CORES", "1");
-    kq::Component *component = nullptr;
-    ASSERT_EQ(factory->instantiate(&component, &simulation, "cpu", parameters, &error), InternalCpuFactory::Success) << error;
-    const std::unique_ptr<kq::Component> cpu(component);
+    const auto cpu = makeCpu("QOR_Sarnv8-A_MP", simulation, parameters);
 
     kq::MasterClock master("master", &simulation);
     kq::ClockDivider clock("clock", &simulation, 100'000'000, 1);
@@ -167,13 +180,7 @@ TEST_F(Library, LetsAPlatformDeleteAModelAtOnce)
     kq::ClockDivider clock("clock", &simulation, 100'000'000, 1);
     kq::connectPorts(master.findPort("clk_out"), clock.findPort("clk_in"));
     for (const char *const model : {"QOR_Pravo-Orvik", "QOR_Pravo-Plovo", "QOR_Sarnv8-A_MP"}) {
-        InternalCpuFactory *made = nullptr;
-        std::string error;
-        ASSERT_EQ(find<decltype(makeCpuFactory)>("makeCpuFactory")(model, &made, &error), InternalCpuFactory::Success);
-        const std::unique_ptr<InternalCpuFactory> factory(made);
-        kq::Component *component = nullptr;
-        ASSERT_EQ(factory->instantiate(&component, &simulation, "cpu", {}, &error), InternalCpuFactory::Success) << error;
-        const std::unique_ptr<kq::Component> cpu(component);
+        const auto cpu = makeCpu(model, simulation);
         kq::connectPorts(clock.findPort("clk_out"), cpu->findPort("clk_in"));
         kq::KQControlProtocol control;
         kq::connectPorts(control, cpu->findPort("$control"));
@@ -187,15 +194,10 @@ TEST_F(Library, LetsAPlatformDeleteAModelAtOnce)
 TEST_F(Library, SaysWhatAPlatformHasForgotten)
 {
     host::Simulation simulation;
-    InternalCpuFactory *made = nullptr;
-    std::string error, messages;
-    ASSERT_EQ(find<decltype(makeCpuFactory)>("makeCpuFactory")("QOR_Sarnv8-A_MP", &made, &error), InternalCpuFactory::Success);
-    const std::unique_ptr<InternalCpuFactory> factory(made);
     kq::ParameterMap parameters;
     parameters.set("NUM_CORES", "1");
-    kq::Component *component = nullptr;
-    ASSERT_EQ(factory->instantiate(&component, &simulation, "cpu", parameters, &error), InternalCpuFactory::Success) << error;
-    const std::unique_ptr<kq::Component> cpu(component);
+    const auto cpu = makeCpu("QOR_Sarnv8-A_MP", simulation, parameters);
+    std::string messages;
     kq::MasterClock master("master", &simulation);
     kq::connectPorts(master.findPort("clk_out"), cpu->findPort("clk_in"));
     kq::KQControlProtocol control;
@@ -210,10 +212,7 @@ TEST_F(Library, SaysWhatAPlatformHasForgotten)
     for (const char *forgotten : {"was never reset", "is reset before interconnect()", "qxbus_m0 isn't connected"})
         EXPECT_NE(messages.find(forgotten), std::string::npos) << forgotten << " in " << messages;
 
-    kq::OskiMap interfaces;
-    cpu->control.populateOskiMap(interfaces, "");
-    auto &debugger = dynamic_cast<zorvane::Oski &>(*interfaces.at("cpu.cpu0")->ObtainInterface("zorvane.Oski2", 0, nullptr));
-    EXPECT_EQ(debugger.OskiExecContinue(), zorvane::OskiStatusUnsupported) << "nobody could run it";
+    EXPECT_EQ(debuggerOf(*cpu).OskiExecContinue(), zorvane::OskiStatusUnsupported) << "nobody could run it";
     control.terminate();
 }
 
@@ -233,13 +232,7 @@ TEST_F(Library, SharesMemoryWithItsOtherCopies)
     EXPECT_EQ(machine.run(1000).exitCode, 42);
 
     host::Simulation simulation;
-    InternalCpuFactory *made = nullptr;
-    kq::Component *component = nullptr;
-    std::string error;
-    ASSERT_EQ(find<decltype(makeCpuFactory)>("makeCpuFactory")("QOR_Sarnv8-A_MP", &made, &error), InternalCpuFactory::Success);
-    const std::unique_ptr<InternalCpuFactory> factory(made);
-    ASSERT_EQ(factory->instantiate(&component, &simulation, "cpu", {}, &error), InternalCpuFactory::Success) << error;
-    const std::unique_ptr<kq::Component> cpu(component);
+    const auto cpu = makeCpu("QOR_Sarnv8-A_MP", simulation);
     unsetenv("KORVEX_FASTRAM");
     std::filesystem::remove(file);
     kq::MasterClock master("master", &simulation);
@@ -249,12 +242,9 @@ TEST_F(Library, SharesMemoryWithItsOtherCopies)
     control.init();
     control.interconnect();
     control.reset(0);
-    kq::OskiMap interfaces;
-    cpu->control.populateOskiMap(interfaces, "");
-    auto &debugger = dynamic_cast<zorvane::Oski &>(*interfaces.at("cpu.cpu0")->ObtainInterface("zorvane.Oski2", 0, nullptr));
     std::uint8_t byte = 0;
     std::uint32_t done = 0;
-    debugger.OskiMemRead({0, 0, shared}, 1, 1, &byte, &done);
+    debuggerOf(*cpu).OskiMemRead({0, 0, shared}, 1, 1, &byte, &done);
     EXPECT_EQ(byte, 42);
     control.terminate();
 }

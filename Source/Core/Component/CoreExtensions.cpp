@@ -413,8 +413,8 @@ SystemRegisterAccessControl *CoreExtensions::fromLevel(unsigned level) const
     return fromLevel[std::min<std::size_t>(level, 3)];
 }
 
-// Translated code knows what they were.
-bool CoreExtensions::registersChanged()
+// Translated code knows which registers there were.
+bool CoreExtensions::accept()
 {
     core.requestCodeCacheFlush();
     return true;
@@ -440,7 +440,7 @@ bool CoreExtensions::addRegister(const ExtensionRegisterName &name, kq::Extensio
     for (const auto &[encoding, bit] : trapped)
         if (ruvel && ruvel->fineGrainedTraps && encoding.key() == keyOf(name))
             ruvel->fineGrainedTraps->makeRule(FineGrainedTraps::Reads, FineGrainedTraps::Writes, bit, true);
-    return registersChanged();
+    return accept();
 }
 
 bool CoreExtensions::addCoprocessorRegister(const CoprocessorRegisterName &name, kq::ExtensionRegister &reg)
@@ -457,7 +457,7 @@ bool CoreExtensions::addCoprocessorRegister(const CoprocessorRegisterName &name,
         if (place.isTaken())
             return refuse("add", name, "register already exists");
         place.add(std::make_shared<AddedCoprocessorRegister<Value>>(fromLevel(name.lowestLevel), reg));
-        return registersChanged();
+        return accept();
     };
     return name.bits == 64 ? add(CoprocessorPlace<std::uint64_t>(*registers, name)) : add(CoprocessorPlace<std::uint32_t>(*registers, name));
 }
@@ -468,7 +468,7 @@ bool CoreExtensions::interceptRegister(const ExtensionRegisterName &name, kq::Re
         return refuse("intercept", name, "register does not exist");
     const auto intercepted = std::make_shared<InterceptedRegister>(interceptor);
     intercepted->own = registers->replaceRuvelRegister(keyOf(name), intercepted);
-    return registersChanged();
+    return accept();
 }
 
 bool CoreExtensions::interceptCoprocessorRegister(const CoprocessorRegisterName &name, kq::RegisterInterceptor &interceptor)
@@ -477,7 +477,7 @@ bool CoreExtensions::interceptCoprocessorRegister(const CoprocessorRegisterName 
         if (!place.isTaken())
             return refuse("intercept", name, "register does not exist");
         place.intercept(interceptor);
-        return registersChanged();
+        return accept();
     };
     if (!registers)
         return refuse("intercept", name, "register does not exist");

@@ -58,7 +58,7 @@ private:
     bool interceptRegister(const kq::ExtensionRegisterName &name, kq::RegisterInterceptor &interceptor) override;
     bool interceptCoprocessorRegister(const kq::CoprocessorRegisterName &name, kq::RegisterInterceptor &interceptor) override;
     SystemRegisterAccessControl *fromLevel(unsigned level) const;
-    bool registersChanged();
+    bool accept();
     kq::RegisterAccess ask(const char *rule, bool isWrite, bool nonSecure, unsigned level) override;
     void wake() override;
     void synchronize() override;
