@@ -13,6 +13,7 @@
 #include "Host/Simulation.h"
 #include "Registry/OskiProtocol.h"
 #include "Registry/TargetInfo.h"
+#include "Variations.h"
 
 #include <gtest/gtest.h>
 
@@ -381,6 +382,7 @@ TEST_F(CoreOskiTest, MemoryIsSeenThroughTheTablesOfTheGuest)
 // What the cores of a cluster share changes on all of them.
 TEST(ClusterOski, ParametersChangeWhileTheSimulationRuns)
 {
+    ASSUMES(usual::memory);
     host::Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}, {"dcache-state_modelled", "1"}, {"l3cache-size", "0x100000"}});
     AttachedDebugger cluster(machine, "cluster.cluster");
     const struct {

@@ -1,5 +1,6 @@
 #include "Debug/AttachedDebugger.h"
 #include "Guest/GuestProgram.h"
+#include "Variations.h"
 
 #include <fstream>
 #include <iterator>
@@ -10,6 +11,7 @@ using namespace zorvane;
 // Steps, breakpoints and watched accesses at random places must not change what a program does.
 TEST(Interference, ProgramsDontNoticeADebugger)
 {
+    ASSUMES(usual::speed);
     constexpr std::uint64_t turns = 200, stepLimit = 2000; // less than the programs are long
     for (const char *name : {"integer", "many"}) {
         const std::string file = std::string(QUORIN_ROOT "/Guests/") + name;

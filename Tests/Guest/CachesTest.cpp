@@ -11,6 +11,7 @@
 #include "Guest/LeveledProgram.h"
 #include "Guest/ReadOnlyMemory.h"
 #include "Registry/OskiProtocol.h"
+#include "Variations.h"
 
 #include <gtest/gtest.h>
 
@@ -31,6 +32,7 @@ const host::Settings dataCaches{{"dcache-state_modelled", "1"}}, instructionCach
 
 TEST(GuestCaches, DevicesReadWhatHasBeenCleaned)
 {
+    ASSUMES(usual::memory);
     constexpr std::uint64_t secondWay = 1u << 31;
     const struct {
         const char *what;
@@ -378,6 +380,7 @@ TEST(GuestCaches, OutliveTheResetOfOneOfTwoThreads)
 
 TEST(GuestCaches, CanComeLater)
 {
+    ASSUMES(usual::memory);
     TranslatedProgram program;
     program.mov(9, buffer);
     program.mov(5, 7);
@@ -485,6 +488,7 @@ TEST(GuestCaches, DevicesCanTakePart)
 // A core stores once a device has reserved a word, the same as before. The device stores there only if nobody else has.
 TEST(GuestCaches, ReservationsOfDevicesEndWithStoresOfCores)
 {
+    ASSUMES(usual::memory);
     using Attributes = qx::MemoryAttributes;
     constexpr std::uint32_t writeBack = Attributes::Bufferable | Attributes::Modifiable | Attributes::ReadAllocate | Attributes::WriteAllocate;
     constexpr std::uint64_t agreement = buffer + 0x1000;

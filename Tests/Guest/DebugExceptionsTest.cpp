@@ -3,6 +3,7 @@
 #include "Core/State/CoreState.h"
 #include "Guest/AArch32Kernel.h"
 #include "Guest/LeveledProgram.h"
+#include "Variations.h"
 
 #include <gtest/gtest.h>
 
@@ -92,6 +93,7 @@ TEST(DebugExceptions, SoftwareOfAArch32LearnsWhatHasHappened)
 
 TEST(DebugExceptions, TellOnceWhenAVectorIsCaughtForEver)
 {
+    ASSUMES(usual::run);
     DebuggedKernel kernel;
     kernel.set(vectorCatch, 1u << 27); // prefetch aborts, as which catches come
     kernel.isb();

@@ -12,6 +12,7 @@
 #include "Host/TraceListener.h"
 #include "Registry/ParameterCompletion.h"
 #include "Registry/TargetInfoRegistryObject.h"
+#include "Variations.h"
 
 #include <gtest/gtest.h>
 
@@ -165,6 +166,7 @@ TEST(GuestExclusives, NoUpdateIsLost)
 // A core that says that it waits for others leaves the rest of its turn to them, but not where it waits for time.
 TEST(GuestExclusives, CoresThatYieldHandAWordOverSoon)
 {
+    ASSUMES(usual::turns);
     constexpr std::uint32_t yield = 0xD503203F, nop = 0xD503201F, readCount = 0xD53BE044; // mrs x4, cntvct_el0
     const struct {
         std::uint32_t hint, other;
@@ -213,6 +215,7 @@ TEST(GuestExclusives, CoresThatYieldHandAWordOverSoon)
 // The platform's has room for one reservation, which another master can take over without storing anything.
 TEST(GuestExclusives, MonitorsOfThePlatformDecideToo)
 {
+    ASSUMES(usual::memory);
     ExclusiveProgram program;
     for (unsigned times = 0; times < 3; ++times) { // after which translated code knows the page
         program.loadExclusive(5, 9);

@@ -1,6 +1,7 @@
 #include "Core/Component/CacheSwitch.h"
 #include "Guest/LeveledProgram.h"
 #include "Guest/MProfileProgram.h"
+#include "Variations.h"
 
 #include <gtest/gtest.h>
 
@@ -32,6 +33,7 @@ constexpr std::uint64_t shared = 0x10000000, alias = 0x20000000, platforms = 0x8
 
 TEST(FastRAM, IsSharedByTheModelsThatMayUseIt)
 {
+    ASSUMES(usual::memory);
     const Configuration configuration("# for two\nA\nM cpu0\n+ 10000000 4000000\n= 10000000 20000000 4000000\n");
     host::Machine writer("QOR_Sarnv8-A_MP", {}), reader("QOR_Sarnv8-A_MP", {});
     GuestProgram writes;
@@ -57,6 +59,7 @@ TEST(FastRAM, IsSharedByTheModelsThatMayUseIt)
 
 TEST(FastRAM, JoinsRangesOfThePlatformsMemory)
 {
+    ASSUMES(usual::memory);
     const Configuration configuration("M ALL\n= 4000000 8000000 4000000\n");
     GuestProgram program;
     program.mov(5, 42);
@@ -110,6 +113,7 @@ TEST(FastRAM, DoesntGoWithModelledCachesAboveOthers)
 
 TEST(FastRAM, SaysWhatTheFileChanges)
 {
+    ASSUMES(usual::memory);
     const Configuration configuration("T\nD\nM no one\n= 0 40000000 4000000\n= 0 40000000 4000000\n- 0 4000000\n- 0 4000000\n");
     testing::internal::CaptureStdout();
     host::Machine("QOR_Sarnv8-A_MP", {});
@@ -128,6 +132,7 @@ TEST(FastRAM, SaysWhatTheFileChanges)
 
 TEST(FastRAM, SaysWhichMemoryIsUsed)
 {
+    ASSUMES(usual::memory);
     const Configuration configuration("T\nA\nM ALL\n+ 10000000 4000000\n");
     testing::internal::CaptureStdout();
     {
@@ -147,6 +152,7 @@ TEST(FastRAM, SaysWhichMemoryIsUsed)
 
 TEST(FastRAM, StoresOfOtherModelsEndReservations)
 {
+    ASSUMES(usual::memory);
     constexpr unsigned lock = 5, flag = 4, value = 3, status = 0;
     constexpr std::uint64_t flags = shared + 0x1000;
     // They wait for the other model between their load and their store.
@@ -196,6 +202,7 @@ TEST(FastRAM, StoresOfOtherModelsEndReservations)
 
 TEST(FastRAM, EndsTheRunOnceDebuggersHaveSuchCachesModelled)
 {
+    ASSUMES(usual::memory);
     const Configuration configuration("A\nM ALL\n+ 10000000 4000000\n");
     GuestProgram program;
     program.branch(program.here());

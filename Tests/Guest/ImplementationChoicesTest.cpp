@@ -4,6 +4,7 @@
 #include "Guest/AArch32Program.h"
 #include "Guest/BusWatcher.h"
 #include "Guest/LeveledProgram.h"
+#include "Variations.h"
 
 #include <gtest/gtest.h>
 
@@ -267,6 +268,7 @@ TEST(ImplementationChoices, OfHowLongReservationsLast)
 
 TEST(ImplementationChoices, OfWhatVectorLoadsRead)
 {
+    ASSUMES(usual::turns);
     constexpr SysRegEncoding cpacr{3, 0, 1, 0, 2};
     constexpr std::uint32_t loadWord = 0x0D408100, position = 20; // ld1 {v0.s}[0], [x8]
     LeveledProgram program;

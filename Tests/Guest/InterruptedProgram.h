@@ -41,6 +41,7 @@ struct InterruptedProgram : GuestProgram {
             write(distributor + groups + 4 * word, ~0u);
         writeOwn(0x14, 0); // wakes the redistributor
         writeOwn(privateFrame + groups, ~0u);
+        dsb();
         set(vbarEL1, vectorsEL1);
         set(vbarEL2, vectorsEL2);
         set(vbarEL3, vectorsEL3);
@@ -57,6 +58,7 @@ struct InterruptedProgram : GuestProgram {
         at(codeEL1);
         mov(7, 0);
         writeOwn(privateFrame + enables, ~0u);
+        dsb();
         set(iccPmr, 0xF8);
         set(iccIgrpen1, 1);
     }

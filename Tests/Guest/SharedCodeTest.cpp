@@ -1,5 +1,6 @@
 #include "Debug/AttachedDebugger.h"
 #include "Guest/LeveledProgram.h"
+#include "Variations.h"
 
 #include <gtest/gtest.h>
 
@@ -106,6 +107,7 @@ struct TwoProcesses : TranslatedProgram {
 
 TEST(SharedCode, FollowsWhatBecomesOfItsPagesInEachProcess)
 {
+    ASSUMES(usual::memory);
     TwoProcesses program;
     program.callInBoth(11, 11);
     program.changeCode(program.firstPage + program.start, 0xD2800000 | 5 << 5 | 6); // mov x6, #5

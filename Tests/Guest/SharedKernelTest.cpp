@@ -1,4 +1,5 @@
 #include "Guest/LeveledProgram.h"
+#include "Variations.h"
 
 #include <gtest/gtest.h>
 
@@ -120,6 +121,7 @@ static void run(const KernelOfProcesses &program)
 
 TEST_P(SharedKernel, ReachesTheMemoryOfEachProcessForIt)
 {
+    ASSUMES(usual::memory);
     KernelOfProcesses program(GetParam());
     for (const unsigned process : {1, 2, 1, 2}) {
         program.enter(process);
@@ -137,6 +139,7 @@ TEST_P(SharedKernel, ReachesTheMemoryOfEachProcessForIt)
 
 TEST_P(SharedKernel, IsWhatItsTablesSayWhenAProcessComesToIt)
 {
+    ASSUMES(usual::memory);
     KernelOfProcesses program(GetParam());
     const auto at = [](unsigned number) { return KernelOfProcesses::placeOf(number) | KernelOfProcesses::leaf; };
     program.enter(1);

@@ -7,6 +7,7 @@
 #include "Guest/LeveledProgram.h"
 #include "Host/TraceListener.h"
 #include "Memory/CoreMemory.h"
+#include "Variations.h"
 
 #include <gtest/gtest.h>
 
@@ -129,6 +130,7 @@ struct SlowMemory {
 
 TEST(Timers, FetchesTakeTheTimeOfMemory)
 {
+    ASSUMES(usual::access);
     setenv("KORVEX_DISABLE_TA", "0", 1);
     constexpr int instructions = 50;
     constexpr std::uint64_t elsewhere = 0x6000;
@@ -159,6 +161,7 @@ TEST(Timers, FetchesTakeTheTimeOfMemory)
 
 TEST(Timers, TranslationsTakeTheTimeThatParametersSay)
 {
+    ASSUMES(usual::access);
     setenv("KORVEX_DISABLE_TA", "0", 1);
     const auto timeOf = [](const host::Settings &settings) {
         TranslatedProgram program;
@@ -485,6 +488,7 @@ TEST(Timers, ACoreIsInterruptedDaysLater)
 // Neither early nor late by its count, while the core works.
 TEST(Timers, FollowTheirClockWhenThePlatformChangesIt)
 {
+    ASSUMES(usual::speed);
     constexpr std::uint32_t unmaskIrq = 0xD50342FF;
     for (const int megahertz : {1, 400}) {
         LeveledProgram program;

@@ -4,6 +4,7 @@
 #include "Framework/TraceListener.h"
 #include "Guest/LeveledProgram.h"
 #include "Host/SavedFiles.h"
+#include "Variations.h"
 
 #include <gtest/gtest.h>
 
@@ -89,6 +90,7 @@ TEST(Transactions, AreForWriteBuffersToCheck)
 
 TEST(Transactions, HappenWhenTheyAreCommitted)
 {
+    ASSUMES(usual::turns);
     TransactionalProgram program;
     program.start(5);
     program.start(5);
@@ -183,6 +185,7 @@ TEST(Transactions, TellThatAWatchpointEndedThem)
 // Each core reads a counter and writes it back, one higher: none of 2,000 is lost, though a turn ends in between now and then.
 TEST(Transactions, KeepTwoCoresFromSharingACounter)
 {
+    ASSUMES(usual::turns);
     constexpr std::uint64_t counter = place + 0x200, finished = place + 0x100;
     constexpr unsigned rounds = 1000;
     TransactionalProgram program;

@@ -4,6 +4,7 @@
 #include "Framework/Component.h"
 #include "Guest/LeveledProgram.h"
 #include "Host/TraceListener.h"
+#include "Variations.h"
 
 #include <gtest/gtest.h>
 
@@ -89,6 +90,7 @@ TEST(GuestMemory, ClearedBlocksFollowTheirPage)
 // Pages that follow each other lie apart in memory. Both have been used before an access needs both.
 TEST(GuestMemory, AccessesGoOnInTheNextPageWhereverItLies)
 {
+    ASSUMES(usual::memory);
     using P = TranslatedProgram;
     constexpr std::uint64_t level3 = 0x12000, memory = 0x400000, page = 0x1000, results = 0xA000, leaf = 3 | P::accessed | P::innerShareable;
     const auto placeOf = [](unsigned index) { return memory + 2 * page * (63 - index); };
@@ -683,6 +685,7 @@ TEST(GuestMemory, BlocksOfMemoryAreCopiedAndSet)
 // A page that comes in the middle: what lies before it has been overwritten by then.
 TEST(GuestMemory, CopiesOverThemselvesGoOnBehindAFault)
 {
+    ASSUMES(usual::memory);
     using P = TranslatedProgram;
     constexpr SysRegEncoding hcrxEL2{3, 4, 1, 2, 2};
     constexpr std::uint64_t half = 2 << 20, start = half - 1000, bytes = 2000, physical = 2 * half;
@@ -724,6 +727,7 @@ TEST(GuestMemory, CopiesOverThemselvesGoOnBehindAFault)
 
 TEST(GuestMemory, CopiesEndWithTheirBlock)
 {
+    ASSUMES(usual::memory);
     constexpr std::uint64_t bytes = (1 << 24) + 3, source = 0x1000000, destination = 0x3000000; // not exact in single precision
     GuestProgram program;
     program.mov(9, destination);

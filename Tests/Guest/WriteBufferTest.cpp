@@ -3,6 +3,7 @@
 #include "Framework/TraceListener.h"
 #include "Guest/LeveledProgram.h"
 #include "Host/SavedFiles.h"
+#include "Variations.h"
 
 #include <gtest/gtest.h>
 
@@ -27,6 +28,7 @@ std::uint64_t memoryAfter(const TranslatedProgram &program, const host::Settings
 
 TEST(GuestWriteBuffer, OthersSeeStoresThatSomethingHasOrdered)
 {
+    ASSUMES(usual::memory);
     const struct {
         const char *what;
         host::Settings settings;
@@ -57,6 +59,7 @@ TEST(GuestWriteBuffer, OthersSeeStoresThatSomethingHasOrdered)
 
 TEST(GuestWriteBuffer, TellsWhatItReadsAndWhatMemoryChanges)
 {
+    ASSUMES(usual::memory);
     TranslatedProgram program;
     program.mov(9, buffer);
     program.mov(5, 7);
@@ -85,6 +88,7 @@ TEST(GuestWriteBuffer, TellsWhatItReadsAndWhatMemoryChanges)
 
 TEST(GuestWriteBuffer, OldStoresGoOnByThemselves)
 {
+    ASSUMES(usual::memory);
     TranslatedProgram program;
     program.mov(9, buffer);
     program.mov(5, 7);
@@ -150,6 +154,7 @@ TEST(GuestWriteBuffer, StoresThatWaitAreForgottenWithTheirTime)
 
 TEST(GuestWriteBuffer, StoresGoOnWaitingBehindACheckpoint)
 {
+    ASSUMES(usual::memory);
     TranslatedProgram program;
     program.mov(9, buffer);
     program.mov(5, 7);

@@ -12,6 +12,7 @@
 #include "Host/Machine.h"
 #include "Host/SavedFiles.h"
 #include "Registry/ProcessorComponent.h"
+#include "Variations.h"
 
 #include <gtest/gtest.h>
 
@@ -262,6 +263,7 @@ TEST(Checkpoint, CoresExecuteNothingBeforeTheNextRun)
 
 TEST(Checkpoint, GuestProgramsEndAsIfTheyHadNeverStopped)
 {
+    ASSUMES(usual::speed);
     for (const char *program : {"hello", "integer", "float", "many", "speed"}) {
         SCOPED_TRACE(program);
         const auto load = [&](Machine &machine) { machine.load(QUORIN_ROOT "/Guests/" + std::string(program) + ".elf"); };
@@ -408,6 +410,7 @@ TEST(Checkpoint, InterruptsThatWaitInTheControllerOfVersion3Arrive)
 
 TEST(Checkpoint, CoresTakeTurnsAtTheSameInstructions)
 {
+    ASSUMES(usual::access);
     std::vector<std::uint64_t> pieces;
     for (std::uint64_t i = 0; i < 16; ++i)
         pieces.push_back(i % 4 ? 7919 + 97 * i : i + 1);
@@ -653,6 +656,7 @@ TEST(Checkpoint, OverflowsAndInjectedFaultsComeAtTheSameInstructions)
 // Programs that use a unit from EL1, round after round of the same loop: a load, a store, and the branch back.
 TEST(Checkpoint, UnitsThatLookAtAProgramGoOn)
 {
+    ASSUMES(usual::run);
     constexpr SysRegEncoding mdcrEL3{3, 6, 1, 3, 1}, mdcrEL2{3, 4, 1, 1, 1}, pmcr{3, 3, 9, 12, 0}, pmcntenset{3, 3, 9, 12, 1}, pmevtyper{3, 3, 14, 12, 0}, pmevcntr{3, 3, 14, 8, 0},
         brbcr{2, 1, 9, 0, 0}, brbfcr{2, 1, 9, 0, 1}, brbinf5{2, 1, 8, 5, 0}, pmscr{3, 0, 9, 9, 0}, pmsirr{3, 0, 9, 9, 3}, pmblimitr{3, 0, 9, 10, 0}, pmbptr{3, 0, 9, 10, 1},
         gpccr{3, 6, 2, 1, 6}, gptbr{3, 6, 2, 1, 4}, errselr{3, 0, 5, 3, 1}, erxctlr{3, 0, 5, 4, 1}, erxstatus{3, 0, 5, 4, 2}, erxpfgctl{3, 0, 5, 4, 5}, erxpfgcdn{3, 0, 5, 4, 6};
@@ -715,6 +719,7 @@ TEST(Checkpoint, UnitsThatLookAtAProgramGoOn)
 // A machine that was saved after a short run has short slices, in which a long transaction never ends.
 TEST(Checkpoint, TransactionsGetTheTimeThatTheNewHostGives)
 {
+    ASSUMES(usual::turns);
     constexpr std::uint64_t transactions = 1ull << 34, ofHypervisor = 1ull << 39, enabled = 1ull << 53;
     LeveledProgram program({{scrEL3, nonSecure | lowerIsAArch64 | transactions}, {hcrEL2, 1ull << 31 | ofHypervisor}, {sctlrEL1, 0x30D00800 | enabled}});
     program.mov(4, 0x9000);
@@ -851,6 +856,7 @@ TEST(Checkpoint, HoldsEverySystemRegister)
 
 TEST(Checkpoint, AMachineGoesBackToAnEarlierState)
 {
+    ASSUMES(usual::speed);
     const auto finish = [](Machine &machine) {
         testing::internal::CaptureStdout();
         const Machine::Result result = machine.run();
@@ -1060,6 +1066,7 @@ TEST(Checkpoint, TranslationsStayUntilSoftwareEndsThem)
 // Each program first finds what held before a write, and behind a barrier what holds then.
 TEST(Checkpoint, WritesThatWaitForABarrierGoOnWaiting)
 {
+    ASSUMES(usual::memory);
     constexpr SysRegEncoding osLockAccess{2, 0, 1, 0, 4}, osLockStatus{2, 0, 1, 1, 4};
     constexpr std::uint64_t address = TranslatedProgram::gigabyte, before = 0x200000, after = 0x400000, level1 = 0x12000, level2 = 0x13000;
     const auto withTables = [=](TranslatedProgram &program) {

@@ -5,6 +5,7 @@
 #include "Host/Machine.h"
 #include "Host/SavedFiles.h"
 #include "Registry/ProcessorComponent.h"
+#include "Variations.h"
 
 #include <gtest/gtest.h>
 
@@ -51,6 +52,7 @@ std::string answerOf(const std::string &program)
 
 TEST(GuestPrograms, PrintWhatTheSameSourcePrintsOnTheHost)
 {
+    ASSUMES(usual::speed);
     const std::filesystem::path folder = QUORIN_ROOT "/Guests";
     int count = 0;
     for (const auto &entry : std::filesystem::recursive_directory_iterator(folder)) {
@@ -65,6 +67,7 @@ TEST(GuestPrograms, PrintWhatTheSameSourcePrintsOnTheHost)
 
 TEST(GuestPrograms, SlicesOfOneInstructionChangeNothing)
 {
+    ASSUMES(usual::speed);
     EXPECT_EQ(outputOf("integer", {}, 1), answerOf("integer"));
 }
 
@@ -75,6 +78,7 @@ TEST(GuestPrograms, AFullCodeCacheIsFlushedDuringTheRun)
 
 TEST(GuestPrograms, RunToTheirEndBelowAnyHighLimit)
 {
+    ASSUMES(usual::speed);
     // In ticks these limits don't fit 64 bits.
     for (const std::uint64_t limit : {std::uint64_t{1} << 63, ~std::uint64_t{0} / 10'000 + 1}) {
         Machine machine("QOR_Sarnv8-A_MP", {});
@@ -459,6 +463,7 @@ TEST(Machine, LeavesMemoryThatIsDisconnected)
 
 TEST(Machine, GoesOnWhenAPlatformSwitchesTimingAnnotation)
 {
+    ASSUMES(usual::speed);
     Machine machine("QOR_Sarnv8-A_MP", {});
     machine.load(QUORIN_ROOT "/Guests/integer.elf");
     kq::FeaturePort platform;
@@ -514,6 +519,7 @@ TEST(Machine, StartsInTheStateThatTheImageIsFor)
 
 TEST(GuestPrograms, CoresShareALock)
 {
+    ASSUMES(usual::speed);
     const std::uint32_t code[] = {
         0xd288000a, // mov x10, #0x4000
         0xd289c401, // mov x1, #20000

@@ -7,6 +7,7 @@
 #include "Guest/RegisterUpdateLog.h"
 #include "Guest/WarningLog.h"
 #include "Host/Machine.h"
+#include "Variations.h"
 
 #include <gtest/gtest.h>
 
@@ -957,6 +958,7 @@ TEST(GuestTrace, ShowsWhatHappensToExclusivePairs)
 
 TEST(GuestTrace, ShowsHowCodeIsFound)
 {
+    ASSUMES(usual::access);
     setenv("KORVEX_SHOW_HIDDEN_TRACE_SOURCES", "1", 1);
     GuestProgram program;
     program.mov(0, 1);

@@ -2,6 +2,7 @@
 #include "Core/State/CoreState.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Host/Machine.h"
+#include "Variations.h"
 
 #include <gtest/gtest.h>
 
@@ -40,6 +41,7 @@ void startTranslation(host::Machine &machine)
 
 TEST(TranslatedGuest, RunsTheSame)
 {
+    ASSUMES(usual::speed);
     // A TLB for few pages evicts what the program still uses.
     for (const char *tlbSize : {"1", "3", "1024"}) {
         host::Machine machine("QOR_Sarnv8-A_MP", {{"stage12_tlb_size", tlbSize}});
@@ -82,6 +84,7 @@ const std::uint32_t unalignedCopy[] = {
 
 TEST(TranslatedGuest, AccessesUnalignedMemory)
 {
+    ASSUMES(usual::memory);
     host::Machine machine("QOR_Sarnv8-A_MP", {});
     startTranslation(machine);
     machine.write(0, unalignedCopy, sizeof unalignedCopy);
@@ -118,6 +121,7 @@ TEST(TranslatedGuest, EndsWhereNothingIsMapped)
 
 TEST(TranslatedGuest, TellsTraceToolsWhatItsMmuDoes)
 {
+    ASSUMES(usual::speed);
     host::Machine machine("QOR_Sarnv8-A_MP", {});
     machine.load(QUORIN_ROOT "/Guests/integer.elf");
     startTranslation(machine);
