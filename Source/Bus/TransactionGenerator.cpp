@@ -16,11 +16,12 @@ Tx_Result TransactionGenerator::access(const MemoryAttributes &attributes, std::
     return result;
 }
 
-TransactionGenerator::DirectAccess TransactionGenerator::requestDMI(bool isRead, const MemoryAttributes &attributes, std::uint64_t address)
+TransactionGenerator::DirectAccess TransactionGenerator::requestDMI(bool isRead, const MemoryAttributes &attributes, std::uint64_t address, bool untilWritten)
 {
     TransactionRecord record;
     record.count = 0;
     record.allowDMI = true;
+    record.revokeReadOnWrite = untilWritten;
     const Tx_Result result = isRead ? channels.channels<AccessRead>().acquire(address, record, attributes).result
                                     : channels.channels<AccessWrite>().acquire(address, record, attributes).result;
     std::uint8_t *host = isRead ? record.readHost : record.writeHost;

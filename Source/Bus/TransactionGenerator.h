@@ -22,7 +22,7 @@ public:
     Tx_Result read(const MemoryAttributes &attributes, std::uint64_t address, const Beats &beats) { return access<AccessRead>(attributes, address, beats); }
     Tx_Result write(const MemoryAttributes &attributes, std::uint64_t address, const Beats &beats) { return access<AccessWrite>(attributes, address, beats); }
 
-    // Host memory behind an address. It is valid until the observer is told otherwise.
+    // Host memory behind an address. It is valid until the observer is told otherwise; with untilWritten also when somebody writes there.
     struct DirectAccess {
         AddressRange range;
         std::uint8_t *host = nullptr; // of range.lo; null when there is no direct access
@@ -30,7 +30,7 @@ public:
         std::uint64_t readLatency = 0; // ticks for each byte
         std::uint64_t writeLatency = 0;
     };
-    DirectAccess requestDMI(bool isRead, const MemoryAttributes &attributes, std::uint64_t address);
+    DirectAccess requestDMI(bool isRead, const MemoryAttributes &attributes, std::uint64_t address, bool untilWritten = false);
     void setObserver(BusMasterObserver *observer) { channels.setObserver(observer); }
 
     // Transactions in progress end with ResetOccurred.

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "Bus/TransactionGenerator.h"
+
+#include <array>
+#include <map>
+#include <optional>
+
+namespace qx {
+
+// Reads a stretch of guest memory from any of its addresses to its end, for components that take it in as a stream: in
+// pieces of at most a page, which are the memory itself where it grants direct access, and copies elsewhere.
+class StreamingTransactionGenerator : private BusMasterObserver {
+public:
+    explicit StreamingTransactionGenerator(Bus &port) : generator(port) { generator.setObserver(this); }
+
+    void setRange(std::uint64_t base, std::uint64_t size);
+    void setAttributes(const MemoryAttributes &attributes);
+    // Of volatile memory each piece counts as changed. Else the generator has itself told of writes, which costs their masters time.
+    void setVolatile(bool isVolatile);
+
+    void seek(std::uint64_t address);
+    // The next piece, of at most that length; it lasts until the next call. None, with length 0, is there behind the end and
+    // where memory can't be read: there the stream stays. True unless all that it has was handed out before.
+    bool getNext(const std::uint8_t *&piece, std::uint32_t &length);
+
+    // Ticks; it grows by what the accesses take.
+    void setLatency(std::uint64_t ticks) { generator.elapsedTicks = ticks; }
+    std::uint64_t getLatency() const { return generator.elapsedTicks; }
+
+private:
+    void invalidate(const AddressRange &range) override;
+    void routeChanged(bool, bool, bool) override {}
+    void forget();
+    const std::uint8_t *findDirectly(std::uint64_t page);
+
+    TransactionGenerator generator;
+    MemoryAttributes attributes;
+    bool isVolatile = false;
+    AddressRange range;
+    std::optional<std::uint64_t> position; // none: outside the range
+    bool isPageNew = false;                // the beginning of the page was, and its rest has yet to be handed out
+    std::map<std::uint64_t, const std::uint8_t *> pages; // that were found directly, and have not been written since
+    std::array<std::uint8_t, 0x1000> copy;
+};
+
+} // namespace qx
