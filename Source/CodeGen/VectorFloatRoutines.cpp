@@ -355,7 +355,12 @@ std::uint32_t QUORIN_HOST_CALL multiplyHalves(CoreState *core, VectorOperands op
     const auto n = readElements<std::uint16_t>(*core, operands.n, firstByte);
     const bool byElement = operands.second == VectorOperands::Element;
     const auto m = readElements<std::uint16_t>(*core, operands.m, byElement ? 0 : firstByte);
-    const auto widened = [&](std::uint16_t half) { return unit.context.convertF16ToF32(half, true); };
+    // No conversion: that would keep denormals and quieten NaNs, of which the calculation has to choose one.
+    const auto widened = [&context = unit.context](std::uint16_t half) -> std::uint32_t {
+        if (HalfPrecision::isNaN(half))
+            return SinglePrecision::infinity | std::uint32_t{HalfPrecision::sign(half)} << 16 | std::uint32_t{HalfPrecision::fraction(half)} << 13;
+        return context.convertF16ToF32(context.FZ16 && HalfPrecision::isDenormal(half) ? HalfPrecision::sign(half) : half, true);
+    };
     return Result<std::uint32_t>(*core, operands).each(count, [&](unsigned i) {
         const std::uint32_t first = widened(n[i]), second = widened(m[byElement ? static_cast<unsigned>(operands.index) : i]);
         return unit.mulAdd(subtracts ? unit.negated(first) : first, second, d[i]);

@@ -1,3 +1,4 @@
+#include "Guest/GuestProgram.h"
 #include "Host/Machine.h"
 #include "RandomOperands.h"
 #include "Witness.h"
@@ -522,5 +523,29 @@ TEST(GuestFloatingPoint, JavaScriptConversionWrapsAround)
             0x4a030000,                         // eor w0, w0, w3
         });
         EXPECT_EQ(static_cast<U32>(result.exitCode), test.result ^ test.nzcv << 28) << std::hex << test.number << result.message;
+    }
+}
+
+// FPCR.FZ16 has denormal halves count as zero, also where they are multiplied and added to singles.
+TEST(GuestFloatingPoint, LongProductsFlushDenormalHalves)
+{
+    constexpr SysRegEncoding cptrEL3{3, 6, 1, 1, 2}, fpcr{3, 3, 4, 4, 0};
+    constexpr std::uint64_t flushesHalves = 1 << 19, denormal = 1, one = 0x3C00;
+    for (const std::uint64_t control : {std::uint64_t{0}, flushesHalves}) {
+        GuestProgram program;
+        program.set(cptrEL3, 0);
+        program.isb();
+        program.set(fpcr, control);
+        program.word(0x6F00E400); // movi v0.2d, #0
+        program.mov(1, denormal);
+        program.word(0x9E670021); // fmov d1, x1
+        program.mov(1, one);
+        program.word(0x9E670022); // fmov d2, x1
+        program.word(0x0E22EC20); // fmlal v0.2s, v1.2h, v2.2h
+        program.word(0x9E660003); // fmov x3, d0
+        program.extract(3, 3, 24, 8);
+        program.exit(3);
+        const auto result = program.run({{"has_fp16", "2"}, {"has_fp16_fmlal", "2"}});
+        EXPECT_EQ(result.exitCode, control ? 0 : 0x33) << result.message; // 2^-24
     }
 }
