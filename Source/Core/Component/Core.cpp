@@ -102,6 +102,10 @@ void Core::configure(const CoreResetInputs &inputs, const SemiHostConfig &semiho
 
 void Core::setResetInput(bool CoreResetInputs::*input, bool level)
 {
+    constexpr std::uint8_t secureLock = 20, secureLock2 = 21; // as trace tools know them
+    const bool isLock = input == &CoreResetInputs::cp15sdisable;
+    if ((isLock || input == &CoreResetInputs::cp15sdisable2) && resetInputs.*input != level)
+        state->traces->fire(CoreTrace::Signal, isLock ? secureLock : secureLock2, level);
     resetInputs.*input = level;
     sampleResetInputs();
 }

@@ -46,8 +46,11 @@ void InputSignals::set(CoreSignal signal, bool level)
 {
     constexpr std::uint32_t nonMaskable = bitsOf(NmiFiq, NmiIrq, NmiVirtualFiq, NmiVirtualIrq);
     constexpr std::uint32_t resets = bitsOf(Reset, PowerOnReset, SystemPowerOnReset, DebugReset, ResetHold);
-    core.traces->fire(CoreTrace::Signal, signal, level);
-    setBits(levels, bitsOf(signal), level && (core.features.hasNmi || !(bitsOf(signal) & nonMaskable)));
+    if (bitsOf(signal) & nonMaskable && !core.features.hasNmi)
+        return;
+    if ((*this)[signal] != level)
+        core.traces->fire(CoreTrace::Signal, signal, level);
+    setBits(levels, bitsOf(signal), level);
     if (bitsOf(signal) & resets)
         core.enterReset();
     core.evaluateInterrupts();
