@@ -57,7 +57,7 @@ CoreDisassembler::~CoreDisassembler() = default;
 
 std::span<const CoreDisassembler::ModeDescription> CoreDisassembler::getModes() const
 {
-    return core.getState().features.profile == CoreFeatures::SixtyFourBitProfile ? std::span<const ModeDescription>(modes) : modesOf32Bit;
+    return core.getState().features.hasAArch64 ? std::span<const ModeDescription>(modes) : modesOf32Bit;
 }
 
 CoreDisassembler::Mode CoreDisassembler::modeNumber(const std::string &name) const

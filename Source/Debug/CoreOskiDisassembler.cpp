@@ -68,7 +68,7 @@ OskiReturn_t CoreOskiDisassembler::DisassembleRange(Receiver &receiver, const Os
         if (next)
             *next = position;
         if (status == Status::MemoryAbort)
-            return OskiStatusError;
+            return OskiStatusUnknownCommand; // by which clients know it
     }
     return OskiStatusOk;
 }

@@ -101,3 +101,17 @@ TEST(InstructionPrinter, PrintsEachInstructionSetWithEitherDisassembler)
         }
     }
 }
+
+// Cores of the M profile have neither these nor exclusive accesses to two registers: each word gives a UsageFault.
+TEST(InstructionPrinter, ShowsInstructionsOfOtherProfilesAsUndefined)
+{
+    CoreFeatures features;
+    features.profile = CoreFeatures::MProfile;
+    features.architectureVersion = ArchitectureVersion::V8;
+    InstructionPrinter printer(features);
+    for (const std::uint32_t opcode : {0xf3af8640u, 0xf3af8100u, 0xe8d8237fu, 0xe8c42371u, 0xe8d823ffu}) {
+        char text[100];
+        printer.print(InstructionSet::T32, 0x1000, opcode, 0, text, sizeof text);
+        EXPECT_TRUE(std::string(text).starts_with("DCI")) << text;
+    }
+}
