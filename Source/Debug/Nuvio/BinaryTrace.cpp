@@ -25,15 +25,19 @@ unsigned granuleOf(std::uint8_t set)
     return set < std::size(shifts) ? shifts[set] : 0;
 }
 
-// Texts are numbers too.
+// Texts are numbers too, and fractions are rounded.
 std::uint64_t toNumber(const NuvioValue &value)
 {
     try {
-        return value.as<std::uint64_t>();
+        const auto whole = value.as<std::uint64_t>();
+        return whole + (value.as<double>() - static_cast<double>(whole) >= 0.5);
     } catch (const NuvioErrorException &) {
     }
     try {
-        return std::strtoull(value.as<std::string>().c_str(), nullptr, 0);
+        const auto text = value.as<std::string>();
+        char *end = nullptr;
+        const std::uint64_t whole = std::strtoull(text.c_str(), &end, 0);
+        return *end && std::strchr(".eEpP", *end) ? toNumber(std::strtod(text.c_str(), nullptr)) : whole;
     } catch (const NuvioErrorException &) {
         return 0;
     }
@@ -91,6 +95,7 @@ std::shared_ptr<void> BinaryTrace::subscribe()
 {
     target.inSimulation([this] {
         kq::ComponentTrace &registry = core.getTraceRegistry();
+        hasSecurity = registry.FindTraceSource("INST")->FindField("NS");
         listeners.push_back(std::make_unique<kq::TraceListener>(
             *registry.FindTraceSource("INST"), [this](const kq::TraceEvent &event) { addInstruction(event); }, std::initializer_list<const char *>{"PC", "ISET", "MODE", "NS"}));
         listeners.push_back(std::make_unique<kq::TraceListener>(
@@ -137,7 +142,7 @@ void BinaryTrace::addInstruction(const kq::TraceEvent &event)
     if (needsSync)
         addSynchronization();
     const auto set = static_cast<std::uint8_t>(event.number(1)), mode = static_cast<std::uint8_t>(event.number(2));
-    const std::uint8_t security = event.number(3) != 0;
+    const std::uint8_t security = !hasSecurity || event.number(3) != 0;
     const std::uint64_t address = pc >> granuleOf(set);
     const auto distance = static_cast<std::int64_t>(address - std::exchange(lastAddress, address));
     if (!needsFullPacket && set == lastSet && mode == lastMode && security == lastSecurity && distance >= -16 && distance <= 15) {

@@ -49,6 +49,7 @@ private:
     bool needsSync = false, needsFullPacket = false;
     // Of the last instruction; the address in units of the smallest instruction
     std::uint64_t lastAddress = 0;
+    bool hasSecurity = false; // else all is Non-secure
     std::uint8_t lastSet = 0, lastMode = 0, lastSecurity = 0;
 
     // --- The first trigger, and how much is captured behind it

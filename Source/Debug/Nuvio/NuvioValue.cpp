@@ -77,6 +77,13 @@ std::uint64_t NuvioValue::as() const
 }
 
 template <>
+double NuvioValue::as() const
+{
+    const auto *value = std::get_if<double>(&content);
+    return value ? *value : static_cast<double>(as<std::uint64_t>());
+}
+
+template <>
 std::int64_t NuvioValue::as() const
 {
     const auto *value = std::get_if<std::int64_t>(&content);

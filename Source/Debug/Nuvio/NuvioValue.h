@@ -43,7 +43,7 @@ public:
     NuvioValue(Message value) : content(std::move(value)) {}
 
     bool isNull() const { return content.index() == 0; }
-    // Numbers and truth values become the number that is asked for where they fit: uint64_t, or int64_t (any number, by its lowest
+    // Numbers and truth values become the number that is asked for where they fit: uint64_t, double, or int64_t (any number, by its lowest
     // 64 bits); 0 and 1 also become a bool. Others are what they are: bool, std::string, Words, Array, Object or NuvioValue. Throws E_type_mismatch where that doesn't go.
     template <class T>
     T as() const;
