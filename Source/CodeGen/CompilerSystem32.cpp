@@ -63,6 +63,11 @@ std::uint32_t *findSubstitute(CoreStateRuvel &core, std::uint32_t selector, bool
 
 enum class BankedAccess { Allowed, Ignored, Undefined, Trapped };
 
+bool isInUse(const CoreStateRuvel &core, const RegisterRecord &reg)
+{
+    return (reg.storage >= core.r && reg.storage < core.r + 15) || reg.storage == &core.banked.spsr;
+}
+
 // Those of the current mode have no such name, those of Hyp and Monitor mode are for their like. Which of the others are
 // UNDEFINED is the core's choice; the rest reads as zero.
 BankedAccess judgeBankedAccess(CoreStateRuvel &core, std::uint32_t selector)
@@ -75,7 +80,7 @@ BankedAccess judgeBankedAccess(CoreStateRuvel &core, std::uint32_t selector)
         return Undefined;
     if (reg.bank == RegisterBank::Monitor && core.exceptionLevel < 3)
         return core.exceptionLevel == 1 && !core.nonSecure && features.hasEL3 ? Trapped : Undefined;
-    if ((reg.storage >= core.r && reg.storage < core.r + 15) || reg.storage == &core.banked.spsr)
+    if (isInUse(core, reg))
         return features.bankedRegistersInUseAreUndefined || features.refusedBankedRegister == CoreFeatures::ChangesNothing ? Undefined : Allowed; // by another name
     if (reg.bank == RegisterBank::Hyp && mode != MonitorMode && !(mode == HypMode && reg.number == BankedRegisters::elrHypNumber))
         return features.bankedRegistersOfHypAreUndefined ? Undefined : Ignored;
@@ -87,7 +92,7 @@ std::uint32_t QUORIN_HOST_CALL isBankedRegisterAllowed(CoreStateRuvel *core, std
     BankedAccess access = judgeBankedAccess(*core, selector);
     if (access == BankedAccess::Undefined && core->features.refusedBankedRegister != CoreFeatures::ByArchitecture)
         access = BankedAccess::Ignored;
-    if (access == BankedAccess::Undefined || access == BankedAccess::Ignored)
+    if (access == BankedAccess::Undefined || access == BankedAccess::Ignored || (access == BankedAccess::Allowed && isInUse(*core, selectedRegister(*core, selector))))
         warn(*core, UnpredictableWarning::BankedRegisterAccess, (selector & selectsSpsr) != 0, (selector & 1 << 4) | (selector >> 8 & 15));
     return access == BankedAccess::Allowed || access == BankedAccess::Ignored;
 }
@@ -137,8 +142,11 @@ void QUORIN_HOST_CALL writeStatus(CoreStateRuvel *core, std::uint32_t value, std
         if (judgeBankedAccess(*core, selector) == BankedAccess::Allowed)
             core->writeBanked(selectedRegister(*core, selector), value);
         else if (core->features.refusedBankedRegister == CoreFeatures::IsCurrentModes)
-            if (std::uint32_t *const substitute = findSubstitute(*core, selector, false))
+            if (std::uint32_t *const substitute = findSubstitute(*core, selector, false)) {
                 *substitute = value;
+                if (substitute != &core->banked.spsr)
+                    core->writtenRegisters[substitute - core->r] = 1;
+            }
     } else if (core->hasSpsr()) {
         const std::uint32_t before = core->banked.spsr;
         core->banked.spsr = mergeBits(before, value, fieldMask(selector));

@@ -650,6 +650,7 @@ void CoreDebugRegBuilder::buildCoprocessorGroups()
     using Register = SystemRegister<Value>;
     using Encoding = std::conditional_t<sizeof(Value) == 4, Cp15Encoding, Cp15Encoding64>;
     constexpr std::uint32_t width = 8 * sizeof(Value);
+    const DebugAccess asking(core.getState());
     // Clusters that share registers among their cores describe themselves there.
     const RuvelSystemRegister *const ofCluster = core.getSystemRegisters().findRuvelRegister(SysRegEncoding{3, 0, 15, 3, 0}.key());
     const bool isInCluster = ofCluster && ofCluster->getName().starts_with("CLUSTER");

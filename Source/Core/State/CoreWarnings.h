@@ -7,6 +7,6 @@
 template <class... Values>
 void warn(const CoreState &core, UnpredictableWarning warning, const Values &...values)
 {
-    if (core.unpredictablePolicy)
+    if (core.unpredictablePolicy && !core.isInDebugAccess())
         core.unpredictablePolicy->warnings.note(warning, values...);
 }

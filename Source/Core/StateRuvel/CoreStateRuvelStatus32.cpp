@@ -158,6 +158,6 @@ void CoreStateRuvel::writeBanked(RegisterRecord &record, std::uint32_t value)
     const std::uint32_t before = std::exchange(*record.storage, value);
     if (record.number == BankedRegisters::spsrNumber)
         traces->fire(CoreTrace::Spsr, value, before, BankedRegisters::modeOf(record.bank), coreNumber);
-    else if (record.bank != RegisterBank::None && record.number != BankedRegisters::elrHypNumber)
+    else if (record.bank != RegisterBank::None)
         traceBanked(record, value, before);
 }
