@@ -104,12 +104,13 @@ void Transactions::countFailure(std::uint64_t cause)
 
 // --- Registers
 
+static constexpr unsigned vectorRegisters = 32;
+
 void Transactions::saveRegisters()
 {
     core.collectHostFlags();
     std::memcpy(saved.x.data(), core.x, sizeof core.x);
     saved.sp = core.sp;
-    constexpr unsigned vectorRegisters = 32;
     saved.vectors.assign(core.vectorRegister(0), core.vectorRegister(vectorRegisters));
     saved.conditions = core.getNZCV();
     saved.processorState = core.getPstateAsSpsr();
@@ -121,9 +122,21 @@ void Transactions::saveRegisters()
 void Transactions::restoreRegisters()
 {
     restoreStarted.fire();
-    std::memcpy(core.x, saved.x.data(), sizeof core.x);
-    core.sp = saved.sp;
-    std::memcpy(core.vectorRegister(0), saved.vectors.data(), saved.vectors.size());
+    constexpr std::uint32_t allBytes = 0xFFFF;
+    constexpr unsigned stackPointer = 31, bytesOfVector = 16;
+    for (unsigned number = 0; number < std::size(core.x); ++number)
+        if (std::exchange(core.x[number], saved.x[number]) != saved.x[number])
+            core.writtenRegisters[number] = 1;
+    if (std::exchange(core.sp, saved.sp) != saved.sp)
+        core.writtenRegisters[stackPointer] = 1;
+    for (unsigned number = 0; number < vectorRegisters; ++number) {
+        const std::byte *const before = &saved.vectors[number * bytesOfVector];
+        if (!std::memcmp(core.vectorRegister(number), before, bytesOfVector))
+            continue;
+        core.rememberVectorRegisters(number, 1);
+        std::memcpy(core.vectorRegister(number), before, bytesOfVector);
+        core.reportQuadWrites(number, 1, allBytes);
+    }
     core.writeFpcr(saved.fpControl);
     core.writeFpsr(saved.fpStatus);
     core.setNZCV(saved.conditions);
@@ -221,6 +234,7 @@ void Transactions::fail(std::uint64_t cause, const char *reason)
         monitor->transactionFails();
     setDepth(0, reason ? reason : "TCANCEL");
     core.x[resultRegister] = cause;
+    core.writtenRegisters[resultRegister] = 1;
     core.pc = behindStart;
     if (core.getRunState() == CoreRunState::StandbyWfe) // which belongs to what hasn't happened
         core.setRunState(CoreRunState::Running);
