@@ -67,6 +67,7 @@ void QUORIN_HOST_CALL returnInDebugState(CoreStateRuvel *core)
 
 void QUORIN_HOST_CALL traceKestrixHandler(CoreState *core, std::uint32_t offset)
 {
+    const CoreState::ExceptionTrace trace(*core);
     CoreStateRuvel &state = *core->asCoreStateRuvel();
     const std::uint64_t pc = state.getCurrentPC();
     state.traces->fire(CoreTrace::Exception, pc, pc, pc, state.kestrixHandlers + offset, offset & 0xFF, state.getInstructionSetState(),
@@ -191,10 +192,10 @@ void Compiler::callHandlerUnless(HostCondition isFine, std::int32_t offset)
     CGLabel fine;
     const std::int32_t debt = code.debt();
     code.jumpOwing(isFine, fine);
-    if (state.traces->isActive(CoreTrace::Exception))
-        callCore(traceKestrixHandler, static_cast<std::uint32_t>(offset));
     code.mov(ecx, static_cast<std::uint32_t>(currentPc + 4) | 1);
     store({guest::r14}, ecx);
+    if (state.traces->isActive(CoreTrace::Exception))
+        callCore(traceKestrixHandler, static_cast<std::uint32_t>(offset));
     branchToHandler(false, static_cast<std::uint32_t>(offset));
     code.owe(debt);
     code.bindOwing(fine);

@@ -791,8 +791,9 @@ void Compiler::prefetchImmediate(std::uint32_t operation, Reg rn, std::int32_t o
 {
     if (!noticesPrefetches())
         return;
+    const HostRegister address = r12.as(isA64() ? 8 : 4);
     load(r12, rn);
-    code.add(r12, offset);
+    code.add(address, offset);
     callCore(hostRoutine<&CoreState::prefetch>, r12, operation);
 }
 
@@ -800,8 +801,9 @@ void Compiler::prefetchRegisterOffset(std::uint32_t operation, Reg rn, Reg rm, S
 {
     if (!noticesPrefetches())
         return;
+    const unsigned bytes = isA64() ? 8 : 4;
     load(r12, rn);
     loadShifted(r8, rm, extend, amount);
-    code.add(r12, r8);
+    code.add(r12.as(bytes), r8.as(bytes));
     callCore(hostRoutine<&CoreState::prefetch>, r12, operation);
 }

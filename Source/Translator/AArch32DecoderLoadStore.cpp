@@ -69,6 +69,8 @@ void AArch32Decoder::queueDualTransfer(bool isLoad, Reg rt, Reg rt2, GuestAddres
             endBlockIfPc(address.base);
         checkDifferent(Unpredictable::Rn, address.base, Unpredictable::Rt, rt);
         checkDifferent(Unpredictable::Rn, address.base, Unpredictable::Rt2, rt2);
+        if (modifier && !isLoad && (address.base == rt || address.base == rt2))
+            modifier->storeWritebackOverlap();
         checkStackLimit(address.base, address.offset);
     }
     if (address.index.id != guest::zero)
@@ -196,8 +198,11 @@ void AArch32Decoder::queuePreload(Preload kind, const GuestAddress &address)
         return;
     const std::uint32_t operation = operations[static_cast<unsigned>(kind)];
     loads = kind != Preload::Instruction;
+    constexpr Reg place{guest::temporary0};
     if (address.index.id == guest::zero)
-        emit<&Op::prefetchImmediate>(operation, address.base, address.offset);
-    else
-        emit<&Op::prefetchRegisterOffset>(operation, address.base, address.index, address.extend, address.amount);
+        return emit<&Op::prefetchImmediate>(operation, address.base, address.offset);
+    if (address.add)
+        return emit<&Op::prefetchRegisterOffset>(operation, address.base, address.index, address.extend, address.amount);
+    emit<&Op::subShiftedRegister>(false, place, address.base, address.index, address.extend, address.amount);
+    emit<&Op::prefetchImmediate>(operation, place, 0);
 }

@@ -292,10 +292,12 @@ std::optional<std::uint64_t> DecoderDriver::findLoadExclusive(std::uint64_t addr
 void DecoderDriver::traceInstruction()
 {
     kq::EventSourceBase &source = *(*coreState.traces)[CoreTrace::CompileInst];
+    instruction.instructionSet = decoder.getInstructionSet(); // which the decoder notes later
+    const std::uint32_t opcode = instruction.architecturalOpcode();
     char text[128] = "";
     if (source.isLastFieldWanted())
-        coreState.printInstruction(instruction.address, instruction.opcode, instruction.itState, text);
-    source.fire(instruction.address, instruction.opcode, instruction.size, decoder.getInstructionSet(), instruction.itState, text);
+        coreState.printInstruction(instruction.address, opcode, instruction.itState, text);
+    source.fire(instruction.address, opcode, instruction.size, decoder.getInstructionSet(), instruction.itState, text);
 }
 
 void DecoderDriver::noteContinuation(TranslationHolder &holder)

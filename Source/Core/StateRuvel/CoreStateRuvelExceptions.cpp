@@ -258,7 +258,7 @@ void CoreStateRuvel::enterMode(ExceptionRoute route, std::uint32_t mode, std::ui
     const std::uint32_t handler = isVectored ? askForHandler() : vectorAddress(mode, vectorOffset);
     const std::uint32_t preferredReturn = vectorOffset == callVector || mode == HypMode ? returnAddress : static_cast<std::uint32_t>(pc);
     // Of those that are ready, physical ones are taken first.
-    const bool isPhysical = vectorOffset == irqVector ? ready.irq : vectorOffset == 0x1C ? ready.fiq : vectorOffset != 0x10 || ready.abort || !ready.virtualAbort;
+    const bool isPhysical = vectorOffset == irqVector ? ready.irq : vectorOffset == 0x1C ? ready.fiq : vectorOffset != 0x10 || memory->faultInfo().status != ABT_EXTERN_VIRTUAL;
     traces->fire(CoreTrace::Exception, pc, returnAddress, preferredReturn, handler, vectorOffset, hasBit(control, 30), coreNumber, isPhysical,
                  vectorOffset);
     if (handler == pc) {
@@ -389,7 +389,7 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
     // Of those that are ready, physical ones are taken first.
     const bool isPhysical = kind == ExceptionKind::Irq      ? ready.irq
                             : kind == ExceptionKind::Fiq    ? ready.fiq
-                            : kind == ExceptionKind::SError ? ready.abort || !ready.virtualAbort
+                            : kind == ExceptionKind::SError ? memory->faultInfo().status != ABT_EXTERN_VIRTUAL
                                                             : true;
     const std::uint32_t vector = static_cast<std::uint32_t>(kind) + 4 * getVectorCategory(*this, level);
     const std::uint64_t handler = (vbar[level] & ~0x7FFull) + vector * 0x80;
