@@ -228,6 +228,7 @@ void Compiler::moveVectorStatus(std::uint32_t word)
 {
     callUnit(hostRoutine<&CoreStateM::moveVectorStatus>, static_cast<CoreStateM *>(&state), word);
     raiseIfStopped();
+    countEvent(word & 1 << 20 ? CountedEvent::Load : CountedEvent::Store);
 }
 
 void Compiler::clearSecureFloatingPoint(std::uint32_t word)

@@ -196,7 +196,7 @@ bool changesElementsAlone(OvalinEncoding encoding)
 void Compiler::executeVector(std::uint32_t encoding, std::uint32_t word)
 {
     VectorUnit *const unit = static_cast<CoreStateM &>(state).vectors.get();
-    if (singleInstruction || !usesVectorInstructions || unit->isTraced() || isFpTraced() || state.traces->isActive(CoreTrace::DovoQRegs) || tracesAccesses) {
+    if (singleInstruction || !usesVectorInstructions || unit->isTraced() || isFpTraced() || tracesAccesses || state.traces->isAnyActive(CoreTrace::DovoQRegs, CoreTrace::SysregUpdate32)) {
         callUnit(hostRoutine<&VectorUnit::execute>, unit, encoding, word);
         raiseIfStopped();
         return countVector(static_cast<OvalinEncoding>(encoding), word);
@@ -578,7 +578,6 @@ void Compiler::accessVectorBlock(bool isStore, unsigned memoryBytes, unsigned el
         to.movdqu(element(rd, 16), xmm0);
     };
     dataSide.emitInPlace(!isStore, memoryBytes, operands, code, fails, qx::AccessFlags::multiple);
-    countEvent(isStore ? CountedEvent::Store : CountedEvent::Load);
     moveBase(operands, address);
 }
 

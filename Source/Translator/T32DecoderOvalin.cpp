@@ -75,7 +75,12 @@ bool T32Decoder::decodeOvalin()
     }
     const OvalinChoice choice = checkOvalin(*instruction);
     if (choice == OvalinChoice::Undefined) {
-        replaceWithUndefined();
+        if (instruction->encoding != OvalinEncoding::VLDR_sys_T1 && instruction->encoding != OvalinEncoding::VSTR_sys_T1) {
+            replaceWithUndefined();
+            return true;
+        }
+        emitCheck<&Op::checkFloatingPointAccess>(vectorAccess, 0u); // comes first
+        emit<&Op::undefinedInstruction>();
         return true;
     }
     const auto holds = [this](const OvalinRule *rule) { return rule && rule->holds(word, inItBlock()); };

@@ -4,6 +4,7 @@
 #include "Host/TraceListener.h"
 
 #include <gtest/gtest.h>
+#include <vector>
 
 // Branches that cost no instruction: loops that the core knows, and branches that software has announced.
 
@@ -65,6 +66,54 @@ TEST(MProfileBranches, HappenWhereTheyAreAnnounced)
         }
         program.exit(4);
         EXPECT_EQ(program.run(model, settings), result) << rule;
+    }
+}
+
+// Where software has the targets of calls checked, a branch that it has announced is no way around that.
+TEST(MProfileBranches, GuardTheTargetsThatAreAnnounced)
+{
+    constexpr std::uint32_t callee = 0x700, guardPrivileged = 1 << 4;
+    constexpr unsigned control = 20, usageFault = 6;
+    for (const std::uint32_t cache : {0u, allowsCache}) {
+        MProfileProgram program;
+        program.handler(usageFault, 0x600, [&] { program.exitWithCause(2); });
+        program.write(MProfileProgram::handlerControl, 7 << 16);
+        program.write(configuration, cache | alignsStack);
+        program.mov(0, guardPrivileged);
+        program.msr(control, 0);
+        program.mov(3, callee | 1);
+        program.code({0xF0F3, 0xE001, 0xBF00, 0x4798}); // bflx behind the next one, r3; nop; blx r3
+        program.exit(0);
+        program.at(callee);
+        program.code({0xBF00, 0xBF00}); // no BTI
+        program.mov(0, 5);
+        program.returnToCaller();
+        EXPECT_EQ(program.run("QOR_Sarnv8M", {{"baseline", "0"}, {"enable_ovalin_extension", "1"}, {"ID_ISAR5.PACBTI", "1"}}), "2") << "INVSTATE, cache " << cache;
+    }
+}
+
+// A call that software has announced writes the link register like any other.
+TEST(MProfileBranches, ToolsSeeTheLinksOfAnnouncedCalls)
+{
+    constexpr std::uint32_t callee = 0x700;
+    for (const std::uint32_t cache : {0u, allowsCache}) {
+        MProfileProgram program;
+        program.write(configuration, cache | alignsStack);
+        program.mov(3, callee | 1);
+        program.code({0xF0F3, 0xE001, 0xBF00, 0x4798}); // bflx behind the next one, r3; nop; blx r3
+        const std::uint32_t behindCall = program.here();
+        program.at(callee);
+        program.mov(0, 7);
+        program.exit(0);
+        host::Machine machine(model, {});
+        program.loadInto(machine);
+        std::vector<std::uint64_t> links;
+        const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("VALDO_REG"), [&](const host::TraceEvent &event) {
+            if (event.text("NAME") == "LR")
+                links.push_back(event.number("VALUE"));
+        });
+        EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), "7");
+        EXPECT_EQ(links, std::vector<std::uint64_t>{behindCall | 1}) << "cache " << cache;
     }
 }
 

@@ -1,8 +1,11 @@
+#include "Core/Component/Core.h"
 #include "Guest/MProfileProgram.h"
+#include "Host/TraceListener.h"
 
 #include <gtest/gtest.h>
 
 #include <array>
+#include <optional>
 
 // What M-profile cores count for programs, and the words that their debug unit replaces.
 
@@ -90,6 +93,39 @@ TEST(MProfileMonitors, CountVectorsThatMultiply)
         program.exitWithCount(0);
         EXPECT_EQ(program.run("QOR_Pravo-Plovo", {{"MVE", "2"}}), count) << instruction;
     }
+}
+
+// Wherever their elements lie, whoever traces them, and however short the core's turns are
+TEST(MProfileMonitors, CountAccessesOfVectors)
+{
+    constexpr std::uint32_t loads = 6, stores = 7;
+    const struct {
+        const char *instruction;
+        std::uint32_t word, event;
+    } cases[] = {
+        {"vldrw.u32 q1, [r4]", 0xED943F00, loads},      {"vldrw.u32 q1, [r4, q0]", 0xFC942F40, loads}, {"vstrw.32 q1, [r4, q0]", 0xEC842F40, stores},
+        {"vld20.32 {q0, q1}, [r4]", 0xFC941F00, loads}, {"vst20.32 {q0, q1}, [r4]", 0xFC841F00, stores}, {"vldr vpr, [r4]", 0xEDD48F80, loads},
+    };
+    enum { Alone, Traced, InShortTurns, OneByOne };
+    for (const auto &[instruction, word, event] : cases)
+        for (const int how : {Alone, Traced, InShortTurns, OneByOne}) {
+            CountingProgram program{event};
+            for (int i = 0; i < 10; ++i)
+                program.code({static_cast<std::uint16_t>(word >> 16), static_cast<std::uint16_t>(word)});
+            program.stop();
+            program.read(0, monitors);
+            program.mov(1, event == stores); // the one that stops the counter
+            program.code({0x1A40}); // subs r0, r0, r1
+            program.exit(0);
+            host::Machine machine("QOR_Pravo-Plovo", {});
+            program.loadInto(machine);
+            std::optional<host::TraceListener> listener;
+            if (how == Traced)
+                listener.emplace(*machine.getCore().getTraceRegistry().FindTraceSource("VALDO_LS"), [](const host::TraceEvent &) {});
+            if (how == InShortTurns)
+                machine.setSliceLength(1);
+            EXPECT_EQ(MProfileProgram::outcome(machine.run(how == OneByOne ? 300 : 100'000)), "10") << instruction << ", " << how;
+        }
 }
 
 TEST(MProfileMonitors, CountVectorsThatABlockLeavesOut)

@@ -10,6 +10,7 @@
 #include <cstring>
 #include <map>
 #include <random>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -96,6 +97,63 @@ TEST(MProfileVectors, ToolsSeeWhichRegistersChangeAndWhereHandlersReturn)
     for (unsigned i = 0; i < std::size(expected); ++i)
         EXPECT_EQ(changes[begin + 4 * i], expected[i]) << i;
     EXPECT_EQ(returnTarget, behindCall);
+}
+
+// As they see those of other registers
+TEST(MProfileVectors, ToolsSeeMemoryAccesses)
+{
+    const struct {
+        const char *instruction;
+        std::uint32_t word;
+        bool isStore;
+    } cases[] = {
+        {"vldrw.u32 q1, [r4]", 0xED943F00, false},    {"vstrw.32 q1, [r4]", 0xED843F00, true},    {"vldrw.u32 q1, [r4, q0]", 0xFC942F40, false},
+        {"vstrw.32 q1, [r4, q0]", 0xEC842F40, true},  {"vld20.32 {q0, q1}, [r4]", 0xFC941F00, false}, {"vst20.32 {q0, q1}, [r4]", 0xFC841F00, true},
+        {"vldr vpr, [r4]", 0xEDD48F80, false},        {"vstr vpr, [r4]", 0xEDC48F80, true},
+    };
+    for (const auto &[instruction, word, isStore] : cases) {
+        VectorProgram program;
+        program.mov(4, source);
+        program.word(word);
+        program.mov(0, 7);
+        program.exit(0);
+        host::Machine machine(model, {});
+        program.loadInto(machine);
+        std::set<std::uint64_t> addresses;
+        const host::TraceListener accesses(*machine.getCore().getTraceRegistry().FindTraceSource(isStore ? "CORE_STORES" : "CORE_LOADS"),
+                                           [&](const host::TraceEvent &event) { addresses.insert(event.number("VADDR")); });
+        ASSERT_EQ(MProfileProgram::outcome(machine.run(1000)), "7");
+        EXPECT_TRUE(addresses.contains(source)) << instruction;
+    }
+}
+
+TEST(MProfileVectors, ToolsSeeWhatDecidesWhichBytesCount)
+{
+    constexpr std::uint32_t chosen = 0xA5C3, tailOfWords = 2 << 16, noTail = 4 << 16;
+    VectorProgram program;
+    program.mov(3, 4);
+    program.mov(5, chosen);
+    program.mov(0, noTail);
+    program.word(0xEEE10A10); // vmsr fpscr, r0
+    program.word(0xEEEC5A10); // vmsr vpr, r5
+    program.word(0xF023E001); // dlstp.32 lr, r3
+    program.word(0xF00FE001); // lctp
+    program.exit(3);
+    host::Machine machine(model, {});
+    program.loadInto(machine);
+    std::vector<std::uint64_t> sizes, predicates;
+    kq::ComponentTrace &registry = machine.getCore().getTraceRegistry();
+    const host::TraceListener steps(*registry.FindTraceSource("VALDO_REG"), [&](const host::TraceEvent &event) {
+        if (event.text("NAME") == "FPSCR")
+            sizes.push_back(event.number("VALUE"));
+    });
+    const host::TraceListener updates(*registry.FindTraceSource("SYSREG_UPDATE32"), [&](const host::TraceEvent &event) {
+        if (event.number("REG") == 0xF0000010)
+            predicates.push_back(event.number("VALUE"));
+    });
+    EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), "4");
+    EXPECT_EQ(sizes, (std::vector<std::uint64_t>{noTail, tailOfWords, noTail}));
+    EXPECT_EQ(predicates, std::vector<std::uint64_t>{chosen});
 }
 
 TEST(MProfileVectors, ToolsSeeUnpredictableCases)

@@ -58,6 +58,12 @@ std::uint32_t Coprocessors::valueOf(std::uint32_t reg) const
     return reg == programCounter ? static_cast<std::uint32_t>(core.getCurrentPC()) + distance : core.r[reg];
 }
 
+static void writeRegister(CoreState &core, std::uint32_t number, std::uint32_t value)
+{
+    core.r[number] = value;
+    core.writtenRegisters[number] = 1;
+}
+
 Coprocessor::Status Coprocessors::transfer(std::uint32_t instruction)
 {
     const bool areRegisters = field(instruction, 25, 1) || isTwoRegisterTransfer(instruction);
@@ -88,11 +94,11 @@ std::uint32_t Coprocessors::transferRegisters(const Coprocessor &coprocessor, st
     if (status != Coprocessor::Done || !reads)
         return status == Coprocessor::Aborted ? +Coprocessor::Undefined : status;
     if (first != programCounter)
-        core.r[first] = values[0];
+        writeRegister(core, first, values[0]);
     else if (isSingle)
         core.setNZCV(values[0]);
     if (!isSingle && second != programCounter)
-        core.r[second] = values[1];
+        writeRegister(core, second, values[1]);
     return Coprocessor::Done;
 }
 
@@ -109,7 +115,7 @@ std::uint32_t Coprocessors::transferMemory(const Coprocessor &coprocessor, std::
     if (status == Coprocessor::Aborted || isException(status))
         return status;
     if (field(instruction, 21, 1) && base != programCounter)
-        core.r[base] = moved;
+        writeRegister(core, base, moved);
     return Coprocessor::Done;
 }
 

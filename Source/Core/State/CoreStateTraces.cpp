@@ -5,6 +5,7 @@
 #include "Core/Component/CoreScheduler.h"
 #include "Core/StateRuvel/AllocationTags.h"
 #include "Core/StateRuvel/CurrentWorld.h"
+#include "Core/StateM/CoreStateM.h"
 #include "Core/StateM/CustomDatapaths.h"
 #include "Disassembler/InstructionPrinter.h"
 #include "Features/CoreFeatures.h"
@@ -92,10 +93,19 @@ void CoreState::traceUnfetchedInstruction(std::uint32_t size)
     --instructionCount;
 }
 
+// On the M profile, what comes next can belong to the instruction before.
+static const CoreStateM *findMProfile(const CoreState &core)
+{
+    return core.features.profile == CoreFeatures::MProfile ? static_cast<const CoreStateM *>(&core) : nullptr;
+}
+
 void CoreState::finishInstructionTrace()
 {
-    if (!std::exchange(instructionTraced, false))
+    if (!instructionTraced)
         return;
+    if (const CoreStateM *const core = findMProfile(*this); core && (core->isSavedBranchAhead() || core->isVectorUnderWay()))
+        return;
+    instructionTraced = false;
     reportWrittenRegisters();
     traces->fire(CoreTrace::InstEnd);
 }
@@ -140,7 +150,8 @@ void CoreState::beginExceptionTrace()
         return;
     if (std::exchange(instructionTraced, false)) {
         reportWrittenRegisters();
-        traces->fire(CoreTrace::ExceptionRaise);
+        if (const CoreStateM *const core = findMProfile(*this); !core || !core->isSavedBranchAhead())
+            traces->fire(CoreTrace::ExceptionRaise);
         traces->fire(CoreTrace::InstEnd);
     }
     if (traces->isActive(CoreTrace::Cpsr))

@@ -202,8 +202,11 @@ void BranchCacheM::takeAnnounced()
     reportInstruction(FromCache, Branch, target);
     discard(BranchTaken);
     if (links)
-        core.r[14] = (end + (isShort ? 2 : 4)) | 1;
+        core.writeGeneral(14, (end + (isShort ? 2 : 4)) | 1);
     core.setPC(target);
+    // A return needs no marked target.
+    if (core.guardsCode && isShort && (links || field(announcement, 16, 4) != 14))
+        core.expectTarget();
 }
 
 // --- Loops

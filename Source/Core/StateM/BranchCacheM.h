@@ -42,6 +42,8 @@ public:
     static constexpr std::uint32_t nowhere = 1;
     std::uint32_t knownLoopEnd = nowhere; // whose branch saves an instruction
     bool isTraced() const { return changes.isActive() || branches.isActive() || instructions.isActive(); }
+    // The core takes a branch there that costs none: at the end of a loop, or at an announced branch point.
+    bool savesInstruction(std::uint32_t address) const { return (isAllowed && knownLoopEnd == address) || isDue(); }
     // For a loop that isn't known yet, and for trace tools. The answer is how many instructions the branch saves.
     std::uint64_t endLoop(std::uint32_t start, std::uint32_t isCounted);
     // For trace tools. Instructions that can skip a loop do that without a count.

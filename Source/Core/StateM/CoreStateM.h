@@ -310,6 +310,12 @@ public:
     void writeVectorStatus(std::uint32_t number, std::uint32_t value);
     // VLDR and VSTR of these, and VSCCLRM. The answer is a reason for raiseFPAccessTrap(), or 0.
     std::uint32_t moveVectorStatus(std::uint32_t word);
+    // What a vector, or one of these, loads or stores at an address
+    template <class Element>
+    void traceElement(std::uint32_t direction, std::uint32_t address, Element value, bool isDone)
+    {
+        traceAccess(address, direction | IsOfVector | sizeof value | sizeof value << 8, isDone ? AccessDone : AccessAborted, &value);
+    }
     std::uint32_t clearSecureFloatingPoint(std::uint32_t word);
     std::uint32_t trapsDivisionByZero() override { return current().configuration & TrapDivideByZero; }
     void raiseDivideByZero(std::uint32_t) override { raiseUsageFault(DivideByZero); }
@@ -320,6 +326,18 @@ public:
     // Calls and jumps through registers have to lead to an instruction that says so, while the current state has that checked.
     std::uint8_t guardsCode = 0;
     void branchToGuardedCode(std::uint32_t target);
+    void expectTarget(); // where the core is now
+
+    // By a routine that executes an instruction
+    void writeGeneral(unsigned number, std::uint32_t value)
+    {
+        r[number] = value;
+        writtenRegisters[number] = 1;
+    }
+
+    // --- What comes next belongs to the last instruction, for trace tools
+    bool isSavedBranchAhead() const; // which costs no instruction
+    bool isVectorUnderWay() const;   // since a turn has ended between its beats
 
 private:
     // Branches there don't lead to code: they end exceptions, and calls of the Non-secure state.
@@ -485,7 +503,6 @@ private:
     std::uint32_t exceptionNumber = 0;   // IPSR
     std::uint32_t sleepingReturn = 0;    // the core sleeps before it completes this return from an exception
     bool awaitsTarget = false;           // EPSR.B: a branch to guarded code comes before the next instruction
-    void expectTarget();
     void checkTarget();
     bool lockedUp = false, locksUpInHandler = false;
     bool systemResetHeld = false, powerOnResetHeld = false;

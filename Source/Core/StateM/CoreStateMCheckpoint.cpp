@@ -151,8 +151,11 @@ void CoreStateM::serializeFloatingPoint(SerializationInterface &serializer)
     serializer.field("disabled", &floatingPointDisabled);
     serializer.field("fpscr_status", &fpscrStatus);
     serializer.field("fpscr_control", &fpscrControl);
-    if (vectors)
+    if (vectors) {
         serializer.field("vpr", &vectors->predicates);
+        if (serializer.has("paid_vector"))
+            serializer.field("paid_vector", &vectors->isPaid);
+    }
     serializer.start_array("dovo_d", nullptr);
     for (unsigned number = 0; number < 16; ++number)
         serializer.field(nullptr, reinterpret_cast<std::uint64_t *>(packedDRegister(number)));

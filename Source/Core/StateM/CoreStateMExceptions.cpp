@@ -278,6 +278,7 @@ void CoreStateM::lockUp(EventTraceM::LockupCause cause)
 
 void CoreStateM::enterLockup(std::uint32_t address, EventTraceM::LockupCause cause, bool isException)
 {
+    const ExceptionTrace trace(*this);
     if (isException && cause != EventTraceM::DerivedException) // of which its handler's entry has told
         traces->fire(CoreTrace::Exception, pc, getInstructionSetState(), r[14], pc, HardFault, getInstructionSetState(), coreNumber, securityState == NonSecure);
     setPC(address);
@@ -820,9 +821,18 @@ void CoreStateM::popFrame(std::uint32_t returnCode)
 
 void CoreStateM::traceInstruction(std::uint32_t opcode, std::uint32_t size)
 {
-    const bool isSaved = branches && branches->isAllowed && branches->knownLoopEnd == pc;
-    if (!isSaved || settings.tracesSavedInstructions)
+    if (!isSavedBranchAhead() && !isVectorUnderWay())
         CoreState::traceInstruction(opcode, size);
+}
+
+bool CoreStateM::isSavedBranchAhead() const
+{
+    return branches && !settings.tracesSavedInstructions && branches->savesInstruction(static_cast<std::uint32_t>(pc));
+}
+
+bool CoreStateM::isVectorUnderWay() const
+{
+    return vectors && vectors->isPaid && vectors->getInterruptedInstruction() == pc;
 }
 
 void CoreStateM::rememberRegisters()

@@ -209,7 +209,7 @@ void CoreStateM::raiseFPAccessTrap(std::uint32_t size, std::uint32_t reasons, st
         if (const std::uint32_t exception = takableException())
             raise(exception, static_cast<std::uint32_t>(pc));
         else
-            --instructionCount; // It counts when it goes on.
+            vectors->isPaid = true;
     } else if (reasons & VectorUnit::MemoryFault)
         raiseDataAbort(size, 0);
     else if (reasons & VectorUnit::Unaligned)

@@ -73,10 +73,7 @@ void CoreStateM::shiftLong(std::uint32_t encoding, std::uint32_t word)
             cpsrWord |= 1u << 27; // Q
         value = nearest;
     }
-    r[low] = static_cast<std::uint32_t>(value);
-    writtenRegisters[low] = 1;
-    if (isSingle)
-        return;
-    r[high] = static_cast<std::uint32_t>(value >> 32);
-    writtenRegisters[high] = 1;
+    writeGeneral(low, static_cast<std::uint32_t>(value));
+    if (!isSingle)
+        writeGeneral(high, static_cast<std::uint32_t>(value >> 32));
 }

@@ -59,7 +59,7 @@ void CoreStateM::writeVectorStatus(std::uint32_t number, std::uint32_t value)
         if (isPrivileged())
             vectors->setPredicates(value);
         return;
-    case ChosenBytes: vectors->predicates = (vectors->predicates & ~VectorUnit::Chosen) | (value & VectorUnit::Chosen); return;
+    case ChosenBytes: return vectors->setPredicates((vectors->predicates & ~VectorUnit::Chosen) | (value & VectorUnit::Chosen));
     case NonSecureContext:
         if (isCallerWithoutFloatingPoint())
             return;
@@ -107,7 +107,9 @@ std::uint32_t CoreStateM::moveVectorStatus(std::uint32_t word)
     MemoryAccess &access = memory->getMemoryAccess();
     std::uint32_t value = 0;
     if (isMoved && isLoad) {
-        if (!access.read(address, value))
+        const bool isDone = access.read(address, value);
+        traceElement(IsLoad, address, value, isDone);
+        if (!isDone)
             return VectorUnit::MemoryFault;
         writeVectorStatus(number, value);
     } else if (isMoved) {
@@ -115,17 +117,17 @@ std::uint32_t CoreStateM::moveVectorStatus(std::uint32_t word)
         const std::uint32_t status = getFpscr();
         const bool wasSecureContext = secureFloatingPoint;
         value = readVectorStatus(number);
-        if (!access.write(address, value)) {
+        const bool isDone = access.write(address, value);
+        traceElement(IsStore, address, value, isDone);
+        if (!isDone) {
             writeFpscr(status);
             secureFloatingPoint = wasSecureContext;
             updateCoprocessorAccessSummary();
             return VectorUnit::MemoryFault;
         }
     }
-    if (moves) {
-        r[base] = moved;
-        writtenRegisters[base] = 1;
-    }
+    if (moves)
+        writeGeneral(base, moved);
     return 0;
 }
 

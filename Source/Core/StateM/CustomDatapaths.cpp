@@ -148,7 +148,7 @@ std::uint32_t CustomDatapaths::calculateGeneral(CustomOperation &operation)
         if (number == flags)
             core.setNZCV(value & 0xF0000000);
         else
-            core.r[number] = value;
+            core.writeGeneral(number, value);
     };
     const unsigned lower = operation.destination, upper = lower + 1;
     const bool isPair = operation.registers == GeneralPair;

@@ -391,6 +391,7 @@ void DebugUnitM::countersOverflowed()
 
 void DebugUnitM::halt()
 {
+    const CoreState::ExceptionTrace trace(core);
     halted = true;
     control |= HaltRequested;
     core.enterDebugState();

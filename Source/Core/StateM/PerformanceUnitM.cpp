@@ -196,9 +196,9 @@ EventSet PerformanceUnitM::eventsOf(OvalinEncoding encoding, std::uint32_t word)
     if (isReduction)
         set = isFloat ? set | E::VectorReduction | E::FloatVectorReduction : set | E::VectorReduction;
     if (name.starts_with("VLD"))
-        set = name[3] == 'R' ? set | E::VectorLoad : set | E::VectorLoad | E::VectorLoadOfStructures;
+        set = name[3] == 'R' ? set | E::Load | E::VectorLoad : set | E::Load | E::VectorLoad | E::VectorLoadOfStructures;
     if (name.starts_with("VST"))
-        set = name[3] == 'R' ? set | E::VectorStore : set | E::VectorStore | E::VectorStoreOfStructures;
+        set = name[3] == 'R' ? set | E::Store | E::VectorStore : set | E::Store | E::VectorStore | E::VectorStoreOfStructures;
     return set;
 }
 

@@ -101,6 +101,8 @@ void RegisterTraceM::nameRegisters()
         if (isTwofold)
             addName(reg.offset + toNonSecureView, reg.name() + "_NS", isWatched);
     });
+    if (core.vectors)
+        addName(predicates, "VPR", false);
     constexpr std::uint32_t masterControl = 0xE000, basePriorityMaximum = 18;
     addName(masterControl, "MASTER_CTRL", false);
     if (core.isMainline()) {

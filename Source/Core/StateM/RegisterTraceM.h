@@ -26,6 +26,8 @@ public:
     // Once all registers are there.
     void nameRegisters();
 
+    static constexpr std::uint32_t predicates = 0xF0000010; // VPR, which the vector unit tells of itself
+
     // How a write ends
     enum Answer : std::uint32_t { Done, Unprivileged, OtherState, ReadOnly, NotAllowed, Ignored, Absent };
 

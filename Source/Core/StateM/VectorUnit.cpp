@@ -2,6 +2,7 @@
 
 #include "Core/Component/CoreScheduler.h"
 #include "Core/Debug/DebuggerImpl.h"
+#include "Core/StateM/RegisterTraceM.h"
 #include "Core/StateM/Vector/VectorExecution.h"
 #include "Framework/ComponentTrace.h"
 #include "Translator/OvalinInstructions.h"
@@ -105,6 +106,12 @@ void VectorUnit::reportUnpredictable(std::uint32_t word)
         unpredictableTrace.fire(static_cast<std::uint32_t>(core.pc));
 }
 
+void VectorUnit::reportPredicates(std::uint32_t before) const
+{
+    if (predicates != before)
+        core.traces->fire(CoreTrace::SysregUpdate32, RegisterTraceM::predicates, predicates, before, core.getSecurityState() == msecurity::NonSecure);
+}
+
 void VectorUnit::statusWritten()
 {
     if (!(core.fpscrControl & TailMask))
@@ -148,12 +155,14 @@ std::uint32_t VectorUnit::executeOther(OvalinFunction *function, std::uint32_t w
 std::uint32_t VectorUnit::executeAndReport(const Entry &entry, std::uint32_t word)
 {
     const bool isReported = core.traces->isActive(CoreTrace::DovoQRegs);
+    const std::uint32_t predicatesBefore = predicates;
     if (isReported) {
         core.rememberVectorRegisters(0, 2 * std::size(writtenBytes)); // two of 64 bits each
         std::ranges::fill(writtenBytes, 0u);
     }
     const std::uint32_t stop = executeBeats(entry, word);
     findElementsNeeded();
+    reportPredicates(predicatesBefore);
     for (unsigned vector = 0; isReported && vector < std::size(writtenBytes); ++vector)
         if (writtenBytes[vector])
             core.reportQuadWrites(2 * vector, 1, writtenBytes[vector]);
@@ -168,9 +177,10 @@ std::uint32_t VectorUnit::executeBeats(const Entry &entry, std::uint32_t word)
     VectorExecution execution{*this, core, word};
     if (progress)
         execution.beat = takeProgress(static_cast<std::uint32_t>(core.pc));
-    if (predicates & Blocks && activeBytes(0, beats) != activeBytes(0, beats, false))
+    if (!execution.beat && predicates & Blocks && activeBytes(0, beats) != activeBytes(0, beats, false))
         core.events.addIfAsked(CountedEvent::PredicatedVectorInstruction);
-    if (core.hasPendingWork() || isTimeUp() || isTraced())
+    execution.isAccessTraced = accessesMemory && tracesAccesses();
+    if (core.hasPendingWork() || isTimeUp() || isTraced() || execution.isAccessTraced)
         return runTicks(execution, function, accessesMemory);
     const unsigned first = execution.beat;
     execution.onlyHostMemory = accessesMemory;
@@ -182,6 +192,12 @@ std::uint32_t VectorUnit::executeBeats(const Entry &entry, std::uint32_t word)
     if (!execution.keepsBlocks)
         advanceBlocks(first, beats);
     return Finished;
+}
+
+bool VectorUnit::tracesAccesses() const
+{
+    using enum CoreTrace;
+    return core.traces->isAnyActive(CoreLoads, CoreStores, MemoryReads, MemoryWrites, UnalignedAccess, SuboptimalAccess);
 }
 
 // Others get their turn, and then an interrupt may be there. Who steps through a program sees whole instructions.
@@ -234,8 +250,13 @@ std::uint32_t VectorUnit::stopAt(std::uint32_t address, unsigned beat, std::uint
 unsigned VectorUnit::takeProgress(std::uint32_t address)
 {
     const std::uint32_t finished = std::exchange(progress, 0) >> progressShift;
+    const bool wasPaid = std::exchange(isPaid, false);
     if (address != interruptedAt)
         return 0;
+    if (wasPaid) {
+        ++core.quantum.remaining;
+        --core.instructionCount;
+    }
     if (finished == ThreeAndOne) {
         interruptedAt = address + 4;
         progress = progressAfter[1];
@@ -248,15 +269,26 @@ void VectorUnit::setProgress(std::uint32_t address, std::uint32_t status)
     constexpr std::uint32_t ofIfThen = 0x06000C00, field = 0xF << progressShift;
     interruptedAt = address;
     progress = status & ofIfThen ? 0 : status & field;
+    isPaid = false;
     findElementsNeeded();
 }
 
 // --- Predicates
 
+void VectorUnit::setPredicates(std::uint32_t value)
+{
+    const std::uint32_t before = std::exchange(predicates, value & ImplementedPredicates);
+    findElementsNeeded();
+    reportPredicates(before);
+}
+
 void VectorUnit::setLoopTail(std::uint32_t size)
 {
-    core.fpscrControl = (core.fpscrControl & ~TailMask) | size << TailShift;
+    const std::uint32_t before = std::exchange(core.fpscrControl, (core.fpscrControl & ~TailMask) | size << TailShift);
     findElementsNeeded();
+    constexpr std::uint8_t fpscr = 1; // as the source numbers it
+    if (core.traces->isActive(CoreTrace::DovoSysRegs) && core.fpscrControl != before)
+        core.traces->fire(CoreTrace::DovoSysRegs, fpscr, core.getFpscr(), (core.getFpscr() & ~TailMask) | (before & TailMask), core.coreNumber, +TailMask);
 }
 
 std::uint32_t VectorUnit::endLoop()
@@ -266,8 +298,7 @@ std::uint32_t VectorUnit::endLoop()
         setLoopTail(NoTail >> TailShift);
         return 0;
     }
-    core.r[14] -= elements;
-    core.writtenRegisters[14] = 1;
+    core.writeGeneral(14, core.r[14] - elements);
     return 1;
 }
 

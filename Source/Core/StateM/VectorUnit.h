@@ -54,11 +54,7 @@ public:
     // --- VPR: which bytes of a vector a comparison has chosen, and for how many instructions each half of it matters
     enum Predicates : std::uint32_t { Chosen = 0xFFFF, Blocks = 0xFF << 16, ImplementedPredicates = Chosen | Blocks };
     std::uint32_t predicates = 0; // for instructions; others use the next
-    void setPredicates(std::uint32_t value)
-    {
-        predicates = value & ImplementedPredicates;
-        findElementsNeeded();
-    }
+    void setPredicates(std::uint32_t value);
     // The bytes that an instruction changes, in a block and in the last turn of a loop
     std::uint32_t activeBytes(unsigned beat, unsigned end, bool obeysBlock = true) const;
     // A block of up to four instructions begins behind the beats.
@@ -73,6 +69,8 @@ public:
     // --- The beats that an interrupted instruction has finished, as the program status shows them
     std::uint32_t getProgress(std::uint32_t address) const { return progress && address == interruptedAt ? progress : 0; }
     void setProgress(std::uint32_t address, std::uint32_t status);
+    // An instruction in which a turn ends has been counted, and its time has passed: the rest of it costs nothing.
+    bool isPaid = false;
     static constexpr std::uint32_t noInstruction = 0xFFFFFFFF;
     std::uint32_t getInterruptedInstruction() const { return progress ? interruptedAt : noInstruction; }
 
@@ -82,6 +80,7 @@ private:
     std::uint32_t stopAt(std::uint32_t address, unsigned beat, std::uint32_t reason);
     std::uint32_t runTicks(VectorExecution &execution, OvalinFunction *function, bool accessesMemory);
     void advanceBlocks(unsigned beat, unsigned end);
+    void reportPredicates(std::uint32_t before) const;
     void traceBeat(const VectorExecution &execution, unsigned beat, std::uint32_t predicatesBefore);
 
     struct Entry {
@@ -89,6 +88,7 @@ private:
         bool accessesMemory = false;
     };
 
+    bool tracesAccesses() const;
     std::uint32_t executeAndReport(const Entry &entry, std::uint32_t word);
     std::uint32_t executeBeats(const Entry &entry, std::uint32_t word);
 

@@ -32,7 +32,10 @@ std::uint32_t load(VectorExecution &execution, std::uint32_t address, Memory &va
             std::memcpy(&value, place, sizeof value);
         return place ? VectorUnit::Finished : VectorUnit::MemoryFault;
     }
-    return execution.core.memory->getMemoryAccess().read(address, value) ? VectorUnit::Finished : VectorUnit::MemoryFault;
+    const bool isDone = execution.core.memory->getMemoryAccess().read(address, value);
+    if (execution.isAccessTraced)
+        execution.core.traceElement(CoreState::IsLoad, address, value, isDone);
+    return isDone ? VectorUnit::Finished : VectorUnit::MemoryFault;
 }
 
 template <class Memory>
@@ -46,7 +49,10 @@ std::uint32_t store(VectorExecution &execution, std::uint32_t address, Memory va
             std::memcpy(place, &value, sizeof value);
         return place ? VectorUnit::Finished : VectorUnit::MemoryFault;
     }
-    return execution.core.memory->getMemoryAccess().write(address, value) ? VectorUnit::Finished : VectorUnit::MemoryFault;
+    const bool isDone = execution.core.memory->getMemoryAccess().write(address, value);
+    if (execution.isAccessTraced)
+        execution.core.traceElement(CoreState::IsStore, address, value, isDone);
+    return isDone ? VectorUnit::Finished : VectorUnit::MemoryFault;
 }
 
 // What a load makes of an address, for each element of a beat that counts; the others become zero.

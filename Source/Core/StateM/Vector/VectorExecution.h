@@ -24,6 +24,7 @@ struct VectorExecution {
     bool keepsBlocks = false;                   // it isn't one of those that a block counts
     // At first a load or store only tries memory of the host: where it finds something else it begins anew.
     bool onlyHostMemory = false;
+    bool isAccessTraced = false;
     std::uint32_t pageAddress = 1;              // of the last page that it has found there
     std::uint8_t *page = nullptr;
 
@@ -36,11 +37,7 @@ struct VectorExecution {
 
     // --- General registers; the PC stands for zero
     std::uint32_t general(unsigned number) const { return number == 15 ? 0 : core.r[number]; }
-    void setGeneral(unsigned number, std::uint32_t value) const
-    {
-        core.r[number] = value;
-        core.writtenRegisters[number] = 1;
-    }
+    void setGeneral(unsigned number, std::uint32_t value) const { core.writeGeneral(number, value); }
     template <class Element>
     Element scalar() const { return static_cast<Element>(general(bits(3, 0))); }
 
