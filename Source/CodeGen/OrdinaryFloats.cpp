@@ -617,12 +617,22 @@ template <class Format>
 
 // --- Singles from products of halves, or of BFloat16 numbers, which are the upper halves of singles
 
+RegisterHalves isNoDenormalHalf(RegisterHalves patterns)
+{
+    constexpr std::uint16_t lastTwice = 0x7FE;
+    const Vector<std::uint16_t> twice = Vector<std::uint16_t>(patterns) << 1;
+    return RegisterHalves(twice > lastTwice) | RegisterHalves(twice == 0);
+}
+
 [[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL multiplyHalves(CoreState *core, VectorOperands operands)
 {
     const unsigned bytes = 2 * operands.count, firstByte = operands.upperHalf ? bytes : 0;
     const bool byElement = operands.second == VectorOperands::Element;
     const RegisterHalves d = repeated(vectorAt(*core, operands.d), 2 * bytes), n = repeated(vectorAt(*core, operands.n) + firstByte, bytes);
     const RegisterHalves m = repeated(vectorAt(*core, operands.m) + (byElement ? 2 * static_cast<unsigned>(operands.index) : firstByte), byElement ? 2 : bytes);
+    constexpr std::uint32_t flushesHalves = 1 << 19;
+    if (core->fpscrControl & flushesHalves && !areAllOnes(isNoDenormalHalf(n) & isNoDenormalHalf(m)))
+        return isUnfinished;
     if (areAllOnes(isOrdinary<Halves>(n) & isOrdinary<Halves>(m) & isOrdinary<Singles>(d))) {
         const Singles::Numbers first = _mm_cvtph_ps(__m128i(n)), second = checkedNumbers<Singles>(RegisterHalves(_mm_cvtph_ps(__m128i(m))));
         const bool subtracts = static_cast<VectorTwoSource>(operands.operation) == MultiplySubtract;
