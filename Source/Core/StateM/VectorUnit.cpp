@@ -140,6 +140,9 @@ std::uint32_t VectorUnit::executeWhole(CoreState *core, std::uint64_t encodingAn
     auto &state = static_cast<CoreStateM &>(*core);
     VectorUnit &unit = *state.vectors;
     const Entry &entry = unit.functions[encodingAndWord >> 32];
+    // Accesses then take time, which the host calculates with flags of its own: the caller would have them for the guest's.
+    if (entry.accessesMemory && !state.scheduler->isTimingAnnotationDisabled())
+        return MemoryFault;
     VectorExecution execution{.unit = unit, .core = state, .word = static_cast<std::uint32_t>(encodingAndWord), .active = allBytes, .onlyHostMemory = entry.accessesMemory};
     const std::uint32_t stop = entry.function(execution);
     if (unit.predicates & Blocks) // It has begun one.
@@ -172,11 +175,11 @@ std::uint32_t VectorUnit::executeAndReport(const Entry &entry, std::uint32_t wor
 std::uint32_t VectorUnit::executeBeats(const Entry &entry, std::uint32_t word)
 {
     const auto [function, accessesMemory] = entry;
-    if (isTraced())
-        reportUnpredictable(word);
     VectorExecution execution{*this, core, word};
     if (progress)
         execution.beat = takeProgress(static_cast<std::uint32_t>(core.pc));
+    if (isTraced() && !execution.beat)
+        reportUnpredictable(word);
     if (!execution.beat && predicates & Blocks && activeBytes(0, beats) != activeBytes(0, beats, false))
         core.events.addIfAsked(CountedEvent::PredicatedVectorInstruction);
     execution.isAccessTraced = accessesMemory && tracesAccesses();
