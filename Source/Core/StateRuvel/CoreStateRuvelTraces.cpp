@@ -42,6 +42,16 @@ std::uint64_t coprocessorRegister(CoreStateRuvel &core)
     return reg ? reg->peekValue(core.features.hasEL3 ? bank : core.nonSecure) : 0;
 }
 
+// The size of a cache that there isn't is a question that only software can ask.
+std::uint64_t sizeOfSelectedCache(CoreStateRuvel &core)
+{
+    constexpr std::uint64_t ofInstructions = 1;
+    const std::uint64_t selection = coprocessorRegister<Cp15Encoding{0, 2, 0, 0}>(core);
+    const std::uint64_t type = coprocessorRegister<Cp15Encoding{0, 1, 0, 1}>(core) >> (selection >> 1 & 7) * 3 & 7;
+    const bool exists = selection & ofInstructions ? type & ofInstructions : type > ofInstructions;
+    return exists ? coprocessorRegister<Cp15Encoding{0, 1, 0, 0}>(core) : 0;
+}
+
 constexpr Row rows[] = {
     // The first ones by the numbers of CoreStateRuvel::TracedRegister
     {"ESR_EL1", true, true, ofLevel<&CoreStateRuvel::readEsr, 1>},
@@ -115,7 +125,7 @@ constexpr Row rows[] = {
     {"ACTLR_NS", false, false, coprocessorRegister<Cp15Encoding{1, 0, 0, 1}>, Need::NonSecureState},
     {"VPIDR", false, false, coprocessorRegister<Cp15Encoding{0, 4, 0, 0}>, Need::EL2},
     {"VMPIDR", false, false, coprocessorRegister<Cp15Encoding{0, 4, 0, 5}>, Need::EL2},
-    {"CCSIDR", false, false, coprocessorRegister<Cp15Encoding{0, 1, 0, 0}>},
+    {"CCSIDR", false, false, sizeOfSelectedCache},
     {"ISR", false, false, coprocessorRegister<Cp15Encoding{12, 0, 1, 0}>},
     {"HACTLR", false, false, coprocessorRegister<Cp15Encoding{1, 4, 0, 1}>, Need::EL2},
     {"ACTLR2_S", false, false, coprocessorRegister<Cp15Encoding{1, 0, 0, 3}, secure>, Need::SecureState},

@@ -70,8 +70,13 @@ void DataPagesOwner<A>::pageIsCrossed(A address, std::uint32_t size)
     if (!warnings.isWatched(CrossesPagesWithFault) && !warnings.isWatched(CrossesPagesWithFaults) && !warnings.isWatched(CrossesMemoryTypes))
         return;
     unsigned faults = 0, isNotNormal[2] = {};
+    constexpr A pageSize = 0x1000;
+    constexpr std::uint8_t width = sizeof(A) * 8;
+    const A behind = (address + pageSize) & ~(pageSize - 1);
     for (const unsigned page : {0, 1}) {
-        qx::MemoryMapping *const mapping = getMapping(page ? rangeEndForAddress(address) : address);
+        // Whoever goes on there warns of it.
+        const A next = behind ? behind : static_cast<A>(policy->accessWrapsAroundMemory(width));
+        qx::MemoryMapping *const mapping = getMapping(page ? next : address);
         if (!mapping->isValid()) {
             ++faults;
             continue;

@@ -153,7 +153,8 @@ AccessCheck VMSAMemoryMapping::checkSupport(std::uint64_t address, std::uint32_t
     const bool isShared = attributes.shareability != MemoryAttributes::NonShareable;
     if (!isAtomic || !policy || (attributes.isWriteBack() && isShared))
         return AccessCheck::Proceed;
-    policy->warnings.note(UnpredictableWarning::AtomicToUnsupported, address);
+    if (!isWrite) // before which each reads
+        policy->warnings.note(UnpredictableWarning::AtomicToUnsupported, address);
     const unsigned stage = entry.hasStage2 ? 2 : 1;
     switch (policy->atomicToUnsupportedMemory(!(flags & qx::AccessFlags::withoutResult), isShared)) {
     case AtomicOutcome::Allowed:
