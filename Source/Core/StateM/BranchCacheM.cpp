@@ -173,7 +173,7 @@ std::uint32_t BranchCacheM::countInstructions(std::uint32_t first, std::uint32_t
 
 bool BranchCacheM::watch(std::uint32_t branchPoint)
 {
-    constexpr std::size_t most = 64; // Each costs time while code is translated.
+    constexpr std::size_t most = 1024; // Each costs time while code is translated, and where the core stops.
     if (watched.contains(branchPoint))
         return false;
     if (watched.size() == most)
