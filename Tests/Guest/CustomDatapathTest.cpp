@@ -91,6 +91,23 @@ TEST(CustomDatapath, CalculatesWithAllKindsOfRegisters)
     }
 }
 
+TEST(CustomDatapath, ToolsSeeItsResults)
+{
+    SumPlugin plugin("sum", "here");
+    Program program;
+    program.code({0xFE00, 0x0242}); // cx1da p2, r0, r1, #2
+    program.exit(0);
+    host::Machine machine("QOR_Pravo-Plovo", customized);
+    program.loadInto(machine);
+    ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+    std::string changes;
+    const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("VALDO_REG"), [&](const host::TraceEvent &event) {
+        changes += event.text("NAME") + "=" + std::to_string(event.number("VALUE")) + " ";
+    });
+    EXPECT_EQ(machine.run(10'000).exitCode, 5);
+    EXPECT_NE(changes.find("R0=5 R1=10 "), std::string::npos) << changes;
+}
+
 TEST(CustomDatapath, ChangesTheBytesOfVectorsThatABlockChooses)
 {
     SumPlugin plugin("sum", "here");
