@@ -1,6 +1,7 @@
 #include "Core/Component/Core.h"
 #include "Core/Performance/ActivityMonitors.h"
 #include "Core/Performance/BranchRecords.h"
+#include "Core/Performance/PerformanceMonitors.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/External/DebugRegisterBlock.h"
 #include "Framework/CorePlugins.h"
@@ -158,6 +159,29 @@ TEST(Halting, IsARecordedBranch)
     EXPECT_EQ(records.information(0) >> 8 & 0x3F, restart);
     EXPECT_EQ(records.information(1) >> 8 & 0x3F, halt);
     EXPECT_EQ(records.source(1), records.target(0));
+}
+
+// What a debugger has the core execute belongs to no program.
+TEST(Halting, StopsPerformanceMonitors)
+{
+    constexpr SysRegEncoding pmcr{3, 3, 9, 12, 0}, pmcntenset{3, 3, 9, 12, 1}, eventType0{3, 3, 14, 12, 0};
+    constexpr std::uint32_t nop = 0xD503201F, instructions = 8, cycles = 31;
+    LeveledProgram program({{eventType0, instructions}, {pmcntenset, 1u << cycles | 1}, {pmcr, 1}});
+    program.branch(program.here());
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    machine.run(1000);
+    ExternalDebugger debugger(machine);
+    debugger.halt();
+    PerformanceMonitors &monitor = *debugger.core.find<PerformanceMonitors>();
+    const std::uint64_t instructionsBefore = monitor.readCounter(0), cyclesBefore = monitor.readCounter(cycles);
+    EXPECT_GT(instructionsBefore, 900u);
+    for (unsigned i = 0; i < 100; ++i)
+        debugger.execute(nop);
+    EXPECT_EQ(monitor.readCounter(0), instructionsBefore);
+    EXPECT_EQ(monitor.readCounter(cycles), cyclesBefore);
+    debugger.restart();
+    EXPECT_GT(monitor.readCounter(0), instructionsBefore);
 }
 
 TEST(Halting, StopsActivityMonitorsThatSoftwareWantsStopped)

@@ -1,6 +1,7 @@
 #include "Core/Performance/PerformanceMonitors.h"
 
 #include "Core/Component/CoreScheduler.h"
+#include "Core/Debug/V8DebugBackend.h"
 #include "Core/Performance/BranchRecords.h"
 #include "Core/Performance/PerformanceEvents.h"
 #include "Core/Performance/StatisticalProfilerUnit.h"
@@ -240,13 +241,22 @@ bool PerformanceMonitors::stopsAtOverflow(bool isHypervisor) const
     return core.features.pmuVersion >= freezingVersion && (isHypervisor ? hasBit(core.hdcr.written, hypervisorsFreeze) : (control & freezeOnOverflow) != 0);
 }
 
+// Before version 8.2 a debugger's signals decide, too, and of applications in AArch32 their kernel.
+bool PerformanceMonitors::isSecureStateOpen() const
+{
+    constexpr unsigned isWatched = 6, watchesApplications = 1; // DBGAUTHSTATUS_EL1.SNID and SDER32_EL3.SUNIDEN
+    const CoreFeatures &features = core.features;
+    if (features.debug.isClassic || (core.exceptionLevel == 0 && !core.isEL1AArch64() && hasBit(core.getEffectiveSder(), watchesApplications)))
+        return true;
+    return features.architectureVersion < ArchitectureVersion::V8_2 && hasBit(core.debugBackend->getAuthenticationStatus(), isWatched);
+}
+
 bool PerformanceMonitors::isProhibited(std::uint32_t index) const
 {
     const CoreFeatures &features = core.features;
     const std::uint64_t hypervisor = core.hdcr.written, monitor = core.readMdcrEl3();
     const bool inMonitor = core.exceptionLevel == 3, isSecure = features.hasEL3 && (inMonitor || !core.nonSecure);
-    // Before version 8.2 a debugger's signals decided, which allow it.
-    const bool stopped = (isSecure && features.architectureVersion >= ArchitectureVersion::V8_2 && !hasBit(monitor, countSecure))
+    const bool stopped = (isSecure && !hasBit(monitor, countSecure) && !isSecureStateOpen())
                          || (core.exceptionLevel == 2 && !isHypervisors(index) && hasBit(hypervisor, notInHypervisor))
                          || (inMonitor && features.pmuVersion >= freezingVersion && hasBit(monitor, notInMonitor)
                              && !(isHypervisors(index) && hasBit(monitor, countSecure)));
@@ -261,7 +271,8 @@ bool PerformanceMonitors::isProhibited(std::uint32_t index) const
 
 bool PerformanceMonitors::isAllowed(std::uint32_t index) const
 {
-    if (!(isHypervisors(index) ? hasBit(core.hdcr.written, hypervisorsOn) : control & countersOn) || isProhibited(index) || isFrozen(index))
+    const bool isOn = isHypervisors(index) ? hasBit(core.hdcr.written, hypervisorsOn) : control & countersOn;
+    if (!isOn || core.isHalted || isProhibited(index) || isFrozen(index)) // a halted core executes what a debugger wants
         return false;
 
     // The world's bit turns round what the level's says, but only its own world's. Secure EL0 and EL1 have none.
