@@ -272,7 +272,12 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
     const bool canBeOverPowerDown = state.features.architectureVersion >= ArchitectureVersion::V8_5 || (state.features.isVersion8R && state.features.hasAArch64);
     const bool isOverPowerDown = resolveOptionalFeature(canBeOverPowerDown, parameters, "has_v8_5_debug_over_power_down");
     const bool hasLock = !isOverPowerDown && parameters.isOn("has_software_lock");
-    auto registers = std::make_unique<DebugRegisterBlock>(state, systemRegisters, ownParameters.findNumber("DBGPIDR"), hasLock);
+    const std::uint64_t peripheralId = ownParameters.findNumber("DBGPIDR");
+    const auto peripheralIdBy = [&](const char *parameter) { // of the core's other units
+        const std::uint64_t own = ownParameters.findNumber(parameter);
+        return own ? own : peripheralId;
+    };
+    auto registers = std::make_unique<DebugRegisterBlock>(state, systemRegisters, peripheralId, hasLock);
     V8DebugBackend &debug = registers->debug;
     debug.options = {isOverPowerDown, state.features.hasRealmManagement || parameters.isOn("ignore_DBGPRCR_CWRR"),
                      parameters.findNumber("dbgitr_buffer_size", 0u), parameters.findNumber("register_reset_data"), parameters.isOn("delayed_dbgreg_between_secure_views"),
@@ -285,7 +290,7 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
         .claimTags = ownParameters.findNumber("cti-number_of_claim_bits", 0u),
         .hasLock = hasLock,
         .hasDeviceControl = isOverPowerDown,
-        .peripheralId = ownParameters.findNumber("CTIPIDR"),
+        .peripheralId = peripheralIdBy("CTIPIDR"),
         .affinity = [&state] { return state.mpidr; },
         .authenticationStatus = [&debug]() -> std::uint64_t {
             const std::uint32_t status = debug.getAuthenticationStatus(), ofNonSecure = status & 15;
@@ -323,7 +328,7 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
     if (PerformanceMonitors *const monitor = state.find<PerformanceMonitors>()) {
         kq::connectPorts(monitor->interrupt, own.ports.monitorInterrupt);
         own.ports.monitorInterrupt.setValue.addOwnedBehaviour<&ClusterDebug::onMonitorInterrupt>(this, core);
-        own.monitors = std::make_unique<MonitorRegisterBlock>(state, *monitor, hasLock);
+        own.monitors = std::make_unique<MonitorRegisterBlock>(state, *monitor, peripheralIdBy("PMUPIDR"), hasLock);
     }
     if (StatisticalProfilerUnit *const profiler = state.find<StatisticalProfilerUnit>()) {
         kq::connectPorts(profiler->recordWritten, own.ports.sampleWritten);

@@ -300,6 +300,26 @@ TEST(DebugBus, ShowsActivityMonitorsWhereThePlatformWantsThem)
     EXPECT_EQ(controller.read(instructions), count);
 }
 
+// Cross triggers and performance monitors say what they are as their core does, unless a parameter says otherwise.
+TEST(DebugBus, IdentifiesTheUnitsOfACore)
+{
+    constexpr std::uint64_t registers = 0x10000, triggers = 0x20000, monitors = 0x30000, other = 0x4002BBD0C;
+    const auto identificationOf = [](BusDebugger &debugger, std::uint64_t unit) {
+        std::uint64_t value = std::uint64_t{debugger.read(unit + 0xFD0)} << 32;
+        for (unsigned byte = 0; byte < 4; ++byte)
+            value |= std::uint64_t{debugger.read(unit + 0xFE0 + 4 * byte)} << 8 * byte;
+        return value;
+    };
+    host::Machine usual("QOR_Sarnv8-A_MP", {}), changed("QOR_Sarnv8-A_MP", {{"CTIPIDR", std::to_string(other)}, {"PMUPIDR", std::to_string(other)}});
+    BusDebugger ofUsual(usual), ofChanged(changed);
+    const std::uint64_t own = identificationOf(ofUsual, registers);
+    EXPECT_NE(own, 0u);
+    for (const std::uint64_t unit : {triggers, monitors}) {
+        EXPECT_EQ(identificationOf(ofUsual, unit), own) << std::hex << unit;
+        EXPECT_EQ(identificationOf(ofChanged, unit), other) << std::hex << unit;
+    }
+}
+
 TEST(DebugBus, DebuggersAskForPowerByTheTable)
 {
     constexpr const char *parameter = "user_defined_rom_table_debug_power_config";

@@ -40,6 +40,7 @@ bool hasCounter(const Block &block, unsigned number) { return number < block.cor
 template <unsigned index, unsigned shift>
 constexpr auto commonEvents = [](Block &block, const qx::RegisterAccess &) { return block.monitor.readCommonEvents(index) >> shift & 0xFFFFFFFF; };
 
+constexpr auto peripheralByte = [](Block &block, const qx::RegisterAccess &access) { return block.peripheralId >> 8 * access.index & 0xFF; };
 constexpr auto componentByte = [](Block &, const qx::RegisterAccess &access) -> std::uint64_t { return 0xB105900D >> 8 * access.index & 0xFF; };
 
 constexpr auto configuration = [](Block &block, const qx::RegisterAccess &access) -> std::uint64_t {
@@ -100,15 +101,18 @@ constexpr qx::FrameRow<Block> rows[] = {
     {0xFBC, "PMDEVARCH", constant<0x47702A16>, nullptr},
     {0xFC8, "PMDEVID", [](Block &block, const qx::RegisterAccess &) -> std::uint64_t { return samples(block, 0); }, nullptr},
     {0xFCC, "PMDEVTYPE", constant<0x16>, nullptr},
+    {0xFD0, "PMPIDR#", peripheralByte, nullptr, {.count = 4, .first = 4}},
+    {0xFE0, "PMPIDR#", peripheralByte, nullptr, {.count = 4}},
     {0xFF0, "PMCIDR#", componentByte, nullptr, {.count = 4}},
 };
 
 }
 
-MonitorRegisterBlock::MonitorRegisterBlock(CoreStateRuvel &core, PerformanceMonitors &monitor, bool hasSoftwareLock)
+MonitorRegisterBlock::MonitorRegisterBlock(CoreStateRuvel &core, PerformanceMonitors &monitor, std::uint64_t peripheralId, bool hasSoftwareLock)
     : core(core)
     , monitor(monitor)
     , debug(*core.debugBackend)
+    , peripheralId(peripheralId)
     , lock(hasSoftwareLock)
     , frame(*this, rows, this)
 {

@@ -13,7 +13,7 @@ class V8DebugBackend;
 // snapshot of all counters.
 class MonitorRegisterBlock final : public DebugWindow, private qx::FrameObserver {
 public:
-    MonitorRegisterBlock(CoreStateRuvel &core, PerformanceMonitors &monitor, bool hasSoftwareLock);
+    MonitorRegisterBlock(CoreStateRuvel &core, PerformanceMonitors &monitor, std::uint64_t peripheralId, bool hasSoftwareLock);
 
     bool read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &access) override;
     bool write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const qx::RegisterAccess &access) override;
@@ -23,6 +23,7 @@ public:
     CoreStateRuvel &core;
     PerformanceMonitors &monitor;
     V8DebugBackend &debug;
+    const std::uint64_t peripheralId;
 
     // --- For the rows of the table
     using Access = qx::RegisterAccess;
