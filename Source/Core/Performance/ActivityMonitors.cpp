@@ -10,7 +10,6 @@
 namespace {
 
 constexpr std::uint32_t instructions = 0x08, cycles = 0x11, constantCycles = 0x4004, memoryStalls = 0x4005;
-constexpr std::uint32_t haltsWithCore = 1 << 10;
 constexpr std::uint32_t hidesAuxiliary = 1 << 17; // from all but the highest level
 
 class UserAccess final : public SystemRegisterAccessControl {
@@ -50,12 +49,20 @@ ActivityMonitors::ActivityMonitors(CoreStateRuvel &core)
     constexpr std::uint32_t architected[counterCount] = {cycles, constantCycles, instructions, memoryStalls};
     for (std::uint32_t index = 0; index < counterCount; ++index)
         counters[Architected][index].number = architected[index];
+    sleep.setValue.addBehaviour<&ActivityMonitors::coreSleeps>(this);
+    kq::connectPorts(core.ports.standbyWfi, sleep);
+    kq::connectPorts(core.ports.standbyWfe, sleep);
+    stop.setValue.addBehaviour<&ActivityMonitors::coreStops>(this);
+    kq::connectPorts(core.ports.inReset, stop);
 }
 
 void ActivityMonitors::reset(bool powerOn)
 {
-    coreHalted(false);
+    hold(false);
     const ActivityMonitorFeatures &features = core.features.activityMonitors;
+    for (std::uint32_t index = 0; index < mostAuxiliary; ++index)
+        if (features.fixedEvents[index])
+            choose(counters[Auxiliary][index], features.fixedEvents[index]);
     if (features.resets == ActivityMonitorFeatures::Never || (!powerOn && features.resets != ActivityMonitorFeatures::Always))
         return;
     control = 0;
@@ -65,7 +72,8 @@ void ActivityMonitors::reset(bool powerOn)
         for (Counter &counter : group)
             counter.value = counter.offset = 0;
     for (std::uint32_t index = 0; index < mostAuxiliary; ++index)
-        choose(counters[Auxiliary][index], features.fixedEvents[index]);
+        if (!features.fixedEvents[index])
+            choose(counters[Auxiliary][index], 0);
 }
 
 void ActivityMonitors::serialize(cp::SerializationInterface &serializer)
@@ -76,6 +84,8 @@ void ActivityMonitors::serialize(cp::SerializationInterface &serializer)
     serializer.field("amcntenset1_el0", &enabled[Auxiliary]);
     serializer.field("amuserenr_el0", &isUserAllowed);
     serializer.field("is_held", &isHeld);
+    if (serializer.has("is_asleep"))
+        serializer.field("is_asleep", &isAsleep);
     for (const Group group : {Architected, Auxiliary}) {
         const char *const name = group == Architected ? "counters" : "auxiliary_counters";
         serializer.start_array(name, nullptr);
@@ -170,7 +180,7 @@ void ActivityMonitors::writeCounter(std::uint64_t value, std::uint32_t group, st
 
 bool ActivityMonitors::isCounting(std::uint32_t group, std::uint32_t index) const
 {
-    return hasBit(enabled[group], index) && !isHeld;
+    return hasBit(enabled[group], index) && !isHeld && !(isAsleep && group == Architected && index == constantCounter);
 }
 
 void ActivityMonitors::enable(std::uint64_t set, std::uint32_t group)
@@ -183,9 +193,22 @@ void ActivityMonitors::enable(std::uint64_t set, std::uint32_t group)
         writeCounter(values[index], group, index);
 }
 
-void ActivityMonitors::coreHalted(bool isHalted)
+void ActivityMonitors::coreSleeps(kq::Signal::State level)
 {
-    const bool isToBeHeld = isHalted && control & haltsWithCore;
+    const std::uint64_t value = valueOf(Architected, constantCounter);
+    isAsleep = level == kq::Signal::Set;
+    writeCounter(value, Architected, constantCounter);
+}
+
+// A reset lets the core count its instructions from 0.
+void ActivityMonitors::coreStops(kq::Signal::State level)
+{
+    if (level == kq::Signal::Set)
+        hold(true);
+}
+
+void ActivityMonitors::hold(bool isToBeHeld)
+{
     if (isToBeHeld == isHeld)
         return;
     const std::array<std::uint32_t, 2> counting = enabled;

@@ -2,6 +2,7 @@
 
 #include "Core/CoreUnit.h"
 #include "Core/SystemRegisters/AccessControl.h"
+#include "Framework/Signal.h"
 
 #include <array>
 #include <cstdint>
@@ -25,7 +26,7 @@ public:
     void serialize(cp::SerializationInterface &serializer) override;
 
     // Debug state has begun or ended, in which software can have the counters stand still.
-    void coreHalted(bool isHalted);
+    void coreHalted(bool isHalted) { hold(isHalted && control & haltsWithCore); }
 
     // --- Registers. Sets of counters have a bit for each.
     std::uint32_t readControl() { return control; }
@@ -58,7 +59,13 @@ private:
         std::uint64_t offset = 0; // that guests see less
     };
 
+    static constexpr std::uint32_t constantCounter = 1, haltsWithCore = 1 << 10; // AMCR
+
     std::uint32_t sizeOf(std::uint32_t group) const;
+    void hold(bool isToBeHeld);
+    void coreStops(kq::Signal::State level);
+    // Beside cycles, ticks tell software how fast the core runs: like these, they end when it sleeps.
+    void coreSleeps(kq::Signal::State level);
     bool isCounting(std::uint32_t group, std::uint32_t index) const;
     void enable(std::uint64_t set, std::uint32_t group);
     void choose(Counter &counter, std::uint32_t number);
@@ -72,4 +79,6 @@ private:
     std::uint32_t control = 0;
     bool isUserAllowed = false;
     bool isHeld = false; // with the halted core
+    bool isAsleep = false;
+    kq::Signal sleep, stop;
 };
