@@ -221,6 +221,30 @@ TEST(StatisticalProfiling, IsCountedByKindBeforeFilters)
     EXPECT_GT(counts[2], counts[0] / 4);
 }
 
+// Of user code alone. System calls only interrupt the interval between two samples, or programs that call more often than that had none.
+TEST(StatisticalProfiling, SamplesProgramsThatCallTheirKernelOften)
+{
+    ProfiledProgram program(0x1000, 0);
+    program.set(pmscr, 1);
+    program.isb();
+    program.goToEL0();
+    const auto loop = program.here();
+    for (unsigned i = 0; i < 100; ++i)
+        program.addConstant(3, 3, 1);
+    program.svc(0);
+    program.branch(loop);
+    program.at(vectorsEL1 + fromLowerLevel);
+    program.eret();
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-5", "1"}});
+    program.loadInto(machine);
+    unsigned samples = 0;
+    kq::Signal written;
+    written.setValue.addBehaviour<countPulse>(&samples);
+    kq::connectPorts(machine.getModel().findPort("pmbwrite", 0), written);
+    machine.run(1'000'000);
+    EXPECT_NEAR(samples, 1'000'000 / 0x1000, 10);
+}
+
 TEST(StatisticalProfiling, TracesShowWhatMayBeSampled)
 {
     ProfiledProgram program(0x100, 0);

@@ -8,6 +8,7 @@
 #include "Memory/VMSA/VMSA.h"
 
 #include <algorithm>
+#include <utility>
 
 // --- The interval
 
@@ -33,6 +34,13 @@ void SamplingInterval::restart()
 {
     step();
     reload();
+}
+
+void SamplingInterval::resume(std::uint32_t newCount, std::uint32_t newRandomCount)
+{
+    count = newCount;
+    randomCount = newRandomCount;
+    inRandomPhase = randomCount != 0;
 }
 
 std::uint64_t SamplingInterval::left() const
@@ -112,7 +120,8 @@ void ProfilingSampler::stop()
 {
     if (!isRunning)
         return;
-    passInstructions();
+    if (!isSampling) // else the sampled instruction does so, whose time has been taken
+        passInstructions();
     isRunning = due = false;
     core.setStopsAnywhere(false);
     if (core.traces->observer == &latestBranch)
@@ -171,7 +180,9 @@ void ProfilingSampler::waitForSample()
         core.traces->observer = isNear ? &latestBranch : nullptr;
     if (!isNear)
         latestBranch.target.reset();
-    if (due || isNear)
+    if (due) // only the run loop samples
+        core.runFlags |= RunFlag::LeaveTranslatedCode;
+    else if (isNear)
         core.runFlags |= RunFlag::LookOnce;
     if (!due)
         core.scheduler->pauseAfter(isNear ? left : awaited);
@@ -183,6 +194,7 @@ void ProfilingSampler::begin()
     isSampling = interval.left() == 0;
     if (!isSampling)
         return;
+    interval.take();
     client.sampleStarted();
     record = {};
     isSelected = true;
@@ -203,7 +215,7 @@ void ProfilingSampler::begin()
 void ProfilingSampler::end()
 {
     due = false;
-    if (!isSampling)
+    if (!std::exchange(isSampling, false))
         return look();
     core.traces->observer = nullptr;
     if (record.kind != SampleRecord::Branch && refills != core.events[CountedEvent::DataCacheRefill])
@@ -212,7 +224,6 @@ void ProfilingSampler::end()
     core.events.add(CountedEvent::SamplePopulation);
     record.latency = core.instructionCount - seen;
     seen = core.instructionCount;
-    interval.take();
     client.sampleFinished(record, isSelected);
     if (isRunning)
         waitForSample();

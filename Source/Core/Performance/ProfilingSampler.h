@@ -24,6 +24,8 @@ public:
     void set(std::uint32_t newInterval, bool withRandom);
     // Begins a new one.
     void restart();
+    // Goes on with one that was interrupted, where these counts stood.
+    void resume(std::uint32_t newCount, std::uint32_t newRandomCount);
     // Instructions until then, without the sampled one. They pass in one or more steps, of at most that number.
     std::uint64_t left() const;
     void pass(std::uint64_t instructions);

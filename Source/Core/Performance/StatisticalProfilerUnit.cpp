@@ -15,6 +15,8 @@ namespace {
 
 // PMSCR_EL1 and PMSCR_EL2
 constexpr unsigned profileEL0 = 0, profileLevel = 1, withContext = 3, withPhysicalAddresses = 4, withTimestamp = 5, withPhysicalTime = 6;
+// PMSICR, which has the lower half of it for the interval's count
+constexpr unsigned randomCount = 56;
 // PMSFCR
 constexpr unsigned filterEvents = 0, filterType = 1, filterLatency = 2, filterExcluded = 3, ofBranches = 16, ofLoads = 17, ofStores = 18;
 // PMBLIMITR
@@ -202,7 +204,11 @@ void StatisticalProfilerUnit::startSampling()
     constexpr std::uint32_t isRandom = 1, intervalBits = 0xFFFFFF00;
     sampler.interval.set(static_cast<std::uint32_t>(registers[PMSIRR]) & intervalBits, registers[PMSIRR] & isRandom);
     isSampling = true;
-    sampler.interval.restart();
+    // A system call only interrupts the interval, and so does a kernel that keeps the count for its next turn.
+    if (const std::uint64_t left = registers[PMSICR])
+        sampler.interval.resume(static_cast<std::uint32_t>(left), static_cast<std::uint32_t>(left >> randomCount));
+    else
+        sampler.interval.restart();
     sampler.start();
     if (!hasRoom())
         stopForService(bufferFull);
@@ -210,7 +216,6 @@ void StatisticalProfilerUnit::startSampling()
 
 void StatisticalProfilerUnit::stopSampling()
 {
-    constexpr unsigned randomCount = 56;
     isSampling = false;
     sampler.stop();
     update(PMSICR, sampler.interval.getCount() | std::uint64_t{sampler.interval.getRandomCount()} << randomCount);
