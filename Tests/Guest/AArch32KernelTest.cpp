@@ -356,7 +356,6 @@ TEST(AArch32Kernel, RunsBelowFirmwareOfAArch64)
 
         GuestProgram firmware;
         firmware.set(scrEL3, configuration);
-        firmware.set(sctlrEL1, 0xC50838); // what a reset into AArch32 would leave there
         firmware.set(elrEL3, start);
         firmware.set(spsrEL3, Kernel::Supervisor | 0x1C0);
         firmware.eret();

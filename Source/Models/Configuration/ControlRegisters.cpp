@@ -60,8 +60,9 @@ void configureControlRegisters(const kq::ParameterMap &parameters, const CoreMem
         registers.sctlrEL1.value = (registers.sctlrEL1.value & ~std::uint64_t{0x180}) | bit(5);
     }
     // A hypervisor saves and restores registers of its AArch32 guests by their AArch64 names: bits that only AArch32 gives a
-    // meaning are V, UWXN, TRE, AFE and TE of SCTLR, and the lower ones of the vector base.
+    // meaning are V, UWXN, TRE, AFE and TE of SCTLR, and the lower ones of the vector base. Such a guest finds them clear.
     if (features.max32BitEL >= 1) {
+        registers.sctlrEL1.value &= ~(bit(20) | bits(29, 28));
         registers.sctlrEL1.writable |= bit(13) | bit(20) | bits(30, 28);
         registers.vbarEL1.writable |= bits(10, 5);
     }
@@ -100,6 +101,11 @@ void configureControlRegisters(const kq::ParameterMap &parameters, const CoreMem
         registers.scr.writable |= bit(6);
     if (features.max32BitEL >= 2)
         registers.vbarEL2.writable |= bits(10, 5);
+    if (!features.hasFloatingPoint()) // it always is trapped
+        for (const auto &[reg, traps] : {std::pair{&registers.cptrEL2, bit(10) | (features.max32BitEL >= 2 ? bit(11) | bit(15) : 0)}, {&registers.cptrEL3, bit(10)}}) {
+            reg->value |= traps;
+            reg->writable &= ~traps;
+        }
 }
 
 void markUnknownAtReset(UnknownBits &unknownBits, CoreFeatures &features)
