@@ -517,6 +517,24 @@ TEST(AArch32, ReservedItStatesAreNone)
     }
 }
 
+// What the saved status has of an IT block is the type of a branch in AArch64.
+TEST(AArch32, GoesOnInAnItBlockBehindASystemCall)
+{
+    AArch32Program program(AArch32Program::T32);
+    program.halfwords({0x2000, 0xBF07}); // movs r0, #0; ittee eq
+    program.halfwords({0x3001, 0xDF01}); // addeq r0, #1; svceq #1
+    program.halfwords({0x3010, 0x3010}); // addne r0, #16, twice
+    program.call();
+    program.at(vectorsEL1 + 0x600);
+    program.mrs(7, esrEL1);
+    program.extract(7, 7, 0, 1);
+    program.branchIfZero(7, program.here() + 8);
+    program.eret();
+    program.addConstant(5, 0, 0);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-5", "1"}}), "1");
+}
+
 TEST(AArch32, ItBlocksCanBeLimited)
 {
     constexpr std::uint64_t disabled = 1 << 7, undefined = 0;

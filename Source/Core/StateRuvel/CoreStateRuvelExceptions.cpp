@@ -360,7 +360,7 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
     std::uint32_t saved = getPstateAsSpsr();
     if (preferredReturn != pc)
         saved &= ~softwareStep; // the instruction is complete
-    if (kind == ExceptionKind::Synchronous && features.branchTargetChecks && !features.reports.keepsBranchType && !leavesBranchType(syndrome >> 26))
+    if (kind == ExceptionKind::Synchronous && aarch64 && features.branchTargetChecks && !features.reports.keepsBranchType && !leavesBranchType(syndrome >> 26))
         saved &= ~(3u << 10);
     const std::uint64_t hypervisor = hcr.applied;
     // A guest hypervisor at EL1 is to believe that it runs at EL2.
