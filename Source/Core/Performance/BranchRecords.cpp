@@ -29,6 +29,8 @@ constexpr std::uint64_t informationBits = 0x7FFF00003FE3;
 constexpr std::uint64_t cyclesAreUnknown = std::uint64_t{1} << 46;
 constexpr std::uint32_t bankSize = 32;
 
+constexpr unsigned lateNumber = 57; // beside those of lateRegister
+
 // What trace tools learn of: the newest record of the bank, and the oldest.
 enum Update : std::uint32_t { Function, Timestamp, Newest, Oldest = Newest + 3 };
 
@@ -66,6 +68,12 @@ BranchRecords::BranchRecords(CoreStateRuvel &core)
     , updates(core, 0x130, {"BRBFCR_EL1", "BRBTS_EL1", "BRBINF0_EL1", "BRBSRC0_EL1", "BRBTGT0_EL1",
                              nameOfOldest("BRBINF", size), nameOfOldest("BRBSRC", size), nameOfOldest("BRBTGT", size)})
 {
+    core.lateRegisters.define(lateNumber, [this] {
+        settings = written;
+        contextChanged();
+        if (monitor)
+            monitor->contextChanged(); // it may have to see overflows in time
+    });
 }
 
 // From version 1.1 on a warm reset only stops the recording.
@@ -73,10 +81,11 @@ void BranchRecords::reset(bool powerOn)
 {
     monitor = core.find<PerformanceMonitors>();
     const bool isKept = !powerOn && core.features.branchRecordBufferLevel == 2;
-    for (std::uint64_t &control : controls)
+    for (std::uint64_t &control : settings.controls)
         control = isKept ? control & ~(bit(recordEL0) | bit(recordLevel)) : 0;
     if (!isKept)
-        function = 0;
+        settings.function = 0;
+    written = settings;
     timestamp = 0;
     contextChanged();
 }
@@ -84,9 +93,9 @@ void BranchRecords::reset(bool powerOn)
 void BranchRecords::serialize(cp::SerializationInterface &serializer)
 {
     serializer.start_object("branch_records");
-    serializer.field("brbcr_el1", &controls[1]);
-    serializer.field("brbcr_el2", &controls[2]);
-    serializer.field("brbfcr_el1", &function);
+    serializer.field("brbcr_el1", &settings.controls[1]);
+    serializer.field("brbcr_el2", &settings.controls[2]);
+    serializer.field("brbfcr_el1", &settings.function);
     serializer.field("brbts_el1", &timestamp);
     serializer.field("brbinfinj_el1", &injectedInformation);
     serializer.field("brbsrcinj_el1", &injectedSource);
@@ -103,6 +112,15 @@ void BranchRecords::serialize(cp::SerializationInterface &serializer)
     serializer.field("is_prohibited", &isProhibited);
     serializer.field("records_branches", &core.recordsBranches);
     serializer.end_object("branch_records");
+    if (!serializer.is_saving())
+        written = settings;
+    if (serializer.has("written")) {
+        serializer.start_object("written");
+        serializer.field("brbcr_el1", &written.controls[1]);
+        serializer.field("brbcr_el2", &written.controls[2]);
+        serializer.field("brbfcr_el1", &written.function);
+        serializer.end_object("written");
+    }
     core.mayRecordBranches |= core.recordsBranches; // asked when code is translated
 }
 
@@ -116,20 +134,20 @@ void BranchRecords::contextChanged()
     const bool isAllowed = allowed >= 2 || (allowed == 1 && core.nonSecure);
     const bool inMonitor = core.features.branchRecordBufferLevel == 2 && hasBit(permissions, 38) != hasBit(permissions, 37);
     const bool underHost = core.isEL2Enabled() && core.isTgeSet();
-    const bool isWanted = level == 0   ? hasBit(controls[underHost ? 2 : 1], recordEL0)
+    const bool isWanted = level == 0   ? hasBit(settings.controls[underHost ? 2 : 1], recordEL0)
                           : level == 3 ? inMonitor
-                                       : hasBit(controls[level], recordLevel);
+                                       : hasBit(settings.controls[level], recordLevel);
     isProhibited = core.isHalted || !isWanted || (level != 3 && !isAllowed);
 
-    const bool counts = hasBit(controls[1], countCycles) && (!core.features.hasEL2 || hasBit(controls[2], countCycles)) && !isProhibited;
+    const bool counts = hasBit(settings.controls[1], countCycles) && (!core.features.hasEL2 || hasBit(settings.controls[2], countCycles)) && !isProhibited;
     if (counts && !countsCycles)
         cyclesUnknown = true;
     countsCycles = counts;
 
     const auto hasOverflowed = [this](bool isHypervisor) { return stopsAtOverflow(isHypervisor) && monitor->hasOverflowed(isHypervisor); };
-    if (!isProhibited && !hasBit(function, paused) && (hasOverflowed(false) || hasOverflowed(true)))
+    if (!isProhibited && !hasBit(settings.function, paused) && (hasOverflowed(false) || hasOverflowed(true)))
         pause();
-    core.recordsBranches = !isProhibited && !hasBit(function, paused);
+    core.recordsBranches = !isProhibited && !hasBit(settings.function, paused);
     if (core.recordsBranches && !std::exchange(core.mayRecordBranches, true))
         core.requestCodeCacheFlush();
 }
@@ -137,15 +155,15 @@ void BranchRecords::contextChanged()
 bool BranchRecords::isRecordable(Type type) const
 {
     constexpr std::uint8_t filters[] = {17, 18, 21, 20, 0, 19, 0, 0, 22}; // bits of BRBFCR_EL1
-    return !isProhibited && !hasBit(function, paused) && hasBit(function, refuses) != hasBit(function, filters[type]);
+    return !isProhibited && !hasBit(settings.function, paused) && hasBit(settings.function, refuses) != hasBit(settings.function, filters[type]);
 }
 
 bool BranchRecords::isExceptionRecordable(Type type) const
 {
     const std::uint32_t level = core.exceptionLevel;
-    if (core.isHalted || hasBit(function, paused))
+    if (core.isHalted || hasBit(settings.function, paused))
         return false;
-    return level == 3 ? !isProhibited : hasBit(controls[level == 2 ? 2 : 1], type == ExceptionReturn ? recordReturns : recordExceptions);
+    return level == 3 ? !isProhibited : hasBit(settings.controls[level == 2 ? 2 : 1], type == ExceptionReturn ? recordReturns : recordExceptions);
 }
 
 void BranchRecords::branchTaken(std::uint64_t from, std::uint64_t to, std::uint32_t kind)
@@ -244,10 +262,10 @@ std::uint64_t BranchRecords::takeCycleCount()
 void BranchRecords::add(Type type, Valid valid, std::uint64_t from, std::uint64_t to)
 {
     const std::uint64_t level = valid & TargetOnly ? core.exceptionLevel : 0, isTransactional = valid & SourceOnly && core.transactionDepth;
-    const std::uint64_t followsFailure = hasBit(function, lastFailed);
+    const std::uint64_t followsFailure = hasBit(settings.function, lastFailed);
     if (followsFailure) {
-        function &= ~bit(lastFailed);
-        updates.report(Function, function);
+        changeFunction(bit(lastFailed), false);
+        updates.report(Function, settings.function);
     }
     insert({takeCycleCount() | followsFailure << behindFailure | isTransactional << inTransaction | std::uint64_t{type} << 8 | level << 6 | valid,
             valid & SourceOnly ? from : 0, valid & TargetOnly ? to : 0});
@@ -273,17 +291,17 @@ void BranchRecords::insert(const Record &record)
 
 bool BranchRecords::stopsAtOverflow(bool isHypervisor) const
 {
-    return hasBit(controls[isHypervisor ? 2 : 1], freezeOnOverflow);
+    return hasBit(settings.controls[isHypervisor ? 2 : 1], freezeOnOverflow);
 }
 
 void BranchRecords::pause()
 {
-    function |= bit(paused);
+    changeFunction(bit(paused), true);
     constexpr unsigned source = 5;
-    const std::uint64_t chosen = core.features.hasEL2 && (controls[2] >> source & 3) ? controls[2] >> source & 3 : controls[1] >> source & 3;
+    const std::uint64_t chosen = core.features.hasEL2 && (settings.controls[2] >> source & 3) ? settings.controls[2] >> source & 3 : settings.controls[1] >> source & 3;
     TimerComponent &timer = *core.timer;
     timestamp = timer.getSystemCount() - (chosen == 1 ? timer.getCNTVOFF() : chosen == 2 ? timer.physicalOffset : 0);
-    updates.report(Function, function);
+    updates.report(Function, settings.function);
     updates.report(Timestamp, timestamp);
 }
 
@@ -291,24 +309,26 @@ void BranchRecords::transactionFailed()
 {
     if (isProhibited)
         return;
-    function |= bit(lastFailed);
-    updates.report(Function, function);
+    changeFunction(bit(lastFailed), true);
+    updates.report(Function, settings.function);
 }
 
 // --- Registers
 
 void BranchRecords::setControl(std::uint64_t value, std::uint32_t level)
 {
-    controls[level] = value & (controlBits | (monitor ? bit(freezeOnOverflow) : 0));
-    contextChanged();
-    if (monitor)
-        monitor->contextChanged(); // it may have to see overflows in time
+    core.lateRegisters.write(lateNumber, [&] { written.controls[level] = value & (controlBits | (monitor ? bit(freezeOnOverflow) : 0)); });
 }
 
 void BranchRecords::setFunction(std::uint64_t value)
 {
-    function = value & (functionBits | (core.transactions ? bit(lastFailed) : 0));
-    contextChanged();
+    core.lateRegisters.write(lateNumber, [&] { written.function = value & (functionBits | (core.transactions ? bit(lastFailed) : 0)); });
+}
+
+void BranchRecords::changeFunction(std::uint64_t flag, bool isSet)
+{
+    for (Settings *const each : {&settings, &written})
+        each->function = isSet ? each->function | flag : each->function & ~flag;
 }
 
 void BranchRecords::setInjectedInformation(std::uint64_t value)
@@ -318,7 +338,7 @@ void BranchRecords::setInjectedInformation(std::uint64_t value)
 
 const BranchRecords::Record *BranchRecords::find(std::uint32_t index) const
 {
-    const std::uint32_t age = index + bankSize * (function >> bank & 3);
+    const std::uint32_t age = index + bankSize * (settings.function >> bank & 3);
     return age < size ? &records[(next + size - 1 - age) % size] : nullptr;
 }
 

@@ -38,9 +38,9 @@ public:
 
     // --- Registers
     std::uint64_t identification() const { return 0x5000 | size; }
-    std::uint64_t getControl(std::uint32_t level) const { return controls[level]; }
+    std::uint64_t getControl(std::uint32_t level) const { return written.controls[level]; }
     void setControl(std::uint64_t value, std::uint32_t level);
-    std::uint64_t getFunction() const { return function; }
+    std::uint64_t getFunction() const { return written.function; }
     void setFunction(std::uint64_t value);
     std::uint64_t timestamp = 0;
     std::uint64_t getInjectedInformation() const { return injectedInformation; }
@@ -76,6 +76,7 @@ private:
     std::uint64_t takeCycleCount();
     const Record *find(std::uint32_t index) const;
     void pause();
+    void changeFunction(std::uint64_t flag, bool isSet); // by the unit itself
 
     CoreStateRuvel &core;
     PerformanceMonitors *monitor = nullptr;
@@ -83,8 +84,11 @@ private:
     const RegisterUpdates updates;
     std::array<Record, 64> records;
     std::uint32_t next = 0; // to be written
-    std::array<std::uint64_t, 3> controls{}; // BRBCR_EL1 and BRBCR_EL2, by level
-    std::uint64_t function = 0; // BRBFCR_EL1
+    struct Settings {
+        std::array<std::uint64_t, 3> controls{}; // BRBCR_EL1 and BRBCR_EL2, by level
+        std::uint64_t function = 0;              // BRBFCR_EL1
+    };
+    Settings settings, written; // by software, which may count late
     std::uint64_t injectedInformation = 0;
     std::uint64_t cyclesSeen = 0;
     bool countsCycles = false, cyclesUnknown = true;

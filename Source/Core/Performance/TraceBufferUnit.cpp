@@ -98,8 +98,9 @@ void TraceBufferUnit::publishTraceSources(kq::ComponentTrace &traceRegistry)
 void TraceBufferUnit::reset(bool powerOn)
 {
     if (powerOn) {
+        const std::uint64_t unknown = core.features.scrambleUnknownsAtReset ? core.features.registerResetData : 0;
         for (unsigned index = 0; index < RegisterCount; ++index)
-            update(static_cast<Register>(index), 0);
+            update(static_cast<Register>(index), unknown & writableBits(static_cast<Register>(index)));
     }
     update(TRBLIMITR, registers[TRBLIMITR] & ~bit(isEnabled));
     contextChanged();
@@ -302,11 +303,16 @@ void TraceBufferUnit::update(Register index, std::uint64_t value)
     updates.report(index, value);
 }
 
-void TraceBufferUnit::write(std::uint64_t value, Register index)
+std::uint64_t TraceBufferUnit::writableBits(Register index) const
 {
     const std::uint64_t writable[RegisterCount] = {limitMask | 0x3F, ~std::uint64_t{0}, limitMask, 0xFC76FFFF, 0x3FF, 0xFFFFFFFF};
+    return writable[index];
+}
+
+void TraceBufferUnit::write(std::uint64_t value, Register index)
+{
     core.lateRegisters.write(lateRegister::TraceBuffer, [&] {
-        registers[index] = mergeBits(registers[index], value, writable[index]);
+        registers[index] = mergeBits(registers[index], value, writableBits(index));
         updates.softwareWrote(index);
     });
 }

@@ -52,6 +52,7 @@ public:
     kq::Signal &getTriggerPort() override { return trigger; }
 
 private:
+    std::uint64_t writableBits(Register index) const;
     void update(Register index, std::uint64_t value); // by the unit itself
 
     enum State : std::uint32_t { Disabled, Stopped, Collecting };
