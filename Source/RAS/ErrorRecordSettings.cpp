@@ -116,6 +116,7 @@ std::string featureText(const kq::ParameterMap &parameters, const Warnings &warn
 void readFeatures(ErrorRecordSettings &settings, const kq::ParameterMap &parameters, bool injectsFaults, const Warnings &warn)
 {
     const std::string text = featureText(parameters, warn);
+    settings.injectsAnyway = text.empty() && injectsFaults;
     if (text.empty())
         return;
     // Some products have more text behind the value.
@@ -244,7 +245,7 @@ std::uint64_t ErrorRecordSettings::featuresOf(const JSONValue &object)
 
 bool ErrorRecordSettings::injectsFaults() const
 {
-    return std::ranges::any_of(records, [](const Record &record) { return feature::injection.of(record.features) != 0; });
+    return std::ranges::any_of(records, [this](const Record &record) { return injectsAnyway || feature::injection.of(record.features) != 0; });
 }
 
 ErrorRecordSettings ErrorRecordSettings::read(const kq::ParameterMap &parameters, const std::string &instance, bool isVersion1_1, bool injectsFaults, const Warn &warn)

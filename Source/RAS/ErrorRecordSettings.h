@@ -26,6 +26,7 @@ struct ErrorRecordSettings {
 
     std::vector<Record> records;
     bool isVersion1_1 = false;
+    bool injectsAnyway = false; // said without saying anything of the records
 
     bool injectsFaults() const;
     // ERR<n>FR from an object that names its fields

@@ -48,7 +48,7 @@ struct ProductRegister {
 
     const char *name, *description;
     SysRegEncoding encoding;
-    std::array<registerTable::Rule *, 4> access;
+    std::array<registerTable::Rule *, 5> access;
     std::int8_t gate = -1;
     std::uint64_t mask = 0, reset = 0;
     Write write = Replace;

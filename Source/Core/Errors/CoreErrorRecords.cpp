@@ -32,8 +32,9 @@ enum Injection : std::uint64_t {
 
 // What a reset gives values to, as trace tools see it among the registers that change by themselves, which have lower numbers.
 constexpr std::uint32_t firstNumber = 0x120;
-enum : std::uint32_t { ERXSTATUS = 2, ERXADDR, ERXMISC0, ERXMISC3 }; // of these
-constexpr const char *registersOfRecord[] = {"ERXFR_EL1", "ERXCTLR_EL1", "ERXSTATUS_EL1", "ERXADDR_EL1", "ERXMISC0_EL1", "ERXMISC3_EL1", "ERXPFGCDN_EL1", "ERXPFGCTL_EL1"};
+enum : std::uint32_t { ERXSTATUS = 2, ERXADDR, ERXMISC0, ERXMISC3, ERRSELR = 8 }; // of these
+constexpr const char *registersOfRecord[] = {"ERXFR_EL1", "ERXCTLR_EL1", "ERXSTATUS_EL1", "ERXADDR_EL1", "ERXMISC0_EL1", "ERXMISC3_EL1", "ERXPFGCDN_EL1", "ERXPFGCTL_EL1",
+                                             "ERRSELR_EL1"};
 
 ErrorType typeOfInjection(std::uint64_t control)
 {
@@ -113,6 +114,7 @@ void CoreErrorRecords::reset(bool powerOn)
     resetRecords(false);
     isSelectionUnknown = false;
     selected = 0;
+    reportUpdate(ERRSELR, selected);
 }
 
 void CoreErrorRecords::resetWithCluster()

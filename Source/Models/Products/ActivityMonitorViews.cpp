@@ -13,13 +13,13 @@ using Monitor = ActivityMonitors;
 
 SystemRegisterAccessControl *forUser(const RegisterUnits &units) { return units.state.find<Monitor>()->userAccess.get(); }
 
-constexpr std::array<Rule *, 4> writable{forUser, tidcp, levels<0, 3>}, readOnly{forUser, tidcp, el0Read},
+constexpr std::array<Rule *, 5> writable{forUser, tidcp, levels<0, 3>}, readOnly{forUser, tidcp, el0Read},
     permission{el0ReadEl1Write, tidcp};
 
 constexpr struct {
     const char *name, *description;
     SysRegEncoding encoding;
-    const std::array<Rule *, 4> &access;
+    const std::array<Rule *, 5> &access;
     Create *create;
 } rows[] = {
     {"CPUAMCR_EL0", "CPU Activity Monitors Control Register", {3, 3, 15, 2, 0}, writable, unit<&Monitor::readControl, &Monitor::writeControl>},
@@ -40,7 +40,7 @@ void ProductRegisters::defineMonitorViews(const RegisterUnits &units)
     if (!product.get(&Product::renamesActivityMonitor) || !units.state.find<Monitor>())
         return;
     SystemRegisterAccessControl *const gate = addMonitorGate(gateBit);
-    const auto define = [&](const std::string &name, const char *description, SysRegEncoding encoding, const std::array<Rule *, 4> &rules, Create *create) {
+    const auto define = [&](const std::string &name, const char *description, SysRegEncoding encoding, const std::array<Rule *, 5> &rules, Create *create) {
         SystemRegisterAccessList access = accessList(units, rules);
         access.add(gate);
         units.registers.addRuvelRegister(name, description, encoding.key(), create(std::move(access), units));

@@ -258,7 +258,7 @@ void ProductRegisters::reset()
 // They close the gates after each reset.
 void ProductRegisters::defineAuxiliaryControl(const RegisterUnits &units)
 {
-    static constexpr auto row = [](const char *name, const char *description, SysRegEncoding encoding, std::array<Rule *, 4> access) {
+    static constexpr auto row = [](const char *name, const char *description, SysRegEncoding encoding, std::array<Rule *, 5> access) {
         return ProductRegister{.name = name, .description = description, .encoding = encoding, .access = access};
     };
     static constexpr ProductRegister ofEL1 = row("ACTLR_EL1", "Auxiliary Control EL1", {3, 0, 1, 0, 1}, {el1, tacr}),

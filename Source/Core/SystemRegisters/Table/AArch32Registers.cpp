@@ -281,7 +281,7 @@ constexpr Row64 registers64[] = {
 // Those of Hyp mode, which Secure software can't reach.
 constexpr Row32 hypRegisters32[] = {
     {"VPIDR", {0, 4, 0, 0}, {el2}, view<&State::vpidr, &State::vpidr>, hasEL1},
-    {"VMPIDR", {0, 4, 0, 5}, {el2}, view<&State::vmpidr, &State::vmpidr>, hasEL1},
+    {"VMPIDR", {0, 4, 0, 5}, {el2}, sameAs<SysRegEncoding{3, 4, 0, 0, 5}>, hasEL1},
     {"HSCTLR", {1, 4, 0, 0}, {el2}, view<&State::readHSCTLR, &State::writeHSCTLR>, hasHyp},
     {"HACTLR", {1, 4, 0, 1}, {el2}, sameAs<SysRegEncoding{3, 4, 1, 0, 1}>, hasHyp},
     {"HCR", {1, 4, 1, 0}, {el2}, view<&State::hcr, &State::writeHcrEl2>, hasHyp},
@@ -312,6 +312,11 @@ constexpr Row32 hactlr2[] = {
 
 constexpr Row32 traceFilterOfHyp[] = {
     {"HTRFCR", {1, 4, 2, 1}, {el2, toEL3<&State::mdcrEL3, 19>}, sameAs<SysRegEncoding{3, 4, 1, 2, 1}>, hasHyp},
+};
+
+constexpr Row32 errorsOfGuests[] = {
+    {"VDISR", {12, 4, 1, 1}, {el2}, sameAs<SysRegEncoding{3, 4, 12, 1, 1}>, hasHyp},
+    {"VDFSR", {5, 4, 2, 3}, {el2}, sameAs<SysRegEncoding{3, 4, 5, 2, 3}>, hasHyp},
 };
 
 constexpr Row64 hypRegisters64[] = {
@@ -408,8 +413,6 @@ constexpr Alias aliases[] = {
     {"ERXMISC6", {5, 0, 5, 6}, {3, 0, 5, 5, 3}},
     {"ERXMISC7", {5, 0, 5, 7}, {3, 0, 5, 5, 3}, nullptr, 32},
     {"DISR", {12, 0, 1, 1}, {3, 0, 12, 1, 1}},
-    {"VDISR", {12, 4, 1, 1}, {3, 4, 12, 1, 1}},
-    {"VDFSR", {5, 4, 2, 3}, {3, 4, 5, 2, 3}},
 
     {"TRFCR", {1, 0, 2, 1}, {3, 0, 1, 2, 1}},
 
@@ -811,6 +814,8 @@ void defineAArch32Registers(const RegisterUnits &units)
             defineHyp(units, hactlr2);
         if (units.features.hasSelfHostedTraceExtension)
             defineHyp(units, traceFilterOfHyp);
+        if (units.features.hasRasExtension)
+            defineHyp(units, errorsOfGuests);
         if (units.state.timer) {
             defineHyp(units, hypTimerRegisters32);
             defineHyp(units, hypTimerRegisters64);

@@ -14,7 +14,7 @@ constexpr Row rows[] = {
     {"BRBFCR_EL1", "BRB function control register", {2, 1, 9, 0, 1}, {el1, fineDebugTrapWhenClear<60>, allowed}, unit<&Records::getFunction, &Records::setFunction>, nullptr, {}, true},
     {"BRBTS_EL1", "BRB timestamp register", {2, 1, 9, 0, 2}, {el1, fineDebugTrapWhenClear<61>, allowed}, unit<&Records::timestamp, &Records::timestamp>},
     {"BRBIDR0_EL1", "BRB ID0 register", {2, 1, 9, 2, 0}, {el1Read, fineDebugReadTrapWhenClear<59>, allowed}, unit<&Records::identification, nullptr>},
-    {"BRBCR_EL2", "BRB control register (EL2)", {2, 4, 9, 0, 0}, {el2, allowed}, unit<&Records::getControl, &Records::setControl, 2u>, hasEL2, {}, true},
+    {"BRBCR_EL2", "BRB control register (EL2)", {2, 4, 9, 0, 0}, {el2, allowed}, unit<&Records::getControl, &Records::setControl, 2u>, zeroWithoutEL2, {}, true},
     {"BRBINFINJ_EL1", "BRB information injection register", {2, 1, 9, 1, 0}, {el1, fineDebugTrapWhenClear<61>, allowed},
      unit<&Records::getInjectedInformation, &Records::setInjectedInformation>},
     {"BRBSRCINJ_EL1", "BRB source address injection register", {2, 1, 9, 1, 1}, {el1, fineDebugTrapWhenClear<61>, allowed}, unit<&Records::injectedSource, &Records::injectedSource>},

@@ -221,9 +221,8 @@ void defineCacheMaintenance(const RegisterUnits &units)
     for (auto &row : rows) {
         if (!row.exists)
             continue;
-        constexpr unsigned firstWithTags = 3;
         const bool isToUnification = row.operation.side == Instruction || row.operation.scope == ToUnification;
-        const bool isFree = row.encoding.op2 < firstWithTags && (isToUnification ? units.freesUnification : units.freesCoherency && row.operation.scope == ToCoherency);
+        const bool isFree = isToUnification ? units.freesUnification : units.freesCoherency && row.operation.scope == ToCoherency;
         std::vector<Rule *> rules(row.access);
         if (isFree)
             std::erase_if(rules, [fineTrap = rules.back()](Rule *rule) { return rule == uci || rule == tpu || rule == tocu || rule == tpc || rule == fineTrap; });
