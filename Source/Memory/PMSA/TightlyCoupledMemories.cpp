@@ -45,8 +45,12 @@ std::uint32_t TightlyCoupledMemories::route(qx::RemapRequest &request)
         return 0;
     for (std::size_t index = 0; index < memories.size(); ++index) {
         const Window &window = memories[index].window;
-        const std::uint64_t size = getSize(index), offset = (request.address & ~std::uint64_t{alias}) - (window.base & ~(size - 1));
-        if (!(isHypervisor ? window.isEnabledForHypervisor : window.isEnabled) || offset >= size)
+        const std::uint64_t size = getSize(index), address = request.address & ~std::uint64_t{alias}, offset = address - (window.base & ~(size - 1));
+        if (!size || !(isHypervisor ? window.isEnabledForHypervisor : window.isEnabled))
+            continue;
+        if (size < pageSize && (address ^ window.base) < pageSize) // the rest of the page is somebody else's
+            request.allowDirectAccess = false;
+        if (offset >= size)
             continue;
         if (const auto error = memories[index].errors.at(offset); error != qx::ErrorRanges::None) {
             const bool isFatal = error == qx::ErrorRanges::Uncorrectable;

@@ -31,11 +31,12 @@ CoupledMemoryPorts::SlavePort::SlavePort(kq::Component &cluster, const std::stri
 
 std::uint32_t CoupledMemoryPorts::SlavePort::route(qx::RemapRequest &request)
 {
+    constexpr std::uint32_t pageSize = 0x1000;
     const std::uint32_t index = (request.attributes.getUserFlags() & 15) - firstSelector;
     const bool isPrivileged = request.attributes.attributes & qx::MemoryAttributes::Privileged;
-    request.allowDirectAccess = true;
-    const bool isAllowed = index < 2 * cores.size() && request.address < memoriesOf(*cores[index / 2]).getSize(index % 2)
-                           && cores[index / 2]->registers32->admits(isPrivileged);
+    const std::uint32_t size = index < 2 * cores.size() ? memoriesOf(*cores[index / 2]).getSize(index % 2) : 0;
+    request.allowDirectAccess = size % pageSize == 0;
+    const bool isAllowed = request.address < size && cores[index / 2]->registers32->admits(isPrivileged);
     return isAllowed ? index : qx::QXBusMapperControl::refuse;
 }
 
@@ -62,7 +63,7 @@ CoupledMemoryPorts::CoupledMemoryPorts(Cluster &cluster, Products model)
     } else {
         for (std::uint32_t core = 0; core < cores.size(); ++core) {
             slavePorts.push_back(std::make_unique<SlavePort>(cluster, "tcm_slave_mapper" + std::to_string(core), 1, std::vector{all[core]}));
-            cores[core].registers32->onAdmission = [port = slavePorts.back().get()] { port->admissionChanged(); };
+            cores[core].registers32->onAdmission = [port = slavePorts.back().get()] { port->memoriesChanged(); };
         }
     }
     for (std::uint32_t port = 0; port < slavePorts.size(); ++port)
@@ -121,6 +122,7 @@ void CoupledMemoryPorts::placeByVectors(std::uint32_t core)
 void CoupledMemoryPorts::onSize(std::uint32_t coreAndMemory, std::uint32_t code)
 {
     memoriesOf(cores[coreAndMemory / 2]).setSize(coreAndMemory % 2, code && code < 23 ? 512u << code : 0);
+    slavePorts[coreAndMemory / 2]->memoriesChanged();
 }
 
 void CoupledMemoryPorts::serialize(cp::SerializationInterface &serializer)

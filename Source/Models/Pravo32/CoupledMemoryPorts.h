@@ -34,7 +34,7 @@ private:
         SlavePort(kq::Component &cluster, const std::string &name, std::uint32_t firstSelector, std::vector<const ClusterCore *> cores);
 
         qx::Bus bus;
-        void admissionChanged() { control.allBusMapChanging(); }
+        void memoriesChanged() { control.allBusMapChanging(); } // or who may reach them
 
     private:
         std::uint32_t route(qx::RemapRequest &request);
