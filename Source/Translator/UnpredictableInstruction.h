@@ -34,6 +34,13 @@ public:
         ops.main.forEach([&](DelayedOpEmission &emission) { found = found ? found : emission.argumentsOf<Operation>(); });
         return found;
     }
+    template <auto Operation, class Change> void changeEach(const Change &change)
+    {
+        ops.main.forEach([&](DelayedOpEmission &emission) {
+            if (auto *const arguments = emission.argumentsOf<Operation>())
+                change(*arguments);
+        });
+    }
     template <auto Operation, class... Arguments> void emit(Arguments &&...arguments) { ops.main.add<Operation>(std::forward<Arguments>(arguments)...); }
     void copy(Reg to, Reg from) { emit<&OpEmitter::dataProcessing>(DataOperation::Mov, false, to, Reg{}, ShifterOperand{.rm = from}); }
     void replace(Reg from, Reg to)

@@ -56,7 +56,7 @@ void CoreState::publishTraceSources(kq::ComponentTrace &registry)
 void CoreState::restart(bool powerOn)
 {
     memory->reset(powerOn);
-    reset(powerOn && startsWithFloatingPoint, powerOn);
+    reset(startsWithFloatingPoint, powerOn);
     for (const auto &unit : units)
         unit->reset(powerOn);
 }

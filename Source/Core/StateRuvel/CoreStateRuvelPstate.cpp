@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr std::uint32_t modeBits = 0x1F;
+constexpr std::uint32_t modeBits = 0x1F, fiqMask = 1 << 6;
 constexpr std::uint32_t aarch32Bit = 1u << 4;
 constexpr std::uint32_t interruptMasks = 0x3C0; // D, A, I and F; D is E in AArch32
 constexpr std::uint32_t tBit = 1u << 5;
@@ -232,6 +232,10 @@ bool CoreStateRuvel::restorePstateFromSpsr(std::uint32_t value, std::uint32_t ma
         mask &= ~(modeBits | interruptMasks);
     if (!features.hasPstateDit && !hasKestrix(features))
         value &= ~jBit;
+    if (features.architectureVersion < ArchitectureVersion::V8) // which has the illegal state
+        mask &= ~illegalStateBit;
+    if (hasBit(currentSctlr, nonMaskableFiqBit) && features.architectureVersion < ArchitectureVersion::V8)
+        mask &= ~(value & fiqMask); // as for writes of the CPSR
     mask &= ~lockedMasks();
     const std::uint32_t next = (cpsrWord & ~mask) | (value & mask);
     const bool legal = !(mask & modeBits) || isKnownTargetMode(next & modeBits);

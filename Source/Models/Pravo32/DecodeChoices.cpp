@@ -58,7 +58,8 @@ constexpr struct {
     {Dimor, {A32, 0x0FF00090, 0x07400010, Case::PcOperand, any, any, AsDecoded, longMultiplicationOfDimor}},
     {Dimor, {A32, 0x0FC000F0, 0x00000090, Case::PcOperand, Case::Rd, any, AsDecoded, flagsOfPc}},
     {Dimor, {AArch32, 0x0F000E10, 0x0E000A10, Case::PcOperand, Case::Rt, any, AsDecoded, fpTransferWithoutPc}},  // VMOV
-    {Dimor, {AArch32, 0x0FE00ED0, 0x0C400A10, Case::PcOperand, any, any, AsDecoded, fpTransferWithoutPc}},       // ... of two registers
+    {Dimor, {AArch32, 0x0FE00ED0, 0x0C400A10, Case::PcOperand, any, any, AsDecoded, fpPairTransferOfDimor}},     // ... of two registers
+    {Dimor, {AArch32, 0x0FE00ED0, 0x0C400A10, Case::RegisterOverlap, any, any, AsDecoded, fpPairTransferOfDimor}},
     {Dimor, {AArch32, 0x0E000E00, 0x0C000A00, Case::RegisterRange, any, any, AsDecoded, transferAsFarAsPossible}},             // VLDM and VSTM
     {Dimor, {AArch32, 0x0E000E00, 0x0C000A00, Case::TooManyRegisters, any, any, AsDecoded, transferAsFarAsPossible}},
     {Dimor | delsos, {A32, 0x0FFFFFFF, 0x012FFF3F, Case::PcOperand, any, any, AsDecoded, callPc}},
@@ -82,8 +83,16 @@ constexpr struct {
     {delsos, {T32, 0xFFF000F0, 0xFB000010, Case::PcOperand, Case::Ra, any, AsDecoded, subtractWithoutPc}},
     {delsos, {A32, 0x0FB000F0, 0x06A00030, Case::FixedBits, any, any, AsDecoded, saturateFurther}},
     {delsos, {A32, 0x0FF000F0, 0x01800090, Case::RegisterOverlap, Case::Rd, Case::Rn, AsDecoded, storeExclusiveOfDelso}},
-    {delsos, {A32, 0x0F9000F0, 0x01800090, Case::PcOperand, Case::Rd, any, AsDecoded, storeExclusiveOfDelso}},
+    {delsos, {A32, 0x0FD000F0, 0x01C00090, Case::RegisterOverlap, Case::Rd, Case::Rn, AsDecoded, storeExclusiveOfDelso}}, // STREXB and STREXH
+    {delsos, {T32, 0xFFF00000, 0xE8400000, Case::RegisterOverlap, Case::Rd, Case::Rn, AsDecoded, storeExclusiveOfDelso}},
+    {delsos, {T32, 0xFFF000E0, 0xE8C00040, Case::RegisterOverlap, Case::Rd, Case::Rn, AsDecoded, storeExclusiveOfDelso}},
     {delsos, {A32, 0x0FF000F0, 0x01A00090, Case::RegisterOverlap, any, any, Undefined}},                         // STREXD
+    {delsos, {T32, 0xFFF000F0, 0xE8C00070, Case::RegisterOverlap, Case::Rd, Case::Rt2, Undefined}},
+    {delsos, {T32, 0xFFF000F0, 0xE8C00070, Case::PcOperand, Case::Rt, any, Undefined}},
+    {delsos, {T32, 0xFFF000F0, 0xE8C00070, Case::PcOperand, Case::Rt2, any, Undefined}},
+    {delsos, {A32, 0x0F9000F0, 0x01800090, Case::PcOperand, Case::Rd, any, AsDecoded, storeExclusiveOfDelso}},
+    {delsos, {T32, 0xFFF00000, 0xE8400000, Case::PcOperand, Case::Rd, any, AsDecoded, storeExclusiveOfDelso}},
+    {delsos, {T32, 0xFFF000C0, 0xE8C00040, Case::PcOperand, Case::Rd, any, AsDecoded, storeExclusiveOfDelso}},
     {delsos, {A32, 0x0F100F10, 0x0E100F10, Case::PcFromCoprocessor, any, any, AsDecoded, readWithoutPc}},
     {delsos, {A32, 0xFD300000, 0xF5100000, Case::FixedBits, any, any, Undefined}},                               // PLD and PLDW
     {delsos, {A32, 0xFD700000, 0xF4500000, Case::FixedBits, any, any, Undefined}},                               // PLI

@@ -312,6 +312,20 @@ void fpTransferWithoutPc(Instruction &instruction)
         std::get<0>(*arguments) = scratch;
 }
 
+// What would go to the PC is lost, and so is the second word for one register.
+void fpPairTransferOfDimor(Instruction &instruction)
+{
+    const bool toGeneral = instruction.bit(20), isOverlap = instruction.field(15, 12) == instruction.field(19, 16);
+    bool isSecond = false;
+    const auto change = [&](auto &arguments) {
+        Reg &rd = std::get<0>(arguments);
+        if (toGeneral && (isPc(rd) || (std::exchange(isSecond, true) && isOverlap)))
+            rd = scratch;
+    };
+    instruction.changeEach<&Op::fpMoveRegister>(change);
+    instruction.changeEach<&Op::vectorElementToRegister>(change);
+}
+
 void accessAtPc(Instruction &instruction)
 {
     const auto fix = [&](Reg &rn, bool &writeback) {

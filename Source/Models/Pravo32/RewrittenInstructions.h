@@ -12,6 +12,7 @@ void loadExclusiveWithoutPc(UnpredictableInstruction &);
 void longMultiplicationOfDimor(UnpredictableInstruction &);
 void flagsOfPc(UnpredictableInstruction &); // MULS and MLAS
 void fpTransferWithoutPc(UnpredictableInstruction &);
+void fpPairTransferOfDimor(UnpredictableInstruction &);
 
 // --- Delso and Dovra
 void loadOfDelso(UnpredictableInstruction &);

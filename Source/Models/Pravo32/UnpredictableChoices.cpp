@@ -15,7 +15,7 @@ void chooseForPravo32(Products model, ArchitectureChoices &choices)
     choices.decodeChoices = decodeChoicesOfPravo32(model);
     if (model & bexils)
         choices.wordFilter = std::make_shared<BexilWords>();
-    if (model & bexils)
+    if (model & (bexils | lambros))
         choices.replaceRefusedMode = [](std::uint32_t, std::uint32_t) { return std::uint32_t{systemMode}; };
     else if (model & (likeDelso | dabros | lidvos | Qualdo))
         choices.replaceRefusedMode = [](std::uint32_t refused, std::uint32_t) { return refused | upperBit; };
