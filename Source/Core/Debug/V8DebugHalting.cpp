@@ -501,7 +501,7 @@ std::uint32_t V8DebugBackend::getEDSCR() const
     std::uint32_t value = (debuggerControl.shownIn(monitorControl) & sharedStatus) | transferStatus | haltStatus | (core.nonSecure ? 1u << 18 : 0) | isOfRealms << 15
                           | hasBit(core.readIsr(), errorWaits) << 7;
     if (!core.isHalted)
-        return value | 15 << 10 | (isEveryStateOpen() ? 0u : SecureDebugDisabled);
+        return value | 15 << 10 | (isEveryStateOpen() ? 0u : SecureDebugDisabled) | (hasHypEnables() && !isHypOpen() ? HypDebugDisabled : 0u);
     // Which levels use AArch64: 13 is the bit of EL3. The others are as wide as those above, at most.
     const CoreFeatures &has = core.features;
     const bool widths[] = {core.exceptionLevel ? core.isEL1AArch64() : core.isAArch64State(), core.isEL1AArch64(),
