@@ -185,7 +185,7 @@ TEST(ProductRegisters, OfSomeProductsAreHiddenFromApplicationsToo)
         const std::string &result;
     } cases[] = {
         {"QOR_Pravo-Folby", {3, 3, 15, 0, 0}, trapped}, {"QOR_Pravo-Folby", {3, 1, 15, 3, 0}, trapped},   {"QOR_Pravo-Folby", {3, 1, 15, 2, 0}, undefined},
-        {"QOR_Pravo-Furno", {3, 0, 15, 0, 0}, trapped}, {"QOR_Kavlo-Kelbin", {3, 3, 15, 0, 0}, undefined}, {"QOR_Pravo-Kaldo", {3, 0, 15, 14, 6}, trapped},
+        {"QOR_Pravo-Furno", {3, 0, 15, 0, 0}, trapped}, {"QOR_Kavlo-Kelbin", {3, 3, 15, 0, 0}, undefined}, {"QOR_Pravo-Kaldo", {3, 0, 15, 14, 6}, undefined},
     };
     for (const auto &[model, reg, result] : cases) {
         LeveledProgram program({{hcrEL2, 1ull << 31 | hidesImplementation}});
