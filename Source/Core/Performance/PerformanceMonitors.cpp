@@ -1,7 +1,6 @@
 #include "Core/Performance/PerformanceMonitors.h"
 
 #include "Core/Component/CoreScheduler.h"
-#include "Core/Debug/V8DebugBackend.h"
 #include "Core/Performance/BranchRecords.h"
 #include "Core/Performance/PerformanceEvents.h"
 #include "Core/Performance/StatisticalProfilerUnit.h"
@@ -241,22 +240,13 @@ bool PerformanceMonitors::stopsAtOverflow(bool isHypervisor) const
     return core.features.pmuVersion >= freezingVersion && (isHypervisor ? hasBit(core.hdcr.written, hypervisorsFreeze) : (control & freezeOnOverflow) != 0);
 }
 
-// Before version 8.2 a debugger's signals decide, too, and of applications in AArch32 their kernel.
-bool PerformanceMonitors::isSecureStateOpen() const
-{
-    constexpr unsigned isWatched = 6, watchesApplications = 1; // DBGAUTHSTATUS_EL1.SNID and SDER32_EL3.SUNIDEN
-    const CoreFeatures &features = core.features;
-    if (features.debug.isClassic || (core.exceptionLevel == 0 && !core.isEL1AArch64() && hasBit(core.getEffectiveSder(), watchesApplications)))
-        return true;
-    return features.architectureVersion < ArchitectureVersion::V8_2 && hasBit(core.debugBackend->getAuthenticationStatus(), isWatched);
-}
-
 bool PerformanceMonitors::isProhibited(std::uint32_t index) const
 {
     const CoreFeatures &features = core.features;
     const std::uint64_t hypervisor = core.hdcr.written, monitor = core.readMdcrEl3();
     const bool inMonitor = core.exceptionLevel == 3, isSecure = features.hasEL3 && (inMonitor || !core.nonSecure);
-    const bool stopped = (isSecure && !hasBit(monitor, countSecure) && !isSecureStateOpen())
+    // Before version 8.2 a debugger's signals decided, which allow it.
+    const bool stopped = (isSecure && features.architectureVersion >= ArchitectureVersion::V8_2 && !hasBit(monitor, countSecure))
                          || (core.exceptionLevel == 2 && !isHypervisors(index) && hasBit(hypervisor, notInHypervisor))
                          || (inMonitor && features.pmuVersion >= freezingVersion && hasBit(monitor, notInMonitor)
                              && !(isHypervisors(index) && hasBit(monitor, countSecure)));

@@ -137,7 +137,6 @@ private:
     bool isChained(std::uint32_t index) const;
     bool isFrozen(std::uint32_t index) const;
     bool stopsAtOverflow(bool isHypervisor) const;
-    bool isSecureStateOpen() const; // to who watches it
     bool isProhibited(std::uint32_t index) const;
     bool isAllowed(std::uint32_t index) const;
     bool countsAllThreads(std::uint32_t index) const;
