@@ -183,12 +183,12 @@ Configuration::Configuration(const kq::ParameterMap &parameters, const Warn &war
         warn("Virtual LPIs can not be supported in GICv2 only mode. Defaulting virtual lpi support to false.", false);
     hasVirtualCoreTable = hasVirtualMessages && flag("has-gicv4.1");
     showsLoading = flag("has_VPENDBASER-dirty-flag-on-load");
-    hasDirectMessages = flag("direct-lpi-support");
+    hasDirectMessages = flag("direct-lpi-support") || flag("has-gicv4.1");
     hasInvalidation = flag("GICR-invalidate-registers-implemented");
     if (translationServices >= 2 && flag("monolithic"))
         warn("requested " + std::to_string(translationServices) + " ITSs but also to be monolithic. 'monolithic' parameter is ignored.", true);
     hasOneProperties = flag("monolithic") && translationServices < 2;
-    if (translationServices && hasDirectMessages)
+    if (translationServices && flag("direct-lpi-support"))
         warn("requested a non-zero ITS-count but with direct-lpi-support. This is not supported and may result in unpredictable behaviour.", false);
     canDisableMessages = flag("allow-LPIEN-clear");
     showsThat = canDisableMessages && flag("GICR-clear-enable-supported");

@@ -412,6 +412,11 @@ void Distributor::carryOut(const MessageOrder &order)
     case MessageOrder::Clear:
         return core->setMessage(order.id, false);
     case MessageOrder::Move:
+        if (!core->takesMessages())
+            return;
+        // What the other core remembers of their properties is from the last time that they were there.
+        if (order.newId != none && (!hasOwnCore(order.otherCore) || takesMessages(order.otherCore)))
+            carryOut({MessageOrder::Reload, order.otherCore, order.newId ? order.newId : order.id});
         for (const std::uint32_t id : order.id ? std::vector{order.id} : core->allMessages()) {
             if (!core->hasMessage(id))
                 continue;

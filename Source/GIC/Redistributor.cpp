@@ -533,7 +533,7 @@ void Redistributor::setMessage(std::uint32_t id, bool pending)
 
 void Redistributor::offerMessage(std::uint32_t id)
 {
-    if (!messages.isPending(id) || sleeps)
+    if (!messages.isPending(id) || !messages.isEnabled() || sleeps)
         return waiting.remove(id);
     const LPITableHandler::Properties properties = messages.readProperties(id);
     const unsigned priority = distributor.hasSecurity() ? properties.priority >> 1 | 0x80 : properties.priority;

@@ -88,6 +88,60 @@ TEST_F(TranslationTest, MessagesOutliveTheSleepOfTheirRedistributor)
     EXPECT_EQ(cores[2].offered, none);
 }
 
+// A kernel masks a message, moves it to another core, unmasks it there, and moves it back.
+TEST_F(TranslationTest, MessagesComeBackAsTheyAre)
+{
+    const auto setMasked = [this](bool isMasked) {
+        memory[properties + interrupt - firstMessage] = isMasked ? isOn & ~1 : isOn;
+        command({0x0C, own, 0, 0}); // INV
+    };
+    setMasked(true);
+    command({0x01, own, Far, 0}); // MOVI
+    setMasked(false);
+    write(translater, own);
+    ASSERT_EQ(cores[1].take(), interrupt);
+    command({0x01, own, Near, 0});
+    write(translater, own);
+    EXPECT_EQ(cores[0].offered, interrupt);
+}
+
+struct SwitchableMessagesTest : TranslationTest {
+    SwitchableMessagesTest() : TranslationTest({{"allow-LPIEN-clear", "1"}, {"GICR-invalidate-registers-implemented", "1"}}) {}
+};
+
+// One waits when software switches messages off. Nothing brings it to the core before they are on again.
+TEST_F(SwitchableMessagesTest, StayAwayWhileTheyAreOff)
+{
+    write(translater, own);
+    ASSERT_EQ(cores[0].offered, interrupt);
+    write(firstCore, 0);
+    ASSERT_EQ(cores[0].offered, none);
+    for (const std::uint32_t sleep : {2, 3, 2, 0})
+        write(firstCore + waker, sleep);
+    cores[0].enableGroups();
+    EXPECT_EQ(cores[0].offered, none) << "behind a sleep";
+    write64(firstCore + 0xB0, 0); // GICR_INVALLR
+    EXPECT_EQ(cores[0].offered, none) << "when their properties have changed";
+    write(firstCore, 1);
+    EXPECT_EQ(cores[0].offered, interrupt);
+}
+
+struct VersionFourOneTest : TranslationTest {
+    VersionFourOneTest() : TranslationTest({{"has-gicv4.1", "1"}}) {}
+};
+
+// A kernel that knows this version tells cores of it when it has unmasked a message.
+TEST_F(VersionFourOneTest, CoresReadPropertiesAnewWhenTheyAreTold)
+{
+    memory[properties + interrupt - firstMessage] = isOn & ~1;
+    command({0x0C, own, 0, 0}); // INV
+    write(translater, own);
+    ASSERT_EQ(cores[0].offered, none);
+    memory[properties + interrupt - firstMessage] = isOn;
+    write64(firstCore + 0xA0, interrupt); // GICR_INVLPIR
+    EXPECT_EQ(cores[0].offered, interrupt);
+}
+
 struct NamedDevicesTest : TranslationTest {
     NamedDevicesTest() : TranslationTest({{"ITS-TRANSLATE64R", "1"}}) {}
 };
