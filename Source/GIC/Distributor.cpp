@@ -68,6 +68,7 @@ void Distributor::reset()
     monitor.resetStatus();
     for (const auto &redistributor : redistributors)
         redistributor->reset();
+    absentGuests.clear();
 }
 
 void Distributor::setLocked(bool locked)
@@ -444,6 +445,8 @@ void Distributor::carryOut(const MessageOrder &order)
     case MessageOrder::ReloadDoorbell:
         return own.doorbellChanged(order.guest.number);
     case MessageOrder::MoveGuest:
+        if (own.isMappedAs(order.guest.number, order.address, order.doorbell, order.rings))
+            return core->getMonitor().fire(UnitEvent::GuestMovedNowhere, order.guest.number, order.oldAddress, order.address, order.rings, order.doorbell);
         // A doorbell that has rung goes on ringing at the new core.
         if (const std::uint32_t old = own.take(order.guest.number, order.address, order.doorbell, order.rings); old != none)
             carryOut({MessageOrder::Move, order.otherCore, old, order.core, order.rings ? order.doorbell : +none});
@@ -461,7 +464,7 @@ void Distributor::traceForGuest(const MessageOrder &order, const UnitMonitor &co
         return core.fire(GuestMapped, order.guest.number, order.properties, order.guest.pendingTable, order.doorbell, order.kind == MessageOrder::MapGuest, order.isEmpty, order.isFirstOrLast,
                          order.idBits);
     case MessageOrder::MoveGuest:
-        return core.fire(order.core == order.otherCore ? GuestMovedNowhere : GuestMoved, order.guest.number, order.oldAddress, order.address, order.rings, order.doorbell);
+        return core.fire(GuestMoved, order.guest.number, order.oldAddress, order.address, order.rings, order.doorbell);
     case MessageOrder::ConfigureGuest:
         if (configuration.hasNonMaskable)
             return core.fire(GuestSGIConfiguredWithNMI, order.guest.number, order.id, isEnabled, isGroup1, priority, isNonMaskable);

@@ -169,7 +169,19 @@ void Distributor::serialize(SerializationInterface &serializer)
     monitor.status.serialize(serializer);
     if (link)
         link->serialize(serializer);
+    if (!serializer.is_saving()) { // the redistributors know who is there
+        guestHosts.clear();
+        absentGuests.clear();
+    }
     objectsField(serializer, "Redistributors", redistributors, [&](const auto &redistributor) { redistributor->serialize(serializer); });
+    if (!serializer.has("VPEs")) // older checkpoints: a doorbell too many does no harm
+        return;
+    elementObjectsField<std::pair<std::uint16_t, ResidentProcessor::Absent>>(serializer, "VPEs", absentGuests, [&](auto &guest) {
+        serializer.field("id", &guest.first);
+        serializer.field("doorbell_generated", &guest.second.hasRung);
+        serializer.field("doorbell_wanted", &guest.second.isAwaited);
+        arrayField(serializer, "groups", guest.second.groups);
+    });
 }
 
 void ChipLink::serialize(SerializationInterface &serializer)
@@ -326,15 +338,8 @@ void ResidentProcessor::serialize(SerializationInterface &serializer)
     serializer.field("ResidentProperties", &resident.properties);
     serializer.field("ResidentIDBits", &resident.idBits);
     serializer.field("PendingLast", &leftInterrupts);
-    serializer.field("DoorbellsSuppressed", &isSilent);
     serializeGroups(serializer, "VirtualEnables", enabled);
     waiting.serialize(serializer);
-    elementObjectsField<std::pair<std::uint16_t, Absent>>(serializer, "VPEs", absent, [&](auto &guest) {
-        serializer.field("id", &guest.first);
-        serializer.field("doorbell_generated", &guest.second.hasRung);
-        serializer.field("doorbell_wanted", &guest.second.isAwaited);
-        arrayField(serializer, "groups", guest.second.groups);
-    });
     serializer.end_object("VLPIs");
     if (serializer.is_saving())
         return;

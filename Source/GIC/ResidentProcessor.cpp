@@ -47,8 +47,7 @@ void ResidentProcessor::reset()
     table = configuration.hasVirtualCoreTable ? std::uint64_t{configuration.virtualCoreEntryWords - 1} << 59 : 0;
     control = 0;
     enabled = {};
-    absent.clear();
-    leftInterrupts = isSilent = false;
+    leftInterrupts = false;
     queried = 0;
 }
 
@@ -251,7 +250,7 @@ void ResidentProcessor::propertiesChanged(const Guest &guest, std::uint32_t id)
         return offer(id);
     if (!configuration.hasVirtualCoreTable)
         return;
-    const Absent &away = absent[guest.number];
+    const Absent &away = core.absentGuest(guest.number);
     if (away.hasRung || doorbellOf(readEntry(guest.number)[2]) < firstMessage)
         return core.getMonitor().fire(UnitEvent::NoDoorbell, guest.number);
     if (away.isAwaited && isPending(memory, guest, id, attributes) && mayRing(guest, id))
@@ -284,12 +283,12 @@ void ResidentProcessor::configure(const Guest &guest, std::uint32_t id, const So
 // Version 4.1: one doorbell is enough while the guest is away, and only for what it would take.
 bool ResidentProcessor::mayRing(const Guest &guest, std::uint32_t id)
 {
-    return !isSilent && !absent[guest.number].hasRung && isEnabled(guest, id);
+    return !core.absentGuest(guest.number).hasRung && isEnabled(guest, id);
 }
 
 bool ResidentProcessor::isEnabled(const Guest &guest, std::uint32_t id)
 {
-    const auto isWanted = [&](bool isOn, bool isGroup1) { return isOn && (!configuration.groupsControlDoorbell || absent[guest.number].groups[isGroup1]); };
+    const auto isWanted = [&](bool isOn, bool isGroup1) { return isOn && (!configuration.groupsControlDoorbell || core.absentGuest(guest.number).groups[isGroup1]); };
     if (id >= firstPrivate)
         return isWanted(readProperties(readEntry(guest.number)[0] & tableAddress, id) & 1, true);
     const std::uint64_t flags = readSoftwareInterrupts(guest.pendingTable).flags;
@@ -302,7 +301,7 @@ void ResidentProcessor::ring(const Guest &guest, std::uint32_t doorbell)
         doorbell = doorbellOf(readEntry(guest.number)[2]);
     if (doorbell < firstMessage)
         return;
-    absent[guest.number].hasRung = true;
+    core.absentGuest(guest.number).hasRung = true;
     core.setMessage(doorbell, true);
 }
 
@@ -362,7 +361,6 @@ void ResidentProcessor::controlByNumber(std::uint64_t value)
     const UnitMonitor &monitor = core.getMonitor();
     if (value & valid && !(table & valid))
         return monitor.fire(UnitEvent::NoGuestTable);
-    isSilent = false;
     if (!isResident) {
         const Entry entry = readEntry(number);
         if (!(value & valid))
@@ -371,7 +369,7 @@ void ResidentProcessor::controlByNumber(std::uint64_t value)
             return monitor.fire(UnitEvent::GuestNotAllocated, number);
         monitor.fire(UnitEvent::GuestEntered, number, table & tableAddress);
         control = value;
-        absent[number].hasRung = false;
+        core.absentGuest(number).hasRung = false;
         enabled = {.group0 = (value >> group0Bit & 1) != 0, .nonSecureGroup1 = (value >> group1Bit & 1) != 0};
         enter({{number, pendingTableOf(entry)}, entry[0] & tableAddress, std::min(configuration.idBits, static_cast<unsigned>(entry[2] >> 32 & 31))});
     } else if (value & valid) {
@@ -379,11 +377,8 @@ void ResidentProcessor::controlByNumber(std::uint64_t value)
     } else {
         monitor.fire(UnitEvent::GuestLeft, resident.number);
         leave();
-        Absent &away = absent[resident.number];
-        away.isAwaited = value & asksForDoorbell;
-        away.hasRung = !away.isAwaited;
-        away.groups = {enabled.group0, enabled.nonSecureGroup1};
-        isSilent = value & pendingLast;
+        const bool isAwaited = value & asksForDoorbell, comesBack = value & pendingLast;
+        core.absentGuest(resident.number) = {.hasRung = !isAwaited || comesBack, .isAwaited = isAwaited, .groups = {enabled.group0, enabled.nonSecureGroup1}};
         control = value;
     }
 }
@@ -401,7 +396,7 @@ void ResidentProcessor::map(std::uint16_t number, const Mapping &mapping)
     if (!(table & valid))
         return core.getMonitor().fire(UnitEvent::GuestMappedWithoutTable, number);
     if (mapping.isNew)
-        absent.erase(number);
+        core.absentGuest(number) = {};
     const auto field = [this](unsigned lsb, unsigned width) { return table >> lsb & ((1ull << width) - 1); };
     writeEntry(number, {valid | field(55, 1) << 62 | mapping.properties | field(7, 3) << 5 | field(56, 3) << 2 | field(10, 2),
                         mapping.pendingTable | field(53, 2), std::uint64_t{mapping.idBits} << 32 | (mapping.doorbell & doorbellField), mapping.core,
@@ -411,6 +406,14 @@ void ResidentProcessor::map(std::uint16_t number, const Mapping &mapping)
 void ResidentProcessor::unmap(std::uint16_t number)
 {
     writeEntry(number, {});
+}
+
+bool ResidentProcessor::isMappedAs(std::uint16_t number, std::uint64_t address, std::uint32_t doorbell, bool hasToRing)
+{
+    if (!(table & valid))
+        return false;
+    const Entry entry = readEntry(number);
+    return entry[0] & valid && entry[3] == address && doorbellOf(entry[2]) == (doorbell & doorbellField) && ((entry[2] & rings) != 0) == hasToRing;
 }
 
 std::uint32_t ResidentProcessor::take(std::uint16_t number, std::uint64_t address, std::uint32_t doorbell, bool hasToRing)
@@ -424,7 +427,7 @@ std::uint32_t ResidentProcessor::take(std::uint16_t number, std::uint64_t addres
     entry[2] = (entry[2] & ~(doorbellField | rings)) | (doorbell & doorbellField) | (hasToRing && doorbell != noDoorbell ? rings : 0);
     entry[3] = address;
     if (std::exchange(entry[4], core.getAffinity()) != core.getAffinity())
-        absent[number] = {.isAwaited = true}; // whatever was when it slept here before
+        core.absentGuest(number) = {.isAwaited = true}; // whatever was when it slept here before
     writeEntry(number, entry);
     return old;
 }

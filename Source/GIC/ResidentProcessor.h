@@ -5,7 +5,6 @@
 
 #include <array>
 #include <cstdint>
-#include <map>
 
 namespace cp {
 class SerializationInterface;
@@ -25,6 +24,13 @@ public:
     struct Guest {
         std::uint16_t number = 0;
         std::uint64_t pendingTable = 0;
+    };
+
+    // What is remembered of one that is away, wherever it has run
+    struct Absent {
+        bool hasRung = false;   // or needn't
+        bool isAwaited = false; // its hypervisor has asked for a doorbell
+        std::array<bool, 2> groups{true, true};
     };
 
     ResidentProcessor(Redistributor &core, ControllerTables &memory, const Configuration &configuration);
@@ -66,6 +72,8 @@ public:
     void map(std::uint16_t number, const Mapping &mapping);
     void unmap(std::uint16_t number);
     bool promisesEmptyTables() const { return table >> 52 & 1; } // GICR_VPROPBASER.Z
+    // A move there would change nothing.
+    bool isMappedAs(std::uint16_t number, std::uint64_t core, std::uint32_t doorbell, bool rings);
     // It comes from another core. Returns the doorbell that it had there, or none.
     std::uint32_t take(std::uint16_t number, std::uint64_t core, std::uint32_t doorbell, bool rings);
     void doorbellChanged(std::uint16_t number);
@@ -91,13 +99,6 @@ private:
         std::uint64_t properties = 0;
         unsigned idBits = 0;
     };
-    // What this redistributor remembers of a guest that is away
-    struct Absent {
-        bool hasRung = false;
-        bool isAwaited = false; // its hypervisor has asked for a doorbell
-        std::array<bool, 2> groups{true, true};
-    };
-
     static std::uint64_t pendingTableOf(const Entry &entry);
     Entry readEntry(std::uint16_t number);
     void writeEntry(std::uint16_t number, const Entry &entry);
@@ -132,8 +133,6 @@ private:
     bool leftInterrupts = false; // the last guest, when it went away
     GroupFlags enabled;
     PendingInterruptTrackingSystem waiting;
-    std::map<std::uint16_t, Absent> absent;
-    bool isSilent = false; // no doorbells
     std::uint32_t queried = 0;
 };
 

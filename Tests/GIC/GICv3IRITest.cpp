@@ -811,25 +811,31 @@ TEST_F(GuestsTest, LeaveMessagesToTheNextKernel)
 }
 
 struct KnownGuestsTest : GuestsTest {
+    static constexpr std::uint64_t asksForDoorbell = 1ull << 62, comesBack = 1ull << 61, bothGroups = 3ull << 58;
+
     KnownGuestsTest() : GuestsTest({{"has-gicv4.1", "1"}}) {}
+    // Each has an event of its number, and a doorbell.
+    void mapGuests(std::uint64_t count)
+    {
+        for (const std::uint64_t frame : {frames[0], frames[1]})
+            write64(frame + propertyBase, valid | allGuests);
+        for (std::uint64_t number = 0; number < count; ++number) {
+            memory[properties + doorbell + number - firstMessage] = memory[propertiesOfGuest + message + number - firstMessage] = isOn;
+            command({0x29 | 3 << 8 | propertiesOfGuest, number << 32 | (doorbell + number), valid | frames[0], (pendingOfGuest + 0x20000 * number) | 15}); // VMAPP
+            command({0x2A, number << 32 | number, std::uint64_t{none} << 32 | (message + number), 0});                                                   // VMAPTI
+        }
+    }
 };
 
 // Two guests run, sleep and move between two cores while a device sends to them. Each message waits until its guest takes it, and
 // the first one behind a sleep calls the hypervisor to where the guest is then, if that has asked for it.
 TEST_F(KnownGuestsTest, AreCalledWhereTheySleep)
 {
-    constexpr std::uint64_t asksForDoorbell = 1ull << 62, bothGroups = 3ull << 58;
     struct Guest {
         unsigned core = 0;
         bool runs = false, waits = false, mayRing = true, rings = false;
     } guests[2];
-    for (const std::uint64_t frame : {frames[0], frames[1]})
-        write64(frame + propertyBase, valid | allGuests);
-    for (std::uint64_t number = 0; number < std::size(guests); ++number) {
-        memory[properties + doorbell + number - firstMessage] = memory[propertiesOfGuest + message + number - firstMessage] = isOn;
-        command({0x29 | 3 << 8 | propertiesOfGuest, number << 32 | (doorbell + number), valid | frames[0], (pendingOfGuest + 0x20000 * number) | 15}); // VMAPP
-        command({0x2A, number << 32 | number, std::uint64_t{none} << 32 | (message + number), 0});                                                   // VMAPTI
-    }
+    mapGuests(std::size(guests));
     std::mt19937 random(1);
     for (unsigned step = 0; step < 1000; ++step) {
         const std::uint32_t number = random() % 2, core = random() % 2, what = random() % 8;
@@ -867,10 +873,49 @@ TEST_F(KnownGuestsTest, AreCalledWhereTheySleep)
     }
 }
 
+// The first guest sleeps. Whatever happened before, and to others meanwhile, a message for it calls its hypervisor.
+TEST_F(KnownGuestsTest, KeepTheirDoorbells)
+{
+    constexpr std::uint64_t isInterrupted = 0;
+    struct Turn {
+        unsigned core, guest;
+        std::uint64_t reason; // for its end
+    };
+    const struct {
+        const char *what;
+        std::vector<Turn> turns;
+    } cases[] = {{"another one is interrupted on its core", {{0, 0, asksForDoorbell}, {0, 1, comesBack}}},
+                 {"it was interrupted on a core that shares the table of guests", {{0, 0, isInterrupted}, {1, 0, asksForDoorbell}}}};
+    mapGuests(2);
+    for (const auto &[what, turns] : cases) {
+        for (const auto &[core, guest, reason] : turns) {
+            write64(frames[core] + control, valid | bothGroups | guest);
+            if (cores[core].offeredToGuest != none)
+                cores[core].takeForGuest();
+            write64(frames[core] + control, reason | guest);
+        }
+        write(translater, 0);
+        EXPECT_EQ(cores[0].take(), doorbell) << what;
+    }
+    write(translater, 1);
+    EXPECT_EQ(cores[0].offered, none) << "its hypervisor hasn't asked to be called";
+}
+
+// A command that moves a guest to where it is leaves a doorbell alone that waits there.
+TEST_F(KnownGuestsTest, StayWhereTheyAre)
+{
+    constexpr std::uint64_t number = 0;
+    mapGuests(1);
+    write(translater, 0);
+    ASSERT_EQ(cores[0].offered, doorbell);
+    command({0x22, number << 32, frames[0], doorbell}); // VMOVP
+    EXPECT_EQ(cores[0].offered, doorbell);
+}
+
 // Version 4.1: redistributors know all guests, and these can send each other interrupts.
 TEST_F(KnownGuestsTest, SendEachOtherInterrupts)
 {
-    constexpr std::uint64_t send = service + 0x20020, asksForDoorbell = 1ull << 62, bothGroups = 3ull << 58, enabled = 1 << 8, inGroup1 = 1 << 10, query = 0x20080;
+    constexpr std::uint64_t send = service + 0x20020, enabled = 1 << 8, inGroup1 = 1 << 10, query = 0x20080;
     constexpr std::uint32_t id = 9;
     for (const std::uint64_t frame : {frames[0], frames[1]})
         write64(frame + propertyBase, valid | allGuests);
