@@ -57,7 +57,7 @@ DistributorInterruptSet::DistributorInterruptSet(std::uint32_t first, std::uint3
 void DistributorInterruptSet::reset(std::uint32_t kinds)
 {
     for (DistributorInterrupt &interrupt : interrupts)
-        if (!interrupt.isLocked || interrupt.isGroup1 || interrupt.isSecureGroup1)
+        if (!interrupt.isFixed())
             interrupt = {.isImplemented = interrupt.isImplemented, .isLocked = interrupt.isLocked, .line = interrupt.line};
     for (std::uint32_t id = begin(); id < end(); id += 16)
         setKinds(id, kinds);
@@ -66,6 +66,8 @@ void DistributorInterruptSet::reset(std::uint32_t kinds)
 void DistributorInterruptSet::setKinds(std::uint32_t firstId, std::uint32_t kinds)
 {
     for (std::uint32_t id = firstId; id < end() && id < firstId + 16; ++id, kinds >>= 2) {
+        if ((*this)[id].isFixed())
+            continue;
         (*this)[id].isEdgeTriggered = isSoftware(id) || kinds & 2;
         (*this)[id].goesToOne = kinds & 1;
     }
@@ -119,7 +121,7 @@ void DistributorInterruptSet::write(InterruptField field, std::uint32_t firstId,
         if (!contains(id))
             continue;
         DistributorInterrupt &interrupt = (*this)[id];
-        if (!interrupt.isImplemented || !view.shows(interrupt) || (interrupt.isLocked && !interrupt.isGroup1 && !interrupt.isSecureGroup1))
+        if (!interrupt.isImplemented || !view.shows(interrupt) || interrupt.isFixed() || (interrupt.isLocked && field == InterruptField::Group1))
             continue;
         // Of private interrupts the permission is for something else: who may send them.
         if (view.nonSecure && !interrupt.isGroup1 && interrupt.nonSecureAccess < (isShared(id) ? access.nonSecureWrites : Never))

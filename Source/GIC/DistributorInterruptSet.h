@@ -14,7 +14,7 @@ namespace GICv3 {
 // What software configures of an interrupt, and how far it is.
 struct DistributorInterrupt {
     bool isImplemented = true;
-    bool isLocked = false; // software can't change it while it is of group 0
+    bool isLocked = false; // software can't change its group, and nothing while it is of group 0
     bool isGroup1 = false;
     bool isSecureGroup1 = false; // instead of group 0
     bool isEnabled = false;
@@ -47,6 +47,7 @@ struct DistributorInterrupt {
             isLatched = value != 0;
         senders = value;
     }
+    bool isFixed() const { return isLocked && !isGroup1 && !isSecureGroup1; }
     bool isPending() const { return isLatched || (!isEdgeTriggered && (line || isHeldByMessage)); }
     bool isReady() const { return isPending() && isEnabled && !isActive; } // for a core
     Group group(bool hasSecureGroup1) const { return isGroup1 ? Group::NonSecureOne : isSecureGroup1 && hasSecureGroup1 ? Group::SecureOne : Group::Zero; }

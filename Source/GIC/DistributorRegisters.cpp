@@ -162,12 +162,12 @@ void Distributor::writeControl(std::uint32_t value, const qx::RegisterAccess &ac
     constexpr std::uint32_t groups = EnableGroup0 | EnableGroup1NonSecure | EnableGroup1Secure;
     if (value & ~old & securityDisabled && value & groups && report(SoftwareError::ControlInUse, value & 0xFF))
         return;
-    if (configuration.isVersion2)
-        value = (value & EnableGroup1NonSecure) | ((isLocked ? old : value) & EnableGroup0);
     if (access.security == nonSecure) {
         const bool enables = value & (old & routesNonSecure ? 2 : 1), routes = value & 1 << 4;
         value = (old & ~(EnableGroup1NonSecure | routesNonSecure)) | (enables ? +EnableGroup1NonSecure : 0) | (routes ? +routesNonSecure : 0);
     }
+    if (configuration.isVersion2)
+        value = (value & EnableGroup1NonSecure) | ((isLocked ? old : value) & EnableGroup0);
     // One security state can't become two again, and affinities that Secure software uses are there for all.
     const bool keepsSecurity = !configuration.hasTwoSecurityStates || configuration.isSecurityAlwaysOn;
     value = keepsSecurity ? (value & ~securityDisabled) | (old & securityDisabled) : value | (old & securityDisabled);

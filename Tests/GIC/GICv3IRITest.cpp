@@ -579,6 +579,46 @@ TEST_F(LegacySoftwareTest, FindsGroupsWithTheRedistributorsToo)
     EXPECT_EQ(read(own + enables), 0u) << "nothing else";
 }
 
+// What firmware has locked outlasts Non-secure software, and a reset.
+TEST(GICv3Lock, KeepsSecureSettings)
+{
+    constexpr std::uint32_t group0 = 1, edges = 0xAAAAAAAA, ofNonSecure = 0xFF;
+    constexpr std::uint64_t kinds = distributor + 0xC08;
+    const auto gic = make("GICv3IRI", {{"CPU-affinities", "0.0.0.0"}, {"reg-base", "0x10000"}, {"gicv2-only", "1"}, {"lockable-SPI-count", "31"}});
+    kq::Signal lock, reset;
+    kq::connectPorts(lock, gic->findPort("cfgsdisable"));
+    kq::connectPorts(reset, gic->findPort("reset"));
+    qx::Bus port;
+    port.connectTo(gic->findPort("qxbus_s"));
+    qx::TransactionGenerator generator{port};
+    const auto read = [&](std::uint64_t address) {
+        std::uint32_t value = 0;
+        EXPECT_EQ(generator.read({.attributes = 0}, address, {&value, 2}), qx::Tx_Result::Ok);
+        return value;
+    };
+    const auto write = [&](std::uint64_t address, std::uint32_t value, bool nonSecure = false) {
+        EXPECT_EQ(generator.write(GICv3IRITest::attributes(nonSecure), address, {&value, 2}), qx::Tx_Result::Ok);
+    };
+    for (const std::uint32_t ofFirmware : {0u, group0}) {
+        lock.drive(false);
+        write(distributor, ofFirmware);
+        lock.drive(true);
+        for (const std::uint32_t on : {1, 0}) {
+            write(distributor, on, true);
+            EXPECT_EQ(read(distributor), ofFirmware | on << 1) << "Non-secure software has its own switch";
+        }
+    }
+    lock.drive(false);
+    write(distributor + groups + 4, ofNonSecure);
+    write(kinds, edges);
+    lock.drive(true);
+    write(distributor + groups + 4, 0);
+    EXPECT_EQ(read(distributor + groups + 4), ofNonSecure);
+    reset.drive(true);
+    reset.drive(false);
+    EXPECT_EQ(read(kinds), edges & ~0xFFFFu) << "those of group 0";
+}
+
 struct VeryOldSoftwareTest : LegacySoftwareTest {
     VeryOldSoftwareTest() : LegacySoftwareTest({{"legacy-sgi-enable-rao", "1"}}) {}
 };
