@@ -89,6 +89,12 @@ bool Distributor::report(SoftwareError error, std::optional<std::uint64_t> infor
     return errorRecords != nullptr;
 }
 
+void Distributor::reportRefusal(std::uint32_t offset, unsigned bytes, bool isWrite) const
+{
+    if (errorRecords)
+        errorRecords->reportRefusal(offset, bytes, isWrite);
+}
+
 void Distributor::reportCommand(bool isExtra, std::uint32_t error) const
 {
     if (errorRecords)

@@ -38,6 +38,7 @@ public:
     void setErrorRecords(ErrorRecords &records) { errorRecords = &records; }
     // Returns whether anybody records what software does wrong.
     bool report(SoftwareError error, std::optional<std::uint64_t> information = {}) const;
+    void reportRefusal(std::uint32_t offset, unsigned bytes, bool isWrite) const;
     void reportCommand(bool isExtra, std::uint32_t error) const override;
     // Tells the user what software does wrong.
     std::function<void(const char *text)> warn = [](const char *) {};

@@ -23,6 +23,9 @@ std::uint64_t featuresOf(const kq::ParameterMap &parameters)
 
 unsigned servicesOf(const kq::ParameterMap &parameters) { return std::min(parameters.getUint32("ITS-count"), maxServices); }
 
+// What an error is of
+enum Kind : unsigned { IllegalAccess = 14, IllegalState = 15, MemoryError = 18 };
+
 bool isDescribed(const ras::Record &record, ras::Status part) { return record.status & ras::Valid && record.status & part; }
 
 }
@@ -47,10 +50,15 @@ void ErrorRecords::reset()
 void ErrorRecords::report(SoftwareError error, std::optional<std::uint64_t> information)
 {
     using enum SoftwareError;
-    constexpr unsigned illegalAccess = 14, illegalState = 15;
     constexpr SoftwareError accesses[] = {SGIWithoutTarget, InterruptOfNobody, WrongSharedInterrupt, EndOfInactive, SetWrongMessage, ClearWrongMessage, InvalidateWrongMessage};
-    const unsigned kind = std::ranges::find(accesses, error) != std::end(accesses) ? illegalAccess : illegalState;
+    const unsigned kind = error >= PropertiesUnreadable ? MemoryError : std::ranges::find(accesses, error) != std::end(accesses) ? IllegalAccess : IllegalState;
     enter(records.front(), static_cast<unsigned>(error) << 8 | kind, information);
+}
+
+void ErrorRecords::reportRefusal(std::uint32_t offset, unsigned bytes, bool isWrite)
+{
+    constexpr unsigned isValid = 8, isRead = 16;
+    enter(records.front(), IllegalAccess, (((bytes - 1) & 7) | isValid | (isWrite ? 0 : isRead)) << 8, offset & ~3u);
 }
 
 void ErrorRecords::reportCommand(bool isExtra, std::uint32_t error)
@@ -60,7 +68,7 @@ void ErrorRecords::reportCommand(bool isExtra, std::uint32_t error)
 }
 
 // Software's own errors can always be recovered from.
-void ErrorRecords::enter(ras::Record &record, unsigned code, std::optional<std::uint64_t> information)
+void ErrorRecords::enter(ras::Record &record, unsigned code, std::optional<std::uint64_t> information, std::optional<std::uint64_t> address)
 {
     constexpr ras::ErrorType type = ras::ErrorType::Restartable;
     const ras::Outcome outcome = ras::meet(record.status & ras::Valid ? ras::typeOf(record.status) : ras::ErrorType::None, type, false);
@@ -68,8 +76,8 @@ void ErrorRecords::enter(ras::Record &record, unsigned code, std::optional<std::
     if (!outcome.replacesSyndrome)
         return;
     record.status &= ~std::uint64_t{ras::AddressValid | ras::MiscValid | ras::InBand | ras::Poisoned | ras::CodeMask};
-    record.status |= code | (information ? +ras::MiscValid : 0);
-    record.address = 0;
+    record.status |= code | (information ? +ras::MiscValid : 0) | (address ? +ras::AddressValid : 0);
+    record.address = address.value_or(0);
     if (information) {
         std::ranges::fill(record.misc, 0);
         record.misc[0] = *information;

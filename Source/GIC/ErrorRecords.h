@@ -44,6 +44,9 @@ enum class SoftwareError : std::uint8_t {
     SetWhileOff = 43,
     ClearWhileOff = 44,
     InvalidateWhileOff = 45,
+    PropertiesUnreadable = 64, // these three are the memory's
+    PendingTableUnreadable = 68,
+    PendingTableUnwritable = 69,
 };
 
 // The interrupt controller's error records: what went wrong first stays in one until software clears it.
@@ -56,6 +59,8 @@ public:
     void reset();
     void serialize(cp::SerializationInterface &serializer);
     void report(SoftwareError error, std::optional<std::uint64_t> information);
+    // An access to a register that there isn't, or that doesn't allow it
+    void reportRefusal(std::uint32_t offset, unsigned bytes, bool isWrite);
     // Of a translation service's command, which the number tells with what was wrong
     void reportCommand(bool isExtra, std::uint32_t error);
     // Software forbids others the records (GICD_SAC).
@@ -69,7 +74,7 @@ private:
     static std::span<const qx::FrameRow<ErrorRecords>> registerRows();
     std::uint64_t readStates() const;
     void writeStatus(std::uint64_t value, const qx::RegisterAccess &access);
-    void enter(ras::Record &record, unsigned code, std::optional<std::uint64_t> information);
+    void enter(ras::Record &record, unsigned code, std::optional<std::uint64_t> information, std::optional<std::uint64_t> address = {});
 
     const std::uint64_t features; // of all records
     const unsigned shownCount;    // what software is told

@@ -392,6 +392,20 @@ void GICv3IRI::map(std::uint64_t start, std::uint64_t size, std::uint32_t offset
     windows.push_back({start, start + size, offset, text, access});
 }
 
+// Of the window that was mapped last
+void GICv3IRI::recordRefusals(UnitMonitor &monitor)
+{
+    if (!errorRecords)
+        return;
+    windows.back().access = [this, &monitor, registers = windows.back().access](bool isWrite, std::uint32_t place, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &by) {
+        monitor.hasRefused = false;
+        const bool isAccepted = registers(isWrite, place, bytes, value, by);
+        if (monitor.hasRefused)
+            distributor.reportRefusal(place, bytes, isWrite);
+        return isAccepted;
+    };
+}
+
 void GICv3IRI::buildMemoryMap()
 {
     const std::uint64_t base = parameters.getUint64("reg-base"), alias = parameters.getUint64("GICD-alias");
@@ -401,7 +415,10 @@ void GICv3IRI::buildMemoryMap()
         map(alias, 0x1000, 0, "GICD 4k alias for GICv2 operation support", distributor);
     else if (alias)
         map(alias, 0x10000, Distributor::frameSize, "GICD message based SPI signalling registers aliases", distributor);
+    if (alias)
+        recordRefusals(distributor.getMonitor());
     map(base, Distributor::frameSize, 0, "GICD registers.", distributor);
+    recordRefusals(distributor.getMonitor());
     if (ChipLink *const link = distributor.getLink())
         windows.back().access = [link, &monitor = distributor.getMonitor(), others = windows.back().access](bool isWrite, std::uint32_t place, unsigned bytes, std::uint64_t &value,
                                                                                                             const qx::RegisterAccess &by) {
@@ -436,6 +453,7 @@ void GICv3IRI::buildMemoryMap()
             std::string suffix = "_" + name;
             std::ranges::replace(suffix, '.', '_');
             map(address, frame, 0, "GICR registers for rd" + suffix + ".", *core);
+            recordRefusals(core->getMonitor());
             if (errorRecords)
                 windows.back().access = [&core = *core, registers = windows.back().access](bool isWrite, std::uint32_t place, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &by) {
                     core.noteAccess(place, by);

@@ -88,6 +88,7 @@ private:
     };
     template <class Unit>
     void map(std::uint64_t start, std::uint64_t size, std::uint32_t offset, const std::string &text, Unit &unit);
+    void recordRefusals(UnitMonitor &monitor);
     void buildMemoryMap();
     void checkDistances(std::uint64_t frame);
     void checkGroups();

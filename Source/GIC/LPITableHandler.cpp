@@ -1,6 +1,7 @@
 #include "GIC/LPITableHandler.h"
 
 #include "GIC/Configuration.h"
+#include "GIC/ErrorRecords.h"
 #include "GIC/UnitMonitor.h"
 
 #include <algorithm>
@@ -65,7 +66,7 @@ void LPITableHandler::readPendingTable()
     for (std::uint32_t id = firstMessage; isInRange(id); id += 64) {
         const auto read = memory.read<std::uint64_t>(base + id / 8, pendingAttributes);
         if (!read)
-            monitor.fire(UnitEvent::PendingTableUnreachable, true, base + id / 8);
+            tellOfPendingTable(true, id / 8);
         const std::uint64_t bits = read.value_or(0);
         for (unsigned byte = 0; byte < 8; ++byte)
             if (const auto value = static_cast<std::uint8_t>(bits >> 8 * byte))
@@ -76,9 +77,15 @@ void LPITableHandler::readPendingTable()
 void LPITableHandler::writeBack()
 {
     for (const auto &[byte, value] : pending)
-        if (const std::uint64_t address = (pendingTable & pendingAddress) + byte; !memory.write(address, value, pendingAttributes))
-            monitor.fire(UnitEvent::PendingTableUnreachable, false, address);
+        if (!memory.write((pendingTable & pendingAddress) + byte, value, pendingAttributes))
+            tellOfPendingTable(false, byte);
     std::erase_if(pending, [](const auto &entry) { return entry.second == 0; });
+}
+
+void LPITableHandler::tellOfPendingTable(bool isRead, std::uint32_t byte) const
+{
+    monitor.fire(UnitEvent::PendingTableUnreachable, isRead, (pendingTable & pendingAddress) + byte);
+    report(isRead ? SoftwareError::PendingTableUnreadable : SoftwareError::PendingTableUnwritable, byte * 8);
 }
 
 void LPITableHandler::setPending(std::uint32_t id, bool value)
@@ -110,8 +117,10 @@ std::uint8_t LPITableHandler::loadProperties(std::uint32_t id)
 {
     const std::uint64_t address = (properties & propertiesAddress) + id - firstMessage;
     const auto value = memory.read<std::uint8_t>(address, propertiesAttributes);
-    if (!value)
+    if (!value) {
         monitor.fire(UnitEvent::PropertiesUnreadable, id, address);
+        report(SoftwareError::PropertiesUnreadable, id);
+    }
     return value.value_or(0);
 }
 

@@ -5,6 +5,7 @@
 #include "GIC/ControllerTables.h"
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <unordered_map>
 #include <vector>
@@ -16,6 +17,7 @@ class SerializationInterface;
 namespace GICv3 {
 
 struct Configuration;
+enum class SoftwareError : std::uint8_t;
 class UnitMonitor;
 
 // Messages of devices (LPIs) that wait for a core. Software describes each one in a table in memory: whether it is on, and
@@ -29,6 +31,9 @@ public:
         , monitor(monitor)
     {
     }
+
+    // Memory has refused an access for this message.
+    std::function<void(SoftwareError error, std::uint32_t id)> report = [](SoftwareError, std::uint32_t) {};
 
     void reset();
     void serialize(cp::SerializationInterface &serializer);
@@ -61,6 +66,7 @@ public:
 private:
     unsigned idBits() const;
     std::uint8_t loadProperties(std::uint32_t id);
+    void tellOfPendingTable(bool isRead, std::uint32_t byte) const;
 
     ControllerTables &memory;
     const Configuration &configuration;

@@ -33,6 +33,7 @@ Redistributor::Redistributor(Distributor &distributor, std::uint32_t affinity, s
 {
     for (std::uint32_t id = firstPrivate; id < firstShared; ++id)
         interrupts[id].isImplemented = configuration.privateInterrupts >> (id - firstPrivate) & 1;
+    messages.report = [this](SoftwareError error, std::uint32_t id) { this->distributor.report(error, (id & 0xFFFF) | this->distributor.numberOf(*this) << 16); };
     comms.sendTowardsTopLevel.addBehaviour<&Redistributor::receive>(this);
     comms.setAXIMasterID.addBehaviour<&Redistributor::setMasterId>(this);
     comms.getGICv3Settings.addBehaviour<&Redistributor::tellSettings>(this);

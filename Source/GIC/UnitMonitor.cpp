@@ -116,6 +116,8 @@ void UnitMonitor::publishEvents(kq::ComponentTrace &registry, UnitEvent first, U
 void UnitMonitor::onAccess(const qx::FrameEvent &event)
 {
     AccessMonitor::onAccess(event);
+    using enum qx::FrameRefusal;
+    hasRefused |= event.refusal == NoRegister || event.refusal == WriteOnly || event.refusal == ReadOnly;
     if (next)
         next->onAccess(event);
     if (event.refusal == qx::FrameRefusal::NotOpen && event.isWrite && isWanted(UnitEvent::RegisterNotOpen))

@@ -29,6 +29,8 @@ public:
     UnitMonitor &operator=(const UnitMonitor &) = delete;
 
     qx::FrameObserver *next = nullptr; // hears of accesses, too
+    // An access has been to a register that there isn't, or that doesn't allow it.
+    bool hasRefused = false;
 
     template <class... Values>
     void fire(UnitEvent event, const Values &...values) const

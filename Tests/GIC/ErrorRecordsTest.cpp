@@ -115,6 +115,77 @@ TEST_F(ErrorRecordsTest, SayWhatSoftwareDidWrong)
     EXPECT_EQ(read(distributor + control) & (1 << 6 | 1), 0u) << "the write is dropped";
 }
 
+// Of accesses to registers that there aren't, or that don't allow them
+TEST_F(ErrorRecordsTest, SayWhichRegisterRefusedAnAccess)
+{
+    constexpr std::uint32_t reads = 1 << 12, isValid = 1 << 11, isWide = 7 << 8, isWord = 3 << 8, isByte = 0;
+    constexpr std::uint64_t address = 0x18, reserved = 0x30, readOnly = 4, writeOnly = 0x40;
+    const struct {
+        const char *what;
+        std::uint64_t frame, offset;
+        bool isWrite;
+        int log2Size;
+        std::uint32_t details;
+    } cases[] = {{"reserved", distributor, reserved, false, 2, isWord | reads},   {"reserved", distributor, reserved, true, 2, isWord},
+                 {"two reserved", distributor, reserved, false, 3, isWide | reads}, {"read-only", distributor, readOnly, true, 2, isWord},
+                 {"write-only", distributor, writeOnly, false, 2, isWord | reads}, {"reserved, of a core", firstCore, reserved, true, 0, isByte}};
+    for (const auto &[what, frame, offset, isWrite, log2Size, syndrome] : cases) {
+        begin({{"ITS-count", "0"}});
+        write(firstCore + 0x24, 0);
+        std::uint64_t value = 0;
+        EXPECT_EQ(isWrite ? generator.write(attributes(false), frame + offset, {&value, log2Size}) : generator.read(attributes(false), frame + offset, {&value, log2Size}), qx::Tx_Result::Ok);
+        EXPECT_EQ(read(records + status), ras::Valid | ras::Uncorrected | 2 << 20 | ras::MiscValid | ras::AddressValid | 14) << what;
+        EXPECT_EQ(read(records + details), syndrome | isValid) << what;
+        EXPECT_EQ(read(records + address), offset) << what;
+    }
+}
+
+struct RefusingMemory {
+    explicit RefusingMemory(kq::Port &master)
+    {
+        kq::connectPorts(master, slave.findPort("qxbus_s"));
+        kq::connectPorts(slave.findPort("device"), device);
+        device.read.addBehaviour<&RefusingMemory::read>(this);
+        device.write.addBehaviour<&RefusingMemory::write>(this);
+    }
+    qx::Tx_Result answer(std::uint64_t address) const { return address >> 16 == refused >> 16 ? qx::Tx_Result::SlaveError : qx::Tx_Result::Ok; }
+    qx::Tx_Result read(qx::ReadTransaction transaction)
+    {
+        std::memset(transaction.record->data, 0, transaction.record->beatSize());
+        return answer(transaction.address);
+    }
+    qx::Tx_Result write(qx::WriteTransaction transaction) { return answer(transaction.address); }
+
+    std::uint64_t refused = 0;
+    qx::BusSlave slave{"memory", nullptr, 1 << 20, 3};
+    qx::Device device;
+};
+
+TEST_F(ErrorRecordsTest, SayWhichTableMemoryRefuses)
+{
+    constexpr std::uint64_t properties = 0x50000, pendingTable = 0x60000, setMessage = firstCore + 0x40;
+    constexpr std::uint32_t message = 8200, ofMemory = 18;
+    const struct {
+        std::uint64_t refused;
+        std::uint32_t code, id;
+    } cases[] = {{properties, 64, message}, {pendingTable, 68, firstMessage}};
+    for (const auto &[refused, code, id] : cases) {
+        begin({{"ITS-count", "0"}, {"direct-lpi-support", "1"}});
+        RefusingMemory memory(gic->findPort("qxbus_m"));
+        memory.refused = refused;
+        write(distributor + control, 0x32);
+        write(firstCore + 0x24, 0);
+        for (const auto &[table, address] : {std::pair{0x70, properties | 13}, {0x78, pendingTable}}) {
+            std::uint64_t value = address;
+            EXPECT_EQ(generator.write(attributes(false), firstCore + table, {&value, 3}), qx::Tx_Result::Ok);
+        }
+        write(firstCore, 1);
+        write(setMessage, message);
+        EXPECT_EQ(codes(), code << 8 | ofMemory);
+        EXPECT_EQ(read(records + details), id);
+    }
+}
+
 TEST_F(ErrorRecordsTest, HearOfNothingInOtherProducts)
 {
     begin({}, "OrbEmber");
