@@ -484,6 +484,7 @@ void VirtualCPUInterface::serialize(const char *name, SerializationInterface &se
     serializer.field("virq_out", &irq);
     serializer.field("vfiq_out", &fiq);
     serializer.field("signal_vcpumntirq", &maintenance);
+    seenState = serializer.is_saving() ? seenState : unknownState;
     accesses.status.serialize(serializer);
     serializer.end_object(name);
 }

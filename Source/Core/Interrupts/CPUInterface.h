@@ -80,6 +80,7 @@ public:
         const bool isSilent = !irq && !fiq && !nonMaskableIrq && !nonMaskableFiq;
         if (pending.id != none || !isSilent || irqBypass.isSet() || fiqBypass.isSet()) // which is rare
             update();
+        guest.coreChanged();
     }
 
     // Tells the user what software does wrong.

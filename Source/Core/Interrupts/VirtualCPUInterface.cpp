@@ -103,8 +103,14 @@ bool VirtualCPUInterface::isSignalled(unsigned candidate) const
     return priority < readICV_PMR() && (active.isIdle() || preemptionLevel(priority, group) < preemptionLevel(active.running(), group));
 }
 
+unsigned VirtualCPUInterface::coreState() const
+{
+    return physical.isAtEL3() | physical.isNonSecureBank() << 1;
+}
+
 void VirtualCPUInterface::update()
 {
+    seenState = coreState();
     const unsigned candidate = findCandidate();
     const bool signalled = isSignalled(candidate);
     const bool asFiq = signalled && groupOf(candidateAt(candidate)) == 0

@@ -87,6 +87,11 @@ public:
     void returnInterrupt();
 
     void update();
+    void coreChanged()
+    {
+        if (control & 1 && seenState != coreState())
+            update();
+    }
     void systemRegistersChanged() { setGuestControl(guestControl); }
 
     // --- Writes that wait for a barrier
@@ -125,6 +130,8 @@ private:
     // Without system registers the guest has no second register for them.
     Group priorityGroup(unsigned group) const;
     bool canReceive() const;
+    // What of the core's state decides about signals
+    unsigned coreState() const;
     // A bit for each list register
     template <class Matches>
     std::uint64_t listsThat(Matches matches) const;
@@ -153,6 +160,8 @@ private:
     std::uint32_t guestControl = 0; // ICH_VMCR_EL2
     ActivePriorities active;
     bool irq = false, fiq = false, maintenance = false;
+    static constexpr unsigned unknownState = ~0u;
+    unsigned seenState = unknownState; // of the core, by the last update
     std::uint32_t tracedReasons = 0; // for the maintenance interrupt
 
 public:
