@@ -163,8 +163,7 @@ void CPUInterface::receive(std::uint8_t length, const std::uint8_t *bytes)
         if (pending.id == none) {
             traces.fire(ClearOfNone, command->interruptId());
         } else if (command->interruptId() == pending.id) {
-            pending = {};
-            update();
+            release();
         } else {
             traces.fire(ClearOfOther, command->interruptId(), pending.id);
         }
