@@ -47,6 +47,20 @@ void serializePartition(SerializationInterface &serializer, const char *name, qx
     serializer.end_object(name);
 }
 
+void serializeOrder(SerializationInterface &serializer, MessageOrder &order)
+{
+    fieldAs<std::uint32_t>(serializer, "kind", order.kind);
+    for (const auto &[name, value] : {std::pair{"core", &order.core}, {"id", &order.id}, {"other_core", &order.otherCore}, {"new_id", &order.newId}, {"doorbell", &order.doorbell}, {"id_bits", &order.idBits}})
+        serializer.field(name, value);
+    for (const auto &[name, value] : {std::pair{"vpt", &order.guest.pendingTable}, {"properties", &order.properties}, {"address", &order.address}, {"old_address", &order.oldAddress}})
+        serializer.field(name, value);
+    for (const auto &[name, value] : {std::pair{"rings", &order.rings}, {"first_or_last", &order.isFirstOrLast}, {"empty", &order.isEmpty}, {"sgi_enabled", &order.settings.isEnabled},
+                                      {"sgi_group1", &order.settings.isGroup1}, {"sgi_nmi", &order.settings.isNonMaskable}})
+        serializer.field(name, value);
+    serializer.field("vpe", &order.guest.number);
+    serializer.field("sgi_priority", &order.settings.priority);
+}
+
 void serializeGroups(SerializationInterface &serializer, const char *name, GroupFlags &flags)
 {
     serializer.start_object(name);
@@ -277,9 +291,9 @@ void PendingInterruptTrackingSystem::serialize(SerializationInterface &serialize
 
 void InterruptTranslationService::serialize(SerializationInterface &serializer)
 {
-    if (serializer.is_saving())
-        release(orders.size());
-    else
+    if (serializer.has("DelayedOrders"))
+        elementObjectsField<MessageOrder>(serializer, "DelayedOrders", orders, [&](MessageOrder &order) { serializeOrder(serializer, order); });
+    else // older checkpoints: they were carried out before
         orders.clear();
     serializer.field("GITS_CTLR", &control);
     serializer.field("GITS_FCTLR", &functions);
