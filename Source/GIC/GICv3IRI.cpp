@@ -4,7 +4,6 @@
 #include "Framework/EnvironmentVariables.h"
 #include "Framework/JSONReader.h"
 #include "Framework/SimulationContext.h"
-#include "GIC/ProductParameters.h"
 
 #include <algorithm>
 #include <cerrno>

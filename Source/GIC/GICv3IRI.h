@@ -22,6 +22,7 @@
 #include "GIC/FaultManagementUnit.h"
 #include "GIC/InterruptTranslationService.h"
 #include "GIC/MessageFrame.h"
+#include "GIC/ProductParameters.h"
 #include "GIC/ProtocolChecker.h"
 #include "Registry/TargetInfo.h"
 
@@ -127,7 +128,8 @@ private:
     kq::ComponentTrace traces{"GICv3IRI", quorinVersion};
     ControllerView view;
     std::unique_ptr<ControllerNuvio> clients; // null where the host has no connection for them
-    SavedParameters savedParameters{parameters};
+    const kq::ParameterMap comparedParameters = withTextsOfFiles(parameters);
+    SavedParameters savedParameters{comparedParameters};
     CheckpointVector checkpoint{view};
 };
 

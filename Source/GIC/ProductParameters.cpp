@@ -164,4 +164,14 @@ std::string readParameterText(const kq::ParameterMap &parameters, const std::str
     return text;
 }
 
+kq::ParameterMap withTextsOfFiles(const kq::ParameterMap &parameters)
+{
+    kq::ParameterMap result = parameters;
+    for (const char *const name : {"CPU-affinities", "reg-base-per-redistributor"}) {
+        result.set(name, readParameterText(parameters, name));
+        result.set(std::string(name) + "-file", "");
+    }
+    return result;
+}
+
 }

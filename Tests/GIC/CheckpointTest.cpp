@@ -3,8 +3,11 @@
 #include "Framework/TraceListener.h"
 #include "GIC/PlayedCores.h"
 
+#include <filesystem>
+#include <fstream>
 #include <sstream>
 #include <string>
+#include <unistd.h>
 
 using namespace gicTest;
 
@@ -169,4 +172,19 @@ TEST(GICv3Checkpoints, HoldInterruptsInEveryState)
         EXPECT_EQ(story.find("CPU sent"), std::string::npos) << "without an offer";
         EXPECT_EQ(second.goOn(), story);
     }
+}
+
+// A checkpoint fits a controller of the same cores only, also where a file says which these are.
+TEST(GICv3Checkpoints, KnowTheirCoresFromAFile)
+{
+    const std::string file = std::filesystem::temp_directory_path() / ("affinities-" + std::to_string(::getpid()));
+    const auto makeFor = [&](const char *affinities) {
+        std::ofstream(file) << affinities;
+        return std::make_unique<LoneComponent>("GICv3IRI", kq::ParameterMap{{"CPU-affinities-file", file}});
+    };
+    CheckpointStreams streams;
+    streams.content = saveCheckpoint(**makeFor("0.0.0.0, 0.0.0.1"));
+    EXPECT_TRUE(checkpointOf(**makeFor("0.0.0.0, 0.0.0.1")).restore(&streams));
+    EXPECT_FALSE(checkpointOf(**makeFor("0.0.0.0, 0.0.1.0")).restore(&streams));
+    std::filesystem::remove(file);
 }
