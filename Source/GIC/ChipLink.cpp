@@ -234,7 +234,7 @@ std::optional<std::uint32_t> ChipLink::interruptOfInput(std::uint32_t id) const
     const std::uint32_t end = first + chips[number].blocks * 32u;
     if (own < end)
         return own;
-    trace(UnitEvent::InputOutOfRange, id, first, end - 1);
+    trace(UnitEvent::InputOutOfRange, own, first, end - 1);
     return std::nullopt;
 }
 

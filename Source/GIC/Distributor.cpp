@@ -115,11 +115,8 @@ void Distributor::offerInterrupt(std::uint32_t id)
     const Interrupt offered{id, group, interrupt.priorityIn(group)};
     const bool isWanted = interrupt.isReady() && enabledGroups()[group];
     Destination &destination = destinationOf(id);
-    if (destination.chip != ChipLink::nobody && (destination.isTaken ? interrupt.isActive : isWanted && offered == destination.given)) {
-        if (interrupt.isLatched)
-            monitor.fire(UnitEvent::InterruptIsAway, link->getNumber(), destination.chip, id);
+    if (destination.chip != ChipLink::nobody && (destination.isTaken ? interrupt.isActive : isWanted && offered == destination.given))
         return;
-    }
     if (!isWanted) {
         if (interrupt.isReady())
             monitor.fire(UnitEvent::GroupIsOff, id, group == Group::NonSecureOne, group != Group::Zero);
@@ -148,6 +145,18 @@ void Distributor::offerInterrupt(std::uint32_t id)
     }
     if (destination.offeredTo)
         destination.offeredTo->offer(destination.isAsked ? Redistributor::Type::Ask : Redistributor::Type::Set, offered);
+}
+
+// A device or software asks for one that another chip has got already.
+void Distributor::tellOfAway(std::uint32_t id, bool on)
+{
+    const std::uint8_t chip = destinationOf(id).chip;
+    if (chip == ChipLink::nobody)
+        return;
+    const DistributorInterrupt &interrupt = setOf(id)[id];
+    monitor.fire(UnitEvent::InterruptLeaves, link->getNumber(), chip, id, on, interrupt.isGroup1, interrupt.line);
+    if (on)
+        monitor.fire(UnitEvent::InterruptIsAway, link->getNumber(), chip, id);
 }
 
 // One that a core of another chip is at stays there until its end, as on one chip.
@@ -297,8 +306,10 @@ void Distributor::setOwnInput(std::uint32_t id, bool level)
     DistributorInterrupt &interrupt = setOf(id)[id];
     if (interrupt.line != level)
         monitor.fire(UnitEvent::SharedInputChanged, id, level);
-    const bool wasPending = interrupt.isPending();
+    const bool wasPending = interrupt.isPending(), isNew = interrupt.line != level;
     interrupt.setLine(level);
+    if (isNew)
+        tellOfAway(id, level);
     if (interrupt.isPending() != wasPending)
         tellOfUpdate(InterruptField::SetPending, id);
     offerInterrupt(id);
@@ -514,6 +525,7 @@ void Distributor::setByMessage(std::uint32_t id, bool on, bool isNonSecure, cons
         monitor.fire(UnitEvent::PendingUnchanged, id, on, reg);
     const bool wasPending = interrupt.isPending();
     (interrupt.isEdgeTriggered ? interrupt.isLatched : interrupt.isHeldByMessage) = on;
+    tellOfAway(id, on);
     if (interrupt.isPending() != wasPending)
         tellOfUpdate(InterruptField::SetPending, id);
     offerInterrupt(id);

@@ -177,6 +177,7 @@ private:
 
     void offerInterrupt(std::uint32_t id);
     void withdrawInterrupt(std::uint32_t id);
+    void tellOfAway(std::uint32_t id, bool on);
     void traceForGuest(const MessageOrder &order, const UnitMonitor &core) const;
     void chooseCore(const DistributorInterrupt &interrupt, Destination &destination);
     Redistributor *findCore(std::uint32_t affinity) const;

@@ -317,7 +317,7 @@ std::uint64_t Distributor::readInterrupts(InterruptField field, std::uint32_t fi
     const bool isNonSecure = access.security == nonSecure;
     if (!hasField(field, firstId))
         return 0;
-    if (link && firstId >= firstShared && !access.isDebugger && !link->belongsHere(firstId))
+    if (link && firstId >= firstShared && !link->belongsHere(firstId))
         if (const auto shared = findShared(field, firstId); shared != std::end(chipRegisters))
             return link->read(firstId, shared->code, access.index, isNonSecure);
     std::uint32_t value = 0;
@@ -365,6 +365,9 @@ void Distributor::writeInterrupts(InterruptField field, std::uint32_t firstId, s
             if (field == NonSecureAccess && !(control & routesSecure))
                 monitor.fire(UnitEvent::RightsWithoutRouting);
         }
+        for (std::uint32_t left = link && field == SetPending ? value : 0; left; left &= left - 1)
+            if (const std::uint32_t id = firstId + std::countr_zero(left); set.isReadable(field, id, view))
+                tellOfAway(id, true);
         const bool takesBack = link && (field == Disable || field == ClearPending || field == ClearActive); // what other chips have
         if (takesBack)
             link->tellBusy(true);
@@ -432,7 +435,7 @@ bool Distributor::mayRoute(std::uint32_t id, const qx::RegisterAccess &access, b
 
 std::uint64_t Distributor::readRoute(std::uint32_t id, const qx::RegisterAccess &access)
 {
-    if (link && id >= firstShared && !access.isDebugger && !link->belongsHere(id))
+    if (link && id >= firstShared && !link->belongsHere(id))
         return link->read(id, id < firstExtendedShared ? routeCode : extendedRouteCode, access.index, access.security == nonSecure);
     if (!mayRoute(id, access, true))
         return 0;

@@ -162,6 +162,42 @@ TEST_F(ChipsTest, ALineThatFallsTakesItsInterruptBack)
     EXPECT_EQ(chips[1].core.take(), id) << "the other chip knows that it has ended";
 }
 
+// Software finds the registers of all shared interrupts at each chip, and so do debuggers.
+TEST_F(ChipsTest, ShowDebuggersTheSame)
+{
+    constexpr unsigned ofSecond = 100;
+    constexpr std::uint32_t enabled = 0xFF;
+    join();
+    write(0, enables + ofSecond / 32 * 4, enabled);
+    for (unsigned chip = 0; chip < 2; ++chip) {
+        std::uint32_t seen = 0;
+        EXPECT_EQ(chips[chip].generator.read({}, chipSize * chip + enables + ofSecond / 32 * 4, {.data = &seen, .log2Size = 2, .kind = qx::TransactionKind::DebugRead}), qx::Tx_Result::Ok);
+        EXPECT_EQ(seen, enabled) << "at chip " << chip;
+    }
+}
+
+// Trace tools hear at the owner of each change of an interrupt, also while another chip is at it.
+TEST_F(ChipsTest, TellOfInterruptsThatAreAway)
+{
+    constexpr unsigned id = 40;
+    kq::OskiMap interfaces;
+    chips[0].gic->populateOskiMap(interfaces, "");
+    auto &traces = tracesOf(*interfaces.at("gic.rd_tl"));
+    std::uint64_t changes = 0, ignored = 0;
+    ASSERT_EQ(traces.FindTraceSource("GICv3_Multichip_ReceivedSPIAtOwnerChip")->RegisterCounter64(&changes), Vrex::v1::TraceOk);
+    ASSERT_EQ(traces.FindTraceSource("ArchMsg.Warning.GICv3_Multichip_IgnoredSPIAlreadyPending")->RegisterCounter64(&ignored), Vrex::v1::TraceOk);
+    join();
+    write(0, 0, routing | groups1);
+    write(0, groups + 4, ~0u);
+    write(0, enables + 4, ~0u);
+    write(0, 0x6000 + 8 * id, 1ull << 32, 3);
+    for (const unsigned times : {1, 2}) {
+        write(0, pending + 4, 1u << id % 32);
+        EXPECT_EQ(changes, times);
+        EXPECT_EQ(ignored, times - 1);
+    }
+}
+
 struct OneOrTwoChips final : ChipsTest {
     explicit OneOrTwoChips(unsigned count)
         : ChipsTest("GICv3IRI", {{"priority-bits", "8"}, {"sgi-range-selector-support", "1"}}, count, ".0.0.17")
