@@ -138,6 +138,8 @@ void Distributor::offerInterrupt(std::uint32_t id)
         const bool isLegacy = !isRouted(interrupt.isGroup1);
         if (isLegacy ? !configuration.hasFixedTargets && !interrupt.targets : !destination.route.toAny) {
             monitor.fire(UnitEvent::NoDestination, id);
+            if (const std::uint32_t to = destination.route.affinity; !isLegacy)
+                closestTo(to).getMonitor().fire(UnitEvent::SPIToAbsentCore, id, to >> 24, to >> 16 & 0xFF, to >> 8 & 0xFF, to & 0xFF);
             report(SoftwareError::NoDestination, id);
         } else if (!isLegacy) {
             report(SoftwareError::NobodyTakesPart, id);
@@ -171,6 +173,12 @@ void Distributor::withdrawInterrupt(std::uint32_t id)
     const bool isOver = !destination.isTaken && !interrupt.isEdgeTriggered && !interrupt.isPending();
     destination.isTaken = false;
     link->takeBack(std::exchange(destination.chip, ChipLink::nobody), id, isOver);
+}
+
+// Where the way to a core ends if there isn't one
+Redistributor &Distributor::closestTo(std::uint32_t affinity) const
+{
+    return **std::ranges::min_element(redistributors, {}, [affinity](const auto &core) { return (core->getAffinity() ^ affinity) & ~0xFFu; });
 }
 
 Redistributor *Distributor::findCore(std::uint32_t affinity) const
@@ -571,14 +579,14 @@ void Distributor::sendSGI(const Redistributor *source, const Command &request)
 // Trace tools hear it from where the way ends: here, or at the closest redistributor, which knows each core of its cluster.
 void Distributor::tellOfAbsent(std::uint32_t cluster, std::uint32_t missing, const Command &request) const
 {
-    const auto distanceOf = [cluster](const auto &core) { return (core->getAffinity() ^ cluster) & ~0xFFu; };
-    const auto closest = std::ranges::min_element(redistributors, {}, distanceOf);
+    Redistributor &closest = closestTo(cluster);
+    const std::uint32_t distance = (closest.getAffinity() ^ cluster) & ~0xFFu;
     const std::uint32_t targets = request.get(31, 16), id = request.get(15, 12);
     const auto level = [cluster](unsigned number) { return cluster >> 8 * number & 0xFF; };
-    if (missing && distanceOf(*closest) >> 24)
+    if (missing && distance >> 24)
         return monitor.fire(UnitEvent::SGIWithoutCore, level(3), level(2), level(1), targets, id);
-    for (std::uint32_t left = distanceOf(*closest) ? missing != 0 : missing; left; left &= left - 1)
-        (*closest)->getMonitor().fire(UnitEvent::SGIToAbsentCore, level(3), level(2), level(1), targets, request.get(59, 56), id);
+    for (std::uint32_t left = distance ? missing != 0 : missing; left; left &= left - 1)
+        closest.getMonitor().fire(UnitEvent::SGIToAbsentCore, level(3), level(2), level(1), targets, request.get(59, 56), id);
 }
 
 // Software of version 2 writes GICD_SGIR.

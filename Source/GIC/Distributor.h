@@ -181,6 +181,7 @@ private:
     void traceForGuest(const MessageOrder &order, const UnitMonitor &core) const;
     void chooseCore(const DistributorInterrupt &interrupt, Destination &destination);
     Redistributor *findCore(std::uint32_t affinity) const;
+    Redistributor &closestTo(std::uint32_t affinity) const;
     Redistributor *coreOfNumber(std::uint32_t number) const;
 
     const Configuration &configuration;
