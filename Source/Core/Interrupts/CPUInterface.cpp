@@ -131,6 +131,15 @@ void CPUInterface::reset(bool isPowerOn)
         tellOfReset();
 }
 
+void CPUInterface::setLocked(bool locked)
+{
+    if (std::exchange(isLocked, locked) == locked)
+        return;
+    traces.fire(InterfaceEvent::LockChanged, locked);
+    if (locked && !isVersion2)
+        traces.fire(InterfaceEvent::LockUnsupported);
+}
+
 // --- The link
 
 // Software of version 2 has registers for each core at one place: the controller has to know who accesses them.

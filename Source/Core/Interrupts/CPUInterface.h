@@ -87,7 +87,7 @@ public:
     std::function<void(const std::string &text)> warn = [](const std::string &) {};
 
     // Keeps Secure configuration, for software of version 2 (CFGSDISABLE).
-    void setLocked(bool locked) { isLocked = locked; }
+    void setLocked(bool locked);
 
     Comms redistributor;    // "redistributor_s"
     kq::Signal maintenance;          // "vcpumntirq"
