@@ -87,6 +87,14 @@ CPUInterfaceAccessControls::CPUInterfaceAccessControls(const CoreStateRuvel &cor
         return level == 2 && interface.isSRETrappedToEL3() ? trapToEL3(core) : Allowed;
     });
 
+    // A guest's interface can have more of them than the core's own, or fewer.
+    for (const bool isGroup1 : {false, true})
+        for (unsigned n = 0; n < activePriorities[isGroup1].size(); ++n)
+            activePriorities[isGroup1][n] = makeRule([&interface, isGroup1, n](bool, unsigned) {
+                const bool isGuests = isGroup1 ? interface.isVirtualGroup1Access() : interface.isVirtualGroup0Access();
+                return n < (isGuests ? interface.guest.activePriorityRegisters() : interface.activePriorityRegisters()) ? Allowed : Undefined;
+            });
+
     constexpr std::uint64_t irqsToEL3 = 1 << 1, fiqsToEL3 = 1 << 2;
     for (const auto &[rule, routing] : {std::pair{&hiddenWithIrqs, irqsToEL3}, {&hiddenWithFiqs, fiqsToEL3}, {&hiddenWithBoth, irqsToEL3 | fiqsToEL3}})
         *rule = makeRule([&core, &interface, routing](bool, unsigned level) {

@@ -2,6 +2,7 @@
 
 #include "Core/SystemRegisters/AccessControl.h"
 
+#include <array>
 #include <memory>
 
 class CoreStateRuvel;
@@ -23,6 +24,7 @@ struct CPUInterfaceAccessControls {
     Rule sending;        // hypervisors send their guests' interrupts
     Rule systemRegisters;
     Rule sreEL1, sreEL2;
+    std::array<std::array<Rule, 4>, 2> activePriorities; // whether there is such a register, by group and number
     // In Debug state, without access to EL3: for registers that it keeps with the IRQs, the FIQs, or both
     Rule hiddenWithIrqs, hiddenWithFiqs, hiddenWithBoth;
 };

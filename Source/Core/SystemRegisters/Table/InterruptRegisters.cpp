@@ -22,6 +22,12 @@ constexpr Rule *group0 = interruptRule<&Access::group0>, *group1 = interruptRule
                *sre = interruptRule<&Access::systemRegisters>, *sreEL1 = interruptRule<&Access::sreEL1>, *sreEL2 = interruptRule<&Access::sreEL2>,
                *debugIrq = interruptRule<&Access::hiddenWithIrqs>, *debugFiq = interruptRule<&Access::hiddenWithFiqs>, *debugBoth = interruptRule<&Access::hiddenWithBoth>;
 
+template <unsigned group, unsigned n>
+SystemRegisterAccessControl *activePriorityRule(const RegisterUnits &units)
+{
+    return units.state.interruptInterface->access.activePriorities[group][n].get();
+}
+
 constexpr auto isVirtual0 = &Interface::isVirtualGroup0Access, isVirtual1 = &Interface::isVirtualGroup1Access;
 constexpr auto isVirtual = &Interface::isVirtualAccess;
 
@@ -189,7 +195,7 @@ void defineActivePriorities(const RegisterUnits &units)
         constexpr unsigned physical = group ? 9 : 8, first = group ? 0 : 4;
         const std::string name = "AP" + std::to_string(group) + "R" + number, groupName = "group " + std::to_string(group);
         if (n < std::max(interface.activePriorityRegisters(), interface.guest.activePriorityRegisters()))
-            defineRegister("ICC_" + name + "_EL1", "Active priorities, " + groupName, {3, 0, 12, physical, first + n}, {el1, inDebugState, rule},
+            defineRegister("ICC_" + name + "_EL1", "Active priorities, " + groupName, {3, 0, 12, physical, first + n}, {el1, activePriorityRule<group, n>, inDebugState, rule},
                            virtualised<group ? isVirtual1 : isVirtual0, &Interface::readICC_APR, &Interface::writeICC_APR, &Guest::readICH_APR, &Guest::writeICH_APR, group, n>, units);
         if (units.features.hasEL2 && n < interface.guest.activePriorityRegisters())
             defineRegister("ICH_" + name + "_EL2", "Active priorities, hypervisor, " + groupName, {3, 4, 12, 8 + group, n}, {el2, sre},
