@@ -16,6 +16,12 @@ constexpr std::uint8_t nonSecureHalf = 0x80; // Non-secure software can only hav
 // Bits of SCR_EL3 and HCR_EL2
 constexpr unsigned irqToEL3 = 1, fiqToEL3 = 2, fiqToEL2 = 3, irqToEL2 = 4;
 
+// The redistributor compares this way; for an interrupt that can't be masked only the half matters that it is in.
+bool isMaskedBy(std::uint8_t mask, const Priority &priority)
+{
+    return priority.isNonMaskable ? (priority.value & nonSecureHalf) > (mask & nonSecureHalf) : priority.value > mask;
+}
+
 unsigned lowestFittingBinaryPoint(const kq::ParameterMap &parameters, unsigned priorityBits)
 {
     return std::max(parameters.getUint32("BPR-min"), 7 - std::min(priorityBits, 7u));
@@ -230,15 +236,12 @@ void CPUInterface::offer(const Command &set)
     const std::uint32_t id = set.interruptId() & (idLength ? 0xFFFFFF : 0xFFFF);
     // The lowest priority of all stands for an interrupt that can't be masked.
     const bool isNonMaskable = hasNonMaskable && (set.get(4) || set.get(5)) && set.get(15, 8) == 0xFF;
-    const std::uint32_t priority = isNonMaskable ? isGroup1 && hasSecurity() ? +nonSecureHalf : 0 : set.get(15, 8);
+    const std::uint8_t priority = isNonMaskable ? isGroup1 && hasSecurity() ? +nonSecureHalf : 0 : static_cast<std::uint8_t>(set.get(15, 8));
     // The redistributor hasn't heard yet that such an interrupt is masked.
     const bool isShared = (id >= 32 && id < 1020) || (extendedRange && id >= 4096 && id < 5120);
-    if (returnsMasked && priorityHint && toldPriorityMask && isShared) {
-        constexpr std::uint32_t half = 0x80; // all that matters to those that can't be masked
-        if (isNonMaskable ? (priority & half) > (*toldPriorityMask & half) : priority > *toldPriorityMask)
-            return send(Command(Command::Release, id, idLength));
-    }
-    const Interrupt offered{id, isGroup1 ? Group::NonSecureOne : isSecureGroup1 ? Group::SecureOne : Group::Zero, {static_cast<std::uint8_t>(priority), isNonMaskable}};
+    if (returnsMasked && priorityHint && toldPriorityMask && isShared && isMaskedBy(*toldPriorityMask, {priority, isNonMaskable}))
+        return send(Command(Command::Release, id, idLength));
+    const Interrupt offered{id, isGroup1 ? Group::NonSecureOne : isSecureGroup1 ? Group::SecureOne : Group::Zero, {priority, isNonMaskable}};
     const Interrupt replaced = std::exchange(pending, offered);
     if (replaced.id != none)
         send(Command(Command::Release, replaced.id, idLength));
@@ -775,6 +778,9 @@ void CPUInterface::setPriorityMask(std::uint32_t value, bool fromNonSecure, cons
         write.set(11, 4, Command::PriorityChanged);
         write.set(23, 16, priorityMask);
         submit(writes, write);
+        // A redistributor that hasn't heard of it would leave the core with an interrupt that others could take.
+        if (writes.isBusy && isMaskedBy(priorityMask, pending.priority))
+            release();
     }
 }
 
