@@ -229,6 +229,10 @@ void GICv3IRI::addRedistributors()
     else
         for (std::uint32_t i = 0; i < affinities.size(); ++i)
             numbers[affinities[i]] = i;
+    // Software of version 2 numbers them without gaps.
+    for (std::uint32_t number = 0; number < std::min<std::size_t>(configuration.legacyCores, affinities.size()); ++number)
+        if (std::ranges::none_of(affinities, [&](std::uint32_t affinity) { return numbers[affinity] == number; }))
+            throw std::runtime_error("parameters non-ARE-core-count and processor-numbers are incompatible. Need there to be at least non-ARE-core-count processors numbered contiguously from 0.");
     for (const std::uint32_t affinity : groupByCluster(affinities))
         distributor.addRedistributor(affinity, static_cast<std::uint32_t>(numbers[affinity]));
 }
