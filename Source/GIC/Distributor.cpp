@@ -126,6 +126,9 @@ void Distributor::offerInterrupt(std::uint32_t id)
         monitor.fire(UnitEvent::ReservedGroup, id);
     if (destination.chip != ChipLink::nobody)
         withdrawInterrupt(id);
+    // Software may have moved it to a group that this core doesn't take.
+    if (const Redistributor *const core = destination.offeredTo; core && destination.isAsked && !core->isAsleep() && !core->groupsOfCPU()[group])
+        withdrawInterrupt(id);
     if (!destination.offeredTo)
         chooseCore(interrupt, destination);
     const bool isElsewhere = link && !destination.offeredTo && isRouted(interrupt.isGroup1) && !destination.route.toAny && link->belongsHere(id);
