@@ -26,7 +26,7 @@ static constexpr qx::FrameRow<T> rows[] = {
     {0x28, "TWD_WD_CTRL", get<&T::readControl<T::Watchdog>>, set<&T::writeControl<T::Watchdog>>, whole("Watchdog Control Register")},
     {0x2C, "TWD_WD_IS", get<&T::readStatus<T::Watchdog>>, set<&T::writeStatus<T::Watchdog>>, whole("Watchdog Interrupt Status Register")},
     {0x30, "TWD_WD_RST", get<&T::readResetStatus>, set<&T::writeResetStatus>, whole("Watchdog Reset Status Register")},
-    {0x34, "TWD_WD_DISA", qx::constant<0>, set<&T::writeDisable>, whole("Watchdog Disable Register")},
+    {0x34, "TWD_WD_DISA", nullptr, set<&T::writeDisable>, whole("Watchdog Disable Register")},
 };
 
 PrivateTimer::PrivateTimer(PeripheralClock &clock, unsigned core)
