@@ -47,11 +47,21 @@ void readSwitch(const char *name, bool &value)
         value = kq::parseBoolString(*text).value_or(false);
 }
 
+thread_local const CoreScheduler *runningCore = nullptr;
+
+// A core may go on in another thread of the host: nobody may remember where this thread has its word.
+[[gnu::noinline]] void setRunningCore(const CoreScheduler *scheduler)
+{
+    runningCore = scheduler;
+}
+
 template <class Call>
-void letOthersRun(Core &core, const Call &call)
+void letOthersRun(Core &core, const CoreScheduler &scheduler, const Call &call)
 {
     core.hasTurn = false;
+    setRunningCore(nullptr);
     call();
+    setRunningCore(&scheduler);
     core.hasTurn = true;
 }
 
@@ -207,6 +217,7 @@ void CoreScheduler::frequencyChanged(kq::v1_scheduler::FrequencySource *)
         return;
     if (frequency == 0)
         wakeUp();
+    keepTimeAhead();
     const std::uint64_t overflow = nextEvents[ByMonitor], now = overflow ? host.currentTimeTicks() + getTimeAhead() : 0;
     const std::int64_t instructionsLeft = overflow > now ? capped(std::ceil(static_cast<double>(overflow - now) * instructionsPerTick)) : 0;
     frequency = current;
@@ -250,6 +261,16 @@ void CoreScheduler::clockChanges()
     const std::uint64_t reached = std::max(host.currentTimeTicks() + getTimeAhead(), reachedTime);
     countCyclesUntil(reached);
     cyclesCountedUntil = std::max(cyclesCountedUntil, reached);
+}
+
+// What the core has run of its slice has taken its time, however fast it is from now on.
+void CoreScheduler::keepTimeAhead()
+{
+    if (!timingAnnotationDisabled || !hasBegun || betweenSlices)
+        return;
+    if (const std::uint64_t ahead = getTimeAhead())
+        reachedTime = host.currentTimeTicks() + ahead;
+    shared->budget = shared->remaining;
 }
 
 void CoreScheduler::recomputeClockFactors()
@@ -617,7 +638,7 @@ std::int64_t CoreScheduler::keepWithinAllowance(std::int64_t left)
 template <class Call>
 void CoreScheduler::passTurn(const Call &call)
 {
-    letOthersRun(core, call);
+    letOthersRun(core, *this, call);
     state->memory->endWatch();
 }
 
@@ -871,6 +892,11 @@ std::uint64_t CoreScheduler::getTimeAhead() const
     return static_cast<std::uint64_t>(std::max<std::int64_t>(ahead, 0)) + (isCaughtUp ? 0 : timeLeftOfSleep());
 }
 
+std::uint64_t CoreScheduler::timeAheadOfRunningCore()
+{
+    return runningCore ? runningCore->getTimeAhead() : 0;
+}
+
 std::uint64_t CoreScheduler::timeLeftOfSleep() const
 {
     return reachedTime ? std::max(reachedTime, host.currentTimeTicks()) - host.currentTimeTicks() : 0;
@@ -920,6 +946,7 @@ void CoreScheduler::run()
     if (exitRequested)
         return; // before it has begun: a restored core gets another thread
     core.hasTurn = true;
+    setRunningCore(this);
     if (std::exchange(hasBegun, true))
         resume();
     else
@@ -933,6 +960,7 @@ void CoreScheduler::run()
             waitWhileClockStopped();
     state->setRunState(CoreRunState::Unknown);
     core.hasTurn = false;
+    setRunningCore(nullptr);
 }
 
 void CoreScheduler::beginQuantum()
@@ -962,7 +990,7 @@ void CoreScheduler::resume()
 {
     core.watchReservations();
     if (std::exchange(stoodStill, false) && !isClockStopped() && frequency != 0)
-        letOthersRun(core, [&] { host.advance(0); }); // the clock runs here: it goes on with the next run
+        letOthersRun(core, *this, [&] { host.advance(0); }); // the clock runs here: it goes on with the next run
     if (timeOwed)
         passOwedTime();
     else
@@ -1104,7 +1132,7 @@ bool CoreScheduler::forgetBreak()
 void CoreScheduler::acknowledgeBreak()
 {
     shared->breakTaken = true;
-    letOthersRun(core, [&] { host.breakDone(this); });
+    letOthersRun(core, *this, [&] { host.breakDone(this); });
     shared->breakTaken = true;
     state->debugger->passHere();
 }

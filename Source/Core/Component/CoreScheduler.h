@@ -165,6 +165,8 @@ public:
     std::uint64_t getHostTime() const { return host.currentTimeTicks(); }
     // By which the core is ahead of the host. Translated code must have stored what is left of its slice.
     std::uint64_t getTimeAhead() const;
+    // The same of the core that runs now, if one does: what it changes changes at its time.
+    static std::uint64_t timeAheadOfRunningCore();
     // The EXT_BUS_EVENT trace, before and after a transaction.
     void fireBusEvent(CoreState &core, bool before);
 
@@ -220,6 +222,7 @@ private:
     void recomputeClockFactors();
     void countCyclesUntil(std::uint64_t time);
     void clockChanges();
+    void keepTimeAhead();
     void readQuantum();
     std::uint64_t timeLeftOfSleep() const;
     std::int64_t refreshQuantum(bool force);

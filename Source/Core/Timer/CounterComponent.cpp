@@ -1,5 +1,6 @@
 #include "Core/Timer/CounterComponent.h"
 
+#include "Core/Component/CoreScheduler.h"
 #include "Framework/FrequencySource.h"
 
 #include <algorithm>
@@ -52,9 +53,10 @@ void CounterComponent::connectClock(kq::ClockSignal &clock)
 
 void CounterComponent::noteFrequency()
 {
-    countAtChange = countClock();
-    timeOfChange = scheduler.currentTimeTicks();
-    frequency = source ? source->getFrequencyHz() : 0;
+    const std::uint64_t ahead = CoreScheduler::timeAheadOfRunningCore();
+    countAtChange = countClock(ahead);
+    timeOfChange = scheduler.currentTimeTicks() + ahead;
+    frequencyBefore = std::exchange(frequency, source ? source->getFrequencyHz() : 0);
 }
 
 // Whoever waits for a count has calculated when it comes.
@@ -75,8 +77,22 @@ void CounterComponent::frequencySourceGone(kq::v1_scheduler::FrequencySource *)
 
 std::uint64_t CounterComponent::countClock(std::uint64_t timeAhead) const
 {
-    const std::uint64_t time = scheduler.currentTimeTicks() + timeAhead - timeOfChange;
-    return countAtChange + kq::simulatorTicksToClockTicks(time, frequency, scheduler);
+    const std::uint64_t time = scheduler.currentTimeTicks() + timeAhead;
+    if (time < timeOfChange)
+        return countAtChange - std::min(countAtChange, kq::simulatorTicksToClockTicks(timeOfChange - time, frequencyBefore, scheduler));
+    return countAtChange + kq::simulatorTicksToClockTicks(time - timeOfChange, frequency, scheduler);
+}
+
+std::uint64_t CounterComponent::ticksUntil(std::uint64_t count) const
+{
+    const std::uint64_t time = scheduler.currentTimeTicks(), reached = time < timeOfChange ? countAtChange : countClock();
+    const std::uint64_t untilChange = time < timeOfChange ? kq::simulatorTicksToClockTicks(timeOfChange - time, frequency, scheduler) : 0;
+    return std::max<std::uint64_t>(untilChange + (count > reached ? count - reached : 0), 1);
+}
+
+std::uint64_t CounterComponent::timeUntil(std::uint64_t count)
+{
+    return timeFor(ticksUntil(count));
 }
 
 std::uint64_t CounterComponent::getCounterValue(std::uint64_t timeAhead)
@@ -130,8 +146,7 @@ std::uint64_t CounterComponent::Alarm::delayToNext() const
 {
     if (next == none)
         return 0;
-    const std::uint64_t count = counter.countClock();
-    return next > count ? next - count : 1;
+    return counter.ticksUntil(next);
 }
 
 void CounterComponent::Alarm::request(std::uint64_t count, std::uint64_t reached)
@@ -176,6 +191,8 @@ void CounterComponent::serialize(const char *fieldName, cp::SerializationInterfa
     serializer->field("low_water_mark", &leastCount);
     serializer->field("count_at_change", &countAtChange);
     serializer->field("time_of_change", &timeOfChange);
+    if (serializer->has("frequency_before"))
+        serializer->field("frequency_before", &frequencyBefore);
     serializer->end_object(fieldName);
 }
 

@@ -26,7 +26,7 @@ public:
     // The count of the host's time, by which events come: a core that is ahead of it has no claim to those until then.
     std::uint64_t getHostCount() { return isExternal() ? port.getCounterValue() : countClock(); }
     // How long the host waits until it reports that a count is reached.
-    std::uint64_t timeUntil(std::uint64_t count) const { return timeFor(std::max(count, countClock() + 1) - countClock()); }
+    std::uint64_t timeUntil(std::uint64_t count);
     // In the host's ticks; the most there is for a count that is never reached.
     std::uint64_t timeFor(std::uint64_t ticks) const;
     // Whether timeFor() knows when a count is reached.
@@ -69,6 +69,8 @@ private:
 
     bool isExternal() { return !port.getCounterValue.isUnconnected(); }
     std::uint64_t countClock(std::uint64_t timeAhead = 0) const;
+    // In ticks of the clock as it is now; at least one
+    std::uint64_t ticksUntil(std::uint64_t count) const;
 
     void noteFrequency();
 
@@ -79,10 +81,10 @@ private:
     const std::string name;
     kq::SchedulerInterfaceForComponents &scheduler;
     kq::v1_scheduler::FrequencySource *source = nullptr;
-    // What was counted when the clock last changed, and when that was.
+    // What was counted when the clock last changed, and when that was: the core that changed it may have been ahead of others.
     std::uint64_t countAtChange = 0;
     std::uint64_t timeOfChange = 0;
-    double frequency = 0;
+    double frequency = 0, frequencyBefore = 0;
     // What somebody has seen. An alarm may come a rounding error early; its timers see the count that they asked for.
     std::uint64_t leastCount = 0;
 
