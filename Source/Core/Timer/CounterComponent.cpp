@@ -92,7 +92,20 @@ std::uint64_t CounterComponent::ticksUntil(std::uint64_t count) const
 
 std::uint64_t CounterComponent::timeUntil(std::uint64_t count)
 {
-    return timeFor(ticksUntil(count));
+    if (!isExternal())
+        return timeFor(ticksUntil(count));
+    // The platform's counter may be slower than the clock. Looking again and again would cost more than it is worth.
+    constexpr std::uint64_t enough = 100;
+    const std::uint64_t time = scheduler.currentTimeTicks(), reached = port.getCounterValue();
+    if (reached < pace.count || reached - pace.count >= enough) {
+        if (pace.time && reached > pace.count)
+            pace.timePerTick = static_cast<double>(time - pace.time) / static_cast<double>(reached - pace.count);
+        pace.time = time;
+        pace.count = reached;
+    }
+    const std::uint64_t left = count > reached ? count - reached : 1;
+    const double estimated = static_cast<double>(left) * pace.timePerTick;
+    return pace.timePerTick == 0 || estimated >= 0x1p63 ? timeFor(left) : static_cast<std::uint64_t>(estimated) + 1;
 }
 
 std::uint64_t CounterComponent::getCounterValue(std::uint64_t timeAhead)
@@ -193,6 +206,13 @@ void CounterComponent::serialize(const char *fieldName, cp::SerializationInterfa
     serializer->field("time_of_change", &timeOfChange);
     if (serializer->has("frequency_before"))
         serializer->field("frequency_before", &frequencyBefore);
+    if (serializer->has("pace")) {
+        serializer->start_object("pace");
+        serializer->field("time", &pace.time);
+        serializer->field("count", &pace.count);
+        serializer->field("time_per_tick", &pace.timePerTick);
+        serializer->end_object("pace");
+    }
     serializer->end_object(fieldName);
 }
 

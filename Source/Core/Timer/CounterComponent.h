@@ -85,6 +85,11 @@ private:
     std::uint64_t countAtChange = 0;
     std::uint64_t timeOfChange = 0;
     double frequency = 0, frequencyBefore = 0;
+    // How fast the platform's counter is, as far as it has been seen
+    struct Pace {
+        std::uint64_t time = 0, count = 0;
+        double timePerTick = 0; // 0: as the clock
+    } pace;
     // What somebody has seen. An alarm may come a rounding error early; its timers see the count that they asked for.
     std::uint64_t leastCount = 0;
 

@@ -76,6 +76,7 @@ TimerComponent::TimerComponent(CounterComponent &counter, CoreStateRuvel &core, 
 {
     counter.port.signalUpdate.addBehaviour<&TimerComponent::updateTimers>(this);
     counter.port.eventUpdate.addBehaviour<&TimerComponent::serveEventStreams>(this);
+    counter.port.setEnabled.addBehaviour<&TimerComponent::counterSwitched>(this);
     core.timer = this;
     scheduler.setTimer(this);
     for (std::uint32_t index = 0; index < std::size(controls); ++index) {
@@ -154,6 +155,13 @@ bool TimerComponent::isHeldBack(std::uint32_t timer) const
 void TimerComponent::contextChanged()
 {
     if (hasBit(hypervisorControl, holdsPhysical) || hasBit(hypervisorControl, holdsVirtual))
+        updateTimers();
+}
+
+// Timers that wait for a counter of the platform ask it again: it may have forgotten them while it stood.
+void TimerComponent::counterSwitched(bool isOn)
+{
+    if (isOn && !counter.isForeseeable())
         updateTimers();
 }
 

@@ -99,6 +99,7 @@ private:
     bool isHeldBack(std::uint32_t timer) const;
     void timeHasCome() override;
     void coreWaits() override;
+    void counterSwitched(bool isOn);
     void updateTimersAt(std::uint64_t count);
     std::uint64_t compareShift(std::uint32_t timer) const; // of the value that programs see
     void endLimitedWaits(std::uint64_t count);
