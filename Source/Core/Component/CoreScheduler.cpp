@@ -263,10 +263,10 @@ void CoreScheduler::clockChanges()
     cyclesCountedUntil = std::max(cyclesCountedUntil, reached);
 }
 
-// What the core has run of its slice has taken its time, however fast it is from now on.
+// What a core has run of its slice when its program changes the clock has taken its time, however fast it is from now on.
 void CoreScheduler::keepTimeAhead()
 {
-    if (!timingAnnotationDisabled || !hasBegun || betweenSlices)
+    if (!timingAnnotationDisabled || runningCore != this)
         return;
     if (const std::uint64_t ahead = getTimeAhead())
         reachedTime = host.currentTimeTicks() + ahead;
