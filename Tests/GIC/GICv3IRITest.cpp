@@ -867,12 +867,12 @@ struct KnownGuestsTest : GuestsTest {
     }
 };
 
-// Two guests run, sleep and move between two cores while a device sends to them. Each message waits until its guest takes it, and
-// the first one behind a sleep calls the hypervisor to where the guest is then, if that has asked for it.
+// Two guests run on two cores, sleep, are interrupted and move while a device sends to them. Each message waits until its guest takes
+// it, and the first one behind a sleep calls the hypervisor to where the guest belongs, if that has asked for it.
 TEST_F(KnownGuestsTest, AreCalledWhereTheySleep)
 {
     struct Guest {
-        unsigned core = 0;
+        unsigned home = 0, core = 0; // which may be another one, since both share the table of guests
         bool runs = false, waits = false, mayRing = true, rings = false;
     } guests[2];
     mapGuests(std::size(guests));
@@ -880,20 +880,22 @@ TEST_F(KnownGuestsTest, AreCalledWhereTheySleep)
     for (unsigned step = 0; step < 1000; ++step) {
         const std::uint32_t number = random() % 2, core = random() % 2, what = random() % 8;
         Guest &guest = guests[number];
-        const bool isBusy = guests[1 - number].runs && guests[1 - number].core == guest.core;
+        const bool isBusy = guests[1 - number].runs && guests[1 - number].core == core;
         if (what < 3) {
             write(translater, number);
             guest.waits = true;
             guest.rings |= !guest.runs && std::exchange(guest.mayRing, false);
         } else if (what == 3 && !guest.runs) {
             command({0x22, std::uint64_t{number} << 32, valid | frames[core], doorbell + number}); // VMOVP
-            guest.mayRing |= std::exchange(guest.core, core) != core;
+            guest.mayRing |= std::exchange(guest.home, core) != core;
         } else if (what == 4 && !guest.runs && !isBusy) {
-            write64(frames[guest.core] + control, valid | bothGroups | number);
+            guest.core = core;
+            write64(frames[core] + control, valid | bothGroups | number);
             guest.runs = true;
         } else if (what == 5 && guest.runs) {
-            guest.mayRing = core;
-            write64(frames[guest.core] + control, (core ? asksForDoorbell : 0) | number);
+            const std::uint64_t reason = std::array<std::uint64_t, 3>{0, comesBack, asksForDoorbell}[random() % 3];
+            guest.mayRing = reason == asksForDoorbell;
+            write64(frames[guest.core] + control, reason | number);
             guest.runs = false;
         } else if (what == 6 && guest.runs && guest.waits) {
             EXPECT_EQ(cores[guest.core].takeForGuest(), message + number);
@@ -904,41 +906,13 @@ TEST_F(KnownGuestsTest, AreCalledWhereTheySleep)
         for (std::uint32_t at = 0; at < 2; ++at) {
             std::uint32_t called = none, sent = none;
             for (std::uint32_t i = std::size(guests); i--;) {
-                called = guests[i].core == at && guests[i].rings ? doorbell + i : called;
+                called = guests[i].home == at && guests[i].rings ? doorbell + i : called;
                 sent = guests[i].core == at && guests[i].runs && guests[i].waits ? message + i : sent;
             }
             ASSERT_EQ(cores[at].offered, called) << "step " << step << " core " << at;
             ASSERT_EQ(cores[at].offeredToGuest, sent) << "step " << step << " core " << at;
         }
     }
-}
-
-// The first guest sleeps. Whatever happened before, and to others meanwhile, a message for it calls its hypervisor.
-TEST_F(KnownGuestsTest, KeepTheirDoorbells)
-{
-    constexpr std::uint64_t isInterrupted = 0;
-    struct Turn {
-        unsigned core, guest;
-        std::uint64_t reason; // for its end
-    };
-    const struct {
-        const char *what;
-        std::vector<Turn> turns;
-    } cases[] = {{"another one is interrupted on its core", {{0, 0, asksForDoorbell}, {0, 1, comesBack}}},
-                 {"it was interrupted on a core that shares the table of guests", {{0, 0, isInterrupted}, {1, 0, asksForDoorbell}}}};
-    mapGuests(2);
-    for (const auto &[what, turns] : cases) {
-        for (const auto &[core, guest, reason] : turns) {
-            write64(frames[core] + control, valid | bothGroups | guest);
-            if (cores[core].offeredToGuest != none)
-                cores[core].takeForGuest();
-            write64(frames[core] + control, reason | guest);
-        }
-        write(translater, 0);
-        EXPECT_EQ(cores[0].take(), doorbell) << what;
-    }
-    write(translater, 1);
-    EXPECT_EQ(cores[0].offered, none) << "its hypervisor hasn't asked to be called";
 }
 
 // A command that moves a guest to where it is leaves a doorbell alone that waits there.
