@@ -472,7 +472,7 @@ bool DecoderDriver::runSingleInstruction(bool keepsCode)
 
 TranslationHolder &DecoderDriver::findKept(bool isGuarded)
 {
-    const KeptInstruction::Conditions conditions{instruction.address, instruction.opcode, &pages.current(), coreState.traces->observer, captureState(true), isGuarded, translator->followsLoadExclusive};
+    const KeptInstruction::Conditions conditions{instruction.address, instruction.opcode, &pages.current(), coreState.traces->observer, captureState(true), isGuarded, translator->followsLoadExclusive, instruction.firstPartNonSecure};
     std::unique_ptr<KeptInstruction> &place = kept[instruction.address / TranslationHolder::unitSize % kept.size()];
     if (!place || place->conditions != conditions) {
         place.reset(new KeptInstruction{conditions, TranslationHolder(&coreState.codeBlocks())});

@@ -99,7 +99,7 @@ private:
             const CompileContext *context;
             const void *observer; // of traces
             TranslationState state;
-            bool isGuarded, followsLoadExclusive;
+            bool isGuarded, followsLoadExclusive, firstPartNonSecure;
 
             bool operator==(const Conditions &) const = default;
         } conditions;

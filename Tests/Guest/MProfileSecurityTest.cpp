@@ -104,6 +104,41 @@ TEST(MProfileSecurity, CallsBothWays)
     }
 }
 
+
+// Who owns code is looked up again when that changes, however the host divides the run: refused once, it is given away.
+TEST(MProfileSecurity, CodeChangesHandsBetweenRuns)
+{
+    constexpr std::uint32_t page = 0x30000, callee = page + 0x1F0, ofNonSecure = 1, callable = 3;
+    for (const unsigned piece : {2000u, 1u, 7u}) {
+        SecureProgram program;
+        const auto give = [&](std::uint32_t kind) {
+            program.write(space + regionNumber, 2);
+            program.write(space + regionBase, page);
+            program.write(space + regionLimit, page | 0xFE0 | kind);
+        };
+        program.handler(secureFault, 0x600, [&] {
+            give(ofNonSecure);
+            program.returnToCaller();
+        });
+        program.write(MProfileProgram::handlerControl, 1 << 19);
+        give(callable);
+        program.routine(SecureProgram::otherCode, [&] {
+            program.mov(3, callee | 1);
+            program.code({0x4718}); // bx r3
+        });
+        program.routine(callee, [&] { program.code({0xBF00, 0x4770}); }); // nop; bx lr
+        program.callOther(SecureProgram::otherCode);
+        program.mov(0, 42);
+        program.exit(0);
+        host::Machine machine("QOR_Pravo-Pelko", {});
+        program.loadInto(machine);
+        std::string end;
+        for (unsigned executed = 0; executed <= 2000 && end != "42"; executed += piece)
+            end = MProfileProgram::outcome(machine.run(piece));
+        EXPECT_EQ(end, "42") << piece;
+    }
+}
+
 // Whether the Non-secure state may run into a gateway, for which it may need a wide instruction or a barrier before it
 TEST(MProfileSecurity, MayNeedABranchToTheGateway)
 {
