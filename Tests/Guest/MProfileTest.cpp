@@ -443,6 +443,21 @@ TEST(MProfile, ReachesBitsAsWords)
     }
 }
 
+// The memory beside the core or its data cache can hold the word.
+TEST(MProfile, ReachesBitsOfItsOwnMemories)
+{
+    constexpr std::uint32_t word = 0x20002000, alias = 0x22000000 + 0x2000 * 32, caches = 3 << 16;
+    for (const char *const owner : {"dtcm_enable", "dcache-state_modelled"}) {
+        MProfileProgram program;
+        program.write(configuration, caches);
+        program.write(word, 0x80);
+        program.write(alias, 1);
+        program.read(0, word);
+        program.exit(0);
+        EXPECT_EQ(program.run("QOR_Sarnv8M", {{"baseline", "0"}, {"SECEXT", "0"}, {"BB_PRESENT", "1"}, {owner, "1"}}), std::to_string(0x81)) << owner;
+    }
+}
+
 // Saved in a handler on the process stack, with the timer running and another exception pending.
 TEST(MProfile, GoesOnFromACheckpoint)
 {

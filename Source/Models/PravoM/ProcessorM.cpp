@@ -149,7 +149,7 @@ ProcessorM::ProcessorM(const std::string &instanceName, kq::SimulationContext *c
     }
     processor.attachMemory(*memory);
     if (features.hasBitBand)
-        bitBand.emplace(*memory);
+        bitBand = std::make_unique<BitBandSwitch>(colonQualifiedName("bitband_remapper"), context, *memory);
     for (std::optional<FlashPatch> &patch : patches)
         patch.emplace(*memory);
     core->debug->onPatched = [this](bool areData, std::vector<FlashPatch::Word> words) {
@@ -296,6 +296,13 @@ void ProcessorM::connectPrivateBus(const MProfileDescription &description)
         std::vector<kq::Port *> masters{memory->getBusPort(isData)};
         if (isData)
             masters.push_back(&debugMapper.findPort("qxbus_m", AsTheCore));
+        if (isData && bitBand) {
+            for (kq::Port *const master : masters)
+                kq::connectPorts(*master, bitBand->mapper.findPort("qxbus_s"));
+            kq::connectPorts(bitBand->mapper.findPort("control"), bitBand->control);
+            bitBand->control.remap.addBehaviour<&ProcessorM::routeBits>(this);
+            masters = {&bitBand->mapper.findPort("qxbus_m")};
+        }
         for (kq::Port *const master : masters)
             kq::connectPorts(*master, coupled ? coupled->coreSide(isData) : *way);
         if (coupled) {
@@ -370,6 +377,15 @@ std::uint32_t ProcessorM::routeToCoupledMemories(qx::RemapRequest &request)
     return qx::QXBusMapperControl::refuse;
 }
 
+std::uint32_t ProcessorM::routeBits(qx::RemapRequest &request)
+{
+    if (BitBand::contains(request.address))
+        request.intermediary = &bitBand->bits;
+    else
+        request.allowDirectAccess = true;
+    return 0;
+}
+
 std::uint32_t ProcessorM::route(qx::RemapRequest &request)
 {
     lookAtNewCaches();
@@ -381,9 +397,7 @@ std::uint32_t ProcessorM::route(qx::RemapRequest &request)
     }
     const std::uint64_t offset = request.address - SystemControlSpace::base;
     if (offset >= SystemControlSpace::size) {
-        if (bitBand && BitBand::contains(request.address))
-            request.intermediary = &*bitBand;
-        else if (patches[true]->touchesPage(request.address))
+        if (patches[true]->touchesPage(request.address))
             request.intermediary = &*patches[true];
         else
             request.allowDirectAccess = true;

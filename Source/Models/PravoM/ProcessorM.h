@@ -107,6 +107,7 @@ private:
     void interconnectHook() override;
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
 
+    std::uint32_t routeBits(qx::RemapRequest &request);
     std::uint32_t route(qx::RemapRequest &request);
     std::uint32_t routeFetch(qx::RemapRequest &request);
     std::uint32_t routeToCoupledMemories(qx::RemapRequest &request);
@@ -157,7 +158,17 @@ private:
             checkModelledCaches();
     }
     bool cleansForNonSecure = false; // what Non-secure software invalidates
-    std::optional<BitBand> bitBand;
+    // In front of everything that can hold the words whose bits it reaches
+    struct BitBandSwitch {
+        BitBandSwitch(const std::string &instanceName, kq::SimulationContext *context, CoreMemory &memory)
+            : bits(memory), mapper(instanceName, context, 1, {})
+        {
+        }
+        BitBand bits;
+        qx::QXBusMapper mapper;
+        qx::QXBusMapperControl control;
+    };
+    std::unique_ptr<BitBandSwitch> bitBand; // or null
     std::optional<FlashPatch> patches[2]; // of code, and of data
     std::unique_ptr<SysTickTimer> timers[2]; // of each security state, where it has one
     std::optional<SystemControlSpace> controlSpace;
