@@ -410,3 +410,24 @@ TEST(MProfileFloatingPoint, RegistersAreLostByAReturnThatLocksTheCoreUp)
         EXPECT_EQ(core.readSRegister(31), isInUse ? lost : 0);
     }
 }
+
+// A compiler for big-endian data puts the half with sign and exponent of a double first.
+TEST(MProfileFloatingPoint, DoublesBeginWithTheirUpperHalfInBigEndianMemory)
+{
+    constexpr std::uint32_t number = 0x10000, copy = number + 8, fortyTwo = 0x40450000; // 42.0
+    MProfileProgram program;
+    program.data(0, __builtin_bswap32(MProfileProgram::stackTop));
+    program.data(4, __builtin_bswap32(MProfileProgram::codeStart | 1));
+    program.data(number, __builtin_bswap32(fortyTwo));
+    program.write(coprocessorAccess, 0xF << 20);
+    program.mov(1, number);
+    program.code({0xECB1, 0x0B02, 0xED81, 0x0B00}); // vldmia r1!, {d0}; vstr d0, [r1]
+    program.code({0xEEBD, 0x1BC0, 0xEE11, 0x5A10}); // vcvt.s32.f64 s2, d0; vmov r5, s2
+    program.exit(5);
+    host::Machine machine(withDouble, {{"BIGENDINIT", "1"}});
+    program.loadInto(machine);
+    EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), "42");
+    std::uint32_t first = 0;
+    machine.read(copy, &first, sizeof first);
+    EXPECT_EQ(__builtin_bswap32(first), fortyTwo);
+}
