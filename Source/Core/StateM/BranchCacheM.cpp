@@ -167,7 +167,7 @@ std::uint32_t BranchCacheM::countInstructions(std::uint32_t first, std::uint32_t
     constexpr std::uint32_t firstOfLong = 0xE800;
     std::uint32_t count = 0;
     for (std::uint32_t address = first; address < end; ++count)
-        address += core.peek(address, 2) >= firstOfLong ? 4 : 2;
+        address += core.peekCode(address).value_or(0) >> 16 >= firstOfLong ? 4 : 2;
     return count;
 }
 

@@ -55,7 +55,7 @@ bool CoprocessorsM::isNonSecure()
 std::uint32_t CoprocessorsM::currentInstruction()
 {
     const auto pc = static_cast<std::uint32_t>(core.pc);
-    return core.peek(pc, 2) << 16 | core.peek(pc + 2, 2);
+    return core.peekCode(pc).value_or(0);
 }
 
 bool CoprocessorsM::isDenied()

@@ -731,6 +731,15 @@ std::uint32_t CoreStateM::peek(std::uint32_t address, std::uint32_t bytes)
     return value;
 }
 
+// Its halfwords are little-endian, whatever data are.
+std::optional<std::uint32_t> CoreStateM::peekCode(std::uint32_t address)
+{
+    std::array<std::uint8_t, 4> bytes{};
+    if (memory->memorySpaces().front()->read(address, bytes.data(), 1, bytes.size()) < 2)
+        return std::nullopt;
+    return bytes[1] << 24 | bytes[0] << 16 | bytes[3] << 8 | bytes[2];
+}
+
 // --- Running and waiting
 
 void CoreStateM::setExceptionInput(std::uint32_t number, bool asserted)

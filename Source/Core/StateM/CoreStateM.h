@@ -245,6 +245,8 @@ public:
     std::uint32_t takableException() const;
     // What is in memory, without effects
     std::uint32_t peek(std::uint32_t address, std::uint32_t bytes);
+    // The halfword of code there, and below it the next one. None where the bus has nothing.
+    std::optional<std::uint32_t> peekCode(std::uint32_t address);
 
     // --- Input signals
     void setExceptionInput(std::uint32_t number, bool asserted);

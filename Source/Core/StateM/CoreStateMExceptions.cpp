@@ -98,7 +98,7 @@ void CoreStateM::raiseUsageFault(std::uint32_t cause)
 void CoreStateM::raiseUndefinedInstruction(std::uint32_t size)
 {
     const auto address = static_cast<std::uint32_t>(pc);
-    const std::uint32_t word = size == 4 ? peek(address, 2) << 16 | peek(address + 2, 2) : 0;
+    const std::uint32_t word = size == 4 ? peekCode(address).value_or(0) : 0;
     if (vectors && word)
         vectors->reportUnpredictable(word);
     if (const std::uint32_t stop = settings.tellsUndefinedFirst ? 0 : prepareForUndefined(word))
@@ -599,8 +599,11 @@ void CoreStateM::expectTarget()
 void CoreStateM::checkTarget()
 {
     constexpr std::uint32_t targets[] = {0xF3AF800F, 0xF3AF800D, 0xE97FE97F}, breakpoint = 0xBE; // BTI, PACBTI, SG; BKPT
-    const auto address = static_cast<std::uint32_t>(pc), first = peek(address, 2);
-    if (first >> 8 != breakpoint && std::ranges::find(targets, first << 16 | peek(address + 2, 2)) == std::end(targets))
+    const auto address = static_cast<std::uint32_t>(pc);
+    const std::optional<std::uint32_t> word = protection->mayExecute(address) ? peekCode(address) : std::nullopt;
+    if (!word) // The fetch is about to fail.
+        return;
+    if (*word >> 24 != breakpoint && std::ranges::find(targets, *word) == std::end(targets))
         return raiseUsageFault(InvalidState);
     awaitsTarget = false;
 }

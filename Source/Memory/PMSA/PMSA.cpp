@@ -151,6 +151,11 @@ bool PMSA::isSecureCode(std::uint32_t address)
     return ownerOf(attribution.attributionOf(address, false), currentState()) == Secure;
 }
 
+bool PMSA::mayExecute(std::uint32_t address)
+{
+    return areaAt(address, false).permissions & Permission::forLevel(Permission::Execute, currentExceptionLevel() != 0);
+}
+
 bool PMSA::isSecureData(std::uint32_t address)
 {
     return !features.hasSecurityExtension || ownerOf(attribution.attributionOf(address, true), currentState()) == Secure;

@@ -65,6 +65,8 @@ public:
     VectorRead readVector(std::uint32_t address, msecurity::State state, std::uint32_t &value);
     // Instructions at the address belong to the Secure state.
     bool isSecureCode(std::uint32_t address);
+    // The core may fetch an instruction there now, as far as it depends on protection.
+    bool mayExecute(std::uint32_t address);
     // What a state may do with data at the address, and which regions say so, in the layout of TT's answer.
     std::uint32_t testTarget(std::uint32_t address, msecurity::State state, bool isPrivileged);
 
