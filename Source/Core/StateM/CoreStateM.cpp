@@ -140,6 +140,7 @@ void CoreStateM::reset(bool enableFp, bool clearCount)
     if (features.hasSecurityExtension && settings.nonSecureHandlesFaults)
         exceptions.letNonSecureHandleFaults(true);
     if (isFull) {
+        std::ranges::fill(std::span(&signatureKeys[0][0][0], sizeof signatureKeys / 4), 0);
         counters->reset();
         instrumentation->reset();
     }
@@ -157,6 +158,7 @@ void CoreStateM::reset(bool enableFp, bool clearCount)
     securityState = msecurity::Secure;
     portsM.nonSecure.drive(false);
     itWord = 0;
+    awaitsTarget = false;
     setNZCV(settings.flags);
     cpsrWord = t32Bit;
     illegalState = false;
