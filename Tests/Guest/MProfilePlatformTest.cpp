@@ -594,3 +594,26 @@ TEST(MProfilePlatform, RunsNewCodeOnceTheCacheIsInvalidated)
     program.exit(0);
     EXPECT_EQ(program.run("QOR_Pravo-Ovrat", {{"icache-state_modelled", "1"}}), std::to_string(1 + 1 + 16));
 }
+
+// An input takes the floating-point unit away as of the next reset. A program that uses it goes on.
+TEST(MProfilePlatform, TakesFloatingPointAwayWithAReset)
+{
+    MProfileProgram program;
+    program.handler(3, 0x600, [&] {
+        program.mov(0, 3);
+        program.exit(0);
+    });
+    program.write(space + 0xD88, 0xF << 20); // CPACR
+    program.code({0xEEB7, 0x0A00, 0xE7FC});  // vmov.f32 s0, #1.0; b to it
+    host::Machine machine("QOR_Pravo-Ovrat", {});
+    program.loadInto(machine);
+    machine.run(50);
+    kq::Signal disable, reset;
+    kq::connectPorts(disable, machine.getModel().findPort("fpudisable"));
+    kq::connectPorts(reset, machine.getModel().findPort("sysreset"));
+    disable.drive(true);
+    EXPECT_EQ(MProfileProgram::outcome(machine.run(100)), "didn't end");
+    reset.drive(true);
+    reset.drive(false);
+    EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), "3");
+}

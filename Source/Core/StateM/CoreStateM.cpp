@@ -203,6 +203,8 @@ void CoreStateM::fetchResetVectors()
     const ExceptionTrace trace(*this);
     vectorsPending = false;
     protection->getProtectionUnit(msecurity::Secure).coreStarts();
+    floatingPointDisabled = floatingPointDisableInput;
+    updateCoprocessorAccessSummary();
     std::uint32_t top = 0, start = 0;
     if ((!stackPointerGiven && !readVector(0, top)) || (!pcGiven && !readVector(mexception::Reset, start))) {
         exceptions.setActive(mexception::HardFault, true);

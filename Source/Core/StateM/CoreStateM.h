@@ -256,7 +256,7 @@ public:
     void signalAsyncAbort() override;
     // The next instruction finds out that an access has failed.
     void signalBusFault(std::uint32_t address);
-    void setFloatingPointDisabled(bool disabled);
+    bool floatingPointDisableInput = false; // counts with the next reset
     std::array<std::uint32_t, 2> vectorTableAfterReset; // of each state
     // After a reset the core doesn't begin as long as it has to wait.
     void setWaiting(bool waits);

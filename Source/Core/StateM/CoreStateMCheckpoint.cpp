@@ -149,6 +149,9 @@ void CoreStateM::serializeFloatingPoint(SerializationInterface &serializer)
     serializer.field("fpca", &floatingPointActive);
     serializer.field("sfpa", &secureFloatingPoint);
     serializer.field("disabled", &floatingPointDisabled);
+    floatingPointDisableInput = serializer.is_saving() ? floatingPointDisableInput : floatingPointDisabled;
+    if (serializer.has("disable_input")) // older checkpoints lack it
+        serializer.field("disable_input", &floatingPointDisableInput);
     serializer.field("fpscr_status", &fpscrStatus);
     serializer.field("fpscr_control", &fpscrControl);
     if (vectors) {

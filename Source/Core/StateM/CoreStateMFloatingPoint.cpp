@@ -121,12 +121,6 @@ void CoreStateM::writeCoprocessorPower(std::uint64_t value, const qx::RegisterAc
     updateCoprocessorAccessSummary();
 }
 
-void CoreStateM::setFloatingPointDisabled(bool disabled)
-{
-    floatingPointDisabled = disabled;
-    updateCoprocessorAccessSummary();
-}
-
 // --- FPCCR. Both states see the same of some bits; others are about Secure code only.
 
 std::uint32_t CoreStateM::hiddenFloatingPointControl(msecurity::State state) const

@@ -568,7 +568,7 @@ void ProcessorM::connectPorts()
     follow<EventTraceM::TraceReset, [](Model &, bool) {}>(ports.traceReset);
     follow<EventTraceM::Wait, [](Model &model, bool isSet) { model.core->setWaiting(isSet); }>(ports.wait);
     follow<EventTraceM::BigEndian, [](Model &model, bool isSet) { model.core->settings.isBigEndian = isSet; }>(ports.bigEndian);
-    follow<EventTraceM::FloatingPointDisable, [](Model &model, bool isSet) { model.core->setFloatingPointDisabled(isSet); }>(ports.floatingPointDisable);
+    follow<EventTraceM::FloatingPointDisable, [](Model &model, bool isSet) { model.core->floatingPointDisableInput = isSet; }>(ports.floatingPointDisable);
     follow<EventTraceM::ProtectionDisable, [](Model &model, bool isSet) { model.memory->getProtectionUnit(msecurity::Secure).setDisabled(isSet); }>(ports.protectionDisable);
     follow<EventTraceM::PeripheralPortEnable, [](Model &model, bool isSet) { model.core->memoryPorts->isPeripheralEnabledAtReset = isSet; }>(ports.peripheralPortEnable);
     for (const msecurity::State state : msecurity::states)
