@@ -1,5 +1,7 @@
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
+#include "Framework/Component.h"
+#include "Framework/ValuePort.h"
 #include "Guest/MProfileProgram.h"
 
 #include <gtest/gtest.h>
@@ -430,4 +432,32 @@ TEST(MProfileFloatingPoint, DoublesBeginWithTheirUpperHalfInBigEndianMemory)
     std::uint32_t first = 0;
     machine.read(copy, &first, sizeof first);
     EXPECT_EQ(__builtin_bswap32(first), fortyTwo);
+}
+
+// Software can keep the flags of floating-point exceptions from the platform, which may interrupt it for them.
+TEST(MProfileFloatingPoint, KeepsItsExceptionsFromThePlatform)
+{
+    constexpr std::uint32_t auxiliaryControl = space + 0x8, divisionByZero = 2;
+    struct Listener {
+        void onFlags(std::uint32_t now) { seen |= now; }
+        std::uint32_t seen = 0;
+    };
+    for (const char *const model : {withDouble, version8}) {
+        for (const bool isKept : {false, true}) {
+            FloatingPointProgram program;
+            program.write(auxiliaryControl, isKept << 10);
+            program.setS0(0x3F800000);
+            program.mov(1, 0);
+            program.code({0xEE00, 0x1A90, 0xEE80, 0x0A20}); // vmov s1, r1; vdiv.f32 s0, s0, s1
+            program.exit(0);
+            host::Machine machine(model, {});
+            program.loadInto(machine);
+            Listener listener;
+            kq::ValuePort flags;
+            kq::connectPorts(flags, machine.getModel().findPort("fpxxc"));
+            flags.setValue.addBehaviour<&Listener::onFlags>(&listener);
+            machine.run(1000);
+            EXPECT_EQ(listener.seen, isKept ? 0 : divisionByZero) << model;
+        }
+    }
 }

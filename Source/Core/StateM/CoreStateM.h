@@ -232,6 +232,8 @@ public:
     enum ResetKind : std::uint32_t { NoReset, SystemReset, PowerOnReset };
     // One of the core alone, before its next instruction
     void requestReset(ResetKind kind);
+    // Software may keep them from the platform.
+    void driveFpExceptionFlags() override;
     std::uint32_t getExceptionNumber() const { return exceptionNumber; }
     msecurity::State getSecurityState() const { return securityState; }
     void setSecurityState(msecurity::State state);
@@ -426,7 +428,6 @@ private:
     std::uint32_t prepareForUndefined(std::uint32_t word);
     void updateCoprocessorAccessSummary() override;
     void hostArithmeticChanged() override; // as the control word of floating point
-    void driveFpExceptionFlags() override { portsM.floatingPointExceptions.drive(fpscrStatus & exceptionFlags); }
     std::optional<msecurity::State> whoDeniesFloatingPoint(msecurity::State state, bool privileged) const;
     bool hasFloatingPointContext() const;
     std::uint32_t hiddenFloatingPointControl(msecurity::State state) const;

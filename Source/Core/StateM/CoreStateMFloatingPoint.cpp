@@ -59,6 +59,12 @@ msecurity::State CoreStateM::floatingPointOwner() const
     return features.hasSecurityExtension && !(floatingPoint[Secure].control & OwnedBySecure) ? NonSecure : Secure;
 }
 
+void CoreStateM::driveFpExceptionFlags()
+{
+    constexpr std::uint32_t keepsExceptions = 1 << 10; // ACTLR
+    portsM.floatingPointExceptions.drive(banked[securityState].auxiliaryControl & keepsExceptions ? 0 : fpscrStatus & exceptionFlags);
+}
+
 bool CoreStateM::hasFloatingPointContext() const
 {
     return floatingPointActive && (!isSecure() || secureFloatingPoint);

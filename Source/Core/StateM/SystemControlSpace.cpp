@@ -369,6 +369,7 @@ std::uint64_t SystemControlSpace::readInterruptType() const
 void SystemControlSpace::writeAuxiliaryControl(std::uint64_t value, const Access &access)
 {
     core.banked[access.security].auxiliaryControl = value & core.features.mProfile.auxiliaryControlMask;
+    core.driveFpExceptionFlags();
 }
 
 void SystemControlSpace::writeVectorTable(std::uint64_t value, const Access &access)
