@@ -133,6 +133,26 @@ TEST(MProfile, CountsTicksWhileTheProgramLooks)
     EXPECT_EQ(program.run(), "1");
 }
 
+// Also when nobody has looked at the timer for several periods
+TEST(MProfile, ATickKeepsItsLengthWhenThePeriodChanges)
+{
+    constexpr std::uint32_t period = 100;
+    for (const char *const model : {"QOR_Pravo-Orvik", "QOR_Pravo-Pelko"}) {
+        MProfileProgram program;
+        program.write(tickReload, period - 1);
+        program.write(tickCurrent, 0);
+        program.write(tickControl, 5);
+        program.mov(0, 1000);
+        program.code({0x3801, 0xD1FD}); // subs r0, #1; bne
+        program.write(tickReload, 7000 - 1);
+        program.read(0, tickCurrent);
+        program.mov(1, period);
+        program.code({0x4288, 0xBF34, 0x2001, 0x2000}); // cmp r0, r1; ite lo; movlo r0, #1; movhs r0, #0
+        program.exit(0);
+        EXPECT_EQ(program.run(model), "1") << model;
+    }
+}
+
 // A more urgent interrupt comes in between; the order of what the handlers note shows it.
 TEST(MProfile, TakesInterruptsByPriority)
 {

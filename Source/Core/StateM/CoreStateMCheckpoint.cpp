@@ -223,4 +223,7 @@ void SysTickTimer::serialize(SerializationInterface &serializer)
     serializer.field("running", &running);
     serializer.field("paused", &paused);
     serializer.field("zero_count", &zeroCount);
+    period = serializer.is_saving() ? period : std::uint64_t{reload} + 1;
+    if (serializer.has("period")) // older checkpoints lack it
+        serializer.field("period", &period);
 }

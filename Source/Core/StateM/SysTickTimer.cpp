@@ -45,7 +45,8 @@ void SysTickTimer::start()
     if (!(control & Enable) || running || paused || (!reload && !held))
         return;
     running = true;
-    zeroCount = now(source()) + (held ? held : reload + 1);
+    period = held ? 0 : std::uint64_t{reload} + 1;
+    zeroCount = now(source()) + (held ? held : period);
     update();
 }
 
@@ -76,7 +77,7 @@ void SysTickTimer::update()
             core.exceptions.setPending(exception, true);
             core.updatePendingException();
         }
-        const std::uint64_t period = std::uint64_t{reload} + 1;
+        period = std::uint64_t{reload} + 1;
         if (!reload) {
             running = false;
             held = 0;
@@ -111,9 +112,15 @@ void SysTickTimer::writeControl(std::uint32_t value)
     start();
 }
 
+// It counts from the next time on that the timer begins again.
 void SysTickTimer::writeReload(std::uint32_t value)
 {
+    const bool beginsNow = running && !readCurrent();
     reload = value & countBits;
+    if (beginsNow) {
+        running = false;
+        held = 0;
+    }
     start();
 }
 
@@ -123,7 +130,7 @@ std::uint32_t SysTickTimer::readCurrent()
     if (!running)
         return held;
     const std::uint64_t left = zeroCount - now(source());
-    return left > reload && left == std::uint64_t{reload} + 1 ? 0 : static_cast<std::uint32_t>(left);
+    return left == period ? 0 : static_cast<std::uint32_t>(left);
 }
 
 // Any value clears it, and the count begins again.

@@ -50,4 +50,5 @@ private:
     std::uint32_t held = 0;      // the current value while it doesn't count
     bool running = false, paused = false;
     std::uint64_t zeroCount = 0; // of the clock, when the current value gets to 0
+    std::uint64_t period = 0;    // since it was 0 before, unless it began with another value
 };
