@@ -400,3 +400,29 @@ TEST(MProfileRegisters, ExclusiveStoresCanFailForTests)
         EXPECT_LT(failures, 51);
     }
 }
+
+// One register has the addresses of all faults on these models: it keeps the first until software clears its fault.
+TEST(MProfileRegisters, KeepTheFirstFaultAddress)
+{
+    constexpr std::uint32_t first = 0x50000000, second = 0x50000100, busFaultAddress = MProfileProgram::memManageAddress + 4;
+    constexpr unsigned preciseBus = 1 << 9;
+    for (const bool clears : {false, true}) {
+        MProfileProgram program;
+        program.handler(3, 0x600, [&] {
+            program.code({0x9806, 0x3002, 0x9006}); // ldr r0, [sp, #24]; adds r0, #2; str r0, [sp, #24]
+            program.returnToCaller();
+        });
+        for (const std::uint32_t address : {first, second}) {
+            program.mov(6, address);
+            program.load(0, 6);
+            if (clears)
+                program.write(MProfileProgram::faultStatus, preciseBus);
+        }
+        program.read(0, busFaultAddress);
+        program.code({0x0A00}); // lsrs r0, #8
+        program.read(1, MProfileProgram::faultStatus);
+        program.code({0x0A49, 0x1840, 0xB2C0}); // lsrs r1, #9; adds r0, r0, r1; uxtb r0, r0
+        program.exit(0);
+        EXPECT_EQ(program.run("QOR_Pravo-Orvik"), clears ? "1" : std::to_string(0x41));
+    }
+}

@@ -769,8 +769,8 @@ void CoreStateM::signalAsyncAbort()
 
 void CoreStateM::signalBusFault(std::uint32_t address)
 {
-    noteFaultAddress(registers.busFaultAddress, address);
-    pendBusFault(PreciseBus | BusAddressValid);
+    const bool isNoted = noteFaultAddress(registers.busFaultAddress, address);
+    pendBusFault(PreciseBus | (isNoted ? +BusAddressValid : 0));
 }
 
 void CoreStateM::pendBusFault(std::uint32_t cause)

@@ -371,7 +371,7 @@ private:
         std::uint32_t protection, bus;
     };
     std::uint32_t classifyFault(const FaultCauses &causes);
-    void noteFaultAddress(std::uint32_t &addressRegister, std::uint32_t address);
+    bool noteFaultAddress(std::uint32_t &addressRegister, std::uint32_t address); // unless an earlier one stays
     void pendBusFault(std::uint32_t cause);
     bool mayEnterHere(std::uint32_t address);
     // Whether a gateway may let a thread into Secure code that another one has left by an exception; else the fault.

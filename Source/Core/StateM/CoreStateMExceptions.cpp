@@ -153,14 +153,17 @@ void CoreStateM::breakpointHook(std::uint32_t answer)
         branches->takeAnnounced();
 }
 
-void CoreStateM::noteFaultAddress(std::uint32_t &addressRegister, std::uint32_t address)
+bool CoreStateM::noteFaultAddress(std::uint32_t &addressRegister, std::uint32_t address)
 {
+    if (settings.keepsFaultAddress && current().faultStatus & (MemManageAddressValid | BusAddressValid))
+        return false;
     addressRegister = address;
     if (!settings.sharesFaultAddress)
-        return;
+        return true;
     registers.busFaultAddress = current().memManageAddress = address;
     if (isSecure())
         registers.secureFaultAddress = address;
+    return true;
 }
 
 std::uint32_t CoreStateM::classifyFault(const FaultCauses &causes)
@@ -178,17 +181,13 @@ std::uint32_t CoreStateM::classifyFault(const FaultCauses &causes)
     case ABT_PERM:
     case ABT_BACKGROUND:
         current().faultStatus |= causes.protection;
-        if (causes.protection & DataAccess) {
-            noteFaultAddress(current().memManageAddress, address);
+        if (causes.protection & DataAccess && noteFaultAddress(current().memManageAddress, address))
             current().faultStatus |= MemManageAddressValid;
-        }
         eventTrace.exceptionChanged(EventTraceM::Raised, exceptions.identify(MemManage, securityState), EventTraceM::Unspecified, bitOf(causes.protection));
         return exceptions.identify(MemManage, securityState);
     default:
-        if (causes.bus & PreciseBus) {
-            noteFaultAddress(registers.busFaultAddress, address);
+        if (causes.bus & PreciseBus && noteFaultAddress(registers.busFaultAddress, address))
             banked[Secure].faultStatus |= BusAddressValid;
-        }
         return noteBusFault(causes.bus);
     }
 }
@@ -470,8 +469,7 @@ bool CoreStateM::readVector(std::uint32_t exception, std::uint32_t &value)
     traces->fire(CoreTrace::ExceptionVectorFetch, coreNumber, address, value, result == VectorRead::Done);
     if (result == VectorRead::Refused) {
         registers.hardFaultStatus |= settings.forcesVectorFaults ? +Forced : 0;
-        banked[Secure].faultStatus |= InstructionBus | BusAddressValid;
-        noteFaultAddress(registers.busFaultAddress, address);
+        banked[Secure].faultStatus |= InstructionBus | (noteFaultAddress(registers.busFaultAddress, address) ? +BusAddressValid : 0);
     }
     if (result != VectorRead::Done)
         eventTrace.exceptionChanged(EventTraceM::Raised, HardFault, EventTraceM::Unspecified, EventTraceM::OfHardFault + bitOf(VectorTable));

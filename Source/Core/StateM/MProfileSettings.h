@@ -77,6 +77,7 @@ struct MProfileSettings {
     bool tellsUndefinedFirst = false; // that an instruction doesn't exist, not that nobody may use its coprocessor
 
     bool sharesFaultAddress = true; // MMFAR, BFAR and SFAR are one register
+    bool keepsFaultAddress = false; // as long as it is valid, which it is until software clears the fault
     bool hasAuxiliaryFaults = true; // AFSR
     // Software changes FAULTMASK by CPS, and SHCSR and ICSR, only with the next synchronisation of the context.
     bool delaysFaultmask = false, delaysExceptionControl = false;

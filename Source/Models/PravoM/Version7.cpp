@@ -70,6 +70,7 @@ MProfileDescription small(const kq::ParameterMap &parameters, std::uint32_t cpui
     core.debug.hasInstrumentation = core.debug.hasTracePort = parameters.getUint32("TRACE_LVL") != 0;
     core.debug.hasCycleCounter = core.debug.hasProfileCounters = core.debug.hasTracePort;
     core.features.ignoresUnknownRegions = true;
+    core.settings.keepsFaultAddress = true;
     return core;
 }
 
