@@ -1,3 +1,4 @@
+#include "Bus/ChannelBusMaster.h"
 #include "Bus/CommonRAM.h"
 #include "Bus/QXBusMapper.h"
 #include "Bus/QXBusMapperControl.h"
@@ -616,4 +617,62 @@ TEST(MProfilePlatform, TakesFloatingPointAwayWithAReset)
     reset.drive(true);
     reset.drive(false);
     EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), "3");
+}
+
+namespace {
+
+// Waits until a flag is set, and then does something.
+struct WaitingProgram : MProfileProgram {
+    static constexpr std::uint32_t flag = 0x9000;
+    WaitingProgram()
+    {
+        data(flag, 0);
+        mov(6, flag);
+        const std::uint32_t wait = here();
+        code({0x6830, 0x2800}); // ldr r0, [r6]; cmp r0, #0
+        branchIf(Equal, wait);
+    }
+    static void goOn(host::Machine &machine)
+    {
+        constexpr std::uint32_t isSet = 1;
+        machine.write(flag, &isSet, sizeof isSet);
+        machine.run(500);
+    }
+};
+
+}
+
+// Another master may have direct access to a coupled memory until software gives a block of it to the other security state. Then
+// it finds nothing there.
+TEST(MProfilePlatform, BlocksOfCoupledMemoriesChangeHands)
+{
+    constexpr std::uint32_t dataMemory = 0x20000000, blocks = 0xE001E600;
+    WaitingProgram program;
+    program.write(blocks + 0x10, 1);
+    program.code({0xE7FE}); // b to itself
+    host::Machine machine("QOR_Pravo-Plovo", {{"CFGMEMALIAS", "1"}, {"DTGU", "1"}, {"DTGUBLKSZ", "7"}});
+    program.loadInto(machine);
+    machine.run(100);
+
+    bool isRevoked = false;
+    qx::Bus bus;
+    bus.busMapChanged.addBehaviour<[](bool *revoked, std::uint64_t, std::uint64_t) { *revoked = true; }>(&isRevoked);
+    kq::connectPorts(bus, machine.getModel().findPort("ahbs"));
+    qx::ChannelBusMaster master(bus, false);
+    std::uint32_t word = 7;
+    const auto access = [&]<class Access>(Access) {
+        qx::TransactionRecord record;
+        record.data = reinterpret_cast<std::uint8_t *>(&word);
+        record.setLog2Size(sizeof word);
+        record.allowDMI = true;
+        EXPECT_EQ(master.channels<Access>().acquire(dataMemory, record, {}).result, qx::Tx_Result::Ok);
+        return record.hasGrant();
+    };
+    access(qx::AccessWrite());
+    const bool isDirect = access(qx::AccessRead());
+    EXPECT_EQ(word, 7u);
+    program.goOn(machine);
+    EXPECT_TRUE(!isDirect || isRevoked);
+    access(qx::AccessRead());
+    EXPECT_EQ(word, 0u);
 }

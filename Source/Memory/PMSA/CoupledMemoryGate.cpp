@@ -67,7 +67,9 @@ CoupledMemoryGate::Verdict CoupledMemoryGate::judge(std::uint64_t offset, const 
 template <bool isRead>
 qx::Tx_Result CoupledMemoryGate::intercept(std::uint64_t offset, qx::TransactionRecord &record, Continuation &next)
 {
-    const Verdict verdict = judge(offset, next.getAttributes());
+    Verdict verdict = judge(offset, next.getAttributes());
+    if (verdict == Verdict::Fails && next.getArgument() == OfOtherMasters)
+        verdict = Verdict::IsIgnored;
     if (verdict != Verdict::Passes)
         refused = verdict == Verdict::Fails;
     switch (verdict) {

@@ -27,6 +27,7 @@ public:
     bool hasBlocks() const { return blockBytes != 0; }
     // Nothing passes unseen.
     bool isNeeded() { return hasBlocks() || isTraced(); }
+    enum Path : std::uint64_t { OfCore, OfOtherMasters }; // the intermediary's argument; the latter never fail
 
     qx::Tx_Result interceptRead(std::uint64_t offset, qx::TransactionRecord &record, Continuation &next) override;
     qx::Tx_Result interceptWrite(std::uint64_t offset, qx::TransactionRecord &record, Continuation &next) override;

@@ -327,6 +327,8 @@ void ProcessorM::connectPrivateBus(const MProfileDescription &description)
     kq::connectPorts(ports.coupledMemories, coupledMapper.findPort("qxbus_s"));
     kq::connectPorts(coupledMapper.findPort("control"), coupledControl);
     coupledControl.remap.addBehaviour<&ProcessorM::routeToCoupledMemories>(this);
+    if (TightlyCoupledMemories *const coupled = memory->getCoupledMemories())
+        coupled->onWindowChange = [this] { coupledControl.allBusMapChanging(); };
     switches[0] = qx::FastRAMSwitch::connect(memory->getBusPort(false)->getName(), fetchMapper.findPort("qxbus_m"), busMaster);
     kq::connectPorts(fetchMapper.findPort("control"), fetchControl);
     fetchControl.remap.addBehaviour<&ProcessorM::routeFetch>(this);
@@ -370,8 +372,10 @@ std::uint32_t ProcessorM::routeToCoupledMemories(qx::RemapRequest &request)
         if (offset >= memories[index].size)
             continue;
         request.targetPage = offset & ~std::uint64_t{pageSize - 1};
-        if (CoupledMemoryGate *const gate = core->memoryPorts->memories->getGate(index); gate->isNeeded())
+        if (CoupledMemoryGate *const gate = core->memoryPorts->memories->getGate(index); gate->isNeeded()) {
             request.intermediary = gate;
+            request.intermediaryArgument = CoupledMemoryGate::OfOtherMasters;
+        }
         return index;
     }
     return qx::QXBusMapperControl::refuse;
