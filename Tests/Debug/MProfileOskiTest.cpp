@@ -202,3 +202,25 @@ TEST(MProfileOski, ATestBenchChoosesWhenAnExceptionComes)
     debugger.write("UNSUPPRESS_EXCEPTION_PEND", pendSv);
     EXPECT_GT(countTaken(), 10u);
 }
+
+// What a debugger writes can go to a coupled memory, whether it is on or off, and to the memory behind it.
+TEST(MProfileOski, WritesBehindCoupledMemoriesToo)
+{
+    constexpr std::uint32_t place = 0x20001000, control = 0xE000EF94, value = 7;
+    for (const char *const isEnabled : {"0", "1"}) {
+        MProfileProgram program;
+        program.code({0xBF00, 0xBF00}); // nops
+        for (const unsigned result : {4u, 5u}) {
+            program.write(control, result == 4); // DTCMCR
+            program.code({0xF3BF, 0x8F4F, 0xF3BF, 0x8F6F}); // dsb; isb
+            program.read(result, place);
+        }
+        program.code({0x0124, 0x1960}); // lsls r4, #4; adds r0, r4, r5
+        program.exit(0);
+        host::Machine machine("QOR_Pravo-Ovrat", {{"dtcm_enable", isEnabled}, {"duplicate_OSKI_TCM_writes", "1"}});
+        program.loadInto(machine);
+        machine.run(1);
+        AttachedDebugger(machine).writeMemory(0, place, &value, sizeof value);
+        EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), std::to_string(0x77)) << isEnabled;
+    }
+}

@@ -7,6 +7,7 @@
 #include "Memory/VMSA/BusAttributes.h"
 
 #include <algorithm>
+#include <cstring>
 #include <utility>
 
 TightlyCoupledMemories::TightlyCoupledMemories(kq::Component &owner, const std::string &core, const CoreCacheConfiguration &configuration)
@@ -36,6 +37,20 @@ TightlyCoupledMemories::TightlyCoupledMemories(kq::Component &owner, const std::
     reset();
 }
 
+std::uint64_t TightlyCoupledMemories::offsetIn(std::size_t memory, std::uint64_t address) const
+{
+    return (address & ~std::uint64_t{alias}) - (memories[memory].window.base & ~(std::uint64_t{getSize(memory)} - 1));
+}
+
+qx::Tx_Result TightlyCoupledMemories::Duplicator::interceptWrite(std::uint64_t address, qx::TransactionRecord &record, Continuation &next)
+{
+    const std::uint64_t bytes = record.beatSize() * record.count;
+    for (std::size_t index = 0; index < memories.count(); ++index)
+        if (const std::uint64_t offset = memories.offsetIn(index, address); offset < memories.getSize(index))
+            std::memcpy(memories.contents(index).getWriteStorage(offset, nullptr), record.data, bytes);
+    return next.forward(address, record);
+}
+
 std::uint32_t TightlyCoupledMemories::route(qx::RemapRequest &request)
 {
     constexpr std::uint64_t pageSize = 0x1000;
@@ -45,10 +60,14 @@ std::uint32_t TightlyCoupledMemories::route(qx::RemapRequest &request)
         return 0;
     for (std::size_t index = 0; index < memories.size(); ++index) {
         const Window &window = memories[index].window;
-        const std::uint64_t size = getSize(index), address = request.address & ~std::uint64_t{alias}, offset = address - (window.base & ~(size - 1));
+        const std::uint64_t size = getSize(index), offset = offsetIn(index, request.address);
+        if (duplicator && offset < size && !request.isRead && request.attributes.attributes & qx::MemoryAttributes::Debug) {
+            request.intermediary = duplicator.get();
+            return 0;
+        }
         if (!size || !(isHypervisor ? window.isEnabledForHypervisor : window.isEnabled))
             continue;
-        if (size < pageSize && (address ^ window.base) < pageSize) // the rest of the page is somebody else's
+        if (size < pageSize && ((request.address & ~std::uint64_t{alias}) ^ window.base) < pageSize) // the rest of the page is somebody else's
             request.allowDirectAccess = false;
         if (offset >= size)
             continue;

@@ -54,6 +54,9 @@ public:
 
     std::function<void()> onWindowChange;
 
+    // What debuggers write goes to the memory, whether it is on or off, and to what lies behind it.
+    void duplicateDebuggerWrites() { duplicator = std::make_unique<Duplicator>(*this); }
+
     // Only a hypervisor finds them.
     void hideFromGuests(bool areHidden);
 
@@ -78,6 +81,16 @@ private:
         kq::Component *mapper = nullptr;
         qx::QXBusMapperControl control;
     };
+    class Duplicator final : public qx::RemapTransactionIntermediary {
+    public:
+        explicit Duplicator(TightlyCoupledMemories &memories) : memories(memories) {}
+        qx::Tx_Result interceptRead(std::uint64_t address, qx::TransactionRecord &record, Continuation &next) override { return next.forward(address, record); }
+        qx::Tx_Result interceptWrite(std::uint64_t address, qx::TransactionRecord &record, Continuation &next) override;
+
+    private:
+        TightlyCoupledMemories &memories;
+    };
+    std::uint64_t offsetIn(std::size_t memory, std::uint64_t address) const; // of its window, or beyond its size
     std::uint32_t route(qx::RemapRequest &request);
     void windowsChanged();
 
@@ -85,5 +98,6 @@ private:
     std::deque<Memory> memories;
     std::uint32_t alias = 0;
     bool areHiddenFromGuests = false;
+    std::unique_ptr<Duplicator> duplicator; // or null
     Way ways[2]; // of instructions and of data
 };

@@ -35,7 +35,7 @@ static constexpr ParameterRow wayRows[] = {
     number("icache-ways", 2, 1, 64, "L1 I-cache ways (sets are implicit from size)"),
     flag("dcache-state_modelled", false, "Set whether D-cache has stateful implementation", RunTime),
     flag("icache-state_modelled", false, "Set whether I-cache has stateful implementation", RunTime),
-    withoutEffect(flag("duplicate_OSKI_TCM_writes", false, "Makes no difference: debuggers write to the coupled memories alone.")),
+    flag("duplicate_OSKI_TCM_writes", false, "What debuggers write goes to a coupled memory, whether it is on or off, and to the memory behind it."),
 };
 const std::span<const ParameterRow> cacheWayRows = wayRows;
 

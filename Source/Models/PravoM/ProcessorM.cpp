@@ -142,6 +142,8 @@ ProcessorM::ProcessorM(const std::string &instanceName, kq::SimulationContext *c
     // Trace tools find what the memory system has by then.
     if (description.memoryPorts.hasCoupledMemories)
         addCoupledMemories(description);
+    if (parameters.findNumber("duplicate_OSKI_TCM_writes", 0u) && memory->getCoupledMemories())
+        memory->getCoupledMemories()->duplicateDebuggerWrites();
     cleansForNonSecure = description.settings.cleansForNonSecure;
     if (const CoreCacheConfiguration &caches = getCoreCaches(0); caches.modelsDataCaches || caches.modelsInstructionCaches) {
         memory->addCaches(*this);
