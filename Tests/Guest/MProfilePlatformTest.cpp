@@ -3,6 +3,7 @@
 #include "Bus/QXBusMapper.h"
 #include "Bus/QXBusMapperControl.h"
 #include "Bus/TestMaster.h"
+#include "Bus/TransactionGenerator.h"
 #include "Core/Component/CacheSwitch.h"
 #include "Core/Component/Core.h"
 #include "Core/StateM/ErrorRecordsM.h"
@@ -675,4 +676,35 @@ TEST(MProfilePlatform, BlocksOfCoupledMemoriesChangeHands)
     EXPECT_TRUE(!isDirect || isRevoked);
     access(qx::AccessRead());
     EXPECT_EQ(word, 0u);
+}
+
+// A debugger outside may see what is Non-secure, as long as it is: the program takes it back.
+TEST(MProfilePlatform, DebuggersLoseWhatBecomesSecure)
+{
+    constexpr std::uint32_t unit = space + 0xDD0, place = 0x30000;
+    WaitingProgram program;
+    program.write(unit, 0);
+    program.code({0xF3BF, 0x8F4F, 0xF3BF, 0x8F6F, 0xE7FE}); // dsb; isb; b to itself
+    program.at(MProfileProgram::codeStart - 0x200);
+    program.write(unit + 12, place);
+    program.write(unit + 16, (place + 0xFFE0) | 1);
+    program.write(unit, 1);
+    program.mov(0, MProfileProgram::codeStart | 1);
+    program.code({0x4700}); // bx r0
+    program.vector(1, MProfileProgram::codeStart - 0x200);
+    host::Machine machine("QOR_Pravo-Pelko", {});
+    program.loadInto(machine);
+    qx::Bus debugger;
+    qx::TransactionGenerator access(debugger);
+    kq::connectPorts(debugger, machine.getModel().findPort("ahbd"));
+    const auto sees = [&](std::uint32_t address) {
+        std::uint32_t word = 0;
+        const qx::MemoryAttributes attributes{.attributes = qx::MemoryAttributes::NonSecure | qx::MemoryAttributes::Privileged};
+        return access.read(attributes, address, {&word, 2}) == qx::Tx_Result::Ok;
+    };
+    machine.run(500);
+    EXPECT_TRUE(sees(place));
+    program.goOn(machine);
+    EXPECT_FALSE(sees(place + 0x1000));
+    EXPECT_FALSE(sees(place)) << "it has looked there before";
 }

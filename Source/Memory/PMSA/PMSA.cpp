@@ -246,11 +246,19 @@ void PMSA::maintainCaches(const CacheOperation &operation, std::uint32_t operand
 
 void PMSA::applyChanges()
 {
+    bool isChanged = false;
     for (ProtectionUnitM &unit : units)
-        unit.takeChanges([this](const ProtectionUnitM::Range &range) { dropChangedPages(range); });
+        unit.takeChanges([&](const ProtectionUnitM::Range &range) {
+            dropChangedPages(range);
+            isChanged = true;
+        });
     const std::uint64_t controls = unitControls();
-    if (std::exchange(appliedControls, controls) != controls)
+    if (std::exchange(appliedControls, controls) != controls) {
         contextChanged();
+        isChanged = true;
+    }
+    if (isChanged && onProtectionChange)
+        onProtectionChange();
 }
 
 void PMSA::dropMappings(std::uint32_t view)

@@ -44,6 +44,8 @@ public:
     std::function<bool(const ExternalAbort &)> onExternalAbort;
     // When a cache wrote it back
     void lineWasRefused(const cache::SpaceAddress &line);
+    // What admits() answers may have changed.
+    std::function<void()> onProtectionChange;
     // Whether others may access data on behalf of a state, which becomes the one that they belong to.
     bool admits(std::uint32_t address, msecurity::State &state, bool isPrivileged, bool isRead);
 

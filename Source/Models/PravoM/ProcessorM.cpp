@@ -321,6 +321,10 @@ void ProcessorM::connectPrivateBus(const MProfileDescription &description)
     kq::connectPorts(accessPort.toMemory, debugMapper.findPort("qxbus_s"));
     debugControl.remap.addBehaviour<&ProcessorM::routeDebugger>(this);
     core->debug->onAdmissionChange = [this] { debugControl.allBusMapChanging(); };
+    memory->onProtectionChange = [this] {
+        if (std::exchange(hasAdmittedDebuggers, false))
+            debugControl.allBusMapChanging();
+    };
     debugDevice.read.addBehaviour<&ProcessorM::readForDebugger>(this);
     debugDevice.write.addBehaviour<&ProcessorM::writeForDebugger>(this);
     debugDevice.debugRead.addBehaviour<&ProcessorM::debugRead>(this);
@@ -436,6 +440,7 @@ std::uint32_t ProcessorM::routeDebugger(qx::RemapRequest &request)
     msecurity::State state = admitted ? admitted->state : msecurity::Secure;
     if (!admitted || !memory->admits(address, state, admitted->isPrivileged, request.isRead))
         return qx::QXBusMapperControl::refuse;
+    hasAdmittedDebuggers = true;
     request.attributes.attributes = (request.attributes.attributes & ~(Attributes::NonSecure | Attributes::Privileged))
         | (state == msecurity::NonSecure ? +Attributes::NonSecure : 0) | (admitted->isPrivileged ? +Attributes::Privileged : 0);
     return AsTheCore;

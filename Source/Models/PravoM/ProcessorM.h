@@ -151,6 +151,7 @@ private:
     std::array<CachePlace, 2> cachePlaces;
     std::vector<std::unique_ptr<CacheView>> cacheViews;
     void placeCaches();
+    bool hasAdmittedDebuggers = false; // somewhere, since protection has changed
     bool hasNewCaches = false; // since the last access was on its way
     void lookAtNewCaches()
     {
