@@ -3,6 +3,7 @@
 #include "Bus/TransactionResult.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
+#include "Memory/VMSA/BusAttributes.h"
 #include "Memory/VMSA/ProtectionMap.h"
 #include "Memory/VMSA/TLBEntry.h"
 
@@ -98,12 +99,17 @@ void PMSA::serialize(cp::SerializationInterface &serializer)
 
 // --- What lies where
 
+void PMSA::withholdCaches(MemoryAttributes &attributes, msecurity::State state, bool isData) const
+{
+    if (modelledCaches && !usesCaches[state][isData] && attributes.isNormal())
+        attributes.setCaching(MemoryAttributes::NonCacheable);
+}
+
 PMSAArea PMSA::areaAt(std::uint32_t address, bool isData)
 {
     const msecurity::State state = currentState();
     const auto withoutCaches = [&](ProtectionUnitM::Area area) {
-        if (modelledCaches && !usesCaches[state][isData] && area.attributes.isNormal())
-            area.attributes.setCaching(MemoryAttributes::NonCacheable);
+        withholdCaches(area.attributes, state, isData);
         return area;
     };
     if (!features.hasSecurityExtension) {
@@ -334,8 +340,13 @@ PMSA::VectorRead PMSA::readVector(std::uint32_t address, msecurity::State state,
         protectionTrace.nonSecureVector.fire();
     qx::MemoryAttributes attributes;
     attributes.masterId = getBusMasterId();
-    attributes.attributes = qx::MemoryAttributes::Privileged | (fetchesVectors ? +qx::MemoryAttributes::Instruction : 0);
-    if (owner == NonSecure)
-        attributes.attributes |= qx::MemoryAttributes::NonSecure;
+    if (fetchesVectors) {
+        attributes.attributes = qx::MemoryAttributes::Instruction | (owner == NonSecure ? +qx::MemoryAttributes::NonSecure : 0);
+    } else {
+        MemoryAttributes ofData = units[state].areaAt(address).attributes;
+        withholdCaches(ofData, state, true);
+        attributes.attributes = busAttributeWord(ofData, owner == NonSecure ? PhysicalSpace::NonSecure : PhysicalSpace::Secure, true);
+    }
+    attributes.attributes |= qx::MemoryAttributes::Privileged;
     return vectorReader.read(address, value, attributes) == qx::Tx_Result::Ok ? VectorRead::Done : VectorRead::Refused;
 }

@@ -92,6 +92,8 @@ private:
     std::uint64_t unitControls() const;
 
     msecurity::State currentState() const { return isNonSecure() ? msecurity::NonSecure : msecurity::Secure; }
+    // Caches that a state doesn't use
+    void withholdCaches(MemoryAttributes &attributes, msecurity::State state, bool isData) const;
     // Log2 of the largest aligned block around the address that is the same to such accesses, up to a page
     unsigned findUniformBlock(std::uint32_t address, const PMSAMapping &request);
     // Up to where all units say the same as at the address
