@@ -389,3 +389,26 @@ TEST(MProfileDebug, ShowsWhatComesAfterAHaltAndEndsWithPower)
     EXPECT_FALSE(read(haltingControl) & 1);
     EXPECT_EQ(read(catches), 0u);
 }
+
+// Of each exception, trace tools get three packets: it begins, it ends, and what goes on then.
+TEST(MProfileDebug, TellsTraceToolsWhereExceptionsReturn)
+{
+    constexpr std::uint32_t supervisorCall = 11, begins = 1 << 12, ends = 2 << 12, goesOn = 3 << 12;
+    MProfileProgram program;
+    program.handler(supervisorCall, handlerCode, [&] { program.returnToCaller(); });
+    program.write(monitorControl, traceEnable);
+    program.write(ports + 0xFB0, 0xC5ACCE55); // unlocks the registers, of some models
+    program.write(ports + 0xE80, 9);          // with packets of the watchpoint unit
+    program.write(watchpoints, 1 << 16);      // which sends them for exceptions
+    program.svc();
+    program.exit(0);
+    for (const char *const model : {"QOR_Pravo-Pelko", "QOR_Pravo-Plovo"}) {
+        host::Machine machine(model, {});
+        program.loadInto(machine);
+        std::vector<std::uint64_t> packets;
+        const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("ITM"),
+                                           [&](const host::TraceEvent &event) { packets.push_back(event.number("PACKET_PAYLOAD")); });
+        machine.run(1000);
+        EXPECT_EQ(packets, (std::vector<std::uint64_t>{begins | supervisorCall, ends | supervisorCall, goesOn})) << model;
+    }
+}

@@ -3,8 +3,11 @@
 #include "Framework/Component.h"
 #include "Framework/ValuePort.h"
 #include "Guest/MProfileProgram.h"
+#include "Host/TraceListener.h"
 
 #include <gtest/gtest.h>
+
+#include <set>
 
 namespace {
 
@@ -432,6 +435,28 @@ TEST(MProfileFloatingPoint, DoublesBeginWithTheirUpperHalfInBigEndianMemory)
     std::uint32_t first = 0;
     machine.read(copy, &first, sizeof first);
     EXPECT_EQ(__builtin_bswap32(first), fortyTwo);
+}
+
+// Trace tools see floating-point registers go to the frame of an exception, and not only come back from there.
+TEST(MProfileFloatingPoint, ToolsSeeRegistersSaved)
+{
+    constexpr std::uint32_t firstRegister = MProfileProgram::stackTop - 0x68 + 0x20;
+    FloatingPointProgram program;
+    program.write(contextControl, 1u << 31); // at once
+    program.handler(svCall, handlerCode, [&] { program.returnToCaller(); });
+    program.setS0(0);
+    program.svc();
+    program.mov(0, 7);
+    program.exit(0);
+    host::Machine machine(version8, {});
+    program.loadInto(machine);
+    std::set<std::uint64_t> stored, loaded;
+    kq::ComponentTrace &registry = machine.getCore().getTraceRegistry();
+    const auto noteIn = [](auto &addresses) { return [&addresses](const host::TraceEvent &event) { addresses.insert(event.number("VADDR")); }; };
+    const host::TraceListener stores(*registry.FindTraceSource("CORE_STORES"), noteIn(stored)), loads(*registry.FindTraceSource("CORE_LOADS"), noteIn(loaded));
+    ASSERT_EQ(MProfileProgram::outcome(machine.run(1000)), "7");
+    EXPECT_TRUE(loaded.contains(firstRegister));
+    EXPECT_TRUE(stored.contains(firstRegister));
 }
 
 // Software can keep the flags of floating-point exceptions from the platform, which may interrupt it for them.

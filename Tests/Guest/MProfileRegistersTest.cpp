@@ -401,6 +401,22 @@ TEST(MProfileRegisters, ExclusiveStoresCanFailForTests)
     }
 }
 
+TEST(MProfileRegisters, TraceToolsHearOfSystemCalls)
+{
+    MProfileProgram program;
+    program.handler(11, 0x600, [&] { program.exit(0); });
+    const std::uint32_t call = program.here();
+    program.code({0xDF2A}); // svc #42
+    host::Machine machine("QOR_Pravo-Orvik", {});
+    program.loadInto(machine);
+    std::vector<std::uint64_t> heard;
+    const host::TraceListener calls(*machine.getCore().getTraceRegistry().FindTraceSource("SYSCALL"), [&](const host::TraceEvent &event) {
+        heard = {event.number("VADDR"), event.number("TYPE"), event.number("IMM")};
+    });
+    machine.run(100);
+    EXPECT_EQ(heard, (std::vector<std::uint64_t>{call, 0, 42}));
+}
+
 // One register has the addresses of all faults on these models: it keeps the first until software clears its fault.
 TEST(MProfileRegisters, KeepTheFirstFaultAddress)
 {

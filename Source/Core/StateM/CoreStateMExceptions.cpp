@@ -119,8 +119,10 @@ void CoreStateM::raiseSecureFault(std::uint32_t cause)
 }
 
 // The guest goes on with the next instruction, whose condition an IT block may have.
-void CoreStateM::raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t)
+void CoreStateM::raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome)
 {
+    constexpr std::uint8_t supervisorCall = 0;
+    traces->fire(CoreTrace::Syscall, pc, supervisorCall, syndrome & 0xFFFF);
     if (!features.isV8MProfile() && exceptions.getExecutionPriority() < 0)
         return lockUp(EventTraceM::SupervisorCall);
     advanceItState();
@@ -278,6 +280,8 @@ void CoreStateM::lockUp(EventTraceM::LockupCause cause)
 void CoreStateM::enterLockup(std::uint32_t address, EventTraceM::LockupCause cause, bool isException)
 {
     const ExceptionTrace trace(*this);
+    if (isException && features.isV8MProfile())
+        instrumentation->traceException(HardFault, InstrumentationTraceM::Entered);
     if (isException && cause != EventTraceM::DerivedException) // of which its handler's entry has told
         traces->fire(CoreTrace::Exception, pc, getInstructionSetState(), r[14], pc, HardFault, getInstructionSetState(), coreNumber, securityState == NonSecure);
     setPC(address);
@@ -813,6 +817,8 @@ void CoreStateM::popFrame(std::uint32_t returnCode)
     traces->fire(CoreTrace::ExceptionReturn, oldPc, getInstructionSetState(), pc, getInstructionSetState(), false, instructionCount, coreNumber, false);
     if (exceptions.getExecutionPriority() < 0 && pc == lockupAddress())
         return enterLockup(lockupAddress(), EventTraceM::SynchronousFault, false); // where it was locked up before
+    if (!takableException())
+        noteException(exceptionNumber, securityState, InstrumentationTraceM::Returned);
     if (awaitsTarget)
         return checkTarget();
     updatePendingException();

@@ -299,8 +299,12 @@ bool CoreStateM::writeFloatingPointFrame(std::uint32_t address, bool savesAll)
     if (count && hasQuietStack(true) && memory->getMemoryAccess().writeDirectly(address, words.data(), count * 4))
         return true;
     for (const std::uint32_t i : floatingPointOrder(settings.pushOrder, features.mProfile.pushOrder == MProfileFeatures::Downwards))
-        if (i < wordsOf(savesAll) && (i != predicateWord || vectors) && !writeStack(address + i * 4, words[i]))
-            return false;
+        if (i < wordsOf(savesAll) && (i != predicateWord || vectors)) {
+            const bool isWritten = writeStack(address + i * 4, words[i]);
+            reportStackAccess(address + i * 4, words[i], true, isWritten);
+            if (!isWritten)
+                return false;
+        }
     return true;
 }
 
