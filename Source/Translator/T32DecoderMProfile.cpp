@@ -99,8 +99,10 @@ bool T32Decoder::decodeVersion8M()
     if (floatingPointContext.matches(word) && !isBaselineM()) {
         if (!features.hasSecurityExtension || state.nonSecure)
             replaceWithUndefined();
-        else if (features.hasFloatingPoint())
+        else if (features.hasFloatingPoint()) {
+            synchronizes = true; // a word may be watched
             emit<&Op::moveFloatingPointContext>(bit(20), field(19, 16));
+        }
         return true;
     }
     if (isGateway()) {

@@ -412,3 +412,24 @@ TEST(MProfileDebug, TellsTraceToolsWhereExceptionsReturn)
         EXPECT_EQ(packets, (std::vector<std::uint64_t>{begins | supervisorCall, ends | supervisorCall, goesOn})) << model;
     }
 }
+
+// VLSTM and VLLDM stop behind a watched word as other loads and stores do.
+TEST(MProfileDebug, WatchesFloatingPointContexts)
+{
+    constexpr std::uint32_t floatingPointControl = space + 0xF34, comparator = watchpoints + 0x30, anyAccessOfAWord = 0x814;
+    for (const std::uint16_t instruction : {0xEC25, 0xEC35}) { // vlstm r5; vlldm r5
+        MProfileProgram program;
+        program.handler(debugMonitor, handlerCode, [&] { program.exit(4); });
+        program.write(space + 0xD88, 0xF << 20);
+        program.write(floatingPointControl, 1u << 31); // nothing is saved later
+        program.write(monitorControl, monitorEnable | traceEnable);
+        program.write(comparator, variable);
+        program.write(comparator + 8, anyAccessOfAWord);
+        program.mov(4, 0);
+        program.mov(5, variable);
+        program.code({0xEE00, 0x0A10}); // vmov s0, r0
+        program.code({instruction, 0x0A00, 0x3401, 0x3401}); // adds r4, #1, twice
+        program.exit(4);
+        EXPECT_EQ(program.run("QOR_Pravo-Pelko"), "0") << std::hex << instruction;
+    }
+}
