@@ -1,6 +1,7 @@
 #include "Core/Component/Core.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateM/SystemControlSpace.h"
+#include "Framework/Component.h"
 #include "Guest/MProfileProgram.h"
 
 #include <gtest/gtest.h>
@@ -303,4 +304,28 @@ TEST(MProfileHalting, EndsWithALockedUpCore)
     debugged.connect(secureEnable, "spiden").drive(false);
     debugged.control(halt);
     EXPECT_EQ(debugged.read(haltingControl) & (isHalted | isLockedUp), isLockedUp);
+}
+
+// A debugger that may not see Secure code wants the core to halt behind a reset: it does so where the Non-secure state begins.
+TEST(MProfileHalting, CatchesAResetWhereTheDebuggerMayLook)
+{
+    constexpr std::uint32_t other = 0x10000;
+    MProfileProgram program;
+    program.write(space + 0xDDC, other); // a region for the Non-secure state
+    program.write(space + 0xDE0, 0x1FFE1);
+    program.write(space + 0xDD0, 1);
+    program.mov(0, other);
+    program.code({0x4784}); // blxns r0
+    program.at(other);
+    program.code({0xE7FE}); // b to itself
+    DebuggedMachine debugged(program, "QOR_Pravo-Pelko");
+    kq::Signal secureEnable, reset;
+    debugged.connect(secureEnable, "spiden").drive(false);
+    debugged.write(haltingControl, key | enable);
+    debugged.write(monitorControl, 1);
+    debugged.connect(reset, "sysreset").drive(true);
+    reset.drive(false);
+    debugged.machine.run(1000);
+    EXPECT_TRUE(debugged.read(haltingControl) & isHalted);
+    EXPECT_EQ(debugged.core().getCurrentPC(), other);
 }

@@ -369,8 +369,12 @@ void DebugUnitM::handlerBegins()
 
 void DebugUnitM::resetTaken()
 {
-    if (core.registers.debugControl & CatchReset && canHalt(Secure))
-        respondTo(VectorCatch);
+    if (core.registers.debugControl & CatchReset && canHalt(NonSecure)) {
+        control |= HaltRequested; // where it may not halt yet, it does so later
+        core.registers.debugFaultStatus |= VectorCatch;
+        if (canHalt(Secure))
+            respondTo(VectorCatch);
+    }
     lookAtRequest();
 }
 
