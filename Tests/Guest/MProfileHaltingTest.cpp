@@ -329,3 +329,17 @@ TEST(MProfileHalting, CatchesAResetWhereTheDebuggerMayLook)
     EXPECT_TRUE(debugged.read(haltingControl) & isHalted);
     EXPECT_EQ(debugged.core().getCurrentPC(), other);
 }
+
+TEST(MProfileHalting, TransfersPredicates)
+{
+    constexpr std::uint32_t predicates = 0x24, chosen = 0xA5C3;
+    MProfileProgram program;
+    program.write(space + 0xD88, 0xF << 20);
+    program.mov(5, chosen);
+    program.code({0xEEEC, 0x5A10, 0xE7FE}); // vmsr vpr, r5; b to itself
+    DebuggedMachine debugged(program, "QOR_Pravo-Plovo");
+    debugged.control(halt);
+    EXPECT_EQ(debugged.readRegister(predicates), chosen);
+    debugged.writeRegister(predicates, 0x1234);
+    EXPECT_EQ(debugged.readRegister(predicates), 0x1234u);
+}

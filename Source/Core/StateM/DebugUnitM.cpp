@@ -2,8 +2,10 @@
 
 #include "Core/Component/CoreScheduler.h"
 #include "Core/Debug/DebuggerImpl.h"
+#include "Core/StateM/BranchCacheM.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateM/InstrumentationTraceM.h"
+#include "Core/StateM/VectorUnit.h"
 #include "Core/StateM/WatchCountersM.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/SerializedObjects.h"
@@ -398,6 +400,8 @@ void DebugUnitM::halt()
     const CoreState::ExceptionTrace trace(core);
     halted = true;
     control |= HaltRequested;
+    if (core.branches)
+        core.branches->discard(BranchCacheM::RegisterWrite);
     core.enterDebugState();
     restrictions = {isOnlyOpenInPart(Secure), isOnlyOpenInPart(NonSecure)};
     seesSecure = isAllowed(Secure) || isRestricted(Secure);
@@ -494,12 +498,12 @@ void DebugUnitM::writeHaltingControl(std::uint64_t value, const Access &access)
 void DebugUnitM::transferRegister(std::uint64_t selector)
 {
     constexpr std::uint64_t isWrite = 1 << 16;
-    constexpr std::uint32_t masksAndControl = 20, firstBanked = 0x18, firstSecure = 0x1A, lastSecure = 0x1D, floatingPointStatus = 0x21, masksOfSecure = 0x22, masksOfNonSecure = 0x23, firstFloatingPoint = 0x40;
+    constexpr std::uint32_t masksAndControl = 20, firstBanked = 0x18, firstSecure = 0x1A, lastSecure = 0x1D, floatingPointStatus = 0x21, masksOfSecure = 0x22, masksOfNonSecure = 0x23, predicates = 0x24, firstFloatingPoint = 0x40;
     const auto number = static_cast<std::uint32_t>(selector & 0x7F);
     if (!halted)
         return;
     const std::uint32_t offset = core.getSecurityState() == NonSecure ? +CoreStateM::IndexOfNonSecure : 0;
-    const bool isCore = number <= CoreStateM::IndexXpsr, isFloatingPoint = number == floatingPointStatus || number >= firstFloatingPoint;
+    const bool isCore = number <= CoreStateM::IndexXpsr, isFloatingPoint = number == floatingPointStatus || number == predicates || number >= firstFloatingPoint;
     const bool isSecureOnly = core.features.hasSecurityExtension && (number == masksOfSecure || (number >= firstSecure && number <= lastSecure));
     if (isFloatingPoint ? !mayTransferFloatingPoint() : (!isCore && isRestricted(core.getSecurityState())) || (isSecureOnly && !maySeeSecure()))
         return;
@@ -516,6 +520,8 @@ void DebugUnitM::transferRegister(std::uint64_t selector)
         core.writeRegisterByIndex(number, (transferred & ~exceptionNumber) | core.getExceptionNumber());
     } else if (isCore) {
         transfer(number, 0, 32);
+        if (number == CoreStateM::IndexPc && selector & isWrite && core.branches)
+            core.branches->discard(BranchCacheM::DebuggerWrite);
     } else if (number == 17 || number == 18) {
         transfer(CoreStateM::IndexMsp + number - 17 + offset, 0, 32);
     } else if (number == masksAndControl || (core.features.hasSecurityExtension && (number == masksOfSecure || number == masksOfNonSecure))) {
@@ -532,6 +538,11 @@ void DebugUnitM::transferRegister(std::uint64_t selector)
         transfer(places[number - firstBanked], 0, 32);
     } else if (number == floatingPointStatus) {
         transfer(CoreStateM::IndexFpscr, 0, 32);
+    } else if (number == predicates && core.vectors) {
+        if (selector & isWrite)
+            core.vectors->setPredicates(transferred);
+        else
+            transferred = core.vectors->predicates;
     } else if (number >= firstFloatingPoint && number < firstFloatingPoint + 32) {
         transfer(CoreStateM::IndexS0 + number - firstFloatingPoint, 0, 32);
     }
