@@ -433,3 +433,33 @@ TEST(MProfileDebug, WatchesFloatingPointContexts)
         EXPECT_EQ(program.run("QOR_Pravo-Pelko"), "0") << std::hex << instruction;
     }
 }
+
+// From version 8 on, sizes say whether two comparators fit together. Where they don't, nothing matches.
+TEST(MProfileDebug, ComparesWithPairsThatFit)
+{
+    constexpr std::uint32_t code = 0x500, instruction = 2, instructionLimit = 3, address = 4, addressLimit = 7, value = 11;
+    constexpr struct {
+        std::uint32_t match, size, next, nextSize;
+        const char *matches;
+    } cases[] = {
+        {address, 0, addressLimit, 0, "1"},         {address, 2, addressLimit, 0, "0"},         {address, 2, value, 2, "1"},
+        {address, 2, value, 1, "0"},                {instruction, 1, instructionLimit, 1, "1"}, {instruction, 1, instructionLimit, 2, "0"},
+    };
+    for (const auto &[match, size, next, nextSize, matches] : cases) {
+        const std::uint32_t comparator = watchpoints + (next == value ? 0x40 : 0x20), start = match == instruction ? code : variable;
+        MProfileProgram program;
+        program.data(variable, 0);
+        program.write(monitorControl, traceEnable);
+        program.write(comparator, start);
+        program.write(comparator + 0x10, next == value ? 0 : start + 8);
+        program.write(comparator + 0x18, next | nextSize << 10);
+        program.write(comparator + 8, match | size << 10);
+        program.branchTo(code | 1);
+        program.at(code);
+        program.read(0, variable);
+        program.read(0, comparator + 8);
+        program.code({0x0E00, 0x2101, 0x4008}); // lsrs r0, #24; movs r1, #1; ands r0, r1
+        program.exit(0);
+        EXPECT_EQ(program.run("QOR_Pravo-Pelko"), matches) << match << " " << size << " " << next << " " << nextSize;
+    }
+}

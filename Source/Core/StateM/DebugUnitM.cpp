@@ -784,6 +784,22 @@ bool DebugUnitM::isUsable(const Watch &watch) const
     return (abilities & (needed | kind)) == (needed | kind) && size != noSize && match < AddressWithValue + 3 && fits;
 }
 
+// Two comparators that belong together, which the second one says.
+bool DebugUnitM::isPair(const Watch &first, const Watch &second)
+{
+    const std::uint32_t match = first.function & 15, next = second.function & 15;
+    const bool isAddress = (match >= DataAddress && match < DataLimit) || (match >= AddressWithValue && match < AddressWithValue + 3);
+    return next == InstructionLimit ? match == InstructionAddress : (next == DataLimit || next == LinkedValue) && isAddress;
+}
+
+bool DebugUnitM::isUsablePair(const Watch &first, const Watch &second) const
+{
+    const std::uint32_t next = second.function & 15, size = first.function >> 10 & 3, nextSize = second.function >> 10 & 3;
+    if (!isUsable(second))
+        return false;
+    return next == InstructionLimit ? nextSize == 1 : next == DataLimit ? !size && !nextSize && first.value < second.value : size == nextSize;
+}
+
 void DebugUnitM::watchesChanged()
 {
     armWatches();
@@ -816,7 +832,9 @@ void DebugUnitM::armWatch(Watch &watch)
     if (waitsForCycles(watch)) // which is the counters' part
         return;
     const std::size_t index = &watch - watches.data();
-    Watch *const next = index + 1 < watches.size() && isUsable(watches[index + 1]) ? &watches[index + 1] : nullptr;
+    Watch *const next = index + 1 < watches.size() && isPair(watch, watches[index + 1]) ? &watches[index + 1] : nullptr;
+    if (core.features.isV8MProfile() && next && !isUsablePair(watch, *next))
+        return;
     Watch *linked = nullptr; // which compares the value of what this one finds
     DebuggerImpl::Place place{watch.value};
     std::vector<DebuggerImpl::Place> places; // where the value counts
@@ -838,8 +856,6 @@ void DebugUnitM::armWatch(Watch &watch)
         } else if (comparesValue) {
             place = {0, 0xFFFFFFFF};
         } else {
-            if (nextMatch == DataLimit && next->value <= watch.value)
-                return;
             place = {watch.value & ~(valueSize - 1), nextMatch == DataLimit ? next->value - watch.value : valueSize - 1};
             linked = nextMatch == LinkedValue ? next : nullptr;
             valueToCompare = linked ? linked->value : 0;

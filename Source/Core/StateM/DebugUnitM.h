@@ -181,6 +181,8 @@ private:
     void traceAccess(const Watch &watch);
     // Whether a comparator of version 8 can do what its register says.
     bool isUsable(const Watch &watch) const;
+    static bool isPair(const Watch &first, const Watch &second);
+    bool isUsablePair(const Watch &first, const Watch &second) const;
     void watchesChanged();
     void armWatches(); // which depend on each other
     void armWatch(Watch &watch);
