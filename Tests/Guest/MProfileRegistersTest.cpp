@@ -417,6 +417,19 @@ TEST(MProfileRegisters, TraceToolsHearOfSystemCalls)
     EXPECT_EQ(heard, (std::vector<std::uint64_t>{call, 0, 42}));
 }
 
+TEST(MProfileRegisters, HaveNoPriorityForATimerThatIsntThere)
+{
+    constexpr std::uint32_t priorities = space + 0xD20;
+    for (const auto &[timers, priority] : {std::pair("0", "0"), {"1", "192"}}) {
+        MProfileProgram program;
+        program.write(priorities, 0xE0000000);
+        program.read(0, priorities);
+        program.code({0x0E00}); // lsrs r0, #24
+        program.exit(0);
+        EXPECT_EQ(program.run("QOR_Sarnv8M", {{"SYST", timers}}), priority) << timers;
+    }
+}
+
 // One register has the addresses of all faults on these models: it keeps the first until software clears its fault.
 TEST(MProfileRegisters, KeepTheFirstFaultAddress)
 {

@@ -562,10 +562,11 @@ bool DebugUnitM::mayTransferFloatingPoint() const
 
 // --- DEMCR
 
-std::uint64_t DebugUnitM::readMonitorControl(const Access &) const
+std::uint64_t DebugUnitM::readMonitorControl(const Access &access) const
 {
     const bool isSecure = core.features.hasSecurityExtension && core.exceptions.getTarget(DebugMonitor) == Secure;
-    return core.registers.debugControl | (core.exceptions.isPending(DebugMonitor) ? +MonitorPending : 0) | (isSecure ? +MonitorIsSecure : 0);
+    const std::uint32_t hidden = isSecure && access.security == NonSecure ? +CoreStateM::MonitorEnable | UnprivilegedMonitorEnable : 0;
+    return (core.registers.debugControl & ~hidden) | (core.exceptions.isPending(DebugMonitor) ? +MonitorPending : 0) | (isSecure ? +MonitorIsSecure : 0);
 }
 
 void DebugUnitM::writeMonitorControl(std::uint64_t value, const Access &access)

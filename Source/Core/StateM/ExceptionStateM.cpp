@@ -208,17 +208,29 @@ bool ExceptionStateM::precedes(std::uint32_t first, std::uint32_t second) const
     return order(first) < order(second);
 }
 
+bool ExceptionStateM::comesBefore(std::uint32_t first, std::uint32_t second) const
+{
+    const std::int32_t difference = comparesGroupsFirst ? getGroupPriority(first) - getGroupPriority(second) : 0;
+    return difference ? difference < 0 : precedes(first, second);
+}
+
+std::uint32_t ExceptionStateM::highestShownPending() const
+{
+    std::uint32_t best = highestPending();
+    for (const std::uint32_t number : {SysTick, PendSv, Nmi})
+        for (const std::uint32_t exception : {+number, number | ofNonSecure})
+            if (at(exception).isRequested && isEnabled(exception) && (!best || comesBefore(exception, best)))
+                best = exception;
+    return best;
+}
+
 std::uint32_t ExceptionStateM::highestPending() const
 {
-    const auto comesFirst = [this](std::uint32_t first, std::uint32_t second) {
-        const std::int32_t difference = comparesGroupsFirst ? getGroupPriority(first) - getGroupPriority(second) : 0;
-        return difference ? difference < 0 : precedes(first, second);
-    };
     // Pending from a time when the Non-secure state handled faults
     const std::uint32_t impossible = nonSecureHandlesFaults ? None : HardFault | ofNonSecure;
     std::uint32_t best = None;
     for (const std::uint32_t exception : pending)
-        if (exception != impossible && (isEnabled(exception) || at(exception).active) && (!best || comesFirst(exception, best)))
+        if (exception != impossible && (isEnabled(exception) || at(exception).active) && (!best || comesBefore(exception, best)))
             best = exception;
     return best;
 }

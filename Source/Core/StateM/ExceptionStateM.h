@@ -86,6 +86,8 @@ public:
 
     // --- All together. 0 when there is none.
     std::uint32_t highestPending() const;
+    // As software sees it: among those, too, that a test bench holds back
+    std::uint32_t highestShownPending() const;
     std::uint32_t highestActive() const;
     std::uint32_t getActiveCount() const { return static_cast<std::uint32_t>(active.size()); }
     void clearAllActive();
@@ -151,6 +153,7 @@ private:
     Entry *find(std::uint32_t exception);
     bool isHeldBack(std::uint32_t exception) const { return mexception::numberOf(exception) >= mexception::PendSv && heldBack[at(exception).target]; }
     std::int32_t rank(std::int32_t priority, msecurity::State state) const;
+    bool comesBefore(std::uint32_t first, std::uint32_t second) const; // of those that are pending
     std::int32_t calculateExecutionPriority(bool ignorePrimask) const;
     void refresh();
 

@@ -239,7 +239,7 @@ void SystemControlSpace::writeSoftwareLock(std::uint64_t value, const Access &ac
 // What doesn't exist, and what the Non-secure state doesn't handle and so can't see. Debuggers see all interrupts.
 std::uint32_t SystemControlSpace::visible(std::uint32_t number, const Access &access) const
 {
-    if (number >= core.exceptions.getExceptionCount())
+    if (number >= core.exceptions.getExceptionCount() || (number == SysTick && !timers[Secure]))
         return None;
     const std::uint32_t exception = core.exceptions.identify(number, stateOf(access));
     const bool isShown = access.isDebugger && number >= FirstInterrupt;
@@ -424,7 +424,7 @@ std::uint64_t SystemControlSpace::readInterruptControl(const Access &access) con
         interruptPending = exceptions.isShownPending(number);
     const bool returnsToBase = core.isMainline() && core.isHandlerMode() && exceptions.getActiveCount() <= 1;
     const bool choosesTick = hasMovableTick() && access.security == Secure && exceptions.getTarget(SysTick) == NonSecure;
-    const std::uint32_t next = exceptions.highestPending();
+    const std::uint32_t next = exceptions.highestShownPending();
     const bool comesAfterHalt = core.debug->isHalted() && next && exceptions.canPreempt(next);
     constexpr std::uint32_t hiddenException = 1; // what the Non-secure state sees in place of a Secure one
     const bool isHidden = core.features.mProfile.hasVersion8_1 && access.security == NonSecure && next && exceptions.getTarget(next) == Secure;
