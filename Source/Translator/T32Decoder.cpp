@@ -18,8 +18,8 @@ void T32Decoder::decodeInstruction()
     const std::uint32_t itState = current.itState;
     result.nextItState = moreInItBlock() ? (itState & 0xE0) | (itState << 1 & 0x1F) : 0;
     const std::uint32_t next = result.nextItState;
-    const bool isBreakpoint = (word & 0xFFFFFF00) == 0xBE00;
-    if (inItBlock() && !isBreakpoint && itState >> 4 < DecodedInst::always)
+    const bool isUnconditional = (word & 0xFFFFFF00) == 0xBE00 || (isMProfile() && isGateway()); // BKPT too
+    if (inItBlock() && !isUnconditional && itState >> 4 < DecodedInst::always)
         beginConditional(itState >> 4, branchType());
     if (isMProfile() && itState && !inItBlock()) { // software says that a transfer was interrupted, which begins anew
         if (!transfersRegisterAndLower(itState >> 4))

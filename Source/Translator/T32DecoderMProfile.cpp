@@ -108,6 +108,7 @@ bool T32Decoder::decodeVersion8M()
     if (isGateway()) {
         setBranchClass();
         endBlock();
+        result.nextItState = 0;
         emit<&Op::secureGateway>();
         return true;
     }

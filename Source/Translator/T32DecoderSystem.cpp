@@ -71,6 +71,8 @@ void T32Decoder::decodeProcessorState16()
 
 void T32Decoder::decodeHalt16()
 {
+    if (isMProfile())
+        return replaceWithUndefined();
     decodeHalt(bits(5, 0), features.semihostingImmediateT32Hlt);
 }
 
