@@ -546,6 +546,19 @@ void Compiler::yield()
         callCore(hostRoutine<&CoreState::passSlice>);
 }
 
+// Not each time: of cores that take turns behind every load-exclusive, one would never get a lock.
+static void QUORIN_HOST_CALL endSliceNowAndThen(CoreState *core)
+{
+    constexpr std::uint64_t scatter = 0x9E3779B97F4A7C15;
+    if (core->instructionCount * scatter >> 63)
+        core->endSlice();
+}
+
+void Compiler::endSlice()
+{
+    callCore(&endSliceNowAndThen);
+}
+
 bool Compiler::readsCounterNearby() const
 {
     constexpr struct {

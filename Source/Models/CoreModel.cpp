@@ -306,7 +306,10 @@ void CoreModel::buildCore(std::uint32_t core)
     for (const auto &[name, source] : timing)
         if (source.contains(name))
             processor.setRuntimeParameter(name, source.getUint64(name));
-    setPace(processor, parameters.isOn("PUT_INTO_VALIDATION_MODE") ? 1 : parameters.getUint32("scheduler_mode"));
+    constexpr std::uint32_t lowLatency = 1, lockBreaking = 2;
+    const std::uint32_t pace = parameters.isOn("PUT_INTO_VALIDATION_MODE") ? lowLatency : parameters.getUint32("scheduler_mode");
+    setPace(processor, pace);
+    state.endsSlicesInLocks = pace == lockBreaking;
     state.setResetRegisterWidth(own.getBool("CONFIG64"));
     state.writeRvbar(own.getUint64("RVBAR"));
     state.ssbsReset = parameters.getBool("pstate_ssbs_reset") && parameters.getUint32("pstate_ssbs_type") != 0;

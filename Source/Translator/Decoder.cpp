@@ -128,6 +128,10 @@ void Decoder::queueEpilogue()
     if (checksBranchTargets())
         queueBranchType();
 
+    if (state.endsSlicesInLocks && result.instructionClass == DecodeResult::LoadExclusive) {
+        ops.epilogue.add<&OpEmitter::endSlice>();
+        synchronizes = true;
+    }
     if (!state.debugState && (synchronizes || (accessesMemory() && (features.profile == CoreFeatures::MProfile || state.stopsAfterAccesses))))
         ops.epilogue.add<&OpEmitter::checkSignals>();
 }

@@ -89,6 +89,7 @@ TranslationState DecoderDriver::captureState(bool singleInstruction) const
     const std::uint32_t syncLevel = coreState.syncLevel.get();
     state.stopsAfterAccesses = syncLevel >= SyncLevel::EachAccess;
     state.hasPluginInstructions = coreState.hasPluginInstructions();
+    state.endsSlicesInLocks = coreState.endsSlicesInLocks;
     state.checkInterval = checkInterval();
     return state;
 }

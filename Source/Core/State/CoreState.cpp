@@ -266,6 +266,12 @@ void CoreState::passSlice()
         scheduler->passSlice();
 }
 
+void CoreState::endSlice()
+{
+    if (scheduler)
+        scheduler->endSlice();
+}
+
 void CoreState::onEventLine(kq::Signal::State state)
 {
     eventLineSet = state == kq::Signal::Set;

@@ -259,6 +259,8 @@ public:
     void setLocalEvent();  // SEVL
     void pulseEventLine(); // SEV
     void passSlice();      // YIELD: the time that the core may run passes without it
+    void endSlice();       // other cores go on before the next instruction
+    bool endsSlicesInLocks = false; // behind each load-exclusive, to find out what software makes of stores that fail
     // Barriers, with the domain and the type that the instructions name.
     virtual void dataSynchronizationBarrier(std::uint32_t domain, std::uint32_t type);
     void dataMemoryBarrier(std::uint32_t domain, std::uint32_t type);

@@ -492,8 +492,6 @@ private:
     bool eventSparesTrap();
     // Lets time pass until somebody wakes the core.
     void idle();
-    // Time passes for a core that takes the same exception over and over.
-    void endSlice();
 
     // --- Interrupts and errors
     // What a hypervisor has for the code that runs now, masked or not.

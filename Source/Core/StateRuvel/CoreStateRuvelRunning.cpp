@@ -46,12 +46,6 @@ void CoreStateRuvel::idle()
     scheduler->sleepUntilWoken();
 }
 
-void CoreStateRuvel::endSlice()
-{
-    if (scheduler)
-        scheduler->endSlice();
-}
-
 void CoreStateRuvel::leaveReset()
 {
     if (!inReset || resetPending)

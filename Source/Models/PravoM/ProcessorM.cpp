@@ -52,7 +52,7 @@ msecurity::State stateOf(const qx::MemoryAttributes *attributes)
 
 }
 
-static constexpr std::uint32_t comparison = 3;
+static constexpr std::uint32_t lockBreaking = 2, comparison = 3;
 static std::uint32_t getPace(const kq::ParameterMap &parameters)
 {
     return parameters.findNumber("scheduler_mode", 0u);
@@ -118,6 +118,7 @@ ProcessorM::ProcessorM(const std::string &instanceName, kq::SimulationContext *c
         core->monitors = std::make_unique<PerformanceUnitM>(*core, description.monitorCounters, getHierarchicalName(), context);
     core->settings = description.settings;
     core->settings.isCompared = getPace(parameters) == comparison;
+    core->endsSlicesInLocks = getPace(parameters) == lockBreaking;
     core->exceptions.comparesGroupsFirst = description.settings.comparesGroupsFirst;
     for (std::uint32_t interrupt = 0; interrupt < features.interruptCount; ++interrupt)
         for (const auto &[interrupts, state] : {std::pair(&MProfileSettings::secureInterrupts, msecurity::Secure), std::pair(&MProfileSettings::nonSecureInterrupts, msecurity::NonSecure)})
