@@ -47,7 +47,7 @@ CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &feat
     , caches(caches)
     , trace(features)
     , instanceName(instanceName)
-    , exclusiveMonitor(std::make_unique<ExclusiveMonitor>(features.busMasterId()))
+    , exclusiveMonitor(std::make_unique<ExclusiveMonitor>(busMasterId))
     , physicalBusMaster(dsidePort, false)
     , instructionSide(std::make_unique<InstructionSide>(
           *this, isidePort,

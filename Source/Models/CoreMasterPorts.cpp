@@ -1,6 +1,7 @@
 #include "Models/CoreMasterPorts.h"
 
 #include "Bus/Bus.h"
+#include "Bus/MasterNumber.h"
 #include "Bus/QXBusMapper.h"
 #include "Models/Cluster.h"
 
@@ -9,10 +10,9 @@
 static constexpr std::uint32_t maxCores = 8, common = 0, first = 1; // outputs of the mapper
 
 CoreMasterPorts::CoreMasterPorts(Cluster &cluster)
-    : mapper(new qx::QXBusMapper(cluster.colonQualifiedName("core_master_mapper"), cluster.getSimulationContext(), first + maxCores, {}))
+    : cores(std::min<std::uint32_t>(cluster.getMembers().size(), maxCores))
+    , mapper(new qx::QXBusMapper(cluster.colonQualifiedName("core_master_mapper"), cluster.getSimulationContext(), first + maxCores, {}))
 {
-    for (const ClusterCore &core : cluster.getMembers())
-        masters.push_back(core.features.busMasterId());
     cluster.addChild(mapper);
     kq::connectPorts(mapper->findPort("control"), control);
     control.remap.addBehaviour<&CoreMasterPorts::route>(this);
@@ -24,8 +24,8 @@ CoreMasterPorts::CoreMasterPorts(Cluster &cluster)
 std::uint32_t CoreMasterPorts::route(qx::RemapRequest &request)
 {
     request.allowDirectAccess = true;
-    const auto core = static_cast<std::uint32_t>(std::ranges::find(masters, request.attributes.masterId) - masters.begin());
-    if (core >= std::min<std::size_t>(masters.size(), maxCores))
+    const std::uint32_t core = qx::getCoreOfMaster(request.attributes.masterId);
+    if (core >= cores)
         return common;
     return static_cast<qx::Bus &>(mapper->findPort("qxbus_m", first + core)).read.isUnconnected() ? common : first + core;
 }

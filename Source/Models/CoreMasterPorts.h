@@ -4,7 +4,6 @@
 #include "Models/ClusterUnit.h"
 
 #include <cstdint>
-#include <vector>
 
 class Cluster;
 namespace kq {
@@ -20,7 +19,7 @@ public:
 private:
     std::uint32_t route(qx::RemapRequest &request);
 
-    std::vector<std::uint32_t> masters; // the cores' numbers on the bus
+    const std::uint32_t cores;
     kq::Component *const mapper; // a child of the cluster
     qx::QXBusMapperControl control;
 };

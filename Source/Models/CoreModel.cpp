@@ -450,7 +450,10 @@ void CoreModel::defineRegisters(ProcessorCore &processor, std::uint32_t core, co
 
 void CoreModel::setClusterNumber(std::uint32_t number)
 {
-    for (std::uint32_t core = 0; core < count; ++core)
+    for (std::uint32_t core = 0; core < count; ++core) {
+        CoreFeatures &features = cluster.getCoreFeatures(first + core);
+        features.clusterNumber = number;
         if (coreParameters(core).getUint64("MPIDR-override") == 0)
-            cluster.getCoreFeatures(first + core).setIdentificationBytes(number);
+            features.setIdentificationBytes(number);
+    }
 }

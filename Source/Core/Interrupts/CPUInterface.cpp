@@ -96,6 +96,7 @@ void CPUInterface::publishTraceSources(kq::ComponentTrace &registry)
 void CPUInterface::reset(bool isPowerOn)
 {
     contextChanged();
+    introduce();
     release();
     active.reset();
     enabled = {};

@@ -24,7 +24,7 @@ CoreCaches::CoreCaches(ProcessorMemory &owner, std::uint32_t core,
     , caches(caches)
     , features(features)
     , firstThread(firstThread)
-    , walker(new TableReader(features.busMasterId()))
+    , walker(new TableReader(features))
     , vmsa(instanceName, features, caches, configuration, std::unique_ptr<DescriptorSource>(walker))
 {
     vmsa.getExclusiveMonitor().failStores(features.failingExclusiveStores);

@@ -49,7 +49,7 @@ constexpr kq::TraceField pairFields[] = {
 
 }
 
-ExclusiveMonitor::ExclusiveMonitor(std::uint32_t masterId)
+ExclusiveMonitor::ExclusiveMonitor(const std::uint32_t &masterId)
     : trace(*this, "LOCAL_MONITOR", "Local monitor activity", fields)
     , globalTrace(*this, "GLOBAL_MONITOR", "Global monitor activity", globalFields)
     , pairs(*this, "ATOMIC_EXCLUSIVE_STATE_UPDATE", "State machine transition", pairFields)

@@ -22,7 +22,7 @@ class ExclusiveMonitor : public cp::Serializable, public qx::BusMasterObserver {
 public:
     using Contents = std::array<std::uint64_t, 2>;
 
-    explicit ExclusiveMonitor(std::uint32_t masterId);
+    explicit ExclusiveMonitor(const std::uint32_t &masterId);
 
     // Where shareable memory is reserved, too
     void setDomain(InnerShareableDomain *newDomain) { domain = newDomain; }
@@ -110,7 +110,7 @@ private:
     void invalidate(const qx::AddressRange &range) override;
     void routeChanged(bool, bool, bool) override {}
 
-    const std::uint32_t masterId;
+    const std::uint32_t &masterId; // which resets may change
     InnerShareableDomain *domain = nullptr;
     Mark mark;
     enum Guard : std::uint8_t { NotNeeded, Watched, Compared } guard = NotNeeded;

@@ -1,5 +1,6 @@
 #include "Memory/VMSA/TableReader.h"
 
+#include "Features/CoreFeatures.h"
 #include "Memory/VMSA/BusAttributes.h"
 
 #include <cstring>
@@ -39,8 +40,8 @@ qx::Tx_Result transfer(qx::ChannelBusMaster &master, std::uint64_t address, qx::
 
 } // namespace
 
-TableReader::TableReader(std::uint32_t masterId)
-    : masterId(masterId | walkerId)
+TableReader::TableReader(const CoreFeatures &features)
+    : features(features)
     , busMaster(port, false)
 {
     busMaster.setObserver(this);
@@ -68,7 +69,7 @@ void TableReader::invalidate(const qx::AddressRange &range)
 qx::MemoryAttributes TableReader::attributesOf(const DescriptorAccess &access, bool isRead) const
 {
     qx::MemoryAttributes attributes;
-    attributes.masterId = masterId;
+    attributes.masterId = features.busMasterId() | walkerId;
     attributes.attributes
         = busAttributeWord(access.attributes, access.address.space, isRead) | qx::MemoryAttributes::Privileged;
     if (access.debug)

@@ -9,10 +9,12 @@
 #include <cstdint>
 #include <functional>
 
+class CoreFeatures;
+
 // Walks tables through a bus port of its own. Tables that the bus lets it access directly are read from host memory.
 class TableReader final : public DescriptorSource, private qx::BusMasterObserver {
 public:
-    explicit TableReader(std::uint32_t masterId);
+    explicit TableReader(const CoreFeatures &features);
     ~TableReader() override;
 
     // Called before a descriptor is written, which other cores must see at once.
@@ -36,7 +38,7 @@ private:
     qx::MemoryAttributes attributesOf(const DescriptorAccess &access, bool isRead) const;
     HostPage &hostPageOf(std::uint64_t address) { return hostPages[address >> 12 & (hostPages.size() - 1)]; }
 
-    const std::uint32_t masterId;
+    const CoreFeatures &features;
     qx::Bus port;
     qx::ChannelBusMaster busMaster;
     std::array<HostPage, 1024> hostPages;

@@ -235,7 +235,7 @@ void Pravo32Ports::createPeripherals(VGIC_Component &controller)
         snoopControl.setCoherent(core, own.getBool("SMPnAMP"));
         const CacheDescriptor &cache = cores[core].caches.dataCaches[0];
         snoopControl.setCacheSize(core, cache.present() ? cache.sets * cache.ways * (4u << cache.lineLengthCode) : 0);
-        snoopControl.masters.push_back(cores[core].state.features.busMasterId());
+        snoopControl.masters.push_back(&cores[core].state.memory->getBusMasterId());
         snoopControl.setPowerStatusAtReset(core, own.getUint32("POWERCTLI"));
         kq::connectPorts(coherency[core], cluster.findPort("smpnamp", core));
         cores[core].registers32->onCoherency = [this, &snoopControl, core](bool isCoherent) {

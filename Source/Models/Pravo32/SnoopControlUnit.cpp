@@ -82,14 +82,14 @@ std::uint32_t SnoopControlUnit::route(qx::RemapRequest &request)
     const qx::MemoryAttributes &attributes = request.attributes;
     request.allowDirectAccess = true;
     for (std::uint32_t core = 0; core < std::min<std::size_t>(kind.fastPorts, masters.size()); ++core)
-        if (attributes.masterId == masters[core] && windows[fastWindows + core].contains(block))
+        if (attributes.masterId == *masters[core] && windows[fastWindows + core].contains(block))
             return fastOutputs + core;
     if (kind.isOfRProfile && windows[peripheralWindow].contains(block))
         return peripheralOutput;
     if (control & FilterEnable || !kind.fastPorts)
         return control & FilterEnable && windows[mainWindow].contains(block) ? filteredOutput : mainOutput;
     // Without a filter, two cores use the second bus for what needn't be exclusive.
-    const auto core = static_cast<std::size_t>(std::ranges::find(masters, attributes.masterId) - masters.begin());
+    const auto core = static_cast<std::size_t>(std::ranges::find(masters, attributes.masterId, [](const std::uint32_t *master) { return *master; }) - masters.begin());
     const bool usesMain = attributes.attributes & qx::MemoryAttributes::Exclusive || (core < masters.size() && core % 2 == 0);
     return usesMain ? mainOutput : filteredOutput;
 }

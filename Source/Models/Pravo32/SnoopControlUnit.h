@@ -35,7 +35,7 @@ public:
     std::array<Window, windowCount> windowsAtReset;
     bool filtersAtReset = false;
     bool correctsErrors = true; // from the next reset on
-    std::vector<std::uint32_t> masters; // the numbers of the cores on the bus
+    std::vector<const std::uint32_t *> masters; // the numbers of the cores on the bus, which resets may change
 
     void reset();
     void serialize(cp::SerializationInterface &serializer);
