@@ -867,7 +867,7 @@ void Cluster::setBroadcast(std::uint32_t input, bool isOn)
 {
     isBroadcast[input] = isOn;
     const bool inner = isBroadcast[innerIsOuter ? Outer : Inner];
-    domain.reachOthers(inner);
+    domain.reachOthers(inner, isBroadcast[Outer]);
     domain.allowFarAtomics(isBroadcast[Atomics]);
     externalBus->setSharing({inner, isBroadcast[Outer], isBroadcast[Atomics]});
     sharedUnit->getCache()->setDomain({.level = inner && isBroadcast[Outer] ? 1u : inner || isBroadcast[Outer] ? 2u : 3u,

@@ -45,7 +45,7 @@ void InnerShareableDomain::broadcastTlbInvalidate(const VMSA &source, const TLBI
 {
     const DVM::TlbInvalidate message(data);
     invalidateTlbs(message, &source);
-    if (reachesOthers)
+    if (data.isForOuter ? reachesOuter : reachesInner)
         broadcast(message);
 }
 
@@ -53,7 +53,7 @@ void InnerShareableDomain::broadcastInstructionInvalidate(const cache::SpaceAddr
 {
     const DVM::InstructionInvalidate message(line);
     invalidateInstructions(message);
-    if (reachesOthers)
+    if (reachesInner)
         broadcast(message);
 }
 

@@ -33,8 +33,12 @@ public:
     // A core begins or ceases to compare these.
     void comparisonChanged();
     void broadcastInstructionInvalidate(const cache::SpaceAddress *line) override;
-    // Whether other clusters hear of it, too.
-    void reachOthers(bool isWanted) { reachesOthers = isWanted; }
+    // Whether other clusters belong to the inner and to the outer domain, and so hear of its maintenance, too.
+    void reachOthers(bool inner, bool outer)
+    {
+        reachesInner = inner;
+        reachesOuter = outer;
+    }
     // Of Device and Non-cacheable memory. Without them atomic accesses to it fail.
     void allowFarAtomics(bool areAllowed);
     // The caches of the cores, and those that they share, take turns.
@@ -62,7 +66,7 @@ private:
     Reservation &reservationOf(std::uint32_t masterId);
 
     cache::Turn turn;
-    bool reachesOthers = true;
+    bool reachesInner = true, reachesOuter = true;
     std::vector<VMSA *> cores;
     std::array<Reservation, maxCores> reservations;
 };
