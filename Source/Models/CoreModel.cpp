@@ -320,7 +320,7 @@ void CoreModel::buildCore(std::uint32_t core)
     processor.createUnits(&cluster.getCounter());
     addUnits(processor, index, own);
 
-    VMSA &mmu = processorMemory.createCoreMemory(memoryConfiguration, caches, features).getVmsa();
+    VMSA &mmu = processorMemory.createCoreMemory(cluster.coreInstanceName(cluster.cpuName(index), index), memoryConfiguration, caches, features).getVmsa();
     processor.attachMemory(mmu);
 
     processor.getSystemRegisters().setPhysicalNames(

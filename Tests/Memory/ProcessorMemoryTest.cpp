@@ -31,7 +31,7 @@ protected:
             features[core].profile = CoreFeatures::SixtyFourBitProfile;
             features[core].hasEL2 = features[core].hasEL3 = true;
             features[core].clusterIndex = core;
-            CoreCaches &memory = processor.createCoreMemory(configuration, caches, features[core]);
+            CoreCaches &memory = processor.createCoreMemory("cpu" + std::to_string(core), configuration, caches, features[core]);
             memories[core] = &memory.getVmsa();
             memory.dataPort.connectTo(ram.findPort("qxbus_s"));
             memory.instructionPort.connectTo(ram.findPort("qxbus_s"));

@@ -17,11 +17,11 @@ ProcessorMemory::ProcessorMemory(kq::Component &owner, std::uint32_t coreCount, 
 
 ProcessorMemory::~ProcessorMemory() = default;
 
-CoreCaches &ProcessorMemory::createCoreMemory(const CoreMemoryConfiguration &configuration, const CoreCacheConfiguration &caches, const CoreFeatures &features)
+CoreCaches &ProcessorMemory::createCoreMemory(const std::string &name, const CoreMemoryConfiguration &configuration, const CoreCacheConfiguration &caches,
+                                              const CoreFeatures &features)
 {
     addSharedCache(caches);
     const auto core = static_cast<std::uint32_t>(cores.size());
-    const std::string name = owner.getHierarchicalName() + ".cpu" + std::to_string(core);
     CoreCaches *const firstThread = features.threadIndex ? cores[core - features.threadIndex].get() : nullptr;
     return *cores.emplace_back(std::make_unique<CoreCaches>(*this, core, name, configuration, caches, features, firstThread));
 }

@@ -30,8 +30,8 @@ public:
     ProcessorMemory(kq::Component &owner, std::uint32_t coreCount, InnerShareableDomain &domain);
     ~ProcessorMemory();
 
-    // Makes the memory system of the next core, which belongs to this object. The three records must outlive it.
-    CoreCaches &createCoreMemory(const CoreMemoryConfiguration &configuration, const CoreCacheConfiguration &caches, const CoreFeatures &features);
+    // Makes the memory system of the next core, which belongs to this object and has the core's name. The three records must outlive it.
+    CoreCaches &createCoreMemory(const std::string &name, const CoreMemoryConfiguration &configuration, const CoreCacheConfiguration &caches, const CoreFeatures &features);
     // A level 2 cache behind these ports, or null
     cache::Cache *getSharedCache() { return sharedCache; }
     // The configuration of the cores says now that the state of caches is modelled.
