@@ -270,6 +270,7 @@ void FastRAM::allocate()
         slabs[slab] = lowest == slab ? count++ : slabs[lowest];
     }
     memory = std::make_unique<CommonRAM>("FastRAM", nullptr, count * slabSize);
+    memory->memoryControl.setFillPattern(0, 0);
 }
 
 bool FastRAM::serves(std::string_view master) const

@@ -370,7 +370,8 @@ void GICv3IRI::setSharedInput(std::uint32_t id, kq::Signal::State level)
 void GICv3IRI::publishPorts()
 {
     publishPeerPort("qxbus_s", filter ? filter->findPort("qxbus_s") : slave.findPort("qxbus_s"));
-    publishPeerPort("qxbus_m", memory.port);
+    sharedMemory = qx::FastRAMSwitch::connect(getHierarchicalName() + ".qxbus_m", memory.port, memoryBus);
+    publishPeerPort("qxbus_m", memoryBus);
     if (filter)
         publishPeerPort("qxbus_filtermiss_m", filter->findPort("qxbus_m", 0));
     publishPeerPort("reset", resetInput);

@@ -2,6 +2,7 @@
 
 #include "Bus/Bus.h"
 #include "Bus/BusSlave.h"
+#include "Bus/FastRAM.h"
 #include "Bus/QXBusMapper.h"
 #include "Debug/Checkpoint/CheckpointVector.h"
 #include "Debug/Checkpoint/SavedParameters.h"
@@ -105,6 +106,8 @@ private:
     const Configuration configuration;
     const InterruptTranslationService::Settings translationSettings;
     ControllerTables memory;
+    qx::Bus memoryBus; // "qxbus_m"
+    std::unique_ptr<qx::FastRAMSwitch> sharedMemory; // null unless models share some
     const std::unique_ptr<ErrorRecords> errorRecords; // null without
     Distributor distributor;
     UnitMonitor router; // of what translation services tell redistributors
