@@ -547,6 +547,8 @@ void Cluster::serialize(const char *, cp::SerializationInterface *serializer)
     cp::arrayField(*serializer, "power_on_resets", std::views::transform(corePorts, &CorePorts::powerOnResetSources));
     if (serializer->has("reset_pins"))
         cp::arrayField(*serializer, "reset_pins", std::views::transform(corePorts, &CorePorts::resetPins));
+    if (serializer->has("is_in_reset"))
+        fieldBy(*serializer, "is_in_reset", sharedUnit->isInReset(), [this](bool isInReset) { sharedUnit->refuseDevices(dxm::PYXModule::InReset, isInReset); });
     for (const auto &unit : units)
         unit->serialize(*serializer);
 }
@@ -724,8 +726,7 @@ void Cluster::onLevel2Reset(kq::Signal::State level)
         interruptController->setResetInput(level == kq::Signal::Set);
     if (level == kq::Signal::Set)
         resetSharedRegisters();
-    for (const auto &unit : units)
-        unit->clusterResetChanged(level == kq::Signal::Set);
+    sharedUnit->refuseDevices(dxm::PYXModule::InReset, level == kq::Signal::Set);
     const auto hold = [&](cache::Cache *cache) {
         if (cache)
             cache->holdInReset(level == kq::Signal::Set, keepsLevel2);
@@ -733,6 +734,8 @@ void Cluster::onLevel2Reset(kq::Signal::State level)
     hold(sharedUnit->getCache());
     for (const auto &model : models)
         hold(model->getMemory().getSharedCache());
+    for (const auto &unit : units)
+        unit->clusterResetChanged(level == kq::Signal::Set);
 }
 
 void Cluster::onInput(std::uint32_t inputAndCore, kq::Signal::State state)

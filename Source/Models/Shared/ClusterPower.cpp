@@ -20,6 +20,7 @@ namespace {
 
 constexpr std::uint32_t offersToGoOff = 1u << 0, wantsPower = 1u << 8, modeShift = 16, modeBits = 0xFFu << modeShift;
 constexpr std::uint32_t allWays = 16;
+constexpr cache::Cache::Maintenance flush{.cleans = true, .invalidates = true};
 
 std::string nameOf(std::span<const kq::EnumName> names, std::uint32_t value)
 {
@@ -84,7 +85,7 @@ ClusterPower::ClusterPower(Cluster &cluster)
 {
     if (level3) {
         flushUnit = new CacheFlushUnit(unit.colonQualifiedName("l3_flusher"), unit.getSimulationContext(),
-                                       [this] { level3->maintainAll({.cleans = true, .invalidates = true}, cache::Cache::everySpace); });
+                                       [this] { level3->maintainAll(flush, cache::Cache::everySpace); });
         unit.addChild(flushUnit);
         flushUnit->enable.drive(true);
     }
@@ -130,6 +131,8 @@ ClusterPower::Answer ClusterPower::switchOff()
     tell(SystemCoherency::Action::Leave);
     powerMode = Off;
     setSwitchedOff(true);
+    if (level3) // which devices may have used since the last core went off
+        level3->maintainAll(flush, cache::Cache::everySpace);
     return kq::PChannel::Accept;
 }
 
@@ -143,13 +146,15 @@ ClusterPower::Answer ClusterPower::switchOn(std::uint32_t mode)
     setSwitchedOff(false);
     operatingMode = mode;
     powerWays();
+    active = (active & ~offersToGoOff) | wantsPower;
+    report();
     return kq::PChannel::Accept;
 }
 
 void ClusterPower::setSwitchedOff(bool isOff)
 {
-    if (std::exchange(isSwitchedOff, isOff) != isOff)
-        unit.admitDevices(!isOff); // without power it refuses them
+    isSwitchedOff = isOff;
+    unit.refuseDevices(dxm::PYXModule::SwitchedOff, isOff);
 }
 
 ClusterPower::Answer ClusterPower::changeMode(std::uint32_t mode)
@@ -194,7 +199,6 @@ void ClusterPower::powerWays()
     note(std::string("powerdown_cache_portion: lock_ways_mask : 0x") + mask);
     if (!level3)
         return;
-    constexpr cache::Cache::Maintenance flush{.cleans = true, .invalidates = true};
     for (std::uint32_t set = 0; set < level3->getLines().getGeometry().sets; ++set)
         for (std::uint32_t way = ways; way < allWays; ++way)
             level3->maintainSetWay(flush, set, way, cache::Cache::everySpace);
@@ -281,14 +285,15 @@ void ClusterPower::clusterResetChanged(bool isHeld)
     const bool wasInReset = std::exchange(isInReset, isHeld);
     if (isInReset == wasInReset)
         return report(); // a controller that has switched the cluster on doesn't know yet what software wants
-    operatingMode = defaultMode;
     if (isInReset) {
+        operatingMode = defaultMode;
         followReset();
         if (powerMode == On)
             tell(SystemCoherency::Action::Leave);
         powerMode = Off;
     } else {
-        powerMode = On;
+        if (std::exchange(powerMode, On) == On)
+            powerWays(); // as a controller has chosen meanwhile
         setSwitchedOff(false);
         active |= wantsPower;
         report();

@@ -13,6 +13,7 @@
 #include "Registry/TargetInfoPeripheral.h"
 
 #include <deque>
+#include <utility>
 
 namespace dxm {
 
@@ -92,7 +93,7 @@ void PYXModule::lead(std::uint32_t port, kq::Port &target)
 
 kq::Port &PYXModule::wayFrom(std::uint32_t port)
 {
-    return isOfDevices(port) && !admitsDevices ? nowhere.findPort("qxbus_s") : isCacheModelled ? cache->findPort("upstream", port) : busMaster;
+    return isOfDevices(port) && refusals ? nowhere.findPort("qxbus_s") : isCacheModelled ? cache->findPort("upstream", port) : busMaster;
 }
 
 void PYXModule::modelCaches()
@@ -105,9 +106,11 @@ void PYXModule::modelCaches()
         lead(port, wayFrom(port));
 }
 
-void PYXModule::admitDevices(bool areAdmitted)
+void PYXModule::refuseDevices(Refusal reason, bool holds)
 {
-    admitsDevices = areAdmitted;
+    const std::uint8_t before = std::exchange(refusals, holds ? refusals | reason : refusals & ~reason);
+    if (!before == !refusals)
+        return;
     for (std::uint32_t port = 2 * cores; port < targets.size(); ++port)
         lead(port, wayFrom(port));
 }

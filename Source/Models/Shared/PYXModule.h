@@ -34,8 +34,10 @@ public:
     // Where all cores meet when the state of caches is modelled. It has lines when there is a level 3 cache. Null for a unit by itself.
     cache::Cache *getCache() { return cache; }
     void modelCaches();
-    // Those at "acp_s" and "virtio_s" are refused otherwise.
-    void admitDevices(bool areAdmitted);
+    // While there is a reason, those at "acp_s" and "virtio_s" are refused.
+    enum Refusal : std::uint8_t { SwitchedOff = 1, InReset = 2 };
+    void refuseDevices(Refusal reason, bool holds);
+    bool isInReset() const { return refusals & InReset; }
     // What some of the cores share on their way here. They are numbered from the first one on.
     void placeLevel2(cache::Cache &level2, std::uint32_t first, std::uint32_t count);
     // What trace tools hear of the unit.
@@ -56,7 +58,8 @@ private:
     std::vector<kq::Port *> targets;      // of these
     std::vector<qx::QXBusExclusiveMonitor *> monitors; // of devices, which have none; children
     cache::Cache *cache = nullptr;        // a child
-    bool isCacheModelled = false, admitsDevices = true;
+    bool isCacheModelled = false;
+    std::uint8_t refusals = 0;
     qx::QXBusMapper nowhere;              // refuses all
     kq::ComponentTrace traces;
 };
