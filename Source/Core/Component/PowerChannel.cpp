@@ -128,9 +128,9 @@ PowerChannel::Answer PowerChannel::switchOff()
 
 void PowerChannel::shutDown()
 {
-    // What its caches hold would be lost.
+    // What its caches hold is lost, which memory needs before.
     if (state.mmu && state.features.threadIndex == 0)
-        state.mmu->maintainLevels(CacheOperation::Clean, VMSA::Levels::Every);
+        state.mmu->maintainLevels(CacheOperation::CleanInvalidate, VMSA::Levels::Every, CacheOperation::Both);
     state.setRunState(CoreRunState::Shutdown);
     powerChanged.fire(std::exchange(powerMode, Off), Off, reported);
     threadMode = ThreadOff;
