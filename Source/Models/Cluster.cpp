@@ -485,7 +485,8 @@ SharedUnit Cluster::getUnitKind() const
 
 void Cluster::reset(int level)
 {
-    idleCores = 0;
+    for (const ClusterCore &core : members)
+        setResting(core.number, false, idleCores);
     const bool cleansAtReset = getParameters().isOn("VAL_clean_icache_dcache_on_reset");
     for (const auto &view : caches) {
         const bool isOfCore = view->getCache().getConfiguration().upstreamPorts == 1;
@@ -743,15 +744,12 @@ void Cluster::onInput(std::uint32_t inputAndCore, kq::Signal::State state)
     const std::uint32_t core = inputAndCore % ClusterConfiguration::maxCores;
     const CoreSignal signal = coreInputs[inputAndCore / ClusterConfiguration::maxCores].signal;
     const bool level = state == kq::Signal::Set;
-    if (signal == CoreSignal::PowerOnReset)
-        return holdInPowerOnReset(core, Platform, level);
-    if (signal == CoreSignal::Reset)
-        holdCaches(core, 1, level);
-    if (signal == CoreSignal::Reset)
-        for (const auto &unit : units)
-            unit->coreResetChanged(core, level);
-    if (pravo32.bit && signal == CoreSignal::Reset)
-        setResting(core, level, coresInReset);
+    if (signal == CoreSignal::Reset || signal == CoreSignal::PowerOnReset) {
+        for (const ClusterCore &thread : members)
+            if (thread.features.coreIndex == core)
+                signal == CoreSignal::Reset ? holdInReset(thread.number, level) : holdInPowerOnReset(thread.number, Platform, level);
+        return;
+    }
     GICv3::CPUInterface *const interface = members[core].state.interruptInterface;
     if (interruptController && signal == CoreSignal::Irq)
         interruptController->setBypassIrq(core, level);
@@ -761,6 +759,16 @@ void Cluster::onInput(std::uint32_t inputAndCore, kq::Signal::State state)
         interface->setBypass(signal, level);
     else if ((!interface && !interruptController) || (signal != CoreSignal::VirtualIrq && signal != CoreSignal::VirtualFiq)) // which they drive
         members[core].state.inputs.drive(signal, level);
+}
+
+void Cluster::holdInReset(std::uint32_t core, bool isHeld)
+{
+    holdCaches(core, 1, isHeld);
+    for (const auto &unit : units)
+        unit->coreResetChanged(core, isHeld);
+    if (pravo32.bit)
+        setResting(core, isHeld, coresInReset);
+    members[core].state.inputs.drive(CoreSignal::Reset, isHeld);
 }
 
 void Cluster::holdInPowerOnReset(std::uint32_t core, ResetSource source, bool isHeld)

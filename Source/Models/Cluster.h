@@ -178,6 +178,7 @@ private:
 
     // Handlers of the cluster's inputs.
     void onInput(std::uint32_t inputAndCore, kq::Signal::State level);
+    void holdInReset(std::uint32_t core, bool isHeld);
     void modelCaches(bool data, bool instructions) override;
     bool areDataCachesModelled() override { return getCoreCaches(0).modelsDataCaches; }
     void listCache(cache::Cache &cache);

@@ -240,6 +240,7 @@ TEST(EveryModel, StartsAgainBehindEachReset)
             kq::Port *const found = machine.getModel().findPortIfExists(port, 0);
             return found ? found : machine.getModel().findPortIfExists(port);
         };
+        const std::uint32_t threads = machine.getCore().getState().features.multithreaded ? 2 : 1; // which a core's inputs reset together
         for (const char *const port : {"reset", "cpuporeset", "poreset", "sysreset", "hreset"}) {
             if (!find(port))
                 continue;
@@ -247,18 +248,18 @@ TEST(EveryModel, StartsAgainBehindEachReset)
             kq::connectPorts(reset, *find(port));
             reset.drive(true);
             reset.drive(false);
-            EXPECT_EQ(newStarts(), 1u) << name << ": " << port << " at once";
+            EXPECT_EQ(newStarts(), threads) << name << ": " << port << " at once";
             reset.drive(true);
             EXPECT_EQ(newStarts(), 0u) << name << ": " << port << " holds it";
             reset.drive(false);
-            EXPECT_EQ(newStarts(), 1u) << name << ": " << port << " has held it";
+            EXPECT_EQ(newStarts(), threads) << name << ": " << port << " has held it";
             if (!find("halt"))
                 continue;
             kq::connectPorts(halt, *find("halt"));
             halt.drive(true);
             reset.drive(true);
             reset.drive(false);
-            EXPECT_EQ(newStarts(), 0u) << name << ": " << port << " while it is halted";
+            EXPECT_EQ(newStarts(), threads - 1) << name << ": " << port << " while it is halted";
             halt.drive(false);
             EXPECT_EQ(newStarts(), 1u) << name << ": " << port << " has come while it was halted";
         }
