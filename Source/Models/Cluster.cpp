@@ -545,6 +545,8 @@ void Cluster::serialize(const char *, cp::SerializationInterface *serializer)
     flushUnit->serialize(*serializer);
     serializer->field("idle_cores", &idleCores);
     serializer->field("cores_in_reset", &coresInReset);
+    if (serializer->has("power_of_threads"))
+        objectsField(*serializer, "power_of_threads", splitters, [&](const auto &splitter) { splitter->serialize(*serializer); });
     cp::arrayField(*serializer, "power_on_resets", std::views::transform(corePorts, &CorePorts::powerOnResetSources));
     if (serializer->has("reset_pins"))
         cp::arrayField(*serializer, "reset_pins", std::views::transform(corePorts, &CorePorts::resetPins));

@@ -1,5 +1,7 @@
 #include "Models/PowerChannelSplitter.h"
 
+#include "Framework/SerializationInterface.h"
+
 PowerChannelSplitter::PowerChannelSplitter()
 {
     core.prequest.addBehaviour<&PowerChannelSplitter::onRequest>(this);
@@ -33,4 +35,10 @@ void PowerChannelSplitter::onActive(std::uint32_t thread, std::uint32_t modes)
     isOn[thread] = modes >> 8 & 1;
     if (!core.pactive.isUnconnected())
         core.pactive(modes | isOn[0] << 16 | isOn[1] << 17);
+}
+
+void PowerChannelSplitter::serialize(cp::SerializationInterface &serializer)
+{
+    serializer.field("is_first_on", &isOn[0]);
+    serializer.field("is_second_on", &isOn[1]);
 }

@@ -4,6 +4,10 @@
 
 #include <array>
 
+namespace cp {
+class SerializationInterface;
+}
+
 // Joins the power channels of the threads of one core to the core's: they go off together, and the controller hears which
 // threads want to run.
 class PowerChannelSplitter {
@@ -12,6 +16,8 @@ public:
 
     kq::PChannel core;
     std::array<kq::PChannel, 2> threads;
+
+    void serialize(cp::SerializationInterface &serializer);
 
 private:
     kq::PChannel::presp_t onRequest(std::uint32_t request);
