@@ -47,9 +47,7 @@ ClusterDebug::ClusterDebug(Cluster &cluster)
     , parameters(cluster.getParameters())
     , sharesAuthentication(parameters.isOn("has_per_cluster_debug_auth_ports"))
     , tables(!parameters.isOn("has_debug_rom") ? Tables::None : parameters.isOn("debug_rom_is_flat") ? Tables::Flat : Tables::PerCore)
-    , tableIdentity{parameters.isOn("debug_rom_is_class_9"), parameters.findNumber("global_debug_rom.ROMPIDR"),
-                    parameters.findNumber("global_debug_rom.ROMDEVID", 0u)}
-    , table(tableIdentity)
+    , table(DebugRomTable::Identity::read(parameters.isOn("debug_rom_is_class_9"), parameters.subset("global_debug_rom")))
     , bus(cluster, "DAP")
     , activityBus(cluster, "AMU")
 {
@@ -240,7 +238,8 @@ DebugRomTable &ClusterDebug::tableFor(std::uint32_t core, std::uint64_t &address
         return table;
     address = placeOf(core, "rom", 0x1000);
     list(table, 0, "ROM", address, core);
-    cores[core].table = std::make_unique<DebugRomTable>(tableIdentity);
+    cores[core].table = std::make_unique<DebugRomTable>(
+        DebugRomTable::Identity::read(table.identity.isClass9, parameters.subset("cpu" + std::to_string(core) + ".debug_rom")));
     if (powerDomains.kind() != kq::JSONValue::Null && powerDomains.get("cores").at(core).hasKey("dbgpcr"))
         cores[core].table->setPowerDomains(domainsIn(powerDomains.get("cores").at(core).get("dbgpcr")));
     bus.place(address, *cores[core].table);
@@ -258,8 +257,20 @@ void ClusterDebug::list(DebugRomTable &in, std::uint64_t tableAddress, const cha
         throw std::runtime_error(text);
     }
     const char *const key = std::ranges::find(powered, unit, &std::pair<std::string_view, const char *>::first)->second;
-    V8DebugBackend &debug = cores[core].registers->debug;
-    in.add(distance, isPresent, powerDomainOf(core, key), [&debug](bool isWanted) { debug.requestPower(isWanted); });
+    in.add(distance, isPresent, powerDomainOf(core, key), [this, core] { updatePower(core); });
+}
+
+// Debuggers ask for a core's power by the domain of one of its units. Those without have that of their table.
+void ClusterDebug::updatePower(std::uint32_t core)
+{
+    const DebugRomTable *const own = cores[core].table.get();
+    const std::optional<unsigned> ofTable = powerDomainOf(core, "rom");
+    const bool isWanted = std::ranges::any_of(std::initializer_list<const char *>{"ed/pmu", "cti", "etm"}, [&](const char *unit) {
+        if (const std::optional<unsigned> domain = powerDomainOf(core, unit))
+            return (own ? *own : table).isPowerRequested(*domain);
+        return ofTable && table.isPowerRequested(*ofTable);
+    });
+    cores[core].registers->debug.requestPower(isWanted);
 }
 
 // --- Cores

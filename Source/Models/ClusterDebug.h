@@ -84,6 +84,7 @@ private:
     std::uint64_t placeOf(std::uint32_t core, const char *unit, std::uint64_t usual) const;
     DebugRomTable &tableFor(std::uint32_t core, std::uint64_t &address);
     void list(DebugRomTable &table, std::uint64_t tableAddress, const char *unit, std::uint64_t address, std::uint32_t core, bool isPresent = true);
+    void updatePower(std::uint32_t core);
 
     void publishCommonReset();
     void publishRealTimePorts();
@@ -114,7 +115,6 @@ private:
     const kq::ParameterMap &parameters;
     const bool sharesAuthentication; // one set of inputs for all cores
     enum class Tables { None, PerCore, Flat } tables;
-    DebugRomTable::Identity tableIdentity;
     DebugRomTable table; // at the beginning of the bus
     DebugBus bus;
     DebugBus activityBus; // for software alone

@@ -2,23 +2,10 @@
 
 #include "Framework/ParameterMap.h"
 
-namespace {
-
-DebugRomTable::Identity identityFrom(const kq::ParameterMap &parameters)
-{
-    const std::uint64_t composed = parameters.getUint64("manufacturer_revision_number") << 28 | parameters.getUint64("customer_modified") << 24
-                                   | parameters.getUint64("revision") << 20 | parameters.getUint64("part_number");
-    return {parameters.isOn("class_9_rom"),
-            parameters.findNumber("ROMPIDR", composed),
-            parameters.findNumber("ROMDEVID", 0u)};
-}
-
-}
-
 DebugROM::DebugROM(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters)
     : Component(instanceName, context)
     , slave(instanceName + ":debug_rom_bus_slave", context, 0x1000, 3)
-    , table(identityFrom(parameters))
+    , table(DebugRomTable::Identity::read(parameters.isOn("class_9_rom"), parameters))
 {
     constexpr unsigned maxEntries = 64;
     for (unsigned number = 0; number < maxEntries; ++number) {

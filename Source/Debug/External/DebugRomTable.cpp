@@ -1,5 +1,6 @@
 #include "Debug/External/DebugRomTable.h"
 
+#include "Framework/ParameterMap.h"
 #include "Framework/SerializationInterface.h"
 
 namespace {
@@ -23,6 +24,13 @@ constexpr qx::FrameRow<Table> rows[] = {
     {0xFF0, "CIDR#", get<&Table::readComponentId>, nullptr, {.count = 4}},
 };
 
+}
+
+DebugRomTable::Identity DebugRomTable::Identity::read(bool isClass9, const kq::ParameterMap &parameters)
+{
+    const std::uint64_t composed = parameters.findNumber("manufacturer_revision_number") << 28 | parameters.findNumber("customer_modified") << 24
+                                   | parameters.findNumber("revision") << 20 | parameters.findNumber("part_number");
+    return {isClass9, parameters.findNumber("ROMPIDR", composed), parameters.findNumber("ROMDEVID", 0u)};
 }
 
 DebugRomTable::DebugRomTable(const Identity &identity)
@@ -79,7 +87,7 @@ void DebugRomTable::writeControl(std::uint64_t value, unsigned domain)
     powered = (powered & ~bit) | (requested & bit);
     for (const auto &[itsDomain, request] : requests)
         if (itsDomain == domain && bit)
-            request(requested & bit);
+            request();
 }
 
 bool DebugRomTable::read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &access)

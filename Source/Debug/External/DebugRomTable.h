@@ -12,6 +12,9 @@
 namespace cp {
 class SerializationInterface;
 }
+namespace kq {
+class ParameterMap;
+}
 
 // Lists debug units by their distances from this list, so that debuggers find them. Tables of class 9 also have a debugger switch
 // on power domains; those of class 1 can only be read.
@@ -21,19 +24,23 @@ public:
         bool isClass9 = false;
         std::uint64_t peripheralId = 0;
         std::uint32_t deviceId = 0; // of class 9: with any of the lowest four bits, entries have 64 bits
+
+        // "ROMPIDR", or the numbers that it consists of, and "ROMDEVID". What isn't there is 0.
+        static Identity read(bool isClass9, const kq::ParameterMap &parameters);
     };
 
     explicit DebugRomTable(const Identity &identity);
 
     bool hasWideEntries() const { return identity.isClass9 && identity.deviceId & 15; }
-    // Whoever powers the unit hears when a debugger asks for that.
-    using PowerRequest = std::function<void(bool isWanted)>;
+    // Whoever powers the unit hears when a debugger asks for that, or no longer does.
+    using PowerRequest = std::function<void()>;
     // Entries that find no place any more are left out.
     void add(std::int64_t distance, bool isPresent, std::optional<unsigned> powerDomain = {}, PowerRequest request = {});
     // The unit of the last entry can come later.
     void expectUnit(std::function<bool()> isPresent);
     // A bit for each of the domains that this table switches.
     void setPowerDomains(std::uint32_t domains) { present = powered = domains; }
+    bool isPowerRequested(unsigned domain) const { return requested >> domain & 1; }
     void serialize(cp::SerializationInterface &serializer);
 
     bool read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &access) override;
