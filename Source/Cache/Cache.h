@@ -46,6 +46,7 @@ public:
         std::uint32_t portsWithoutWriteThrough = 0; // a bit for each upstream port to which such memory isn't cacheable
         std::uint64_t portsOfDevices = 0; // the same, to which masters have no monitors of their own for exclusive accesses
         DeviceReservations::Rules rulesOfDevices = {};
+        bool isUnification = false; // data and instructions of all cores meet here: cleaning for that goes no further
         std::uint32_t linesAhead = 0; // that come with a line of code, in the same page
         Latencies latencies = {};
         bool isModelled = true; // else it keeps no lines until model() is called
@@ -89,8 +90,8 @@ public:
         bool passesPersistence = false; // they do hear of what is to survive a loss of power
         bool innerIsOuter = false; // masters above share with all what is only for some
     };
-    // The memory type by which such cleaning is told from other.
-    static constexpr std::uint32_t persistenceType = 0x0E, persistenceMask = 0xEF;
+    // The memory types by which such cleaning is told from other, and that for instructions.
+    static constexpr std::uint32_t persistenceType = 0x0E, persistenceMask = 0xEF, unificationType = 0x33;
     void setDomain(const Domain &newDomain) { domain = newDomain; }
     // Who decides which ways an access from an upstream port may fill, a bit for each.
     using Ways = std::function<std::uint32_t(std::uint32_t port, const qx::MemoryAttributes &attributes)>;
@@ -211,6 +212,7 @@ private:
     Result change(Request &request, qx::AtomicPayload &payload);
     Result changeBelow(Request &request, qx::AtomicPayload &payload);
     Result maintainLine(Request &request);
+    void unifyLine(const Request &request);
     Result readForDebugger(Request &request);
     Result writeForDebugger(Request &request);
     void charge(Request &request, bool isRead) const;

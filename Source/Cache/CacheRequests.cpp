@@ -9,6 +9,7 @@
 namespace cache {
 
 using Kind = qx::TransactionKind;
+using Attributes = qx::MemoryAttributes;
 
 namespace {
 
@@ -345,6 +346,11 @@ qx::Tx_Result Cache::maintainLine(Request &request)
     const Kind kind = request.kind;
     const bool drops = kind == Kind::MakeInvalid || kind == Kind::MakeUnique, keeps = kind == Kind::CleanShared;
     request.ticks += latencies.maintenance;
+    constexpr std::uint32_t types = Attributes::InnerMask | Attributes::OuterMask;
+    if (configuration.isUnification && lines.size() && keeps && (request.attributes.attributes & types) == unificationType) {
+        unifyLine(request);
+        return Result::Ok;
+    }
     bool isKept = false;
     Line *const line = lookUp(request);
     const Line before = line ? *line : Line{};
@@ -371,6 +377,17 @@ qx::Tx_Result Cache::maintainLine(Request &request)
     tellBelow(kind, request);
     request.response = isKept ? ACE::IsShared : 0;
     return Result::Ok;
+}
+
+// What another cache above has of the line, and this one doesn't, comes here.
+void Cache::unifyLine(const Request &request)
+{
+    Attributes attributes = request.attributes;
+    attributes.attributes = (attributes.attributes | Attributes::InnerMask | Attributes::OuterMask) & ~std::uint32_t{Attributes::CacheMaintenance};
+    const std::uint32_t size = configuration.geometry.lineLength;
+    Request line{request.port, Kind::WriteBack, attributes, request.address.alignedTo(size), snooped.get(), size};
+    if (request.isShareable() && askAbove(Kind::CleanShared, line, snooped.get()) & ACE::PassDirty)
+        takeWriteBack(line);
 }
 
 void Cache::clean(Line &line, const Maintenance &operation)

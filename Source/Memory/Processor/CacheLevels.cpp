@@ -204,7 +204,9 @@ bool CacheLevels::maintainAddress(const CacheOperation &operation, std::uint64_t
             others->broadcastInstructionInvalidate(&line);
     } else if (caches.modelsDataCaches) {
         constexpr std::uint32_t types = qx::MemoryAttributes::InnerMask | qx::MemoryAttributes::OuterMask;
-        if (operation.isPersistent())
+        if (operation.scope == CacheOperation::ToUnification)
+            location.attributes.attributes = (location.attributes.attributes & ~types) | cache::Cache::unificationType;
+        else if (operation.isPersistent())
             location.attributes.attributes = (location.attributes.attributes & ~types) | cache::Cache::persistenceType | (operation.scope == CacheOperation::ToDeepPersistence ? deep : 0);
         memory.maintainLine(operation.function == CacheOperation::Clean ? Kind::CleanShared : invalidates && !keepsData ? Kind::MakeInvalid : Kind::CleanInvalid, location);
     }

@@ -30,7 +30,7 @@ void ProcessorMemory::addSharedCache(const CoreCacheConfiguration &caches)
 {
     const CacheDescriptor &level2 = caches.dataCaches[1];
     if (caches.modelsDataCaches && level2.present() && !caches.hasOwnLevel2 && !sharedCache)
-        sharedCache = &addCache("l2_cache", level2, {.upstreamPorts = 2 * coreCount});
+        sharedCache = &addCache("l2_cache", level2, {.upstreamPorts = 2 * coreCount, .isUnification = caches.levelOfUnificationInnerShareable == 1});
 }
 
 void ProcessorMemory::placeCaches()
