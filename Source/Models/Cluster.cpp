@@ -190,6 +190,12 @@ void Cluster::addUnits()
         add<UnusedPorts>(*this);
 }
 
+void Cluster::placeBefore(const std::string &port, kq::Port &outerSide, kq::Port &innerSide)
+{
+    kq::connectPorts(innerSide, *unpublishPort(port));
+    publishPeerPort(port, outerSide);
+}
+
 const kq::ParameterMap &Cluster::getParameters() const
 {
     return models.front()->getParameters();

@@ -138,6 +138,20 @@ public:
                 core.data.insert(pages.window(core.number).coreSide(), pages.window(core.number).busSide());
     }
 
+    // The same for devices at the cluster's ports, which come by one way each.
+    template <class Pages>
+    void placePagesForDevices(Pages &pages)
+    {
+        for (const char *const port : {"acp_s", "virtio_s"}) {
+            auto &window = pages.addForOthers();
+            placeBefore(nameOfPort(port), window.coreSide(), window.busSide());
+        }
+    }
+    // What is outside finds the new side by the name of the port, behind which the other one leads.
+    void placeBefore(const std::string &port, kq::Port &outerSide, kq::Port &innerSide);
+    // Null where cores don't find their interrupt controller so.
+    GICWindows *getInterruptPages() { return interruptControllerPages.get(); }
+
     // A core starts when the last one lets it go.
     enum ResetSource : std::uint8_t { Platform = 1, PowerUnit = 2, OfAllCores = 4 };
     void holdInPowerOnReset(std::uint32_t core, ResetSource source, bool isHeld);

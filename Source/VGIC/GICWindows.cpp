@@ -1,5 +1,6 @@
 #include "VGIC/GICWindows.h"
 
+#include "Bus/MasterNumber.h"
 #include "Framework/ParameterMap.h"
 #include "VGIC/VGIC_Component.h"
 
@@ -7,7 +8,8 @@
 #include <cstring>
 
 GICWindows::GICWindows(const std::string &name, const kq::ParameterMap &parameters, const Kind &kind, VGIC_Component &controller)
-    : controller(controller)
+    : name(name)
+    , controller(controller)
     , kind(kind)
     , base(parameters.getUint64("PERIPHBASE"))
     , size(parameters.getUint64("gic.PERIPH-size"))
@@ -16,15 +18,19 @@ GICWindows::GICWindows(const std::string &name, const kq::ParameterMap &paramete
              {GIC::Frame::Hypervisor, parameters.getUint64("gic.GICH-offset"), 0x1000},
              {GIC::Frame::Guest, parameters.getUint64("gic.GICV-offset"), 0x2000}}
 {
-    for (unsigned core = 0; core < controller.getController().getStyle().cores; ++core) {
-        windows.push_back(std::make_unique<qx::CoreWindow>(name + std::to_string(core), controller.getSimulationContext(), size));
-        qx::CoreWindow &window = *windows.back();
-        window.control.remap.addBehaviour<&GICWindows::route>(this);
-        window.device.read.addOwnedBehaviour<&GICWindows::read>(this, core);
-        window.device.debugRead.addOwnedBehaviour<&GICWindows::debugRead>(this, core);
-        window.device.write.addOwnedBehaviour<&GICWindows::write>(this, core);
-        window.device.debugWrite.addOwnedBehaviour<&GICWindows::write>(this, core);
-    }
+    for (unsigned core = 0; core < controller.getController().getStyle().cores; ++core)
+        add(core);
+}
+
+qx::CoreWindow &GICWindows::add(std::uint32_t core)
+{
+    qx::CoreWindow &window = *windows.emplace_back(std::make_unique<qx::CoreWindow>(name + std::to_string(windows.size()), controller.getSimulationContext(), size));
+    window.control.remap.addBehaviour<&GICWindows::route>(this);
+    window.device.read.addOwnedBehaviour<&GICWindows::read>(this, core);
+    window.device.debugRead.addOwnedBehaviour<&GICWindows::debugRead>(this, core);
+    window.device.write.addOwnedBehaviour<&GICWindows::write>(this, core);
+    window.device.debugWrite.addOwnedBehaviour<&GICWindows::write>(this, core);
+    return window;
 }
 
 std::uint32_t GICWindows::route(qx::RemapRequest &request)
@@ -50,6 +56,8 @@ void GICWindows::moveTo(std::uint64_t newBase)
 template <class Transaction, class Access>
 qx::Tx_Result GICWindows::access(std::uint32_t core, Transaction transaction, const Access &access)
 {
+    if (core == byMaster)
+        core = qx::findCoreOfMaster(transaction.attributes, controller.getController().getStyle().cores);
     constexpr std::uint64_t ofOthers = 0x5000, sizeOfFrame = 0x200, frameCount = 8;
     if (kind.hasFramesOfOthers && transaction.address - ofOthers < frameCount * sizeOfFrame) {
         const auto other = static_cast<std::uint32_t>(transaction.address / sizeOfFrame % 4);

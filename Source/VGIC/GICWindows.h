@@ -27,6 +27,8 @@ public:
     void moveTo(std::uint64_t newBase);
 
     qx::CoreWindow &window(unsigned core) { return *windows[core]; }
+    // On a way of the platform's masters: each stands for the core whose number it has, or else for the first.
+    qx::CoreWindow &addForOthers() { return add(byMaster); }
 
 private:
     struct Frame {
@@ -34,6 +36,9 @@ private:
         std::uint64_t start, size;
     };
 
+    static constexpr std::uint32_t byMaster = ~0u;
+
+    qx::CoreWindow &add(std::uint32_t core);
     std::uint32_t route(qx::RemapRequest &request);
     template <class Transaction, class Access>
     qx::Tx_Result access(std::uint32_t core, Transaction transaction, const Access &access);
@@ -41,6 +46,7 @@ private:
     qx::Tx_Result debugRead(std::uint32_t core, qx::ReadTransaction transaction);
     qx::Tx_Result write(std::uint32_t core, qx::WriteTransaction transaction);
 
+    const std::string name;
     VGIC_Component &controller;
     const Kind kind;
     std::uint64_t base;

@@ -18,6 +18,7 @@
 #include "Models/Pravo32/SplitLock.h"
 #include "Models/Pravo32/TestBenchTimers.h"
 #include "Models/Pravo32/ValidationCounters.h"
+#include "VGIC/GICWindows.h"
 #include "VGIC/VGIC_Component.h"
 
 #include <algorithm>
@@ -116,6 +117,7 @@ Pravo32Ports::Pravo32Ports(Cluster &cluster, const Pravo32Traits &traits, VGIC_C
         cluster.publishPeerPort("dmairq", engine->interrupts[1]);
     }
     publishUnused();
+    changeDevicePorts();
     for (std::uint32_t core = 0; core < maxCores && traits.interruptController; ++core) {
         cluster.publishPeerPortIndexed("irqout", irqOutputs[core], core);
         cluster.publishPeerPortIndexed("fiqout", fiqOutputs[core], core);
@@ -243,6 +245,28 @@ void Pravo32Ports::createPeripherals(VGIC_Component &controller)
             coherency[core].drive(isCoherent);
         };
     }
+}
+
+void Pravo32Ports::changeDevicePorts()
+{
+    if (model & (DabroMP | BexilMP)) {
+        sharing = std::make_unique<qx::QXBusMapper>(cluster.colonQualifiedName("internal_shareability_remapper"), cluster.getSimulationContext(), 1, kq::ParameterMap());
+        sharingControl.remap.addBehaviour<&Pravo32Ports::share>(this);
+        kq::connectPorts(sharing->findPort("control"), sharingControl);
+        cluster.placeBefore("virtio_s", sharing->findPort("qxbus_s"), sharing->findPort("qxbus_m"));
+    }
+    if (peripherals)
+        cluster.placePagesForDevices(*peripherals);
+    else if (GICWindows *const pages = cluster.getInterruptPages())
+        cluster.placePagesForDevices(*pages);
+}
+
+std::uint32_t Pravo32Ports::share(qx::RemapRequest &request)
+{
+    std::uint32_t &attributes = request.attributes.attributes;
+    attributes = (attributes & ~std::uint32_t{qx::MemoryAttributes::ShareabilityMask}) | qx::MemoryAttributes::OuterShareable;
+    request.allowDirectAccess = true;
+    return 0;
 }
 
 Pravo32Ports::~Pravo32Ports() = default;

@@ -1,6 +1,8 @@
 #pragma once
 
 #include "Bus/Bus.h"
+#include "Bus/QXBusMapper.h"
+#include "Bus/QXBusMapperControl.h"
 #include "Framework/ClockSignal.h"
 #include "Framework/Signal.h"
 #include "Framework/ValuePort.h"
@@ -58,6 +60,8 @@ private:
     void publishControlInputs();
     void publishOverflowOutputs();
     void publishUnused();
+    void changeDevicePorts();
+    std::uint32_t share(qx::RemapRequest &request);
     void onControlInput(std::uint32_t input, kq::Signal::State level);
     void onLineLength(std::uint32_t level);
 
@@ -72,6 +76,9 @@ private:
     std::unique_ptr<DebugPorts> debug;                // or null
     std::unique_ptr<ValidationCounters> counters;     // or null
     std::unique_ptr<TestBenchTimers> timers;          // or null
+    // Devices at "virtio_s" share all memory with the cores, whatever they say.
+    std::unique_ptr<qx::QXBusMapper> sharing; // or null
+    qx::QXBusMapperControl sharingControl;
     std::array<kq::Signal, maxCores> irqOutputs, fiqOutputs; // "irqout", "fiqout"
     std::array<kq::Signal, maxCores> coherency;              // "smpnamp" of the cluster
     kq::ValuePort lineLength;                                // "iminln"

@@ -29,7 +29,8 @@ qx::RegisterAccess accessBy(std::uint32_t core, const qx::MemoryAttributes *attr
 
 PrivatePeripherals::PrivatePeripherals(kq::Component &cluster, const kq::ParameterMap &parameters, Products model, const SnoopControlUnit::Kind &kind, qx::Bus &mainBus,
                                        std::vector<CoreStateRuvel *> cores, VGIC_Component &controller)
-    : model(model)
+    : cluster(cluster)
+    , model(model)
     , controller(controller)
     , clock(cluster.colonQualifiedName("periph_clock"), cluster.getSimulationContext(), cores)
     , snoopControl(cluster, static_cast<unsigned>(cores.size()), kind,
@@ -54,18 +55,24 @@ PrivatePeripherals::PrivatePeripherals(kq::Component &cluster, const kq::Paramet
         view.add("SCU", snoopControl.registers, core << 28, core);
         VGICRegisterGroup::addTo(view, controller.getController(), core, true);
         view.add("Global_Timer", globalTimer.registers, core << 28, core);
-        windows.push_back(std::make_unique<qx::CoreWindow>(cluster.colonQualifiedName("ppb" + std::to_string(core)), cluster.getSimulationContext(), size));
-        qx::CoreWindow &window = *windows.back();
-        window.control.remap.addBehaviour<&PrivatePeripherals::route>(this);
-        window.device.read.addOwnedBehaviour<static_cast<qx::Tx_Result (PrivatePeripherals::*)(std::uint32_t, qx::ReadTransaction)>(&PrivatePeripherals::read)>(this, core);
-        window.device.debugRead.addOwnedBehaviour<&PrivatePeripherals::debugRead>(this, core);
-        window.device.write.addOwnedBehaviour<&PrivatePeripherals::write>(this, core);
-        window.device.debugWrite.addOwnedBehaviour<&PrivatePeripherals::write>(this, core);
+        add(core);
     }
     if (!areReachable)
         std::fputs("Disabling_internal_periphs\n", stderr);
     connectTimers();
     publishPorts(cluster);
+}
+
+qx::CoreWindow &PrivatePeripherals::add(std::uint32_t core)
+{
+    const std::string name = cluster.colonQualifiedName("ppb" + std::to_string(windows.size()));
+    qx::CoreWindow &window = *windows.emplace_back(std::make_unique<qx::CoreWindow>(name, cluster.getSimulationContext(), size));
+    window.control.remap.addBehaviour<&PrivatePeripherals::route>(this);
+    window.device.read.addOwnedBehaviour<static_cast<qx::Tx_Result (PrivatePeripherals::*)(std::uint32_t, qx::ReadTransaction)>(&PrivatePeripherals::read)>(this, core);
+    window.device.debugRead.addOwnedBehaviour<&PrivatePeripherals::debugRead>(this, core);
+    window.device.write.addOwnedBehaviour<&PrivatePeripherals::write>(this, core);
+    window.device.debugWrite.addOwnedBehaviour<&PrivatePeripherals::write>(this, core);
+    return window;
 }
 
 void PrivatePeripherals::connectTimers()
@@ -190,8 +197,9 @@ bool PrivatePeripherals::withFrame(std::uint32_t core, std::uint32_t offset, con
     return offset - privateTimerFrame >= unitSize ? !failsBetweenUnits : act(privateTimers[core]->registers, offset - privateTimerFrame);
 }
 
-qx::Tx_Result PrivatePeripherals::read(std::uint32_t core, const qx::ReadTransaction &transaction, bool isDebugger)
+qx::Tx_Result PrivatePeripherals::read(std::uint32_t window, const qx::ReadTransaction &transaction, bool isDebugger)
 {
+    const std::uint32_t core = coreOf(window, transaction.attributes);
     const auto offset = static_cast<std::uint32_t>(transaction.address);
     qx::ReadTransaction moved = transaction;
     if (offset - interruptInterface < unitSize || offset >= distributor) {
@@ -209,8 +217,9 @@ qx::Tx_Result PrivatePeripherals::read(std::uint32_t core, const qx::ReadTransac
     return qx::Tx_Result::Ok;
 }
 
-qx::Tx_Result PrivatePeripherals::write(std::uint32_t core, qx::WriteTransaction transaction)
+qx::Tx_Result PrivatePeripherals::write(std::uint32_t window, qx::WriteTransaction transaction)
 {
+    const std::uint32_t core = coreOf(window, transaction.attributes);
     const auto offset = static_cast<std::uint32_t>(transaction.address);
     if (offset - interruptInterface < unitSize || offset >= distributor) {
         const bool isInterface = offset < distributor;

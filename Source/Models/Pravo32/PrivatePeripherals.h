@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Bus/CoreWindow.h"
+#include "Bus/MasterNumber.h"
 #include "Framework/ClockSignal.h"
 #include "Framework/Signal.h"
 #include "Framework/ValuePort.h"
@@ -26,6 +27,8 @@ public:
                        std::vector<CoreStateRuvel *> cores, VGIC_Component &controller);
 
     qx::CoreWindow &window(unsigned core) { return *windows[core]; }
+    // On a way of the platform's masters: each stands for the core whose number it has, or else for the first.
+    qx::CoreWindow &addForOthers() { return add(byMaster); }
     SnoopControlUnit &getSnoopControl() { return snoopControl; }
 
     void interconnect(kq::ClockSignal &coreClock);
@@ -35,7 +38,13 @@ public:
     void serialize(cp::SerializationInterface &serializer);
 
 private:
-    static constexpr std::uint32_t size = 0x2000;
+    static constexpr std::uint32_t size = 0x2000, byMaster = ~0u;
+
+    qx::CoreWindow &add(std::uint32_t core);
+    std::uint32_t coreOf(std::uint32_t window, const qx::MemoryAttributes *attributes) const
+    {
+        return window == byMaster ? qx::findCoreOfMaster(attributes, static_cast<std::uint32_t>(privateTimers.size())) : window;
+    }
 
     void placesChanged();
     void connectTimers();
@@ -58,6 +67,7 @@ private:
     void onPowerStatus(std::uint32_t core, std::uint32_t status) { snoopControl.setPowerStatusAtReset(core, status); }
 
     qx::Bus filteredBus, peripheralBus, fastBuses[maxCores]; // "qxbus_m1", "qxbus_mp", "qxbus_mfp0" and so on
+    kq::Component &cluster;
     const Products model;
     VGIC_Component &controller;
     PeripheralClock clock;
