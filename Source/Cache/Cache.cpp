@@ -134,7 +134,7 @@ void Cache::serialize(cp::SerializationInterface &serializer)
     serializer.field("ports_left_out", &portsLeftOut);
     serializer.field("victims", &lines.selector);
     if (serializer.has("locked_ways"))
-        cp::fieldBy(serializer, "locked_ways", lines.getLockedWays(), [this](std::uint32_t ways) { lines.lockWays(ways); });
+        cp::fieldBy(serializer, "locked_ways", lines.getLocks(), [this](std::uint32_t ways) { lines.lockWays(ways); });
     std::size_t count = 0;
     serializer.start_array("lines", &count);
     for (std::uint32_t next = 0; serializer.is_saving() ? next < lines.size() : count != 0; ++next) {
@@ -471,6 +471,12 @@ void Cache::heedInnerTypes(bool areHeeded)
         return;
     policy.isInner = areHeeded;
     revokeAllGrants();
+}
+
+void Cache::switchOn(bool isOn)
+{
+    if (std::exchange(policy.writesBack, isOn) && !isOn)
+        maintainAll({.cleans = true, .invalidates = true}, everySpace);
 }
 
 // --- Lines

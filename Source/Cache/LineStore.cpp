@@ -15,6 +15,7 @@ void LineStore::resize(const Geometry &newGeometry)
     groupsOfSet = geometry.sets ? (geometry.ways + groupSize - 1) / groupSize : 0;
     marks.assign(std::size_t{geometry.sets} * groupsOfSet, {});
     data.reset(new HostLine[((lines.size() << log2LineLength) + sizeof(HostLine) - 1) / sizeof(HostLine)]);
+    lockWays(locks);
 }
 
 Line *LineStore::at(std::uint32_t set, std::uint32_t way)

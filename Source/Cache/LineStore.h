@@ -152,9 +152,13 @@ public:
         const std::uint32_t set = setOf(address), chosen = selector++ % geometry.ways, free = waysMarked(set, 0, 0) & ((1u << geometry.ways) - 1);
         return lines[set * geometry.ways + (free ? std::countr_zero(free) : chosen)];
     }
-    // A bit for each way that takes no new lines. One way always does.
-    void lockWays(std::uint32_t mask) { lockedWays = geometry.ways < 32 ? mask & ((1u << geometry.ways) - 1) : mask; }
-    std::uint32_t getLockedWays() const { return lockedWays; }
+    // A bit for each way that takes no new lines, also of those that come later. One way always does.
+    void lockWays(std::uint32_t mask)
+    {
+        locks = mask;
+        lockedWays = geometry.ways < 32 ? mask & ((1u << geometry.ways) - 1) : mask;
+    }
+    std::uint32_t getLocks() const { return locks; }
 
     std::uint32_t selector = 0; // counts victims, and so decides among valid lines
 
@@ -201,7 +205,7 @@ private:
     std::vector<Marks> marks;
     std::unique_ptr<HostLine[]> data;
     AttributeSets known;
-    std::uint32_t lockedWays = 0;
+    std::uint32_t locks = 0, lockedWays = 0; // as wanted, and of the ways that there are
 };
 
 }

@@ -348,7 +348,10 @@ void Cluster::publishMemoryPorts(const kq::ParameterMap &parameters)
     addChild(flushUnit);
     publish("l2flushreq", flushUnit->request);
     publish("l2flushdone", flushUnit->done);
-    flushUnit->enable.drive(true);
+    if (pravo32.bit & (product::Delso | product::Dovra))
+        kq::connectPorts(standbyWfiL2, flushUnit->enable);
+    else
+        flushUnit->enable.drive(true);
     kq::connectPorts(level2Reset, flushUnit->resetInput);
 }
 

@@ -81,6 +81,11 @@ Pravo32Ports::Pravo32Ports(Cluster &cluster, const Pravo32Traits &traits, VGIC_C
         if (model == Bofra)
             cluster.publishPeerPort("axierrirq", level2Error);
         lineLength.setValue.addBehaviour<&Pravo32Ports::onLineLength>(this);
+        auto &onRefusedLine = cluster.getDomain().getTurn().onRefusedLine;
+        onRefusedLine = [this, tellCore = std::move(onRefusedLine)](std::uint32_t master, const cache::SpaceAddress &line, qx::Tx_Result result) {
+            tellCore(master, line, result);
+            this->onRefusedLine();
+        };
     }
     if (model & (Bluvo | Lambro | Lefto | Qualdo))
         publishHandlerPorts();
@@ -402,6 +407,20 @@ void Pravo32Ports::onLineLength(std::uint32_t level)
 
 void Pravo32Ports::clusterResetChanged(bool isHeld)
 {
-    if (isHeld)
-        cores.front().registers32->resetLevel2();
+    if (!isHeld)
+        return;
+    cores.front().registers32->resetLevel2();
+    level2Error.drive(false);
+}
+
+void Pravo32Ports::onRefusedLine()
+{
+    cores.front().registers32->recordLevel2Error();
+    level2Error.drive(true);
+}
+
+void Pravo32Ports::cachesModelled()
+{
+    for (const ClusterCore &core : cores)
+        core.registers32->apply();
 }

@@ -49,6 +49,7 @@ public:
     void coreResetChanged(std::uint32_t core, bool isHeld) override;
     void clusterResetChanged(bool isHeld) override;
     void resetInputChanged(std::uint32_t core) override;
+    void cachesModelled() override;
     bool setOption(std::string_view name, const char *value) override;
     void serialize(cp::SerializationInterface &serializer) override;
 
@@ -64,6 +65,8 @@ private:
     std::uint32_t share(qx::RemapRequest &request);
     void onControlInput(std::uint32_t input, kq::Signal::State level);
     void onLineLength(std::uint32_t level);
+    void onRefusedLine();
+    void serializeOptions(cp::SerializationInterface &serializer);
 
     Cluster &cluster;
     const Pravo32Traits &traits;
@@ -86,7 +89,7 @@ private:
     std::array<qx::Bus, maxCores> dataOutputs, dataInputs;
     std::array<kq::Signal, 2> controlInputs;                 // "bigendinit", "ubitinit": bits of SCTLR after a reset
     kq::Signal secondEvent;                                  // "event" of the second core
-    kq::Signal level2Error;                                  // "axierrirq": no access to a level 2 cache fails here
+    kq::Signal level2Error;                                  // "axierrirq": memory hasn't taken a line back
 
     // An interrupt controller of the platform that names the handler of each IRQ
     struct HandlerPorts {

@@ -54,7 +54,10 @@ struct Pravo32Registers::Row {
         enum Tlb : std::uint8_t { None, OfData, OfInstructions };
         Tlb lockedTlb = None; // by bit 0; other bits have the next place that is filled
         bool locksWays = false; // of the level-2 cache
+        bool switchesLevel2 = false; // by bit 1, of the state that the core is in
         bool choosesTypes = false; // that the level-2 cache heeds, by bit 16: the inner ones, else the outer ones
+        bool recordsErrors = false; // of the level-2 cache, in bit 29
+        bool onlyClears = false;    // software can't set bits
         std::uint32_t (Pravo32Registers::*ownRead)(std::uint32_t bank) const = nullptr;
         void (Pravo32Registers::*ownWrite)(std::uint32_t value, std::uint32_t bank) = nullptr;
     } value = {};
@@ -448,6 +451,14 @@ void Pravo32Registers::reset()
     tellOfCoherency();
 }
 
+void Pravo32Registers::recordLevel2Error()
+{
+    constexpr std::uint32_t hasFailed = 1 << 29;
+    for (Cell &cell : first.cells)
+        if (cell.row->value.recordsErrors && cell.row->models & traits.bit)
+            cell.values[0] |= hasFailed;
+}
+
 void Pravo32Registers::resetLevel2()
 {
     for (Cell &cell : first.cells)
@@ -488,9 +499,11 @@ void Pravo32Registers::apply(const Row &row)
     constexpr unsigned opensToNonSecure = 17; // of NSACR
     const auto [shift, places] = lockFieldsOf(traits.bit);
     const std::uint32_t value = cellOf(row).values[0];
-    if (cache::Cache *const level2 = row.value.locksWays || row.value.choosesTypes ? findLevel2() : nullptr) {
+    if (cache::Cache *const level2 = row.value.locksWays || row.value.choosesTypes || row.value.switchesLevel2 ? findLevel2() : nullptr) {
         if (row.value.locksWays)
             level2->getLines().lockWays(value);
+        else if (row.value.switchesLevel2)
+            level2->switchOn(cellOf(row).values[state->nonSecure != 0] >> 1 & 1);
         else
             level2->heedInnerTypes(value >> 16 & 1);
     }
@@ -534,6 +547,8 @@ void Pravo32Registers::write(const Row &row, std::uint32_t value, std::uint32_t 
             writable |= nonSecureAccess >> bit & 1 ? cell.writable & opened : 0;
     }
     std::uint32_t &stored = cell.values[row.value.isBanked ? bank : 0];
+    if (row.value.onlyClears)
+        value &= stored;
     stored = (stored & ~writable) | (value & writable);
     if (const std::uint32_t own = row.value.ownBits) {
         std::uint32_t &other = cell.values[1 - bank];

@@ -35,6 +35,10 @@ public:
     void defineRegisters(const RegisterUnits &units, const kq::ParameterMap &core);
     void reset();
     void resetLevel2();
+    // Memory hasn't taken a line back.
+    void recordLevel2Error();
+    // What registers decide for TLBs, caches and waits, also for caches that are new.
+    void apply();
     // Says so when a reset comes while other cores rely on this one's data cache.
     void reportLostData();
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
@@ -140,7 +144,6 @@ private:
     Cell &auxiliaryControlCell();
     bool isCoherent() { return auxiliaryControlCell().values[0] >> 6 & 1; }
     void tellOfCoherency();
-    void apply();
     void apply(const Row &row);
     std::uint32_t readLock(const Row &row);
     void defineEmptyEncodings(SysCoproc &registers);
