@@ -388,6 +388,8 @@ void Pravo32Ports::serialize(cp::SerializationInterface &serializer)
         counters->serialize(serializer);
     if (timers)
         timers->serialize(serializer);
+    if (traits.hasVirtualization() && serializer.has("options"))
+        serializeOptions(serializer);
     if (model & (Bluvo | Qualdo))
         serializer.field("control_at_reset", &cores.front().features.controlRegisters.sctlr.value);
     if (cores.front().state.askForHandler && serializer.has("interrupt_handlers")) {
@@ -396,6 +398,23 @@ void Pravo32Ports::serialize(cp::SerializationInterface &serializer)
             serializer.field(nullptr, &ports.handler);
         serializer.end_array("interrupt_handlers");
     }
+}
+
+// What platforms have chosen while the cluster ran
+void Pravo32Ports::serializeOptions(cp::SerializationInterface &serializer)
+{
+    const auto option = [&](const char *field, const char *name, bool isOn) {
+        cp::fieldBy(serializer, field, isOn, [&](bool wasOn) {
+            if (wasOn != isOn)
+                setOption(name, wasOn ? "1" : "0");
+        });
+    };
+    const CoreFeatures &features = cores.front().features;
+    serializer.start_object("options");
+    option("peripheral_port_ignores_normal_memory", "PERIPH_PORT_ISSCMP", filter && filter->ignoresNormalMemory);
+    option("has_kestrix", "HAS_KESTRIX", !features.isKestrixOff);
+    option("announces_all_events", "REPORT_UNIMPLEMENTED_EVENTS_IN_PMCEID0", features.announcesAllEvents);
+    serializer.end_object("options");
 }
 
 // As the states of a signal count: 0 asks for 64 bytes, anything else for 32.
