@@ -182,7 +182,7 @@ std::uint32_t powerControlOfLidvo(const Registers::Context &context)
 }
 
 // Four bits for the lowest level that can read, counted down from 4, and four for writes. Another one stands for writes that an
-// input of the core forbids Secure software.
+// input of the core forbids Secure software, and the next for those that only Monitor mode may make.
 using AccessWord = std::uint16_t;
 
 template <OverflowOutputs::Output output, bool isAdding>
@@ -209,8 +209,8 @@ private:
 
 class EmptyRegister final : public SystemRegister<std::uint32_t> {
 public:
-    EmptyRegister(const SysCoproc &registers, AccessWord secure, AccessWord nonSecure, bool keepsValue)
-        : SystemRegister({}, {}), registers(registers), secure(secure), nonSecure(nonSecure), keepsValue(keepsValue)
+    EmptyRegister(const SysCoproc &registers, const CoreStateRuvel &core, AccessWord secure, AccessWord nonSecure, bool keepsValue)
+        : SystemRegister({}, {}), registers(registers), core(core), secure(secure), nonSecure(nonSecure), keepsValue(keepsValue)
     {
         view.isHidden = true;
     }
@@ -226,6 +226,8 @@ public:
     {
         if (secure & 0x100 && bank == 0 && registers.cp15sDisable)
             return AccessOutcome::Undefined;
+        if (secure & 0x200 && !isNonSecure && core.getCurrentMode() != MonitorMode)
+            return AccessOutcome::Undefined;
         return check((isNonSecure ? nonSecure : secure) & 15, level);
     }
 
@@ -233,6 +235,7 @@ private:
     static AccessOutcome check(unsigned code, unsigned level) { return code + level >= 4 ? AccessOutcome::Allowed : AccessOutcome::Undefined; }
 
     const SysCoproc &registers;
+    const CoreStateRuvel &core;
     const AccessWord secure, nonSecure;
     const bool keepsValue;
     std::uint32_t value = 0;
@@ -356,7 +359,7 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
         first.preloadEngine->defineRegisters(units.registers, *state);
     defineEmptyEncodings(units.registers);
     if (traits.bit & bexils && isOnTestBench) // for sizes of caches, which stay as they are
-        units.registers.addRegister32("CCSR", {15, 0, 14, 0}, keepers.emplace_back(std::make_shared<EmptyRegister>(units.registers, AccessWord{0x33}, AccessWord{0}, true)));
+        units.registers.addRegister32("CCSR", {15, 0, 14, 0}, keepers.emplace_back(std::make_shared<EmptyRegister>(units.registers, *state, AccessWord{0x33}, AccessWord{0}, true)));
     if (traits.bit == Qualdo) // operations on ranges of caches that aren't there
         for (const auto &[opc1, crm] : {std::pair(0u, 5u), {0u, 6u}, {0u, 12u}, {0u, 14u}, {1u, 12u}, {2u, 12u}})
             units.registers.addRegister64("MCRR", {opc1, crm}, fixed<0, std::uint64_t>(accessList(units, std::array{el1Write}), units));
@@ -427,7 +430,7 @@ void Pravo32Registers::defineEmptyEncodings(SysCoproc &registers)
     for (const auto &[models, crn, opc1, crms, opc2s, secure, nonSecure, keepsValue] : emptyEncodings) {
         if (!(models & traits.bit))
             continue;
-        const auto make = [&] { return std::make_shared<EmptyRegister>(registers, secure, nonSecure, keepsValue); };
+        const auto make = [&] { return std::make_shared<EmptyRegister>(registers, *state, secure, nonSecure, keepsValue); };
         const auto shared = make();
         for (unsigned crm = 0; crm < 16; ++crm)
             for (unsigned opc2 = 0; opc2 < 8; ++opc2)
