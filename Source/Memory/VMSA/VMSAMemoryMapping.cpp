@@ -85,14 +85,19 @@ qx::MemoryAttributes VMSAMemoryMapping::makeAttributes(std::uint32_t kind) const
     Bus result;
     result.masterId = memorySystem.getBusMasterId();
     std::uint32_t &word = result.attributes;
-    word = busAttributeWord(attributes, entry.pas, kind == qx::ReadAccess);
+    MemoryAttributes memory = attributes;
+    const CoreCacheConfiguration &caches = entry.registers->caches;
+    const bool isShared = attributes.shareability != MemoryAttributes::NonShareable;
+    if (request.isData && caches.modelsDataCaches && caches.writesThroughLevel1 && isShared && memory.isNormal())
+        memory.setCaching(MemoryAttributes::NonCacheable); // a cache that nobody asks can't keep what others change
+    word = busAttributeWord(memory, entry.pas, kind == qx::ReadAccess);
     if (request.isPrivileged())
         word |= Bus::Privileged;
     if (!request.isData)
         word |= Bus::Instruction;
     if (request.debug)
         word |= Bus::Debug;
-    if (request.exclusive && (!memorySystem.getProtectionUnit() || attributes.shareability != MemoryAttributes::NonShareable))
+    if (request.exclusive && (!memorySystem.getProtectionUnit() || isShared))
         word |= Bus::Exclusive;
     if (memorySystem.features.isVersion8R) {
         const std::uint64_t virtualMachine = memorySystem.configuration.tellsContext ? memorySystem.getVSCTLR() >> 48 : 0;
