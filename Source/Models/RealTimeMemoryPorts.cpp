@@ -116,6 +116,7 @@ void RealTimeMemoryPorts::connectCore(ClusterCore &member)
 {
     const std::uint32_t core = member.number;
     const auto onError = [this, core](bool isFatal) { reportError(core, isFatal); };
+    fatalErrors[core].setValue.addOwnedBehaviour<&RealTimeMemoryPorts::onFatalError>(this, core);
     const std::string name = "cpu" + std::to_string(core);
     RealTimePorts &own = *ports.emplace_back(std::make_unique<RealTimePorts>(cluster, name, placePorts(cluster.getParameters(), cluster.getParameters().subset(name), member.registers)));
     kq::connectPorts(own.ports[RealTimePorts::LowLatencyPort], lowLatencyPorts[core]);
@@ -242,11 +243,17 @@ void RealTimeMemoryPorts::onErrorsCleared(std::uint32_t memory)
 
 void RealTimeMemoryPorts::reportError(std::uint32_t core, bool isFatal)
 {
-    cores[core].state.find<MemoryErrorTraces>()->report(isFatal);
     if (!isFatal)
-        return;
+        return cores[core].state.find<MemoryErrorTraces>()->report(false);
     fatalErrors[core].drive(kq::Signal::Set);
     fatalErrors[core].drive(kq::Signal::Clear);
+}
+
+// Others can report them, too.
+void RealTimeMemoryPorts::onFatalError(std::uint32_t core, kq::Signal::State level)
+{
+    if (level == kq::Signal::Set)
+        cores[core].state.find<MemoryErrorTraces>()->report(true);
 }
 
 // ---

@@ -47,6 +47,7 @@ private:
     void onErrorRange(std::uint32_t memory, std::uint32_t offset, std::uint32_t length, std::uint32_t type);
     void onErrorsCleared(std::uint32_t memory);
     void reportError(std::uint32_t core, bool isFatal);
+    void onFatalError(std::uint32_t core, kq::Signal::State level);
 
     Cluster &cluster;
     const std::vector<ClusterCore> &cores;
