@@ -137,12 +137,12 @@ qx::Tx_Result v7_VGIC::access(Transaction transaction, bool isSilent, const Acce
                     + " but this region is undecoded. Treating as RAZ/WI\n", Warning);
     if ((core == nobody || !isEnabled) && logsWarnings && !isSilent)
         message(placeInPlatform() + ": ignoring access to GIC", Warning);
-    if (core == nobody || !isEnabled || !isDecoded) {
+    if (core >= countCores() || !isEnabled || !isDecoded) {
         if constexpr (std::is_same_v<Transaction, qx::ReadTransaction>)
             std::memset(transaction.record->data, 0, transaction.record->beatSize());
         return qx::Tx_Result::Ok;
     }
-    transaction.address = offset - area->start;
+    transaction.address = (offset - area->start) % (area->isOfEachCore ? hypervisorFrame : area->size);
     return access(area->frame, core, transaction);
 }
 
