@@ -240,6 +240,12 @@ std::uint64_t ProductRegisters::readByName(std::string_view name) const
     return cell ? read(*cell) : 0;
 }
 
+bool ProductRegisters::isWritable(std::string_view name) const
+{
+    const Cell *const cell = findCell(name);
+    return cell && cell->mask;
+}
+
 void ProductRegisters::writeByName(std::string_view name, std::uint64_t value)
 {
     Cell *const cell = findCell(name);

@@ -30,6 +30,7 @@ public:
     // For what isn't the core, which finds the registers of shared units by any core. A register that the product lacks reads as zero.
     std::uint64_t readByName(std::string_view name) const;
     void writeByName(std::string_view name, std::uint64_t value);
+    bool isWritable(std::string_view name) const;
 
     // Software on this core has read or written a register of the shared unit.
     struct UnitAccess {

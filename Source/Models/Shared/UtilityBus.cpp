@@ -253,6 +253,8 @@ qx::Tx_Result UtilityBus::write(qx::WriteTransaction transaction)
     const std::uint64_t written = bytes == 8 ? ~0ull : 0xFFFFFFFFull << shift;
     value <<= shift;
     writeRegister(place, (readRegister(place) & ~written) | value);
+    if (address < windowSize && place / 8 < std::size(clusterRegisterNames) && !cores[0].registers->isWritable(nameAt(place)))
+        traces.writeIgnored.fire(nameAt(place));
     if (address < windowSize)
         traces.registerWritten.fire(nameAt(address), coreAt(address), value, isDebug(transaction), written);
     return qx::Tx_Result::Ok;
