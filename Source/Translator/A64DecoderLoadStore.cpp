@@ -425,8 +425,11 @@ void A64Decoder::decodeLoadRegisterPac()
     }
     loads = true;
     emit<&Op::authenticatePointer>(authenticated, base, Reg{}, key, true, 0x72000000 | key);
-    emit<&Op::loadImmediateOffset64>(3u, rt(), authenticated, writeback ? base : Reg{}, true,
+    emit<&Op::loadImmediateOffset64>(3u, rt(), authenticated, writeback ? authenticated : Reg{}, true,
         signExtend(bits(22, 22) << 9 | bits(20, 12), 10) * 8, false, AcquireReleaseSemantic_t::None);
+    // A loaded value stays in its register even if that is the base.
+    if (writeback && rt() != base)
+        emit<&Op::addImmediate64>(false, base, authenticated, 0u);
 }
 
 void A64Decoder::decodeLoadStoreMemoryTags()

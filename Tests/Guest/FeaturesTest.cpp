@@ -288,6 +288,27 @@ TEST(Features, ChooseWhereTheCodesOfPointersAre)
     }
 }
 
+// The base register gets the address that was loaded from, also where that was authenticated first.
+TEST(Features, AuthenticatedLoadsCanMoveTheirBase)
+{
+    constexpr unsigned stackPointer = 31;
+    constexpr std::uint32_t keyB = 1 << 23;
+    LeveledProgram program;
+    program.data(0x4010, 5);
+    program.mov(5, 0x4000);
+    program.word(0xF8202C00 | 5 << 5 | 6); // ldraa x6, [x5, #16]!
+    program.addConstant(stackPointer, 5, 0);
+    program.word(0xF83FEC00 | keyB | stackPointer << 5 | 7); // ldrab x7, [sp, #-16]!
+    program.addConstant(8, stackPointer, 0);
+    program.subtract(5, 5, 8);
+    program.add(5, 5, 6);
+    program.mov(9, 0x4010);
+    program.word(0xF8200C00 | 1 << 11 | 9 << 5 | 9); // ldraa x9, [x9]!
+    program.add(5, 5, 9);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-3", "1"}}), std::to_string(16 + 5 + 5));
+}
+
 TEST(Features, SignPointersWithKeysThatCount)
 {
     constexpr SysRegEncoding keyLow{3, 0, 2, 1, 0}, sctlrEL3{3, 6, 1, 0, 0};
