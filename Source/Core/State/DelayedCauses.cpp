@@ -34,6 +34,12 @@ void DelayedCauses::bringAbort()
     core.signalAsyncAbort();
 }
 
+void DelayedCauses::reset(bool)
+{
+    for (kq::ClockTimer &timer : timers)
+        timer.cancel();
+}
+
 void DelayedCauses::connect(kq::ClockSignal &clock)
 {
     for (kq::ClockTimer &timer : timers)

@@ -21,6 +21,7 @@ public:
     // Software waits for an abort that is on its way.
     void bringAbort();
 
+    void reset(bool powerOn) override;
     void connect(kq::ClockSignal &clock) override;
     void serialize(cp::SerializationInterface &serializer) override;
 

@@ -186,8 +186,10 @@ void CoreStateRuvel::deferErrors()
     if (features.abortDelay)
         find<DelayedCauses>()->bringAbort();
     rememberRegisters();
-    if ((inputs[Abort] || inputs[SystemError]) && !ready.abort)
+    if ((inputs[Abort] || inputs[SystemError]) && !ready.abort) {
         disr = report(takeError(), std::max<std::uint32_t>(exceptionLevel, 1)) & bitsOfDisr;
+        inputs.clear(Abort); // of two, one is recorded
+    }
     if (pendingVirtualInterrupts().abort && !ready.virtualAbort)
         vdisr = report(takeVirtualError(), 1);
     reportChangedRegisters();
