@@ -83,7 +83,7 @@ CoreModel::CoreModel(Cluster &cluster, const kq::ParameterMap &ofCluster, std::u
     , count(countThreads(parameters, first))
     , options(parameters, cluster, isVersion8R(parameters))
     , unknownBits(options)
-    , cryptoManager(cluster.getSimulationContext())
+    , cryptoManager(cluster.getSimulationContext(), [this] { forgetTranslations(); })
     , product(productOf(parameters))
     , pravo32(findPravo32Traits(Product::find(parameters.valueOf("cpu_type"))))
     , processorMemory(cluster, count, cluster.getDomain())
@@ -236,6 +236,13 @@ void CoreModel::configureCore(std::uint32_t core)
     const std::string name = cluster.cpuName(index);
     cryptoManager->addCryptoFeatureRecord(name, reinterpret_cast<std::uint64_t>(&features.cryptoFeatures));
     cryptoManager->addCryptoFeatureSlot(name, reinterpret_cast<std::uint64_t>(&features.cryptoRoutines));
+}
+
+// They lack the cryptographic instructions of a plug-in that comes later.
+void CoreModel::forgetTranslations()
+{
+    for (std::uint32_t core = first; core < first + count; ++core)
+        cluster.getCores()[core]->getState().requestCodeCacheFlush();
 }
 
 // The first mode has short slices in which signals are seen at once. The environment has the last word.

@@ -63,6 +63,7 @@ private:
     IdentificationValues identify(const CoreFeatures &features, const CoreCacheConfiguration &caches) const;
     void defineRegisters(ProcessorCore &processor, std::uint32_t core, const RegisterUnits &units, const kq::ParameterMap &own);
     kq::ParameterMap coreParameters(std::uint32_t core) const;
+    void forgetTranslations();
 
     Cluster &cluster;
     const kq::ParameterMap parameters;

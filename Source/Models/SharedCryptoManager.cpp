@@ -1,22 +1,29 @@
 #include "Models/SharedCryptoManager.h"
 
-SharedCryptoManager::SharedCryptoManager(kq::SimulationContext *context)
+SharedCryptoManager::SharedCryptoManager(kq::SimulationContext *context, std::function<void()> pluginCame)
     : registry(context, RuvelCryptoManager::registryName)
+    , manager(findRegistered())
 {
-    constexpr auto name = RuvelCryptoManager::interfaceName;
-    constexpr std::uint32_t revision = RuvelCryptoManager::interfaceRevision;
-    if (registry)
-        manager = static_cast<RuvelCrypto::RuvelCryptoInterface2 *>(registry->ObtainInterface(name, revision, nullptr));
-    if (manager)
-        return;
-    own = std::make_unique<RuvelCryptoManager>();
-    manager = own.get();
-    if (registry)
-        registry->RegisterInterface(name, revision, own.get());
+    if (!manager) {
+        own = std::make_unique<RuvelCryptoManager>();
+        manager = own.get();
+        if (registry)
+            registry->RegisterInterface(RuvelCryptoManager::interfaceName, RuvelCryptoManager::interfaceRevision, own.get());
+    }
+    manager->setPluginListener(this, std::move(pluginCame));
 }
 
 SharedCryptoManager::~SharedCryptoManager()
 {
     if (own && registry)
         registry->UnregisterInterface(RuvelCryptoManager::interfaceName);
+    else if (!own && findRegistered() == manager) // which the model that made it may have taken along
+        manager->setPluginListener(this, nullptr);
+}
+
+RuvelCrypto::RuvelCryptoInterface2 *SharedCryptoManager::findRegistered() const
+{
+    if (!registry)
+        return nullptr;
+    return static_cast<RuvelCrypto::RuvelCryptoInterface2 *>(registry->ObtainInterface(RuvelCryptoManager::interfaceName, RuvelCryptoManager::interfaceRevision, nullptr));
 }

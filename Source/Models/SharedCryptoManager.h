@@ -9,7 +9,8 @@
 // finds none makes it, and takes it along.
 class SharedCryptoManager {
 public:
-    explicit SharedCryptoManager(kq::SimulationContext *context);
+    // The function hears of each plug-in that comes.
+    explicit SharedCryptoManager(kq::SimulationContext *context, std::function<void()> pluginCame = {});
     ~SharedCryptoManager();
     SharedCryptoManager(const SharedCryptoManager &) = delete;
     SharedCryptoManager &operator=(const SharedCryptoManager &) = delete;
@@ -17,6 +18,8 @@ public:
     RuvelCrypto::RuvelCryptoInterface2 *operator->() const { return manager; }
 
 private:
+    RuvelCrypto::RuvelCryptoInterface2 *findRegistered() const;
+
     kq::SharedInterfaceRegistry registry;
     std::unique_ptr<RuvelCryptoManager> own;
     RuvelCrypto::RuvelCryptoInterface2 *manager = nullptr;

@@ -83,3 +83,22 @@ TEST(Cryptography, IsComputedByAPlugin)
         EXPECT_EQ(text, cases[i].result) << cases[i].name;
     }
 }
+
+// Software can have tried an instruction before.
+TEST(Cryptography, ReachesARunningProgram)
+{
+    constexpr SysRegEncoding cpacr{3, 0, 1, 0, 2};
+    LeveledProgram program;
+    program.set(cpacr, 3 << 20);
+    program.isb();
+    program.mov(5, 7);
+    program.word(0x4E284820); // aese
+    program.exit(5);
+    program.at(vectorsEL1 + fromSameLevel); // returns to the instruction
+    program.eret();
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    EXPECT_EQ(machine.run(1000).end, host::Machine::Result::LimitReached);
+    machine.loadPlugin(QUORIN_BUILD "/Cryptography.so");
+    EXPECT_EQ(machine.run(1000).exitCode, 7);
+}

@@ -26,6 +26,8 @@ public:
 
     virtual void addCryptoFeatureSlot(const std::string &core, std::uint64_t word) = 0;
     virtual void setCryptoFeatureSlotCallback(std::function<void(std::uint64_t word)> callback) = 0;
+    // For core models: hears of each plug-in that comes, behind it. Null ends that.
+    virtual void setPluginListener(const void *model, std::function<void()> listener) = 0;
 };
 
 }

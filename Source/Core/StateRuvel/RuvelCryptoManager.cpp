@@ -15,6 +15,21 @@ zorvane::CAInterface *RuvelCryptoManager::ObtainInterface(const char *name, std:
     return interfaces.ObtainInterface(name, revision, found);
 }
 
+void RuvelCryptoManager::setCryptoFeatureSlotCallback(std::function<void(std::uint64_t)> callback)
+{
+    slots.setCallback(std::move(callback));
+    for (const auto &[model, listener] : listeners)
+        listener();
+}
+
+void RuvelCryptoManager::setPluginListener(const void *model, std::function<void()> listener)
+{
+    if (listener)
+        listeners[model] = std::move(listener);
+    else
+        listeners.erase(model);
+}
+
 void RuvelCryptoManager::Channel::add(std::uint64_t word)
 {
     pending.push_back(word);

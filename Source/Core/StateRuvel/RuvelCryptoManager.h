@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <vector>
 
 class RuvelCryptoManager final : public RuvelCrypto::RuvelCryptoInterface2 {
@@ -15,7 +16,8 @@ public:
     void addCryptoFeatureRecord(const std::string &, std::uint64_t word) override { records.add(word); }
     void setCryptoFeatureCallback(void (*callback)(std::uint64_t)) override { records.setCallback(callback); }
     void addCryptoFeatureSlot(const std::string &, std::uint64_t word) override { slots.add(word); }
-    void setCryptoFeatureSlotCallback(std::function<void(std::uint64_t)> callback) override { slots.setCallback(std::move(callback)); }
+    void setCryptoFeatureSlotCallback(std::function<void(std::uint64_t)> callback) override;
+    void setPluginListener(const void *model, std::function<void()> listener) override;
 
 private:
     class Channel {
@@ -31,5 +33,6 @@ private:
     };
 
     Channel records, slots;
+    std::map<const void *, std::function<void()>> listeners;
     zorvane::CAInterfaceRegistry interfaces;
 };
