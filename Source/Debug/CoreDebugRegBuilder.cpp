@@ -541,6 +541,28 @@ void CoreDebugRegBuilder::buildModelRegisterList()
     buildInternalStateGroup();
     buildSimulationGroups();
     buildPseudoRegisters();
+    noteDescribed();
+}
+
+void CoreDebugRegBuilder::addLaterRegisters()
+{
+    if (!core.getState().asCoreStateRuvel() || core.getSystemRegisters().countRegisters() == describedCount)
+        return;
+    if (core.getState().features.profile == CoreFeatures::SixtyFourBitProfile && core.getState().features.hasAArch64)
+        buildAArch64SystemRegisters();
+    buildAArch32SystemRegisters();
+    noteDescribed();
+}
+
+void CoreDebugRegBuilder::noteDescribed()
+{
+    if (!core.getState().asCoreStateRuvel())
+        return;
+    const SysCoproc &registers = core.getSystemRegisters();
+    registers.forEachRuvelRegister([&](std::uint32_t key, const RuvelSystemRegister &) { describedPlaces.insert(key); });
+    registers.forEachAArch32Register<std::uint32_t>([&](const auto &, const Cp15Encoding &encoding) { describedPlaces.insert(SysCoproc::placeOf(encoding)); });
+    registers.forEachAArch32Register<std::uint64_t>([&](const auto &, const Cp15Encoding64 &encoding) { describedPlaces.insert(SysCoproc::placeOf(encoding)); });
+    describedCount = registers.countRegisters();
 }
 
 // --- Registers of the architecture. Their numbers in debug information are those of the 64-bit instruction set.
@@ -977,7 +999,7 @@ void CoreDebugRegBuilder::buildAArch64SystemRegisters()
             *words = 0;
             registers.debugReadRegister(key, *words);
             if (watch.isActive())
-                watch.report(registers.findRuvelRegister(key), 0, false, true, *words, *words);
+                watch.report(key, 0, false, true, *words, *words);
             return OskiStatusOk;
         },
         .write = [&core = core, &watch](std::uint32_t key, const std::uint64_t *words) {
@@ -990,7 +1012,7 @@ void CoreDebugRegBuilder::buildAArch64SystemRegisters()
             registers.debugWriteRegister(key, *words);
             applyWrites(core.getState());
             if (watch.isActive() && registers.debugReadRegister(key, now))
-                watch.report(registers.findRuvelRegister(key), 0, true, true, before, now);
+                watch.report(key, 0, true, true, before, now);
             return OskiStatusOk;
         },
     };
@@ -998,16 +1020,16 @@ void CoreDebugRegBuilder::buildAArch64SystemRegisters()
     for (std::uint32_t group = 0; group < std::size(systemGroups); ++group) {
         beginGroup(systemGroups[group], access);
         for (const auto &row : productRegisters)
-            if (row.designs & design && group == Others && (row.needed.key() == none.key() || core.getSystemRegisters().findRuvelRegister(row.needed.key())))
+            if (row.designs & design && group == Others && describedPlaces.empty() && (row.needed.key() == none.key() || core.getSystemRegisters().findRuvelRegister(row.needed.key())))
                 addRegister(row.name, row.encoding.key(), row.width, row.description ? row.description : row.name, row.access);
         core.getSystemRegisters().forEachRuvelRegister([&](std::uint32_t key, RuvelSystemRegister &reg) {
-            if (std::ranges::any_of(productRegisters, [&](const auto &row) { return row.designs & design && row.encoding.key() == key; }))
+            if (isDescribed(key) || std::ranges::any_of(productRegisters, [&](const auto &row) { return row.designs & design && row.encoding.key() == key; }))
                 return;
             const std::string name = nameFor(design, SysRegEncoding::fromKey(key), reg.getName());
             if (name == "Reserved" || name == "Undefined" || groupOf(SysRegEncoding::fromKey(key), name) != group)
                 return;
             const std::uint32_t number = addRegister(name, key, widthOf(name, reg), describe(name, reg), accessTo(key, reg));
-            watch.add(&reg, 0, number);
+            watch.add(key, 0, number);
             for (const RuvelSystemRegister::Field &field : reg.getFields())
                 target.AddRegisterField(number, {fieldPrefix(name) + field.name, field.description, field.lsb, field.width, field.values});
             const auto reserved = std::ranges::find_if(reservedIdentification, [&](const auto &row) { return name == row.name && reg.getFields().empty(); });

@@ -5,20 +5,16 @@
 #include <memory>
 #include <set>
 #include <span>
-#include <variant>
-#include <vector>
 
 class Core;
 class CoreOski;
 class CoreState;
 class DebugWindow;
-template <class Value>
-class SystemRegister;
 namespace qx {
 struct FrameRegister;
 }
 
-// Describes the registers of a core to its debug interface: once, in groups, with their fields.
+// Describes the registers of a core to its debug interface, in groups, with their fields: once, and then those that plug-ins add.
 class CoreDebugRegBuilder {
 public:
     CoreDebugRegBuilder(Core &core, CoreOski &target)
@@ -28,6 +24,7 @@ public:
     }
 
     void buildModelRegisterList();
+    void addLaterRegisters();
 
     // What is written to system registers counts before the debugger goes on; but not for who compares the core with a design.
     static void applyWrites(CoreState &state);
@@ -77,9 +74,10 @@ private:
     void buildCoprocessorGroups();
     void buildClassicGroups();
     void buildProtectionRegions();
-    // A register that the core lacks reads as zero.
-    template <class Value>
-    std::uint32_t addSystemRegister(SystemRegister<Value> *reg, std::uint32_t bank, const std::string &name, const std::string &description, Access access);
+    // At the place of an encoding. What the core lacks reads as zero.
+    std::uint32_t addSystemRegister(std::uint32_t place, std::uint32_t width, std::uint32_t bank, const std::string &name, const std::string &description, Access access);
+    bool isDescribed(std::uint32_t place) const { return describedPlaces.contains(place); }
+    void noteDescribed();
     void addClassicFields(std::uint32_t number, const std::string &reg, std::uint32_t design);
     void buildCrossTriggerGroup(DebugWindow *window);
     void buildDebugBusGroup(const char *name, DebugWindow *window);
@@ -93,11 +91,8 @@ private:
     CoreOski &target;
     std::string group;
     std::shared_ptr<const Functions> functions;
-    struct AArch32Register {
-        std::variant<SystemRegister<std::uint32_t> *, SystemRegister<std::uint64_t> *> reg;
-        std::uint32_t bank;
-    };
-    // As debuggers know them: by their places here
-    const std::shared_ptr<std::vector<AArch32Register>> aarch32Registers = std::make_shared<std::vector<AArch32Register>>();
+    // The system registers that there were when they were last described, and how many
+    std::set<std::uint32_t> describedPlaces;
+    std::size_t describedCount = 0;
     std::set<std::string> namesOfWords; // of coprocessors; some have doublewords of the same name
 };

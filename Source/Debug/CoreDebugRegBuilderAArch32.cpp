@@ -558,8 +558,24 @@ namespace {
 // The copy of the current security state
 constexpr std::uint32_t currentBank = RegisterWatch::AnyBank;
 
+// Debuggers know a register by its place and, above that, its bank.
+constexpr std::uint32_t bankShift = 24, nowhereAtAll = (1 << bankShift) - 1;
+
+// Calls use() with what is at the place now, perhaps null, and the bank.
+template <class Use>
+OskiReturn_t atPlace(Core &core, std::uint32_t id, const Use &use)
+{
+    SysCoproc &registers = core.getSystemRegisters();
+    const std::uint32_t place = id & nowhereAtAll, bank = id >> bankShift == currentBank ? registers.currentBank() : id >> bankShift;
+    if (place == nowhereAtAll)
+        return use(static_cast<SystemRegister<std::uint32_t> *>(nullptr), place, bank);
+    if (place >= SysCoproc::firstPlace64)
+        return use(registers.findRegister64(Cp15Encoding64::fromIndex(place - SysCoproc::firstPlace64)), place, bank);
+    return use(registers.findRegister32(Cp15Encoding::fromIndex(place - SysCoproc::firstPlace32)), place, bank);
+}
+
 template <class Value>
-OskiReturn_t readRegister(Core &core, RegisterWatch &watch, SystemRegister<Value> *reg, std::uint32_t bank, std::uint64_t &value)
+OskiReturn_t readRegister(Core &core, RegisterWatch &watch, SystemRegister<Value> *reg, std::uint32_t place, std::uint32_t bank, std::uint64_t &value)
 {
     value = 0;
     if (!reg)
@@ -567,12 +583,12 @@ OskiReturn_t readRegister(Core &core, RegisterWatch &watch, SystemRegister<Value
     const DebugAccess access(core.getState());
     value = reg->peekValue(bank);
     if (watch.isActive())
-        watch.report(reg, bank, false, true, value, value);
+        watch.report(place, bank, false, true, value, value);
     return OskiStatusOk;
 }
 
 template <class Value>
-OskiReturn_t writeRegister(Core &core, RegisterWatch &watch, SystemRegister<Value> *reg, std::uint32_t bank, std::uint64_t value)
+OskiReturn_t writeRegister(Core &core, RegisterWatch &watch, SystemRegister<Value> *reg, std::uint32_t place, std::uint32_t bank, std::uint64_t value)
 {
     if (!reg)
         return OskiStatusOk;
@@ -583,7 +599,7 @@ OskiReturn_t writeRegister(Core &core, RegisterWatch &watch, SystemRegister<Valu
         return OskiStatusError;
     CoreDebugRegBuilder::applyWrites(core.getState());
     if (watch.isActive())
-        watch.report(reg, bank, true, true, before, reg->peekValue(bank));
+        watch.report(place, bank, true, true, before, reg->peekValue(bank));
     return OskiStatusOk;
 }
 
@@ -591,41 +607,37 @@ OskiReturn_t writeRegister(Core &core, RegisterWatch &watch, SystemRegister<Valu
 
 void CoreDebugRegBuilder::buildAArch32SystemRegisters()
 {
-    const auto access = [&core = core, &watch = target.getRegisterWatch(), list = aarch32Registers](std::uint32_t id, const auto &use) {
-        const auto &[reg, bank] = list->at(id);
-        const std::uint32_t bankNow = bank == currentBank ? core.getSystemRegisters().currentBank() : bank;
-        return std::visit([&](auto *reg) { return use(core, watch, reg, bankNow); }, reg);
-    };
     beginGroup("", {
-        .read = [access](std::uint32_t id, std::uint64_t *words) {
-            return access(id, [&](Core &core, RegisterWatch &watch, auto *reg, std::uint32_t bank) { return readRegister(core, watch, reg, bank, *words); });
+        .read = [&core = core, &watch = target.getRegisterWatch()](std::uint32_t id, std::uint64_t *words) {
+            return atPlace(core, id, [&](auto *reg, std::uint32_t place, std::uint32_t bank) { return readRegister(core, watch, reg, place, bank, *words); });
         },
-        .write = [access](std::uint32_t id, const std::uint64_t *words) {
-            return access(id, [&](Core &core, RegisterWatch &watch, auto *reg, std::uint32_t bank) { return writeRegister(core, watch, reg, bank, *words); });
+        .write = [&core = core, &watch = target.getRegisterWatch()](std::uint32_t id, const std::uint64_t *words) {
+            return atPlace(core, id, [&](auto *reg, std::uint32_t place, std::uint32_t bank) { return writeRegister(core, watch, reg, place, bank, *words); });
         },
     });
+    const bool isFirst = describedPlaces.empty();
     if (isClassic(core)) {
-        buildClassicGroups();
+        if (isFirst)
+            buildClassicGroups();
     } else {
         buildCoprocessorGroups<std::uint32_t>();
         buildCoprocessorGroups<std::uint64_t>();
         // Debuggers look for them on all cores with kernels of AArch32.
         group = systemGroups[Control];
         for (const Cp15Encoding &ofLevel2 : {Cp15Encoding{9, 1, 0, 2}, Cp15Encoding{9, 1, 0, 3}})
-            if (core.getState().features.max32BitEL >= 1 && !core.getSystemRegisters().findRegister32(ofLevel2)) {
+            if (isFirst && core.getState().features.max32BitEL >= 1 && !core.getSystemRegisters().findRegister32(ofLevel2)) {
                 const SystemRegisterName shown = describe(ofLevel2, "", "");
-                addSystemRegister<std::uint32_t>(nullptr, currentBank, shown.name, shown.description, Access::ReadWrite);
+                addSystemRegister(nowhereAtAll, 32, currentBank, shown.name, shown.description, Access::ReadWrite);
             }
     }
 }
 
-template <class Value>
-std::uint32_t CoreDebugRegBuilder::addSystemRegister(SystemRegister<Value> *reg, std::uint32_t bank, const std::string &name, const std::string &description, Access access)
+std::uint32_t CoreDebugRegBuilder::addSystemRegister(std::uint32_t place, std::uint32_t width, std::uint32_t bank, const std::string &name, const std::string &description,
+                                                     Access access)
 {
-    const std::uint32_t number = addRegister(name, static_cast<std::uint32_t>(aarch32Registers->size()), 8 * sizeof(Value), description, access);
-    aarch32Registers->push_back({reg, bank});
-    if (reg)
-        target.getRegisterWatch().add(reg, bank, number, true);
+    const std::uint32_t number = addRegister(name, bank << bankShift | place, width, description, access);
+    if (place != nowhereAtAll)
+        target.getRegisterWatch().add(place, bank, number);
     return number;
 }
 
@@ -660,7 +672,7 @@ void CoreDebugRegBuilder::buildCoprocessorGroups()
         core.getSystemRegisters().forEachAArch32Register<Value>([&](Register &reg, const Encoding &encoding) {
             const std::string ownName = nameOf(encoding, reg.getName());
             const bool hasCopies = reg.isBanked() && (hasMonitor || ownName == "CSSELR");
-            if (ownName.empty() || reg.view.isHidden || (bank != currentBank && !hasCopies))
+            if (isDescribed(SysCoproc::placeOf(encoding)) || ownName.empty() || reg.view.isHidden || (bank != currentBank && !hasCopies))
                 return;
             if (bank == currentBank && name != std::string_view(groupOf(encoding, isInCluster)))
                 return;
@@ -671,7 +683,7 @@ void CoreDebugRegBuilder::buildCoprocessorGroups()
                 const SystemRegisterName shown = describe(encoding, name, prefix, isInCluster);
                 const char *const suffix = sizeof(Value) == 8 && namesOfWords.contains(name) ? "_64" : "";
                 const Access access = ofInterrupts ? accessToInterrupts(*ofInterrupts) : isForDebugState(encoding) ? Access::ReadWrite : accessTo(reg);
-                const std::uint32_t number = addSystemRegister(&reg, bank, shown.name + suffix, ofInterrupts ? describeInterruptRegister(name, *ofInterrupts) : shown.description, access);
+                const std::uint32_t number = addSystemRegister(SysCoproc::placeOf(encoding), width, bank, shown.name + suffix, ofInterrupts ? describeInterruptRegister(name, *ofInterrupts) : shown.description, access);
                 // Both views of a register share their fields; the narrow one ends in the middle of them.
                 for (const registerTable::Field &field : fields)
                     if (field.lsb < width && (!field.exists || field.exists(core.getState().features)))
@@ -752,6 +764,12 @@ void CoreDebugRegBuilder::buildClassicGroups()
     if (design == std::end(designNames))
         return;
     SysCoproc &registers = core.getSystemRegisters();
+    const auto placeOf = [&registers](const Cp15Encoding &encoding) {
+        if (encoding.coprocessor != pairs)
+            return encoding.coprocessor && registers.findRegister32(encoding) ? SysCoproc::placeOf(encoding) : nowhereAtAll;
+        const Cp15Encoding64 pair{encoding.opc1, encoding.crm};
+        return registers.findRegister64(pair) ? SysCoproc::placeOf(pair) : nowhereAtAll;
+    };
     for (const auto &row : classicRegisters) {
         if (!(row.designs & design->design) || (row.group == kestrix && !registers.findRegister32(row.place)))
             continue;
@@ -762,11 +780,8 @@ void CoreDebugRegBuilder::buildClassicGroups()
         const auto add = [&](const char *groupName, std::uint32_t bank, char state) {
             group = groupName;
             const std::string name = withState(row.name, state), description = withState(row.description, state);
-            const auto addFound = [&](auto *reg) { addClassicFields(addSystemRegister(reg, bank, name, description, row.access), row.name, design->design); };
-            if (row.place.coprocessor == pairs)
-                addFound(registers.findRegister64({row.place.opc1, row.place.crm}));
-            else
-                addFound(row.place.coprocessor ? registers.findRegister32(row.place) : nullptr);
+            const std::uint32_t width = row.place.coprocessor == pairs ? 64 : 32;
+            addClassicFields(addSystemRegister(placeOf(row.place), width, bank, name, description, row.access), row.name, design->design);
         };
         if (row.group == worlds || row.group == secureWorld)
             add(secureWorld, RegisterWatch::Secure, 'S');
@@ -779,7 +794,7 @@ void CoreDebugRegBuilder::buildClassicGroups()
         group = "Debug";
         registers.forEachAArch32Register<std::uint32_t>([&](SystemRegister<std::uint32_t> &reg, const Cp15Encoding &encoding) {
             if (encoding.coprocessor == 14 && encoding.opc1 == 0)
-                addSystemRegister(&reg, currentBank, reg.getName(), describe(encoding, reg.getName(), "").description, accessTo(reg));
+                addSystemRegister(SysCoproc::placeOf(encoding), 32, currentBank, reg.getName(), describe(encoding, reg.getName(), "").description, accessTo(reg));
         });
     }
     if (design->design == Lidvo)

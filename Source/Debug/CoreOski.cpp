@@ -62,7 +62,7 @@ zorvane::CAInterface *CoreOski::ObtainInterface(const char *name, std::uint32_t 
 {
     if (std::strcmp(name, "zorvane.Oski2") == 0 || std::strcmp(name, "zorvane.SOski2") == 0)
         inSimulation([this] {
-            if (!std::exchange(isDescribed, true))
+            if (!registerBuilder)
                 describeCore();
             return OskiStatusOk;
         });
@@ -71,9 +71,31 @@ zorvane::CAInterface *CoreOski::ObtainInterface(const char *name, std::uint32_t 
 
 void CoreOski::describeCore()
 {
-    CoreDebugRegBuilder(core, *this).buildModelRegisterList();
+    registerBuilder = std::make_unique<CoreDebugRegBuilder>(core, *this);
+    registerBuilder->buildModelRegisterList();
     describeMemory();
     targetInfo = core.publishParameters(getComponentPort());
+}
+
+// Plug-ins may have added some.
+template <class Work>
+CoreOski::Status CoreOski::withAllRegisters(const Work &work)
+{
+    return inSimulation([&] {
+        if (registerBuilder)
+            registerBuilder->addLaterRegisters();
+        return work();
+    });
+}
+
+CoreOski::Status CoreOski::OskiRegGetGroups(std::uint32_t start, std::uint32_t wanted, std::uint32_t *actual, OskiRegGroup_t *groups)
+{
+    return withAllRegisters([&] { return OskiBase::OskiRegGetGroups(start, wanted, actual, groups); });
+}
+
+CoreOski::Status CoreOski::OskiRegGetMap(std::uint32_t group, std::uint32_t start, std::uint32_t wanted, std::uint32_t *actual, OskiRegInfo_t *infos)
+{
+    return withAllRegisters([&] { return OskiBase::OskiRegGetMap(group, start, wanted, actual, infos); });
 }
 
 CoreOski::Status CoreOski::OskiGetTargetInfo(OskiTargetInfo_t *info)

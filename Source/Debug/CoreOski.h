@@ -11,6 +11,7 @@
 #include <memory>
 
 class Core;
+class CoreDebugRegBuilder;
 class CoreObjectLoader;
 class CoreOskiDisassembler;
 class MemorySpace;
@@ -48,6 +49,8 @@ public:
     Status OskiExecContinue() override;
     Status OskiExecStop() override;
     Status OskiExecReset(std::uint32_t level) override;
+    Status OskiRegGetGroups(std::uint32_t start, std::uint32_t wanted, std::uint32_t *actual, zorvane::OskiRegGroup_t *groups) override;
+    Status OskiRegGetMap(std::uint32_t group, std::uint32_t start, std::uint32_t wanted, std::uint32_t *actual, zorvane::OskiRegInfo_t *infos) override;
     Status OskiExecGetExceptions(std::uint32_t start, std::uint32_t wanted, std::uint32_t *actual, zorvane::OskiException_t *exceptions) override;
     Status OskiExecGetLoadedApplications(std::uint32_t start, std::uint32_t wanted, std::uint32_t *actual, char *name, std::uint32_t nameSize,
                                          char *parameters, std::uint32_t parametersSize) override;
@@ -81,6 +84,8 @@ private:
     };
 
     void describeCore();
+    template <class Work>
+    Status withAllRegisters(const Work &work);
     void describeMemory();
     template <class Access>
     Status accessMemory(const zorvane::OskiAddress_t &address, std::uint32_t units, std::uint32_t unitSize, std::uint32_t *actual,
@@ -97,7 +102,7 @@ private:
     Core &core;
     CoreTraceInterface traceComponents;
     kq::SimpleComponentRegistry services; // of the core, for who extends it
-    bool isDescribed = false;
+    std::unique_ptr<CoreDebugRegBuilder> registerBuilder; // once the core has been described
     zorvane::OskiTargetInfo_t targetInfo;
     std::vector<MemorySpace *> spaces; // as debuggers number them
     std::vector<ExceptionRegister> exceptionRegisters; // breakpoint IDs from 1

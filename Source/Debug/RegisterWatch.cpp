@@ -2,16 +2,16 @@
 
 #include <algorithm>
 
-void RegisterWatch::add(const void *reg, std::uint32_t bank, std::uint32_t number, bool isOfAArch32)
+void RegisterWatch::add(std::uint32_t place, std::uint32_t bank, std::uint32_t number)
 {
-    numbers.insert({{reg, bank}, number});
-    known.emplace(number, isOfAArch32);
+    numbers.insert({{place, bank}, number});
+    known.emplace(number, place >= Cp15Registers::firstPlace32);
 }
 
 std::shared_ptr<void> RegisterWatch::subscribe(Receiver receiver)
 {
     observer->set([this](const Cp15Registers::ObservedAccess &access) {
-        report(access.reg, access.bank, access.isWrite, false, access.before, access.value);
+        report(access.place, access.bank, access.isWrite, false, access.before, access.value);
     });
     auto *const added = new Receiver(std::move(receiver));
     receivers.push_back(added);
@@ -23,11 +23,11 @@ std::shared_ptr<void> RegisterWatch::subscribe(Receiver receiver)
             }};
 }
 
-void RegisterWatch::report(const void *reg, std::uint32_t bank, bool isWrite, bool isByDebugger, std::uint64_t before, std::uint64_t value)
+void RegisterWatch::report(std::uint32_t place, std::uint32_t bank, bool isWrite, bool isByDebugger, std::uint64_t before, std::uint64_t value)
 {
     Access access{{}, false, isWrite, isByDebugger, before, value};
     for (const std::uint32_t each : {bank, std::uint32_t{AnyBank}})
-        for (auto [found, end] = numbers.equal_range({reg, each}); found != end; ++found)
+        for (auto [found, end] = numbers.equal_range({place, each}); found != end; ++found)
             access.numbers.push_back(found->second);
     if (access.numbers.empty())
         return;

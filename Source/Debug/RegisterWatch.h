@@ -18,7 +18,7 @@ public:
 
     // The Secure copy of an AArch32 register, the Non-secure one, or whichever an instruction reaches.
     enum Bank : std::uint32_t { Secure, NonSecure, AnyBank };
-    void add(const void *reg, std::uint32_t bank, std::uint32_t number, bool isOfAArch32 = false);
+    void add(std::uint32_t place, std::uint32_t bank, std::uint32_t number); // places are those of Cp15Registers
     // Whether each register, by its number, is of AArch32.
     const std::map<std::uint32_t, bool> &getRegisters() const { return known; }
 
@@ -31,11 +31,11 @@ public:
     // Until the result is destroyed.
     std::shared_ptr<void> subscribe(Receiver receiver);
     bool isActive() const { return !receivers.empty(); }
-    void report(const void *reg, std::uint32_t bank, bool isWrite, bool isByDebugger, std::uint64_t before, std::uint64_t value);
+    void report(std::uint32_t place, std::uint32_t bank, bool isWrite, bool isByDebugger, std::uint64_t before, std::uint64_t value);
 
 private:
     std::shared_ptr<Cp15Registers::AccessObserver> observer;
-    std::multimap<std::pair<const void *, std::uint32_t>, std::uint32_t> numbers; // by register and bank
+    std::multimap<std::pair<std::uint32_t, std::uint32_t>, std::uint32_t> numbers; // by place and bank
     std::map<std::uint32_t, bool> known;
     std::vector<Receiver *> receivers;
 };

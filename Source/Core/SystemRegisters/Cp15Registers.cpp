@@ -130,7 +130,7 @@ AccessOutcome Cp15Registers::read(const Encoding &encoding, kq::EventSourceBase 
     if (outcome == AccessOutcome::Allowed)
         value = reg->getValue(currentBank());
     if (*accessObserver && outcome == AccessOutcome::Allowed)
-        (*accessObserver)({reg, currentBank(), false, value, value});
+        (*accessObserver)({placeOf(encoding), currentBank(), false, value, value});
     if (source.isActive())
         traces.fireRead(encoding, value, nameOf(reg), describe(outcome, currentBank()));
     return outcome;
@@ -148,7 +148,7 @@ AccessOutcome Cp15Registers::write(const Encoding &encoding, kq::EventSourceBase
         const Value before = *accessObserver ? reg->peekValue(bank) : 0;
         outcome = reg->setValue(value, bank);
         if (*accessObserver && outcome == AccessOutcome::Allowed)
-            (*accessObserver)({reg, bank, true, before, reg->peekValue(bank)});
+            (*accessObserver)({placeOf(encoding), bank, true, before, reg->peekValue(bank)});
     }
     if (source.isActive())
         traces.fireWrite(encoding, value, reg ? reg->peekValue(bank) : 0, nameOf(reg), describe(outcome, currentBank()));

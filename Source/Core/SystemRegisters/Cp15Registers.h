@@ -2,6 +2,7 @@
 
 #include "Core/SystemRegisters/Cp15Register.h"
 #include "Core/SystemRegisters/RegisterAccessTraces.h"
+#include "Core/SystemRegisters/SystemRegister.h"
 
 #include <cstdint>
 #include <functional>
@@ -61,6 +62,8 @@ public:
     }
     // The one that accesses reach now.
     std::uint32_t currentBank() const;
+    // Grows with each that is added.
+    std::size_t countAArch32Registers() const { return registers32.registers.size() + registers64.registers.size(); }
 
     // --- What the instructions do, with their opcodes. After another outcome than "allowed" the value is left alone.
     AccessOutcome readCP15(std::uint32_t mrc, std::uint32_t &value);
@@ -72,9 +75,15 @@ public:
     AccessOutcome readCP15_64(std::uint32_t mrrc, std::uint64_t &value);
     AccessOutcome writeCP15_64(std::uint32_t mcrr, std::uint64_t value);
 
-    // An access that an instruction has made, for debuggers who watch registers, those of AArch64 included.
+    // What an access names, as a number of its own for each encoding. The register behind it can be another one later. Those of
+    // AArch64 have the keys of their encodings.
+    static constexpr std::uint32_t firstPlace32 = SysRegEncoding::count, firstPlace64 = firstPlace32 + Cp15Encoding::count;
+    static constexpr std::uint32_t placeOf(const Cp15Encoding &encoding) { return firstPlace32 + encoding.index(); }
+    static constexpr std::uint32_t placeOf(const Cp15Encoding64 &encoding) { return firstPlace64 + encoding.index(); }
+
+    // An access that an instruction has made, for debuggers who watch registers.
     struct ObservedAccess {
-        const void *reg;
+        std::uint32_t place;
         std::uint32_t bank;
         bool isWrite;
         std::uint64_t before, value; // a read changes nothing

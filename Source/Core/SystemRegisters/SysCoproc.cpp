@@ -199,7 +199,7 @@ std::uint32_t SysCoproc::readByCode(SysCoproc *self, RuvelSystemRegister *reg, s
 {
     const AccessOutcome outcome = reg->read(*self->core, *value, key);
     if (*self->accessObserver && outcome == AccessOutcome::Allowed && !reg->isInMemory())
-        (*self->accessObserver)({reg, 0, false, *value, *value});
+        (*self->accessObserver)({key, 0, false, *value, *value});
     if (self->traces.sysregRead64.isActive() && !reg->isInMemory())
         self->traces.fireRead(key, reachedKey(*reg, key), *value, self->describe(outcome, self->currentBank()));
     return static_cast<std::uint32_t>(outcome);
@@ -221,7 +221,7 @@ std::uint32_t SysCoproc::writeByCode(SysCoproc *self, RuvelSystemRegister *reg, 
     if (outcome != AccessOutcome::Allowed)
         return static_cast<std::uint32_t>(outcome);
     if (isObserved)
-        (*self->accessObserver)({reg, 0, true, before, peek(value)});
+        (*self->accessObserver)({key, 0, true, before, peek(value)});
     if (self->traces.sysregWrite64.isActive() && !reg->isInMemory())
         self->traces.fireWrite(key, reached, value, peek(value), self->describe(outcome, self->currentBank()));
     return 0;

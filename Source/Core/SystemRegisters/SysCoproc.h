@@ -58,6 +58,8 @@ public:
             visit(key, *reg);
     }
 
+    std::size_t countRegisters() const { return registers.size() + countAArch32Registers(); }
+
     // Those that keep their values themselves.
     void serialize(cp::SerializationInterface &serializer);
 
