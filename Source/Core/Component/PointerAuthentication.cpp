@@ -157,14 +157,17 @@ std::uint64_t PointerAuthentication::checked(std::uint64_t pointer, std::uint64_
     const std::uint64_t field = fieldOf(pointer, top, rangeBit, layouts);
     const std::uint64_t canonical = extended(pointer, field, rangeBit);
     const std::uint64_t codeField = field & ~bit(rangeBit);
-    std::uint64_t difference = (pointer ^ code(canonical, modifier, key)) & codeField;
-    if (core.forced && core.forced->decide(ForcedEvents::PointerAuthentication, difference != 0) != (difference != 0))
-        difference = difference ? 0 : codeField & -codeField;
+    // From the second version on, codes are joined with the bits that they replace.
+    const std::uint64_t right = level >= SecondVersion ? canonical & codeField : 0;
+    std::uint64_t found = (pointer ^ code(canonical, modifier, key)) & codeField;
+    const bool isWrong = found != right;
+    if (core.forced && core.forced->decide(ForcedEvents::PointerAuthentication, isWrong) != isWrong)
+        found = isWrong ? right : right ^ (codeField & -codeField);
     if (checks.isActive())
-        checks.fire(static_cast<std::uint8_t>(key), !difference);
+        checks.fire(static_cast<std::uint8_t>(key), found == right);
     if (level >= SecondVersion)
-        return replaced(pointer, field & ~bit(rangeBit), difference);
-    if (!difference)
+        return replaced(pointer, codeField, found);
+    if (found == right)
         return canonical;
     // Not a canonical address: using it faults.
     const std::uint64_t error = key & 1 ? 2 : 1;
