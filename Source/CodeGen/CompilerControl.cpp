@@ -762,6 +762,7 @@ void Compiler::systemRegisterRead(Reg rt, std::uint32_t key)
     CGLabel ignored, heard, read;
     const std::int32_t debt = code.debt();
     if (SpecialRegisters(ruvel()).emitQuietRead(code, key, heard)) {
+        const std::int32_t debtBehind = code.debt(); // less where the way has paid
         code.bindOwing(read);
         store(rt, r12);
         cold.bind(heard);
@@ -769,7 +770,7 @@ void Compiler::systemRegisterRead(Reg rt, std::uint32_t key)
         storePosition(cold, currentPc);
         SpecialRegisters(ruvel()).emitRead(cold, key);
         state.emitLoadSchedulerWords(cold, isA64());
-        cold.owe(-debt);
+        cold.owe(-debtBehind);
         return cold.jump(read);
     }
     storePosition(code, currentPc);
@@ -788,13 +789,14 @@ void Compiler::systemRegisterWrite(Reg rt, std::uint32_t key)
     const std::int32_t debt = code.debt();
     load(r12, rt);
     if (SpecialRegisters(ruvel()).emitQuietWrite(code, key, heard)) {
+        const std::int32_t debtBehind = code.debt();
         code.bindOwing(written);
         cold.bind(heard);
         cold.owe(debt);
         storePosition(cold, currentPc);
         SpecialRegisters(ruvel()).emitWrite(cold, key);
         state.emitLoadSchedulerWords(cold, isA64());
-        cold.owe(-debt);
+        cold.owe(-debtBehind);
         return cold.jump(written);
     }
     storePosition(code, currentPc);

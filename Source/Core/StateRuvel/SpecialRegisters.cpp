@@ -505,6 +505,8 @@ std::uint32_t SpecialRegisters::reached(std::uint32_t key) const
         return special::spsrEL2;
     if (core.exceptionLevel == 1 && (key == special::elrEL2 || key == special::spsrEL2))
         return key == special::elrEL2 ? special::elrEL1 : special::spsrEL1;
+    if (key == special::elrEL12 || key == special::spsrEL12)
+        return key == special::elrEL12 ? special::elrEL1 : special::spsrEL1;
     return key;
 }
 
