@@ -72,8 +72,9 @@ DecodeResult Decoder::decode()
             modifier->instructionDecoded(ops, result);
     }
     // The orders other than the first are for instructions with a condition, which A64 doesn't have.
-    const bool hasConditions = current.instructionSet != InstructionSet::A64;
-    ops.emitInstruction(*emitter, hasConditions ? features.conditionalCheckOrder : DelayedOpEmitter::ConditionFirst);
+    // Nor are they for what a plug-in may execute: it can't see whether the instruction is skipped.
+    const bool hasOrder = current.instructionSet != InstructionSet::A64 && !(isReplaced && state.hasPluginInstructions);
+    ops.emitInstruction(*emitter, hasOrder ? features.conditionalCheckOrder : DelayedOpEmitter::ConditionFirst);
     return result;
 }
 

@@ -13,6 +13,7 @@
 #include "Framework/CorePlugins.h"
 #include "Framework/TraceListener.h"
 #include "Guest/AArch32Kernel.h"
+#include "Guest/AArch32Program.h"
 #include "Guest/LeveledProgram.h"
 #include "Guest/MProfileProgram.h"
 #include "Guest/Pravo32Kernel.h"
@@ -209,14 +210,16 @@ struct Doubler final : kq::CoreExtension {
     explicit Doubler(kq::ExtensibleCore &core) : core(core) {}
     bool execute(const kq::Instruction &instruction) override
     {
-        constexpr std::uint32_t ofRegister = 0xEE000110, ofVector = 0xED201100; // cdp p1, 0, c0, c0, c0, 0; vcx1 p1, d1, #0
+        constexpr std::uint32_t ofRegister = 0xEE000110, ofVector = 0xED201100, anyCondition = 0xF0000000; // cdp p1, 0, c0, c0, c0, 0; vcx1 p1, d1, #0
         if (instruction.opcode == ofVector) {
             core.writeVector(1, 2 * core.readVector(1));
             core.writeFlags(core.readVector(1) ? 0 : 1u << 30);
-        } else if (instruction.opcode == ofRegister) {
-            core.writeRegister(0, 2 * core.readRegister(0));
+            return true;
         }
-        return instruction.opcode == ofVector || instruction.opcode == ofRegister;
+        if ((instruction.opcode | anyCondition) != (ofRegister | anyCondition))
+            return false;
+        core.writeRegister(0, 2 * core.readRegister(0));
+        return true;
     }
     kq::ExtensibleCore &core;
 };
@@ -576,6 +579,25 @@ TEST(CorePlugins, ComputeWithVectorRegistersThatSoftwareMayUse)
         program.loadInto(machine);
         ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
         EXPECT_EQ(machine.run(10'000).exitCode, test.result) << test.rule;
+    }
+}
+
+// A plug-in can't see for itself whether an IT block skips its instruction.
+TEST(CorePlugins, AreNotAskedAboutSkippedInstructions)
+{
+    Plugin<Doubler> plugin;
+    for (const auto set : {AArch32Program::A32, AArch32Program::T32}) {
+        AArch32Program program(set);
+        if (set == AArch32Program::A32)
+            for (const std::uint32_t word : {0xE3A00005u, 0xE1500000u, 0x1E000110u, 0x0E000110u}) // mov r0, #5; cmp r0, r0; cdpne p1; cdpeq p1
+                program.word(word);
+        else
+            program.halfwords({0x2005, 0x4280, 0xBF14, 0xEE00, 0x0110, 0xEE00, 0x0110}); // movs; cmp; ite ne; cdpne; cdpeq
+        program.call();
+        host::Machine machine("QOR_Sarnv8-A_MP", {});
+        program.loadInto(machine);
+        ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+        EXPECT_EQ(machine.run(10'000).exitCode, 10);
     }
 }
 
