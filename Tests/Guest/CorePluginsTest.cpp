@@ -541,6 +541,14 @@ TEST(CorePlugins, SlowCoresThatNeedTooMuchPower)
         ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
         EXPECT_EQ(machine.run(10'000).exitCode, 0);
         EXPECT_EQ(Brake::uses, test.uses) << test.control << ", " << test.thresholds;
+        // A reset switches that off, as the register says.
+        GuestProgram other;
+        other.branch(other.here());
+        other.loadInto(machine);
+        machine.reset();
+        Brake::uses = 0;
+        machine.run(1000);
+        EXPECT_EQ(Brake::uses, 0);
     }
 }
 

@@ -9,12 +9,15 @@
 #include "Models/Configuration/ArchitectureOptions.h"
 
 #include <algorithm>
+#include <array>
 
 using namespace registerTable;
 
 namespace {
 
 constexpr std::uint64_t coherencyBit = 1 << 6;
+
+constexpr std::array mitigationControls{"IMP_CPUMPMMCR_EL3", "IMP_CPUPPMCR2_EL3"}, mitigationThresholds{"IMP_CPUMPMMTUNE_EL3", "IMP_CPUPPMCR6_EL3"};
 
 // Lower levels write a register only when the higher ones have opened it to them.
 class Gate final : public SystemRegisterAccessControl {
@@ -258,6 +261,10 @@ void ProductRegisters::reset()
 {
     cells.reset(ProductRegister::Reset);
     selectedPatch = 0;
+    for (const auto &names : {mitigationControls, mitigationThresholds})
+        for (const char *const name : names)
+            if (const Cell *const cell = findCell(name); cell && cell->service.written)
+                cell->service.written(cell->values[0], *core);
     coherency.drive(product.get(&Product::startsCoherent) || (coherencyControl && coherencyControl->values[0] & coherencyBit));
 }
 
@@ -395,9 +402,9 @@ void ProductRegisters::defineRegisters(const RegisterUnits &units, bool isCohere
     monitorPermission = findCell("CPUAMUSERENR_EL0");
     connectPatches(units);
     if (PowerMitigation *const mitigation = units.state.find<PowerMitigation>()) {
-        for (const char *name : {"IMP_CPUMPMMCR_EL3", "IMP_CPUPPMCR2_EL3"})
+        for (const char *name : mitigationControls)
             serve(name, {.read = nullptr, .written = [mitigation](std::uint64_t value, CoreStateRuvel &) { mitigation->setControl(value); }});
-        for (const char *name : {"IMP_CPUMPMMTUNE_EL3", "IMP_CPUPPMCR6_EL3"})
+        for (const char *name : mitigationThresholds)
             serve(name, {.read = nullptr, .written = [mitigation](std::uint64_t value, CoreStateRuvel &) { mitigation->setThresholds(value); }});
     }
     connectRandomNumbers(units);
