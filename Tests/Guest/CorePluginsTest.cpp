@@ -642,6 +642,26 @@ TEST(CorePlugins, ChooseForCoresThatAreMadeLater)
     EXPECT_EQ(plugin.models, 2 * ofFirst);
 }
 
+TEST(CorePlugins, ChooseForMemoryThatIsInUse)
+{
+    struct Refuser final : kq::CoreChoices { // of exclusive accesses to Device memory
+        using Kind = kq::CoreChoices;
+        explicit Refuser(kq::ChoosingCore &) {}
+        std::int64_t choose(const char *parameter, std::int64_t usual) override { return std::string(parameter) == "unpredictable_exclusive_abort_memtype" ? 1 : usual; }
+    };
+    Plugin<Refuser> plugin;
+    LeveledProgram program;
+    program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 0, 6);
+    program.mov(1, 0x9000); // Device memory, as nothing is translated
+    program.word(0xC85F7C22); // ldxr x2, [x1]
+    program.branch(program.here() - 4);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    EXPECT_EQ(machine.run(1000).end, host::Machine::Result::LimitReached);
+    ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+    EXPECT_EQ(machine.run(1000).exitCode, 0x35) << "an unsupported exclusive access";
+}
+
 TEST(CorePlugins, HoldCoresAtBarriersAndMakeTheirChoices)
 {
     constexpr std::uint32_t invalidTlbi = 0xD508871F & ~31u; // tlbi vmalle1, x0

@@ -2,6 +2,7 @@
 
 #include "Core/State/CoreState.h"
 #include "Features/UnpredictablePolicy.h"
+#include "Memory/CoreMemory.h"
 
 ChoicesSlot::ChoicesSlot(CoreState &core, kq::SimulationContext *context)
     : Client(context, kq::CoreChoices::interfaceName)
@@ -25,6 +26,8 @@ void ChoicesSlot::factoryAvailable(Plugin *plugin)
     known.push_back({plugin, choices});
     core.unpredictablePolicy->reconsider([choices](const char *parameter, std::int64_t usual) { return choices->choose(parameter, usual); });
     core.requestCodeCacheFlush();
+    if (core.memory) // of a core that is complete
+        core.memory->dropAllMappings(); // they know what was decided about them
 }
 
 const char *ChoicesSlot::getName()

@@ -6,7 +6,7 @@
 #include <cmath>
 
 ArchitecturePolicy::ArchitecturePolicy(const ArchitectureChoices &configuration)
-    : config(configuration), decodeModifier(std::make_unique<ArchitectureDecodeModifier>(config))
+    : config(configuration), usual(configuration), decodeModifier(std::make_unique<ArchitectureDecodeModifier>(config))
 {
 }
 

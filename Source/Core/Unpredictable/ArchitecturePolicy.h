@@ -98,8 +98,10 @@ public:
 
     void reconsider(const Chooser &choose) override
     {
-        if (config.reconsider)
-            config.reconsider(config, choose);
+        if (!usual.reconsider)
+            return;
+        config = usual; // whatever others have chosen before
+        config.reconsider(config, choose);
     }
     UnpredictableDecodeModifier *getDecodeModifier() override { return decodeModifier.get(); }
 
@@ -194,5 +196,6 @@ protected:
 private:
     ExclusiveOutcome exclusiveOutcome(std::uint32_t threshold) const;
 
+    const ArchitectureChoices usual;
     std::unique_ptr<UnpredictableDecodeModifier> decodeModifier;
 };

@@ -55,6 +55,7 @@ void reconsider(ArchitectureChoices &configuration, const UnpredictablePolicy::C
         configuration.*field = choose(parameter, configuration.*field) != 0;
     for (const auto &[parameter, field] : numbers)
         configuration.*field = static_cast<std::uint32_t>(choose(parameter, configuration.*field));
+    configuration.maskedWatchpoint = static_cast<std::uint32_t>(choose("unpredictable_WPMASKANDBAS", configuration.maskedWatchpoint));
 }
 
 }
