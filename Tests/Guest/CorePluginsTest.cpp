@@ -721,6 +721,27 @@ TEST(CorePlugins, SignPointersAndTraceToolsSeeTheChecks)
     EXPECT_EQ(checks, (std::vector<std::string>{"0 right", "0 wrong"}));
 }
 
+// Also pointers that the core has signed before, by its own algorithm.
+TEST(CorePlugins, SignAllPointersFromThenOn)
+{
+    constexpr SysRegEncoding sctlrEL3{3, 6, 1, 0, 0};
+    Plugin<Supervisor> plugin;
+    GuestProgram program;
+    program.set(sctlrEL3, 0x30C50830 | 1ull << 31);
+    program.isb();
+    const std::uint64_t loop = program.here();
+    program.mov(0, 0x1000);
+    program.word(0xDAC10020); // pacia x0, x1
+    program.addConstant(3, 0, 0);
+    program.branch(loop);
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-3", "1"}});
+    program.loadInto(machine);
+    machine.run(1000);
+    ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+    machine.run(1000);
+    EXPECT_EQ(machine.getCore().getState().readRegisterByIndex(3) >> 56, 0xFFu);
+}
+
 TEST(CorePlugins, HaveCoresMeetFaults)
 {
     Plugin<BitFlipper> plugin;

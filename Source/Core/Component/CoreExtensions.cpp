@@ -1,6 +1,7 @@
 #include "Core/Component/CoreExtensions.h"
 
 #include "Core/Component/CoreScheduler.h"
+#include "Core/Component/PointerAuthentication.h"
 #include "Core/Component/PowerMitigation.h"
 #include "Core/StateRuvel/CoprocessorsAR.h"
 #include "Core/StateM/CoreStateM.h"
@@ -282,6 +283,8 @@ void CoreExtensions::factoryAvailable(Plugin *plugin)
     if (kq::CoreExtension *const extension = plugin->create(*this))
         extensions.push_back({plugin, extension});
     core.requestCodeCacheFlush(); // it may execute instructions that are translated already
+    if (PointerAuthentication *const pointers = core.find<PointerAuthentication>())
+        pointers->forgetSignatures();
 }
 
 bool CoreExtensions::execute(std::uint32_t size)

@@ -32,6 +32,9 @@ public:
     void writeLow(std::uint64_t half, std::uint32_t key) { write(written.low[key], half); }
     void writeHigh(std::uint64_t half, std::uint32_t key) { write(written.high[key], half); }
 
+    // Somebody may sign otherwise from now on.
+    void forgetSignatures() { recent = {}; }
+
     // --- For translated code. Without the key's enable a pointer comes back as it is. An instruction that raises an
     // exception leaves what it is in outcome: 1 for a wrong code, else the level that traps it.
     std::uint64_t sign(std::uint64_t pointer, std::uint64_t modifier, WhichKey key);
