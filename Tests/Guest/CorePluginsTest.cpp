@@ -477,6 +477,28 @@ TEST(CorePlugins, ChangeWhatRegistersSay)
     EXPECT_EQ(run("QOR_Pravo-Dimor", refused), static_cast<int>(Pravo32Kernel::undefined));
 }
 
+// A guest hypervisor at EL1 finds the register in memory.
+TEST(CorePlugins, LeaveAloneWhatLiesInMemoryInPlaceOfARegister)
+{
+    static constexpr SysRegEncoding tpidrEL2{3, 4, 13, 0, 2};
+    struct Changer final : kq::CoreExtension, kq::RegisterInterceptor {
+        using Kind = kq::CoreExtension;
+        explicit Changer(kq::ExtensibleCore &core) { EXPECT_TRUE(core.interceptRegister({"TPIDR_EL2", tpidrEL2.op0, tpidrEL2.op1, tpidrEL2.crn, tpidrEL2.crm, tpidrEL2.op2, 2}, *this)); }
+        std::uint64_t written(std::uint64_t value) override { return 2 * value; }
+        std::uint64_t read(std::uint64_t value) override { return value + 1; }
+    };
+    constexpr std::uint64_t page = 0x20000, nested = 1ull << 42 | 1ull << 45; // HCR_EL2.NV and NV2
+    Plugin<Changer> plugin;
+    LeveledProgram program({{{3, 4, 2, 2, 0}, page}, {hcrEL2, 1ull << 31 | nested}});
+    program.set(tpidrEL2, 5);
+    program.mrs(5, tpidrEL2);
+    program.exit(5);
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-6", "1"}});
+    program.loadInto(machine);
+    ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+    EXPECT_EQ(machine.run(10'000).exitCode, 5);
+}
+
 TEST(CorePlugins, ChangeRegistersThatAProgramUsesAlready)
 {
     struct Increment : kq::RegisterInterceptor {

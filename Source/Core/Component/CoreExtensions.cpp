@@ -84,7 +84,7 @@ private:
     kq::ExtensionRegister &reg;
 };
 
-// Between software and the core's own register.
+// Between software and the core's own register, but not where a guest hypervisor reaches memory in its place.
 class InterceptedRegister final : public RuvelSystemRegister {
 public:
     explicit InterceptedRegister(kq::RegisterInterceptor &interceptor) : interceptor(interceptor), rule(interceptor) {}
@@ -93,11 +93,14 @@ public:
     AccessOutcome read(CoreState &core, std::uint64_t &value, std::uint32_t key) override
     {
         const AccessOutcome outcome = own->read(core, value, key);
-        if (outcome == AccessOutcome::Allowed)
+        if (outcome == AccessOutcome::Allowed && !own->isInMemory())
             value = interceptor.read(value);
         return outcome;
     }
-    AccessOutcome write(CoreState &core, std::uint64_t value, std::uint32_t key) override { return own->write(core, interceptor.written(value), key); }
+    AccessOutcome write(CoreState &core, std::uint64_t value, std::uint32_t key) override
+    {
+        return own->write(core, own->isInMemory() ? value : interceptor.written(value), key);
+    }
     AccessOutcome checkRead(bool nonSecure, unsigned level) override
     {
         const AccessOutcome outcome = own->checkRead(nonSecure, level);
