@@ -65,11 +65,10 @@ void CoreState::printInstruction(std::uint64_t address, std::uint32_t opcode, st
     const auto set = static_cast<InstructionSet>(getInstructionSetState());
     if (extensions && extensions->print(set, address, opcode, text))
         return;
-    if (!instructionPrinter) {
+    if (!instructionPrinter)
         instructionPrinter = std::make_unique<InstructionPrinter>(features);
-        if (const CustomDatapaths *const custom = find<CustomDatapaths>())
-            instructionPrinter->setCustomCoprocessors(custom->getCoprocessors());
-    }
+    if (const CustomDatapaths *const custom = find<CustomDatapaths>()) // a plug-in may have come meanwhile
+        instructionPrinter->setCustomCoprocessors(custom->getCoprocessors());
     instructionPrinter->print(set, address, opcode, itState, text.data(), text.size());
 }
 
