@@ -120,6 +120,12 @@ void ExecutionControl::waitWhileHeld()
     execution.callbackModeChangeRun();
 }
 
+void ExecutionControl::serveWaitingModel()
+{
+    serveJobs();
+    waitWhileHeld();
+}
+
 // Until it asks for anything.
 void ExecutionControl::waitForDebugger()
 {

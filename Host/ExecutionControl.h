@@ -30,6 +30,8 @@ public:
     // Calls proceed(), which runs the platform until something ends it. After a break that a debugger has asked for, and
     // that isn't the end of the program, it waits until the debugger lets the simulation go on, and calls it again.
     Scheduler::End run(const std::function<Scheduler::End()> &proceed, const std::function<bool()> &isOver);
+    // The model waits for something: meanwhile debuggers get what they ask for, and find the simulation stopped if they want that.
+    void serveWaitingModel();
     // Ends that for good.
     void shutDown();
     // Tells debuggers that the model is about to go.

@@ -179,6 +179,7 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
         kq::connectPorts(model->findPort("sysresetreq"), model->findPort(resetInput));
     }
     control.message.addBehaviour<&Machine::printMessage>(this);
+    control.idle.addBehaviour<&ExecutionControl::serveWaitingModel>(&execution);
     kq::connectPorts(control, model->findPort("$control"));
     control.init();
     control.interconnect();

@@ -1,8 +1,12 @@
+#include "Debug/AttachedDebugger.h"
 #include "Guest/GuestProgram.h"
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <fcntl.h>
+#include <future>
+#include <thread>
 #include <unistd.h>
 
 namespace {
@@ -127,4 +131,35 @@ TEST(Semihosting, TicksAreThoseOfTheClock)
     program.mov(3, 100'000'000);
     program.subtract(19, 19, 3);
     EXPECT_EQ(program.outcome(19), "0");
+}
+
+// Until somebody types a line, they can also stop the program.
+TEST(Semihosting, LetsDebuggersLookWhileAProgramWaitsForInput)
+{
+    int input[2];
+    ASSERT_EQ(::pipe(input), 0);
+    const int standard = ::dup(0);
+    ::dup2(input[0], 0);
+    SemihostingProgram program;
+    program.call(SemihostingProgram::Read, {1, SemihostingProgram::buffer, 16});
+    program.exit(19);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    AttachedDebugger debugger(machine);
+    debugger.startStopped();
+    debugger.letGo();
+    std::future<std::uint64_t> operation = std::async(std::launch::async, [&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(100)); // now it waits
+        debugger.stop();
+        const std::uint64_t value = debugger.read("X0");
+        debugger.letGo();
+        return value;
+    });
+    EXPECT_EQ(operation.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    EXPECT_EQ(::write(input[1], "a\n", 2), 2);
+    EXPECT_EQ(operation.get(), std::uint64_t{SemihostingProgram::Read});
+    debugger.finish();
+    ::dup2(standard, 0);
+    for (const int file : {input[0], input[1], standard})
+        ::close(file);
 }
