@@ -329,7 +329,7 @@ private:
     // A damaged image can claim any size for its zeroes, and the same bytes for each of its segments.
     void bound(std::uint64_t size)
     {
-        constexpr std::uint64_t mostZeroes = 1 << 30;
+        constexpr std::uint64_t mostZeroes = std::uint64_t{1} << 32;
         const std::uint64_t most = fileSize + mostZeroes;
         if (size > most - loaded)
             throw ObjectLoaderError("it claims to fill more memory than a file of its size would: over " + std::to_string(most) + " bytes");
