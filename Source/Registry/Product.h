@@ -75,6 +75,7 @@ struct Product {
     bool roundsPortSizes = false;           // of the R profile, as the following
     bool wrapsRegionSelection = false;      // where software selects one that the protection unit lacks
     bool alignsAtomicsInLlram = false;
+    bool takesScalableVectors = false; // from plug-ins
     // What UNPREDICTABLE instructions come to, where that isn't the architecture's own choice: the first row that fits counts.
     std::initializer_list<std::span<const DecodeChoice>> decoding = {};
 

@@ -576,11 +576,20 @@ TEST(CorePlugins, SlowCoresThatNeedTooMuchPower)
 
 TEST(CorePlugins, LeaveCoresWithoutVectorsAlone)
 {
-    for (const char *disabled : {"0", "1"}) {
+    const struct {
+        const char *model;
+        bool isAllowed;
+        host::Settings settings = {};
+    } cases[] = {
+        {"QOR_Sarnv8-A_MP", true}, {"QOR_Sarnv8-A_MP", false, {{"disable_sve_plugin", "1"}}}, {"QOR_Sarnv8-R_MP", false},
+        {"QOR_Pravo-Folby", false}, {"QOR_Pravo-Furno", false}, {"QOR_Kavlo-Kelbin", false}, {"QOR_Kavlo-Kiplo", false}, {"QOR_Pravo-Hodra", false},
+        {"QOR_Kavlo-Kuvra", true}, {"QOR_Pravo-Jubra", true}, {"QOR_Pravo-Kaldo", true}, {"QOR_Torvik", true},
+    };
+    for (const auto &[model, isAllowed, settings] : cases) {
         Plugin<VectorAsker> plugin;
-        host::Machine machine("QOR_Sarnv8-A_MP", {{"disable_sve_plugin", disabled}});
+        host::Machine machine(model, settings);
         ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
-        EXPECT_EQ(VectorAsker::isAllowed, *disabled == '0');
+        EXPECT_EQ(VectorAsker::isAllowed, isAllowed) << model;
     }
 }
 

@@ -9,6 +9,7 @@
 #include "Models/Configuration/Identification.h"
 #include "Models/Configuration/OutputAttributes.h"
 #include "Models/ModelNames.h"
+#include "Registry/Product.h"
 
 #include <algorithm>
 #include <bit>
@@ -207,7 +208,8 @@ private:
         features.showsMonitorStatusOfEL3 = cluster.getBool("spsr_el3_is_mapped_to_spsr_mon");
         features.swapsOnlyStore = cluster.getBool("swp_with_xzr_is_st_atomic");
         features.debug.locksNeedPermission = cluster.getBool("external_oslar_access_disabled_by_authentication") || options.isRealTimeAArch32();
-        features.allowsScalableVectors = !cluster.getBool("disable_sve_plugin");
+        const bool takesVectors = features.product ? features.product->get(&Product::takesScalableVectors) : !features.isVersion8R;
+        features.allowsScalableVectors = takesVectors && !cluster.getBool("disable_sve_plugin");
         features.guestDevicesNeedAlignment = cluster.getBool("fault_unaligned_s1_device_s2_fwb");
         features.guestDevicesAreNeverZeroed = cluster.getBool("dc_fault_unaligned_s1_device_s2_fwb");
         features.hypOperationOfSecureModes = static_cast<CoreFeatures::HypOperation>(cluster.getUint32("unpred_tlbi_not_in_monitor_mode"));
