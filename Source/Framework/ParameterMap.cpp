@@ -80,6 +80,7 @@ void ParameterMap::merge(const ParameterMap &source)
 {
     for (const auto &[name, value] : source)
         entries[name] = value;
+    chosen.insert(source.chosen.begin(), source.chosen.end());
 }
 
 ParameterMap ParameterMap::subset(const std::string &child) const
@@ -91,6 +92,9 @@ ParameterMap ParameterMap::subset(const std::string &child) const
     if (!child.empty())
         for (auto entry = entries.lower_bound(prefix); entry != entries.end() && entry->first.starts_with(prefix); ++entry)
             result.set(entry->first.substr(prefix.size()), entry->second);
+    if (!child.empty())
+        for (auto name = chosen.lower_bound(prefix); name != chosen.end() && name->starts_with(prefix); ++name)
+            result.noteChoice(name->substr(prefix.size()));
     return result;
 }
 
@@ -98,12 +102,16 @@ void ParameterMap::setChildParameters(const std::string &child, const ParameterM
 {
     for (const auto &[name, value] : source)
         entries[child + "." + name] = value;
+    for (const std::string &name : source.chosen)
+        noteChoice(child + "." + name);
 }
 
 void ParameterMap::setFrom(const std::string &name, const ParameterMap &source, const std::string &sourceName)
 {
     const auto entry = source.entries.find(sourceName);
     set(name, entry == source.entries.end() ? std::string() : entry->second);
+    if (source.isChosen(sourceName))
+        noteChoice(name);
     reads = source.reads;
     if (reads)
         reads->sourceNames[path + name] = source.path + sourceName;

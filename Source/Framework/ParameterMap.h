@@ -48,6 +48,10 @@ public:
     void erase(const std::string &name) { entries.erase(name); }
     void merge(const ParameterMap &source);
 
+    // Whether a parameter has another value than it would have if nobody had set it. Who knows the defaults says so.
+    bool isChosen(const std::string &name) const { return chosen.contains(name); }
+    void noteChoice(const std::string &name) { chosen.insert(name); }
+
     // A child's parameters, under the names that they have inside it.
     ParameterMap subset(const std::string &child) const;
     void setChildParameters(const std::string &child, const ParameterMap &source);
@@ -71,6 +75,7 @@ private:
     const std::string *find(const std::string &name) const;
 
     Entries entries;
+    std::set<std::string> chosen;
     std::shared_ptr<Reads> reads; // when somebody wants to know
     std::string path;             // of this subset in the map whose reads are noted
 };

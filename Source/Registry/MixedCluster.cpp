@@ -273,7 +273,8 @@ void MixedCluster::completeParameters(ParameterCompletion &completion, const std
             }
         }
 
-        for (const auto &[name, value] : ::completeParameters(model, subcluster.model, own, completion.instanceName, hostNames)) {
+        const kq::ParameterMap complete = ::completeParameters(model, subcluster.model, own, completion.instanceName, hostNames);
+        for (const auto &[name, value] : complete) {
             const auto core = ofCore(name);
             const std::string path = core ? "cpu" + std::to_string(first + core->first) + core->second.substr(0, core->second.rfind('.')) : "";
             const std::string bareName = core ? name.substr(name.rfind('.') + 1) : name, key = prefix + (core ? path + "." : "") + bareName;
@@ -284,6 +285,8 @@ void MixedCluster::completeParameters(ParameterCompletion &completion, const std
                 if (given.contains(source))
                     completion.parameters.setFrom(key, given, source);
             completion.parameters.set(key, value);
+            if (complete.isChosen(name))
+                completion.parameters.noteChoice(key);
         }
         for (const std::string &name : ofFirst)
             completion.parameters.setFrom(prefix + name, completion.parameters, subclusterName(0) + "." + name);

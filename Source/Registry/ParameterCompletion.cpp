@@ -79,10 +79,14 @@ void ParameterCompletion::add(const std::string &part, const ParameterRow &param
     const std::string name = fullName(part, parameter.name);
     if (!known.insert(name).second)
         return;
-    if (const auto value = given.find(name); value != given.end())
-        return check(part, parameter, value->second);
     const ParameterOverride *const row = profile ? profile->findRow(parameter.name, part) : nullptr;
-    parameters.set(name, row && row->hasValue() ? row->valueText() : defaultOf(parameter));
+    const std::string usual = row && row->hasValue() ? row->valueText() : defaultOf(parameter);
+    const auto value = given.find(name);
+    if (value == given.end())
+        return parameters.set(name, usual);
+    check(part, parameter, value->second);
+    if (parameters.valueOf(name) != usual)
+        parameters.noteChoice(name);
 }
 
 void ParameterCompletion::add(const std::string &part, std::span<const ParameterRow> rows)

@@ -44,7 +44,7 @@ public:
     void start_array(const char *name, std::size_t *count) override;
     void end_array(const char *name) override;
     bool is_saving() override { return mode != SerializationMode::Read; }
-    bool has(const char *name) override { return is_saving() || current().hasKey(name); }
+    bool has(const char *name) override { return mode == SerializationMode::Write || current().hasKey(name); }
 
 private:
     // An object or array that was entered and not left.
