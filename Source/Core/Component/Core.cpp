@@ -286,7 +286,7 @@ void Core::prepareToSave()
 void Core::serialize(const char *, cp::SerializationInterface *serializer)
 {
     const bool isRestoring = !serializer->is_saving();
-    if (hasTurn && (busNesting || isRestoring))
+    if (hasTurn && (busNesting || state->quantum.deferAdjustments || isRestoring)) // translated code goes on behind it
         throw std::runtime_error(instanceName + " is in the middle of an instruction");
     if (isRestoring)
         scheduler.destroyThread();

@@ -849,7 +849,7 @@ void CoreScheduler::requestQuantumBreak(std::int64_t remaining, SyncReason reaso
         return;
     if (syncNesting++ != 0)
         return;
-    if (skip || !isSyncPointDue(remaining)) {
+    if (skip || !core.hasTurn || !isSyncPointDue(remaining)) { // who has it can't wait for the core's time
         localTime = localQuantum - remaining;
         return;
     }
@@ -873,7 +873,7 @@ void CoreScheduler::synchronize(SyncReason reason, bool skip)
     if (timingAnnotationDisabled || syncNesting || isInDebugAccess())
         return;
     localTime = localQuantum - shared->remaining;
-    if (!skip && isSyncPointDue(shared->remaining)) {
+    if (!skip && core.hasTurn && isSyncPointDue(shared->remaining)) {
         fireSyncTrace(localTime, reason);
         advanceLocalTimeToHost();
     }
@@ -1162,7 +1162,8 @@ void CoreScheduler::setEffectiveRunState(std::uint32_t value)
 
 void CoreScheduler::serialize(cp::SerializationInterface &serializer)
 {
-    if (serializer.is_saving() && syncNesting && !waiting)
+    // One that sleeps, or has just been woken, is between two instructions.
+    if (serializer.is_saving() && syncNesting && state->getRunState() == CoreRunState::Running && !state->isHalted)
         throw std::runtime_error(std::string(getName()) + " is in the middle of an access: let it run a little further");
     if (serializer.is_saving() && !timingAnnotationDisabled && hasBegun && !syncNesting)
         localTime = localQuantum - shared->remaining; // which only sections keep up to date
