@@ -1197,6 +1197,8 @@ void CoreScheduler::serialize(cp::SerializationInterface &serializer)
     if (!serializer.is_saving())
         recomputeClockFactors();
     stoodStill = isClockStopped() || frequency == 0;
+    if (serializer.has("annotation_switch_requested"))
+        serializer.field("annotation_switch_requested", &annotationSwitchRequested);
     if (serializer.has("stood_still"))
         serializer.field("stood_still", &stoodStill);
     if (serializer.has("cycles")) {
