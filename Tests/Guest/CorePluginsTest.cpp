@@ -74,6 +74,12 @@ struct EqualInstructions final : kq::CycleModel {
     double getCycles(std::uint32_t, std::uint64_t) override { return 1; }
 };
 
+struct FastInstructions final : kq::CycleModel {
+    using Kind = kq::CycleModel;
+    explicit FastInstructions(kq::TimedCore &) {}
+    double getCycles(std::uint32_t, std::uint64_t) override { return 0.5; }
+};
+
 struct LateMultiplications final : kq::PipelineModel {
     using Kind = kq::PipelineModel;
     explicit LateMultiplications(kq::TimedCore &core) : core(core) {}
@@ -323,6 +329,36 @@ TEST(CorePlugins, TheLatestSaysHowLongInstructionsTake)
     EXPECT_TRUE(kq::registerPlugin(context, first) && kq::registerPlugin(context, second));
     EXPECT_EQ(first.models, 0);
     EXPECT_EQ(machine.run(100'000).exitCode, 102);
+}
+
+// Limits and counters go by instructions, however little time these take.
+TEST(CorePlugins, LeaveCountsAloneWhenInstructionsAreFast)
+{
+    constexpr SysRegEncoding control{3, 3, 9, 12, 0}, enables{3, 3, 9, 12, 1}, interrupts{3, 0, 9, 14, 1}, selection{3, 3, 9, 12, 5}, type{3, 3, 9, 13, 1},
+        counter{3, 3, 9, 13, 2};
+    constexpr std::uint64_t executed = 8, left = 20'000;
+    const TimeOfTheirOwn annotated;
+    Plugin<FastInstructions> plugin;
+    LeveledProgram program;
+    program.set(selection, 0);
+    program.set(type, executed);
+    program.set(counter, (1ull << 32) - left);
+    program.set(interrupts, 1);
+    program.set(enables, 1);
+    program.set(control, 1);
+    program.addConstant(0, 0, 1);
+    program.branch(program.here() - 4);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+    std::uint64_t overflow = 0;
+    const kq::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("PMU_COUNTER_OVERFLOW"),
+                                     [&](const kq::TraceEvent &) { overflow = machine.instructionCount(); });
+    for (const std::uint64_t limit : {10'000, 50'000}) {
+        machine.run(limit - machine.instructionCount());
+        EXPECT_EQ(machine.instructionCount(), limit);
+    }
+    EXPECT_NEAR(static_cast<double>(overflow), left, 2000);
 }
 
 TEST(CorePlugins, SeeWhereProgramsBranch)

@@ -219,7 +219,7 @@ void CoreScheduler::frequencyChanged(kq::v1_scheduler::FrequencySource *)
         wakeUp();
     keepTimeAhead();
     const std::uint64_t overflow = nextEvents[ByMonitor], now = overflow ? host.currentTimeTicks() + getTimeAhead() : 0;
-    const std::int64_t instructionsLeft = overflow > now ? capped(std::ceil(static_cast<double>(overflow - now) * instructionsPerTick)) : 0;
+    const std::int64_t instructionsLeft = overflow > now ? capped(std::ceil(static_cast<double>(overflow - now) * instructionsPerTick * greatestHaste())) : 0;
     frequency = current;
     period = frequency == 0 ? 0 : 1 / frequency;
     recomputeClockFactors();
@@ -276,9 +276,9 @@ void CoreScheduler::keepTimeAhead()
 void CoreScheduler::recomputeClockFactors()
 {
     clockChanges();
-    instructionsPerTick = static_cast<double>(cpiDiv) / cpiMul * timeBase * frequency;
-    ticksPerInstruction = static_cast<double>(cpiMul) / cpiDiv * period / timeBase;
-    ticksPerSingleInstruction = capped(ticksPerInstruction);
+    instructionsPerTick = static_cast<double>(getCpiDiv()) / getCpiMul() * timeBase * frequency;
+    ticksPerInstruction = static_cast<double>(getCpiMul()) / getCpiDiv() * period / timeBase;
+    leastCost = ticksPerSingleInstruction = capped(ticksPerInstruction);
     if (!state)
         return;
     if (frequency == 0)
@@ -291,6 +291,15 @@ void CoreScheduler::recomputeClockFactors()
 }
 
 // ---- Settings
+
+// They count once time is annotated.
+void CoreScheduler::setCyclesPerInstruction(std::int32_t &part, std::int32_t value)
+{
+    if (value == 0)
+        return;
+    part = value;
+    recomputeClockFactors();
+}
 
 void CoreScheduler::setTimingAnnotationDisabled(bool disabled)
 {
@@ -320,6 +329,7 @@ void CoreScheduler::switchTimingAnnotation()
     cycles = timingAnnotationDisabled ? count - state->instructionCount : count;
     cyclesCountedUntil = host.currentTimeTicks();
     thread->setClockSource(timingAnnotationDisabled ? source : nullptr);
+    recomputeClockFactors();
     state->requestCodeCacheFlush(); // the cost of instructions is built in
     if (timingAnnotationDisabled) {
         shared->sliceLength = shared->budget = std::max<std::int64_t>(getInstructionsPerQuantum(), 1);
@@ -372,11 +382,30 @@ std::int64_t CoreScheduler::getInstructionsPerQuantum() const
     return capped(static_cast<double>(host.globalQuantum()) * instructionsPerTick);
 }
 
-std::int64_t CoreScheduler::getInstructionCost(std::uint32_t instructionSet, std::uint64_t instruction) const
+std::int64_t CoreScheduler::getInstructionCost(std::uint32_t instructionSet, std::uint64_t instruction)
 {
     if (timingAnnotationDisabled || !timingModels || !timingModels->knowsInstructions())
         return getInstructionCost();
-    return ticksForCycles(timingModels->getCycles(instructionSet, instruction));
+    const std::int64_t cost = ticksForCycles(timingModels->getCycles(instructionSet, instruction));
+    if (cost < leastCost)
+        expectFasterInstructions(std::max<std::int64_t>(cost, 1));
+    return cost;
+}
+
+// What is to happen behind a number of instructions can come sooner than was known.
+void CoreScheduler::expectFasterInstructions(std::int64_t cost)
+{
+    const double before = greatestHaste();
+    leastCost = cost;
+    state->runFlags |= RunFlag::LeaveTranslatedCode; // to look at the allowance
+    const std::uint64_t overflow = nextEvents[ByMonitor], now = host.currentTimeTicks() + getTimeAhead();
+    if (overflow > now)
+        endSliceAfter(static_cast<std::uint64_t>(static_cast<double>(overflow - now) * before / greatestHaste()), ByMonitor);
+}
+
+double CoreScheduler::greatestHaste() const
+{
+    return leastCost < ticksPerSingleInstruction ? ticksPerInstruction / static_cast<double>(leastCost) : 1;
 }
 
 std::int64_t CoreScheduler::ticksForCycles(double cycles) const
@@ -442,8 +471,7 @@ bool CoreScheduler::setProperty(std::uint32_t number, std::uint64_t value)
         // The low 32 bits are what is kept: they must not be zero either.
         if (!annotated || !inRange || static_cast<std::int32_t>(value) == 0)
             return false;
-        (number == CpiMul ? cpiMul : cpiDiv) = static_cast<std::int32_t>(value);
-        recomputeClockFactors();
+        setCyclesPerInstruction(number == CpiMul ? cpiMul : cpiDiv, static_cast<std::int32_t>(value));
         return true;
     case LocalTime:
         if (!annotated || value > 2 * static_cast<std::uint64_t>(mostTicks) + 1)
@@ -581,7 +609,7 @@ void CoreScheduler::pauseAfter(std::uint64_t instructions)
 std::int64_t CoreScheduler::withhold(std::int64_t left, std::uint64_t instructions)
 {
     const auto count = static_cast<std::uint32_t>(std::min<std::uint64_t>(instructions, 1 << 30));
-    const std::int64_t excess = std::max<std::int64_t>(left - (timingAnnotationDisabled ? count : ticksForInstructions(count)), 0);
+    const std::int64_t ticks = timingAnnotationDisabled ? count : capped(static_cast<double>(ticksForInstructions(count)) / greatestHaste()), excess = std::max<std::int64_t>(left - ticks, 0);
     withheld += excess;
     grantedTicks() -= excess;
     return left - excess;
@@ -703,7 +731,7 @@ void CoreScheduler::endSliceAfter(std::uint64_t time, SliceEnd unit)
 std::uint64_t CoreScheduler::endSliceBehind(std::uint64_t instructions, SliceEnd unit)
 {
     constexpr double never = 0x1p64;
-    const double perInstruction = static_cast<double>(getCpiMul()) / getCpiDiv(), cycles = std::ceil(static_cast<double>(instructions) * perInstruction);
+    const double perInstruction = static_cast<double>(getCpiMul()) / getCpiDiv(), cycles = std::ceil(static_cast<double>(instructions) * perInstruction / greatestHaste());
     const double time = instructions ? cycles / perInstruction * ticksPerInstruction + 0.5 : never;
     endSliceAfter(time < never ? static_cast<std::uint64_t>(time) : ~0ull, unit);
     return cycles < never ? static_cast<std::uint64_t>(cycles) : ~0ull;

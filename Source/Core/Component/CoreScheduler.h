@@ -91,8 +91,8 @@ public:
     std::int64_t getInstructionsPerQuantum() const;
     std::int32_t getCpiMul() const { return timingAnnotationDisabled ? 1 : cpiMul; }
     std::int32_t getCpiDiv() const { return timingAnnotationDisabled ? 1 : cpiDiv; }
-    void setCpiMul(std::int32_t value) { setProperty(CpiMul, static_cast<std::uint64_t>(std::int64_t{value})); }
-    void setCpiDiv(std::int32_t value) { setProperty(CpiDiv, static_cast<std::uint64_t>(std::int64_t{value})); }
+    void setCpiMul(std::int32_t value) { setCyclesPerInstruction(cpiMul, value); }
+    void setCpiDiv(std::int32_t value) { setCyclesPerInstruction(cpiDiv, value); }
 
     // Slices. Each returns what is left of the slice from then on.
     std::int64_t consumeInstructions(std::uint32_t count);
@@ -133,7 +133,7 @@ public:
     // What an instruction takes from the slice.
     std::int64_t getInstructionCost() const { return timingAnnotationDisabled ? 1 : ticksPerSingleInstruction; }
     // Of one that a plug-in may know better.
-    std::int64_t getInstructionCost(std::uint32_t instructionSet, std::uint64_t instruction) const;
+    std::int64_t getInstructionCost(std::uint32_t instructionSet, std::uint64_t instruction);
     void setTimingModels(const TimingModels *models) { timingModels = models; }
     void instructionCostsChanged() { recomputeClockFactors(); }
     // Host ticks.
@@ -220,6 +220,9 @@ private:
 
     void readEnvironment();
     void recomputeClockFactors();
+    void setCyclesPerInstruction(std::int32_t &part, std::int32_t value);
+    void expectFasterInstructions(std::int64_t cost);
+    double greatestHaste() const; // by which factor some instructions are faster than the settings say
     void countCyclesUntil(std::uint64_t time);
     void clockChanges();
     void keepTimeAhead();
@@ -271,6 +274,7 @@ private:
     double instructionsPerTick = 1.0;
     double ticksPerInstruction = 1.0;
     std::int64_t ticksPerSingleInstruction = 1;
+    std::int64_t leastCost = 1; // of the instructions that have been translated, in host ticks
 
     const TimingModels *timingModels = nullptr;
 
