@@ -1225,6 +1225,8 @@ void CoreScheduler::serialize(cp::SerializationInterface &serializer)
     if (!serializer.is_saving())
         recomputeClockFactors();
     stoodStill = isClockStopped() || frequency == 0;
+    if (!timingAnnotationDisabled && serializer.has("quantum_stale"))
+        serializer.field("quantum_stale", &quantumStale);
     if (serializer.has("annotation_switch_requested"))
         serializer.field("annotation_switch_requested", &annotationSwitchRequested);
     if (serializer.has("stood_still"))
