@@ -4,7 +4,6 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/StateRuvel/DovoriaUnit.h"
 #include "Features/CoreFeatures.h"
-#include "Memory/CoreMemory.h"
 #include "Memory/DataSide/AccessCode.h"
 #include "Translator/ModifiedImmediate.h"
 
@@ -241,7 +240,7 @@ void Compiler::transferFpRegisters(bool load, std::uint32_t size, Reg first, std
     const unsigned bytes = 1u << size, unit = std::min(bytes, 4u), units = count * bytes / unit;
     const auto registerAt = [&](std::uint32_t i) { return Reg{first.id + i}; };
     // A load that fails writes nothing. In big-endian memory, the upper word of a D register comes first.
-    const bool swapsWords = state.memory->isBigEndian() && size == 3;
+    const bool swapsWords = state.bigEndianData && size == 3;
     const bool areAdjacent = vectorAddress(registerAt(count - 1)) == vectorAddress(first) + (count - 1) * bytes;
     const bool isDirect = areAdjacent && size != 1 && !swapsWords && !(load && isFpTraced());
     std::byte *const memory = isDirect ? vectorAddress(first) : state.transferBuffer;

@@ -95,7 +95,8 @@ void CoreStateM::reset(bool enableFp, bool clearCount)
 {
     const bool isFull = std::exchange(resetPending, NoReset) == PowerOnReset || clearCount;
     protection = memory->getPmsa();
-    memory->setBigEndian(settings.isBigEndian);
+    bigEndianData = settings.isBigEndian;
+    memory->setBigEndian(bigEndianData);
     exceptions.onNegativePriority = [this] {
         for (const msecurity::State state : msecurity::states)
             protection->setNegativePriority(state, exceptions.isPriorityNegative(state));

@@ -114,6 +114,7 @@ void CoreStateM::serialize(SerializationInterface &serializer)
     if (!serializer.is_saving()) {
         constexpr std::uint32_t numberBits = 0x1FF;
         exceptionNumber = programStatus & numberBits;
+        bigEndianData = isBigEndian;
         memory->setBigEndian(isBigEndian);
         activeStack = stackOf(securityState, isHandlerMode());
         r[13] = stackPointers[activeStack];
