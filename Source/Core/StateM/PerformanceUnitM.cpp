@@ -157,8 +157,9 @@ void PerformanceUnitM::chooseEvent(std::uint32_t index)
     counter.event = findEvent(counter.type);
     if (counter.event)
         askFor(*counter.event, core);
-    if (CoupledMemoryGate *const memory = counter.event ? memoryOf(*counter.event) : nullptr)
-        memory->countAccesses();
+    CoupledMemoryGate *const memory = counter.event ? memoryOf(*counter.event) : nullptr;
+    if (memory && memory->countAccesses())
+        core.runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::LookOnce; // what runs now was fetched before
 }
 
 // Whose accesses the event is; null for others, and where it isn't there.

@@ -32,11 +32,13 @@ public:
     qx::Tx_Result interceptRead(std::uint64_t offset, qx::TransactionRecord &record, Continuation &next) override;
     qx::Tx_Result interceptWrite(std::uint64_t offset, qx::TransactionRecord &record, Continuation &next) override;
 
-    // From now on
-    void countAccesses()
+    // From now on. False when it did already.
+    bool countAccesses()
     {
-        if (!std::exchange(isCounted, true))
-            onChange();
+        if (std::exchange(isCounted, true))
+            return false;
+        onChange();
+        return true;
     }
     std::uint64_t getAccessCount() const { return accessCount; }
 
