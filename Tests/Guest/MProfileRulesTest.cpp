@@ -1,3 +1,5 @@
+#include "Framework/Component.h"
+#include "Framework/Signal.h"
 #include "Guest/MProfileProgram.h"
 
 #include <gtest/gtest.h>
@@ -266,5 +268,30 @@ TEST(MProfileRules, AGuardedPartOfAPageMoves)
             machine.read(page + places[i], &word, sizeof word);
             EXPECT_EQ(word, expected[i]) << model << " " << std::hex << places[i];
         }
+    }
+}
+
+// The input is set before the reset, and stays so.
+TEST(MProfileRules, AnNmiThatOutlastsAResetIsTaken)
+{
+    constexpr unsigned nmi = 2;
+    for (const auto &[model, input] : {std::pair("QOR_Pravo-Orvik", "intnmi"), {"QOR_Pravo-Pelko", "nmi"}}) {
+        MProfileProgram program;
+        program.handler(nmi, 0x600, [&] {
+            program.code({0x2C00, 0xD000, 0x4770}); // cmp r4, #0; beq behind the next; bx lr
+            program.exit(4);
+        });
+        program.code({0x3401, 0xE7FD}); // adds r4, #1; b to it
+        host::Machine machine(model, {});
+        program.loadInto(machine);
+        machine.run(100);
+        kq::Signal interrupt, reset;
+        kq::connectPorts(interrupt, machine.getModel().findPort(input));
+        kq::connectPorts(reset, machine.getModel().findPort("sysreset"));
+        interrupt.drive(true);
+        machine.run(100);
+        reset.drive(true);
+        reset.drive(false);
+        EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), "0") << model;
     }
 }

@@ -223,6 +223,7 @@ void CoreStateM::fetchResetVectors()
     traces->fire(CoreTrace::Exception, oldPc, getInstructionSetState(), r[14], pc, mexception::Reset, getInstructionSetState(), coreNumber, securityState == msecurity::NonSecure);
     registerTrace->lookForChanges();
     debug->resetTaken();
+    updatePendingException(); // for inputs that have been set since before the reset
 }
 
 void CoreStateM::setResetInput(ResetKind kind, bool asserted)
@@ -699,6 +700,7 @@ void CoreStateM::DeferredWrites::run()
     core.setExceptionNumber(0);
     core.selectStackPointer();
     core.updatePrivilege();
+    core.updatePendingException();
 }
 
 // --- Debug
