@@ -352,7 +352,18 @@ const std::uint8_t *Compiler::checkBranchTarget(BranchTargetValidity validity)
     }
     const HostMemory type = variable(&ruvel().branchType);
     CGLabel begin;
+    const bool isSaved = validity == BranchTargetValidity::Breakpoint || state.features.reports.keepsBranchType; // by exceptions of the target itself
     const auto accept = [&](CodeGen &to) {
+        if (isSaved) {
+            const auto &target = ruvel().branchTarget;
+            to.cmp(type, 0);
+            to.jump(HostCondition::Equal, begin);
+            loadAddress(to, rcx, currentPc);
+            to.mov(variable(&target.address), rcx);
+            to.mov(variable(&target.budget), tickBudget);
+            to.mov(cl, type);
+            to.mov(variable(&target.type), cl);
+        }
         if (tracesInstructions)
             to.callHost(hostRoutine<&CoreStateRuvel::acceptBranchType>, core());
         else

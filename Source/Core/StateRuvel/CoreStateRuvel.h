@@ -213,6 +213,13 @@ public:
     std::uint8_t branchType = 0; // PSTATE.BTYPE: what the last instruction was, if an indirect branch
     std::uint8_t acceptedBranchType = 0; // what trace tools still see of it when its target begins
     void acceptBranchType();
+    // The target of an indirect branch saves its type when it takes an exception itself, though that has been accepted by then.
+    struct {
+        std::uint64_t address = 0;
+        std::int64_t budget = 0; // at its beginning
+        std::uint8_t type = 0;
+    } branchTarget;
+    std::uint32_t getSavedBranchType() const;
 
     // --- System control registers. Writes change the bits that the core implements.
     enum Bank : std::uint32_t { SecureBank, NonSecureBank, HypBank }; // EL3, EL1 and EL2 in AArch64

@@ -360,8 +360,10 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
     std::uint32_t saved = getPstateAsSpsr();
     if (preferredReturn != pc)
         saved &= ~softwareStep; // the instruction is complete
-    if (kind == ExceptionKind::Synchronous && aarch64 && features.branchTargetChecks && !features.reports.keepsBranchType && !leavesBranchType(syndrome >> 26))
-        saved &= ~(3u << 10);
+    if (kind == ExceptionKind::Synchronous && features.branchTargetChecks && aarch64) { // AArch32 has its IT state there
+        const bool isSaved = features.reports.keepsBranchType || leavesBranchType(syndrome >> 26);
+        saved = (saved & ~(3u << 10)) | (isSaved ? getSavedBranchType() << 10 : 0);
+    }
     const std::uint64_t hypervisor = hcr.applied;
     // A guest hypervisor at EL1 is to believe that it runs at EL2.
     if (features.hasNestedVirtualization && level == 1 && exceptionLevel == 1 && isEL2Enabled() && hasBit(hypervisor, Hcr::NV)

@@ -65,11 +65,7 @@ std::uint32_t TightlyCoupledMemories::route(qx::RemapRequest &request)
             request.intermediary = duplicator.get();
             return 0;
         }
-        if (!size || !(isHypervisor ? window.isEnabledForHypervisor : window.isEnabled))
-            continue;
-        if (size < pageSize && ((request.address & ~std::uint64_t{alias}) ^ window.base) < pageSize) // the rest of the page is somebody else's
-            request.allowDirectAccess = false;
-        if (offset >= size)
+        if (!(isHypervisor ? window.isEnabledForHypervisor : window.isEnabled) || offset >= size)
             continue;
         if (const auto error = memories[index].errors.at(offset); error != qx::ErrorRanges::None) {
             const bool isFatal = error == qx::ErrorRanges::Uncorrectable;
