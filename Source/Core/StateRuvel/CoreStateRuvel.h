@@ -462,6 +462,9 @@ private:
     void updateTagChecks();
     void updateCoprocessorAccessSummary() override;
     void deriveFpAccess();
+    // What AArch32 can deny besides everything: vectors, D16 to D31, and the identification registers. The first is UNDEFINED, the
+    // second a matter for the hypervisor.
+    std::uint32_t getFpDeniedInAArch32() const;
     std::uint32_t getFpTrapsInAArch32() const;
     bool isFpTrappedByEL1() const;
     bool isFpTrappedByEL2() const;

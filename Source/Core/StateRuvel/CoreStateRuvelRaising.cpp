@@ -306,7 +306,8 @@ void CoreStateRuvel::raiseFPAccessTrap(std::uint32_t, std::uint32_t accessMask, 
     constexpr std::uint32_t noUnit = 2, trappedToEL3 = 1u << 6, disabled = 1u << 5, identification = 0x18;
     constexpr std::uint32_t vectors = 2, vectorAccess = 0x20, scalarAccess = 0xA; // as an AArch32 hypervisor is told
     const std::uint32_t reasons = fpAccessTrapWord & accessMask;
-    const bool trapsVectors = accessMask & vectors && !aarch64 && isBelowEnabledEL2() && !isEL2AArch64() && hasBit(hcptr.applied, 15);
+    const bool trapsVectors = !aarch64 && accessMask & vectors & getFpTrapsInAArch32();
+    const bool isUndefined = !aarch64 && exceptionLevel < 2 && accessMask & getFpDeniedInAArch32();
     const std::uint32_t trap = exceptionClass(0x07) | longInstruction | (aarch64 ? always : syndrome & conditionField);
 
     if (!features.hasFloatingPoint() && reasons & noUnit) {
@@ -320,7 +321,7 @@ void CoreStateRuvel::raiseFPAccessTrap(std::uint32_t, std::uint32_t accessMask, 
         raiseUndefined(0); // EL2 isn't told why
     else if (fromEL1)
         raiseTrapToLevel(1, trap);
-    else if (reasons & disabled)
+    else if (reasons & disabled || isUndefined)
         raiseUndefined(0);
     else if (fromEL2)
         raiseTrapToLevel(2, trap | (isEL2AArch64() ? 0 : accessMask & vectors ? vectorAccess : scalarAccess));

@@ -475,31 +475,48 @@ void CoreStateRuvel::deriveFpAccess()
         reasons |= lowerLevel;
     if (exceptionLevel < 3 && isEL2Enabled() && isFpTrappedByEL2())
         reasons |= lowerLevel;
-    fpAccessTrapWord = aarch64 ? reasons : reasons | getFpTrapsInAArch32();
+    fpAccessTrapWord = aarch64 ? reasons : reasons | getFpDeniedInAArch32() | getFpTrapsInAArch32();
 }
 
-// What AArch32 can deny besides everything: vectors, D16 to D31, and the identification registers.
-std::uint32_t CoreStateRuvel::getFpTrapsInAArch32() const
+namespace {
+
+struct FpControl {
+    bool denies;
+    std::uint32_t reasons;
+};
+
+std::uint32_t sumOf(std::initializer_list<FpControl> controls)
 {
-    constexpr std::uint32_t everything = 3, vectors = 2, upperRegisters = 4, unitIdentification = 8, featureIdentification = 16;
-    const bool obeysEL1 = exceptionLevel != 2, isBelowTraps = isBelowEnabledEL2();
+    std::uint32_t reasons = 0;
+    for (const auto &control : controls)
+        reasons |= control.denies ? control.reasons : 0;
+    return reasons;
+}
+
+}
+
+std::uint32_t CoreStateRuvel::getFpDeniedInAArch32() const
+{
+    constexpr std::uint32_t everything = 3, vectors = 2, upperRegisters = 4;
+    const bool obeysEL1 = exceptionLevel != 2;
     const bool isNonSecureAArch32 = nonSecure && !el3IsAArch64;
-    const struct {
-        bool denies;
-        std::uint32_t reasons;
-    } controls[] = {
+    return sumOf({
         {isNonSecureAArch32 && !hasBit(nsacr, 10), everything},
         {isNonSecureAArch32 && hasBit(nsacr, 15), vectors},
         {isNonSecureAArch32 && hasBit(nsacr, 14), upperRegisters},
         {(features.mvfr0 & 15) == 1, upperRegisters}, // which the core doesn't have
         {obeysEL1 && !isEL1AArch64() && hasBit(cpacrEffective, 31), vectors},
         {obeysEL1 && !isEL1AArch64() && hasBit(cpacrEffective, 30), upperRegisters},
-        {isBelowTraps && !isEL2AArch64() && hasBit(hcptr.applied, 15), vectors},
+    });
+}
+
+std::uint32_t CoreStateRuvel::getFpTrapsInAArch32() const
+{
+    constexpr std::uint32_t vectors = 2, unitIdentification = 8, featureIdentification = 16;
+    const bool isBelowTraps = isBelowEnabledEL2(), obeysEL2 = exceptionLevel < 3 && isEL2Enabled();
+    return sumOf({
+        {obeysEL2 && !isEL2AArch64() && hasBit(hcptr.applied, 15), vectors},
         {isBelowTraps && hasBit(hcr.applied, Hcr::TID0), unitIdentification},
         {isBelowTraps && hasBit(hcr.applied, Hcr::TID3), featureIdentification},
-    };
-    std::uint32_t reasons = 0;
-    for (const auto &control : controls)
-        reasons |= control.denies ? control.reasons : 0;
-    return reasons;
+    });
 }
