@@ -155,6 +155,15 @@ TEST(RProfile, HasMemoriesAsLargeAsThePlatformSays)
     std::uint32_t value = 0;
     machine.read(variable, &value, sizeof value);
     EXPECT_EQ(value, 77u);
+
+    qx::TestMaster device(machine.getModel().findPort("qxbus_s"));
+    device.attributes.attributes |= qx::MemoryAttributes::Privileged;
+    device.attributes.userWord = 2; // which memory
+    EXPECT_EQ(device.read32(variable - place), 77u);
+    size.drive(1); // 1 KB
+    EXPECT_EQ(device.read32(0x3FC), 0u);
+    EXPECT_NE(device.access<qx::AccessRead>(0x400, &value, 2), qx::Tx_Result::Ok);
+    EXPECT_NE(device.access<qx::AccessRead>(variable - place, &value, 2), qx::Tx_Result::Ok);
 }
 
 TEST(RProfile, RunsCodeOfEitherByteOrder)

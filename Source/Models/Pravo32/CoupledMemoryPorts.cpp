@@ -35,7 +35,9 @@ std::uint32_t CoupledMemoryPorts::SlavePort::route(qx::RemapRequest &request)
     const std::uint32_t index = (request.attributes.getUserFlags() & 15) - firstSelector;
     const bool isPrivileged = request.attributes.attributes & qx::MemoryAttributes::Privileged;
     const std::uint32_t size = index < 2 * cores.size() ? memoriesOf(*cores[index / 2]).getSize(index % 2) : 0;
-    request.allowDirectAccess = size % pageSize == 0;
+    request.allowDirectAccess = true;
+    if (size % pageSize) // With other attributes, each access is decided anew, and not the page.
+        request.attributes.userWord = ~request.attributes.userWord;
     const bool isAllowed = request.address < size && cores[index / 2]->registers32->admits(isPrivileged);
     return isAllowed ? index : qx::QXBusMapperControl::refuse;
 }
