@@ -90,6 +90,8 @@ BankedAccess judgeBankedAccess(CoreStateRuvel &core, std::uint32_t selector)
 std::uint32_t QUORIN_HOST_CALL isBankedRegisterAllowed(CoreStateRuvel *core, std::uint32_t selector)
 {
     BankedAccess access = judgeBankedAccess(*core, selector);
+    if (selectedRegister(*core, selector).bank == RegisterBank::None && core->unpredictablePolicy && core->unpredictablePolicy->readsAbsentBankedRegisters())
+        access = BankedAccess::Ignored;
     if (access == BankedAccess::Undefined && core->features.refusedBankedRegister != CoreFeatures::ByArchitecture)
         access = BankedAccess::Ignored;
     if (access == BankedAccess::Undefined || access == BankedAccess::Ignored || (access == BankedAccess::Allowed && isInUse(*core, selectedRegister(*core, selector))))

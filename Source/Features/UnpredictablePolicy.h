@@ -90,6 +90,11 @@ public:
 
     // The same for the mode on whose stack SRS is to store; without any the instruction is UNDEFINED.
     virtual std::uint32_t replaceStackMode(std::uint32_t /*refused*/, std::uint32_t /*present*/) { return noMode; }
+    // Whether a write of the CPSR leads from Hyp mode to those below it.
+    virtual bool canLeaveHypMode() { return false; }
+
+    // Of banked registers that there aren't, MRS reads zero; else they are UNDEFINED.
+    virtual bool readsAbsentBankedRegisters() { return false; }
 
     // The level that CSSELR selects when software selects one without caches, and the cache that CCSIDR describes in place of an
     // absent one: a value of CSSELR.

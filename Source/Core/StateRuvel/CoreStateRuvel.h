@@ -488,6 +488,8 @@ private:
     bool isKnownTargetMode(std::uint32_t mode); // the same as isLegalTargetMode()
     // Where there is no Hyp mode, Non-secure software can't change the masks of FIQs and aborts unless Monitor mode lets it.
     std::uint32_t lockedMasks() const;
+    // With non-maskable FIQs, software can only end what an exception has begun.
+    std::uint32_t lockedMasks(std::uint32_t newStatus) const;
     bool hasOnlyMonitorMode() const;
     std::uint64_t &stackPointerOf(std::uint32_t mode);
     void switchRegisterBank(std::uint32_t oldMode, std::uint32_t newMode);

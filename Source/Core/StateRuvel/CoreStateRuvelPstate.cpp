@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr std::uint32_t modeBits = 0x1F, fiqMask = 1 << 6;
+constexpr std::uint32_t modeBits = 0x1F;
 constexpr std::uint32_t aarch32Bit = 1u << 4;
 constexpr std::uint32_t interruptMasks = 0x3C0; // D, A, I and F; D is E in AArch32
 constexpr std::uint32_t tBit = 1u << 5;
@@ -234,9 +234,7 @@ bool CoreStateRuvel::restorePstateFromSpsr(std::uint32_t value, std::uint32_t ma
         value &= ~jBit;
     if (features.architectureVersion < ArchitectureVersion::V8) // which has the illegal state
         mask &= ~illegalStateBit;
-    if (hasBit(currentSctlr, nonMaskableFiqBit) && features.architectureVersion < ArchitectureVersion::V8)
-        mask &= ~(value & fiqMask); // as for writes of the CPSR
-    mask &= ~lockedMasks();
+    mask &= ~lockedMasks(value);
     const std::uint32_t next = (cpsrWord & ~mask) | (value & mask);
     const bool legal = !(mask & modeBits) || isKnownTargetMode(next & modeBits);
     const std::uint32_t other = !legal && unpredictablePolicy ? unpredictablePolicy->replaceRefusedMode(next & modeBits, getCurrentMode()) : UnpredictablePolicy::noMode;
@@ -291,7 +289,8 @@ bool CoreStateRuvel::isModeChangeAllowed(std::uint32_t cpsr)
             unpredictablePolicy->warnings.note(UnpredictableWarning::IllegalMode, mode);
         return refuseMode(*traces, pieces...);
     };
-    if (isModeImplemented(mode) && (target == 2) != (exceptionLevel == 2))
+    const bool leavesHypMode = exceptionLevel == 2 && target < 2 && unpredictablePolicy && unpredictablePolicy->canLeaveHypMode();
+    if (isModeImplemented(mode) && (target == 2) != (exceptionLevel == 2) && !leavesHypMode)
         return refuse(true, "formerly UNPREDICTABLE change to or from Hyp mode");
     const bool isAArch64Mode = !(mode & aarch32Bit);
     if (isAArch64Mode || registerWidthOfLevel(target))

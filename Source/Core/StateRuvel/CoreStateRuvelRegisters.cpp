@@ -205,6 +205,13 @@ std::uint32_t CoreStateRuvel::lockedMasks() const
     return (hasBit(scr, Scr::FW) ? 0 : fiqs) | (hasBit(scr, Scr::AW) ? 0 : aborts);
 }
 
+std::uint32_t CoreStateRuvel::lockedMasks(std::uint32_t newStatus) const
+{
+    constexpr std::uint32_t fiqs = 1 << 6;
+    const bool isMaskable = features.architectureVersion >= ArchitectureVersion::V8 || !hasBit(currentSctlr, nonMaskableFiqBit);
+    return lockedMasks() | (isMaskable ? 0 : newStatus & fiqs);
+}
+
 void CoreStateRuvel::writeVBAR(std::uint32_t value, std::uint32_t bank)
 {
     vbar[bank].low = value & static_cast<std::uint32_t>(features.controlRegisters.vbar.writable);

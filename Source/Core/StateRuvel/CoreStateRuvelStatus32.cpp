@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::uint32_t modeBits = 0x1F;
 constexpr std::uint32_t illegalStateBit = 1u << 20;
-constexpr std::uint32_t tBit = 1u << 5, jBit = 1u << 24, fiqMask = 1u << 6;
+constexpr std::uint32_t tBit = 1u << 5, jBit = 1u << 24;
 constexpr std::uint32_t itBits = 0x0600FC00;
 constexpr std::uint32_t inWord = 0x090F03FF; // what cpsrWord has of the CPSR
 
@@ -51,9 +51,7 @@ void CoreStateRuvel::emitLoadCPSR(CodeGen &code, HostRegister to)
 bool CoreStateRuvel::writeCPSR(std::uint32_t value, std::uint32_t mask)
 {
     mask &= exceptionLevel == 0 && !isHalted ? userWritable : privilegedWritable;
-    if (hasBit(currentSctlr, nonMaskableFiqBit))
-        mask &= ~(value & fiqMask); // software can only end what an exception has begun
-    mask &= ~lockedMasks();
+    mask &= ~lockedMasks(value);
     const std::uint32_t next = (cpsrWord & ~mask) | (value & mask);
     const bool allowed = !(mask & modeBits) || (next & modeBits) == getCurrentMode() || isModeChangeAllowed(next);
     const std::uint32_t other = !allowed && unpredictablePolicy ? unpredictablePolicy->replaceRefusedMode(next & modeBits, getCurrentMode()) : UnpredictablePolicy::noMode;

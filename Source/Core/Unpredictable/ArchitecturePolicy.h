@@ -45,6 +45,8 @@ struct ArchitectureChoices {
     void (*adjustMemoryAttributes)(MemoryAttributes &) = nullptr; // null: they stay as translation finds them
     // Before version 8: what becomes of a mode that is refused
     std::uint32_t (*replaceRefusedMode)(std::uint32_t refused, std::uint32_t present) = nullptr;
+    bool canLeaveHypMode = false;                   // by a write of the CPSR
+    bool readsAbsentBankedRegisters = false;
     std::uint32_t (*replaceStackMode)(std::uint32_t refused, std::uint32_t present) = nullptr; // of SRS
     bool refusesUserListInUserMode = false;         // LDM and STM of User mode's registers
     std::uint32_t substituteGranule = 0;            // log2 of the bytes, for one that the core lacks; 0: the smallest that it has
@@ -141,6 +143,8 @@ public:
             config.adjustMemoryAttributes(attributes);
     }
     void mteInMemAttrNotSupported(std::uint32_t &attribute) override { attribute = config.replacesTaggedMemory ? 0xFF : attribute; }
+    bool readsAbsentBankedRegisters() override { return config.readsAbsentBankedRegisters; }
+    bool canLeaveHypMode() override { return config.canLeaveHypMode; }
     std::uint32_t replaceRefusedMode(std::uint32_t refused, std::uint32_t present) override
     {
         return config.replaceRefusedMode ? config.replaceRefusedMode(refused, present) : std::uint32_t{noMode};

@@ -159,6 +159,7 @@ void Pravo32Traits::configure(const kq::ParameterMap &cluster, const kq::Paramet
     features.commonEvents[1] = 0;
     features.hasAccessEvents = bit & (product::Dimor | product::Delso | product::Dovra);
     features.hidesNoCounters = bit & (product::Dimor | product::Bofra);
+    features.bankedRegistersOfHypAreUndefined = bit == product::Bofra;
     features.refusedBankedRegister = bit & (product::Delso | product::Dovra) ? CoreFeatures::ChangesNothing : bit == product::Dimor ? CoreFeatures::IsCurrentModes : CoreFeatures::ByArchitecture;
     features.trapsReservedIdentification = bit & (product::Dimor | product::Bofra);
     chooseSize(caches.instructionCaches[0], instructionCacheSizes);

@@ -21,6 +21,8 @@ void chooseForPravo32(Products model, ArchitectureChoices &choices)
         choices.replaceRefusedMode = [](std::uint32_t refused, std::uint32_t) { return refused | upperBit; };
     else
         choices.replaceRefusedMode = [](std::uint32_t, std::uint32_t present) { return present; };
+    choices.canLeaveHypMode = model & (Dimor | Bofra);
+    choices.readsAbsentBankedRegisters = model == Bofra;
     constexpr std::uint32_t monitorMode = 0x16;
     if (model & (Dimor | dabros))
         choices.replaceStackMode = [](std::uint32_t, std::uint32_t present) { return present; };
