@@ -484,6 +484,7 @@ void GICv3IRI::buildMemoryMap()
     for (std::size_t i = 0; i < translationServices.size(); ++i) {
         const std::string name = "ITS" + std::to_string(i);
         map(place(parameters.getUint64(name + "-base"), serviceSize), serviceSize, 0, "GITS registers for " + name, *translationServices[i]);
+        recordRefusals(translationServices[i]->getMonitor());
     }
 
     for (std::size_t i = 0; i < consolidators.size(); ++i)

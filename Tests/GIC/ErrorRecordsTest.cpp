@@ -128,9 +128,10 @@ TEST_F(ErrorRecordsTest, SayWhichRegisterRefusedAnAccess)
         std::uint32_t details;
     } cases[] = {{"reserved", distributor, reserved, false, 2, isWord | reads},   {"reserved", distributor, reserved, true, 2, isWord},
                  {"two reserved", distributor, reserved, false, 3, isWide | reads}, {"read-only", distributor, readOnly, true, 2, isWord},
-                 {"write-only", distributor, writeOnly, false, 2, isWord | reads}, {"reserved, of a core", firstCore, reserved, true, 0, isByte}};
+                 {"write-only", distributor, writeOnly, false, 2, isWord | reads}, {"reserved, of a core", firstCore, reserved, true, 0, isByte},
+                 {"read-only, of a translation service", distributor + 0x40000, readOnly, true, 2, isWord}};
     for (const auto &[what, frame, offset, isWrite, log2Size, syndrome] : cases) {
-        begin({{"ITS-count", "0"}});
+        begin({{"ITS-count", "1"}});
         write(firstCore + 0x24, 0);
         std::uint64_t value = 0;
         EXPECT_EQ(isWrite ? generator.write(attributes(false), frame + offset, {&value, log2Size}) : generator.read(attributes(false), frame + offset, {&value, log2Size}), qx::Tx_Result::Ok);
