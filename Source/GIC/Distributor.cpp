@@ -127,7 +127,8 @@ void Distributor::offerInterrupt(std::uint32_t id)
     if (destination.chip != ChipLink::nobody)
         withdrawInterrupt(id);
     // Software may have moved it to a group that this core doesn't take.
-    if (const Redistributor *const core = destination.offeredTo; core && destination.isAsked && !core->isAsleep() && !core->groupsOfCPU()[group])
+    if (const Redistributor *const core = destination.offeredTo;
+        core && destination.isAsked && !core->isAsleep() && (!core->groupsOfCPU()[group] || core->declines(group, isRouted(interrupt.isGroup1))))
         withdrawInterrupt(id);
     if (!destination.offeredTo)
         chooseCore(interrupt, destination);

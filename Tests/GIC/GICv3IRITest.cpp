@@ -88,6 +88,30 @@ TEST_F(ChoosyCoresTest, LeaveToOthersWhatTheyDeclineOrSwitchOff)
     EXPECT_EQ(cores[first].take(), id);
 }
 
+// One that waits for a core behind another interrupt, when software moves it to a group that the core doesn't take.
+TEST_F(ChoosyCoresTest, DontKeepWhatChangesItsGroup)
+{
+    constexpr unsigned urgent = 40, id = 41;
+    constexpr std::uint32_t declinesGroup1 = 1 << 25, others = 5;
+    for (const bool declines : {false, true}) {
+        write(farCore + waker, 2);
+        write(distributor + groups + 4, 0);
+        write(distributor + routers + 8 * id, anyCore);
+        write(distributor + priorities + id, 0x80, false, 0);
+        makePending(urgent);
+        makePending(id);
+        ASSERT_EQ(cores[0].offered, urgent);
+        if (declines)
+            write(firstCore, declinesGroup1);
+        else
+            cores[0].enableGroups(others);
+        write(distributor + groups + 4, 1u << id % 32);
+        EXPECT_EQ(cores[1].offered, id) << declines;
+        write(distributor + pending + 0x80 + 4, ~0u);
+        cores[0].enableGroups();
+    }
+}
+
 TEST_F(ChoosyCoresTest, HaveNoSecureGroup1WithOneSecurityState)
 {
     constexpr std::uint32_t declinesAll = 7 << 24, declinesSecureGroup1 = 1 << 26;
