@@ -121,7 +121,8 @@ void DistributorInterruptSet::write(InterruptField field, std::uint32_t firstId,
         if (!contains(id))
             continue;
         DistributorInterrupt &interrupt = (*this)[id];
-        if (!interrupt.isImplemented || !view.shows(interrupt) || interrupt.isFixed() || (interrupt.isLocked && field == InterruptField::Group1))
+        const bool isKept = field == InterruptField::Group1 ? interrupt.isLocked : field != InterruptField::NonSecureAccess && interrupt.isFixed();
+        if (!interrupt.isImplemented || !view.shows(interrupt) || isKept)
             continue;
         // Of private interrupts the permission is for something else: who may send them.
         if (view.nonSecure && !interrupt.isGroup1 && interrupt.nonSecureAccess < (isShared(id) ? access.nonSecureWrites : Never))

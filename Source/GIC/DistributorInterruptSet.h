@@ -14,7 +14,7 @@ namespace GICv3 {
 // What software configures of an interrupt, and how far it is.
 struct DistributorInterrupt {
     bool isImplemented = true;
-    bool isLocked = false; // software can't change its group, and nothing while it is of group 0
+    bool isLocked = false; // software can't change its group, and only others' rights while it is of group 0
     bool isGroup1 = false;
     bool isSecureGroup1 = false; // instead of group 0
     bool isEnabled = false;

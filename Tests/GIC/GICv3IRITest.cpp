@@ -607,7 +607,7 @@ TEST_F(LegacySoftwareTest, FindsGroupsWithTheRedistributorsToo)
 TEST(GICv3Lock, KeepsSecureSettings)
 {
     constexpr std::uint32_t group0 = 1, edges = 0xAAAAAAAA, ofNonSecure = 0xFF;
-    constexpr std::uint64_t kinds = distributor + 0xC08;
+    constexpr std::uint64_t kinds = distributor + 0xC08, rights = 0xE08;
     const auto gic = make("GICv3IRI", {{"CPU-affinities", "0.0.0.0"}, {"reg-base", "0x10000"}, {"gicv2-only", "1"}, {"lockable-SPI-count", "31"}});
     kq::Signal lock, reset;
     kq::connectPorts(lock, gic->findPort("cfgsdisable"));
@@ -638,6 +638,8 @@ TEST(GICv3Lock, KeepsSecureSettings)
     lock.drive(true);
     write(distributor + groups + 4, 0);
     EXPECT_EQ(read(distributor + groups + 4), ofNonSecure);
+    write(distributor + rights, 1);
+    EXPECT_EQ(read(distributor + rights), 1u) << "what Non-secure software may do isn't locked";
     reset.drive(true);
     reset.drive(false);
     EXPECT_EQ(read(kinds), edges & ~0xFFFFu) << "those of group 0";
