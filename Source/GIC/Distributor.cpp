@@ -68,7 +68,6 @@ void Distributor::reset()
     monitor.resetStatus();
     for (const auto &redistributor : redistributors)
         redistributor->reset();
-    absentGuests.clear();
 }
 
 void Distributor::setLocked(bool locked)

@@ -88,7 +88,6 @@ public:
     // Where a guest runs, by its table of pending interrupts; null: nowhere
     Redistributor *hostOf(std::uint64_t pendingTable) const;
     void setHost(std::uint64_t pendingTable, Redistributor *host);
-    ResidentProcessor::Absent &absentGuest(std::uint16_t number) { return absentGuests[number]; }
 
     // --- For the other chips; null without any
     ChipLink *getLink() { return link.get(); }
@@ -136,7 +135,6 @@ private:
     };
     static std::span<const qx::FrameRow<Distributor>> registerRows();
     std::map<std::uint64_t, Redistributor *> guestHosts;
-    std::map<std::uint16_t, ResidentProcessor::Absent> absentGuests; // cores can share the table of guests, and so these
 
     // --- Shared interrupts, in both ranges of numbers
     DistributorInterruptSet &setOf(std::uint32_t id) { return id < firstExtendedPrivate ? interrupts : extendedInterrupts; }

@@ -183,19 +183,9 @@ void Distributor::serialize(SerializationInterface &serializer)
     monitor.status.serialize(serializer);
     if (link)
         link->serialize(serializer);
-    if (!serializer.is_saving()) { // the redistributors know who is there
-        guestHosts.clear();
-        absentGuests.clear();
-    }
+    if (!serializer.is_saving())
+        guestHosts.clear(); // the redistributors know who is there
     objectsField(serializer, "Redistributors", redistributors, [&](const auto &redistributor) { redistributor->serialize(serializer); });
-    if (!serializer.has("VPEs")) // older checkpoints: a doorbell too many does no harm
-        return;
-    elementObjectsField<std::pair<std::uint16_t, ResidentProcessor::Absent>>(serializer, "VPEs", absentGuests, [&](auto &guest) {
-        serializer.field("id", &guest.first);
-        serializer.field("doorbell_generated", &guest.second.hasRung);
-        serializer.field("doorbell_wanted", &guest.second.isAwaited);
-        arrayField(serializer, "groups", guest.second.groups);
-    });
 }
 
 void ChipLink::serialize(SerializationInterface &serializer)

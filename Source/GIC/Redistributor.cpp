@@ -264,11 +264,6 @@ void Redistributor::guestChanged(std::uint64_t pendingTable, bool isHere)
     distributor.setHost(pendingTable, isHere ? this : nullptr);
 }
 
-ResidentProcessor::Absent &Redistributor::absentGuest(std::uint16_t number)
-{
-    return distributor.absentGuest(number);
-}
-
 void Redistributor::sendToGuest(const Interrupt &interrupt)
 {
     Command set(Command::VirtualSet, interrupt.id, virtualIdLength);

@@ -98,7 +98,6 @@ public:
     ResidentProcessor &serverOf(std::uint64_t pendingTable);
     ResidentProcessor &getGuests() { return guests; }
     void guestChanged(std::uint64_t pendingTable, bool isHere);
-    ResidentProcessor::Absent &absentGuest(std::uint16_t number);
     void sendToGuest(const Interrupt &interrupt);
     void takeFromGuest(std::uint32_t id);
     bool isReachable() const { return !isLinkBusy(); }

@@ -22,6 +22,9 @@ constexpr std::uint64_t tableAddress = 0xFFFFFFFFFF000, pendingAddress = 0xFFFFF
 constexpr std::uint64_t entryBytes = 40;
 constexpr std::uint32_t noDoorbell = none;
 constexpr std::uint64_t doorbellField = 0x1FFFFFF, rings = 1ull << 63;
+// The upper half of the last word holds what is remembered of a guest that is away.
+enum AbsentFlag : unsigned { HasRung = 32, IsAwaited = 33, HasNoGroup0 = 34, HasNoGroup1 = 35 };
+constexpr std::uint64_t absentFlags = ~0ull << 32;
 
 // Interrupts that guests send lie before those of devices in a guest's table, with their properties.
 constexpr std::uint64_t softwareInterruptsOffset = 1008;
@@ -81,11 +84,31 @@ ResidentProcessor::Entry ResidentProcessor::readEntry(std::uint16_t number)
     return entry;
 }
 
-void ResidentProcessor::writeEntry(std::uint16_t number, const Entry &entry)
+void ResidentProcessor::writeEntry(std::uint16_t number, const Entry &entry, unsigned firstWord)
 {
-    for (unsigned i = 0; i < entry.size(); ++i)
+    for (unsigned i = firstWord; i < entry.size(); ++i)
         if (const std::uint64_t address = (table & tableAddress) + entryBytes * number + 8 * i; !memory.write(address, entry[i], attributes))
             core.getMonitor().fire(UnitEvent::GuestTableUnreachable, false, number, address);
+}
+
+ResidentProcessor::Absent ResidentProcessor::absentIn(const Entry &entry)
+{
+    const auto has = [&entry](AbsentFlag flag) { return (entry[4] >> flag & 1) != 0; };
+    return {has(HasRung), has(IsAwaited), {!has(HasNoGroup0), !has(HasNoGroup1)}};
+}
+
+void ResidentProcessor::setAbsent(Entry &entry, const Absent &guest)
+{
+    entry[4] = (entry[4] & ~absentFlags) | std::uint64_t{guest.hasRung} << HasRung | std::uint64_t{guest.isAwaited} << IsAwaited | std::uint64_t{!guest.groups[0]} << HasNoGroup0
+             | std::uint64_t{!guest.groups[1]} << HasNoGroup1;
+}
+
+void ResidentProcessor::remember(std::uint16_t number, const Absent &guest)
+{
+    Entry entry = readEntry(number);
+    setAbsent(entry, guest);
+    if (entry[0] & valid)
+        writeEntry(number, entry, 4);
 }
 
 ResidentProcessor::SoftwareInterrupts ResidentProcessor::readSoftwareInterrupts(std::uint64_t pendingTable)
@@ -250,8 +273,9 @@ void ResidentProcessor::propertiesChanged(const Guest &guest, std::uint32_t id)
         return offer(id);
     if (!configuration.hasVirtualCoreTable)
         return;
-    const Absent &away = core.absentGuest(guest.number);
-    if (away.hasRung || doorbellOf(readEntry(guest.number)[2]) < firstMessage)
+    const Entry entry = readEntry(guest.number);
+    const Absent away = absentIn(entry);
+    if (away.hasRung || doorbellOf(entry[2]) < firstMessage)
         return core.getMonitor().fire(UnitEvent::NoDoorbell, guest.number);
     if (away.isAwaited && isPending(memory, guest, id, attributes) && mayRing(guest, id))
         ring(guest, noDoorbell);
@@ -283,12 +307,12 @@ void ResidentProcessor::configure(const Guest &guest, std::uint32_t id, const So
 // Version 4.1: one doorbell is enough while the guest is away, and only for what it would take.
 bool ResidentProcessor::mayRing(const Guest &guest, std::uint32_t id)
 {
-    return !core.absentGuest(guest.number).hasRung && isEnabled(guest, id);
+    return !absentIn(readEntry(guest.number)).hasRung && isEnabled(guest, id);
 }
 
 bool ResidentProcessor::isEnabled(const Guest &guest, std::uint32_t id)
 {
-    const auto isWanted = [&](bool isOn, bool isGroup1) { return isOn && (!configuration.groupsControlDoorbell || core.absentGuest(guest.number).groups[isGroup1]); };
+    const auto isWanted = [&](bool isOn, bool isGroup1) { return isOn && (!configuration.groupsControlDoorbell || absentIn(readEntry(guest.number)).groups[isGroup1]); };
     if (id >= firstPrivate)
         return isWanted(readProperties(readEntry(guest.number)[0] & tableAddress, id) & 1, true);
     const std::uint64_t flags = readSoftwareInterrupts(guest.pendingTable).flags;
@@ -301,7 +325,11 @@ void ResidentProcessor::ring(const Guest &guest, std::uint32_t doorbell)
         doorbell = doorbellOf(readEntry(guest.number)[2]);
     if (doorbell < firstMessage)
         return;
-    core.absentGuest(guest.number).hasRung = true;
+    if (configuration.hasVirtualCoreTable) {
+        Absent away = absentIn(readEntry(guest.number));
+        away.hasRung = true;
+        remember(guest.number, away);
+    }
     core.setMessage(doorbell, true);
 }
 
@@ -369,7 +397,7 @@ void ResidentProcessor::controlByNumber(std::uint64_t value)
             return monitor.fire(UnitEvent::GuestNotAllocated, number);
         monitor.fire(UnitEvent::GuestEntered, number, table & tableAddress);
         control = value;
-        core.absentGuest(number).hasRung = false;
+        remember(number, {.isAwaited = true}); // another chip that gets a message for it can only ring
         enabled = {.group0 = (value >> group0Bit & 1) != 0, .nonSecureGroup1 = (value >> group1Bit & 1) != 0};
         enter({{number, pendingTableOf(entry)}, entry[0] & tableAddress, std::min(configuration.idBits, static_cast<unsigned>(entry[2] >> 32 & 31))});
     } else if (value & valid) {
@@ -378,7 +406,7 @@ void ResidentProcessor::controlByNumber(std::uint64_t value)
         monitor.fire(UnitEvent::GuestLeft, resident.number);
         leave();
         const bool isAwaited = value & asksForDoorbell, comesBack = value & pendingLast;
-        core.absentGuest(resident.number) = {.hasRung = !isAwaited || comesBack, .isAwaited = isAwaited, .groups = {enabled.group0, enabled.nonSecureGroup1}};
+        remember(resident.number, {.hasRung = !isAwaited || comesBack, .isAwaited = isAwaited, .groups = {enabled.group0, enabled.nonSecureGroup1}});
         control = value;
     }
 }
@@ -395,12 +423,11 @@ void ResidentProcessor::map(std::uint16_t number, const Mapping &mapping)
 {
     if (!(table & valid))
         return core.getMonitor().fire(UnitEvent::GuestMappedWithoutTable, number);
-    if (mapping.isNew)
-        core.absentGuest(number) = {};
+    const Entry old = mapping.isNew ? Entry{} : readEntry(number);
     const auto field = [this](unsigned lsb, unsigned width) { return table >> lsb & ((1ull << width) - 1); };
     writeEntry(number, {valid | field(55, 1) << 62 | mapping.properties | field(7, 3) << 5 | field(56, 3) << 2 | field(10, 2),
                         mapping.pendingTable | field(53, 2), std::uint64_t{mapping.idBits} << 32 | (mapping.doorbell & doorbellField), mapping.core,
-                        core.getAffinity()});
+                        core.getAffinity() | (old[0] & valid ? old[4] & absentFlags : 0)});
 }
 
 void ResidentProcessor::unmap(std::uint16_t number)
@@ -426,8 +453,10 @@ std::uint32_t ResidentProcessor::take(std::uint16_t number, std::uint64_t addres
     const std::uint32_t old = doorbellOf(entry[2]);
     entry[2] = (entry[2] & ~(doorbellField | rings)) | (doorbell & doorbellField) | (hasToRing && doorbell != noDoorbell ? rings : 0);
     entry[3] = address;
-    if (std::exchange(entry[4], core.getAffinity()) != core.getAffinity())
-        core.absentGuest(number) = {.isAwaited = true}; // whatever was when it slept here before
+    if (static_cast<std::uint32_t>(entry[4]) != core.getAffinity()) {
+        entry[4] = core.getAffinity();
+        setAbsent(entry, {.isAwaited = true}); // whatever was when it slept here before
+    }
     writeEntry(number, entry);
     return old;
 }

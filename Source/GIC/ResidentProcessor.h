@@ -26,13 +26,6 @@ public:
         std::uint64_t pendingTable = 0;
     };
 
-    // What is remembered of one that is away, wherever it has run
-    struct Absent {
-        bool hasRung = false;   // or needn't
-        bool isAwaited = false; // its hypervisor has asked for a doorbell
-        std::array<bool, 2> groups{true, true};
-    };
-
     ResidentProcessor(Redistributor &core, ControllerTables &memory, const Configuration &configuration);
 
     void reset();
@@ -99,9 +92,18 @@ private:
         std::uint64_t properties = 0;
         unsigned idBits = 0;
     };
+    // What is remembered of one that is away, wherever it has run: cores that share the table of guests share this, on all chips.
+    struct Absent {
+        bool hasRung = false;   // or needn't
+        bool isAwaited = false; // its hypervisor has asked for a doorbell
+        std::array<bool, 2> groups{true, true};
+    };
     static std::uint64_t pendingTableOf(const Entry &entry);
     Entry readEntry(std::uint16_t number);
-    void writeEntry(std::uint16_t number, const Entry &entry);
+    void writeEntry(std::uint16_t number, const Entry &entry, unsigned firstWord = 0);
+    static Absent absentIn(const Entry &entry);
+    static void setAbsent(Entry &entry, const Absent &guest);
+    void remember(std::uint16_t number, const Absent &guest);
     bool belongsHere(const Entry &entry) const;
     SoftwareInterrupts readSoftwareInterrupts(std::uint64_t pendingTable);
     void writePendingBit(std::uint64_t pendingTable, std::uint32_t id, bool value);
