@@ -1,6 +1,6 @@
 #include "Memory/MemorySpace.h"
 
-#include "Bus/MemoryMapping.h"
+#include "Bus/HeldMapping.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/CoreMemory.h"
@@ -79,11 +79,11 @@ bool MemorySpace::locate(std::uint64_t address, std::uint64_t &physical, qx::Mem
         attributes.attributes = rowOf(id).attributes | qx::MemoryAttributes::Debug | qx::MemoryAttributes::Privileged;
         return true;
     }
-    const qx::MemoryMapping &mapping = *memory.translateForDebug(address, rowOf(id).exceptionLevel, id == Intermediate);
-    if (!mapping.isValid())
+    const qx::HeldMapping mapping(memory.translateForDebug(address, rowOf(id).exceptionLevel, id == Intermediate));
+    if (!mapping->isValid())
         return false;
-    physical = mapping.getOutputAddress(address);
-    attributes = *mapping.getTransactionAttributes(qx::ReadAccess);
+    physical = mapping->getOutputAddress(address);
+    attributes = *mapping->getTransactionAttributes(qx::ReadAccess);
     return true;
 }
 
@@ -95,7 +95,7 @@ bool MemorySpace::toPhysical(std::uint64_t address, std::uint64_t &physical)
 
 std::optional<MemorySpace::Page> MemorySpace::findPage(std::uint64_t address)
 {
-    const qx::MemoryMapping *const mapping = isPhysical() ? nullptr : memory.translateForDebug(address, rowOf(id).exceptionLevel, id == Intermediate);
+    const qx::HeldMapping mapping(isPhysical() ? nullptr : memory.translateForDebug(address, rowOf(id).exceptionLevel, id == Intermediate));
     if (!mapping || !mapping->isValid())
         return {};
     const std::uint64_t first = mapping->getPageBase(address);

@@ -359,8 +359,8 @@ TEST(CoreOski, RegistersOfInterruptsHaveGroupsOfTheirOwn)
 TEST_F(CoreOskiTest, MemoryIsSeenThroughTheTablesOfTheGuest)
 {
     // The second gigabyte is the first one again.
-    constexpr std::uint64_t table = 0x10000, gigabyte = 1 << 30, normalBlock = 0x741;
-    const std::uint64_t entries[] = {normalBlock, normalBlock, 0};
+    constexpr std::uint64_t table = 0x10000, gigabyte = 1 << 30, normalBlock = 0x741, accessed = 0x400;
+    const std::uint64_t entries[] = {normalBlock, normalBlock, 0, normalBlock & ~accessed};
     debugger.writeMemory(SecurePhysical, table, entries, sizeof entries);
     debugger.write("MAIR_EL3", 0xFF);
     debugger.write("TCR_EL3", 25 | 1 << 8 | 1 << 10 | 3 << 12);
@@ -371,6 +371,8 @@ TEST_F(CoreOskiTest, MemoryIsSeenThroughTheTablesOfTheGuest)
     const std::uint64_t value = 9;
     debugger.writeMemory(SecureMonitor, gigabyte + program.word, &value, sizeof value);
     EXPECT_EQ(debugger.readMemory(SecurePhysical, program.word), value);
+    EXPECT_EQ(debugger.readMemory(SecureMonitor, 3 * gigabyte + program.word), value) << "though nobody has used that page";
+    EXPECT_EQ(debugger.readMemory(SecurePhysical, table + sizeof value * 3), entries[3]) << "nor has the debugger";
     EXPECT_EQ(debugger.target.OskiMemTranslateAddress({0, SecureMonitor, gigabyte + 8}).address, 8u);
     EXPECT_EQ(debugger.target.OskiMemTranslateAddress({0, SecureMonitor, 2 * gigabyte}).space, oskiNone);
     std::uint8_t byte;

@@ -306,7 +306,7 @@ TLBEntry *AddressTranslator::walk(const TranslationRequest &request, Translation
         --size;
     auto *entry = new TLBEntry(request.address, size, result.outputAddress, result.space, request.regime);
     entry->asid = !registers.usesAsids() ? 0 : result.nonGlobal ? request.asid : TLBEntry::globalAsid;
-    if (request.sharedAs && result.nonGlobal)
+    if (request.sharedAs && result.nonGlobal && !result.notCacheable)
         kernel.add(*entry, knownTables.steps);
     entry->vmid = request.vmid;
     entry->registers = &registers;

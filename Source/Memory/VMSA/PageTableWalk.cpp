@@ -176,7 +176,11 @@ private:
     {
         if (descriptor & accessFlag)
             return true;
-        if (!range.hwAccessFlag || request.noHardwareUpdate)
+        if (request.noHardwareUpdate) {
+            result.notCacheable = true;
+            return true;
+        }
+        if (!range.hwAccessFlag || request.debug)
             return fail(ABT_ACCESS);
         if (request.access == TranslationAccess::Instruction && configuration.addressTranslationKeepsAccessFlag) {
             result.notCacheable = true;
@@ -187,7 +191,7 @@ private:
 
     bool updateDirtyState()
     {
-        if (!range.hwDirty || request.noHardwareUpdate || !(descriptor & dirtyBitModifier) || !writes(request.access))
+        if (!range.hwDirty || request.debug || !(descriptor & dirtyBitModifier) || !writes(request.access))
             return true;
         if (request.stage == 2) {
             if ((descriptor & s2Write) || (request.access == TranslationAccess::ReadWrite && !(descriptor & s2Read)))

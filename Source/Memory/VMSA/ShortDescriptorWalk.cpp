@@ -106,7 +106,8 @@ private:
     WalkResult finish(unsigned sizeLog2, std::uint64_t base, bool ns)
     {
         // AP[0] is the access flag then.
-        if (registers.hasAccessFlags() && !hasBit(result.ap, 0))
+        result.notCacheable = registers.hasAccessFlags() && !hasBit(result.ap, 0);
+        if (result.notCacheable && !request.noHardwareUpdate)
             return fail(ABT_ACCESS);
         const std::uint64_t offset = (std::uint64_t{1} << sizeLog2) - 1;
         result.sizeLog2 = sizeLog2;

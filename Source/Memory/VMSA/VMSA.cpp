@@ -1,5 +1,6 @@
 #include "Memory/VMSA/VMSA.h"
 
+#include "Bus/HeldMapping.h"
 #include "Bus/MemoryClient.h"
 #include "Bus/WriteBuffer.h"
 #include "Core/Debug/V8DebugBackend.h"
@@ -685,7 +686,7 @@ vmsa::TranslationRequest VMSA::makeRequest(std::uint64_t address, const MappingR
             .privileged = request.isPrivileged(),
             .pan = request.pan,
             .debug = request.debug,
-            .noHardwareUpdate = request.debug,
+            .noHardwareUpdate = request.debug && !request.intermediateAttributes,
             .intermediate = request.intermediate,
             .intermediateAttributes = request.intermediateAttributes};
 }
@@ -868,14 +869,14 @@ std::optional<std::uint8_t> VMSA::getComparedTag(std::uint64_t address, bool isU
 {
     if (!checksTags)
         return std::nullopt;
-    const qx::MemoryMapping &mapping = *translateData(address, {.isUnprivileged = isUnprivileged, .isDebug = true});
-    if (!mapping.isValid() || !mapping.hasTags())
+    const qx::HeldMapping mapping(translateData(address, {.isUnprivileged = isUnprivileged, .isDebug = true}));
+    if (!mapping->isValid() || !mapping->hasTags())
         return std::nullopt;
-    const MappingRequest &request = static_cast<const VMSAMemoryMapping &>(mapping).getRequest();
+    const MappingRequest &request = static_cast<const VMSAMemoryMapping &>(*mapping).getRequest();
     if (getTagFaults(request) == NoTagFaults || !isTagChecked(address, request))
         return std::nullopt;
-    const std::uint64_t physical = mapping.getOutputAddress(address);
-    const std::uint8_t *const tag = findTag(physical, *mapping.getTransactionAttributes(qx::ReadAccess));
+    const std::uint64_t physical = mapping->getOutputAddress(address);
+    const std::uint8_t *const tag = findTag(physical, *mapping->getTransactionAttributes(qx::ReadAccess));
     return tag ? *tag : std::uint8_t{0};
 }
 

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "Bus/MemoryMapping.h"
+
+#include <memory>
+
+namespace qx {
+
+struct ReleaseMapping {
+    void operator()(MemoryMapping *mapping) const { mapping->release(); }
+};
+// A translation for one access, which is given back behind it.
+using HeldMapping = std::unique_ptr<MemoryMapping, ReleaseMapping>;
+
+}
