@@ -1,4 +1,5 @@
 #include "Core/Component/Core.h"
+#include "Debug/AttachedDebugger.h"
 #include "Guest/LeveledProgram.h"
 #include "Host/TraceListener.h"
 
@@ -191,4 +192,42 @@ TEST(HostKernel, RunsApplicationsThatUseFloatingPointAndAreInterrupted)
     program.word(0x9E790005); // fcvtzu x5, d0
     program.svc(0);
     EXPECT_EQ(program.outcome(), "2") << "a trap for each application, and nothing lost";
+}
+
+// Applications have the kernel's addresses, and their numbers are in CONTEXTIDR_EL2.
+TEST(HostKernel, DebuggersStopApplicationsInItsMemory)
+{
+    constexpr std::uint32_t ofHypervisor = 1, process = 0x42, firstCode = codeEL0;
+    constexpr std::uint64_t word = 0x4000;
+    HostProgram program;
+    program.set({3, 0, 13, 0, 1}, process); // CONTEXTIDR_EL1
+    program.set(elrEL2, codeEL0);
+    program.set(spsrEL2, el0);
+    program.eret();
+    program.at(codeEL0);
+    program.mov(9, word);
+    program.load(3, 9);
+    program.mov(5, 1);
+    program.branch(program.here());
+    host::Machine machine("QOR_Sarnv8-A_MP", withHosts);
+    program.loadInto(machine);
+    AttachedDebugger debugger(machine);
+    debugger.startStopped();
+    std::vector<std::uint32_t> expected;
+    const auto set = [&](zorvane::OskiBptRequest_t request) {
+        request.address.space = ofHypervisor;
+        expected.push_back(debugger.setBreakpoint(request));
+    };
+    set(AttachedDebugger::at(zorvane::OskiBptProgram, firstCode));
+    auto read = AttachedDebugger::at(zorvane::OskiBptMemory, word, 8);
+    read.trigger = zorvane::OskiTriggerRead;
+    set(read);
+    auto ofProcess = AttachedDebugger::at(zorvane::OskiBptProgram, firstCode + 12);
+    ofProcess.conditionOperator = -1;
+    ofProcess.contextId = process;
+    set(ofProcess);
+    for (const std::uint32_t breakpoint : expected) {
+        EXPECT_EQ(debugger.go(), breakpoint);
+        EXPECT_EQ(debugger.read("PC_MEMSPACE"), ofHypervisor);
+    }
 }

@@ -103,6 +103,8 @@ bool DebuggerImpl::matchesState(const Place &place) const
     // An EL3 in AArch32 translates for Secure applications, too: they have its addresses, not those of an EL1.
     if (const CoreStateRuvel *const core = state->asCoreStateRuvel(); core && levels == 1 && !state->nonSecure && core->features.hasEL3 && !core->isEL3AArch64())
         levels = 1 << 3;
+    else if (core && levels == 1 && core->isHostRegime())
+        levels |= 1 << 2; // the kernel at EL2 shares its addresses with its applications
     return (!place.securityStates || place.securityStates & security) && (!place.levels || place.levels & levels)
            && (!place.contextId || (state->mmu && state->mmu->matchesContextId(*place.contextId)));
 }

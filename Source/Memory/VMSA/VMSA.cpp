@@ -491,6 +491,8 @@ bool VMSA::matchesContextId(std::uint32_t value)
     // An AArch32 EL3 has a register of its own, which holds for applications too.
     const bool isBanked = features.hasEL3 && !translator.el3.is64Bit;
     const std::uint32_t level = exceptionLevelOf(currentRegime());
+    if (level == 2) // of a kernel, whose processes they are
+        return translator.el2.hasHighRange && translator.el2.contextId == value;
     return (level == 1 || (level == 3 && isBanked)) && registersOfBank(isBanked ? isNonSecure() : 1).contextId == value;
 }
 
