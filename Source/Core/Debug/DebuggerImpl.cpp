@@ -10,6 +10,8 @@
 #include "Memory/VMSA/VMSA.h"
 
 #include <algorithm>
+#include <ranges>
+#include <utility>
 
 namespace {
 
@@ -168,60 +170,74 @@ void DebuggerImpl::passHere()
 
 // --- Watched accesses
 
-std::uint64_t DebuggerImpl::currentPc() const
-{
-    return state->getCurrentPC();
-}
-
 bool DebuggerImpl::interruptsAccess(std::uint64_t address, std::uint32_t size, std::uint8_t accesses)
 {
-    if (!watchpoints || phase != Free || !size) // of no bytes: somebody only looks where the page is
+    if (!watchpoints || phase == Interrupted || !size) // of no bytes: somebody only looks where the page is
         return false;
     address = withoutTag(address);
-    hitWatchpoints.clear();
+    bool isHit = false;
     for (const auto &[id, point] : points)
-        if (point.accesses & accesses && point.place.touches(address, size) && matchesState(point.place))
-            hitWatchpoints.push_back(id);
-    if (hitWatchpoints.empty())
+        if (point.accesses & accesses && point.place.touches(address, size) && matchesState(point.place)
+            && std::ranges::find(watchedHits, id, &WatchedHit::id) == watchedHits.end()) {
+            const bool isPart = address - crossingAccess.address < crossingAccess.size;
+            watchedHits.push_back({id, {completedPc, isPart ? crossingAccess.address : address, isPart ? crossingAccess.size : size, accesses}});
+            isHit = true;
+        }
+    if (!isHit || phase == Completing)
         return false;
-    watchedAccess = {0, address, size, accesses};
     phase = Interrupted;
     return true;
 }
 
-bool DebuggerImpl::isolatesAccess(std::uint64_t address, std::uint32_t size)
+bool DebuggerImpl::isolatesAccess(std::uint32_t size)
 {
     if (phase != Free || !size)
         return false;
-    hitWatchpoints.clear();
-    watchedAccess = {0, address, size, Read};
     phase = Interrupted;
     return true;
 }
 
 void DebuggerImpl::accessCrossesPages(std::uint64_t address, std::uint32_t size)
 {
-    if (phase == Completing && watchedAccess.address - withoutTag(address) < size) {
-        watchedAccess.address = withoutTag(address);
-        watchedAccess.size = size;
+    if (phase != Completing)
+        return;
+    crossingAccess = {.address = withoutTag(address), .size = size};
+    for (WatchedAccess &access : watchedHits | std::views::transform(&WatchedHit::access))
+        if (access.address - crossingAccess.address < size)
+            access = {access.pc, crossingAccess.address, size, access.accesses};
+}
+
+void DebuggerImpl::beginCompletion()
+{
+    phase = Completing;
+    completedPc = state->getCurrentPC();
+    for (WatchedAccess &access : watchedHits | std::views::transform(&WatchedHit::access)) {
+        access.pc = completedPc;
+        if (access.accesses == Read)
+            fetchData(access); // an atomic instruction replaces what it reads
     }
 }
 
-void DebuggerImpl::fetchWatchedData()
+void DebuggerImpl::endCompletion()
 {
-    watchedAccess.data.assign((watchedAccess.size + 7) / 8, 0);
-    if (!hitWatchpoints.empty())
-        state->memory->currentSpace().read(watchedAccess.address, watchedAccess.data.data(), 1, watchedAccess.size);
-}
-
-void DebuggerImpl::reportWatchedAccess()
-{
+    phase = Free;
+    crossingAccess = {};
     bool stops = false;
-    for (const std::uint32_t id : hitWatchpoints)
-        if (const auto found = points.find(id); found != points.end())
-            stops |= Hit(found->second.hit)(id) == BreakpointAnswer::Stop;
+    for (WatchedHit &hit : std::exchange(watchedHits, {})) {
+        if (hit.access.accesses & Write || hit.access.data.empty())
+            fetchData(hit.access);
+        toldAccess = std::move(hit.access);
+        if (const auto found = points.find(hit.id); found != points.end())
+            stops |= Hit(found->second.hit)(hit.id) == BreakpointAnswer::Stop;
+    }
     if (stops)
         stopCore();
+}
+
+void DebuggerImpl::fetchData(WatchedAccess &access) const
+{
+    access.data.assign((access.size + 7) / 8, 0);
+    state->memory->currentSpace().read(access.address, access.data.data(), 1, access.size);
 }
 
 // --- Exceptions

@@ -72,24 +72,17 @@ public:
     // instruction again on its own, by completeInstruction(), and stops behind it.
     bool interruptsAccess(std::uint64_t address, std::uint32_t size, std::uint8_t accesses);
     // The same for one whose answer depends on where the core is, which only an instruction on its own knows.
-    bool isolatesAccess(std::uint64_t address, std::uint32_t size);
-    // A watched one is looked at in each page, but told of as a whole.
+    bool isolatesAccess(std::uint32_t size);
+    // A watched one is looked at in each page, but told of as a whole. The core tells of it before it looks.
     void accessCrossesPages(std::uint64_t address, std::uint32_t size);
     bool hasInterruptedAccess() const { return phase == Interrupted; }
     bool isCompletingInstruction() const { return phase == Completing; }
     template <class Execute>
     void completeInstruction(const Execute &execute)
     {
-        phase = Completing;
-        watchedAccess.pc = currentPc();
-        if (watchedAccess.accesses == Read)
-            fetchWatchedData(); // an atomic instruction replaces what it reads
-        const std::uint32_t size = watchedAccess.size;
+        beginCompletion();
         execute();
-        if (watchedAccess.accesses & Write || watchedAccess.size != size)
-            fetchWatchedData();
-        phase = Free;
-        reportWatchedAccess();
+        endCompletion();
     }
     struct WatchedAccess {
         std::uint64_t pc = 0, address = 0;
@@ -97,7 +90,7 @@ public:
         std::uint8_t accesses = 0;
         std::vector<std::uint64_t> data = {}; // its bytes, eight in a word
     };
-    const WatchedAccess &lastWatchedAccess() const { return watchedAccess; }
+    const WatchedAccess &lastWatchedAccess() const { return toldAccess; }
 
     // --- Exceptions, by the numbers that debuggers know them by: the 16 AArch64 vectors of a level follow each other.
     // The AArch32 vectors do so too, in the order of their offsets, but that FIQs come before IRQs in Monitor mode.
@@ -145,9 +138,9 @@ private:
     bool matchesState(const Place &place) const;
     // A debugger's breakpoint at the present instruction.
     BreakpointAnswer pass(std::uint32_t id);
-    std::uint64_t currentPc() const;
-    void fetchWatchedData();
-    void reportWatchedAccess();
+    void beginCompletion();
+    void endCompletion();
+    void fetchData(WatchedAccess &access) const;
     void reportException(std::uint32_t number);
 
     CoreState *state = nullptr;
@@ -155,8 +148,14 @@ private:
     std::map<std::uint32_t, Hit> exceptionCatches;
     std::uint32_t nextId = 0;
     std::uint32_t watchpoints = 0;
-    WatchedAccess watchedAccess;
-    std::vector<std::uint32_t> hitWatchpoints;
+    struct WatchedHit {
+        std::uint32_t id;
+        WatchedAccess access;
+    };
+    std::vector<WatchedHit> watchedHits; // by the instruction that is being completed; each watchpoint once
+    std::uint64_t completedPc = 0;
+    WatchedAccess crossingAccess; // its last one that crosses pages
+    WatchedAccess toldAccess;
     enum { Free, Interrupted, Completing } phase = Free;
 
     // Where a debugger let the core go on: an address, and how many instructions the core had executed.

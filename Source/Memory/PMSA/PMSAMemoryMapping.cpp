@@ -87,7 +87,7 @@ AccessCheck PMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
 
     constexpr std::uint32_t programCounterSample = 0xE000101C;
     const std::uint32_t size = count << elementSizeLog2;
-    if (address == programCounterSample && !isWrite && memorySystem.getDebugger()->isolatesAccess(address, size))
+    if (address == programCounterSample && !isWrite && memorySystem.getDebugger()->isolatesAccess(size))
         return AccessCheck::Stopped;
     if (isWatched) {
         const std::uint8_t accesses = isWrite ? DebuggerImpl::Write : DebuggerImpl::Read;
