@@ -292,7 +292,8 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
     V8DebugBackend &debug = registers->debug;
     debug.options = {isOverPowerDown, state.features.hasRealmManagement || parameters.isOn("ignore_DBGPRCR_CWRR"),
                      parameters.findNumber("dbgitr_buffer_size", 0u), parameters.findNumber("register_reset_data"), parameters.isOn("delayed_dbgreg_between_secure_views"),
-                     resolveOptionalFeature(state.features.architectureVersion >= ArchitectureVersion::V8_2, parameters, "has_large_va")};
+                     resolveOptionalFeature(state.features.architectureVersion >= ArchitectureVersion::V8_2, parameters, "has_large_va"),
+                     parameters.isOn("el3_trap_priority_when_secure_debug_disabled")};
 
     const std::uint64_t wanted = ownParameters.findNumber("cti-number_of_triggers");
     CrossTriggerUnit &triggers = crossTriggers.add({

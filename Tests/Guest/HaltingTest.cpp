@@ -339,6 +339,45 @@ TEST(Halting, SecureSoftwareHaltsOnlyForThoseWhoMayDebugIt)
 }
 
 // The debugger's instructions are T32 code then.
+// Neither what the core traps to a level that is closed to them nor a call leads debuggers there.
+TEST(Halting, DebuggersStayOutOfLevelsThatAreClosedToThem)
+{
+    constexpr SysRegEncoding mdcrEL3{3, 6, 1, 3, 1};
+    constexpr std::uint32_t readDBGWVR0 = 0xD53000C5, smc = 0xD4000003, dcps2 = 0x8002F78F, hvc = 0x8000F7E0;
+    const auto checkLevel = [](host::Machine &machine, Input closed, std::initializer_list<std::uint32_t> instructions) {
+        ExternalDebugger debugger(machine);
+        debugger.block.debug.setInput(closed, false);
+        debugger.halt();
+        for (const std::uint32_t instruction : instructions) {
+            ASSERT_EQ(debugger.level(), 1u);
+            debugger.write(EDITR, instruction);
+            machine.run(100);
+            debugger.write(EDRCR, 4); // errors
+            EXPECT_EQ(debugger.level(), 1u) << std::hex << instruction;
+        }
+    };
+    LeveledProgram program({{mdcrEL3, 1 << 9}}); // TDA
+    program.branch(program.here());
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    machine.run(1000);
+    checkLevel(machine, Input::SecureEnable, {readDBGWVR0, smc});
+
+    constexpr std::uint32_t guest = 0x800;
+    AArch32Kernel kernel;
+    kernel.mov(12, 0x1D3);
+    kernel.word(0xE16FF00C); // msr spsr_fsxc, r12
+    kernel.mov(12, guest);
+    kernel.word(0xE12EF30C); // msr elr_hyp, r12
+    kernel.word(0xE160006E); // eret
+    kernel.at(guest);
+    kernel.branch(guest);
+    host::Machine realTime("QOR_Sarnv8-R_MP", {});
+    kernel.loadInto(realTime);
+    realTime.run(1000);
+    checkLevel(realTime, Input::HypEnable, {dcps2, hvc});
+}
+
 TEST(Halting, WorksInAArch32)
 {
     host::Machine machine("QOR_Sarnv8-A_MP", AArch32Kernel::resetToAArch32);

@@ -124,9 +124,9 @@ std::uint32_t DebugState::mayEnterLevel(std::uint32_t level) const
     case 1:
         return !(core.exceptionLevel == 0 && core.isEL2Enabled() && core.isTgeSet());
     case 2:
-        return core.isEL2Enabled();
+        return core.isEL2Enabled() && !core.debugBackend->isClosedToDebugger(2);
     default:
-        return core.features.hasEL3 && !core.debugBackend->isSecureStateClosed();
+        return core.features.hasEL3 && !core.debugBackend->isClosedToDebugger(3);
     }
 }
 

@@ -70,6 +70,7 @@ public:
         std::uint64_t unknownAddress = 0; // that breakpoints and watchpoints have after a reset of the debug logic
         bool hasViewOfEachState = true; // what one writes on the bus is old to the other until the next context synchronization
         bool hasLargeAddresses = false; // of 52 bits
+        bool closedTrapsComeFirst = false; // to an EL3 that the debugger can't enter: the access is UNDEFINED, wherever else it would trap
     } options;
     void setRomAddress(std::uint64_t address); // for the next reset of a debugger's settings
     void requestPower(bool isWanted);          // by the table of debug units
@@ -100,6 +101,7 @@ public:
     bool masksInterrupts(std::uint32_t level); // of those that go to this level
     // The debugger may not enter the Secure state.
     bool isSecureStateClosed() const { return transferStatus & SecureDebugDisabled; }
+    bool isClosedToDebugger(std::uint32_t level) const { return level == 3 ? isSecureStateClosed() : level == 2 && transferStatus & HypDebugDisabled; }
     // An instruction of the debugger has raised an exception.
     void instructionFailed(bool isUndefined);
     // The core has got to its exception level by an exception or a return. Told only while somebody catches that.

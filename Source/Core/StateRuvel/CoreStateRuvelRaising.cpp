@@ -97,6 +97,8 @@ void CoreStateRuvel::raiseUndefinedInstruction(std::uint32_t size)
 
 void CoreStateRuvel::raiseTrapToLevel(std::uint32_t level, std::uint32_t syndrome)
 {
+    if (isHalted && debugBackend->isClosedToDebugger(level))
+        return raiseUndefined(0);
     ExceptionRoute route = routeUndefined();
     if (level > 1)
         route = {level, level == 3 || isBelowEnabledEL2()};
@@ -143,7 +145,8 @@ void CoreStateRuvel::raiseHypervisorCall(std::uint32_t returnOffset, std::uint32
     // From EL3, only AArch64 can call a hypervisor that isn't enabled.
     const bool needsEL2 = exceptionLevel == 1 || isAArch32State();
     traceCall(*this, HypervisorCall, syndrome); // also one that is refused
-    if (exceptionLevel == 0 || !features.hasEL2 || (needsEL2 && !isEL2Enabled()) || (features.hasEL3 ? !scrFlags.hce : hasBit(hcr.applied, disabled))) {
+    const bool isClosed = isHalted && debugBackend->isClosedToDebugger(2);
+    if (exceptionLevel == 0 || !features.hasEL2 || isClosed || (needsEL2 && !isEL2Enabled()) || (features.hasEL3 ? !scrFlags.hce : hasBit(hcr.applied, disabled))) {
         if (features.reports.hvcIsNop && getCurrentMode() == HypMode && isAArch32State())
             return skipCall(returnOffset);
         raiseUndefinedInstruction(returnOffset);
@@ -167,7 +170,7 @@ void CoreStateRuvel::raiseSecureMonitorCall(std::uint32_t returnOffset, std::uin
         raiseTrapToLevel(2, isAArch32State() ? syndrome & ~immediate : syndrome);
         return;
     }
-    if (exceptionLevel == 0 || !features.hasEL3 || scrFlags.smd) {
+    if (exceptionLevel == 0 || !features.hasEL3 || scrFlags.smd || (isHalted && debugBackend->isClosedToDebugger(3))) {
         if (features.reports.smcIsNop && scrFlags.smd && exceptionLevel && !nonSecure && isAArch32State())
             return skipCall(returnOffset);
         raiseUndefinedInstruction(returnOffset);

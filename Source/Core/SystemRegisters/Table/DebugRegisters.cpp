@@ -107,20 +107,30 @@ constexpr Row rows[] = {
     {"DBGAUTHSTATUS_EL1", "Authentication Status Register", {2, 0, 7, 14, 6}, {el1Read, tde, tda, fineDebugReadTrap<6>, tdaEl3}, unit<&Debug::getAuthenticationStatus, nullptr>},
 };
 
+// A trap of watchpoints to an EL3 that is closed to the debugger of a halted core
+SystemRegisterAccessControl *closedTrap(const RegisterUnits &units)
+{
+    constexpr unsigned debugAccess = 9; // MDCR_EL3.TDA
+    Debug &debug = unitOf<Debug>(units);
+    return &debug.makeRule([&debug, &core = units.state] {
+        return debug.options.closedTrapsComeFirst && core.isHalted && debug.isSecureStateClosed() && hasBit(core.readMdcrEl3(), debugAccess);
+    });
+}
+
 template <std::uint32_t number>
 void definePoint(const RegisterUnits &units)
 {
     const std::string index = std::to_string(number);
-    const auto add = [&](const std::string &name, const std::string &description, unsigned op2, Rule *fine, Create *create) {
-        defineRegister(name + index + "_EL1", description + " Register " + index, {2, 0, 0, number, op2}, {el1, tde, tda, tdaEl3, fine, tdaHalt}, create, units);
+    const auto add = [&](const std::string &name, const std::string &description, unsigned op2, Rule *fine, Create *create, Rule *first = nullptr) {
+        defineRegister(name + index + "_EL1", description + " Register " + index, {2, 0, 0, number, op2}, {el1, first, tde, fine, tda, tdaEl3, tdaHalt}, create, units);
     };
     if (number < units.features.breakpointCount) {
         add("DBGBVR", "Breakpoint Value", 4, fineDebugTrap<1>, unit<&Debug::getDBGBVR, &Debug::setDBGBVR, number>);
         add("DBGBCR", "Breakpoint Control", 5, fineDebugTrap<0>, unit<&Debug::getDBGBCR, &Debug::setDBGBCR, number>);
     }
     if (number < units.features.watchpointCount) {
-        add("DBGWVR", "Watchpoint Value", 6, fineDebugTrap<3>, unit<&Debug::getDBGWVR, &Debug::setDBGWVR, number>);
-        add("DBGWCR", "Watchpoint Control", 7, fineDebugTrap<2>, unit<&Debug::getDBGWCR, &Debug::setDBGWCR, number>);
+        add("DBGWVR", "Watchpoint Value", 6, fineDebugTrap<3>, unit<&Debug::getDBGWVR, &Debug::setDBGWVR, number>, closedTrap);
+        add("DBGWCR", "Watchpoint Control", 7, fineDebugTrap<2>, unit<&Debug::getDBGWCR, &Debug::setDBGWCR, number>, closedTrap);
     }
 }
 
