@@ -443,6 +443,58 @@ TEST(Halting, AHaltedCoreCanBeSavedAndGoesOnElsewhere)
     EXPECT_GT(wordAt(other, counter), count);
 }
 
+// What a debugger has asked for, and the core hasn't done yet
+TEST(Halting, OrdersToAHaltedCoreAreSaved)
+{
+    constexpr std::uint32_t sendX4 = 0xD5130504;
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    counting().loadInto(machine);
+    machine.run(1000);
+    ExternalDebugger debugger(machine);
+    debugger.halt();
+    debugger.write(EDITR, sendX4);
+    host::Machine other("QOR_Sarnv8-A_MP", {});
+    copyState(machine, other);
+    other.run(1000);
+    DebugRegisterBlock registers(other.getCore().getRuvelState(), other.getCore().getSystemRegisters(), 0);
+    const auto read = [&](std::uint32_t offset) {
+        std::uint64_t value = 0;
+        registers.read(offset, 4, value, {});
+        return value;
+    };
+    EXPECT_TRUE(read(EDSCR) & isReady);
+    EXPECT_EQ(read(DTRTX), counter);
+
+    machine.run(100);
+    debugger.block.debug.setInput(Input::RestartRequest, true);
+    copyState(machine, other);
+    other.run(1000);
+    EXPECT_EQ(read(EDSCR) & 0x3F, running);
+}
+
+TEST(Halting, ACaughtExceptionHaltsTheCoreBehindACheckpoint)
+{
+    constexpr std::uint64_t handler = vectorsEL1 + fromSameLevel, ofNonSecureEL1 = 1 << 5;
+    LeveledProgram program;
+    const std::uint64_t call = program.here();
+    program.svc(0);
+    program.at(handler);
+    program.branch(handler);
+    host::Machine machine("QOR_Sarnv8-A_MP", {}), other("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    const auto runTo = [&](std::uint64_t address) {
+        while (machine.getCore().getState().getCurrentPC() != address)
+            machine.run(1);
+    };
+    runTo(call);
+    ExternalDebugger debugger(machine);
+    debugger.write(EDECCR, ofNonSecureEL1);
+    runTo(handler);
+    copyState(machine, other);
+    other.run(1000);
+    EXPECT_EQ(ExternalDebugger(other).status(), byException);
+}
+
 TEST(Halting, ADebuggerResetsTheCoreAndStopsItThere)
 {
     constexpr std::uint32_t catchesReset = 2, resetRequest = 2, wasReset = 8, byReset = 0x27;

@@ -1850,6 +1850,11 @@ TEST(Pravo32, SavesAndRestoresDebugRegisters)
     kernel.addRegister(4, 4, 5);
     kernel.exit(4);
     EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-DabroMPx1"), std::to_string(address + 3));
+    host::Machine machine("QOR_Pravo-DabroMPx1", {}), other("QOR_Pravo-DabroMPx1", {});
+    kernel.loadInto(machine);
+    machine.run(60);
+    copyState(machine, other);
+    EXPECT_EQ(other.run().exitCode, static_cast<int>(address + 3)) << "behind a checkpoint in between";
 
     for (const Cp15Encoding reg : {breakpoint, Cp15Encoding{0, 0, 1, 0, 14}, Cp15Encoding{1, 0, 0, 0, 14}}) {
         Kernel locked;

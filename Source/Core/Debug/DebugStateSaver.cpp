@@ -1,6 +1,7 @@
 #include "Core/Debug/DebugStateSaver.h"
 
 #include "Core/Debug/V8DebugBackend.h"
+#include "Framework/SerializationInterface.h"
 
 #include <iterator>
 
@@ -73,4 +74,10 @@ void DebugStateSaver::write(std::uint32_t value)
     const auto [isBreakpoint, isControl, number] = placeOf(word);
     const auto set = isControl ? (isBreakpoint ? &Debug::setDBGBCR : &Debug::setDBGWCR) : (isBreakpoint ? &Debug::setDBGBVR : &Debug::setDBGWVR);
     (debug.*set)(value, number);
+}
+
+void DebugStateSaver::serialize(cp::SerializationInterface &serializer)
+{
+    serializer.field("dbgossrr_reads", &reads);
+    serializer.field("dbgossrr_writes", &writes);
 }

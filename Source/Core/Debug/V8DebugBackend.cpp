@@ -188,6 +188,9 @@ void V8DebugBackend::serialize(cp::SerializationInterface &serializer)
     if (!serializer.is_saving()) {
         lateWrites.clear();
         softwareControl = debuggerControl = {};
+        instructions.clear();
+        reportedEvent.reset();
+        restartRequested = false;
     }
     fieldAs<std::uint32_t>(serializer, "oslar_el1", osLocked);
     serializer.field("osdlr_el1", &osDoubleLock);
@@ -246,8 +249,26 @@ void V8DebugBackend::serialize(cp::SerializationInterface &serializer)
         completeWrites();
     if (serializer.has("late_debug_writes"))
         serializeWrites(serializer);
+    if (serializer.has("given_instructions"))
+        serializeRequests(serializer);
     if (!serializer.is_saving())
         reportedWords = readTracedWords();
+}
+
+// What the core has yet to see to
+void V8DebugBackend::serializeRequests(cp::SerializationInterface &serializer)
+{
+    cp::elementsField<std::uint32_t>(serializer, "given_instructions", instructions, [&](std::uint32_t &instruction) { serializer.field(nullptr, &instruction); });
+    serializer.field("restart_requested", &restartRequested);
+    constexpr std::uint32_t none = ~0u;
+    fieldBy(serializer, "reported_event", reportedEvent ? static_cast<std::uint32_t>(*reportedEvent) : none, [this](std::uint32_t event) {
+        if (event != none && event > static_cast<std::uint32_t>(DebugEvent::ExceptionCatch))
+            throw std::runtime_error("there is no such debug event");
+        reportedEvent = event == none ? std::nullopt : std::optional(static_cast<DebugEvent>(event));
+    });
+    serializer.field("knows_reset", &knowsReset);
+    serializer.field("has_sampled", &hasSampled);
+    saver.serialize(serializer);
 }
 
 // --- Who may be debugged

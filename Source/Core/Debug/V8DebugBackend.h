@@ -294,6 +294,7 @@ private:
     void carryOut(const LateWrite &write);
     void completeWrites();
     void serializeWrites(cp::SerializationInterface &serializer);
+    void serializeRequests(cp::SerializationInterface &serializer);
     // While the core runs, its transfers are seen by a debugger as late as other writes.
     void transfer(LateWrite::Effect effect);
     void setClassicStatus(std::uint64_t value);

@@ -29,7 +29,7 @@ public:
     AccessOutcome setValue(std::uint32_t, std::uint32_t) override { return AccessOutcome::Allowed; }
     AccessOutcome pokeValue(std::uint32_t newValue, std::uint32_t) override
     {
-        value |= newValue & sent;
+        value = (value & ~sent) | (newValue & sent);
         return AccessOutcome::Allowed;
     }
     void noteSent() { value |= sent; }
