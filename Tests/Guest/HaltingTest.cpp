@@ -603,8 +603,9 @@ TEST(Halting, EL3KeepsNonSecureDebuggersOut)
     machine.run(1000);
     ExternalDebugger debugger(machine);
     std::uint64_t value = 0;
-    EXPECT_TRUE(debugger.block.read(EDSCR, 4, value, {.security = 0}));
-    EXPECT_FALSE(debugger.block.read(EDSCR, 4, value, {.security = 1}));
+    EXPECT_TRUE(debugger.block.read(DBGBVR0, 8, value, {.security = 0}));
+    EXPECT_FALSE(debugger.block.read(DBGBVR0, 8, value, {.security = 1}));
+    EXPECT_TRUE(debugger.block.read(EDSCR, 4, value, {.security = 1})) << "the status is everybody's";
     EXPECT_EQ(debugger.read(EDPRSR) & 0x280, 0x280u) << "and says so";
 }
 

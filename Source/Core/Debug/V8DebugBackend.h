@@ -122,7 +122,7 @@ public:
     void giveWord(std::uint64_t value);
     std::uint32_t getEDECR() const { return eventControl; }
     void setEDECR(std::uint64_t value);
-    std::uint32_t getEDESR() const { return pendingEvents; }
+    std::uint32_t getEDESR() const { return pendingEvents & ~(Request | InputRequest); }
     void clearEDESR(std::uint64_t events) { pendingEvents &= ~events; }
     std::uint32_t getEDECCR() const { return exceptionCatch; }
     void setEDECCR(std::uint64_t value);
@@ -131,10 +131,13 @@ public:
     std::uint32_t getEDPRCR() const;
     void setEDPRCR(std::uint64_t value);
     std::uint64_t getEDWAR() const { return watchedAddress; }
-    // Most of them can't be used without power, or while the operating system has locked them; EL3 can keep debuggers of some
-    // security states out, too. The states are counted as buses do.
-    enum class Unit { Debug, Monitors };
-    bool isExternallyAccessible(Unit unit, std::uint32_t securityState) const;
+    // None of those that the core has can be used without its power, and most not while the operating system has locked them.
+    // Breakpoints, watchpoints and monitors are only for those who may debug or watch the core, and EL3 can keep debuggers of some
+    // security states from them. The states are counted as buses do.
+    bool isReachable() const { return isPowered() && !isDoubleLocked(); }
+    bool isUnlocked() const { return !osLocked && isReachable(); }
+    enum class Unit { Points, Monitors };
+    bool isOpenTo(Unit unit, std::uint32_t securityState) const; // apart from locks
     void noteRefusedAccess() { powerStatus |= 1 << 8; }
     bool maySampleProgramCounter() const;
     // Version 8.1 alone lets debuggers choose what else is sampled with it.
@@ -282,7 +285,6 @@ private:
     bool isKernelDebugEnabled() const;
     bool isEnabledFrom(std::uint32_t level) const;
     bool canControlReset() const { return isOfVersion70() || (!osLocked && !isDoubleLocked() && isPowered()); } // from outside
-    bool isOpenTo(Unit unit, std::uint32_t securityState) const; // apart from locks
     struct LateWrite {
         enum Effect : std::uint8_t { OsLock, SoftwareControl, DebuggerControl, Receipt, Transmission, PowerDown, Breakpoint, Watchpoint, VectorCatch, Triggers, effects };
         Effect effect;

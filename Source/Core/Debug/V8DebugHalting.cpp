@@ -694,22 +694,17 @@ enum SecurityState : std::uint32_t { Secure, NonSecure, Root, Realm };
 bool V8DebugBackend::isOpenTo(Unit unit, std::uint32_t securityState) const
 {
     const std::uint64_t control = core.readMdcrEl3();
-    const bool isDisabled = hasBit(control, unit == Unit::Debug ? 20 : 21);
+    const bool isDisabled = hasBit(control, unit == Unit::Points ? 20 : 21);
     if (core.features.hasRealmManagement) {
         // Two bits choose among the states.
-        const bool isForRealms = hasBit(control, unit == Unit::Debug ? 4 : 2);
+        const bool isForRealms = hasBit(control, unit == Unit::Points ? 4 : 2);
         return securityState == Root || (!isDisabled && !isForRealms) || (isDisabled != isForRealms && securityState == (isForRealms ? Realm : Secure));
     }
     const bool isLegacy = features.level < 6;
-    if (isLegacy && !(unit == Unit::Debug ? authentication.invasive : isNonSecureWatched()))
+    if (isLegacy && !(unit == Unit::Points ? authentication.invasive : isNonSecureWatched()))
         return false;
-    const bool isTrusted = !isLegacy ? securityState == Secure : unit == Unit::Debug ? isSecureInvasiveEnabled() : isSecureWatched();
+    const bool isTrusted = !isLegacy ? securityState == Secure : unit == Unit::Points ? isSecureInvasiveEnabled() : isSecureWatched();
     return isTrusted || (core.features.hasEL3 ? !isDisabled : core.nonSecure);
-}
-
-bool V8DebugBackend::isExternallyAccessible(Unit unit, std::uint32_t securityState) const
-{
-    return !osLocked && !isDoubleLocked() && isPowered() && isOpenTo(unit, securityState);
 }
 
 std::uint32_t V8DebugBackend::getEDPRSR() const
@@ -726,7 +721,7 @@ std::uint32_t V8DebugBackend::getEDPRSR() const
         return value | hasBit(control, 20) << 7 | hasBit(control, 21) << 9 | hasBit(control, 22) << 12 | hasBit(control, 4) << 14 | hasBit(control, 3) << 15
                | hasBit(control, 2) << 16;
     const bool isTraceClosed = core.features.hasTraceBufferExtension && (core.features.hasEL3 ? hasBit(control, 22) : !core.nonSecure);
-    return value | !isOpenTo(Unit::Debug, NonSecure) << 7 | !isOpenTo(Unit::Monitors, NonSecure) << 9 | isTraceClosed << 12;
+    return value | !isOpenTo(Unit::Points, NonSecure) << 7 | !isOpenTo(Unit::Monitors, NonSecure) << 9 | isTraceClosed << 12;
 }
 
 std::uint32_t V8DebugBackend::readEDPRSR()

@@ -17,17 +17,19 @@ using Block = DebugRegisterBlock;
 using Debug = V8DebugBackend;
 using qx::constant, qx::get, qx::set, qx::Merging;
 
-// While the operating system has locked the registers, it saves or restores them; EL3 can keep Non-secure debuggers out.
-bool isOpen(const Block &block, const qx::RegisterAccess &access)
+bool isReachable(const Block &block, const qx::RegisterAccess &access) { return access.isDebugger || block.debug.isReachable(); }
+// While the operating system has locked the registers, it saves or restores them.
+bool isOpen(const Block &block, const qx::RegisterAccess &access) { return access.isDebugger || block.debug.isUnlocked(); }
+bool isPointOpen(const Block &block, const qx::RegisterAccess &access)
 {
-    return access.isDebugger || block.debug.isExternallyAccessible(Debug::Unit::Debug, access.security);
+    return access.isDebugger || (block.debug.isUnlocked() && block.debug.isOpenTo(Debug::Unit::Points, access.security));
 }
 
 // Some cores keep whom they don't allow to debug them from locking registers, too.
 bool mayLock(const Block &block, const qx::RegisterAccess &access)
 {
     constexpr std::uint64_t isEnabled = 1;
-    return access.isDebugger || !block.core.features.debug.locksNeedPermission || block.debug.getAuthenticationStatus() & isEnabled;
+    return access.isDebugger || (block.debug.isReachable() && (!block.core.features.debug.locksNeedPermission || block.debug.getAuthenticationStatus() & isEnabled));
 }
 
 bool samples(const Block &block, unsigned) { return block.core.features.debug.samplesProgramCounter(); }
@@ -100,7 +102,7 @@ constexpr auto samplingFormat = [](Block &block, const qx::RegisterAccess &) -> 
 constexpr auto lock = [](Block &block, std::uint64_t value, const qx::RegisterAccess &) { block.debug.lock(value & 1); };
 
 constexpr qx::FrameRow<Block> rows[] = {
-    {0x020, "EDESR", get<&Debug::getEDESR>, set<&Debug::clearEDESR>, {.merging = Merging::Zero}},
+    {0x020, "EDESR", get<&Debug::getEDESR>, set<&Debug::clearEDESR>, {.merging = Merging::Zero, .isOpen = isReachable}},
     {0x024, "EDECR", get<&Debug::getEDECR>, set<&Debug::setEDECR>},
     {0x030, "EDWAR", get<&Debug::getEDWAR>, nullptr, {.bytes = 8, .isOpen = isOpen}},
     {0x080, "DBGDTRRX_EL0", get<&Debug::received>, set<&Debug::giveWord>, {.isOpen = isOpen}},
@@ -117,18 +119,18 @@ constexpr qx::FrameRow<Block> rows[] = {
     {0x300, "OSLAR_EL1", nullptr, lock, {.merging = Merging::Zero, .isOpen = mayLock}},
     {0x310, "EDPRCR", get<&Debug::getEDPRCR>, set<&Debug::setEDPRCR>},
     {0x314, "EDPRSR", get<&Block::readStatus>, nullptr},
-    {0x400, "DBGBVR#_EL1", get<&Debug::getDBGBVR>, set<&Debug::setDBGBVR>, {.count = 16, .bytes = 8, .stride = 16, .exists = hasBreakpoint, .isOpen = isOpen}},
-    {0x408, "DBGBCR#_EL1", get<&Debug::getDBGBCR>, set<&Debug::setDBGBCR>, {.count = 16, .stride = 16, .exists = hasBreakpoint, .isOpen = isOpen}},
-    {0x800, "DBGWVR#_EL1", get<&Debug::getDBGWVR>, set<&Debug::setDBGWVR>, {.count = 16, .bytes = 8, .stride = 16, .exists = hasWatchpoint, .isOpen = isOpen}},
-    {0x808, "DBGWCR#_EL1", get<&Debug::getDBGWCR>, set<&Debug::setDBGWCR>, {.count = 16, .stride = 16, .exists = hasWatchpoint, .isOpen = isOpen}},
+    {0x400, "DBGBVR#_EL1", get<&Debug::getDBGBVR>, set<&Debug::setDBGBVR>, {.count = 16, .bytes = 8, .stride = 16, .exists = hasBreakpoint, .isOpen = isPointOpen}},
+    {0x408, "DBGBCR#_EL1", get<&Debug::getDBGBCR>, set<&Debug::setDBGBCR>, {.count = 16, .stride = 16, .exists = hasBreakpoint, .isOpen = isPointOpen}},
+    {0x800, "DBGWVR#_EL1", get<&Debug::getDBGWVR>, set<&Debug::setDBGWVR>, {.count = 16, .bytes = 8, .stride = 16, .exists = hasWatchpoint, .isOpen = isPointOpen}},
+    {0x808, "DBGWCR#_EL1", get<&Debug::getDBGWCR>, set<&Debug::setDBGWCR>, {.count = 16, .stride = 16, .exists = hasWatchpoint, .isOpen = isPointOpen}},
     {0xD00, "MIDR_EL1", identification<0>, nullptr},
     {0xD20, "EDPFR", processorFeatures, nullptr, {.bytes = 8}},
     {0xD28, "EDDFR", debugFeatures, nullptr, {.bytes = 8}},
     {0xD30, "ID_AA64ISAR0_EL1", identification<6>, nullptr, {.bytes = 8}},
     {0xD38, "ID_AA64MMFR0_EL1", identification<7>, nullptr, {.bytes = 8}},
     {0xD60, "EDAA32PFR", aarch32Features, nullptr, {.exists = describesAArch32}},
-    {0xFA0, "DBGCLAIMSET_EL1", get<&Debug::getClaimSet>, set<&Debug::setClaimTags>, {.merging = Merging::Zero}},
-    {0xFA4, "DBGCLAIMCLR_EL1", get<&Debug::getClaimClear>, set<&Debug::clearClaimTags>, {.merging = Merging::Zero}},
+    {0xFA0, "DBGCLAIMSET_EL1", get<&Debug::getClaimSet>, set<&Debug::setClaimTags>, {.merging = Merging::Zero, .isOpen = isReachable}},
+    {0xFA4, "DBGCLAIMCLR_EL1", get<&Debug::getClaimClear>, set<&Debug::clearClaimTags>, {.merging = Merging::Zero, .isOpen = isReachable}},
     {0xFA8, "EDDEVAFF", affinity, nullptr, {.bytes = 8}},
     {0xFB0, "EDLAR", nullptr, set<&SoftwareLock::writeKey>, {.merging = Merging::Zero}},
     {0xFB4, "EDLSR", get<&SoftwareLock::readStatus>, nullptr},

@@ -20,7 +20,7 @@ constexpr std::uint32_t cycles = 31;
 // The operating system can lock them, and EL3 keep Non-secure debuggers out.
 bool isOpen(const Block &block, const qx::RegisterAccess &access)
 {
-    return access.isDebugger || block.debug.isExternallyAccessible(V8DebugBackend::Unit::Monitors, access.security);
+    return access.isDebugger || (block.debug.isUnlocked() && block.debug.isOpenTo(V8DebugBackend::Unit::Monitors, access.security));
 }
 
 // A hypervisor that can be closed to debuggers has its own field in the status.
