@@ -334,6 +334,7 @@ void V8DebugBackend::halt(DebugEvent event)
     instructions.clear();
     lastSeen |= LastCompleted;
     restartRequested = false;
+    pendingEvents &= ~(Request | InputRequest); // a reset meanwhile would find them again
     haltStatus = static_cast<std::uint32_t>(event) << 2 | 3;
     const bool isHypClosed = hasHypEnables() && !isInHyp() && !isHypOpen();
     transferStatus = (transferStatus & HasAdvanced) | AcceptsInstruction | (isEveryStateOpen() ? 0u : SecureDebugDisabled) | (isHypClosed ? HypDebugDisabled : 0u);
