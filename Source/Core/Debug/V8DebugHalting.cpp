@@ -10,6 +10,7 @@
 #include "Memory/DataSide/MemoryAccess.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <utility>
 
 // An external debugger halts the core, has it execute instructions, and lets it go on.
@@ -348,8 +349,22 @@ void V8DebugBackend::halt(DebugEvent event)
     ports.halted.drive(true);
 }
 
+// Before version 8, where such mistakes have no warnings
+void V8DebugBackend::tellWhatIsLeft() const
+{
+    constexpr std::uint32_t failures = 0x1C0, sendsInstructions = 1 << 13;
+    if (monitorControl & failures)
+        std::fputs("Leaving Debug State with sticky exception flags not zero.\n", stderr);
+    if (debuggersStatus & sendsInstructions)
+        std::fputs("Leaving Debug State with DBGDSCR.ITRen not zero\n", stderr);
+    if (!(lastSeen & LastCompleted))
+        std::fputs("Leaving Debug State with DBGDSCR.itr_execution_complete_l set to zero\n", stderr);
+}
+
 void V8DebugBackend::restart()
 {
+    if (features.isClassic)
+        tellWhatIsLeft();
     restartRequested = false;
     pendingEvents = 0;
     haltStatus = running;

@@ -194,6 +194,11 @@ std::uint64_t ClassicRegisterBlock::readStatus(const Access &access)
 void ClassicRegisterBlock::writeStatus(std::uint64_t value)
 {
     constexpr std::uint32_t modes = 3 << 20;
+    const auto warn = [](const char *text) { std::fprintf(stderr, "DEBUG COPRO UNPREDICTABLE BEHAVIOUR:\n%s\n", text); };
+    if (value & SendsInstructions && !debug.isHalted())
+        warn("Attempting to set DBGDSCR.ITRen to 1 when in Non-Debug State");
+    if ((value & modes) == modes)
+        warn("Attempted to set DBGDSCR.ExtDCCmode to reserved value 0b11");
     const std::uint32_t own = (value & modes) == modes ? Debug::ofDebuggers & ~modes : Debug::ofDebuggers;
     debug.debuggersStatus = (debug.debuggersStatus & ~own) | (value & own);
     debug.writeSharedControl(static_cast<std::uint32_t>(value), writtenByBoth);
