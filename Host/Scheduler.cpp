@@ -109,7 +109,7 @@ public:
     // It was waiting for a signal. Begun anew, it gets there by itself, and runs nothing on the way.
     void restoreUnscheduled() override
     {
-        if (fiber && !waitsFor)
+        if (fiber && !waitsFor && !fiber->finished())
             happen();
     }
 

@@ -3,7 +3,9 @@
 #include "Framework/ClockDivider.h"
 #include "Framework/MasterClock.h"
 #include "Framework/SharedInterfaceRegistry.h"
+#include "Guest/AArch32Kernel.h"
 #include "Guest/LeveledProgram.h"
+#include "Host/SavedFiles.h"
 #include "Registry/ParameterCompletion.h"
 #include "Registry/TargetInfoRegistryObject.h"
 
@@ -16,23 +18,26 @@ namespace {
 
 // A debug tool on the host, whose process runs in the machine.
 struct Tool {
-    Tool(host::Machine &machine, std::function<void(DebugAccessPortInterface &)> work)
+    Tool(host::Machine &machine, std::function<void(DebugAccessPortInterface &)> work, const kq::ParameterMap &settings = {})
         : context(machine.getModel().getSimulationContext())
         , masterClock("tool_master_clock", context)
         , clock("tool_clock", context, 100'000'000, 1)
         , work(std::move(work))
     {
         const TargetInfoRegistryObject &model = *TargetInfoRegistry::findByName("DebugAccessPort");
-        kq::ParameterMap parameters = completeParameters(model, "DebugAccessPort", {});
+        kq::ParameterMap parameters = completeParameters(model, "DebugAccessPort", settings);
         port = model.create(context, "dap", parameters);
         kq::connectPorts(masterClock.findPort("clk_out"), clock.findPort("clk_in"));
         kq::connectPorts(clock.findPort("clk_out"), port->findPort("clock"));
         kq::connectPorts(port->findPort("ap_qxbus_m", 0), machine.getModel().findPort("dev_debug_s"));
-        for (const char *const enable : {"dbgen", "spiden"}) {
-            kq::Signal signal;
-            kq::connectPorts(signal, machine.getModel().findPort(enable, 0));
-            signal.drive(true);
-        }
+        for (const char *const enable : {"dbgen", "spiden"})
+            if (kq::Port *const input = machine.getModel().findPortIfExists(enable, 0)) {
+                kq::Signal signal;
+                kq::connectPorts(signal, *input);
+                signal.drive(true);
+            }
+        if (kq::Port *const fromOutside = machine.getModel().findPortIfExists("paddrdbg31"))
+            kq::connectPorts(port->findPort("paddrdbg31"), *fromOutside);
         const kq::SharedInterfaceRegistry registry(context, "DebugAccessPortRegistry");
         auto *const offered = static_cast<DebugAccessPortInterface *>(registry->ObtainInterface("DebugAccessPortInterface", 1, nullptr));
         offered->setProcessFunction([](DebugAccessPortInterface &access, void *self) { static_cast<Tool *>(self)->work(access); }, this);
@@ -96,4 +101,42 @@ TEST(DebugAccessPort, LoadsAProgramIntoAHaltedCore)
     std::vector<std::uint32_t> found(image.size());
     machine.read(loaded, found.data(), found.size() * 4);
     EXPECT_EQ(found, image);
+
+    const Directory directory; // The tool has ended, and doesn't go on.
+    machine.save(directory.name());
+    machine.restore(directory.name());
+    machine.run(1000);
+}
+
+// In the mode where an access waits until there is room
+TEST(DebugAccessPort, SendsWordsAsFastAsTheProgramTakesThem)
+{
+    constexpr std::uint32_t sum = 0x5000, count = 5;
+    constexpr std::uint64_t registers = 0x10000, dtrrx = registers + 0x80, dscr = registers + 0x88, oslar = registers + 0x300;
+    AArch32Kernel kernel;
+    kernel.mov(4, sum);
+    const std::uint32_t loop = kernel.here();
+    kernel.mrc(0, {0, 0, 1, 0, 14}); // DBGDSCR
+    kernel.word(0xE3100101);         // tst r0, #1 << 30
+    kernel.branch(loop, 0);
+    kernel.mrc(1, {0, 0, 5, 0, 14}); // DBGDTRRX
+    kernel.addRegister(3, 3, 1);
+    kernel.store(3, 4);
+    kernel.branch(loop);
+    host::Machine machine("QOR_Pravo-Dimorx1", {});
+    kernel.loadInto(machine);
+    std::uint32_t sent = 0;
+    Tool tool(machine, [&](DebugAccessPortInterface &port) {
+        constexpr std::uint32_t unlocked = 0, waits = 1 << 20;
+        port.wait(1000);
+        EXPECT_TRUE(port.write(0, oslar, 32, 1, &unlocked));
+        EXPECT_TRUE(port.write(0, dscr, 32, 1, &waits));
+        for (std::uint32_t word = 1; word <= count; ++word)
+            sent += port.write(0, dtrrx, 32, 1, &word);
+    }, {{"ap0_set_paddrdbg31", "1"}});
+    machine.run(2'000'000);
+    EXPECT_EQ(sent, count);
+    std::uint32_t received = 0;
+    machine.read(sum, &received, sizeof received);
+    EXPECT_EQ(received, count * (count + 1) / 2);
 }

@@ -520,7 +520,7 @@ TEST(DebugBus, HaltsCoresFromBeforeVersion8)
         }
         machine.run(1000);
         write(drcr, halt);
-        machine.run(1000);
+        machine.run(10'000); // until the platform has got to where the core is
         EXPECT_EQ(read(dscr) & state, 3u) << model;
         write(dscr, sendsInstructions | 1 << 14);
         execute(readStatus);

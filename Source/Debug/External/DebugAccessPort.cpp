@@ -116,7 +116,7 @@ bool DebugAccessPort::access(std::uint32_t number, std::uint32_t width, std::uin
         const qx::Tx_Result result = transfer(*port.transactions, bits, std::countr_zero(width / 8), count);
         if (port.setsSignal)
             fromOutside.drive(false);
-        if (result != qx::Tx_Result::ResetOccurred)
+        if (result != qx::Tx_Result::NotReady && result != qx::Tx_Result::ResetOccurred)
             return result == qx::Tx_Result::Ok;
         wait(pause);
     }
