@@ -319,6 +319,7 @@ void Compiler::beginTranslation(TranslationHolder &newHolder, bool single)
     holder = &newHolder;
     singleInstruction = single;
     tracesInstructions = state.tracesInstructions();
+    showsPosition = state.syncLevel.get() >= SyncLevel::ExactState;
     CoreStateRuvel *const ruvel = isA64() ? nullptr : state.asCoreStateRuvel();
     writeMarks = ruvel && ruvel->banked.countsWrites ? ruvel->banked.written : nullptr;
     tracesRegisters = writeMarks || state.traces->isActive(isA64() ? CoreTrace::CoreRegs64 : CoreTrace::CoreRegs);
@@ -743,6 +744,10 @@ void Compiler::countInstruction(std::uint64_t ticks)
         chargeMore(ticks - 1);
     if (tracesInstructions)
         callCore(hostRoutine<&CoreState::traceInstruction>, currentOpcode, currentSize);
+    else if (showsPosition) {
+        loadAddress(code, rcx, currentPc);
+        code.mov(variable(&state.pc), rcx);
+    }
     if (mitigation && mitigation->isActive())
         code.callHost(hostRoutine<&PowerMitigation::countInstruction>, mitigation);
 }

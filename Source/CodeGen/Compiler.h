@@ -588,6 +588,7 @@ private:
     TranslationHolder *holder = nullptr;
     bool singleInstruction = false;
     bool tracesInstructions = false; // trace tools want to see each one
+    bool showsPosition = false;      // to whoever is called by an access
     PowerMitigation *const mitigation; // null on most cores
     bool tracesRegisters = false, tracesBranches = false, tracesAccesses = false;
     std::uint8_t *writeMarks = nullptr; // for each register of AArch32, on cores where it counts which are written

@@ -599,10 +599,17 @@ void CoreDebugRegBuilder::beginCoreGroup(const char *name)
 {
     beginGroup(name, {
         .read = [&core = core](std::uint32_t id, std::uint64_t *words) { return *words = core.getState().readRegisterByIndex(id), OskiStatusOk; },
-        .write = [&core = core](std::uint32_t id, const std::uint64_t *words) {
-            core.getState().writeRegisterByIndex(id, *words);
+        .write = [&core = core, &target = target](std::uint32_t id, const std::uint64_t *words) {
+            CoreState &state = core.getState();
+            const std::uint64_t pc = state.getCurrentPC();
+            state.writeRegisterByIndex(id, *words);
+            if (core.isWithinAccess() && state.getCurrentPC() != pc) {
+                state.setPC(pc);
+                target.reportError("The core is in the middle of an access, and goes on behind that\n");
+                return OskiStatusBusy;
+            }
             // Translated code looks again where the core is.
-            core.getState().runFlags |= RunFlag::LookOnce;
+            state.runFlags |= RunFlag::LookOnce;
             return OskiStatusOk;
         },
     });

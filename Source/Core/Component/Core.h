@@ -103,6 +103,8 @@ public:
     const char *getInstanceName() const { return instanceName.c_str(); }
     // Its thread runs: whoever is called now is called by the core, in the middle of an instruction.
     bool hasTurn = false;
+    // ... that is accessing the bus, and goes on behind it.
+    bool isWithinAccess() const { return hasTurn && busNesting; }
 
 private:
     void serveRequests();
