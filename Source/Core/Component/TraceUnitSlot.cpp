@@ -65,11 +65,18 @@ public:
         , word(word)
     {
     }
-    std::uint32_t getValue(std::uint32_t) override
+    std::uint32_t getValue(std::uint32_t bank) override
     {
-        std::uint64_t value = 0;
-        slot.read(word, registerSize, value, kq::TraceUnit::Software);
-        return static_cast<std::uint32_t>(value);
+        std::uint32_t value = 0;
+        readValue(value, bank);
+        return value;
+    }
+    AccessOutcome readValue(std::uint32_t &value, std::uint32_t) override
+    {
+        std::uint64_t found = 0;
+        const bool isAccepted = slot.read(word, registerSize, found, kq::TraceUnit::Software);
+        value = static_cast<std::uint32_t>(found);
+        return isAccepted ? AccessOutcome::Allowed : AccessOutcome::Undefined;
     }
     AccessOutcome setValue(std::uint32_t value, std::uint32_t) override
     {

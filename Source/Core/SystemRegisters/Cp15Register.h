@@ -53,6 +53,8 @@ public:
     virtual ~SystemRegister() = default;
 
     virtual Value getValue(std::uint32_t bank) = 0;
+    // By software: the unit behind the register can refuse that.
+    virtual AccessOutcome readValue(Value &value, std::uint32_t bank) { return value = getValue(bank), AccessOutcome::Allowed; }
     virtual AccessOutcome setValue(Value value, std::uint32_t bank) = 0;
     // For debuggers and traces: without the side effects that reading some registers has.
     virtual Value peekValue(std::uint32_t bank) { return getValue(bank); }

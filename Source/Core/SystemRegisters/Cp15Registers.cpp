@@ -124,11 +124,11 @@ AccessOutcome Cp15Registers::read(const Encoding &encoding, kq::EventSourceBase 
     constexpr std::uint32_t refused = 0xDEADDEAD;
     value = refused;
     SystemRegister<Value> *reg = registerFor(encoding);
-    const AccessOutcome outcome = check(reg, true);
+    AccessOutcome outcome = check(reg, true);
     if (isTrapped(encoding.primary(), outcome))
         return AccessOutcome::TrapToEl2;
     if (outcome == AccessOutcome::Allowed)
-        value = reg->getValue(currentBank());
+        outcome = reg->readValue(value, currentBank());
     if (*accessObserver && outcome == AccessOutcome::Allowed)
         (*accessObserver)({placeOf(encoding), currentBank(), false, value, value});
     if (source.isActive())
