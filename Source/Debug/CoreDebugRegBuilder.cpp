@@ -1146,7 +1146,7 @@ void CoreDebugRegBuilder::buildVectorsGroup()
     if (!features.hasAArch64)
         return;
     addReturn(0);
-    const bool hasBothStates = features.hasEL3 || features.hasSecureEL2, startsNonSecure = core.getRuvelState().startsNonSecure();
+    const bool hasBothStates = features.hasEL3 || (features.hasSecureEL2 && !features.isVersion8R), startsNonSecure = core.getRuvelState().startsNonSecure();
     if (hasBothStates || !startsNonSecure)
         buildVectors("EL1", "Secure ", DebuggerImpl::SecureEL1Vectors);
     if (hasBothStates || startsNonSecure)

@@ -1,5 +1,6 @@
 #include "Core/Component/Core.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateRuvel/LevelAccessControls.h"
 #include "Core/StateRuvel/DovoriaUnit.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Debug/CoreDebugRegBuilder.h"
@@ -641,12 +642,18 @@ std::uint32_t CoreDebugRegBuilder::addSystemRegister(std::uint32_t place, std::u
     return number;
 }
 
-// By a monitor or a hypervisor
+// By a monitor or a hypervisor. The latter may have yet to begin: until then, its registers are closed.
 template <class Value>
-static OskiAccess accessTo(SystemRegister<Value> &reg)
+static OskiAccess accessTo(CoreStateRuvel &core, SystemRegister<Value> &reg)
 {
-    const bool isReadable = reg.checkRead(0, false, 3) == AccessOutcome::Allowed || reg.checkRead(1, true, 2) == AccessOutcome::Allowed;
-    const bool isWritable = reg.checkWrite(0, false, 3) == AccessOutcome::Allowed || reg.checkWrite(1, true, 2) == AccessOutcome::Allowed;
+    SystemRegisterAccessList ofHypervisor = reg.rulesOf(1);
+    const bool isClosed = ofHypervisor.first() && ofHypervisor.first() == core.accessControls().undefInSecure.get();
+    if (isClosed)
+        ofHypervisor.remove(*ofHypervisor.first());
+    const bool isReadable = reg.checkRead(0, false, 3) == AccessOutcome::Allowed || reg.checkRead(1, true, 2) == AccessOutcome::Allowed
+                            || (isClosed && ofHypervisor.checkRead(true, 2) == AccessOutcome::Allowed);
+    const bool isWritable = reg.checkWrite(0, false, 3) == AccessOutcome::Allowed || reg.checkWrite(1, true, 2) == AccessOutcome::Allowed
+                            || (isClosed && ofHypervisor.checkWrite(true, 2) == AccessOutcome::Allowed);
     return !isWritable ? OskiAccess::ReadOnly : !isReadable ? OskiAccess::WriteOnly : OskiAccess::ReadWrite;
 }
 
@@ -682,7 +689,7 @@ void CoreDebugRegBuilder::buildCoprocessorGroups()
                     namesOfWords.insert(name);
                 const SystemRegisterName shown = describe(encoding, name, prefix, isInCluster);
                 const char *const suffix = sizeof(Value) == 8 && namesOfWords.contains(name) ? "_64" : "";
-                const Access access = ofInterrupts ? accessToInterrupts(*ofInterrupts) : isForDebugState(encoding) ? Access::ReadWrite : accessTo(reg);
+                const Access access = ofInterrupts ? accessToInterrupts(*ofInterrupts) : isForDebugState(encoding) ? Access::ReadWrite : accessTo(core.getRuvelState(), reg);
                 const std::uint32_t number = addSystemRegister(SysCoproc::placeOf(encoding), width, bank, shown.name + suffix, ofInterrupts ? describeInterruptRegister(name, *ofInterrupts) : shown.description, access);
                 // Both views of a register share their fields; the narrow one ends in the middle of them.
                 for (const registerTable::Field &field : fields)
@@ -794,7 +801,7 @@ void CoreDebugRegBuilder::buildClassicGroups()
         group = "Debug";
         registers.forEachAArch32Register<std::uint32_t>([&](SystemRegister<std::uint32_t> &reg, const Cp15Encoding &encoding) {
             if (encoding.coprocessor == 14 && encoding.opc1 == 0)
-                addSystemRegister(SysCoproc::placeOf(encoding), 32, currentBank, reg.getName(), describe(encoding, reg.getName(), "").description, accessTo(reg));
+                addSystemRegister(SysCoproc::placeOf(encoding), 32, currentBank, reg.getName(), describe(encoding, reg.getName(), "").description, accessTo(core.getRuvelState(), reg));
         });
     }
     if (design->design == Lidvo)

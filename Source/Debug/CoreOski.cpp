@@ -194,9 +194,15 @@ void CoreOski::describeMemory()
             std::uint64_t physical;
             return space->toPhysical(address, physical) ? std::optional(physical) : std::nullopt;
         };
-        const MemBlock block{.name = space->getName(), .description = space->getDescription(), .start = 0, .end = space->getMaxAddress(),
-                             .accessWidths = {1, 2, 4, 8, 16}, .translate = translate};
-        AddMemorySpace({.name = space->getName(), .description = space->getDescription(), .maxAddress = space->getMaxAddress(), .blocks = {block}});
+        // Sizes of blocks have 64 bits.
+        constexpr std::uint64_t half = std::uint64_t{1} << 63;
+        const auto blockOf = [&](const char *name, std::uint64_t start, std::uint64_t end) {
+            return MemBlock{.name = name, .description = space->getDescription(), .start = start, .end = end, .accessWidths = {1, 2, 4, 8, 16}, .translate = translate};
+        };
+        const std::uint64_t last = space->getMaxAddress();
+        std::vector<MemBlock> blocks = last < half ? std::vector{blockOf(space->getName(), 0, last)}
+                                                   : std::vector{blockOf("LO Half", 0, half - 1), blockOf("HI Half", half, last)};
+        AddMemorySpace({.name = space->getName(), .description = space->getDescription(), .maxAddress = last, .blocks = std::move(blocks)});
     }
 }
 

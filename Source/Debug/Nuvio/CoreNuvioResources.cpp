@@ -13,11 +13,12 @@ using namespace zorvane;
 
 namespace {
 
-// Machines as images have them, for the numbers that registers have in debug information.
+// Machines as images have them, for the numbers that registers have in debug information. Cores without AArch64 have groups that don't
+// name the instruction set.
 std::uint64_t canonicalNumber(const std::string &group, std::uint32_t debugNumber)
 {
     constexpr std::uint64_t aarch32 = 40, aarch64 = 183;
-    return (group.starts_with("AArch32") ? aarch32 : aarch64) << 32 | debugNumber;
+    return (group.starts_with("AArch64") ? aarch64 : aarch32) << 32 | debugNumber;
 }
 
 // What registers are for, for those who don't know their names.
@@ -245,7 +246,7 @@ CoreNuvio::Value CoreNuvio::writeResources(const Arguments &arguments)
 {
     const auto ids = arguments.get<Value::Words>("rscIds");
     const auto data = arguments.get<Value::Words>("data");
-    const auto strings = arguments.find<Value::Array>("strings").value_or(Value::Array());
+    const auto strings = arguments.find<Value::Texts>("strings").value_or(Value::Texts());
     auto nextWord = data.begin();
     auto nextString = strings.begin();
     Value::Words errors;
@@ -256,7 +257,7 @@ CoreNuvio::Value CoreNuvio::writeResources(const Arguments &arguments)
         if (wanted.words() > static_cast<std::size_t>(data.end() - nextWord))
             throw NuvioErrorException(E_data_size_error, "Not enough data for specified resources.");
         const auto firstWord = std::exchange(nextWord, nextWord + wanted.words());
-        const ResourceValue value{Value::Words(firstWord, nextWord), wanted.isText ? (nextString++)->as<std::string>() : ""};
+        const ResourceValue value{Value::Words(firstWord, nextWord), wanted.isText ? *nextString++ : ""};
         if (!(wanted.isParameter ? writeParameter(wanted, value) : writeRegister(wanted, value)))
             errors.insert(errors.end(), {id, static_cast<std::uint64_t>(wanted.isInitial ? E_writing_init_time_parameter : E_error_writing_resource)});
     }

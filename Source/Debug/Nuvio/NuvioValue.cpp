@@ -126,6 +126,15 @@ NuvioValue::Words NuvioValue::as() const
 }
 
 template <>
+NuvioValue::Texts NuvioValue::as() const
+{
+    Texts texts;
+    for (const NuvioValue &element : as<Array>())
+        texts.push_back(element.as<std::string>());
+    return texts;
+}
+
+template <>
 NuvioValue::Object NuvioValue::as() const
 {
     return require(std::get_if<Object>(&content), "Expected object.");

@@ -17,6 +17,7 @@ class NuvioValue {
 public:
     using Words = std::vector<std::uint64_t>; // an array of numbers, or bytes that are packed into them
     using Array = std::vector<NuvioValue>;
+    using Texts = std::vector<std::string>;
     struct Member;
     using Object = std::vector<Member>;       // in the order of writing
     struct Message { // a whole one, as it was sent
@@ -44,7 +45,7 @@ public:
 
     bool isNull() const { return content.index() == 0; }
     // Numbers and truth values become the number that is asked for where they fit: uint64_t, double, or int64_t (any number, by its lowest
-    // 64 bits); 0 and 1 also become a bool. Others are what they are: bool, std::string, Words, Array, Object or NuvioValue. Throws E_type_mismatch where that doesn't go.
+    // 64 bits); 0 and 1 also become a bool. Others are what they are: bool, std::string, Words, Texts, Array, Object or NuvioValue. Throws E_type_mismatch where that doesn't go.
     template <class T>
     T as() const;
     // JSON for people, with hexadecimal numbers.
