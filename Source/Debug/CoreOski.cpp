@@ -463,6 +463,7 @@ CoreOski::Status CoreOski::loadApplication(const char *file, bool load)
             reportError("while loading application file %s:\n%s\n", file, error.what());
             return OskiStatusError;
         }
+        callbacks.refresh(OskiCallbackObj::MemoryWritten | OskiCallbackObj::RegistersWritten);
     }
     applicationFile = file;
     return OskiStatusOk;

@@ -342,8 +342,7 @@ CoreNuvio::Value CoreNuvio::loadImageFile(const Arguments &arguments)
     } catch (const std::runtime_error &) {
         throw NuvioErrorException(E_error_opening_file, failure);
     }
-    noteImage(arguments, true);
-    writeImage(arguments, bytes);
+    writeImage(arguments, bytes, true);
     return {};
 }
 
@@ -353,8 +352,7 @@ CoreNuvio::Value CoreNuvio::loadImageData(const Arguments &arguments)
     const std::uint64_t size = arguments.get("size");
     if (words.size() != size / 8 + (size % 8 != 0))
         throw NuvioErrorException(E_data_size_error, "The length of data is always floor((size+7)/8)");
-    writeImage(arguments, std::string(reinterpret_cast<const char *>(words.data()), size));
-    noteImage(arguments, false);
+    writeImage(arguments, std::string(reinterpret_cast<const char *>(words.data()), size), false);
     return {};
 }
 
@@ -382,16 +380,16 @@ CoreNuvio::Value CoreNuvio::pullImageData(const Arguments &arguments)
     } catch (const NuvioErrorException &error) {
         throw NuvioErrorException(error.code, "Failed to pull data from the caller");
     }
-    writeImage(arguments, bytes);
-    noteImage(arguments, false);
+    writeImage(arguments, bytes, false);
     return {};
 }
 
-void CoreNuvio::writeImage(const Arguments &arguments, const std::string &bytes)
+void CoreNuvio::writeImage(const Arguments &arguments, const std::string &bytes, bool isFileHere)
 {
     if (!isRaw(arguments))
         throw NuvioErrorException(E_not_implemented, "Failed to load image from data");
     const OskiAddress_t start{0, spaceOf(arguments, "rawSpaceId"), arguments.get("rawAddr")};
+    noteImage(arguments, isFileHere);
     std::uint32_t done = 0;
     if (!bytes.empty() && target.OskiMemWrite(start, bytes.size(), 1, reinterpret_cast<const std::uint8_t *>(bytes.data()), &done) != OskiStatusOk)
         throw NuvioErrorException(E_data_size_error, "Failed to write all the data in memory");
@@ -437,5 +435,5 @@ CoreNuvio::Value CoreNuvio::restoreCheckpoint(const Arguments &arguments)
 {
     if (!transferCheckpoint(arguments, &cp::CheckpointInterface::restore))
         throw NuvioErrorException(E_error_restoring_checkpoint, "Failed to restore checkpoint");
-    return {};
+    return inSimulation([this] { return target.NotifyRefresh(MemoryWritten | RegistersWritten), Value(); });
 }

@@ -94,6 +94,7 @@ private:
     // --- Breakpoints
     void addBreakpointFunctions();
     Value setBreakpoint(const Arguments &);
+    void requireBreakpoint(std::uint64_t id) const; // else the call fails
     void forgetBreakpoint(std::uint32_t id);
     Value deleteBreakpoint(const Arguments &);
     Value getBreakpoints(const Arguments &);
@@ -116,7 +117,8 @@ private:
     Value pullImageData(const Arguments &);
     // Whether the image is to go to an address as it is.
     static bool isRaw(const Arguments &);
-    void writeImage(const Arguments &, const std::string &bytes);
+    // Notes the image, too, even if there is no memory for it.
+    void writeImage(const Arguments &, const std::string &bytes, bool isFileHere);
     void noteImage(const Arguments &, bool isFileHere);
     Value getImages(const Arguments &);
     Value forgetImages(const Arguments &);

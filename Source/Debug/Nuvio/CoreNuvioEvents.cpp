@@ -213,7 +213,7 @@ CoreNuvio::Value CoreNuvio::setBreakpoint(const Arguments &arguments)
         breakpoint.description.insert(breakpoint.description.end(), {{"address", address}, {"spaceId", request.address.space}, {"size", size}});
     } else if (type == "register") {
         request.type = OskiBptRegister;
-        request.registerNumber = static_cast<std::uint32_t>(arguments.get("rscId"));
+        request.registerNumber = static_cast<std::uint32_t>(std::min<std::uint64_t>(arguments.get("rscId"), oskiNone));
         breakpoint.watchesRegister = target.getRegisterWatch().getRegisters().contains(request.registerNumber);
     } else
         throw NuvioErrorException(E_unsupported_breakpoint_type, "Breakpoint type must be one of: code, data or register");
@@ -255,12 +255,17 @@ CoreNuvio::Value CoreNuvio::setBreakpoint(const Arguments &arguments)
 
 CoreNuvio::Value CoreNuvio::deleteBreakpoint(const Arguments &arguments)
 {
-    return inSimulation([this, id = static_cast<std::uint32_t>(arguments.get("bptId"))] {
-        if (!breakpoints.contains(id))
-            throw NuvioErrorException(E_unknown_breakpoint_id, "Unknown breakpoint id");
-        forgetBreakpoint(id);
+    return inSimulation([this, id = arguments.get("bptId")] {
+        requireBreakpoint(id);
+        forgetBreakpoint(static_cast<std::uint32_t>(id));
         return Value();
     });
+}
+
+void CoreNuvio::requireBreakpoint(std::uint64_t id) const
+{
+    if (id > oskiNone || !breakpoints.contains(static_cast<std::uint32_t>(id)))
+        throw NuvioErrorException(E_unknown_breakpoint_id, "Unknown breakpoint id");
 }
 
 void CoreNuvio::forgetBreakpoint(std::uint32_t id)
@@ -274,8 +279,8 @@ void CoreNuvio::forgetBreakpoint(std::uint32_t id)
 CoreNuvio::Value CoreNuvio::getBreakpoints(const Arguments &arguments)
 {
     return inSimulation([this, id = arguments.find<std::uint64_t>("bptId")] {
-        if (id && !breakpoints.contains(static_cast<std::uint32_t>(*id)))
-            throw NuvioErrorException(E_unknown_breakpoint_id, "Unknown breakpoint id");
+        if (id)
+            requireBreakpoint(*id);
         Value::Array result;
         for (const auto &[number, breakpoint] : breakpoints) {
             if (!id || *id == number)
@@ -301,8 +306,10 @@ void CoreNuvio::modeChange(std::uint32_t mode, std::uint32_t id)
     if (found == breakpoints.end())
         return;
     const Breakpoint breakpoint = found->second;
-    if (!breakpoint.action.empty() && !events.perform(breakpoint.action, breakpoint.stream))
+    if (const NuvioErrorCode failure = breakpoint.action.empty() ? E_ok : events.perform(breakpoint.action, breakpoint.stream)) {
+        instance.log("Warning", "breakpoint action '" + breakpoint.action + "' failed (" + errorCodeName(failure) + "), deleting breakpoint");
         forgetBreakpoint(id);
+    }
     if (breakpoint.isSilent)
         return;
     const Moment moment = now();

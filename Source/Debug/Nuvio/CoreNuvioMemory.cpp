@@ -194,12 +194,12 @@ CoreNuvio::Value CoreNuvio::getSidebandInfo(const Arguments &arguments)
     const std::uint32_t number = spaceOf(arguments);
     const std::uint64_t address = addressIn(arguments, "The address is out of range");
     refuseAttributes(arguments, "Invalid attribute.");
-    const auto wanted = arguments.find<Value::Array>("request").value_or(Value::Array());
+    const auto wanted = arguments.find<Value::Texts>("request").value_or(Value::Texts());
     return inSimulation([&] {
         auto &space = *core.getMemory().memorySpaces()[number];
         Value::Object result;
         const auto add = [&](const char *name, Value value) {
-            if (wanted.empty() || std::ranges::any_of(wanted, [=](const Value &each) { return each.as<std::string>() == name; }))
+            if (wanted.empty() || std::ranges::find(wanted, name) != wanted.end())
                 result.push_back({name, std::move(value)});
         };
         const auto page = space.findPage(address);

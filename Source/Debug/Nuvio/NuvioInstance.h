@@ -102,6 +102,9 @@ public:
     // Nobody answers.
     void notify(std::uint64_t instance, const std::string &function, NuvioValue::Object arguments);
 
+    // For problems that no caller hears of.
+    void log(const char *severity, const std::string &text) const;
+
 private:
     struct Response {
         std::int32_t code;
@@ -129,8 +132,6 @@ private:
     NuvioValue addProxy(const NuvioArguments &arguments);
     NuvioValue removeProxy(const NuvioArguments &arguments);
     void watchShutdown();
-    // For problems that no caller hears of.
-    void log(const char *severity, const std::string &text) const;
 
     const std::string name;
     NuvioConnectionInterface &connection;

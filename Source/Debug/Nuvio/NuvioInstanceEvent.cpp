@@ -198,7 +198,7 @@ void NuvioInstanceEvent::forget(std::uint64_t id)
     freeIds.push_back(id);
 }
 
-bool NuvioInstanceEvent::perform(const std::string &action, std::uint64_t stream)
+NuvioErrorCode NuvioInstanceEvent::perform(const std::string &action, std::uint64_t stream)
 {
     try {
         const std::shared_ptr<Stream> found = find(stream);
@@ -208,9 +208,9 @@ bool NuvioInstanceEvent::perform(const std::string &action, std::uint64_t stream
             found->subscription.reset();
         else
             bufferOf(*found, "").act(action);
-        return true;
-    } catch (const NuvioErrorException &) {
-        return false;
+        return E_ok;
+    } catch (const NuvioErrorException &error) {
+        return static_cast<NuvioErrorCode>(error.code);
     }
 }
 
@@ -234,12 +234,11 @@ std::uint64_t NuvioInstanceEvent::create(const NuvioArguments &arguments)
     if (!function.starts_with("ec_"))
         throw NuvioErrorException(E_unsupported_argument_value, "ecFunc must always start with 'ec_'");
     std::vector<std::string> fields;
-    if (const auto wanted = arguments.find<NuvioValue::Array>("fields")) {
-        for (const NuvioValue &name : *wanted) {
-            fields.push_back(name.as<std::string>());
-            if (std::ranges::find(list[source].fields, fields.back(), &NuvioEventSource::Field::name) == list[source].fields.end())
+    if (auto wanted = arguments.find<NuvioValue::Texts>("fields")) {
+        fields = *std::move(wanted);
+        for (const std::string &name : fields)
+            if (std::ranges::find(list[source].fields, name, &NuvioEventSource::Field::name) == list[source].fields.end())
                 throw NuvioErrorException(E_unknown_event_field, "Failed to create the event stream");
-        }
     } else {
         for (const NuvioEventSource::Field &field : list[source].fields)
             fields.push_back(field.name);
@@ -297,8 +296,9 @@ void NuvioInstanceEvent::watchClients()
     try {
         const NuvioArguments source(instance.call(registry, "event_getEventSource", {{"name", "NUVIO_INSTANCE_REGISTRY_CHANGED"}}), 0);
         instance.call(registry, "eventStream_create", {{"evSrcId", source.get("evSrcId")}, {"ecInstId", instance.getId()}, {"ecFunc", function}});
-    } catch (const NuvioErrorException &) {
-        // Without that, streams stay until somebody ends them.
+    } catch (const NuvioErrorException &error) {
+        instance.log("Warning", std::string("Failed to create NUVIO_INSTANCE_REGISTRY_CHANGED event stream. GlobalInstance returned ") + errorCodeName(error.code)
+                                    + ". This instance will not be able to automatically destroy event streams for instances that are unregistered.");
     }
 }
 

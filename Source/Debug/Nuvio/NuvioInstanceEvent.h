@@ -70,8 +70,8 @@ public:
     ~NuvioInstanceEvent();
 
     void endStreams();
-    // What a breakpoint does to a stream when it is hit: "eventStream_enable" or "eventStream_disable". False when it can't.
-    bool perform(const std::string &action, std::uint64_t stream);
+    // What a breakpoint does to a stream when it is hit: "eventStream_enable" or "eventStream_disable".
+    NuvioErrorCode perform(const std::string &action, std::uint64_t stream);
 
 private:
     struct Stream;
