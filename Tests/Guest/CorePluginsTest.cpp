@@ -888,6 +888,40 @@ TEST(CorePlugins, BringTraceUnits)
     }
 }
 
+TEST(CorePlugins, BringTraceUnitsToAArch32)
+{
+    constexpr int undefined = 7;
+    const struct {
+        const char *rule;
+        unsigned word;
+        int result;
+    } cases[] = {
+        {"it has registers", Recorder::control, (42 + 1000) & 0xFF},
+        {"those without a name are its, too", 0, (42 + 1000) & 0xFF},
+        {"some may be refused", Recorder::refused, undefined},
+    };
+    for (const auto &[rule, word, result] : cases) {
+        constexpr std::uint32_t begin = 0x400, handler = 0x200;
+        const Cp15Encoding reg{0, 1, word, 0, 14};
+        Plugin<Recorder> plugin;
+        AArch32Kernel kernel;
+        kernel.branch(begin);
+        kernel.branch(handler); // of undefined instructions
+        kernel.at(handler);
+        kernel.mov(5, undefined);
+        kernel.exit(5);
+        kernel.at(begin);
+        if (word != Recorder::refused)
+            kernel.set(reg, 42);
+        kernel.mrc(5, reg);
+        kernel.exit(5);
+        host::Machine machine("QOR_Sarnv8-A_MP", AArch32Kernel::resetToAArch32);
+        kernel.loadInto(machine);
+        ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+        EXPECT_EQ(machine.run(10'000).exitCode & 0xFF, result) << rule;
+    }
+}
+
 TEST(CorePlugins, BringTrapsOfTraceRegisters)
 {
     constexpr SysRegEncoding reads{3, 4, 3, 1, 4}, writes{3, 4, 3, 1, 5};

@@ -153,8 +153,12 @@ void TraceUnitSlot::addRegisters()
     const SystemRegisterAccessList access{fromEL1[ReadWrite], kernelTrap.get(), traps.cptrEl2TtaTrap.get(), traps.cptrEl3TtaTrap.get()};
     for (unsigned word = 0; word < words; ++word) {
         const std::uint32_t key = SysRegEncoding{2, 1, word >> 7, word & 15, word >> 4 & 7}.key();
-        if (!registers.findRuvelRegister(key))
-            registers.addRuvelRegister(unknownTraceRegister, unknownTraceRegister, key, std::make_shared<TraceRegister>(access, *this, word));
+        if (registers.findRuvelRegister(key))
+            continue;
+        registers.addRuvelRegister(unknownTraceRegister, unknownTraceRegister, key, std::make_shared<TraceRegister>(access, *this, word));
+        const auto inAArch32 = std::make_shared<ClassicTraceRegister>(access, *this, word);
+        inAArch32->view.isHidden = true;
+        registers.addRegister32(unknownTraceRegister, {.crn = word >> 7, .opc1 = 1, .crm = word & 15, .opc2 = word >> 4 & 7, .coprocessor = 14}, inAArch32);
     }
 }
 
