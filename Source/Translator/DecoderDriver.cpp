@@ -456,7 +456,7 @@ bool DecoderDriver::runSingleInstruction(bool keepsCode)
     if (!isKnown)
         page = pages.current().findHolder(pc);
     stepped = page;
-    const bool isGuarded = page && page->isGuarded;
+    const bool isGuarded = page ? page->isGuarded : coreState.memory->translateFetch(pc)->isGuardedPage();
     // Its end couldn't be fetched when the page was translated.
     if (page && endIsKept && TranslationHolder::pageOf(last) != TranslationHolder::pageOf(pc) && !page->entryFor(pc))
         page->dropInstruction(pc);
