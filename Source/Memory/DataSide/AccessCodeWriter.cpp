@@ -124,6 +124,8 @@ AccessCodeWriter::Shape AccessCodeWriter::severalElements(bool isRead, std::uint
                                                                   DataAccessKind kind, std::uint32_t attributes,
                                                                   bool copyOnFault) const
 {
+    if (dataSide.isBigEndian()) // values in memory only change as they are
+        attributes &= ~qx::AccessFlags::updates;
     Shape shape = ofState;
     shape.isRead = isRead;
     shape.kind = kind;
@@ -159,8 +161,6 @@ void AccessCodeWriter::noteState()
 AccessCodeWriter::Shape AccessCodeWriter::oneElement(bool isRead, std::uint32_t size, DataAccessKind kind,
                                                              std::uint32_t attributes) const
 {
-    if (dataSide.isBigEndian()) // values in memory only change as they are
-        attributes &= ~qx::AccessFlags::updates;
     Shape shape = severalElements(isRead, size, 1, kind, attributes, false);
     shape.toRegister = true;
     return shape;
