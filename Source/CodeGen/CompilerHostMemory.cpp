@@ -36,12 +36,16 @@ bool Compiler::affectHostMemory(Reg address, std::uint32_t key)
 {
     const SysCoproc *const registers = ruvel().sysCoproc;
     const std::optional<MemoryEffect> effect = registers ? registers->getMemoryEffect(key) : std::nullopt;
-    if (!effect || singleInstruction)
+    if (!effect)
+        return false;
+    load(r12, address);
+    if (effect->clearedBytes)
+        dataSide.emitNoteCleared(effect->clearedBytes, code);
+    if (singleInstruction)
         return false;
     CGLabel usual, refused, done;
     const bool isRead = !effect->needsWriting;
     const std::int32_t debt = code.debt();
-    load(r12, address);
     const DirectRun *const place = dataSide.emitFindHostMemory(isRead, code, usual);
     if (!place)
         return false;

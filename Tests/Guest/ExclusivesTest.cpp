@@ -326,6 +326,28 @@ TEST(GuestExclusives, TheMonitorTellsWhenItOpensAndCloses)
     program.exit(31);
     host::Machine machine("QOR_Sarnv8-A_MP", {});
     program.loadInto(machine);
+TEST(GuestExclusives, OwnStoresThatReachIntoTheLineEndTheReservation)
+{
+    constexpr std::uint32_t below = 0x20000 - 8; // the line
+    const struct {
+        const char *what;
+        std::uint32_t store; // of X1 by X11, which is there
+        int status;
+    } cases[] = {
+        {"the word below", 0xF9000000, 0}, {"two words from there on", 0xA9000400, 1}, {"a word that begins there", 0xF8004000, 1}, {"a block that is cleared", 0xD50B7420, 1},
+    };
+    for (const auto &[what, store, status] : cases) {
+        const bool isBlock = store == cases[3].store;
+        ExclusiveProgram program;
+        program.mov(11, isBlock ? value : below);
+        program.loadExclusive(1, 9);
+        program.word(store | (isBlock ? 11 : 11 << 5 | 1));
+        program.storeExclusive(5, 1, 9);
+        program.exit(5);
+        EXPECT_EQ(program.run().exitCode, status) << what;
+    }
+}
+
     std::vector<std::pair<std::uint64_t, std::uint64_t>> changes;
     const host::TraceListener monitor(*machine.getCore().getTraceRegistry().FindTraceSource("LOCAL_MONITOR"),
                                       [&](const host::TraceEvent &event) { changes.emplace_back(event.number("State"), event.number("PADDR")); });

@@ -79,6 +79,8 @@ public:
     // The same for the allocation tag of the 16 bytes at r12. The host has it at rdx then.
     virtual const DirectRun *emitFindTag(bool /*isRead*/, CodeGen &, CGLabel & /*elsewhere*/) { return nullptr; }
     virtual void emitRememberTag(bool /*isRead*/, const DirectRun &, CodeGen &) {}
+    // Before an instruction that clears a block of so many bytes around r12: that is a store of the core's own.
+    virtual void emitNoteCleared(std::uint32_t /*bytes*/, CodeGen &) {}
 
     // --- For code that is written when an instruction has been executed before. The address of the one whose accesses follow is
     // told first.

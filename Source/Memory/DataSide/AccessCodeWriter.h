@@ -42,6 +42,7 @@ public:
     void emitRememberHostMemory(bool isRead, const DirectRun &place, CodeGen &code) override;
     const DirectRun *emitFindTag(bool isRead, CodeGen &code, CGLabel &elsewhere) override;
     void emitRememberTag(bool isRead, const DirectRun &place, CodeGen &code) override;
+    void emitNoteCleared(std::uint32_t bytes, CodeGen &code) override;
     std::optional<Window> findWindow(std::uint64_t instruction, bool isRead, std::uint32_t bytes) override;
     const std::uint64_t *reservationThatStoresEnd() override;
     void emitAlignmentFault(CodeGen &code, CGLabel &abort, MisalignedAccess access) override;

@@ -207,5 +207,6 @@ void ExclusiveMonitor::serialize(const char *name, cp::SerializationInterface *s
         serializer->field("is_reserved_globally", &isReservedGlobally);
     if (serializer->has("last_load"))
         serializer->field("last_load", &lastLoad);
+    lastLoad &= -ownGranule;
     serializer->end_object(name);
 }

@@ -93,7 +93,8 @@ public:
     }
     // Between a load-exclusive and its store-exclusive, translated code compares the addresses of other stores for this.
     bool endsOnOwnStore = false, endsOnOwnAtomic = false;
-    std::uint64_t lastLoad = 0; // the guest address of the last load-exclusive
+    static constexpr std::int32_t ownGranule = 64;
+    std::uint64_t lastLoad = 0; // where the granule of the last load-exclusive begins, as a guest address
     // Not 0 while translated code is to leave each load-exclusive to this class.
     std::uint8_t *getObserved() { return failingShare || isKeptAfterStore || isKeptAfterMismatch ? &always : &listeners; }
     // Every store-exclusive ends with this result.

@@ -265,7 +265,8 @@ void defineZeroing(const RegisterUnits &units)
             state.reportBlock(CoreTrace::ZeroedBlock, address & -std::uint64_t{size}, size, isDone, tag ? AllocationTags::compared | *tag : 0);
             return outcome(isDone, address);
         }, [&state = units.state, size = 4u << units.features.zeroBlockSize] {
-            return state.traces->isActive(CoreTrace::ZeroedBlock) ? std::nullopt : std::optional(MemoryEffect{.clearedBytes = size, .needsWriting = true});
+            static constexpr std::uint8_t always = 1;
+            return MemoryEffect{.clearedBytes = size, .needsWriting = true, .isHeard = state.traces->isActive(CoreTrace::ZeroedBlock) ? &always : nullptr};
         });
     if (units.features.memoryTaggingSupportLevel) {
         const auto fillTags = [&units, &outcome](const char *name, const char *description, std::uint32_t op2, bool zeroes) {
