@@ -3,6 +3,7 @@
 #include "Bus/Arrival.h"
 #include "Bus/AtomicPayload.h"
 #include "Bus/PartialPage.h"
+#include "Cache/LatencyNames.h"
 #include "Cache/Turn.h"
 #include "Framework/Version.h"
 
@@ -137,6 +138,11 @@ void Cache::serialize(cp::SerializationInterface &serializer)
         cp::fieldBy(serializer, "locked_ways", lines.getLocks(), [this](std::uint32_t ways) { lines.lockWays(ways); });
     std::size_t count = 0;
     serializer.start_array("lines", &count);
+    if (serializer.has("latencies")) {
+        serializer.start_object("latencies");
+        cache::serialize(latencies, serializer);
+        serializer.end_object("latencies");
+    }
     for (std::uint32_t next = 0; serializer.is_saving() ? next < lines.size() : count != 0; ++next) {
         std::uint32_t index = next;
         if (serializer.is_saving() && !lines[index].isValid)

@@ -1,9 +1,11 @@
 #include "Cache/LatencyNames.h"
 
+#include "Framework/SerializationInterface.h"
+
 namespace cache {
 
 static constexpr struct {
-    std::string_view name;
+    const char *name;
     std::uint64_t Latencies::*latency;
 } names[] = {
     {"hit_latency", &Latencies::hit},
@@ -23,6 +25,12 @@ std::uint64_t Latencies::*findLatency(std::string_view name)
         if (row.name == name)
             return row.latency;
     return nullptr;
+}
+
+void serialize(Latencies &latencies, cp::SerializationInterface &serializer)
+{
+    for (const auto &row : names)
+        serializer.field(row.name, &(latencies.*row.latency));
 }
 
 }

@@ -311,6 +311,8 @@ void Core::serialize(const char *, cp::SerializationInterface *serializer)
         unit->serialize(*serializer);
     state->serialize(*serializer);
     memory->serialize(*serializer);
+    if (serializer->has("min_sync_level"))
+        cp::fieldBy(*serializer, "min_sync_level", state->syncLevel.getMinimum(), [this](std::uint32_t level) { state->syncLevel.setMinimum(level); });
     if (semiHost)
         semiHost->serialize(*serializer);
     for (cp::Serializable *part : modelState)

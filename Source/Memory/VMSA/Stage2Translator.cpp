@@ -238,4 +238,10 @@ void Stage2Translator::invalidateAll()
     walkCache.flushAll();
 }
 
+void Stage2Translator::serialize(cp::SerializationInterface &serializer)
+{
+    tlb.serialize("stage2_tlb", serializer, [this](TLBEntry &entry) { entry.stage2Context = &context; });
+    walkCache.serialize("stage2_walk_cache", serializer);
+}
+
 } // namespace vmsa

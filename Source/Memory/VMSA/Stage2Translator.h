@@ -37,6 +37,7 @@ public:
 
     void invalidate(const TLBInvalidateRequest &request, bool keepWalkCache);
     void invalidateAll();
+    void serialize(cp::SerializationInterface &serializer);
 
 private:
     // The entry is held by the TLB, or belongs to the caller.

@@ -1,9 +1,11 @@
 #include "Memory/VMSA/WalkCache.h"
 
+#include "Framework/SerializationInterface.h"
 #include "Memory/VMSA/MMUTraceSources.h"
 #include "Memory/VMSA/TLBEntry.h"
 
 #include <algorithm>
+#include <stdexcept>
 
 namespace vmsa {
 
@@ -70,6 +72,24 @@ void WalkCache::flush(const TLBInvalidateRequest &request)
         return isFlushed;
     });
     next = 0;
+}
+
+void WalkCache::serialize(const char *name, cp::SerializationInterface &serializer)
+{
+    serializer.start_object(name);
+    cp::elementsField<Entry>(serializer, "entries", entries, [&](Entry &entry) {
+        const auto fields = [&](auto &...held) { (cp::fieldAs<std::uint64_t>(serializer, nullptr, held), ...); };
+        serializer.start_array(nullptr, nullptr);
+        fields(entry.key.address, entry.key.regime, entry.key.asid, entry.key.vmid, entry.key.ipaNonSecure);
+        fields(entry.table.regionSizeLog2, entry.table.address, entry.table.space, entry.table.readOnly, entry.table.privilegedOnly, entry.table.uxn, entry.table.pxn);
+        serializer.end_array(nullptr);
+        if (entry.table.regionSizeLog2 >= 64 || entry.key.regime > TranslationRegime::El1Realm || entry.table.space > PhysicalSpace::Realm)
+            throw std::runtime_error("a table that no walk leads to");
+    });
+    cp::fieldAs<std::uint64_t>(serializer, "next", next);
+    serializer.end_object(name);
+    if (entries.size() > capacity || next >= std::max<std::size_t>(capacity, 1))
+        throw std::runtime_error("tables that the walk cache has no place for");
 }
 
 } // namespace vmsa

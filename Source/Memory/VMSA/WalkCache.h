@@ -6,6 +6,10 @@
 #include <cstdint>
 #include <vector>
 
+namespace cp {
+class SerializationInterface;
+}
+
 namespace vmsa {
 
 class WalkCacheTraceSources;
@@ -25,6 +29,7 @@ public:
     void fill(const TLBLookupKey &key, const LastTable &table);
     void flush(const TLBInvalidateRequest &request);
     void flushAll();
+    void serialize(const char *name, cp::SerializationInterface &serializer);
 
 private:
     struct Entry {
