@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <iterator>
 #include <stdexcept>
 #include <type_traits>
 #include <utility>
@@ -57,6 +58,7 @@ Cache::Cache(const std::string &instanceName, kq::SimulationContext *context, Tu
     , memory(below)
     , snooped(std::make_unique<std::uint8_t[]>(configuration.geometry.lineLength))
 {
+    memory.onWithdrawal = [this](const qx::AddressRange &range) { tellWatchers(range); };
     if (configuration.isModelled)
         model();
     traces.publish(registry);
@@ -136,13 +138,13 @@ void Cache::serialize(cp::SerializationInterface &serializer)
     serializer.field("victims", &lines.selector);
     if (serializer.has("locked_ways"))
         cp::fieldBy(serializer, "locked_ways", lines.getLocks(), [this](std::uint32_t ways) { lines.lockWays(ways); });
-    std::size_t count = 0;
-    serializer.start_array("lines", &count);
     if (serializer.has("latencies")) {
         serializer.start_object("latencies");
         cache::serialize(latencies, serializer);
         serializer.end_object("latencies");
     }
+    std::size_t count = 0;
+    serializer.start_array("lines", &count);
     for (std::uint32_t next = 0; serializer.is_saving() ? next < lines.size() : count != 0; ++next) {
         std::uint32_t index = next;
         if (serializer.is_saving() && !lines[index].isValid)
@@ -272,6 +274,9 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
         record.elapsedTicks += whole.ticks;
         return result;
     }
+    if constexpr (isRead)
+        if (record.onlyWatches)
+            return watch(page, down, attributes);
     if (record.count == 0) { // a question about the memory behind
         const bool allowDMI = std::exchange(record.allowDMI, false);
         const Result result = record.wantsTags ? below.channels<Access>().acquire(down.address, record, attributes).result : Result::Ok;
@@ -395,6 +400,49 @@ void Cache::grant(qx::TransactionRecord &record, Line &line, Page &page, bool is
     addUser(line, page, isRead);
 }
 
+qx::Tx_Result Cache::watch(Page &page, qx::DownstreamRequest<qx::AccessRead> &down, const Attributes &attributes)
+{
+    qx::TransactionRecord &record = *down.record;
+    const Turn::Holder holder(std::exchange(record.coherence, std::uint8_t{0}) & ACE::FromCache ? nullptr : &turn);
+    Request request{page.port, Kind::ReadOnce, attributes, {down.address, attributes}, record.data, static_cast<std::uint32_t>(record.length())};
+    const std::uint32_t lineLength = configuration.geometry.lineLength;
+    Result result = Result::Ok;
+    record.index = record.count;
+    if (isKept(request) && down.address % lineLength + request.size <= lineLength) { // then others ask before they change it
+        Line *const known = lines.find(request.address), *const line = known ? known : fill(request, false, result);
+        if (!line)
+            return result;
+        copyBytes(request.data, dataAt(*line, request), request.size);
+        revokeGrants(*line);
+        line->isWatched = true;
+        record.granted = qx::AddressRange::sized(line->address.address(), lineLength);
+        record.readHost = lines.dataOf(*line);
+        addUser(*line, page, true);
+        return result;
+    }
+    qx::TransactionRecord behind = record;
+    behind.coherence = ACE::FromCache;
+    behind.index = 0;
+    result = below.channels<qx::AccessRead>().acquire(down.address, behind, attributes).result;
+    if (result != Result::Ok || !behind.hasGrant() || !behind.readHost)
+        return result;
+    record.granted = behind.granted;
+    record.readHost = behind.readHost;
+    if (const Watch watch{&page, down.address & -pageSize}; std::ranges::find(watchesBelow, watch) == watchesBelow.end())
+        watchesBelow.push_back(watch);
+    return result;
+}
+
+void Cache::tellWatchers(const qx::AddressRange &range)
+{
+    const auto isOver = [&range](const Watch &watch) { return range.overlaps(qx::AddressRange::page(watch.base)); };
+    std::vector<Watch> ended;
+    std::ranges::copy_if(watchesBelow, std::back_inserter(ended), isOver);
+    std::erase_if(watchesBelow, isOver);
+    for (const Watch &watch : ended)
+        watch.page->reads.revokeGrants(qx::AddressRange::page(watch.base));
+}
+
 void Cache::addUser(Line &line, Page &page, bool isRead)
 {
     constexpr std::uint8_t told = Line::grantedToRead | Line::grantedToWrite;
@@ -454,9 +502,11 @@ void Cache::tellUsers(Line &line)
     };
     if (known.page)
         return revokeIn(*known.page);
-    for (std::uint32_t port = 0; port < upstream.size(); ++port)
+    for (std::uint32_t port = 0; port < upstream.size(); ++port) {
         if (const auto page = pages.find((range.lo & -pageSize) | port); page != pages.end())
             revokeIn(*page->second);
+        revokeIn(*forAll[port]); // who only watches
+    }
 }
 
 void Cache::revokeAllGrants()

@@ -193,6 +193,9 @@ private:
     // Masters without a monitor of their own may have reserved what the request changes, and cores may have read it as code.
     void lineMayChange(const Request &request, bool isAtomic);
     template <class Access> Result lend(Page &page, const typename qx::LineLender<Access>::Request &request);
+    // For a master that wants to be told of the next write: whatever listeners hear or accesses cost, and however little is kept here.
+    Result watch(Page &page, qx::DownstreamRequest<qx::AccessRead> &request, const qx::MemoryAttributes &attributes);
+    void tellWatchers(const qx::AddressRange &range);
     template <class Access> Result perform(Request &request);
     Page &pageOf(std::uint32_t port, std::uint64_t address);
     bool arePagesWatched() const { return lines.size() && (traces.mixedPage.isActive() || traces.pageMismatch.isActive()); }
@@ -334,6 +337,12 @@ private:
         std::array<qx::PartialPage *, 2> notes{}; // of one who reads and one who writes, from which it is taken back
     };
     std::vector<Users> users; // by line
+    struct Watch {
+        Page *page; // of those who are told
+        std::uint64_t base;
+        bool operator==(const Watch &) const = default;
+    };
+    std::vector<Watch> watchesBelow; // of pages that this cache keeps no lines of
     std::unique_ptr<qx::ChangeLog> changes; // of code that was read from here through a cache for it; null while there is none
     qx::ChangeLog *changesBelow = nullptr;  // ... by this one
     Ways allowedWays;

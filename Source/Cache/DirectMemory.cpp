@@ -38,6 +38,7 @@ void DirectMemory::invalidate(const qx::AddressRange &range)
 {
     reads.forget(range);
     writes.forget(range);
+    onWithdrawal(range);
 }
 
 template <class Access> DirectMemory::Pages &DirectMemory::pagesFor()

@@ -4,6 +4,7 @@
 #include "Cache/AttributeSets.h"
 
 #include <cstdint>
+#include <functional>
 #include <vector>
 
 namespace cache {
@@ -24,6 +25,8 @@ public:
     }
     // What the bus answered to a request.
     template <class Access> void learn(const qx::TransactionRecord &record, const qx::MemoryAttributes &attributes, std::uint64_t address);
+
+    std::function<void(const qx::AddressRange &range)> onWithdrawal; // by the bus
 
 private:
     static constexpr std::uint64_t pageSize = 0x1000;
