@@ -345,7 +345,8 @@ qx::Tx_Result Cache::maintainLine(Request &request)
 {
     const Kind kind = request.kind;
     const bool drops = kind == Kind::MakeInvalid || kind == Kind::MakeUnique, keeps = kind == Kind::CleanShared;
-    request.ticks += latencies.maintenance;
+    if (kind <= Kind::MakeInvalid) // others belong to a store
+        request.ticks += latencies.maintenance;
     constexpr std::uint32_t types = Attributes::InnerMask | Attributes::OuterMask;
     if (configuration.isUnification && lines.size() && keeps && (request.attributes.attributes & types) == unificationType) {
         unifyLine(request);
