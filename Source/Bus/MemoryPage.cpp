@@ -2,6 +2,7 @@
 
 #include "Bus/AtomicPayload.h"
 #include "Bus/BusSlave.h"
+#include "Bus/SnoopRequest.h"
 
 #include <algorithm>
 #include <bit>
@@ -170,7 +171,8 @@ Tx_Result MemoryPage::serve(const MemoryAttributes &attributes, TransactionRecor
             return isTracked ? Tx_Result::NoTransfer : Tx_Result::Ok;
         if ((attributes.attributes & MemoryAttributes::Exclusive) && !debug && record.count == 1) {
             if (!slave.config.monitoredExclusives) {
-                slave.traces.unmonitoredExclusive.fire(address, (attributes.attributes & MemoryAttributes::NonSecure) != 0, isRead<Access>);
+                if (!(record.coherence & ACE::Monitored))
+                    slave.traces.unmonitoredExclusive.fire(address, (attributes.attributes & MemoryAttributes::NonSecure) != 0, isRead<Access>);
                 return Tx_Result::ExclusiveAbort;
             }
             return serveFromDevice<Access>(attributes, record, address);

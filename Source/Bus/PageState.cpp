@@ -2,6 +2,7 @@
 
 #include "Bus/AtomicPayload.h"
 #include "Bus/MemoryClient.h"
+#include "Bus/SnoopRequest.h"
 
 #include <algorithm>
 #include <array>
@@ -339,6 +340,8 @@ PageAccessStatus PageState<A, Access>::transfer(Record &record, const MemoryMapp
     if (isExclusive && !isForMonitors)
         bus.noteMonitor(record.busAddress, record.attributes, ChannelBusMaster::Monitor::Absent);
     endsUpdate = !isRead<Access> && (isExclusive || flags & AccessFlags::atomic);
+    if (isExclusive && mapping.isCacheable()) // which the caches of others see
+        transaction.coherence = ACE::Monitored;
     const auto sendAs = isExclusive ? &PageState::sendExclusively : &PageState::send;
     Tx_Result result = (this->*sendAs)(record, busAddress, transaction);
     if (result == Tx_Result::ResetOccurred)

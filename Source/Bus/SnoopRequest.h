@@ -14,6 +14,7 @@ enum Response : std::uint8_t {
     IsShared = 8,     // somebody keeps a copy
     WasUnique = 16,   // nobody else had one
 
+    Monitored = 32, // on the way to memory: for this exclusive access the master has a monitor, and needs no other
     Preload = 64,     // on the way to memory: nobody waits for the data, which stay in the cache, with WasUnique to be written soon
     FromCache = 128,  // on the way to memory: who asks is a cache, and all caches above wait for it
 };
