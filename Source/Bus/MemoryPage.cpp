@@ -168,7 +168,7 @@ Tx_Result MemoryPage::serve(const MemoryAttributes &attributes, TransactionRecor
         if (record.allowDMI && !isTracked && !isMonitored)
             grant<Access>(record, address);
         if (record.count == 0)
-            return isTracked ? Tx_Result::NoTransfer : Tx_Result::Ok;
+            return isTracked && !record.wantsTags ? Tx_Result::NoTransfer : Tx_Result::Ok;
         if ((attributes.attributes & MemoryAttributes::Exclusive) && !debug && record.count == 1) {
             if (!slave.config.monitoredExclusives) {
                 if (!(record.coherence & ACE::Monitored))
