@@ -36,6 +36,8 @@ void ForcedEvents::serialize(cp::SerializationInterface &serializer)
     serializer.field("chosen_tag", &chosenTag);
     serializer.field("gives_tags", &givesTags);
     serializer.field("given_tags", &givenTags);
+    if (serializer.has("tags_taken"))
+        serializer.field("tags_taken", &tagsTaken);
     serializer.field("discards_samples", &discardsSamples);
     serializer.end_object("forced_events");
 }

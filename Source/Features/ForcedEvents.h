@@ -48,8 +48,9 @@ struct ForcedEvents {
     bool keepsResetPending = false, hasPendingReset = false; // that software asks for by RMR
     bool choosesTag = false;                                 // in place of a random one
     std::uint8_t chosenTag = 0;
-    bool givesTags = false; // to instructions that load them, four bits for each granule of 256 bytes
+    bool givesTags = false; // to instructions that load them: sixteen, each in its turn
     std::uint64_t givenTags = 0;
+    std::uint8_t tagsTaken = 0;
     bool discardsSamples = false; // of the statistical profiler
 
     void serialize(cp::SerializationInterface &serializer);

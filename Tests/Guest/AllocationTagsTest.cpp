@@ -369,6 +369,49 @@ TEST(AllocationTags, TracesShowThem)
     EXPECT_EQ(log, "store 16384 load 16384 ");
 }
 
+// Once each, and none where memory has no place for them, though the instruction succeeds there
+TEST(AllocationTags, TracesTellOfThoseThatMemoryStores)
+{
+    using P = TaggedProgram;
+    constexpr std::uint32_t stg = 0xD9200929, dcGva = 0xD50B7469, dcGzva = 0xD50B7489; // of X9
+    constexpr std::uint64_t place = 0x200000, tagged = P::memory, untagged = P::memory | 1 << 2, readOnly = P::memory | 1 << 7;
+    const struct {
+        const char *what;
+        std::uint32_t instruction;
+        std::uint64_t page;
+        const char *events;
+    } cases[] = {
+        {"STG", stg, tagged, "MEMTAG_STORES MEMTAG_STORE_INST "},
+        {"STG to memory without tags", stg, untagged, "MEMTAG_STORE_INST "},
+        {"DC GVA", dcGva, tagged, "DATA_CACHE_SET_ALLOC_TAGS "},
+        {"DC GVA to memory without tags", dcGva, untagged, ""},
+        {"DC GZVA that is refused", dcGzva, readOnly, "DATA_CACHE_SET_ALLOC_TAGS DATA_CACHE_ZERO "},
+    };
+    for (const auto &[what, instruction, page, events] : cases) {
+        P program(0);
+        program.set(mairEL1, 0xFFF0);
+        program.data(P::level2, place | page);
+        program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
+        program.set(tlbiVmalle1, 0);
+        program.isb();
+        program.mov(9, P::gigabyte);
+        const std::uint64_t start = program.here();
+        program.word(instruction);
+        program.exit(31);
+        host::Machine machine("QOR_Sarnv8-A_MP", withTags());
+        program.loadInto(machine);
+        while (machine.getCore().getState().getCurrentPC() != start)
+            machine.run(1);
+        std::string log;
+        std::vector<std::unique_ptr<host::TraceListener>> listeners;
+        for (const char *const name : {"MEMTAG_STORES", "MEMTAG_STORE_INST", "DATA_CACHE_SET_ALLOC_TAGS", "DATA_CACHE_ZERO"})
+            listeners.push_back(std::make_unique<host::TraceListener>(*machine.getCore().getTraceRegistry().FindTraceSource(name),
+                                                                      [&log, name](const host::TraceEvent &) { log += std::string(name) + ' '; }));
+        machine.run(10'000);
+        EXPECT_EQ(log, events) << what;
+    }
+}
+
 TEST(AllocationTags, TracesTellWhichHaveBeenCompared)
 {
     for (const std::uint64_t controls : {stopsKernel, std::uint64_t{0}}) {

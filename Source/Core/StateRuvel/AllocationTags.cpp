@@ -172,26 +172,38 @@ bool AllocationTags::read(std::uint64_t address, std::uint8_t *values, std::uint
     const bool isDone = core.memory->getMemoryAccess().readTags(address, values, count) == 1;
     if (core.forced && core.forced->givesTags)
         for (std::uint32_t i = 0; i < count; ++i)
-            values[i] = core.forced->givenTags >> (address / granule + i) % 16 * 4 & 15;
-    trace(CoreTrace::MemtagLoads, CoreTrace::MemtagLoadInst, address, values, count, isDone);
+            values[i] = core.forced->givenTags >> core.forced->tagsTaken++ % 16 * 4 & 15;
+    for (const CoreTrace source : {CoreTrace::MemtagLoads, CoreTrace::MemtagLoadInst})
+        trace(source, address, values, count, isDone);
     return isDone;
 }
 
 // Without a right to tags, a store still has its faults.
 bool AllocationTags::write(std::uint64_t address, const std::uint8_t *values, std::uint32_t count, std::uint32_t flags)
 {
-    const bool isDone = core.memory->getMemoryAccess().writeTags(address, areUsable() ? values : nullptr, count, flags) == 1;
-    trace(CoreTrace::MemtagStores, CoreTrace::MemtagStoreInst, address, values, count, isDone);
+    const bool isDone = writeQuietly(address, values, count, flags);
+    if (count > 1)
+        core.traces->fire(CoreTrace::TagStoredRange, address, address + count * granule - 1);
+    if (core.traces->isActive(CoreTrace::MemtagStores) && (!isDone || areStored(address)))
+        trace(CoreTrace::MemtagStores, address, values, count, isDone);
+    trace(CoreTrace::MemtagStoreInst, address, values, count, isDone);
     return isDone;
 }
 
-void AllocationTags::trace(CoreTrace access, CoreTrace instruction, std::uint64_t address, const std::uint8_t *values,
-                           std::uint32_t count, bool isDone)
+bool AllocationTags::writeQuietly(std::uint64_t address, const std::uint8_t *values, std::uint32_t count, std::uint32_t flags)
 {
-    if (access == CoreTrace::MemtagStores && count > 1)
-        core.traces->fire(CoreTrace::TagStoredRange, address, address + count * granule - 1);
-    for (const CoreTrace source : {access, instruction})
-        core.reportAccess(source, {.address = address, .data = values, .size = static_cast<std::uint8_t>(count), .elementSize = 1, .response = isDone});
+    return core.memory->getMemoryAccess().writeTags(address, areUsable() ? values : nullptr, count, flags) == 1;
+}
+
+bool AllocationTags::areStored(std::uint64_t address) const
+{
+    const qx::MemoryMapping *const mapping = areUsable() ? core.memory->translateData(address) : nullptr;
+    return mapping && mapping->isValid() && mapping->hasTags() && core.memory->findTag(mapping->getOutputAddress(address), *mapping->getTransactionAttributes(qx::WriteAccess));
+}
+
+void AllocationTags::trace(CoreTrace source, std::uint64_t address, const std::uint8_t *values, std::uint32_t count, bool isDone)
+{
+    core.reportAccess(source, {.address = address, .data = values, .size = static_cast<std::uint8_t>(count), .elementSize = 1, .response = isDone});
 }
 
 bool AllocationTags::zero(std::uint64_t address, std::uint32_t count)
@@ -244,11 +256,10 @@ std::uint32_t AllocationTags::fillBlock(std::uint64_t address, std::uint64_t tag
     address &= ~(count * granule - 1);
     std::array<std::uint8_t, mostGranules> values;
     values.fill(tag & 15);
-    bool isDone = write(address, values.data(), count, qx::AccessFlags::needsNormalMemory);
-    core.reportBlock(CoreTrace::TaggedBlock, address, count * granule, isDone, tag & 15);
-    if (isDone && zeroes) {
-        isDone = zero(address, count);
+    const bool isDone = writeQuietly(address, values.data(), count, qx::AccessFlags::needsNormalMemory) && (!zeroes || zero(address, count));
+    if (core.traces->isActive(CoreTrace::TaggedBlock) && areStored(address))
+        core.reportBlock(CoreTrace::TaggedBlock, address, count * granule, isDone, tag & 15);
+    if (zeroes)
         core.reportBlock(CoreTrace::ZeroedBlock, address, count * granule, isDone);
-    }
     return isDone;
 }

@@ -64,7 +64,9 @@ private:
     bool read(std::uint64_t address, std::uint8_t *values, std::uint32_t count);
     bool zero(std::uint64_t address, std::uint32_t count);
     bool storeZeroes(std::uint64_t address, std::uint32_t count);
-    void trace(CoreTrace access, CoreTrace instruction, std::uint64_t address, const std::uint8_t *values, std::uint32_t count, bool isDone);
+    bool writeQuietly(std::uint64_t address, const std::uint8_t *values, std::uint32_t count, std::uint32_t flags);
+    bool areStored(std::uint64_t address) const; // for traces
+    void trace(CoreTrace source, std::uint64_t address, const std::uint8_t *values, std::uint32_t count, bool isDone);
     std::uint32_t draw();
     void reseed();
 
