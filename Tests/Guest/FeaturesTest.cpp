@@ -335,6 +335,29 @@ TEST(Features, SignPointersWithKeysThatCount)
         EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-3", "1"}, {"has_delayed_sysreg", isLate ? "1" : "0"}}), isLate ? "5" : "9");
 }
 
+// Software needs an ISB between an address translation instruction and a read of its result. Cores with late registers show where it
+// forgot that.
+TEST(Features, LateRegistersShowTranslationsBehindASynchronisation)
+{
+    constexpr SysRegEncoding par{3, 0, 7, 4, 0};
+    constexpr std::uint64_t first = 0x5000, second = 0x6000;
+    for (const bool isLate : {false, true}) {
+        for (const bool hasBarrier : {true, false}) {
+            TranslatedProgram program;
+            for (const std::uint64_t address : {first, second}) {
+                program.mov(1, address);
+                program.word(0xD5087801); // at s1e1r, x1
+                if (address == first || hasBarrier)
+                    program.isb();
+            }
+            program.mrs(5, par);
+            program.extract(5, 5, 12, 8);
+            program.exit(5);
+            EXPECT_EQ(outcomeOf(program, {{"has_delayed_sysreg", isLate ? "1" : "0"}}), isLate && !hasBarrier ? "5" : "6") << isLate << hasBarrier;
+        }
+    }
+}
+
 TEST(Features, ParametersShowInTheirIdentification)
 {
     const struct {

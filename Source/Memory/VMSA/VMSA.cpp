@@ -291,7 +291,7 @@ void VMSA::reset(bool cold)
             registers.*row.reg = (configuration.*row.bits[bank]).value;
         registers.dacr = registers.contextId = registers.processId = 0;
     }
-    par[0] = par[1] = configuration.par.value;
+    par[0] = par[1] = translated[0] = translated[1] = configuration.par.value;
     translator.stage2.context.vttbr = configuration.vttbrEl2.value;
     translator.stage2.context.vtcr = configuration.vtcrEl2.value;
     translator.stage2.context.vsttbr = configuration.vttbrEl2.value;
@@ -397,6 +397,8 @@ void VMSA::serializeRegisters(cp::SerializationInterface &serializer)
             serializer.field("fcse_s", &translator.el3.processId);
         serializer.field("par_s", &par[0]);
     }
+    if (!serializer.is_saving())
+        std::ranges::copy(par, translated);
     if (translator.granules) {
         serializer.field("gpccr_el3", &translator.granules->control);
         serializer.field("gptbr_el3", &translator.granules->tableBase);
@@ -973,6 +975,8 @@ void VMSA::defineLateWrites()
         if (viewChanged())
             contextChanged();
     }, context.vttbr, context.vtcr, context.vsttbr, context.vstcr);
+    for (const std::uint32_t bank : {0, 1})
+        lateRegisters.define(TranslatedAddress + bank, [this, bank] { par[bank] = translated[bank]; }, translated[bank]);
     lateRegisters.define(Protection, [this] {
         const auto changed = std::exchange(changedProtection, {});
         if (!changed.isOther)
@@ -1100,7 +1104,7 @@ void VMSA::writeContextId(std::uint32_t value, std::uint32_t bank)
 
 void VMSA::setPAR64(std::uint64_t value, std::uint32_t bank)
 {
-    par[bank & 1] = write(par[bank & 1], value, configuration.par);
+    par[bank & 1] = translated[bank & 1] = write(par[bank & 1], value, configuration.par);
 }
 
 void VMSA::setVTTBR(std::uint64_t value)
@@ -1426,7 +1430,8 @@ bool VMSA::translateAddress(const AtOperation &operation, std::uint64_t address,
     const bool isShort = bank32 && reportsLikeShortDescriptors(registers) && currentExceptionLevel() != 2
                          && !(operation.withStage2 && isEl2Enabled(securityState) && translator.stage2.context.enabled);
     // Monitor mode finds it where it is itself, also when it has asked for the other state.
-    std::uint64_t &result = par[bank32.value_or(1) & 1];
+    const std::uint32_t bank = bank32.value_or(1) & 1;
+    std::uint64_t result;
     bool isPerformed = true;
     if (fault.status != NO_FAULT) {
         // What a hypervisor would have to mend is its own business where it runs the instruction itself.
@@ -1454,6 +1459,7 @@ bool VMSA::translateAddress(const AtOperation &operation, std::uint64_t address,
                                | std::uint64_t{encodeAttributeByte(attributes)} << 56;
     }
     if (!entry->owner)
+    lateRegisters.write(TranslatedAddress + bank, [&] { translated[bank] = result; });
         entry->release();
     return isPerformed;
 }

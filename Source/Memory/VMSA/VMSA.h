@@ -252,7 +252,7 @@ private:
     VMSAInvalidMemoryMapping *invalidMapping(const MappingRequest &request);
 
     // Registers that count late, by what follows from them: four numbers for each of EL1, EL2 and EL3, then those of all
-    enum LateWrite : unsigned { FirstTable = V8LORegion::selection + 1, SecondTable, TranslationControl, ContextId, Stage2 = FirstTable + 12, Protection, Granules };
+    enum LateWrite : unsigned { FirstTable = V8LORegion::selection + 1, SecondTable, TranslationControl, ContextId, Stage2 = FirstTable + 12, Protection, Granules, TranslatedAddress /* of two banks */ };
     struct RegimeRegister;
     static const RegimeRegister regimeRegisters[5];
     void defineLateWrites();
@@ -300,7 +300,7 @@ private:
     bool hasFarAtomics = true;
     std::function<bool(std::uint64_t address)> farUpdates;
     std::uint32_t tagFaults[4] = {}; // TFSRE0_EL1 and TFSR_ELx: a bit for lower, one for upper addresses
-    std::uint64_t par[2] = {};
+    std::uint64_t par[2] = {}, translated[2] = {}; // what the last instruction found that asked for a translation: PAR shows it late
     LateRegisters lateRegisters;
     struct {
         bool isOther = false; // where not only regions have changed, between these addresses
