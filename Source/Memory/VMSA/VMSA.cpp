@@ -1334,8 +1334,9 @@ bool VMSA::locate(std::uint64_t address, const CacheOperation &operation, CacheL
         const bool isOfAArch32 = !coreState->isAArch64State();
         if (discards && isOfAArch32 && !features.invalidationNeedsStage2Write)
             permissions.stage2 = Permission::All;
-        if (!permissions.allow(needed))
-            fault = entry->permissionFault(permissions, needed);
+        const bool isNowhere = entry->isOfRegion && !permissions.stage1 && entry->regionFault != ABT_PERM; // outside all regions
+        if (isNowhere || !permissions.allow(needed))
+            fault = entry->permissionFault(permissions, needed | (isNowhere ? Permission::forLevel(Permission::Read, current.isPrivileged()) : 0));
         else if (discards && isLineWatched(address, current.exceptionLevel)) {
             if (isOfAArch32 && getUnpredictablePolicy())
                 getUnpredictablePolicy()->warnings.note(UnpredictableWarning::MaintenanceMatchesWatchpoint);
@@ -1458,8 +1459,8 @@ bool VMSA::translateAddress(const AtOperation &operation, std::uint64_t address,
                          : page | shareabilityCodes[attributes.shareability] << 7 | std::uint64_t{isExtended} << 11
                                | std::uint64_t{encodeAttributeByte(attributes)} << 56;
     }
-    if (!entry->owner)
     lateRegisters.write(TranslatedAddress + bank, [&] { translated[bank] = result; });
+    if (!entry->owner)
         entry->release();
     return isPerformed;
 }
