@@ -229,7 +229,9 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
     // An atomic operation begins with a read, but must be allowed to write before that.
     const std::uint32_t wholeKind = kind == qx::ReadAccess && flags & qx::AccessFlags::atomic ? +qx::ReadModifyWriteAccess : kind;
     const std::uint8_t needed = requiredPermission(wholeKind);
-    if (permissions.allow(needed) || !isOutsideRegions(entry.permissionFault(permissions, needed)))
+    // What the guest's own tables forbid comes before what its hypervisor makes of the memory.
+    const auto comesFirst = [this](const FaultInfo &refusal) { return isOutsideRegions(refusal) || refusal.stage < entry.alignmentFault().stage; };
+    if (permissions.allow(needed) || !comesFirst(entry.permissionFault(permissions, needed)))
         if (const AccessCheck type = checkType(address, kind, count, flags); type != AccessCheck::Proceed)
             return type;
     if (!permissions.allow(needed)) {
