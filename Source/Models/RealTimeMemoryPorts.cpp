@@ -19,11 +19,16 @@
 // What a reset of a core does to its ports
 class PortReset final : public CoreUnit {
 public:
-    explicit PortReset(RealTimePorts &ports) : ports(ports) {}
-    void reset(bool) override { ports.resetDevicePorts(); }
+    PortReset(RealTimePorts &ports, qx::QXBusMapperControl &ofOthers) : ports(ports), ofOthers(ofOthers) {}
+    void reset(bool) override
+    {
+        ports.resetDevicePorts();
+        ofOthers.allBusMapChanging();
+    }
 
 private:
     RealTimePorts &ports;
+    qx::QXBusMapperControl &ofOthers;
 };
 
 // Software that can't switch a port, for lack of registers, finds it switched on.
@@ -127,7 +132,7 @@ void RealTimeMemoryPorts::connectCore(ClusterCore &member)
     if (atomics)
         cores[core].state.mmu->setFarUpdates([&own](std::uint64_t address) { return own.isFastMemory(address); });
     own.onError = onError;
-    cores[core].state.addUnit<PortReset>(own);
+    cores[core].state.addUnit<PortReset>(own, control);
     member.data.insert(own.coreSide(true), own.busSide(true));
     member.instructions.insert(own.coreSide(false), own.busSide(false));
     if (member.registers)
