@@ -152,7 +152,7 @@ void RealTimeMemoryPorts::connectCore(ClusterCore &member)
 // Software finds its core's memories and ports by these, and masters may need its permission to reach the memories.
 void RealTimeMemoryPorts::connectRegisters(std::uint32_t core, ProductRegisters &registers)
 {
-    regions.push_back(std::make_unique<RealTimeRegions>(cores[core].state, registers, *ports[core]));
+    regions.push_back(std::make_unique<RealTimeRegions>(cores[core].state, registers, *ports[core], cluster.getParameters().subset("cpu" + std::to_string(core))));
     if (core != 0 || !registers.findCell(permissionRegister))
         return;
     permissions = &registers;

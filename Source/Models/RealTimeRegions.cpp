@@ -1,22 +1,30 @@
 #include "Models/RealTimeRegions.h"
 
 #include "Core/StateRuvel/CoreStateRuvel.h"
-#include "Memory/CoreMemory.h"
+#include "Framework/ParameterMap.h"
 #include "Memory/PMSA/TightlyCoupledMemories.h"
+#include "Memory/VMSA/VMSA.h"
 #include "Models/Products/ProductRegisters.h"
 #include "Models/RealTimePorts.h"
 
 #include <bit>
+#include <string>
 
 static constexpr std::uint64_t forGuest = 1, forHypervisor = 2;
 
 static std::uint64_t sizeField(std::uint32_t size) { return static_cast<std::uint64_t>(std::bit_width(size) - 10) << 2; }
 
-RealTimeRegions::RealTimeRegions(CoreStateRuvel &core, ProductRegisters &registers, RealTimePorts &ports)
+static std::uint64_t timingField(const kq::ParameterMap &core, const std::string &memory)
+{
+    return (core.getUint64(memory + ".wait") & 3) << 8 | std::uint64_t{core.getBool(memory + ".stretch_clk")} << 10;
+}
+
+RealTimeRegions::RealTimeRegions(CoreStateRuvel &core, ProductRegisters &registers, RealTimePorts &ports, const kq::ParameterMap &parameters)
     : core(core)
     , registers(registers)
     , ports(ports)
     , memories(core.memory->getCoupledMemories())
+    , timing{timingField(parameters, "tcm.a"), timingField(parameters, "tcm.b")}
 {
     constexpr std::string_view ofMovable[] = {"IMP_ATCMREGIONR", "IMP_BTCMREGIONR", "IMP_CTCMREGIONR"}, ofFixed[] = {"IMP_ITCMREGIONR_EL1", "IMP_DTCMREGIONR_EL1"};
     for (std::size_t memory = 0; memories && memory < memories->count(); ++memory) {
@@ -35,7 +43,7 @@ RealTimeRegions::RealTimeRegions(CoreStateRuvel &core, ProductRegisters &registe
 
 void RealTimeRegions::serveMemory(std::string_view name, std::size_t memory, bool isMovable)
 {
-    registers.serve(name, {.read = [this, memory](CoreStateRuvel &) { return readMemory(memory); },
+    registers.serve(name, {.read = [this, memory, isMovable](CoreStateRuvel &) { return isMovable ? readMemory(memory) : readFixedMemory(memory); },
                            .written = [this, memory, isMovable](std::uint64_t value, CoreStateRuvel &) { isMovable ? writeMemory(memory, value) : switchMemory(memory, value); }});
 }
 
@@ -53,9 +61,21 @@ void RealTimeRegions::writeMemory(std::size_t memory, std::uint64_t value)
         memories->setWindow(memory, {static_cast<std::uint32_t>(value) & -size & ~lowBits, (value & forGuest) != 0, (value & forHypervisor) != 0});
 }
 
+bool RealTimeRegions::isClosedToGuest() const
+{
+    return core.exceptionLevel < 2 && core.mmu->hasTablesAtEL1();
+}
+
+std::uint64_t RealTimeRegions::readFixedMemory(std::size_t memory) const
+{
+    return (readMemory(memory) | timing[memory]) & ~(isClosedToGuest() ? forGuest : 0);
+}
+
 // The hypervisor's switch is its own.
 void RealTimeRegions::switchMemory(std::size_t memory, std::uint64_t value)
 {
+    if (isClosedToGuest())
+        return;
     TightlyCoupledMemories::Window window = memories->getWindow(memory);
     window.isEnabled = value & forGuest;
     if (core.exceptionLevel == 2)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <functional>
 #include <string_view>
@@ -8,11 +9,15 @@ class CoreStateRuvel;
 class ProductRegisters;
 class RealTimePorts;
 class TightlyCoupledMemories;
+namespace kq {
+class ParameterMap;
+}
 
 // The registers of a real-time core that show where its own memories and its ports lie, and switch them.
 class RealTimeRegions {
 public:
-    RealTimeRegions(CoreStateRuvel &core, ProductRegisters &registers, RealTimePorts &ports);
+    // The parameters are those of the core.
+    RealTimeRegions(CoreStateRuvel &core, ProductRegisters &registers, RealTimePorts &ports, const kq::ParameterMap &parameters);
 
 private:
     void serveMemory(std::string_view name, std::size_t memory, bool isMovable);
@@ -20,10 +25,14 @@ private:
     void serveFlash(std::string_view name, unsigned window);
     std::uint64_t readMemory(std::size_t memory) const;
     void writeMemory(std::size_t memory, std::uint64_t value);
+    // The same of memories that stay where they are
+    std::uint64_t readFixedMemory(std::size_t memory) const;
     void switchMemory(std::size_t memory, std::uint64_t value);
+    bool isClosedToGuest() const; // one with tables
 
     CoreStateRuvel &core;
     ProductRegisters &registers;
     RealTimePorts &ports;
     TightlyCoupledMemories *const memories; // null for a core without any
+    std::array<std::uint64_t, 2> timing; // of the fixed ones, as their registers show it
 };
