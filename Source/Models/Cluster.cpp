@@ -123,7 +123,7 @@ Cluster::Cluster(const std::string &instanceName, kq::SimulationContext *context
         debug = add<ClusterDebug>(*this);
     buildCores();
     listCaches();
-    if (!pravo32.isRProfile() && !members[0].features.isVersion8R)
+    if (!pravo32.isRProfile())
         listTlbs();
 
     createInterruptController(shared);
