@@ -1,5 +1,6 @@
 #include "Host/Machine.h"
 
+#include "Bus/FastRAM.h"
 #include "Core/Component/Core.h"
 #include "Core/Component/CoreScheduler.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
@@ -290,11 +291,17 @@ void Machine::forgetEnd()
     lockup.clear();
 }
 
-// Programs are loaded where the first core finds them, also into its coupled memories.
+// Programs are loaded where the first core finds them, also into its coupled memories and those that models share.
 Machine::Place Machine::memoryAt(std::uint64_t address)
 {
     TightlyCoupledMemories *const coupled = cores.front()->getState().memory->getCoupledMemories();
     std::uint64_t limit = ramEnd - address;
+    const std::shared_ptr<qx::FastRAM> shared = qx::FastRAM::get();
+    if (shared && shared->getContents() && shared->serves(cores.front()->getState().memory->getBusPort(true)->getName())) {
+        limit = std::min(limit, qx::FastRAM::slabSize - address % qx::FastRAM::slabSize);
+        if (std::uint64_t inShared; shared->locate(address, inShared))
+            return {shared->getContents(), inShared, limit};
+    }
     for (std::size_t index = 0; coupled && index < coupled->count(); ++index) {
         const TightlyCoupledMemories::Window &window = coupled->getWindow(index);
         const std::uint64_t size = coupled->getSize(index), base = size ? window.base / size * size : 0, offset = address - base;

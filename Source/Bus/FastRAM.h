@@ -44,11 +44,15 @@ public:
         bool operator==(const MonitorSettings &) const = default;
     };
     void mergeMonitor(const MonitorSettings &ofModel);
+    // Null while the memory is the platform's.
+    BusSlaveControl *getContents() { return memory ? &memory->memoryControl : nullptr; }
     kq::Port *getPort() { return memory ? &memory->findPort("qxbus_s") : nullptr; }
 
-private:
     static constexpr unsigned log2SlabSize = 26;
-    static constexpr std::uint64_t slabSize = std::uint64_t{1} << log2SlabSize, slabCount = std::uint64_t{1} << 14;
+    static constexpr std::uint64_t slabSize = std::uint64_t{1} << log2SlabSize; // addresses side by side in a slab are so in the memory
+
+private:
+    static constexpr std::uint64_t slabCount = std::uint64_t{1} << 14;
     static constexpr std::uint16_t none = 0xFFFF;
     struct Alias {
         std::uint64_t first, second, slabs;

@@ -22,6 +22,7 @@
 #include "Models/CoreModel.h"
 #include "Models/ErrorInputs.h"
 #include "Models/ExternalBus.h"
+#include "Models/MemoryView.h"
 #include "Models/PowerChannelSplitter.h"
 #include "Models/Pravo32/AbsentPorts.h"
 #include "Models/Pravo32/Pravo32Ports.h"
@@ -137,6 +138,7 @@ Cluster::Cluster(const std::string &instanceName, kq::SimulationContext *context
     const std::uint64_t ignoredBits = pravo32.namesBitsOfBase() ? 0x1FFF : 0;
     onPeripheralBase(shared.isOn("disable_periph_decoder") ? 0 : shared.getUint64("PERIPHBASE") & ~ignoredBits);
 
+    sharedMemory = MemoryView::ofSharedMemory(*this);
     checkpoint.add(*this, nullptr, &savedParameters);
     debugInterface.registerInterface("CheckpointInterface0", 0, &checkpoint);
     registerOskiInterface("cluster", &debugInterface);

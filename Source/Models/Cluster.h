@@ -28,6 +28,7 @@
 
 class CacheView;
 class MonitorView;
+class MemoryView;
 class UnmodelledCacheView;
 class ClusterUnit;
 class ClusterDebug;
@@ -234,6 +235,7 @@ private:
     std::vector<std::unique_ptr<CacheView>> caches; // those whose state is modelled
     std::vector<std::unique_ptr<MonitorView>> monitors, formerMonitors; // in place of data caches
     std::unique_ptr<UnmodelledCacheView> unmodelledLevel3;
+    std::unique_ptr<MemoryView> sharedMemory; // with other models, if there is any
 
     VGIC_Component *interruptController = nullptr; // a child; null: that of the platform drives the cores' inputs
     std::unique_ptr<GICWindows> interruptControllerPages;

@@ -16,7 +16,7 @@
 
 #include <bit>
 
-// What a reset of a core does to its ports
+// What a reset of a core does to its ports, and to those of others: they may have lost their permission to reach its memories.
 class PortReset final : public CoreUnit {
 public:
     PortReset(RealTimePorts &ports, qx::QXBusMapperControl &ofOthers) : ports(ports), ofOthers(ofOthers) {}
@@ -145,7 +145,7 @@ void RealTimeMemoryPorts::connectCore(ClusterCore &member)
         if (memories->getSize(memory)) {
             kq::connectPorts(mapper->findPort("qxbus_m", toFirstMemory + memoriesOfCore * core + memory), memories->memoryPort(memory));
             memories->hideFromDebuggers(memory);
-            views.push_back(std::make_unique<CoupledMemoryView>(cluster, "cpu" + std::to_string(core) + ".tcm" + std::to_string(memory), *memories, memory));
+            views.push_back(std::make_unique<MemoryView>(cluster, "cpu" + std::to_string(core) + ".tcm" + std::to_string(memory), memories->contents(memory)));
         }
 }
 

@@ -7,7 +7,7 @@
 #include "Framework/HeldInputs.h"
 #include "Framework/Signal.h"
 #include "Models/ClusterUnit.h"
-#include "Models/CoupledMemoryView.h"
+#include "Models/MemoryView.h"
 #include "Models/RealTimePorts.h"
 #include "Models/RealTimeRegions.h"
 
@@ -69,7 +69,7 @@ private:
     FastMemoryAtomics *atomics = nullptr; // the same, where there is a fast RAM
     qx::QXBusMapperControl control;
     std::vector<std::unique_ptr<RealTimePorts>> ports; // of each core
-    std::vector<std::unique_ptr<CoupledMemoryView>> views;
+    std::vector<std::unique_ptr<MemoryView>> views;
     std::vector<std::unique_ptr<RealTimeRegions>> regions;
     const ProductRegisters *permissions = nullptr; // of the first core, if its product guards the memories
     std::unique_ptr<RealTimeInterrupts> controller; // or null

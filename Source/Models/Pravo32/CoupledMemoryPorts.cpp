@@ -55,7 +55,7 @@ CoupledMemoryPorts::CoupledMemoryPorts(Cluster &cluster, Products model)
             onPlaces(core, cluster.getParameters().subset("cpu" + std::to_string(core)).getBool("LOCZRAMA") ? kq::Signal::Set : kq::Signal::Clear);
         for (std::size_t memory = 0; memory < memories.count(); ++memory)
             if (memories.getSize(memory))
-                views.push_back(std::make_unique<CoupledMemoryView>(cluster, (memory ? "dtcm" : "itcm") + std::to_string(core), memories, memory));
+                views.push_back(std::make_unique<MemoryView>(cluster, (memory ? "dtcm" : "itcm") + std::to_string(core), memories.contents(memory)));
         all.push_back(&cores[core]);
     }
     if (model == Qualdo)

@@ -7,7 +7,7 @@
 #include "Framework/Signal.h"
 #include "Framework/ValuePort.h"
 #include "Models/Cluster.h"
-#include "Models/CoupledMemoryView.h"
+#include "Models/MemoryView.h"
 
 #include <array>
 #include <cstdint>
@@ -54,7 +54,7 @@ private:
     const std::vector<ClusterCore> &cores;
     std::vector<std::array<std::uint32_t, 2>> bases; // of each core's memories, unless they begin at 0
     std::vector<std::unique_ptr<SlavePort>> slavePorts; // "qxbus_s"
-    std::vector<std::unique_ptr<CoupledMemoryView>> views;
+    std::vector<std::unique_ptr<MemoryView>> views;
 
     std::array<std::array<kq::Signal, 2>, maxCores> enables; // "initrama", "initramb" and their like
     std::array<std::array<kq::ValuePort, 2>, maxCores> sizes; // "cfgatcmsz", "cfgbtcmsz"

@@ -340,6 +340,7 @@ void ProcessorM::connectPrivateBus(const MProfileDescription &description)
     kq::connectPorts(fetchMapper.findPort("control"), fetchControl);
     fetchControl.remap.addBehaviour<&ProcessorM::routeFetch>(this);
     switches[1] = qx::FastRAMSwitch::connect(memory->getBusPort(true)->getName(), mapper.findPort("qxbus_m", ToBus), busMaster);
+    sharedMemory = MemoryView::ofSharedMemory(*this);
     const std::shared_ptr<qx::FastRAM> shared = description.features.cacheLevels ? qx::FastRAM::get() : nullptr;
     if (shared)
         shared->mergeMonitor({.monitors = 48, .log2Granule = getCoreCaches(0).dataCaches[0].lineLengthCode + 2});
@@ -364,7 +365,7 @@ void ProcessorM::addCoupledMemories(const MProfileDescription &description)
         if (description.memoryPorts.fillPattern)
             memories.contents(index).setFillPattern(description.memoryPorts.fillPattern->at(0), description.memoryPorts.fillPattern->at(1));
         memories.addGate(index, index ? "DTCM_ACCESS" : "ITCM_ACCESS", description.memoryPorts.blockBytes[index]);
-        coupledViews.push_back(std::make_unique<CoupledMemoryView>(*this, index ? "dtcm" : "itcm", memories, index));
+        coupledViews.push_back(std::make_unique<MemoryView>(*this, index ? "dtcm" : "itcm", memories.contents(index)));
         kq::connectPorts(coupledMapper.findPort("qxbus_m", index), memories.memoryPort(index));
     }
 }

@@ -21,7 +21,7 @@
 #include "Memory/PMSA/PMSA.h"
 #include "Models/PortRow.h"
 #include "Models/PravoM/MemoryAccessPort.h"
-#include "Models/CoupledMemoryView.h"
+#include "Models/MemoryView.h"
 #include "Registry/ProcessorComponent.h"
 
 #include <array>
@@ -177,7 +177,8 @@ private:
     qx::QXBusMapper mapper, fetchMapper, coupledMapper, debugMapper;
     qx::QXBusMapperControl mapperControl, fetchControl, coupledControl, debugControl;
     std::array<std::unique_ptr<qx::FastRAMSwitch>, 2> switches; // to memory that models share
-    std::vector<std::unique_ptr<CoupledMemoryView>> coupledViews;
+    std::vector<std::unique_ptr<MemoryView>> coupledViews;
+    std::unique_ptr<MemoryView> sharedMemory; // with other models, if there is any
     qx::BusSlave slave, debugSlave; // the control space, for the core and for debuggers outside
     qx::Device device, debugDevice;
     MemoryAccessPort accessPort;
