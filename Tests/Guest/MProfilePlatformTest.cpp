@@ -491,6 +491,29 @@ TEST(MProfilePlatform, HearsOfLinesThatMemoryRefuses)
 }
 
 // What a cache holds reaches memory when software cleans it, and what is in memory the software when it has invalidated it.
+// Firmware that switches caches on without having invalidated them is warned on cores of the M profile, too.
+TEST(MProfilePlatform, WarnsOfCachesWithUnknownContents)
+{
+    constexpr std::uint32_t configuration = 0xE000ED14, bothCaches = 3 << 16, alignedStack = 1 << 9, invalidateInstructions = 0xE000EF50;
+    for (const char *const isModelled : {"0", "1"}) {
+        MProfileProgram program;
+        program.write(invalidateInstructions, 0);
+        program.write(configuration, bothCaches | alignedStack);
+        program.mov(5, 0);
+        program.exit(5);
+        host::Machine machine("QOR_Pravo-Ovrat", {{"dcache-state_modelled", isModelled}, {"icache-state_modelled", isModelled}});
+        program.loadInto(machine);
+        Vrex::v1::TraceSource *const source = machine.getCore().getTraceRegistry().FindTraceSource("ArchMsg.Warning.cache_contents_unknown");
+        EXPECT_NE(source, nullptr) << isModelled;
+        if (!source)
+            continue;
+        std::string sides;
+        const host::TraceListener listener(*source, [&](const host::TraceEvent &event) { sides += std::to_string(event.number("SIDE")); });
+        EXPECT_EQ(machine.run(1000).exitCode, 0);
+        EXPECT_EQ(sides, "0") << "the one for data; " << isModelled;
+    }
+}
+
 TEST(MProfilePlatform, ModelsCaches)
 {
     constexpr std::uint32_t variable = 0x20009000, cachesData = 1 << 16, clean = space + 0xF68, invalidate = space + 0xF5C;

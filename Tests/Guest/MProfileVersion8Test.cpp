@@ -1,3 +1,6 @@
+#include "Core/Component/Core.h"
+#include "Core/State/CoreState.h"
+#include "Guest/BusWatcher.h"
 #include "Guest/MProfileProgram.h"
 
 #include <gtest/gtest.h>
@@ -226,5 +229,30 @@ TEST(MProfileVersion8, DecodesTheBaseline)
         program.exit(0);
         const std::string result = program.run(baseline, withoutSecurity);
         EXPECT_EQ(result == "200" ? "fault" : result, expected) << instruction;
+    }
+}
+
+// In version 8, a core without the Security Extension is Non-secure for the platform, whose filters keep Secure memory from it.
+TEST(MProfileVersion8, AccessesMemoryAsNonSecureWithoutTheSecurityExtension)
+{
+    constexpr std::uint32_t place = 0x9000;
+    const struct {
+        const char *model;
+        host::Settings settings;
+        bool isNonSecure;
+    } cases[] = {{"QOR_Pravo-Orvik", {}, false}, {"QOR_Pravo-Padwin", {{"SECEXT", "1"}}, false}, {"QOR_Pravo-Padwin", {{"SECEXT", "0"}}, true}, {"QOR_Pravo-Pindro", {{"SECEXT", "0"}}, true}};
+    for (const auto &test : cases) {
+        MProfileProgram program;
+        program.read(5, place);
+        program.exit(5);
+        host::Machine machine(test.model, test.settings);
+        program.loadInto(machine);
+        std::uint32_t attributes = 0;
+        const BusWatcher watcher(*machine.getCore().getState().memory, [&](const BusWatcher::Read &read) {
+            if (read.address == place)
+                attributes = read.channel->attributes.attributes;
+        });
+        EXPECT_EQ(machine.run(1000).exitCode, 0);
+        EXPECT_EQ((attributes & qx::MemoryAttributes::NonSecure) != 0, test.isNonSecure) << test.model << " with " << test.settings.size();
     }
 }

@@ -388,6 +388,7 @@ void SystemControlSpace::writeConfiguration(std::uint64_t value, const Access &a
         const std::uint32_t changed = state == stateOf(access) ? mask : mask & common;
         core.writeConfiguration(state, (core.banked[state].configuration & ~changed) | (value & changed));
     }
+    protection.cachingChosen(stateOf(access));
     core.updateProtection();
 }
 

@@ -67,6 +67,7 @@ void CachesM::reset(bool cold)
 
 void CachesM::serialize(cp::SerializationInterface &serializer)
 {
+    levels.serialize(serializer);
     for (const auto &[name, cache] : {std::pair("data_cache", data), std::pair("instruction_cache", instructions)}) {
         if (!cache)
             continue;
@@ -79,7 +80,7 @@ void CachesM::serialize(cp::SerializationInterface &serializer)
 bool CachesM::locate(std::uint64_t address, const CacheOperation &, CacheLevels::Location &location)
 {
     location.address = address;
-    location.attributes.attributes = memory.isSecureData(static_cast<std::uint32_t>(address)) ? 0 : +qx::MemoryAttributes::NonSecure;
+    location.attributes.attributes = memory.isNonSecureOnBus(memory.isSecureData(static_cast<std::uint32_t>(address)) ? msecurity::Secure : msecurity::NonSecure) ? +qx::MemoryAttributes::NonSecure : 0;
     return true;
 }
 

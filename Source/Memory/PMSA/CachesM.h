@@ -8,7 +8,7 @@
 
 class PMSA;
 
-// The caches of an M-profile core whose contents are modelled: what other masters write reaches its software when that has
+// The caches of an M-profile core. Where their contents are modelled, what other masters write reaches its software when that has
 // invalidated them, and the other way round.
 class CachesM final : private CacheLevels::Memory, private BroadcastCacheMaintenance {
 public:
@@ -17,11 +17,13 @@ public:
 
     // Adds those that are modelled by now.
     void place();
-    // Null where none is modelled
+    bool areModelled() const { return data || instructions; }
+    // Null unless it is modelled
     cache::Cache *getCache(bool isData) { return isData ? data : instructions; }
     // A word of a cache's memories, at the place that DCADCLR or DCAICLR names: the state and address of a line, or of its data
     std::uint32_t readMemory(bool isData, std::uint32_t place) const;
     void maintain(const CacheOperation &operation, std::uint32_t operand, bool isNonSecure) { levels.maintain(operation, operand, {.space = isNonSecure, .keepsData = isNonSecure && cleansForNonSecure}); }
+    void switchedOn(bool ofData, bool ofInstructions, bool isNonSecure) { levels.setEnabled(ofData, ofInstructions, isNonSecure); }
     bool cleansForNonSecure = false; // what its software invalidates
 
     void registerTraceSources(kq::ComponentTrace &registry) { levels.registerTraceSources(registry); }

@@ -47,9 +47,9 @@ TightlyCoupledMemories &PMSA::addCoupledMemories(kq::Component &owner, const std
 
 void PMSA::addCaches(kq::Component &owner)
 {
-    if (modelledCaches)
-        return modelledCaches->place();
-    modelledCaches = std::make_unique<CachesM>(owner, *this, features, caches);
+    if (ownCaches)
+        return ownCaches->place();
+    ownCaches = std::make_unique<CachesM>(owner, *this, features, caches);
 }
 
 void PMSA::registerTraceSources(kq::ComponentTrace &registry)
@@ -59,8 +59,8 @@ void PMSA::registerTraceSources(kq::ComponentTrace &registry)
     protectionTrace.onActivation = [this] { dropAllMappings(); };
     registry.addTraceSource(&protectionTrace);
     registry.addTraceSource(&protectionTrace.nonSecureVector);
-    if (modelledCaches)
-        modelledCaches->registerTraceSources(registry);
+    if (ownCaches)
+        ownCaches->registerTraceSources(registry);
     for (std::size_t memory = 0; coupledMemories && memory < coupledMemories->count(); ++memory)
         if (CoupledMemoryGate *const gate = coupledMemories->getGate(memory))
             gate->publishTraceSources(registry);
@@ -69,8 +69,8 @@ void PMSA::registerTraceSources(kq::ComponentTrace &registry)
 void PMSA::reset(bool cold)
 {
     CoreMemory::reset(cold);
-    if (modelledCaches)
-        modelledCaches->reset(cold);
+    if (ownCaches)
+        ownCaches->reset(cold);
     if (coupledMemories)
         coupledMemories->reset();
     for (ProtectionUnitM &unit : units)
@@ -83,8 +83,8 @@ void PMSA::serialize(cp::SerializationInterface &serializer)
 {
     if (coupledMemories)
         coupledMemories->serialize(serializer);
-    if (modelledCaches)
-        modelledCaches->serialize(serializer);
+    if (ownCaches)
+        ownCaches->serialize(serializer);
     units[Secure].serialize(serializer);
     if (features.hasSecurityExtension) {
         serializer.start_object("non_secure");
@@ -101,7 +101,7 @@ void PMSA::serialize(cp::SerializationInterface &serializer)
 
 void PMSA::withholdCaches(MemoryAttributes &attributes, msecurity::State state, bool isData) const
 {
-    if (modelledCaches && !usesCaches[state][isData] && attributes.isNormal())
+    if (ownCaches && ownCaches->areModelled() && !usesCaches[state][isData] && attributes.isNormal())
         attributes.setCaching(MemoryAttributes::NonCacheable);
 }
 
@@ -165,6 +165,11 @@ bool PMSA::mayExecute(std::uint32_t address)
 bool PMSA::isSecureData(std::uint32_t address)
 {
     return !features.hasSecurityExtension || ownerOf(attribution.attributionOf(address, true), currentState()) == Secure;
+}
+
+bool PMSA::isNonSecureOnBus(msecurity::State owner) const
+{
+    return features.hasSecurityExtension ? owner == NonSecure : features.isV8MProfile();
 }
 
 bool PMSA::admits(std::uint32_t address, msecurity::State &state, bool isPrivileged, bool isRead)
@@ -233,7 +238,7 @@ void PMSA::lineWasRefused(const cache::SpaceAddress &line)
     constexpr bool isWrite = true;
     if (onExternalAbort)
         onExternalAbort({address, true, isWrite});
-    if (busErrors[line.isNonSecure()][isWrite] != BusErrors::Ignored)
+    if (busErrors[features.hasSecurityExtension && line.isNonSecure()][isWrite] != BusErrors::Ignored)
         recordAsyncAbort(BusAbort::AsyncExternal, address, isWrite);
 }
 
@@ -243,10 +248,16 @@ void PMSA::setCaching(msecurity::State state, bool ofData, bool ofInstructions)
     usesCaches[state][false] = ofInstructions;
 }
 
+void PMSA::cachingChosen(msecurity::State state)
+{
+    if (ownCaches)
+        ownCaches->switchedOn(usesCaches[state][true], usesCaches[state][false], state == NonSecure);
+}
+
 void PMSA::maintainCaches(const CacheOperation &operation, std::uint32_t operand, msecurity::State state)
 {
-    if (modelledCaches)
-        modelledCaches->maintain(operation, operand, state == NonSecure);
+    if (ownCaches)
+        ownCaches->maintain(operation, operand, state == NonSecure);
     reportCodeMaintenance(operation, operand);
 }
 
@@ -341,11 +352,11 @@ PMSA::VectorRead PMSA::readVector(std::uint32_t address, msecurity::State state,
     qx::MemoryAttributes attributes;
     attributes.masterId = getBusMasterId();
     if (fetchesVectors) {
-        attributes.attributes = qx::MemoryAttributes::Instruction | (owner == NonSecure ? +qx::MemoryAttributes::NonSecure : 0);
+        attributes.attributes = qx::MemoryAttributes::Instruction | (isNonSecureOnBus(owner) ? +qx::MemoryAttributes::NonSecure : 0);
     } else {
         MemoryAttributes ofData = units[state].areaAt(address).attributes;
         withholdCaches(ofData, state, true);
-        attributes.attributes = busAttributeWord(ofData, owner == NonSecure ? PhysicalSpace::NonSecure : PhysicalSpace::Secure, true);
+        attributes.attributes = busAttributeWord(ofData, isNonSecureOnBus(owner) ? PhysicalSpace::NonSecure : PhysicalSpace::Secure, true);
     }
     attributes.attributes |= qx::MemoryAttributes::Privileged;
     return vectorReader.read(address, value, attributes) == qx::Tx_Result::Ok ? VectorRead::Done : VectorRead::Refused;

@@ -27,8 +27,10 @@ public:
     TightlyCoupledMemories &addCoupledMemories(kq::Component &owner, const std::string &core);
     // Behind those
     void addCaches(kq::Component &owner);
-    CachesM *getCaches() const { return modelledCaches.get(); }
+    CachesM *getCaches() const { return ownCaches.get(); }
     bool isSecureData(std::uint32_t address);
+    // How the bus sees accesses to what belongs to a state. In version 8, all are Non-secure where there is but one.
+    bool isNonSecureOnBus(msecurity::State owner) const;
     // Of reads and of writes, for each security state
     using BusErrorRules = std::array<std::array<BusErrors, 2>, 2>;
     BusErrorRules busErrors{};
@@ -59,8 +61,10 @@ public:
     void setAlignmentCheck(msecurity::State state, bool on) { alignmentCheck[state] = on; }
     // Whether accesses of that state use the caches
     void setCaching(msecurity::State state, bool ofData, bool ofInstructions);
+    // Software of that state has just chosen so: it is warned of what it has switched on too early.
+    void cachingChosen(msecurity::State state);
     void applyChanges();
-    // For software of that state. Does nothing where what caches hold isn't modelled.
+    // For software of that state
     void maintainCaches(const CacheOperation &operation, std::uint32_t operand, msecurity::State state);
     // A word of the vector table of a state, which only security attribution and the bus protect.
     enum class VectorRead { Done, Secret, Refused };
@@ -107,7 +111,7 @@ private:
     bool usesCaches[2][2] = {}; // of each state, for instructions and for data
     std::uint64_t appliedControls = ~std::uint64_t{0};
     VectorReader vectorReader;
-    std::unique_ptr<CachesM> modelledCaches; // or null
+    std::unique_ptr<CachesM> ownCaches; // null where there are none
 
     std::map<PMSAMapping, std::unique_ptr<PMSAMemoryMapping>> mappings;
 };

@@ -31,7 +31,10 @@ qx::MemoryAttributes PMSAMemoryMapping::makeAttributes(bool isRead) const
     using Bus = qx::MemoryAttributes;
     Bus result;
     result.masterId = memorySystem.getBusMasterId();
-    result.attributes = busAttributeWord(area.attributes, area.space == msecurity::Secure ? PhysicalSpace::Secure : PhysicalSpace::NonSecure, isRead);
+    result.attributes = busAttributeWord(area.attributes, memorySystem.isNonSecureOnBus(area.space) ? PhysicalSpace::NonSecure : PhysicalSpace::Secure, isRead);
+    constexpr std::uint32_t uncached = Bus::Modifiable | Bus::Bufferable;
+    if (memorySystem.features.isV8MProfile() && area.attributes.isNormal() && (result.attributes & (Bus::InnerMask | Bus::OuterMask)) == (uncached | uncached << Bus::outerShift))
+        result.attributes = (result.attributes & ~Bus::ShareabilityMask) | Bus::OuterShareable;
     if (request.isPrivileged)
         result.attributes |= Bus::Privileged;
     if (!request.isData)
@@ -48,7 +51,7 @@ const qx::MemoryAttributes *PMSAMemoryMapping::getTransactionAttributes(std::uin
     return kind == qx::ReadAccess ? &readAttributes : kind == qx::WriteAccess ? &writeAttributes : nullptr;
 }
 
-bool PMSAMemoryMapping::isAllowed(std::uint32_t kind) const
+bool PMSAMemoryMapping::isPermitted(std::uint32_t kind) const
 {
     using namespace Permission;
     const std::uint8_t needed = !request.isData ? Execute : kind == qx::ReadAccess ? Read : kind == qx::WriteAccess ? Write : Read | Write;
@@ -75,11 +78,11 @@ AccessCheck PMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
     if (request.exclusive && isWrite && memorySystem.checksExclusivesFirst && !memorySystem.hasReservation())
         return AccessCheck::StoreExclusiveFails;
     // Version 8 asks first whether there is a region: without one, nothing is a device.
-    const bool isDescribed = !memorySystem.features.isV8MProfile() || area.hasRegion() || isAllowed(kind);
+    const bool isDescribed = !memorySystem.features.isV8MProfile() || area.hasRegion() || isPermitted(kind);
     if (flags & qx::AccessFlags::unaligned && isDescribed && checkPolicyFault(address, kind))
         return AccessCheck::Stopped;
 
-    if (!isAllowed(kind)) {
+    if (!isPermitted(kind)) {
         if (!(flags & qx::AccessFlags::nonFaulting))
             memorySystem.faultInfo().set(address, area.fault, isWrite, 0, request.isData);
         return AccessCheck::Stopped;

@@ -56,9 +56,9 @@ public:
     bool handleBusResponse(std::uint64_t address, std::uint32_t kind, std::uint32_t busStatus) override;
     std::uint64_t getAbortFillData() const override { return 0; }
     bool isExclusive() const override { return request.exclusive; }
+    bool isPermitted(std::uint32_t kind) const;
 
 private:
-    bool isAllowed(std::uint32_t kind) const;
     qx::MemoryAttributes makeAttributes(bool isRead) const;
 
     PMSA &memorySystem;

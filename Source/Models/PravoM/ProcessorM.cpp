@@ -146,7 +146,7 @@ ProcessorM::ProcessorM(const std::string &instanceName, kq::SimulationContext *c
     if (parameters.findNumber("duplicate_OSKI_TCM_writes", 0u) && memory->getCoupledMemories())
         memory->getCoupledMemories()->duplicateDebuggerWrites();
     cleansForNonSecure = description.settings.cleansForNonSecure;
-    if (const CoreCacheConfiguration &caches = getCoreCaches(0); caches.modelsDataCaches || caches.modelsInstructionCaches) {
+    if (const CoreCacheConfiguration &caches = getCoreCaches(0); caches.dataCaches[0].present() || caches.instructionCaches[0].present()) {
         memory->addCaches(*this);
         memory->getCaches()->cleansForNonSecure = cleansForNonSecure;
     }
@@ -444,7 +444,7 @@ std::uint32_t ProcessorM::routeDebugger(qx::RemapRequest &request)
         return qx::QXBusMapperControl::refuse;
     hasAdmittedDebuggers = true;
     request.attributes.attributes = (request.attributes.attributes & ~(Attributes::NonSecure | Attributes::Privileged))
-        | (state == msecurity::NonSecure ? +Attributes::NonSecure : 0) | (admitted->isPrivileged ? +Attributes::Privileged : 0);
+        | (memory->isNonSecureOnBus(state) ? +Attributes::NonSecure : 0) | (admitted->isPrivileged ? +Attributes::Privileged : 0);
     return AsTheCore;
 }
 
@@ -475,7 +475,7 @@ qx::Tx_Result ProcessorM::access(const Transaction &transaction, Source source)
     using Access = std::conditional_t<isWrite, qx::AccessWrite, qx::AccessRead>;
     const auto offset = static_cast<std::uint32_t>(transaction.address);
     qx::TransactionRecord &record = *transaction.record;
-    msecurity::State state = stateOf(transaction.attributes);
+    msecurity::State state = getCoreFeatures(0).hasSecurityExtension ? stateOf(transaction.attributes) : msecurity::Secure;
     if (source == Source::OutsideDebugger) {
         const auto admitted = core->debug->admit(static_cast<std::uint32_t>(SystemControlSpace::base + offset), {state, true});
         if (!admitted)
