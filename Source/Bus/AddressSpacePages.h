@@ -28,8 +28,8 @@ public:
     virtual void directAccessBegan(A /*page*/, bool /*isRead*/, std::uint8_t * /*host*/) {}
     // The page's entry had a host pointer until now, or its tags were known.
     virtual void directAccessEnded(A /*page*/, bool /*isRead*/) {}
-    // An access of so many bytes begins at the address and goes on in the next page.
-    virtual void pageIsCrossed(A /*address*/, std::uint32_t /*size*/) {}
+    // An access of so many bytes, a read or a write, begins at the address and goes on in the next page.
+    virtual void pageIsCrossed(A /*address*/, std::uint32_t /*size*/, std::uint32_t /*access*/) {}
 
 protected:
     ~MappedPagesOwner() = default;

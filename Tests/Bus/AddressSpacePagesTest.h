@@ -78,7 +78,7 @@ struct AddressSpacePagesTest : testing::Test, MappedPagesOwner<std::uint64_t> {
     }
     MemoryClient *getCostSink() override { return nullptr; }
     bool mustRebuildPage() override { return rebuild; }
-    void pageIsCrossed(std::uint64_t address, std::uint32_t) override { crossing = address; }
+    void pageIsCrossed(std::uint64_t address, std::uint32_t, std::uint32_t) override { crossing = address; }
 
     TestMapping &mappingOf(std::uint64_t address) { return static_cast<TestMapping &>(*getMapping(address)); }
     std::uint32_t read32(std::uint64_t address)

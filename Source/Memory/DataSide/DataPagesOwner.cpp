@@ -5,6 +5,8 @@
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/CoreMemory.h"
+#include "Memory/PMSA/PMSAMemoryMapping.h"
+#include "Memory/VMSA/VMSAMemoryMapping.h"
 
 template <class A>
 qx::MemoryMapping *DataPagesOwner<A>::getMapping(A address)
@@ -56,9 +58,16 @@ void DataPagesOwner<A>::directAccessEnded(A page, bool isRead)
         known.ofProcess->drop(page);
 }
 
+static bool isPermitted(const qx::MemoryMapping &mapping, std::uint32_t access)
+{
+    const auto *const ofTables = dynamic_cast<const VMSAMemoryMapping *>(&mapping);
+    const auto *const ofRegions = dynamic_cast<const PMSAMemoryMapping *>(&mapping);
+    return ofTables ? ofTables->isPermitted(access) : !ofRegions || ofRegions->isPermitted(access);
+}
+
 // Debuggers and trace tools want to know of such accesses.
 template <class A>
-void DataPagesOwner<A>::pageIsCrossed(A address, std::uint32_t size)
+void DataPagesOwner<A>::pageIsCrossed(A address, std::uint32_t size, std::uint32_t access)
 {
     using enum UnpredictableWarning;
     if (DebuggerImpl *const debugger = memorySystem.getDebugger())
@@ -77,15 +86,17 @@ void DataPagesOwner<A>::pageIsCrossed(A address, std::uint32_t size)
         // Whoever goes on there warns of it.
         const A next = behind ? behind : static_cast<A>(policy->accessWrapsAroundMemory(width));
         qx::MemoryMapping *const mapping = getMapping(page ? next : address);
-        if (!mapping->isValid()) {
+        if (!mapping->isValid() || !isPermitted(*mapping, access)) {
             ++faults;
             continue;
         }
         isNotNormal[page] = !(mapping->getTransactionAttributes(qx::ReadAccess)->attributes & qx::MemoryAttributes::Modifiable << qx::MemoryAttributes::outerShift);
     }
     if (faults)
-        warnings.note(faults == 1 ? CrossesPagesWithFault : CrossesPagesWithFaults);
-    else if (isNotNormal[0] != isNotNormal[1])
+        warnings.note(CrossesPagesWithFault);
+    if (faults == 2)
+        warnings.note(CrossesPagesWithFaults);
+    if (faults == 0 && isNotNormal[0] != isNotNormal[1])
         warnings.note(CrossesMemoryTypes, address, isNotNormal[0], isNotNormal[1]);
 }
 

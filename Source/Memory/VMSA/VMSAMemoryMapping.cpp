@@ -117,6 +117,12 @@ std::uint8_t VMSAMemoryMapping::requiredPermission(std::uint32_t kind) const
     return permissionFor(request, kind);
 }
 
+bool VMSAMemoryMapping::isPermitted(std::uint32_t kind) const
+{
+    const std::uint8_t needed = requiredPermission(kind);
+    return permissions.allow(needed) || entry.allowedWithDirtyUpdate(needed, request.pan);
+}
+
 bool VMSAMemoryMapping::unalignedFaults(std::uint64_t address) const
 {
     if (request.debug)

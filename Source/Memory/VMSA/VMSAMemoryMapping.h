@@ -58,6 +58,8 @@ public:
     bool reportsLastTagMismatch() const override;
     void reportTagMismatch(std::uint64_t address, std::uint32_t kind, qx::TagCheck check) override;
     bool isGuardedPage() const override { return entry.guardedPage; }
+    // Whether software may make such accesses. Nothing is reported.
+    bool isPermitted(std::uint32_t kind) const;
 
 private:
     std::uint8_t requiredPermission(std::uint32_t kind) const;
