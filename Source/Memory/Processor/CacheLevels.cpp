@@ -29,7 +29,7 @@ constexpr EnumName scopes[] = {
 };
 
 // Memory types by which those behind the caches learn how far the data have to go, beside that of persistence
-constexpr std::uint32_t physicalAliasingType = 0x0F, deep = 0x10;
+constexpr std::uint32_t physicalAliasingType = 0x0F, deep = 0x10, coherencyType = 0xFF;
 
 std::array<TraceField, 5> maintenanceFields(std::uint16_t registerBytes, bool hasPersistence)
 {
@@ -204,10 +204,12 @@ bool CacheLevels::maintainAddress(const CacheOperation &operation, std::uint64_t
             others->broadcastInstructionInvalidate(&line);
     } else if (caches.modelsDataCaches) {
         constexpr std::uint32_t types = qx::MemoryAttributes::InnerMask | qx::MemoryAttributes::OuterMask;
-        if (operation.scope == CacheOperation::ToUnification)
-            location.attributes.attributes = (location.attributes.attributes & ~types) | cache::Cache::unificationType;
-        else if (operation.isPersistent())
-            location.attributes.attributes = (location.attributes.attributes & ~types) | cache::Cache::persistenceType | (operation.scope == CacheOperation::ToDeepPersistence ? deep : 0);
+        std::uint32_t reach = coherencyType;
+        if (operation.isPersistent())
+            reach = cache::Cache::persistenceType | (operation.scope == CacheOperation::ToDeepPersistence ? deep : 0);
+        else if (operation.scope == CacheOperation::ToUnification)
+            reach = cache::Cache::unificationType;
+        location.attributes.attributes = (location.attributes.attributes & ~types) | reach;
         memory.maintainLine(operation.function == CacheOperation::Clean ? Kind::CleanShared : invalidates && !keepsData ? Kind::MakeInvalid : Kind::CleanInvalid, location);
     }
     return true;
