@@ -134,13 +134,14 @@ NuvioValue::Object CacheView::describeReservation(std::uint64_t index)
 void CacheView::addMemory()
 {
     for (const bool nonSecure : {true, false}) {
-        const std::string name = cache.getHierarchicalName() + ".Cache contents" + (nonSecure ? "-NS" : "-S");
+        const std::string contents = "Cache contents", name = cache.getHierarchicalName() + '.' + contents + (nonSecure ? "-NS" : "-S");
+        const std::string description = (nonSecure ? "Non-Secure: " : "Secure: ") + contents;
         constexpr std::uint64_t last = (std::uint64_t{1} << 56) - 1;
         const auto read = [this, nonSecure](std::uint64_t address, std::uint8_t *data, std::uint32_t size) {
             return readContents({address, nonSecure, false}, data, size);
         };
-        AddMemorySpace({.name = name, .description = name, .maxAddress = last, .blocks = {
-            {.name = name, .description = name, .start = 0, .end = last, .access = OskiAccess::ReadOnly, .accessWidths = {1, 2, 4, 8}, .read = read},
+        AddMemorySpace({.name = name, .description = description, .maxAddress = last, .blocks = {
+            {.name = "Mem", .description = description, .start = 0, .end = last, .access = OskiAccess::ReadOnly, .accessWidths = {1, 2, 4, 8}, .read = read},
         }});
     }
 }
