@@ -67,7 +67,7 @@ constexpr struct {
     {"virq_nmi", &CorePorts::virqNmi, CoreSignal::NmiVirtualIrq},
     {"vfiq_nmi", &CorePorts::vfiqNmi, CoreSignal::NmiVirtualFiq},
     {"sei", &CorePorts::sei, CoreSignal::SystemError},
-    {"rei", &CorePorts::rei, CoreSignal::SystemError},
+    {"rei", &CorePorts::rei, CoreSignal::RecordedError},
     {"vsei", &CorePorts::vsei, CoreSignal::VirtualSystemError},
     {"reset", &CorePorts::reset, CoreSignal::Reset},
     {"cpuporeset", &CorePorts::powerOnReset, CoreSignal::PowerOnReset},

@@ -100,6 +100,6 @@ std::uint32_t CoreStateRuvel::takeableInterrupts(bool ignoresMasks) const
 std::uint32_t CoreStateRuvel::waitingInterrupts() const
 {
     constexpr std::uint32_t error = 1 << 4, virtualError = 1 << 5;
-    return getInterruptInputs() | hasBit(hcr.applied, Hcr::VF) << 1 | hasBit(hcr.applied, Hcr::VI) << 3 | (inputs[CoreSignal::SystemError] || inputs[CoreSignal::Abort] ? error : 0)
+    return getInterruptInputs() | hasBit(hcr.applied, Hcr::VF) << 1 | hasBit(hcr.applied, Hcr::VI) << 3 | (inputs.anyError() ? error : 0)
            | (inputs[CoreSignal::VirtualSystemError] || hasBit(hcr.applied, Hcr::VSE) ? virtualError : 0);
 }

@@ -132,8 +132,8 @@ FaultInfo &CoreStateRuvel::describeError(FaultStatus status)
 std::uint32_t CoreStateRuvel::takeError()
 {
     constexpr std::uint32_t hasOwnFormat = 1 << 24;
-    if (inputs[SystemError]) {
-        inputs.clear(SystemError);
+    if (inputs[SystemError] || inputs[RecordedError]) {
+        inputs.clear(inputs[SystemError] ? SystemError : RecordedError);
         describeError(ABT_EXTERN);
         return unspecifiedError;
     }
@@ -186,9 +186,9 @@ void CoreStateRuvel::deferErrors()
     if (features.abortDelay)
         find<DelayedCauses>()->bringAbort();
     rememberRegisters();
-    if ((inputs[Abort] || inputs[SystemError]) && !ready.abort) {
+    if (inputs.anyError() && !ready.abort) {
         disr = report(takeError(), std::max<std::uint32_t>(exceptionLevel, 1)) & bitsOfDisr;
-        inputs.clear(Abort); // of two, one is recorded
+        inputs.clearErrors(); // of several, one is recorded
     }
     if (pendingVirtualInterrupts().abort && !ready.virtualAbort)
         vdisr = report(takeVirtualError(), 1);
@@ -204,14 +204,14 @@ std::uint32_t CoreStateRuvel::getInterruptInputs() const
 std::uint32_t CoreStateRuvel::readIsr() const
 {
     if (hasOnlyMonitorMode())
-        return inputs[Fiq] << 6 | inputs[Irq] << 7 | (inputs[Abort] || inputs[SystemError]) << 8 | (scrFlags.ns ? monitorsInterrupts : 0);
+        return inputs[Fiq] << 6 | inputs[Irq] << 7 | inputs.anyError() << 8 | (scrFlags.ns ? monitorsInterrupts : 0);
     const bool isGuest = isBelowEnabledEL2() && !isTgeSet();
     const VirtualInterrupts forGuest = pendingVirtualInterrupts();
     const auto [urgentFiq, urgentIrq, urgentVirtualFiq, urgentVirtualIrq] = nonMaskableInterrupts();
     const bool fiqIsUrgent = isGuest && fmo ? urgentVirtualFiq : urgentFiq, irqIsUrgent = isGuest && imo ? urgentVirtualIrq : urgentIrq;
     const bool fiq = isGuest && fmo ? forGuest.fiq : inputs[Fiq] || urgentFiq;
     const bool irq = isGuest && imo ? forGuest.irq : inputs[Irq] || urgentIrq;
-    const bool error = isGuest && amo ? forGuest.abort : inputs[Abort] || inputs[SystemError];
+    const bool error = isGuest && amo ? forGuest.abort : inputs.anyError();
     return fiq << 6 | irq << 7 | error << 8 | fiqIsUrgent << 9 | irqIsUrgent << 10;
 }
 
@@ -247,7 +247,7 @@ void CoreStateRuvel::evaluateWaitingInterrupts()
         const ExceptionRoute route = routeAsynchronous(scrFlags.irq, imo);
         ready.irq = evaluatePhysical(route, isMasked(urgent.irq, route.level, irqMasked), nonSecure && imo, EventSource::ExternalIrq);
     }
-    if (inputs[Abort] || inputs[SystemError]) {
+    if (inputs.anyError()) {
         constexpr unsigned isNeverMasked = 20; // SCR_EL3.NMEA
         const bool isForced = features.hasRasDoubleFault && scrFlags.ea && hasBit(scr, isNeverMasked);
         ready.abort = evaluatePhysical(routeAsynchronous(scrFlags.ea, amo), abortMasked && !isForced,

@@ -28,8 +28,7 @@ void CoreStateRuvel::reset(bool enableFp, bool powerOn)
     const ExceptionTrace trace(*this); // which this one begins with its registers
     if (powerOn)
         nextResetAArch64 = resetWidthAArch64;
-    inputs.clear(CoreSignal::Abort);
-    inputs.clear(CoreSignal::SystemError);
+    inputs.clearErrors();
     if (std::exchange(cryptographyDisabled, resetInputs.noCryptography) != resetInputs.noCryptography)
         runFlags |= RunFlag::FlushCodeCache;
     if (std::exchange(hasBigEndianCode, resetInputs.bigEndianCode) != resetInputs.bigEndianCode)

@@ -186,7 +186,7 @@ std::uint32_t CoreStateRuvel::executeWFI()
 {
     synchronizeTime(SyncReason::WaitForInterrupt); // what the others did until now may end the wait
     const VirtualInterrupts forGuest = pendingVirtualInterrupts();
-    const bool pending = inputs[Fiq] || inputs[Irq] || inputs[NmiFiq] || inputs[NmiIrq] || inputs[Abort] || inputs[SystemError] || resetPending || forGuest.fiq || forGuest.irq || forGuest.abort;
+    const bool pending = inputs[Fiq] || inputs[Irq] || inputs[NmiFiq] || inputs[NmiIrq] || inputs.anyError() || resetPending || forGuest.fiq || forGuest.irq || forGuest.abort;
     const bool complete = pending || treatsWfiAsNop;
     if (complete || levelOfWaitTrap(false)) {
         traces->fire(CoreTrace::WfiIgnored, instructionCount, !complete, treatsWfiAsNop, 0);

@@ -49,7 +49,7 @@ void InputSignals::set(CoreSignal signal, bool level)
     if (bitsOf(signal) & nonMaskable && !core.features.hasNmi)
         return;
     if ((*this)[signal] != level)
-        core.traces->fire(CoreTrace::Signal, signal, level);
+        core.traces->fire(CoreTrace::Signal, signal == RecordedError ? SystemError : signal, level);
     setBits(levels, bitsOf(signal), level);
     if (bitsOf(signal) & resets)
         core.enterReset();
@@ -82,6 +82,7 @@ void InputSignals::serialize(cp::SerializationInterface &serializer)
         {"virtual_fiq_nmi", NmiVirtualFiq},
         {"external_abort", Abort},
         {"system_error", SystemError},
+        {"recorded_error", RecordedError},
         {"virtual_abort", VirtualSystemError},
         {"interrupt_mask", InterruptMask},
         {"warm_reset", Reset},
@@ -91,6 +92,8 @@ void InputSignals::serialize(cp::SerializationInterface &serializer)
         {"reset_hold", ResetHold},
     };
     for (const auto &field : fields) {
+        if (field.signal == RecordedError && !serializer.has(field.name))
+            continue;
         bool level = (*this)[field.signal];
         if (field.isNumber)
             cp::fieldAs<std::uint8_t>(serializer, field.name, level);
