@@ -169,7 +169,7 @@ MemoryAccess::AddressSpace<A>::AddressSpace(MemoryAccess &owner, DirectPages &re
     direct->reads.stores = &direct->writes;
 }
 
-static constexpr std::size_t maxSpaces = 48; // of some 140 KB each, and more for pages; to fill a new one takes ten times as long as to go back to one
+static constexpr std::size_t maxSpaces = 128; // of some 140 KB each, and more for pages; to fill a new one takes ten times as long as to go back to one
 
 template <class A>
 void MemoryAccess::Masters<A>::follow(const AddressSpaceIds &ids, MemoryAccess &owner)
