@@ -105,7 +105,9 @@ std::uint64_t CounterComponent::timeUntil(std::uint64_t count)
     }
     const std::uint64_t left = count > reached ? count - reached : 1;
     const double estimated = static_cast<double>(left) * pace.timePerTick;
-    return pace.timePerTick == 0 || estimated >= 0x1p63 ? timeFor(left) : static_cast<std::uint64_t>(estimated) + 1;
+    // Nor has it to have begun: the longer it stands, the more rarely somebody looks.
+    const std::uint64_t patience = (time - pace.time) / (reached - pace.count + 1) / 100;
+    return std::max(patience, pace.timePerTick == 0 || estimated >= 0x1p63 ? timeFor(left) : static_cast<std::uint64_t>(estimated) + 1);
 }
 
 std::uint64_t CounterComponent::getCounterValue(std::uint64_t timeAhead)
