@@ -124,6 +124,21 @@ TEST(MProfileSecurity, GatewaysHaveNoCondition)
     }
 }
 
+// In code of the Non-secure state a gateway does nothing: what comes behind it still has its condition.
+TEST(MProfileSecurity, GatewaysOutsideSecureCodeLeaveConditions)
+{
+    for (const auto &[start, result] : {std::pair(0, "5"), {1, "1"}}) {
+        SecureProgram program;
+        program.routine(SecureProgram::otherCode, [&] {
+            program.mov(0, start);
+            program.code({0x2800, 0xBF04, 0xE97F, 0xE97F, 0x3005, 0x4770}); // cmp r0, #0; itt eq; sg; addeq r0, #5; bx lr
+        });
+        program.callOther(SecureProgram::otherCode);
+        program.exit(0);
+        EXPECT_EQ(program.run("QOR_Pravo-Pelko"), result);
+    }
+}
+
 // Who owns code is looked up again when that changes, however the host divides the run: refused once, it is given away.
 TEST(MProfileSecurity, CodeChangesHandsBetweenRuns)
 {

@@ -26,9 +26,13 @@ constexpr std::uint32_t hiddenRegisters = 0xFEFA125A; // the word before them, b
 void CoreStateM::secureGateway()
 {
     const auto address = static_cast<std::uint32_t>(pc);
-    if (std::exchange(itWord, 0))
+    if (itWord)
         eventTrace.gatewayInBlock();
-    if (securityState == NonSecure && protection->isSecureCode(address)) {
+    if (!features.hasSecurityExtension || !protection->isSecureCode(address)) { // It does nothing there.
+        advanceItState();
+        return setPC(address + 4);
+    }
+    if (securityState == NonSecure) {
         if (!mayEnterHere(address))
             return raiseSecureFault(InvalidEntry);
         if (const std::uint32_t fault = checkReentry())
@@ -41,6 +45,7 @@ void CoreStateM::secureGateway()
         setSecurityState(Secure);
         events.addIfAsked(CountedEvent::SecureEntry);
     }
+    itWord = 0;
     setPC(address + 4);
 }
 
