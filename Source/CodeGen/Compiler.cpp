@@ -536,6 +536,8 @@ void Compiler::checkInterrupted(std::uint64_t address, const std::uint8_t *next)
 
 void Compiler::branchTo(std::uint64_t target)
 {
+    if (target == currentPc && state.traces->isActive(CoreTrace::RecursiveBranch))
+        callCore(hostRoutine<&CoreState::warnRecursiveBranch>);
     if (singleInstruction)
         return leaveStraightAt(code, target);
     if (liesBeside(target)) {
@@ -549,8 +551,6 @@ void Compiler::branchTo(std::uint64_t target)
         loadAddress(code, guestPc, JumpTargets::pageOf(target));
         return jumpToLoadedPage(target);
     }
-    if (target == currentPc && state.traces->isActive(CoreTrace::RecursiveBranch))
-        callCore(hostRoutine<&CoreState::warnRecursiveBranch>);
     const std::uint8_t *const entry = holder->entryFor(target);
     // Every loop has a backward branch: that is where it can be interrupted.
     const bool isCall = currentOpcode >> 26 == 0x25; // BL

@@ -430,6 +430,24 @@ TEST(MProfileRegisters, HaveNoPriorityForATimerThatIsntThere)
     }
 }
 
+// However the host divides the run
+TEST(MProfileRegisters, TraceToolsHearOfEachBranchToItself)
+{
+    for (const std::uint16_t branch : {0xE7FE, 0xD0FE}) { // b; beq
+        for (const unsigned piece : {1u, 100u}) {
+            MProfileProgram program;
+            program.code({0x2000, branch}); // movs r0, #0
+            host::Machine machine("QOR_Pravo-Orvik", {});
+            program.loadInto(machine);
+            unsigned heard = 0;
+            const host::TraceListener warnings(*machine.getCore().getTraceRegistry().FindTraceSource("ArchMsg.Warning.recursive_branch"), [&](const host::TraceEvent &) { ++heard; });
+            for (unsigned executed = 0; executed < 100; executed += piece)
+                machine.run(piece);
+            EXPECT_EQ(heard, 99u) << std::hex << branch << " " << piece;
+        }
+    }
+}
+
 // One register has the addresses of all faults on these models: it keeps the first until software clears its fault.
 TEST(MProfileRegisters, KeepTheFirstFaultAddress)
 {
