@@ -29,13 +29,15 @@ std::string valueAfterWrite(const std::string &model, std::uint32_t address, std
 
 TEST(MProfileRegisters, TraceToolsSeeAccesses)
 {
-    constexpr unsigned basePriority = 17, faultMask = 19;
+    constexpr unsigned basePriority = 17, basePriorityMaximum = 18, faultMask = 19;
     MProfileProgram program;
     program.write(configuration, 0x10);
     program.read(4, configuration);
     program.mov(0, 0xFFFF);
     program.msr(basePriority, 0);
     program.mrs(0, basePriority);
+    program.mov(0, 0x80);
+    program.msr(basePriorityMaximum, 0);
     program.code({0xB671}); // cpsid f
     program.exit(0);
     host::Machine machine("QOR_Pravo-Orvik", {});
@@ -54,7 +56,7 @@ TEST(MProfileRegisters, TraceToolsSeeAccesses)
     machine.run(1000);
     const std::string control = std::to_string(configuration & 0xFFFF), special = std::to_string(basePriority * 4 + 1);
     const std::vector<std::string> expected{"write " + control + " 16", "read " + control + " 16", "write " + special + " 224", "read " + special + " 224",
-                                            "write " + std::to_string(faultMask * 4 + 1) + " 1"};
+                                            "write " + std::to_string(basePriorityMaximum * 4 + 1) + " 128", "write " + std::to_string(faultMask * 4 + 1) + " 1"};
     EXPECT_EQ(seen, expected);
     EXPECT_EQ(busAddress, configuration);
 }

@@ -505,8 +505,7 @@ std::uint32_t CoreStateM::writeSpecialRegister(std::uint32_t selector, std::uint
                 beginRetry(); // which couldn't be then
         }
     }
-    const std::uint32_t written = number == BasepriMax ? +Basepri : number;
-    registerTrace->specialWritten(written | (state == msecurity::NonSecure ? +OfNonSecure : 0), value, readBankedRegister(written, state), answer);
+    registerTrace->specialWritten(number | (state == msecurity::NonSecure ? +OfNonSecure : 0), value, readBankedRegister(number, state), answer);
     return RegisterWritten;
 }
 
