@@ -330,6 +330,27 @@ TEST(MProfileHalting, CatchesAResetWhereTheDebuggerMayLook)
     EXPECT_EQ(debugged.core().getCurrentPC(), other);
 }
 
+// From version 8.1 on, also behind a reset during which nobody admitted the debugger
+TEST(MProfileHalting, RemembersThatAResetWasToBeCaught)
+{
+    for (const auto &[model, isRemembered] : {std::pair("QOR_Lobrin", true), {"QOR_Pravo-Pelko", false}}) {
+        MProfileProgram program;
+        program.code({0xE7FE}); // b to itself
+        DebuggedMachine debugged(program, model);
+        kq::Signal admission, reset;
+        debugged.write(haltingControl, key | enable);
+        debugged.write(monitorControl, 1);
+        debugged.connect(admission, "dbgen").drive(false);
+        debugged.connect(reset, "sysreset").drive(true);
+        reset.drive(false);
+        debugged.machine.run(100);
+        EXPECT_FALSE(debugged.read(haltingControl) & isHalted) << model;
+        admission.drive(true);
+        debugged.machine.run(100);
+        EXPECT_EQ((debugged.read(haltingControl) & isHalted) != 0, isRemembered) << model;
+    }
+}
+
 TEST(MProfileHalting, TransfersPredicates)
 {
     constexpr std::uint32_t predicates = 0x24, chosen = 0xA5C3;

@@ -371,7 +371,8 @@ void DebugUnitM::handlerBegins()
 
 void DebugUnitM::resetTaken()
 {
-    if (core.registers.debugControl & CatchReset && canHalt(NonSecure)) {
+    const bool isRemembered = core.features.mProfile.hasVersion8_1 && control & HaltingEnabled; // until somebody admits the debugger
+    if (core.registers.debugControl & CatchReset && (isRemembered || canHalt(NonSecure))) {
         control |= HaltRequested; // where it may not halt yet, it does so later
         core.registers.debugFaultStatus |= VectorCatch;
         if (canHalt(Secure))
