@@ -43,6 +43,8 @@ public:
         const bool hasEL3 = state.features.hasEL3;
         if (level == 3 || (level == 2 && !hasEL3))
             return AccessOutcome::Allowed;
+        if (level == 0 && state.features.isVersion8R)
+            return isOpen(2) ? AccessOutcome::TrapToEl2 : AccessOutcome::TrapToEl1;
         if (level == 0)
             return AccessOutcome::Undefined;
         if (level == 1 && (nonSecure || !hasEL3 || state.isSecureEL2Enabled())) {
