@@ -55,10 +55,12 @@ void CoreState::publishTraceSources(kq::ComponentTrace &registry)
 
 void CoreState::restart(bool powerOn)
 {
+    ports.inReset.drive(true); // which a reset of the simulation, or of a core without power, hasn't done
     memory->reset(powerOn);
     reset(startsWithFloatingPoint, powerOn);
     for (const auto &unit : units)
         unit->reset(powerOn);
+    ports.inReset.drive(false);
 }
 
 void CoreState::reset(bool enableFp, bool clearCount)
