@@ -138,6 +138,12 @@ void QUORIN_HOST_CALL changeState(CoreStateRuvel *core, std::uint32_t value, std
         core->runFlags |= RunFlag::LookOnce;
 }
 
+void writeCurrentSpsr(CoreStateRuvel &core, std::uint32_t value)
+{
+    const std::uint32_t before = std::exchange(core.banked.spsr, value);
+    core.traces->fire(CoreTrace::Spsr, value, before, core.getCurrentMode(), core.coreNumber);
+}
+
 void QUORIN_HOST_CALL writeStatus(CoreStateRuvel *core, std::uint32_t value, std::uint32_t selector)
 {
     if (selector & selectsBankedRegister) {
@@ -145,14 +151,13 @@ void QUORIN_HOST_CALL writeStatus(CoreStateRuvel *core, std::uint32_t value, std
             core->writeBanked(selectedRegister(*core, selector), value);
         else if (core->features.refusedBankedRegister == CoreFeatures::IsCurrentModes)
             if (std::uint32_t *const substitute = findSubstitute(*core, selector, false)) {
+                if (substitute == &core->banked.spsr)
+                    return writeCurrentSpsr(*core, value);
                 *substitute = value;
-                if (substitute != &core->banked.spsr)
-                    core->writtenRegisters[substitute - core->r] = 1;
+                core->writtenRegisters[substitute - core->r] = 1;
             }
     } else if (core->hasSpsr()) {
-        const std::uint32_t before = core->banked.spsr;
-        core->banked.spsr = mergeBits(before, value, fieldMask(selector));
-        core->traces->fire(CoreTrace::Spsr, core->banked.spsr, before, core->getCurrentMode(), core->coreNumber);
+        writeCurrentSpsr(*core, mergeBits(core->banked.spsr, value, fieldMask(selector)));
     }
 }
 
