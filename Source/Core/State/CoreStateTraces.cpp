@@ -27,9 +27,23 @@ bool CoreState::tracesInstructions() const
     return traces->isAnyActive(InstStart, Inst, InstEnd, InstStraddle, CoreRegs, CoreRegs64, Cpsr, ExceptionRaise);
 }
 
+static const CoreStateM *findMProfile(const CoreState &core)
+{
+    return core.features.profile == CoreFeatures::MProfile ? static_cast<const CoreStateM *>(&core) : nullptr;
+}
+
+// On the M profile, what comes next can belong to the instruction before.
+static bool continuesInstruction(const CoreState &core)
+{
+    const CoreStateM *const state = findMProfile(core);
+    return state && (state->isSavedBranchAhead() || state->isVectorUnderWay());
+}
+
 void CoreState::traceInstruction(std::uint32_t opcode, std::uint32_t size)
 {
     constexpr std::uint64_t pageMask = 0xFFF;
+    if (instructionTraced && continuesInstruction(*this))
+        return;
     finishInstructionTrace();
     instructionTraced = true;
     std::ranges::fill(writtenRegisters, std::uint8_t{0}); // by what nobody listened to
@@ -92,17 +106,9 @@ void CoreState::traceUnfetchedInstruction(std::uint32_t size)
     --instructionCount;
 }
 
-// On the M profile, what comes next can belong to the instruction before.
-static const CoreStateM *findMProfile(const CoreState &core)
-{
-    return core.features.profile == CoreFeatures::MProfile ? static_cast<const CoreStateM *>(&core) : nullptr;
-}
-
 void CoreState::finishInstructionTrace()
 {
-    if (!instructionTraced)
-        return;
-    if (const CoreStateM *const core = findMProfile(*this); core && (core->isSavedBranchAhead() || core->isVectorUnderWay()))
+    if (!instructionTraced || continuesInstruction(*this))
         return;
     instructionTraced = false;
     reportWrittenRegisters();

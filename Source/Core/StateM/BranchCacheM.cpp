@@ -197,8 +197,8 @@ void BranchCacheM::takeAnnounced()
         return;
     constexpr std::uint32_t nop = 0xBF00;
     const auto [isValid, target, isAnnounced, end, links, isShort] = entry;
-    if (core.settings.tracesSavedInstructions && core.tracesInstructions())
-        core.CoreState::traceInstruction(core.settings.showsNops ? nop : announcement, core.settings.showsNops ? 2 : 4);
+    if (core.tracesInstructions())
+        core.traceInstruction(core.settings.showsNops ? nop : announcement, core.settings.showsNops ? 2 : 4);
     reportInstruction(FromCache, Branch, target);
     discard(BranchTaken);
     if (links)

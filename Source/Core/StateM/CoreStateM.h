@@ -458,7 +458,6 @@ private:
     std::uint32_t getTracedStatus() const override { return getProgramStatus(); }
     void reportRegister(unsigned number, std::uint32_t before) override;
     void reportStackPointer(std::uint32_t which, std::uint32_t before);
-    void traceInstruction(std::uint32_t opcode, std::uint32_t size) override;
     std::uint32_t getTracedMode() const override { return isHandlerMode(); }
     void rememberRegisters() override;
     void reportChangedRegisters() override;

@@ -826,12 +826,6 @@ void CoreStateM::popFrame(std::uint32_t returnCode)
 
 // --- Traces: entering an exception and returning from one change registers outside translated code
 
-void CoreStateM::traceInstruction(std::uint32_t opcode, std::uint32_t size)
-{
-    if (!isSavedBranchAhead() && !isVectorUnderWay())
-        CoreState::traceInstruction(opcode, size);
-}
-
 bool CoreStateM::isSavedBranchAhead() const
 {
     return branches && !settings.tracesSavedInstructions && branches->savesInstruction(static_cast<std::uint32_t>(pc));
