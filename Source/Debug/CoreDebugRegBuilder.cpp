@@ -548,9 +548,11 @@ void CoreDebugRegBuilder::addLaterRegisters()
 {
     if (!core.getState().asCoreStateRuvel() || core.getSystemRegisters().countRegisters() == describedCount)
         return;
-    if (core.getState().features.profile == CoreFeatures::SixtyFourBitProfile && core.getState().features.hasAArch64)
+    const CoreFeatures &features = core.getState().features;
+    if (features.profile == CoreFeatures::SixtyFourBitProfile && features.hasAArch64)
         buildAArch64SystemRegisters();
-    buildAArch32SystemRegisters();
+    if (features.max32BitEL >= 0)
+        buildAArch32SystemRegisters();
     noteDescribed();
 }
 
