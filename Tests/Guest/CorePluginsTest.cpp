@@ -361,6 +361,23 @@ TEST(CorePlugins, LeaveCountsAloneWhenInstructionsAreFast)
     EXPECT_NEAR(static_cast<double>(overflow), left, 2000);
 }
 
+TEST(CorePlugins, CantHoldUpThePlatformWithFreeInstructions)
+{
+    struct FreeInstructions final : kq::CycleModel {
+        using Kind = kq::CycleModel;
+        explicit FreeInstructions(kq::TimedCore &) {}
+        double getCycles(std::uint32_t, std::uint64_t) override { return 0; }
+    };
+    const TimeOfTheirOwn annotated;
+    Plugin<FreeInstructions> plugin;
+    GuestProgram program;
+    program.branch(program.here());
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+    EXPECT_EQ(machine.run(10'000).end, host::Machine::Result::LimitReached);
+}
+
 TEST(CorePlugins, SeeWhereProgramsBranch)
 {
     GuestProgram program;

@@ -386,9 +386,10 @@ std::int64_t CoreScheduler::getInstructionCost(std::uint32_t instructionSet, std
 {
     if (timingAnnotationDisabled || !timingModels || !timingModels->knowsInstructions())
         return getInstructionCost();
-    const std::int64_t cost = ticksForCycles(timingModels->getCycles(instructionSet, instruction));
+    // A loop of instructions that take no time would never give others their turn.
+    const std::int64_t cost = std::max<std::int64_t>(ticksForCycles(timingModels->getCycles(instructionSet, instruction)), 1);
     if (cost < leastCost)
-        expectFasterInstructions(std::max<std::int64_t>(cost, 1));
+        expectFasterInstructions(cost);
     return cost;
 }
 
