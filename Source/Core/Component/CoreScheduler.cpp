@@ -305,7 +305,7 @@ void CoreScheduler::setTimingAnnotationDisabled(bool disabled)
 {
     if (!thread || !hasBegun) {
         timingAnnotationDisabled = disabled;
-        return;
+        return recomputeClockFactors();
     }
     annotationSwitchRequested = disabled != timingAnnotationDisabled;
     requestStop();
