@@ -284,6 +284,7 @@ void A64Decoder::decodeHint()
         if (features.rasVersion == 0)
             return;
         failTransaction(transactionError, "ESB");
+        synchronizes = true; // errors that aren't masked come now
         return emit<&Op::errorSynchronizationBarrier>();
     case 17:
         if (features.hasStatisticalProfiling())

@@ -30,6 +30,7 @@ void AArch32Decoder::decodeHint(std::uint32_t hint)
         if (!features.rasVersion)
             return;
         expectUnconditional();
+        synchronizes = true; // errors that aren't masked come now
         return emit<&Op::errorSynchronizationBarrier>();
     case 18:
         if (!features.hasSelfHostedTraceExtension)

@@ -335,6 +335,24 @@ TEST(Exceptions, BarriersDeferAllErrors)
     EXPECT_EQ(machine.run(1000).exitCode, 1);
 }
 
+// What lies behind the barrier isn't executed any more.
+TEST(Exceptions, BarriersHaveUnmaskedErrorsTaken)
+{
+    constexpr std::uint32_t esb = 0xD503221F, unmaskErrors = 0xD50344FF;
+    LeveledProgram program;
+    program.at(vectorsEL1 + fromSameLevel + 0x180);
+    program.exit(5);
+    program.at(codeEL1);
+    program.word(unmaskErrors);
+    program.mov(5, 7);
+    program.mov(0, 0x1000000000); // no memory
+    program.store(0, 0);
+    program.word(esb);
+    program.mov(5, 1);
+    program.branch(program.here());
+    EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-2", "1"}, {"has_ras", "2"}, {"ext_abort_so_write_is_sync", "0"}}), "7");
+}
+
 TEST(Exceptions, BarriersWaitForErrorsOnTheirWay)
 {
     LeveledProgram program;
