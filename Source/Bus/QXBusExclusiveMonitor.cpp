@@ -246,7 +246,10 @@ void QXBusExclusiveMonitor::watch(std::uint64_t address, const MemoryAttributes 
     record.data = &byte;
     record.log2Size = 0;
     record.allowDMI = record.revokeReadOnWrite = record.onlyWatches = true;
+    // Others give up direct access for it: that is no store.
+    isPassing = true;
     watcher->channels<AccessRead>().acquire(address, record, by);
+    isPassing = isWatchLost = false;
 }
 
 void QXBusExclusiveMonitor::invalidate(const AddressRange &range)
