@@ -114,7 +114,7 @@ private:
         unsigned pages = 0;                            // ... of which many have been recent
         bool isEmptied = false;
     };
-    static constexpr std::size_t maxSpaces = 48; // of 32 KB each, which new ones would need fresh from the host
+    static constexpr std::size_t maxSpaces = 128; // of 32 KB each, which new ones would need fresh from the host
     static constexpr std::size_t maxJumpTargets = 8; // of 270 KB
     // Others share these while they run. Kernels that hide from their processes have such a space for each, with the way in and out.
     JumpTargets targetsOfSmallSpaces;
