@@ -98,6 +98,11 @@ constexpr auto debugFeatures = [](Block &block, const qx::RegisterAccess &) -> s
 
 constexpr auto samplingFormat = [](Block &block, const qx::RegisterAccess &) -> std::uint64_t { return samples(block, 0) ? 2 : 0; };
 
+// A debugger of the host sends nothing to the program.
+constexpr auto receive = [](Block &block, std::uint64_t value, const qx::RegisterAccess &access) {
+    access.isDebugger ? block.debug.setReceived(value) : block.debug.giveWord(value);
+};
+
 // Software can find its own lock late, debuggers don't wait for it.
 constexpr auto lock = [](Block &block, std::uint64_t value, const qx::RegisterAccess &) { block.debug.lock(value & 1); };
 
@@ -105,7 +110,7 @@ constexpr qx::FrameRow<Block> rows[] = {
     {0x020, "EDESR", get<&Debug::getEDESR>, set<&Debug::clearEDESR>, {.merging = Merging::Zero, .isOpen = isReachable}},
     {0x024, "EDECR", get<&Debug::getEDECR>, set<&Debug::setEDECR>},
     {0x030, "EDWAR", get<&Debug::getEDWAR>, nullptr, {.bytes = 8, .isOpen = isOpen}},
-    {0x080, "DBGDTRRX_EL0", get<&Debug::received>, set<&Debug::giveWord>, {.isOpen = isOpen}},
+    {0x080, "DBGDTRRX_EL0", get<&Debug::received>, receive, {.isOpen = isOpen}},
     {0x084, "EDITR", nullptr, set<&Debug::writeEDITR>, {.isOpen = isOpen}},
     {0x088, "EDSCR", get<&Debug::getEDSCR>, set<&Debug::setEDSCR>, {.isOpen = isOpen}},
     {0x08C, "DBGDTRTX_EL0", get<&Block::takeSentWord>, set<&Debug::setSent>, {.isOpen = isOpen}},

@@ -44,11 +44,10 @@ public:
         value = (isWide ? std::uint64_t{debug.sent} << 32 : 0) | debug.received;
     }
     // Nobody has sent it.
-    void debugWrite(CoreState &core, std::uint64_t value, std::uint32_t key) override
+    void debugWrite(CoreState &, std::uint64_t value, std::uint32_t) override
     {
-        if (!isWide)
-            return RuvelSystemRegister::debugWrite(core, value, key);
-        debug.setReceived(value >> 32);
+        if (isWide)
+            debug.setReceived(value >> 32);
         debug.setSent(value);
     }
     unsigned getWidth() const override { return isWide ? 64 : 32; }
