@@ -1,5 +1,8 @@
 #include "Bus/StreamingTransactionGenerator.h"
 
+#include <algorithm>
+#include <utility>
+
 namespace qx {
 
 void StreamingTransactionGenerator::setRange(std::uint64_t base, std::uint64_t size)
