@@ -489,12 +489,12 @@ std::array<std::uint64_t, 2> CoreMemory::peekPhysical(std::uint64_t physical, st
     return contents;
 }
 
-CoreMemory::HeldMapping CoreMemory::mapAccess(std::uint64_t address, std::uint32_t kind, std::uint32_t count, bool asEl2)
+qx::HeldMapping CoreMemory::mapAccess(std::uint64_t address, std::uint32_t kind, std::uint32_t count, bool asEl2)
 {
     constexpr std::uint32_t log2Size = 3;
     for (;;) {
         std::uint64_t stoppedAt;
-        HeldMapping mapping(translateData(address, {.asEl2 = asEl2}));
+        qx::HeldMapping mapping(translateData(address, {.asEl2 = asEl2}));
         switch (mapping->checkAccess(address, kind, log2Size, stoppedAt, count, 0)) {
         case qx::AccessCheck::Proceed:
             return mapping;
@@ -510,7 +510,7 @@ CoreMemory::HeldMapping CoreMemory::mapAccess(std::uint64_t address, std::uint32
 bool CoreMemory::accessRegister(std::uint64_t address, std::uint64_t &value, bool isRead)
 {
     const std::uint32_t kind = isRead ? qx::ReadAccess : qx::WriteAccess;
-    const HeldMapping mapping = mapAccess(address, kind, 1, true);
+    const qx::HeldMapping mapping = mapAccess(address, kind, 1, true);
     if (!mapping)
         return false;
     qx::TransactionRecord record;
@@ -533,7 +533,7 @@ bool CoreMemory::access64Bytes(std::uint64_t address, qx::AcceleratorAtomicPaylo
         return false;
     }
     const std::uint32_t kind = isRead ? qx::ReadAccess : qx::WriteAccess;
-    const HeldMapping mapping = mapAccess(address, kind, sizeof payload.data / 8, false);
+    const qx::HeldMapping mapping = mapAccess(address, kind, sizeof payload.data / 8, false);
     if (!mapping)
         return false;
     const auto isUnsupported = [&](std::uint32_t stage) {
@@ -657,7 +657,7 @@ bool CoreMemory::writeIntermediate(const BufferOwner &owner, std::uint64_t addre
 {
     const auto *bytes = static_cast<const std::uint8_t *>(data);
     for (std::uint32_t done = 0; done < size; ++done, ++address) {
-        const HeldMapping mapping(translateIntermediate(address, owner));
+        const qx::HeldMapping mapping(translateIntermediate(address, owner));
         std::uint8_t byte = bytes[done];
         qx::TransactionRecord record;
         record.data = &byte;

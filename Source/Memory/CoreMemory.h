@@ -2,6 +2,7 @@
 
 #include "Bus/Bus.h"
 #include "Bus/ChannelBusMaster.h"
+#include "Bus/HeldMapping.h"
 #include "Bus/MemoryFaultInfo.h"
 #include "Bus/MemoryMapping.h"
 #include "Memory/DataSide/MemoryAccess.h"
@@ -307,12 +308,8 @@ protected:
 private:
     void detachCore();
 
-    struct ReleaseMapping {
-        void operator()(qx::MemoryMapping *mapping) const { mapping->release(); }
-    };
-    using HeldMapping = std::unique_ptr<qx::MemoryMapping, ReleaseMapping>;
     // For an access to some elements of 8 bytes, beside those of the data side. Null after a fault, which has been recorded.
-    HeldMapping mapAccess(std::uint64_t address, std::uint32_t kind, std::uint32_t count, bool asEl2);
+    qx::HeldMapping mapAccess(std::uint64_t address, std::uint32_t kind, std::uint32_t count, bool asEl2);
 
     bool writeIntermediate(const BufferOwner &owner, std::uint64_t address, const void *data, std::uint32_t size);
 
