@@ -637,6 +637,7 @@ TEST(CorePlugins, LeaveCoresWithoutVectorsAlone)
         {"QOR_Sarnv8-A_MP", true}, {"QOR_Sarnv8-A_MP", false, {{"disable_sve_plugin", "1"}}}, {"QOR_Sarnv8-R_MP", false},
         {"QOR_Pravo-Folby", false}, {"QOR_Pravo-Furno", false}, {"QOR_Kavlo-Kelbin", false}, {"QOR_Kavlo-Kiplo", false}, {"QOR_Pravo-Hodra", false},
         {"QOR_Kavlo-Kuvra", true}, {"QOR_Pravo-Jubra", true}, {"QOR_Pravo-Kaldo", true}, {"QOR_Torvik", true},
+        {"QOR_Pravo-Jarlox1", true}, {"QOR_Pravo-Jarlox1", false, {{"cpu0.dovo-present", "0"}}},
     };
     for (const auto &[model, isAllowed, settings] : cases) {
         Plugin<VectorAsker> plugin;

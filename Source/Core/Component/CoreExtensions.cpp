@@ -374,7 +374,7 @@ unsigned CoreExtensions::getExceptionLevel()
 
 bool CoreExtensions::allowsScalableVectors()
 {
-    return core.features.allowsScalableVectors;
+    return core.features.allowsScalableVectors && core.features.hasFloatingPoint();
 }
 
 std::uint64_t CoreExtensions::readRegister(unsigned number)
