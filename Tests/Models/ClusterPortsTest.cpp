@@ -1,3 +1,4 @@
+#include "Bus/TestMaster.h"
 #include "Core/Component/CoreScheduler.h"
 #include "Core/Component/ProcessorCore.h"
 #include "Core/State/CoreState.h"
@@ -13,14 +14,14 @@
 namespace {
 
 struct ClusterPorts : testing::Test {
-    void build(const char *model)
+    void build(const char *model, kq::ParameterMap parameters = {{"NUM_CORES", "2"}})
     {
         InternalCpuFactory *made = nullptr;
         ASSERT_EQ(makeCpuFactory(model, &made, nullptr), InternalCpuFactory::Success);
         factory.reset(made);
         kq::Component *component = nullptr;
         std::string error;
-        ASSERT_EQ(factory->instantiate(&component, &simulation, "cluster", {{"NUM_CORES", "2"}}, &error), InternalCpuFactory::Success) << error;
+        ASSERT_EQ(factory->instantiate(&component, &simulation, "cluster", parameters, &error), InternalCpuFactory::Success) << error;
         cluster.reset(component);
     }
 
@@ -58,4 +59,16 @@ TEST_F(ClusterPorts, ArePresentForPlatformsThatConnectThemAll)
     build("QOR_Pravo-Leftox1");
     for (const char *name : {"slsplit", "slreset", "qxbus_s[1]", "val_reset[1]"})
         EXPECT_TRUE(cluster->findPortIfExists(name)) << name;
+}
+
+// A tool knows the chip by the first table on the debug bus, and a core by its own. Platforms can name both.
+TEST_F(ClusterPorts, ShowHowPlatformsNameTheDebugRomOfACore)
+{
+    build("QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}, {"cpu1.debug_rom.ROMPIDR", "0x42"}});
+    qx::TestMaster debugger(cluster->findPort("dev_debug_s"));
+    constexpr std::uint32_t ofSecondCore = 4, identification = 0xFE0;
+    const std::uint32_t table = debugger.read32(ofSecondCore) & ~0xFFFu;
+    ASSERT_NE(table, 0u);
+    EXPECT_EQ(debugger.read32(table + identification), 0x42u);
+    EXPECT_EQ(debugger.read32(identification), 0u);
 }
