@@ -58,6 +58,15 @@ public:
         mcr(reg, 12);
     }
     void isb() { word(0xF57FF06F); }
+    // To a lower level, with another status. It changes r12.
+    void leaveHypMode(std::uint32_t address, std::uint32_t status = Supervisor | 0x1C0)
+    {
+        mov(12, status);
+        word(0xE16FF00C); // msr spsr_fsxc, r12
+        mov(12, address);
+        word(0xE12EF30C); // msr elr_hyp, r12
+        word(0xE160006E); // eret
+    }
     void cps(Mode mode) { word(0xF1020000 | mode); }
     void svc() { word(0xEF000000); }
 

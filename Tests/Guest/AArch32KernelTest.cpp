@@ -925,11 +925,7 @@ TEST(AArch32Kernel, ServesHypervisorCalls)
 
     kernel.at(hypervisor);
     kernel.mov(4, 1);
-    kernel.mov(12, Kernel::Supervisor | 0x1C0);
-    kernel.word(0xE16FF00C); // msr spsr_fsxc, r12
-    kernel.mov(11, hypervisor + 0x100);
-    kernel.word(0xE12EF30B); // msr elr_hyp, r11
-    kernel.word(0xE160006E); // eret
+    kernel.leaveHypMode(hypervisor + 0x100);
     kernel.at(hypervisor + 0x100);
     kernel.word(0xE1400075); // hvc #5
     kernel.add(4, 16);
@@ -1127,11 +1123,7 @@ TEST(AArch32Kernel, TrapsVectorsAndVectorBasesOfItsGuest)
 
         kernel.at(hypervisor);
         kernel.set(test.reg, test.value);
-        kernel.mov(12, Kernel::Supervisor | 0x1C0);
-        kernel.word(0xE16FF00C); // msr spsr_fsxc, r12
-        kernel.mov(11, guest);
-        kernel.word(0xE12EF30B); // msr elr_hyp, r11
-        kernel.word(0xE160006E); // eret
+        kernel.leaveHypMode(guest);
         kernel.at(guest);
         kernel.mov(3, guest + 0x40);
         kernel.word(test.instruction);

@@ -365,11 +365,7 @@ TEST(Halting, DebuggersStayOutOfLevelsThatAreClosedToThem)
 
     constexpr std::uint32_t guest = 0x800;
     AArch32Kernel kernel;
-    kernel.mov(12, 0x1D3);
-    kernel.word(0xE16FF00C); // msr spsr_fsxc, r12
-    kernel.mov(12, guest);
-    kernel.word(0xE12EF30C); // msr elr_hyp, r12
-    kernel.word(0xE160006E); // eret
+    kernel.leaveHypMode(guest);
     kernel.at(guest);
     kernel.branch(guest);
     host::Machine realTime("QOR_Sarnv8-R_MP", {});
