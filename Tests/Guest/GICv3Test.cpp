@@ -69,6 +69,7 @@ struct MessagesProgram : InterruptedProgram {
         mov(20, address);
         mov(21, value);
         store(21, 20);
+        dsb();
     }
     // The commands up to this one
     void execute(std::size_t count) { write64(translation + 0x88, 32 * count); }

@@ -45,6 +45,7 @@ struct InterruptedProgram : GuestProgram {
         mov(20, address);
         mov(21, value);
         store32(21, 20);
+        dsb();
     }
     void read(unsigned rt, std::uint64_t address)
     {
@@ -106,6 +107,7 @@ TEST(InterruptController, SoftwareInterruptsHavePriorities)
         program.add(7, 6, 7, 3); // the last digits, base 8
         program.mov(20, cpuInterface + 0x10);
         program.store32(6, 20);
+        program.dsb(); // the next one comes at once
         program.eret();
         program.at(InterruptedProgram::code);
         program.mov(7, 0);

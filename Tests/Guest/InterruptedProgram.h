@@ -11,11 +11,13 @@ inline constexpr std::uint32_t unmaskIrq = 0xD50342FF, wfi = 0xD503207F;
 inline constexpr std::uint64_t distributor = 0x2C010000, redistributor = distributor + 0x10000, perCore = 0x20000, privateFrame = 0x10000;
 inline constexpr std::uint64_t groups = 0x80, enables = 0x100, priorities = 0x400, pending = 0x200, routers = 0x6000;
 
+// What follows may rely on it: the controller has the word by then.
 inline void writeWord(GuestProgram &program, std::uint64_t address, std::uint32_t value)
 {
     program.mov(20, address);
     program.mov(21, value);
     program.store32(21, 20);
+    program.dsb();
 }
 
 // Firmware gives all interrupts to Non-secure software and goes to EL1, where each core finds the frame of its own
@@ -41,7 +43,6 @@ struct InterruptedProgram : GuestProgram {
             write(distributor + groups + 4 * word, ~0u);
         writeOwn(0x14, 0); // wakes the redistributor
         writeOwn(privateFrame + groups, ~0u);
-        dsb();
         set(vbarEL1, vectorsEL1);
         set(vbarEL2, vectorsEL2);
         set(vbarEL3, vectorsEL3);
@@ -58,7 +59,6 @@ struct InterruptedProgram : GuestProgram {
         at(codeEL1);
         mov(7, 0);
         writeOwn(privateFrame + enables, ~0u);
-        dsb();
         set(iccPmr, 0xF8);
         set(iccIgrpen1, 1);
     }
@@ -69,6 +69,7 @@ struct InterruptedProgram : GuestProgram {
         add(20, 28, 20);
         mov(21, value);
         store32(21, 20);
+        dsb();
     }
     // As EL1 sees them: the mask takes them as they are, shifted and in the lower half.
     void setPriority(unsigned id, std::uint8_t priority)

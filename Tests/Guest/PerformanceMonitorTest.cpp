@@ -247,23 +247,20 @@ TEST(PerformanceMonitor, InterruptsInTimeWhateverInstructionsTake)
 TEST(PerformanceMonitor, CountsTrueCyclesWhenTheClockChanges)
 {
     ASSUMES(usual::speed);
-    constexpr std::uint64_t part = 1'000'000, shown = 0x9000;
+    constexpr std::uint64_t part = 1'000'000;
     setenv("KORVEX_DISABLE_TA", "0", 1);
     LeveledProgram program;
     program.set(pmcr, 1 << 6 | 1);
     program.set(pmcntenset, 1u << 31);
-    program.mov(4, shown);
-    const std::uint64_t show = program.here();
+    const std::uint64_t look = program.here();
     program.mrs(6, pmccntr);
-    program.store(6, 4);
-    program.branch(show);
+    program.branch(look);
     const host::Settings settings{{"pmu_cycle_counter_counts_actual_cycles", "1"}};
     host::Machine machine("QOR_Sarnv8-A_MP", settings), restored("QOR_Sarnv8-A_MP", settings);
     program.loadInto(machine);
     const auto expectCycles = [&](host::Machine &each) {
-        std::uint64_t count = 0;
         each.run(part);
-        each.read(shown, &count, sizeof count);
+        const std::uint64_t count = each.getCore().getState().readRegisterByIndex(6);
         EXPECT_NEAR(static_cast<double>(count), static_cast<double>(each.instructionCount()), 50);
     };
     expectCycles(machine);

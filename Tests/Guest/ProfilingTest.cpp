@@ -336,7 +336,16 @@ TEST(SamplingInterval, IsWhatSoftwareAsksForAndARandomNumber)
     }
 }
 
-// A trace unit of a platform hands over more than there is room for.
+// What a trace unit of the platform hands over is in memory when software has waited for it.
+static std::size_t recordAndWait(host::Machine &machine, const std::vector<std::uint8_t> &data)
+{
+    CoreState &core = machine.getCore().getState();
+    const std::size_t taken = core.find<TraceBufferUnit>()->writeTraceData(data.data(), data.size());
+    core.memory->completeStores();
+    return taken;
+}
+
+// There is more than the buffer has room for.
 TEST(TraceBuffer, TakesWhatATraceUnitRecords)
 {
     constexpr SysRegEncoding trblimitr{3, 0, 9, 11, 0}, trbptr{3, 0, 9, 11, 1}, trbbaser{3, 0, 9, 11, 2};
@@ -369,7 +378,7 @@ TEST(TraceBuffer, TakesWhatATraceUnitRecords)
         std::vector<std::uint8_t> data(test.size), seen(test.size);
         std::iota(data.begin(), data.end(), std::uint8_t{1});
         RegisterUpdateLog log(machine);
-        EXPECT_EQ(unit->writeTraceData(data.data(), data.size()), data.size()) << test.what;
+        EXPECT_EQ(recordAndWait(machine, data), data.size()) << test.what;
         EXPECT_EQ(unit->read(TraceBufferUnit::TRBPTR), test.pointer) << test.what;
         EXPECT_EQ(unit->read(TraceBufferUnit::TRBSR), test.status) << test.what;
         EXPECT_EQ(log.values["TRBPTR_EL1"], test.pointer) << test.what;
@@ -402,7 +411,7 @@ TEST(TraceBuffer, GoesOnBehindACheckpoint)
     kq::connectPorts(unitOf(second)->getEnablePort(), traceUnit);
     copyState(first, second);
     EXPECT_TRUE(isEnabled);
-    unitOf(second)->writeTraceData(data.data(), data.size());
+    recordAndWait(second, data);
     EXPECT_EQ(unitOf(second)->read(TraceBufferUnit::TRBPTR), buffer + 0xF00 + seen.size());
     second.read(buffer + 0xF00, seen.data(), seen.size());
     EXPECT_TRUE(std::equal(data.begin(), data.end(), seen.begin()) && std::equal(data.begin(), data.end(), seen.begin() + 3000));
@@ -413,7 +422,7 @@ TEST(TraceBuffer, IsTheMemoryThatSoftwareDescribes)
 {
     constexpr SysRegEncoding trblimitr{3, 0, 9, 11, 0}, trbptr{3, 0, 9, 11, 1}, trbmar{3, 0, 9, 11, 4};
     constexpr std::uint64_t untranslated = 1 << 5, writeBack = 0x3FF, device = 0;
-    std::vector<std::uint64_t> seen;
+    std::map<std::uint64_t, std::uint64_t> seen; // at last
     for (const std::uint64_t attributes : {writeBack, device}) {
         LeveledProgram program({{mdcrEL3, 3 << 24}, {mdcrEL2, 3 << 24}});
         program.set(trbptr, buffer);
@@ -426,10 +435,9 @@ TEST(TraceBuffer, IsTheMemoryThatSoftwareDescribes)
         program.loadInto(machine);
         auto &traces = tracesOf(*machine.debugInterfaces().at("cluster.ext_bus"));
         machine.run(10'000);
-        const kq::TraceListener writes(*traces.FindTraceSource("WRITE_ACCESS"), [&](const kq::TraceEvent &event) { seen.push_back(event.number("ATTR")); });
-        const std::uint64_t data = 0x1234;
-        machine.getCore().getState().find<TraceBufferUnit>()->writeTraceData(reinterpret_cast<const std::uint8_t *>(&data), sizeof data);
+        const kq::TraceListener writes(*traces.FindTraceSource("WRITE_ACCESS"), [&](const kq::TraceEvent &event) { seen[attributes] = event.number("ATTR"); });
+        recordAndWait(machine, std::vector<std::uint8_t>(8));
     }
-    ASSERT_GE(seen.size(), 2u);
-    EXPECT_NE(seen.front(), seen.back());
+    ASSERT_EQ(seen.size(), 2u);
+    EXPECT_NE(seen[writeBack], seen[device]);
 }

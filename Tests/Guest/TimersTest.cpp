@@ -195,7 +195,7 @@ TEST(Timers, FetchesTakeTheTimeOfMemory)
     program.exit(5);
     int times[2];
     for (const bool isSlow : {false, true}) {
-        host::Machine machine("QOR_Sarnv8-A_MP", {});
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"has_writebuffer", "0"}}); // the slow memory is behind the data side
         std::optional<SlowMemory> slow;
         if (isSlow)
             slow.emplace(*machine.getCore().getState().memory);

@@ -6,8 +6,8 @@
 #include "Debug/AttachedDebugger.h"
 #include "Guest/AArch32Kernel.h"
 #include "Guest/AArch32Program.h"
+#include "Guest/InterruptedProgram.h"
 #include "Guest/MProfileProgram.h"
-#include "Guest/LeveledProgram.h"
 #include "Host/CheckpointSeal.h"
 #include "Host/Machine.h"
 #include "Host/SavedFiles.h"
@@ -98,7 +98,6 @@ void expectNoDifference(const Load &load, std::vector<std::uint64_t> pieces, con
     EXPECT_EQ(differenceBetween(end, stateOf(*machine)), "") << "at the end";
 }
 
-constexpr SysRegEncoding cntpTval{3, 3, 14, 2, 0}, cntpCtl{3, 3, 14, 2, 1};
 constexpr std::uint32_t unmaskInterrupts = 0xD50342FF, maskInterrupts = 0xD50342DF, waitForInterrupt = 0xD503207F;
 
 // Ends after a number of timer interrupts. Each changes x20 by where it came.
@@ -144,7 +143,6 @@ GuestProgram racingCores()
 {
     constexpr std::uint64_t common = 0x9000, finished = 0x9040;
     constexpr std::uint64_t rounds = 300, otherCores = 2;
-    constexpr SysRegEncoding mpidr{3, 0, 0, 0, 5};
     LeveledProgram program;
     const auto mix = [&](unsigned value) {
         program.load(3, 10);
@@ -201,13 +199,6 @@ GuestProgram racingCores()
     program.load(5, 10);
     program.exit(5);
     return program;
-}
-
-void writeWord(GuestProgram &program, std::uint64_t address, std::uint32_t value)
-{
-    program.mov(24, address);
-    program.mov(25, value);
-    program.store32(25, 24);
 }
 
 // The program goes on with long stretches in which the timer's interrupts wait.
