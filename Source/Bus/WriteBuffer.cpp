@@ -301,6 +301,8 @@ void WriteBuffer::serialize(cp::SerializationInterface &serializer)
         serializer.field("age", &write.age);
     });
     serializer.field("passes", &passes);
+    if (serializer.is_saving() || serializer.has("in_transaction"))
+        serializer.field("in_transaction", &isInTransaction);
     timer.serialize("timer", &serializer);
 }
 

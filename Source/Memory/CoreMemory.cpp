@@ -184,7 +184,7 @@ void CoreMemory::serialize(cp::SerializationInterface &serializer)
     if (isSaving ? !inTransaction : !serializer.has(ofTransaction))
         return;
     if (!isSaving)
-        beginTransaction();
+        CoreMemory::beginTransaction(); // stores that wait are part of the saved state, too
     serializer.start_object(ofTransaction);
     transaction->serializeOpen(serializer);
     serializer.end_object(ofTransaction);

@@ -382,6 +382,36 @@ TEST(Transactions, FailWhenTheyWaitForAnEvent)
     EXPECT_EQ(outcome(program, {{"NUM_CORES", "2"}}), "7");
 }
 
+// Some of the machines are saved between a transaction's store and its commit.
+TEST(Transactions, KeepTheirStoresBehindACheckpoint)
+{
+    constexpr int rounds = 20;
+    TransactionalProgram program;
+    program.mov(9, rounds);
+    const std::uint64_t again = program.here();
+    program.start(5);
+    program.word(0xB5000005 | ((again - program.here()) / 4 & 0x7FFFF) << 5); // CBNZ: failed, try again
+    program.load(6, 4);
+    program.addConstant(6, 6, 1);
+    program.store(6, 4);
+    for (int i = 0; i < 50; ++i)
+        program.addConstant(7, 7, 1);
+    program.commit();
+    program.word(0xF1000529); // SUBS x9, x9, #1
+    program.word(0x54000001 | ((again - program.here()) / 4 & 0x7FFFF) << 5); // B.NE
+    program.load(6, 4);
+    program.exit(6);
+    for (const char *const hasBuffer : {"0", "1"})
+        for (const std::uint64_t before : {500, 520, 540}) {
+            const host::Settings settings{{"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}, {"has_writebuffer", hasBuffer}};
+            host::Machine machine("QOR_Sarn-A_MP", settings), restored("QOR_Sarn-A_MP", settings);
+            program.loadInto(machine);
+            machine.run(before);
+            copyState(machine, restored);
+            EXPECT_EQ(restored.run(100'000).exitCode, 5 + rounds) << hasBuffer << ' ' << before;
+        }
+}
+
 TEST(Transactions, GoOnFailingByChanceBehindACheckpoint)
 {
     const host::Settings settings{{"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}, {"tme_random-memory-access-fail-chance", "50"}};
