@@ -498,6 +498,8 @@ void Cluster::reset(int level)
 {
     for (const ClusterCore &core : members)
         setResting(core.number, false, idleCores);
+    for (const auto &model : models)
+        model->getMemory().resetStores();
     const bool cleansAtReset = getParameters().isOn("VAL_clean_icache_dcache_on_reset");
     for (const auto &view : caches) {
         const bool isOfCore = view->getCache().getConfiguration().upstreamPorts == 1;

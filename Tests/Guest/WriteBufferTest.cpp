@@ -24,6 +24,22 @@ std::uint64_t memoryAfter(const TranslatedProgram &program, const host::Settings
     return value;
 }
 
+// Stores 7 and goes on for ever, or ends with what is already there.
+TranslatedProgram storingOnce()
+{
+    TranslatedProgram program;
+    program.mov(9, buffer);
+    program.load(6, 9);
+    const std::uint64_t firstTime = program.here() + 0x100;
+    program.branchIfZero(6, firstTime);
+    program.exit(6);
+    program.at(firstTime);
+    program.mov(5, 7);
+    program.store(5, 9);
+    program.branch(program.here());
+    return program;
+}
+
 }
 
 TEST(GuestWriteBuffer, OthersSeeStoresThatSomethingHasOrdered)
@@ -160,16 +176,7 @@ TEST(GuestWriteBuffer, StoresArriveBeforeTheirTranslationEnds)
 TEST(GuestWriteBuffer, StoresThatWaitAreForgottenWithTheirTime)
 {
     const Directory directory;
-    TranslatedProgram program;
-    program.mov(9, buffer);
-    program.load(6, 9);
-    const std::uint64_t firstTime = program.here() + 0x100;
-    program.branchIfZero(6, firstTime);
-    program.exit(6);
-    program.at(firstTime);
-    program.mov(5, 7);
-    program.store(5, 9);
-    program.branch(program.here());
+    const TranslatedProgram program = storingOnce();
     for (const char *const hasCaches : {"0", "1"}) {
         host::Machine machine("QOR_Sarnv8-A_MP", {{"has_writebuffer", "1"}, {"dcache-state_modelled", hasCaches}});
         program.loadInto(machine);
@@ -178,6 +185,18 @@ TEST(GuestWriteBuffer, StoresThatWaitAreForgottenWithTheirTime)
         machine.restore(directory.name());
         EXPECT_NE(machine.run(10'000).end, host::Machine::Result::Exited) << hasCaches;
     }
+}
+
+// Caches lose what they hold, and so what the buffer still has for them: it would hide what is loaded next.
+TEST(GuestWriteBuffer, ResetsLeaveNothingInCaches)
+{
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_writebuffer", "1"}, {"dcache-state_modelled", "1"}});
+    storingOnce().loadInto(machine);
+    machine.run(10'000);
+    machine.getModel().control.reset(0);
+    const std::uint64_t loaded = 9;
+    machine.write(buffer, &loaded, sizeof loaded);
+    EXPECT_EQ(machine.run(10'000).exitCode, 9);
 }
 
 TEST(GuestWriteBuffer, StoresGoOnWaitingBehindACheckpoint)

@@ -77,6 +77,12 @@ void ProcessorMemory::connect(kq::ClockSignal &clock)
         buffer->connect(clock);
 }
 
+void ProcessorMemory::resetStores()
+{
+    for (qx::WriteBuffer *const buffer : writeBuffers)
+        buffer->reset();
+}
+
 void ProcessorMemory::forgetStores()
 {
     for (qx::WriteBuffer *const buffer : writeBuffers)

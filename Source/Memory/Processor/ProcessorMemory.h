@@ -44,7 +44,9 @@ public:
     void setLevel3(cache::Cache *cache);
 
     void connect(kq::ClockSignal &clock);
-    // Those that wait in write buffers, when a checkpoint replaces what they belong to.
+    // Those that wait in write buffers go on. Caches that are reset with the buffers drop them, too.
+    void resetStores();
+    // They don't, when a checkpoint replaces what they belong to.
     void forgetStores();
     // In front of a way to memory, with a logger between the two.
     qx::WriteBuffer &addWriteBuffer(std::uint32_t core, kq::Port &way);
