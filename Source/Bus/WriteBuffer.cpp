@@ -124,6 +124,8 @@ Tx_Result WriteBuffer::interceptRead(std::uint64_t address, TransactionRecord &r
         drain();
     else if (isDevice(attributes) && !isDebug && record.count)
         writeToDevice();
+    if (!isDebug)
+        writeOtherKind(keyOf(address, attributes), isDevice(attributes));
     const auto found = pages.find(keyOf(address, attributes));
     if (found == pages.end() && !isDebug) { // what devices hold may be about to change
         Knowledge &page = knownPages[AddressRange::page(address).lo];
@@ -173,6 +175,7 @@ Tx_Result WriteBuffer::interceptWrite(std::uint64_t address, TransactionRecord &
         return next.forward(address, record);
     }
     traceHit(false, address, attributes, true);
+    writeOtherKind(keyOf(address, attributes), isDevice(attributes));
     keep(address, record, attributes);
     if (!timer.isSet())
         timer.set(period);
@@ -188,10 +191,31 @@ Tx_Result WriteBuffer::complete(TransactionRecord &record)
     return Tx_Result::Ok;
 }
 
+void WriteBuffer::writeOtherKind(const PageKey &key, bool isDevice)
+{
+    if (!isDevice) {
+        if (devicePages.contains(key))
+            writeToDevice();
+    } else if (const auto page = pages.extract(key)) {
+        write(page.key(), page.mapped());
+    }
+}
+
+// The core's reads come here from now on.
+void WriteBuffer::withdrawReads(std::uint64_t address)
+{
+    if (Knowledge &known = knownPages[AddressRange::page(address).lo]; std::exchange(known.isKnown, false)) {
+        ++known.timesWithdrawn;
+        mapping.withdrawDirectAccess(AddressRange::page(address));
+    }
+}
+
 void WriteBuffer::keep(std::uint64_t address, const TransactionRecord &record, const MemoryAttributes &attributes)
 {
     const std::uint64_t length = record.length();
     if (isDevice(attributes)) {
+        if (devicePages.insert(keyOf(address, attributes)).second)
+            withdrawReads(address);
         deviceWrites.push_back({address, attributes, record.log2Size, {record.data, record.data + length}});
         return;
     }
@@ -199,10 +223,7 @@ void WriteBuffer::keep(std::uint64_t address, const TransactionRecord &record, c
     Page &page = entry->second;
     if (isNew) {
         page.attributes = attributes;
-        if (Knowledge &known = knownPages[AddressRange::page(address).lo]; std::exchange(known.isKnown, false)) {
-            ++known.timesWithdrawn;
-            mapping.withdrawDirectAccess(AddressRange::page(address)); // the core's reads come here from now on
-        }
+        withdrawReads(address);
     }
     traceLines(true, address, length, attributes, page);
     std::memcpy(&page.data[address % pageSize], record.data, length);
@@ -267,6 +288,7 @@ void WriteBuffer::forget()
 {
     pages.clear();
     deviceWrites.clear();
+    devicePages.clear();
     passes = false;
     timer.cancel();
 }
@@ -299,6 +321,7 @@ void WriteBuffer::serialize(cp::SerializationInterface &serializer)
         serializer.field("log2_size", &write.log2Size);
         cp::elementsField<std::uint8_t>(serializer, "data", write.data, [&](std::uint8_t &byte) { serializer.field(nullptr, &byte); });
         serializer.field("age", &write.age);
+        devicePages.insert(keyOf(write.address, write.attributes));
     });
     serializer.field("passes", &passes);
     if (serializer.is_saving() || serializer.has("in_transaction"))
@@ -313,6 +336,7 @@ void WriteBuffer::writeToDevice()
         deviceWrites.pop_front();
         send(oldest.address, oldest.data.data(), oldest.log2Size, static_cast<std::uint32_t>(oldest.data.size() >> oldest.log2Size), oldest.attributes);
     }
+    devicePages.clear();
 }
 
 // In pieces as large as their places allow.

@@ -10,6 +10,7 @@
 #include <deque>
 #include <functional>
 #include <map>
+#include <set>
 #include <unordered_map>
 #include <vector>
 
@@ -18,7 +19,8 @@ namespace qx {
 // Between a core, at "qxbus_s", and its caches or memory, at "qxbus_m": stores wait here, and others see them late. They go on
 // when the core wants that, or when they are old. The core itself always reads what it has written.
 //
-// Stores to Normal memory are merged. Those to devices wait in order, and go before anything is read from a device.
+// Stores to Normal memory are merged. Those to devices wait in order, and go before anything is read from a device. Where software
+// uses a page as both, what waits of one kind goes before an access of the other.
 class WriteBuffer final : public kq::Component, private RemapTransactionIntermediary {
 public:
     WriteBuffer(const std::string &instanceName, kq::SimulationContext *context);
@@ -80,6 +82,8 @@ private:
     Tx_Result interceptRead(std::uint64_t address, TransactionRecord &record, Continuation &next) override;
     Tx_Result interceptWrite(std::uint64_t address, TransactionRecord &record, Continuation &next) override;
     void keep(std::uint64_t address, const TransactionRecord &record, const MemoryAttributes &attributes);
+    void writeOtherKind(const PageKey &key, bool isDevice);
+    void withdrawReads(std::uint64_t address);
     void forDeviceWrites(std::uint64_t address, TransactionRecord &record, const MemoryAttributes &attributes, void (*visit)(std::uint8_t &waiting, std::uint8_t &accessed));
     static Tx_Result complete(TransactionRecord &record);
     static bool holdsAll(std::uint64_t address, const TransactionRecord &record, const Page &page);
@@ -99,6 +103,7 @@ private:
     kq::ClockTimer timer;
     std::map<PageKey, Page> pages;
     std::deque<DeviceWrite> deviceWrites;
+    std::set<PageKey> devicePages; // where these go
     // Pages of which the core knows where they lie, or has known it. To take that back costs more than a few reads that come here:
     // pages to which it stores again and again are left alone.
     struct Knowledge {

@@ -199,6 +199,29 @@ TEST(GuestWriteBuffer, ResetsLeaveNothingInCaches)
     EXPECT_EQ(machine.run(10'000).exitCode, 9);
 }
 
+// Without a barrier between, as firmware often goes on behind the switch.
+TEST(GuestWriteBuffer, TheSwitchToAnMMUFindsWhatWasStored)
+{
+    for (const bool isDeviceFirst : {true, false}) {
+        TranslatedProgram program;
+        const auto translate = [&](bool isOn) {
+            program.set(sctlrEL1, 0x30D00800 | isOn);
+            program.isb();
+        };
+        program.mov(9, buffer);
+        program.load(5, 9);
+        for (unsigned value = 1; value <= 2; ++value) {
+            translate(isDeviceFirst == (value == 2)); // all memory is a device without one
+            program.mov(5, value);
+            program.store(5, 9);
+        }
+        translate(!isDeviceFirst);
+        program.load(5, 9);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, buffered), "2") << isDeviceFirst;
+    }
+}
+
 TEST(GuestWriteBuffer, StoresGoOnWaitingBehindACheckpoint)
 {
     ASSUMES(usual::memory);
