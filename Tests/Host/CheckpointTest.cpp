@@ -23,6 +23,7 @@
 #include <fstream>
 #include <functional>
 #include <map>
+#include <optional>
 #include <set>
 #include <sstream>
 #include <unistd.h>
@@ -45,6 +46,15 @@ std::vector<std::uint64_t> countsOf(Machine &machine)
     return counts;
 }
 
+// What the program prints meanwhile goes to the text.
+Machine::Result run(Machine &machine, std::string &output, std::optional<std::uint64_t> limit = {})
+{
+    testing::internal::CaptureStdout();
+    const Machine::Result result = machine.run(limit);
+    output += testing::internal::GetCapturedStdout();
+    return result;
+}
+
 // Runs a program in pieces of so many instructions and then to its end: on one machine, on a new one for each piece, and at once.
 void expectNoDifference(const Load &load, std::vector<std::uint64_t> pieces, const host::Settings &settings = {},
                         const char *model = ::model, std::uint64_t sliceLength = 0)
@@ -57,22 +67,21 @@ void expectNoDifference(const Load &load, std::vector<std::uint64_t> pieces, con
     };
     const auto unstopped = makeMachine(), first = makeMachine();
     load(*unstopped);
-    testing::internal::CaptureStdout();
-    const Machine::Result expected = unstopped->run();
-    const std::string output = testing::internal::GetCapturedStdout();
+    std::string expectedOutput;
+    const Machine::Result expected = run(*unstopped, expectedOutput);
     ASSERT_EQ(expected.end, Machine::Result::Exited) << expected.message;
     const Files end = stateOf(*unstopped);
 
     Machine &whole = *first;
     load(whole);
     std::vector<Files> states;
-    testing::internal::CaptureStdout();
+    std::string output;
     for (const std::uint64_t piece : pieces) {
-        ASSERT_EQ(whole.run(piece).end, Machine::Result::LimitReached);
+        ASSERT_EQ(run(whole, output, piece).end, Machine::Result::LimitReached);
         states.push_back(stateOf(whole));
     }
-    EXPECT_EQ(whole.run().exitCode, expected.exitCode) << "stopped";
-    EXPECT_EQ(testing::internal::GetCapturedStdout(), output) << "stopped";
+    EXPECT_EQ(run(whole, output).exitCode, expected.exitCode) << "stopped";
+    EXPECT_EQ(output, expectedOutput) << "stopped";
     EXPECT_EQ(countsOf(whole), countsOf(*unstopped)) << "stopped";
     EXPECT_EQ(differenceBetween(end, stateOf(whole)), "") << "stopped";
 
@@ -80,17 +89,17 @@ void expectNoDifference(const Load &load, std::vector<std::uint64_t> pieces, con
     auto machine = makeMachine();
     load(*machine);
     std::string differences;
-    testing::internal::CaptureStdout();
+    output.clear();
     for (std::size_t index = 0; index < pieces.size(); ++index) {
-        machine->run(pieces[index]);
+        run(*machine, output, pieces[index]);
         machine->save(directory.name());
         differences += differenceBetween(states[index], directory.files());
         machine = makeMachine();
         machine->restore(directory.name());
         differences += differenceBetween(states[index], stateOf(*machine));
     }
-    const Machine::Result result = machine->run();
-    EXPECT_EQ(testing::internal::GetCapturedStdout(), output);
+    const Machine::Result result = run(*machine, output);
+    EXPECT_EQ(output, expectedOutput);
     EXPECT_EQ(differences, "");
     EXPECT_EQ(result.end, expected.end) << result.message;
     EXPECT_EQ(result.exitCode, expected.exitCode);
@@ -261,9 +270,8 @@ TEST(Checkpoint, GuestProgramsEndAsIfTheyHadNeverStopped)
         const auto load = [&](Machine &machine) { machine.load(QUORIN_ROOT "/Guests/" + std::string(program) + ".elf"); };
         Machine machine(model, {});
         load(machine);
-        testing::internal::CaptureStdout();
-        machine.run();
-        testing::internal::GetCapturedStdout();
+        std::string output;
+        run(machine, output);
         const std::uint64_t length = machine.instructionCount();
         expectNoDifference(load, {length / 3, length / 4});
     }
