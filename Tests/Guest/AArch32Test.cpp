@@ -265,6 +265,8 @@ TEST(AArch32, GoesOnInTheNextPageOfCode)
         0x1824,         // adds r4, r4, r0                      3, 5, 5
         0x2304,         // movs r3, #4
         0x8013,         // strh r3, [r2]                        now it loads from four bytes on
+        0xF3BF, 0x8F4F, // dsb
+        0xF3BF, 0x8F6F, // isb
         0x3D01,         // subs r5, #1
     });
     program.halfword(0xD100 | ((loop - program.here() - 4) / 2 & 0xFF)); // bne loop

@@ -312,6 +312,7 @@ TEST(GuestCaches, HypervisorsHaveGuestsInvalidateTheCodeOfAllCores)
         program.word(0xD63F0160); // blr x11
         program.isb();
         program.store(12, 9);
+        program.dsb();
         program.branch(loop);
         program.at(function);
         program.mov(12, 1);
@@ -611,6 +612,7 @@ TEST(GuestCaches, DebuggersSeeWhatTheyHold)
     program.mov(9, buffer);
     program.mov(5, 7);
     program.store(5, 9);
+    program.dsb();
     program.mov(6, 100'000);
     program.mov(8, 1);
     const std::uint64_t loop = program.here();
@@ -868,6 +870,7 @@ TEST(GuestCaches, AnInterconnectGetsTheLatestData)
     program.mov(9, buffer);
     program.mov(5, 7);
     program.store(5, 9);
+    program.dsb();
     program.exit(5);
     host::Machine machine("QOR_Sarnv8-A_MP", dataCaches);
     program.loadInto(machine);

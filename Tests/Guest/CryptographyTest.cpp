@@ -61,6 +61,7 @@ TEST(Cryptography, IsComputedByAPlugin)
         program.word(test.word);
         program.word(0x3C810540); // str q0, [x10], #16
     }
+    program.dsb();
     program.mrs(5, isar0);
     program.extract(5, 5, 4, 4);
     program.exit(5);

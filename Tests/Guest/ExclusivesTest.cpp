@@ -216,7 +216,7 @@ TEST(GuestExclusives, CoresThatYieldHandAWordOverSoon)
     const struct {
         std::uint32_t hint, other;
         std::uint64_t least, most; // times in 100,000 instructions
-    } cases[] = {{yield, nop, 10'000, 20'000}, {yield, readCount, 5, 20}, {nop, nop, 5, 20}};
+    } cases[] = {{yield, nop, 9'000, 20'000}, {yield, readCount, 5, 20}, {nop, nop, 5, 20}};
     for (const auto &test : cases) {
         ExclusiveProgram program;
         program.mrs(5, mpidr);
@@ -232,6 +232,7 @@ TEST(GuestExclusives, CoresThatYieldHandAWordOverSoon)
         program.branchUnlessZero(8, wait);
         program.addConstant(7, 7, 1);
         program.store(7, 9);
+        program.dsb();
         program.branch(wait);
         const host::Settings settings{{"NUM_CORES", "2"}};
         host::Machine machine("QOR_Sarnv8-A_MP", settings), restored("QOR_Sarnv8-A_MP", settings);

@@ -131,6 +131,7 @@ GuestProgram probe()
         program.store(20, 19);
         program.addConstant(19, 19, 8);
     }
+    program.dsb();
     program.mov(5, 0);
     program.exit(5);
     return program;

@@ -91,6 +91,7 @@ LeveledProgram counting()
     program.at(loop);
     program.addConstant(3, 3, 1);
     program.store(3, 4);
+    program.dsb();
     program.branch(loop);
     return program;
 }
@@ -232,6 +233,7 @@ TEST(Halting, DebuggerWorksWithAHaltedCoreAndTheGuestNoticesNothing)
     for (std::uint32_t word = 0; word < 1024; ++word)
         debugger.write(DTRRX, word * 3);
     debugger.write(EDSCR, 0);
+    debugger.execute(0xD5033F9F); // dsb sy
     EXPECT_EQ(wordAt(machine, 0x5000 + 4 * 1022), (1023ull * 3) << 32 | 1022 * 3);
     EXPECT_EQ(debugger.readRegister(0), 0x6000u);
     debugger.writeRegister(0, x0);

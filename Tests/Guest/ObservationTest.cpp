@@ -285,6 +285,7 @@ TEST(Observation, TraceToolsSeeAccessesToTheBus)
     LeveledProgram program;
     program.mov(9, 0x200000);
     program.store(9, 9);
+    program.dsb();
     program.exit(9);
     host::Machine machine("QOR_Sarnv8-A_MP", {});
     program.loadInto(machine);
