@@ -119,6 +119,22 @@ TEST(StatisticalProfiling, FindsTheInstructionsThatTakeTheTime)
     EXPECT_GE(samples.begin()->first, first);
 }
 
+// With annotated time, each access to a device may let the rest of the platform catch up. Memory is one here, behind a write buffer.
+TEST(StatisticalProfiling, MissesNoSampleWhileOthersCatchUp)
+{
+    setenv("KORVEX_DISABLE_TA", "0", 1);
+    ProfiledProgram program(0x1000, 0);
+    program.loop(50'000, 1);
+    program.finish();
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-5", "1"}, {"has_writebuffer", "1"}});
+    program.loadInto(machine);
+    unsigned taken = 0;
+    const host::TraceListener samples(*machine.getCore().getTraceRegistry().FindTraceSource("SBP_SAMPLE_TAKEN"), [&](const host::TraceEvent &) { ++taken; });
+    machine.run(1'000'000);
+    EXPECT_EQ(taken, 50'000 * 4 / 0x1000);
+    unsetenv("KORVEX_DISABLE_TA");
+}
+
 TEST(StatisticalProfiling, TellsWhichTagAnAccessMet)
 {
     SampleRecord record;

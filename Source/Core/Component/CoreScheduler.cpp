@@ -542,6 +542,8 @@ void CoreScheduler::readQuantum()
         host.quantumAndSyncLatency(latency, quantum);
     minSyncLatency = capped(latency);
     localQuantum = capped(quantum);
+    if (withheld && state->sampler)
+        requestStop(); // behind a synchronisation, too, the core is to pause before its next sample
     withheld = shortened = 0;
 }
 
