@@ -321,12 +321,19 @@ void WriteBuffer::serialize(cp::SerializationInterface &serializer)
         serializer.field("log2_size", &write.log2Size);
         cp::elementsField<std::uint8_t>(serializer, "data", write.data, [&](std::uint8_t &byte) { serializer.field(nullptr, &byte); });
         serializer.field("age", &write.age);
-        devicePages.insert(keyOf(write.address, write.attributes));
     });
     serializer.field("passes", &passes);
     if (serializer.is_saving() || serializer.has("in_transaction"))
         serializer.field("in_transaction", &isInTransaction);
     timer.serialize("timer", &serializer);
+    if (serializer.is_saving())
+        return;
+    for (const auto &[key, page] : pages)
+        withdrawReads(key.first);
+    for (const DeviceWrite &write : deviceWrites) {
+        devicePages.insert(keyOf(write.address, write.attributes));
+        withdrawReads(write.address);
+    }
 }
 
 void WriteBuffer::writeToDevice()

@@ -1,3 +1,5 @@
+#include "Core/Component/Core.h"
+#include "Core/State/CoreState.h"
 #include "Debug/ComponentTraces.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/TraceListener.h"
@@ -229,11 +231,17 @@ TEST(GuestWriteBuffer, StoresGoOnWaitingBehindACheckpoint)
     program.mov(9, buffer);
     program.mov(5, 7);
     program.store(5, 9);
-    program.branch(program.here());
+    const std::uint64_t loop = program.here();
+    program.load(6, 9);
+    program.branch(loop);
     host::Machine saved("QOR_Sarnv8-A_MP", buffered), restored("QOR_Sarnv8-A_MP", buffered);
     program.loadInto(saved);
     saved.run(200);
+    program.loadInto(restored);
+    restored.run(200'000); // long enough to read memory directly
     copyState(saved, restored);
+    restored.run(10);
+    EXPECT_EQ(restored.getCore().getState().readRegisterByIndex(6), 7u);
     for (host::Machine *const machine : {&saved, &restored})
         for (const std::uint64_t expected : {0, 7}) {
             std::uint64_t value = 0;
