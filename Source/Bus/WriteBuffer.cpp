@@ -131,19 +131,19 @@ Tx_Result WriteBuffer::interceptRead(std::uint64_t address, TransactionRecord &r
         Knowledge &page = knownPages[AddressRange::page(address).lo];
         const bool mayBeDirect = !isDevice(attributes) && page.timesWithdrawn < mostWithdrawals;
         page.isKnown |= mayBeDirect;
-        const Tx_Result result = next.forward(address, record, mayBeDirect);
+        const Tx_Result result = next.forward(address, record, mayBeDirect || record.onlyWatches);
         if (record.atomic)
             traceAtomic(address, *record.atomic, attributes);
         if (record.wantsTags && record.pageTags)
             tagsRead.fire(address, (spaceOf(attributes) & 1) != 0, kq::TraceBytes{&record.pageTags[address % pageSize / lineSize], 1}, spaceOf(attributes));
         return result;
     }
-    if (!isDebug && !record.wantsTags && holdsAll(address, record, found->second)) {
+    if (!isDebug && !record.wantsTags && !record.onlyWatches && holdsAll(address, record, found->second)) {
         traceHit(true, address, attributes, false);
         overlay(address, record, found->second);
         return complete(record);
     }
-    const Tx_Result result = next.forward(address, record);
+    const Tx_Result result = next.forward(address, record, record.onlyWatches); // what waits here doesn't hide the stores of others
     if (!isDebug && record.count && result == Tx_Result::Ok)
         traceFetch(address, record, attributes);
     if (!record.count || result != Tx_Result::Ok)

@@ -53,9 +53,17 @@ struct ExclusiveProgram : TranslatedProgram {
 
 TEST(GuestExclusives, AValueThatChangesAndChangesBackFailsTheStore)
 {
-    // Whether the reservation was made by translated code, which has found the page before, or not; or somebody listens to the bus.
-    for (const auto &[isKnown, isTraced] : {std::pair(false, false), {true, false}, {false, true}}) {
-        constexpr std::uint64_t second = 0x4000;
+    constexpr std::uint64_t second = 0x4000;
+    const struct {
+        const char *what;
+        bool isKnown = false, isTraced = false, isBuffered = false;
+    } cases[] = {
+        {"in a new page"},
+        {"in a known page, by translated code", true},
+        {"while somebody listens to the bus", false, true},
+        {"in a page to which a write buffer leads", true, false, true},
+    };
+    for (const auto &[what, isKnown, isTraced, isBuffered] : cases) {
         ExclusiveProgram program;
         program.sendSecondCoreTo(second);
         program.mov(6, 0);
@@ -64,6 +72,11 @@ TEST(GuestExclusives, AValueThatChangesAndChangesBackFailsTheStore)
             program.loadExclusive(5, 9);
             program.storeExclusive(6, 5, 9);
             program.branchUnlessZero(6, again);
+        }
+        for (int i = 0; isBuffered && i < 10; ++i) {
+            program.load(5, 9);
+            program.store(5, 9);
+            program.dsb();
         }
         program.loadExclusive(5, 9);
         program.mov(8, 1);
@@ -81,13 +94,13 @@ TEST(GuestExclusives, AValueThatChangesAndChangesBackFailsTheStore)
         program.addConstant(10, 10, 8);
         program.store(8, 10);
         program.branch(program.here());
-        host::Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}});
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}, {"has_writebuffer", isBuffered ? "1" : "0"}});
         auto &bus = tracesOf(*machine.debugInterfaces().at("cluster.ext_bus"));
         std::optional<host::TraceListener> listener;
         if (isTraced)
             listener.emplace(*bus.FindTraceSource("WRITE_ACCESS"), [](const host::TraceEvent &) {});
         program.loadInto(machine);
-        EXPECT_EQ(machine.run(100'000).exitCode, 1) << isKnown << isTraced;
+        EXPECT_EQ(machine.run(1'000'000).exitCode, 1) << what;
     }
 }
 
