@@ -128,7 +128,13 @@ TEST(Timers, TheCountFollowsTheCoresOwnTime)
     program.mrs(9, cntpct);
     program.subtract(5, 9, 8);
     program.exit(5);
+    const std::pair<const char *, host::Settings> poweredAtReset[] = {{"QOR_Vindar", {{"has_internal_ppu_support", "1"}}}, {"QORPravoJarlox4JX_Vindarx4JX_Torvikx2JX", {}}};
     EXPECT_EQ(outcomeOf(program), "52");
+    for (const auto &[model, settings] : poweredAtReset) {
+        host::Machine machine(model, settings);
+        program.loadInto(machine);
+        EXPECT_EQ(machine.run(1000).exitCode, 52) << model;
+    }
     host::Machine machine("QOR_Sarnv8-A_MP", {});
     program.loadInto(machine);
     machine.run(40);

@@ -916,7 +916,9 @@ std::uint64_t CoreScheduler::getTimeAhead() const
     std::int64_t ahead = localTime;
     if (timingAnnotationDisabled)
         ahead = nearest(static_cast<double>(shared->budget - shared->remaining) * ticksPerInstruction);
-    else if (hasBegun && !syncNesting)
+    else if (!hasBegun)
+        ahead = 0;
+    else if (!syncNesting)
         ahead = localQuantum - shared->remaining;
     // Debuggers find a core that waits for the host at the end of its slice. For all others it is where the host is.
     const bool isCaughtUp = betweenSlices && !isInDebugAccess();
