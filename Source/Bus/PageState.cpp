@@ -134,6 +134,7 @@ void PageState<A, Access>::detach(Record &record)
     record.channel->observers.remove(this, record.placeInChannel);
     ignoreGrants(record);
     record.channel = nullptr;
+    record.endsInMemory = false;
     lender = nullptr;
     granted = nullptr;
     entry.allowsExclusives = 0;
@@ -430,11 +431,12 @@ std::optional<PageAccessStatus> PageState<A, Access>::updateFar(Record &record, 
 
 template <class A, class Access>
 template <class Direction>
-bool PageState<A, Access>::isHostMemory(const Record &record, std::uint64_t busAddress)
+bool PageState<A, Access>::isHostMemory(const Record &record, std::uint64_t busAddress, bool isBehindCaches)
 {
     TransactionRecord question;
     question.count = 0;
     question.allowDMI = true;
+    question.coherence = isBehindCaches ? ACE::Preload : 0; // which caches pass on
     return bus.channels<Direction>().acquire(busAddress, question, record.attributes).result == Tx_Result::Ok && question.hostFor<Direction>();
 }
 
@@ -474,12 +476,14 @@ Tx_Result PageState<A, Access>::sendOn(Tx_Result lent, Record &record, std::uint
 }
 
 template <class A, class Access>
-void PageState<A, Access>::beforeSending(const Record &record, std::uint64_t busAddress, std::uint64_t &ticks)
+void PageState<A, Access>::beforeSending(Record &record, std::uint64_t busAddress, std::uint64_t &ticks)
 {
     if (!costSink)
         return;
     // Nobody else runs within an update.
-    const bool synchronises = !endsUpdate && costSink->synchronisesWithDevices(record.attributes) && !isHostMemory<AccessRead>(record, busAddress);
+    const bool mayReachDevice = !endsUpdate && !record.endsInMemory && costSink->synchronisesWithDevices(record.attributes);
+    const bool synchronises = mayReachDevice && !isHostMemory<AccessRead>(record, busAddress, true);
+    record.endsInMemory |= mayReachDevice && !synchronises && record.channel;
     costSink->beforeBusAccess(synchronises, ticks);
 }
 

@@ -58,6 +58,7 @@ private:
         std::uint64_t busAddress = 0;      // where the granule lies
         unsigned mappedLog2 = 0;           // the aligned block around it that the mapping holds for, up to the page
         Channel<Access> *channel = nullptr; // the route that covers all of it
+        bool endsInMemory = false;          // the channel, whatever caches are on the way
         bool isObserved = false;           // who is told when direct access ends: for the sake of others while there is none
         // Among the observers of the mapping, of the channel, and of the end of its direct access: large blocks have thousands
         std::uint32_t placeInMapping = 0, placeInChannel = 0, placeAmongMasters = 0;
@@ -88,11 +89,11 @@ private:
     PageAccessStatus transfer(Record &record, const MemoryMapping &mapping, AccessCheck check, A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
     // An access of an instruction that changes a value (see AtomicUpdate); nothing when the core makes it as any other.
     std::optional<PageAccessStatus> updateFar(Record &record, MemoryMapping &mapping, A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
-    template <class Direction> bool isHostMemory(const Record &record, std::uint64_t busAddress);
+    template <class Direction> bool isHostMemory(const Record &record, std::uint64_t busAddress, bool isBehindCaches = false);
     // What becomes of a checked access, as the bus has answered to its last transaction.
     PageAccessStatus conclude(Record &record, AccessCheck check, Tx_Result result, const TransactionRecord &transaction, A address, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
     Tx_Result send(Record &record, std::uint64_t busAddress, TransactionRecord &transaction);
-    void beforeSending(const Record &record, std::uint64_t busAddress, std::uint64_t &ticks);
+    void beforeSending(Record &record, std::uint64_t busAddress, std::uint64_t &ticks);
     // Unless the lender has served the transaction already
     Tx_Result sendOn(Tx_Result lent, Record &record, std::uint64_t busAddress, TransactionRecord &transaction);
     PageAccessStatus accessLine(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);

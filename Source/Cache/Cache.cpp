@@ -277,11 +277,14 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
     if constexpr (isRead)
         if (record.onlyWatches)
             return watch(page, down, attributes);
-    if (record.count == 0) { // a question about the memory behind
-        const bool allowDMI = std::exchange(record.allowDMI, false);
-        const Result result = record.wantsTags ? below.channels<Access>().acquire(down.address, record, attributes).result : Result::Ok;
+    if (record.count == 0) { // a question about the memory behind, which only caches may use directly
+        const bool isPassedOn = record.coherence & ACE::Preload, allowDMI = std::exchange(record.allowDMI, isPassedOn && record.allowDMI);
+        if (isPassedOn)
+            record.coherence |= ACE::FromCache;
+        const Result result = record.wantsTags || isPassedOn ? below.channels<Access>().acquire(down.address, record, attributes).result : Result::Ok;
         record.allowDMI = allowDMI;
-        record.clearGrant();
+        if (!isPassedOn)
+            record.clearGrant();
         return result;
     }
 
