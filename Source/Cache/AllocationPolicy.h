@@ -9,7 +9,7 @@ struct AllocationPolicy {
     bool isInner = true; // the inner memory attributes count, else the outer ones
     bool allocatesOnRead = true;
     bool allocatesOnWrite = true;
-    bool writesBack = true;
+    bool isOn[2] = {true, true}; // for Secure and for Non-secure memory
     bool writesThrough = false;
     bool ignoresHints = false;
     bool isAlwaysBuffered = false;
@@ -23,7 +23,8 @@ struct AllocationPolicy {
     bool isCacheable(const qx::MemoryAttributes &attributes) const
     {
         constexpr std::uint32_t hints = qx::MemoryAttributes::ReadAllocate | qx::MemoryAttributes::WriteAllocate;
-        return typeOf(attributes) & hints && (forcesWriteThrough || (isBuffered(attributes) ? writesBack || isAlwaysBuffered : writesThrough));
+        const bool isNonSecure = attributes.attributes & qx::MemoryAttributes::NonSecure;
+        return typeOf(attributes) & hints && isOn[isNonSecure] && (forcesWriteThrough || isBuffered(attributes) || writesThrough);
     }
     bool keepsWhatIsRead(const qx::MemoryAttributes &attributes) const
     {

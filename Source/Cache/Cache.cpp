@@ -532,10 +532,10 @@ void Cache::heedInnerTypes(bool areHeeded)
     revokeAllGrants();
 }
 
-void Cache::switchOn(bool isOn)
+void Cache::switchOn(bool isOn, bool isNonSecure)
 {
-    if (std::exchange(policy.writesBack, isOn) && !isOn)
-        maintainAll({.cleans = true, .invalidates = true}, everySpace);
+    if (std::exchange(policy.isOn[isNonSecure], isOn) && !isOn)
+        maintainAll({.cleans = true, .invalidates = true}, isNonSecure);
 }
 
 // --- Lines

@@ -115,8 +115,8 @@ public:
     void setLatency(std::uint64_t Latencies::*latency, std::uint64_t value);
     // Which memory types count from now on. Lines stay, and what isn't cacheable any more passes them by.
     void heedInnerTypes(bool areHeeded);
-    // While it is off everything passes it by. It gives up its lines before.
-    void switchOn(bool isOn);
+    // While it is off for the memory of a security state, that passes it by. It gives up the lines before.
+    void switchOn(bool isOn, bool isNonSecure);
 
     // For software that counts them. What masters do with a line that they use directly is one hit.
     std::uint64_t hits = 0, misses = 0;

@@ -54,7 +54,7 @@ struct Pravo32Registers::Row {
         enum Tlb : std::uint8_t { None, OfData, OfInstructions };
         Tlb lockedTlb = None; // by bit 0; other bits have the next place that is filled
         bool locksWays = false; // of the level-2 cache
-        bool switchesLevel2 = false; // by bit 1, of the state that the core is in
+        bool switchesLevel2 = false; // by bit 1, for the memory of each security state
         bool choosesTypes = false; // that the level-2 cache heeds, by bit 16: the inner ones, else the outer ones
         bool recordsErrors = false; // of the level-2 cache, in bit 29
         bool onlyClears = false;    // software can't set bits
@@ -506,7 +506,8 @@ void Pravo32Registers::apply(const Row &row)
         if (row.value.locksWays)
             level2->getLines().lockWays(value);
         else if (row.value.switchesLevel2)
-            level2->switchOn(cellOf(row).values[state->nonSecure != 0] >> 1 & 1);
+            for (const bool isNonSecure : {false, true})
+                level2->switchOn(cellOf(row).values[isNonSecure] >> 1 & 1, isNonSecure);
         else
             level2->heedInnerTypes(value >> 16 & 1);
     }
