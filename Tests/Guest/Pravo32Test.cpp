@@ -1166,6 +1166,10 @@ TEST(Pravo32, KeepsTwoTranslationsInEachSetOfAnAccurateTlb)
     machine.getCore().getTraceRegistry().FindTraceSource("MMU_TLB_SPILL")->RegisterCounter32(&spilled);
     EXPECT_EQ(machine.run(100'000).exitCode, 0x12);
     EXPECT_GT(spilled, 0u);
+    auto &shown = *machine.getCore().getSystemRegisters().findRegister32(physical);
+    EXPECT_NE(shown.peekValue(0), 0u);
+    machine.getCore().getState().restart(false);
+    EXPECT_EQ(shown.peekValue(0), 0u);
 }
 
 TEST(Pravo32, LetsPlatformsPutUnitsBeforeCaches)

@@ -447,6 +447,8 @@ void Pravo32Registers::reset()
     writeSlavePortControl(0, 0);
     if (traits.bit & lidvos)
         peripheralBase = peripheralBaseAtReset;
+    if (traits.bit == BexilMP)
+        std::ranges::fill(tlbWords, 0u);
     for (Cell &cell : cells)
         if (cell.row->value.keep == Row::Reset)
             cell.values[0] = cell.values[1] = cell.reset;
