@@ -2,6 +2,7 @@
 
 #include "Core/Component/Core.h"
 #include "Core/Debug/V8DebugBackend.h"
+#include "Core/StateRuvel/AllocationTags.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Features/CoreFeatures.h"
@@ -156,8 +157,8 @@ void endWait(Core &core, std::uint64_t)
 
 void chooseTag(Core &core, std::uint64_t value)
 {
-    forcedOf(core).choosesTag = value >> 4 & 1;
-    forcedOf(core).chosenTag = value & 15;
+    if (AllocationTags *const tags = core.getState().find<AllocationTags>())
+        tags->force(static_cast<std::uint32_t>(value));
 }
 
 template <ForcedEvents::Opcode ForcedEvents::*opcode, bool isWhole>

@@ -32,8 +32,6 @@ void ForcedEvents::serialize(cp::SerializationInterface &serializer)
     serializer.field("synchronizes_errors_first", &synchronizesErrorsFirst);
     serializer.field("keeps_reset_pending", &keepsResetPending);
     serializer.field("has_pending_reset", &hasPendingReset);
-    serializer.field("chooses_tag", &choosesTag);
-    serializer.field("chosen_tag", &chosenTag);
     serializer.field("gives_tags", &givesTags);
     serializer.field("given_tags", &givenTags);
     if (serializer.has("tags_taken"))

@@ -46,8 +46,6 @@ struct ForcedEvents {
 
     // --- Others
     bool keepsResetPending = false, hasPendingReset = false; // that software asks for by RMR
-    bool choosesTag = false;                                 // in place of a random one
-    std::uint8_t chosenTag = 0;
     bool givesTags = false; // to instructions that load them: sixteen, each in its turn
     std::uint64_t givenTags = 0;
     std::uint8_t tagsTaken = 0;

@@ -1,6 +1,7 @@
 #include "Core/Component/Core.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/AttachedDebugger.h"
+#include "Debug/ComparisonRegisters.h"
 #include "Guest/LeveledProgram.h"
 #include "Host/SavedFiles.h"
 #include "Host/TraceListener.h"
@@ -172,17 +173,21 @@ TEST(AllocationTags, InstructionsCalculateAndMoveThem)
 TEST(AllocationTags, DebuggersChooseThem)
 {
     constexpr std::uint64_t isForced = 1 << 4;
-    TaggedProgram program(0);
-    program.insertRandomTag(5, 9);
-    program.extract(5, 5, 56, 4);
-    program.exit(5);
-    host::Machine machine("QOR_Sarnv8-A_MP", withTags());
-    program.loadInto(machine);
-    AttachedDebugger debugger(machine);
-    debugger.startStopped();
-    debugger.write("MTE_FORCE_TAG", isForced | 12);
-    debugger.letGo();
-    EXPECT_EQ(debugger.finish().exitCode & 0xFF, 12);
+    for (const char *const reg : {"MTE_FORCE_TAG", "FORCE_IRG_TAG_GENERATION"})
+        for (const bool isRandom : {true, false}) {
+            TaggedProgram program(0);
+            isRandom ? program.insertRandomTag(5, 9) : program.addToTag(5, 9, 0, 1);
+            program.extract(5, 5, 56, 4);
+            program.exit(5);
+            host::Machine machine("QOR_Sarnv8-A_MP", withTags()), restored("QOR_Sarnv8-A_MP", withTags());
+            CoreState &state = machine.getCore().getState(), &other = restored.getCore().getState();
+            state.addUnit<ComparisonRegisters>(state);
+            other.addUnit<ComparisonRegisters>(other);
+            program.loadInto(machine);
+            AttachedDebugger(machine).write(reg, isForced | 12);
+            copyState(machine, restored);
+            EXPECT_EQ(restored.run(10'000).exitCode & 0xFF, 12) << reg << ' ' << isRandom;
+        }
 }
 
 TEST(AllocationTags, BlocksAreSetWithTheirTags)

@@ -63,6 +63,8 @@ void AllocationTags::serialize(cp::SerializationInterface &serializer)
         writeGcr(control);
         writeRgsr(state);
     }
+    if (serializer.has("forced_tag"))
+        serializer.field("forced_tag", &forced);
     if (usesGenerator && !isDeterministic)
         kq::generatorField(serializer, "random_tags", generator);
 }
@@ -134,7 +136,7 @@ bool AllocationTags::areUsable() const
 std::uint64_t AllocationTags::insertRandom(std::uint64_t address, std::uint64_t excluded)
 {
     core.rememberRegisters();
-    const std::uint64_t chosen = insert(address, !areUsable() ? 0 : core.forced && core.forced->choosesTag ? core.forced->chosenTag : chooseRandom(excluded & 0xFFFF));
+    const std::uint64_t chosen = insert(address, areUsable() ? chooseRandom(excluded & 0xFFFF) : 0);
     core.reportChangedRegisters();
     return chosen;
 }
