@@ -536,11 +536,12 @@ bool DecoderDriver::wentStraight()
 // As Decoder::passesCheck has it for blocks.
 bool DecoderDriver::looksAtTimeAt(std::uint64_t address)
 {
-    std::uint64_t size = decoder.fetchGranule();
-    FetchRequest first{.address = address, .size = static_cast<std::uint32_t>(size)};
-    if (size < sizeof(std::uint32_t) && read(first))
-        size = decoder.instructionSize(static_cast<std::uint32_t>(first.value));
-    return (address + size) % checkInterval() < size;
+    const auto endsThere = [&](std::uint64_t size) { return (address + size) % checkInterval() < size; };
+    const std::uint32_t granule = decoder.fetchGranule();
+    FetchRequest first{.address = address, .size = granule};
+    // Monitors count fetches: there is one more only where the length of the instruction decides.
+    const bool dependsOnLength = endsThere(granule) != endsThere(sizeof(std::uint32_t));
+    return endsThere(dependsOnLength && read(first) ? decoder.instructionSize(static_cast<std::uint32_t>(first.value)) : granule);
 }
 
 std::uint64_t DecoderDriver::checkInterval() const
