@@ -763,7 +763,7 @@ TEST(DebugBus, HoldsCoresFromBeforeVersion8InTheirReset)
         qx::TransactionGenerator access;
         kq::Signal isFromOutside;
     };
-    for (const auto &[model, units] : {std::pair("QOR_Pravo-Dimorx1", 0x10000u), {"QOR_Pravo-DabroMPx1", 0u}, {"QOR_Pravo-Lidvo", 0x90000u}})
+    for (const auto &[model, units] : {std::pair("QOR_Pravo-Dimorx1", 0x10000u), {"QOR_Pravo-DabroMPx1", 0u}, {"QOR_Pravo-Lidvox1", 0x90000u}})
         for (const char *const port : {"reset", "cpuporeset"}) {
             Debugged held(model, units), restored(model, units);
             kq::Port *const input = held.machine.getModel().findPortIfExists(port, 0);

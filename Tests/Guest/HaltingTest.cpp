@@ -193,6 +193,7 @@ TEST(Halting, StopsActivityMonitorsThatSoftwareWantsStopped)
         LeveledProgram program({{amcr, stops ? stopsWhileHalted : 0}, {amcntenset0, 1 << constantCycles}});
         program.branch(program.here());
         host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-4", "1"}, {"has_amu", "1"}, {"NUM_CORES", "2"}}); // so that time passes
+        machine.setSliceLength(100);
         program.loadInto(machine);
         machine.run(1000);
         ExternalDebugger debugger(machine);
