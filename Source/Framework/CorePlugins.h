@@ -209,6 +209,9 @@ public:
     // An instruction that the core would call undefined, or one of a coprocessor that an M-profile core doesn't have. False: it
     // remains one.
     virtual bool execute(const Instruction &) { return false; }
+    // Whether execute() knows such an instruction. It is asked about those with a condition, once they are translated: what nobody
+    // knows can be undefined even where it is skipped.
+    virtual bool knows(const Instruction &) { return true; }
     // How many bytes it has. More than the core reads at once hold operands: the program goes on behind them.
     virtual std::uint32_t getSize(const Instruction &instruction) { return instruction.size; }
     // Whether the extension wants to execute an instruction that the core has. It is asked about each, once it is translated.

@@ -61,7 +61,7 @@ DecodeResult Decoder::decode()
     if (state.patches)
         queuePatch();
     isAdmitted = !modifier || !modifier->wordFilter || modifier->wordFilter->admit(instructionSet, word);
-    isForPlugin = state.hasPluginInstructions && driver->isForPlugin(current);
+    isForPlugin = state.hasPluginInstructions && driver->isForPlugin(current, false);
     decodeInstruction();
     queueEpilogue();
 
@@ -72,8 +72,9 @@ DecodeResult Decoder::decode()
             modifier->instructionDecoded(ops, result);
     }
     // The orders other than the first are for instructions with a condition, which A64 doesn't have.
-    // Nor are they for what a plug-in may execute: it can't see whether the instruction is skipped.
-    const bool hasOrder = current.instructionSet != InstructionSet::A64 && !(isReplaced && state.hasPluginInstructions);
+    // Nor are they for what a plug-in executes: it can't see whether the instruction is skipped.
+    const bool hasOrder = current.instructionSet != InstructionSet::A64 && !isForPlugin
+        && !(isReplaced && state.hasPluginInstructions && driver->isForPlugin(current, true));
     ops.emitInstruction(*emitter, hasOrder ? features.conditionalCheckOrder : DelayedOpEmitter::ConditionFirst);
     return result;
 }

@@ -41,8 +41,8 @@ public:
         // Code at the address can be reached from the code that is being translated.
         virtual void noteBranchTarget(std::uint64_t address) = 0;
         virtual void forEachBreakpointAt(std::uint64_t address, const std::function<void(std::uint32_t id)> &visit) = 0;
-        // Whether a plug-in executes the instruction, as one that the core doesn't have.
-        virtual bool isForPlugin(const DecodedInst &) { return false; }
+        // Whether a plug-in executes the instruction, as one that the core doesn't have, or isn't known to have.
+        virtual bool isForPlugin(const DecodedInst &, bool /*isUndefined*/) { return false; }
         // What is UNPREDICTABLE of an instruction. The answer is reported each time that it runs, unless it is null.
         virtual const std::vector<DecodeCaseReport> *noteCases(std::span<const DecodeCaseReport>) { return nullptr; }
 

@@ -562,9 +562,9 @@ void DecoderDriver::forEachBreakpointAt(std::uint64_t address, const std::functi
         coreState.debugger->forEachBreakpointAt(address, instruction.size, visit);
 }
 
-bool DecoderDriver::isForPlugin(const DecodedInst &decoded)
+bool DecoderDriver::isForPlugin(const DecodedInst &decoded, bool isUndefined)
 {
-    return coreState.isForPlugin(decoded.instructionSet, decoded.address, decoded.architecturalOpcode(), decoded.size);
+    return coreState.isForPlugin(decoded.instructionSet, decoded.address, decoded.architecturalOpcode(), decoded.size, isUndefined);
 }
 
 const std::vector<DecodeCaseReport> *DecoderDriver::noteCases(std::span<const DecodeCaseReport> cases)

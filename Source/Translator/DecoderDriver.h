@@ -82,7 +82,7 @@ private:
 
     void noteBranchTarget(std::uint64_t address) override;
     void forEachBreakpointAt(std::uint64_t address, const std::function<void(std::uint32_t id)> &visit) override;
-    bool isForPlugin(const DecodedInst &instruction) override;
+    bool isForPlugin(const DecodedInst &instruction, bool isUndefined) override;
     const std::vector<DecodeCaseReport> *noteCases(std::span<const DecodeCaseReport> cases) override;
 
     CoreState &coreState;

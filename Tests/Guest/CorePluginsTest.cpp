@@ -213,16 +213,17 @@ struct VectorAsker final : kq::CoreExtension {
 // Coprocessor 1, which doubles R0, or D1 with flags of the result.
 struct Doubler final : kq::CoreExtension {
     using Kind = kq::CoreExtension;
+    static constexpr std::uint32_t ofRegister = 0xEE000110, ofVector = 0xED201100, anyCondition = 0xF0000000; // cdp p1, 0, c0, c0, c0, 0; vcx1 p1, d1, #0
     explicit Doubler(kq::ExtensibleCore &core) : core(core) {}
+    bool knows(const kq::Instruction &instruction) override { return instruction.opcode == ofVector || (instruction.opcode | anyCondition) == (ofRegister | anyCondition); }
     bool execute(const kq::Instruction &instruction) override
     {
-        constexpr std::uint32_t ofRegister = 0xEE000110, ofVector = 0xED201100, anyCondition = 0xF0000000; // cdp p1, 0, c0, c0, c0, 0; vcx1 p1, d1, #0
         if (instruction.opcode == ofVector) {
             core.writeVector(1, 2 * core.readVector(1));
             core.writeFlags(core.readVector(1) ? 0 : 1u << 30);
             return true;
         }
-        if ((instruction.opcode | anyCondition) != (ofRegister | anyCondition))
+        if (!knows(instruction))
             return false;
         core.writeRegister(0, 2 * core.readRegister(0));
         return true;
@@ -691,6 +692,24 @@ TEST(CorePlugins, AreNotAskedAboutSkippedInstructions)
         program.loadInto(machine);
         ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
         EXPECT_EQ(machine.run(10'000).exitCode, 10);
+    }
+}
+
+// What they don't know can be undefined where it is skipped, as on a core without plug-ins.
+TEST(CorePlugins, LeaveOtherSkippedInstructionsToTheCore)
+{
+    Plugin<Doubler> plugin;
+    constexpr std::uint32_t known = 0x0E000110, unknown = 0x07F000F0; // cdpeq p1; udfeq
+    for (const auto &[instruction, outcome] : {std::pair(known, 5u), {unknown, Pravo32Kernel::undefined}}) {
+        Pravo32Kernel kernel;
+        kernel.mov(0, 5);
+        kernel.word(0xE3500001); // cmp r0, #1
+        kernel.word(instruction);
+        kernel.exit(0);
+        host::Machine machine("QOR_Sarnv8-A_MP", AArch32Kernel::resetToAArch32);
+        kernel.loadInto(machine);
+        ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+        EXPECT_EQ(machine.run(10'000).exitCode, static_cast<int>(outcome)) << std::hex << instruction;
     }
 }
 

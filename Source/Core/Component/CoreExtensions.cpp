@@ -328,10 +328,10 @@ static std::uint8_t numberOf(InstructionSet set)
     return set == InstructionSet::A64 ? kq::A64Set : set == InstructionSet::T32 ? kq::T32Set : kq::A32Set;
 }
 
-bool CoreExtensions::replaces(InstructionSet set, std::uint64_t address, std::uint32_t opcode, std::uint8_t size) const
+bool CoreExtensions::isFor(InstructionSet set, std::uint64_t address, std::uint32_t opcode, std::uint8_t size, bool isUndefined) const
 {
     const kq::Instruction instruction{address, opcode, size, numberOf(set)};
-    return std::ranges::any_of(extensions, [&](const Extension &known) { return known.extension->replaces(instruction); });
+    return std::ranges::any_of(extensions, [&](const Extension &known) { return isUndefined ? known.extension->knows(instruction) : known.extension->replaces(instruction); });
 }
 
 bool CoreExtensions::print(InstructionSet set, std::uint64_t address, std::uint32_t opcode, std::span<char> text) const

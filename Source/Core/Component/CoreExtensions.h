@@ -27,8 +27,9 @@ public:
     // One that a debugger gives the halted core. False: it is for the core.
     bool executeInDebugState(std::uint32_t opcode);
     CoprocessorsAR *coprocessors = nullptr; // of the platform, where the core has a port for them
-    // Whether a plug-in wants to execute the instruction, which the core may know. The opcode has the first of two halfwords on top.
-    bool replaces(InstructionSet set, std::uint64_t address, std::uint32_t opcode, std::uint8_t size) const;
+    // Whether a plug-in wants to execute the instruction, which the core may know, or does know one that is undefined. The opcode has
+    // the first of two halfwords on top.
+    bool isFor(InstructionSet set, std::uint64_t address, std::uint32_t opcode, std::uint8_t size, bool isUndefined) const;
     // As text; the opcode has the first of two halfwords on top.
     bool print(InstructionSet set, std::uint64_t address, std::uint32_t opcode, std::span<char> text) const;
     bool sign(const kq::Signature &signature, std::uint64_t &code) const;

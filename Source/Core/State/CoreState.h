@@ -315,8 +315,8 @@ public:
     void setMaxLatency(std::uint32_t instructions);
     std::uint32_t getMaxLatency() const { return maxLatency; }
     SyncLevel syncLevel{[this] { requestCodeCacheFlush(); }};
-    // Whether a plug-in executes the instruction in place of the core, and whether there may be such instructions.
-    bool isForPlugin(InstructionSet set, std::uint64_t address, std::uint32_t opcode, std::uint8_t size) const;
+    // Whether a plug-in executes the instruction in place of the core, or one that is undefined, and whether there may be such instructions.
+    bool isForPlugin(InstructionSet set, std::uint64_t address, std::uint32_t opcode, std::uint8_t size, bool isUndefined) const;
     bool hasPluginInstructions() const;
 
     // --- Host code for registers. One without storage in the view reads as zero; a write to it is dropped.

@@ -86,9 +86,9 @@ void CoreState::printInstruction(std::uint64_t address, std::uint32_t opcode, st
     instructionPrinter->print(set, address, opcode, itState, text.data(), text.size());
 }
 
-bool CoreState::isForPlugin(InstructionSet set, std::uint64_t address, std::uint32_t opcode, std::uint8_t size) const
+bool CoreState::isForPlugin(InstructionSet set, std::uint64_t address, std::uint32_t opcode, std::uint8_t size, bool isUndefined) const
 {
-    return extensions && !isHalted && extensions->replaces(set, address, opcode, size);
+    return extensions && !isHalted && extensions->isFor(set, address, opcode, size, isUndefined);
 }
 
 bool CoreState::hasPluginInstructions() const
