@@ -307,7 +307,22 @@ void Distributor::setSharedInput(std::uint32_t id, bool level)
     } else if (link) {
         report(SoftwareError::ChipIsOffline, link->getNumber());
     }
-    setOwnInput(id, level);
+    if (contains(id))
+        setOwnInput(id, level);
+    else
+        setAbsentInput(id, level);
+}
+
+// A platform may have more wires than there are interrupts.
+void Distributor::setAbsentInput(std::uint32_t id, bool level)
+{
+    if (!(level ? absentInputs.insert(id).second : absentInputs.erase(id) != 0))
+        return;
+    monitor.fire(UnitEvent::SharedInputChanged, id, level);
+    if (configuration.isSharedNumber(id))
+        return;
+    report(SoftwareError::WrongSharedInterrupt, id);
+    monitor.fire(UnitEvent::WrongSharedInterrupt, id, false, "SPI signal");
 }
 
 void Distributor::setOwnInput(std::uint32_t id, bool level)

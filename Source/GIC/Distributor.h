@@ -11,6 +11,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <set>
 #include <span>
 #include <unordered_map>
 #include <vector>
@@ -178,6 +179,7 @@ private:
     void tellOfAway(std::uint32_t id, bool on);
     void traceForGuest(const MessageOrder &order, const UnitMonitor &core) const;
     void chooseCore(const DistributorInterrupt &interrupt, Destination &destination);
+    void setAbsentInput(std::uint32_t id, bool level);
     Redistributor *findCore(std::uint32_t affinity) const;
     Redistributor &closestTo(std::uint32_t affinity) const;
     Redistributor *coreOfNumber(std::uint32_t number) const;
@@ -188,6 +190,7 @@ private:
     std::vector<Destination> destinations; // of the shared interrupts
     std::vector<std::unique_ptr<Redistributor>> redistributors;
     std::unordered_map<std::uint32_t, Redistributor *> coresByAffinity;
+    std::set<std::uint32_t> absentInputs;  // wires of interrupts that aren't there, while they are set
     std::vector<Redistributor *> legacyCores; // as software of version 2 numbers them
     std::uint32_t control = 0;                // GICD_CTLR
     bool isLocked = false;

@@ -180,6 +180,8 @@ void Distributor::serialize(SerializationInterface &serializer)
             serializeInterrupt(serializer, destination.given);
         }
     });
+    if (serializer.has("absent_inputs"))
+        elementsField<std::uint32_t>(serializer, "absent_inputs", absentInputs, [&](std::uint32_t &id) { serializer.field(nullptr, &id); });
     monitor.status.serialize(serializer);
     if (link)
         link->serialize(serializer);

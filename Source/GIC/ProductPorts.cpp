@@ -1,7 +1,7 @@
 #include "GIC/GICv3IRI.h"
 
 // By which names a platform finds the ports of each product. There are ports for as many cores and interrupts as a product
-// can have; those of absent ones lead nowhere.
+// can have. Those of absent cores lead nowhere, wires of absent interrupts only to trace tools.
 
 namespace GICv3 {
 
@@ -17,12 +17,8 @@ void GICv3IRI::publishProductPorts(const std::string &device)
 {
     const auto &cores = distributor.getRedistributors();
     const bool isBrisa = device == "OrbBrisa", isCinder = device == "OrbCinder" || device == "OrbDaro", isPlain = device.empty();
-    const auto sharedPorts = [&](const std::string &name, std::uint32_t firstId, std::uint32_t count, std::uint32_t implemented) {
+    const auto sharedPorts = [&](const std::string &name, std::uint32_t firstId, std::uint32_t count) {
         for (std::uint32_t input = 0; input < count; ++input) {
-            if (input >= implemented) {
-                publishPeerPortIndexed(name, kq::NullPort::instance(), input);
-                continue;
-            }
             kq::Signal &signal = *sharedInputs.emplace_back(std::make_unique<kq::Signal>());
             signal.setValue.addOwnedBehaviour<&GICv3IRI::setSharedInput>(this, firstId + input);
             publishPeerPortIndexed(name, signal, input);
@@ -47,7 +43,7 @@ void GICv3IRI::publishProductPorts(const std::string &device)
             publishPeerPortIndexed("wire_to_msi_in_" + std::to_string(i), consolidators[i]->getInputs()[input], input);
     if (isPlain || isBrisa)
         publishPeerPort("cfgsdisable", lockInput);
-    sharedPorts("spi_in", firstShared, isPlain || isBrisa ? endOfShared - firstShared : 960, configuration.sharedInterrupts);
+    sharedPorts("spi_in", firstShared, isPlain || isBrisa ? endOfShared - firstShared : 960);
     if (isBrisa)
         return publishClusterPorts();
     if (!isPlain)
@@ -55,7 +51,7 @@ void GICv3IRI::publishProductPorts(const std::string &device)
     corePorts("wake_request", wakeRequest);
     corePorts("redistributor_m", comms);
     if (!isCinder)
-        sharedPorts("extended_spi_in", firstExtendedShared, endOfExtendedShared - firstExtendedShared, configuration.extendedSharedInterrupts);
+        sharedPorts("extended_spi_in", firstExtendedShared, endOfExtendedShared - firstExtendedShared);
     for (std::uint32_t core = 0; core < maxCores; ++core) {
         Redistributor *const own = core < cores.size() ? cores[core].get() : nullptr;
         const std::string number = std::to_string(core);

@@ -24,7 +24,7 @@ constexpr struct {
 };
 // Those that are the platform's, in the order of their port
 constexpr std::uint32_t externalInterrupts[] = {0, 1, 2, 3, 4, 5, 12, 13, 15};
-constexpr std::uint32_t privateInterrupts = 16;
+constexpr std::uint32_t privateInterrupts = 16, sharedInterrupts = 988;
 
 // What says where the controller lies, and is nothing that it reads itself
 constexpr std::string_view placement[] = {"reg-offset", "periph-size", "redistributor-offset", "redistributor-size"};
@@ -90,7 +90,7 @@ RealTimeInterrupts::RealTimeInterrupts(Cluster &cluster)
     const kq::ParameterMap &parameters = cluster.getParameters();
     const std::uint32_t cores = cluster.getNumCores();
     kq::connectPorts(cluster.findPort("topreset"), controller.findPort("reset"));
-    for (std::uint32_t number = 0; number < parameters.getUint32("num_spi"); ++number)
+    for (std::uint32_t number = 0; number < sharedInterrupts; ++number)
         cluster.publishPeerPortIndexed("spi_in", controller.findPort("spi_in", number), number);
     for (std::uint32_t core = 0; core < cores; ++core) {
         kq::connectPorts(controller.findPort("redistributor_m", core), cluster.findPort("gicv3_redistributor_s", core));

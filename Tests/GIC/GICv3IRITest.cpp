@@ -400,6 +400,25 @@ TEST_F(GICv3IRITest, TraceToolsHearWhatBecomesOfInterrupts)
         EXPECT_EQ(counts[i], cases[i].expected) << cases[i].name;
 }
 
+TEST_F(GICv3IRITest, TraceToolsHearOfWiresWithoutAnInterrupt)
+{
+    kq::OskiMap interfaces;
+    gic->populateOskiMap(interfaces, "");
+    auto &traces = tracesOf(*interfaces.at("gic.rd_tl"));
+    std::vector<std::uint64_t> changed, wrong;
+    const kq::TraceListener changes(*traces.FindTraceSource("GICv3_SPISignalChanged"), [&](const kq::TraceEvent &event) { changed.push_back(event.number("INTERRUPT_ID")); });
+    const kq::TraceListener refusals(*traces.FindTraceSource("ArchMsg.Warning.GICv3_MemoryMapped_SPISpecifiedOutOfRange"),
+                                     [&](const kq::TraceEvent &event) { wrong.push_back(event.number("INTERRUPT_ID")); });
+    for (const auto &[port, number] : {std::pair{"spi_in", 900}, {"extended_spi_in", 3}}) {
+        kq::Signal wire;
+        ASSERT_TRUE(kq::connectPorts(wire, gic->findPort(port, number))) << port;
+        for (const bool level : {true, true, false})
+            wire.drive(level);
+    }
+    EXPECT_EQ(changed, (std::vector<std::uint64_t>{932, 932, 4099, 4099}));
+    EXPECT_EQ(wrong, (std::vector<std::uint64_t>{4099, 4099}));
+}
+
 TEST_F(GICv3IRITest, RedistributorsTellOfInterruptsThatEndBeforeTheirCoreWakes)
 {
     constexpr unsigned id = 80;
