@@ -70,6 +70,18 @@ void Distributor::reset()
         redistributor->reset();
 }
 
+void Distributor::forget()
+{
+    const auto setSilent = [this](bool isSilent) {
+        monitor.isSilent = isSilent;
+        for (const auto &core : redistributors)
+            core->getMonitor().isSilent = isSilent;
+    };
+    setSilent(true);
+    reset();
+    setSilent(false);
+}
+
 void Distributor::setLocked(bool locked)
 {
     if (std::exchange(isLocked, locked) == locked)

@@ -49,6 +49,8 @@ public:
     const std::vector<std::unique_ptr<Redistributor>> &getRedistributors() const { return redistributors; }
 
     void reset();
+    // The same unheard by others
+    void forget();
     // With all redistributors
     void serialize(cp::SerializationInterface &serializer);
     void setSharedInput(std::uint32_t id, bool level);
@@ -177,9 +179,9 @@ private:
     void offerInterrupt(std::uint32_t id);
     void withdrawInterrupt(std::uint32_t id);
     void tellOfAway(std::uint32_t id, bool on);
+    void setAbsentInput(std::uint32_t id, bool level);
     void traceForGuest(const MessageOrder &order, const UnitMonitor &core) const;
     void chooseCore(const DistributorInterrupt &interrupt, Destination &destination);
-    void setAbsentInput(std::uint32_t id, bool level);
     Redistributor *findCore(std::uint32_t affinity) const;
     Redistributor &closestTo(std::uint32_t affinity) const;
     Redistributor *coreOfNumber(std::uint32_t number) const;
@@ -188,9 +190,9 @@ private:
     ControllerTables &memory;
     DistributorInterruptSet interrupts, extendedInterrupts;
     std::vector<Destination> destinations; // of the shared interrupts
+    std::set<std::uint32_t> absentInputs;  // wires of interrupts that aren't there, while they are set
     std::vector<std::unique_ptr<Redistributor>> redistributors;
     std::unordered_map<std::uint32_t, Redistributor *> coresByAffinity;
-    std::set<std::uint32_t> absentInputs;  // wires of interrupts that aren't there, while they are set
     std::vector<Redistributor *> legacyCores; // as software of version 2 numbers them
     std::uint32_t control = 0;                // GICD_CTLR
     bool isLocked = false;

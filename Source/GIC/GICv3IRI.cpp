@@ -102,8 +102,9 @@ GICv3IRI::GICv3IRI(const std::string &instanceName, kq::SimulationContext *conte
     control.reset.addBehaviour<&GICv3IRI::reset>(this);
     control.populateOskiMap.addBehaviour<&GICv3IRI::populateOskiMap>(this);
 
-    checkpoint.add(*this, nullptr, &savedParameters);
-    view.registerInterface("CheckpointInterface0", 0, &checkpoint);
+    checkpoint = CheckpointHarness::make(view, "KORVEX_CHECKPOINTING_TEST_GICV3", [this] { forget(); });
+    checkpoint->add(*this, nullptr, &savedParameters);
+    view.registerInterface("CheckpointInterface0", 0, checkpoint.get());
     registerOskiInterface("", &view);
     showToTools();
     resetAll();
@@ -352,6 +353,13 @@ void GICv3IRI::resetAll()
         errorRecords->reset();
     for (const auto &service : translationServices)
         service->reset();
+}
+
+void GICv3IRI::forget()
+{
+    distributor.forget();
+    for (const auto &service : translationServices)
+        service->forget();
 }
 
 void GICv3IRI::onReset(kq::Signal::State level)

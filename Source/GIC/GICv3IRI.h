@@ -4,7 +4,7 @@
 #include "Bus/BusSlave.h"
 #include "Bus/FastRAM.h"
 #include "Bus/QXBusMapper.h"
-#include "Debug/Checkpoint/CheckpointVector.h"
+#include "Debug/Checkpoint/CheckpointHarness.h"
 #include "Debug/Checkpoint/SavedParameters.h"
 #include "Framework/CAInterfaceRegistry.h"
 #include "Framework/Component.h"
@@ -65,6 +65,7 @@ private:
     void onLock(kq::Signal::State level) { distributor.setLocked(level == kq::Signal::Set); }
     void setSharedInput(std::uint32_t id, kq::Signal::State level);
     void resetAll();
+    void forget();
 
     // --- Building
     std::vector<std::uint32_t> readAffinities();
@@ -133,7 +134,7 @@ private:
     std::unique_ptr<ControllerNuvio> clients; // null where the host has no connection for them
     const kq::ParameterMap comparedParameters = withTextsOfFiles(parameters);
     SavedParameters savedParameters{comparedParameters};
-    CheckpointVector checkpoint{view};
+    std::unique_ptr<CheckpointVector> checkpoint;
 };
 
 }

@@ -149,6 +149,15 @@ void InterruptTranslationService::reset()
             monitor.fire(UnitEvent::WideRegisterUpdated, tables[i], "GITS_BASER" + std::to_string(i));
 }
 
+void InterruptTranslationService::forget()
+{
+    const auto tell = std::exchange(errorsChanged, [] {});
+    monitor.isSilent = true;
+    reset();
+    monitor.isSilent = false;
+    errorsChanged = tell;
+}
+
 // As software wants the queue and the tables to be accessed
 qx::MemoryAttributes InterruptTranslationService::attributesOf(std::uint64_t base) const
 {

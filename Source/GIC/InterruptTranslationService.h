@@ -86,6 +86,8 @@ public:
     // Software hasn't seen to a message yet that nobody wanted.
     bool hasError() const { return errors & recordedError; }
     std::function<void()> errorsChanged = [] {};
+    // A reset of which nobody hears
+    void forget();
 
 private:
     using Words = std::array<std::uint64_t, 4>;

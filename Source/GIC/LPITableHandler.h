@@ -7,7 +7,6 @@
 #include <cstdint>
 #include <functional>
 #include <map>
-#include <unordered_map>
 #include <vector>
 
 namespace cp {
@@ -75,7 +74,7 @@ private:
     std::uint64_t properties = 0, pendingTable = 0;
     qx::MemoryAttributes propertiesAttributes = ControllerTables::usual, pendingAttributes = ControllerTables::usual;
     std::map<std::uint32_t, std::uint8_t> pending; // bytes of the table that aren't 0, and those that were written, by their number
-    std::unordered_map<std::uint32_t, std::uint8_t> known; // properties, by interrupt
+    std::map<std::uint32_t, std::uint8_t> known; // properties, by interrupt
 };
 
 }

@@ -28,8 +28,9 @@ LoneUnit::LoneUnit(const std::string &instanceName, kq::SimulationContext *conte
     powerOnResetInput.setValue.addBehaviour<&LoneUnit::resetByPort>(this);
     control.reset.addBehaviour<&LoneUnit::reset>(this);
     control.populateOskiMap.addBehaviour<&LoneUnit::populateOskiMap>(this);
-    checkpoint.add(*this, nullptr, &savedParameters);
-    view.registerInterface("CheckpointInterface0", 0, &checkpoint);
+    checkpoint = CheckpointHarness::make(view, "KORVEX_CHECKPOINTING_TEST_GICV3", [this] { forget(); });
+    checkpoint->add(*this, nullptr, &savedParameters);
+    view.registerInterface("CheckpointInterface0", 0, checkpoint.get());
     registerOskiInterface("", &view);
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Bus/BusSlave.h"
-#include "Debug/Checkpoint/CheckpointVector.h"
+#include "Debug/Checkpoint/CheckpointHarness.h"
 #include "Debug/Checkpoint/SavedParameters.h"
 #include "Framework/Component.h"
 #include "Framework/ComponentTrace.h"
@@ -42,6 +42,7 @@ protected:
         return traces;
     }
     virtual void onReset() {}
+    virtual void forget() {} // the same unheard by others
 
     ControllerTables memory;
 
@@ -65,7 +66,7 @@ private:
     kq::ComponentTrace traces;
     ControllerView view;
     SavedParameters savedParameters{parameters};
-    CheckpointVector checkpoint{view};
+    std::unique_ptr<CheckpointVector> checkpoint;
 };
 
 // Port "interruptLine[n]": the lines that become messages
@@ -85,6 +86,7 @@ public:
 
 private:
     void onReset() override { service.reset(); }
+    void forget() override { service.forget(); }
     void carryOut(const MessageOrder &order) override;
     bool takesMessages(std::uint32_t core) const override;
     bool hasOwnCore(std::uint32_t) const override { return true; }

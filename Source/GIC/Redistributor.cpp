@@ -87,6 +87,12 @@ void Redistributor::reset()
 
 // --- The link
 
+void Redistributor::send(const Command &command)
+{
+    if (!monitor.isSilent)
+        comms.send(command);
+}
+
 void Redistributor::receive(std::uint8_t length, const std::uint8_t *bytes)
 {
     const auto command = Command::receive(false, length, bytes);
@@ -138,12 +144,12 @@ void Redistributor::handleActivate(const Command &activate)
         guests.activated(activate.interruptId());
         Command answer(Command::ActivateAcknowledge);
         answer.set(4, true);
-        return comms.send(answer);
+        return send(answer);
     }
     const std::uint32_t id = activate.interruptId(), plain = plainId(id);
     if (hasSender(id) && !isLegacySGI(plain)) {
         monitor.fire(plain < firstPrivate ? UnitEvent::ActivateWithoutSender : UnitEvent::WrongActivate);
-        return comms.send(Command(Command::ActivateAcknowledge));
+        return send(Command(Command::ActivateAcknowledge));
     }
     if (contains(plain)) {
         DistributorInterrupt &interrupt = setOf(plain)[plain];
@@ -161,7 +167,7 @@ void Redistributor::handleActivate(const Command &activate)
         distributor.activated(id, *this);
     }
     waiting.activated(id);
-    comms.send(Command(Command::ActivateAcknowledge));
+    send(Command(Command::ActivateAcknowledge));
 }
 
 void Redistributor::handleDeactivate(const Command &deactivate)
@@ -179,7 +185,7 @@ void Redistributor::handleDeactivate(const Command &deactivate)
         tellOfUpdate(InterruptField::SetActive, id);
         interruptChanged(id);
     }
-    comms.send(Command(Command::DeactivateAcknowledge));
+    send(Command(Command::DeactivateAcknowledge));
 }
 
 void Redistributor::handleGenerateSGI(const Command &request)
@@ -198,7 +204,7 @@ void Redistributor::handleGenerateSGI(const Command &request)
             monitor.fire(UnitEvent::RangeIgnored);
         distributor.sendSGI(*this, request);
     }
-    comms.send(Command(Command::GenerateSGIAcknowledge));
+    send(Command(Command::GenerateSGIAcknowledge));
 }
 
 void Redistributor::handleUpstreamWrite(const Command &write)
@@ -217,7 +223,7 @@ void Redistributor::handleUpstreamWrite(const Command &write)
     } else if (write.get(11, 4) != Command::PriorityChanged) {
         monitor.fire(UnitEvent::UnknownWrite);
     }
-    comms.send(Command(Command::UpstreamWriteAcknowledge));
+    send(Command(Command::UpstreamWriteAcknowledge));
 }
 
 void Redistributor::handleSettingsAcknowledge(const Command &acknowledge)
@@ -248,7 +254,7 @@ void Redistributor::sendSettings()
     settings.set(21, 20, configuration.idBits > 16);
     settings.set(23, 22, configuration.idBits > 16);
     monitor.fire(UnitEvent::PacketToCore, settings.kind(), settings.get(11, 4), 0, settings.length(), kq::TraceBytes{settings.data(), settings.length()});
-    comms.send(settings);
+    send(settings);
 }
 
 // --- Guests
@@ -269,12 +275,12 @@ void Redistributor::sendToGuest(const Interrupt &interrupt)
     Command set(Command::VirtualSet, interrupt.id, virtualIdLength);
     set.set(4, interrupt.group == Group::NonSecureOne);
     set.set(15, 8, interrupt.priority.isNonMaskable ? nonMaskablePriority : interrupt.priority.value);
-    comms.send(set);
+    send(set);
 }
 
 void Redistributor::takeFromGuest(std::uint32_t id)
 {
-    comms.send(Command(Command::VirtualClear, id, virtualIdLength));
+    send(Command(Command::VirtualClear, id, virtualIdLength));
 }
 
 // --- Offers
@@ -285,12 +291,12 @@ void Redistributor::sendSet(const Interrupt &interrupt)
     set.set(4, interrupt.group == Group::NonSecureOne);
     set.set(5, interrupt.group == Group::SecureOne);
     set.set(15, 8, interrupt.priority.isNonMaskable ? nonMaskablePriority : interrupt.priority.value);
-    comms.send(set);
+    send(set);
 }
 
 void Redistributor::sendClear(std::uint32_t id)
 {
-    comms.send(Command(Command::Clear, id, idLength));
+    send(Command(Command::Clear, id, idLength));
 }
 
 void Redistributor::returnToDistributor(std::uint32_t id)
@@ -648,7 +654,7 @@ void Redistributor::setProcessorSleep(bool sleep)
         return;
     if (sleep) {
         power = FallingAsleep;
-        comms.send(Command(Command::Quiesce));
+        send(Command(Command::Quiesce));
     } else {
         power = WakingUp;
         wakeAsked = false;
@@ -667,7 +673,7 @@ void Redistributor::wake()
 void Redistributor::updateWakeRequest()
 {
     const bool needed = power == Asleep && (wakeAsked || !waiting.isEmpty());
-    if (needed == wakeRequested)
+    if (needed == wakeRequested || monitor.isSilent)
         return;
     wakeRequest.drive(wakeRequested = needed);
     monitor.fire(UnitEvent::WakeRequestChanged, 0, needed);

@@ -167,6 +167,7 @@ private:
     // Whether a request for a message is recorded as an error, and dropped for that
     bool refusesMessage(std::uint32_t id, SoftwareError error) const;
     void setMasterId(std::uint32_t id) { masterId = id; }
+    void send(const Command &command);
     void tellSettings(GICSetting_t &settings);
     void sendSettings();
     void updateWakeRequest();

@@ -31,11 +31,13 @@ public:
     qx::FrameObserver *next = nullptr; // hears of accesses, too
     // An access has been to a register that there isn't, or that doesn't allow it.
     bool hasRefused = false;
+    // The unit does nothing that others would hear of: a test has it forget its state.
+    bool isSilent = false;
 
     template <class... Values>
     void fire(UnitEvent event, const Values &...values) const
     {
-        if (kq::EventSourceBase *const source = events[static_cast<unsigned>(event)])
+        if (kq::EventSourceBase *const source = events[static_cast<unsigned>(event)]; source && !isSilent)
             source->fire(values...);
     }
 

@@ -174,6 +174,24 @@ TEST(GICv3Checkpoints, HoldInterruptsInEveryState)
     }
 }
 
+// Tests of restores have the controller forget all before, without a word to its cores.
+TEST(GICv3Checkpoints, LeaveNothingBehindWhenTestsAskForThat)
+{
+    setenv("KORVEX_CHECKPOINTING_TEST_GICV3", "0x1", 1);
+    for (const bool knowsGuests : {false, true}) {
+        SCOPED_TRACE(knowsGuests);
+        BusyController controller(knowsGuests);
+        controller.prepare();
+        const CheckpointTexts saved = saveCheckpoint(*controller.gic);
+        const auto offersOf = [&] { return std::vector{controller.cores[0].offered, controller.cores[1].offered, controller.cores[0].offeredToGuest, controller.cores[1].offeredToGuest}; };
+        const auto offers = offersOf();
+        restoreCheckpoint(*controller.gic, saved);
+        EXPECT_EQ(offersOf(), offers);
+        EXPECT_EQ(saveCheckpoint(*controller.gic), saved);
+    }
+    unsetenv("KORVEX_CHECKPOINTING_TEST_GICV3");
+}
+
 // A checkpoint fits a controller of the same cores only, also where a file says which these are.
 TEST(GICv3Checkpoints, KnowTheirCoresFromAFile)
 {

@@ -25,7 +25,7 @@ const Includes exceptions = {
     {"Translator", "Core/State/CoreState.h"},
     {"Translator", "Core/StateRuvel/CoreStateRuvel.h"},
     {"Translator", "Core/SystemRegisters/SystemRegister.h"},
-    {"Core", "Debug/Checkpoint/CheckpointVector.h"},
+    {"Core", "Debug/Checkpoint/CheckpointHarness.h"},
     {"Core", "Debug/Checkpoint/SavedParameters.h"},
     {"Core", "Debug/CoreOski.h"},
     {"Core", "Debug/Nuvio/CoreNuvio.h"},

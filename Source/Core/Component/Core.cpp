@@ -11,6 +11,7 @@
 #include "Core/Component/SemiHost.h"
 #include "Core/Component/TimingModels.h"
 #include "Core/Debug/V8DebugBackend.h"
+#include "Core/Interrupts/CPUInterface.h"
 #include "Core/Performance/BranchRecords.h"
 #include "Core/Performance/ActivityMonitors.h"
 #include "Core/Performance/PerformanceMonitors.h"
@@ -27,7 +28,7 @@
 #include "Core/Timer/TimerComponent.h"
 #include "Core/Trace/CoreAttributes.h"
 #include "Core/Trace/ExecutionSteps.h"
-#include "Debug/Checkpoint/CheckpointVector.h"
+#include "Debug/Checkpoint/CheckpointHarness.h"
 #include "Debug/CoreOski.h"
 #include "Debug/Nuvio/CoreNuvio.h"
 #include "Features/UnpredictablePolicy.h"
@@ -148,7 +149,10 @@ void Core::createState()
     if (semiHost)
         semiHost->setConsole(debugInterface.get());
     messageInterface = CoreNuvio::create(*this, *debugInterface, instanceName, owner.getSimulationContext());
-    checkpoint = std::make_unique<CheckpointVector>(*debugInterface);
+    checkpoint = CheckpointHarness::make(*debugInterface, "KORVEX_CHECKPOINTING_TEST_GICV3", [this] {
+        if (const CoreStateRuvel *const ruvel = state->asCoreStateRuvel(); ruvel && ruvel->interruptInterface)
+            ruvel->interruptInterface->forget();
+    });
     checkpoint->add(*this, nullptr, &savedParameters);
     debugInterface->registerInterface("CheckpointInterface0", 0, checkpoint.get());
     const std::string component = owner.getHierarchicalName();

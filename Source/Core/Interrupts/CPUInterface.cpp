@@ -138,6 +138,14 @@ void CPUInterface::reset(bool isPowerOn)
         tellOfReset();
 }
 
+void CPUInterface::forget()
+{
+    traces.isSilent = true;
+    guest.forgetOutputs();
+    reset(true);
+    traces.isSilent = false;
+}
+
 void CPUInterface::setLocked(bool locked)
 {
     if (std::exchange(isLocked, locked) == locked)
@@ -279,6 +287,8 @@ void CPUInterface::release()
 
 void CPUInterface::send(const Command &command)
 {
+    if (traces.isSilent)
+        return;
     if (command.kind() == Command::UpstreamWrite && command.get(11, 4) == Command::PriorityChanged)
         toldPriorityMask = static_cast<std::uint8_t>(command.get(23, 16));
     if (command.needsAcknowledgement() && redistributor.isConnected())
@@ -543,7 +553,7 @@ void CPUInterface::update()
 // A controller of version 2 has outputs of its own for what passes it by without reaching the core.
 void CPUInterface::tellOfLegacy(Bypass &bypass, bool level, bool isFiq)
 {
-    if (!isVersion2 || std::exchange(bypass.isLegacyOutput, level) == level)
+    if (!isVersion2 || traces.isSilent || std::exchange(bypass.isLegacyOutput, level) == level)
         return;
     (isFiq ? legacyFiq : legacyIrq).drive(level);
     traces.fire(InterfaceEvent::LegacySignalOut, level, isFiq);

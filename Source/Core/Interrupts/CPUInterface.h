@@ -65,6 +65,8 @@ public:
 
     // What control registers say about ends of interrupts stays, unless the power was off.
     void reset(bool isPowerOn) override;
+    // The same unheard by others
+    void forget();
     // What registers were written for happens now at the latest.
     void contextChanged() override
     {

@@ -29,12 +29,15 @@ public:
         std::uint8_t priority = 0;
     };
 
+    // The interface does nothing that others would hear of: a test has it forget its state.
+    bool isSilent = false;
+
     void publish(kq::ComponentTrace &registry);
-    bool hears(InterfaceEvent event) const { return sources[index(event)] && sources[index(event)]->isActive(); }
+    bool hears(InterfaceEvent event) const { return !isSilent && sources[index(event)] && sources[index(event)]->isActive(); }
     template <class... Values>
     void fire(InterfaceEvent event, const Values &...values) const
     {
-        if (kq::EventSourceBase *const source = sources[index(event)].get())
+        if (kq::EventSourceBase *const source = sources[index(event)].get(); source && !isSilent)
             source->fire(values...);
     }
 

@@ -107,6 +107,7 @@ public:
     bool hasWrittenLists() const { return !writtenLists.empty(); }
     void applyWrittenLists();
     void settingsChanged();
+    void forgetOutputs() { maintenance = false; }
 
 private:
     static constexpr unsigned maxLists = 64;
