@@ -3,6 +3,9 @@
 #include "Codec/EncodingTable.h"
 #include "Codec/SystemRegisters.h"
 
+#include <algorithm>
+#include <iterator>
+
 namespace Icodec {
 
 namespace {
@@ -26,6 +29,15 @@ const EncodingTable &a64Table(const CodecContext &context)
     }
     static const EncodingTable table{{integerRows, Width::Wide}, {vectorRows, Width::Wide}};
     return table;
+}
+
+// The first encodings take either number of register 31 for the base of an access.
+void nameBase(const CodecContext &context, GenericInstruction &record)
+{
+    constexpr Category categories[] = {LoadStoreImm, LoadStoreReg, MemoryHintImm, MemoryHintReg, Vldrstr, VldrstrReg};
+    constexpr unsigned zeroRegister = 31;
+    if (!context.has(hasA64Level2) && record.rn() == zeroRegister && std::ranges::find(categories, record.category) != std::end(categories))
+        record.registers += 1 << 8; // the stack pointer
 }
 
 } // namespace
@@ -53,6 +65,7 @@ Result encodeA64(const CodecContext &context, GenericInstruction &record, std::u
         return 0;
     }
     GenericInstruction plain = record;
+    nameBase(context, plain);
     Result result = unnameSystemRegister(context, plain);
     if (!isError(result))
         result = a64Table(context).encode(context, plain, word);

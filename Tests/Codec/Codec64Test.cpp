@@ -136,6 +136,23 @@ TEST(Decode64, KnowsTheFirstEncoding)
     ASSERT_TRUE(context.selectIsa(IsaMode::A64));
     for (const auto &test : cases)
         EXPECT_EQ(decoded(context, test.word), test.record) << std::hex << test.word;
+
+    const struct { Category category; std::uint32_t registers, operands, word; } records[] = {
+        {Vldrstr, 3 << 5 | registers(0, 2, 0, 0, 1), 0xa000, 0x3d221b08}, // its size says all
+        {LoadStoreImm, registers(0, zero, 0, 1), 0xd000, 0x79ef1008},     // either number of the stack pointer
+    };
+    for (const auto &[category, registers, operands, word] : records) {
+        GenericInstruction record;
+        record.category = category;
+        record.operation = 1;
+        record.registers = registers;
+        record.immediate = 8;
+        record.operands = operands;
+        record.qualifiers = always;
+        std::uint32_t found = 0;
+        EXPECT_EQ(encode(context, record, found), 0u);
+        EXPECT_EQ(found, word);
+    }
 }
 
 TEST(Encode64, FindsWordsOrReasons)
