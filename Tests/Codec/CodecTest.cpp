@@ -127,6 +127,30 @@ TEST(Decode, FillsRecords)
     }
 }
 
+TEST(Decode, KnowsSpecialRegistersOfTheMProfile)
+{
+    constexpr unsigned version6 = 13, version7 = 12, signalProcessing = 18;
+    const struct { unsigned variant; bool processesSignals; std::uint32_t word; const char *record; } cases[] = {
+        {version7, true, 0xf3808c00, "msr_reg msr operands=c00 qualifiers=12e flags=f0"},
+        {version7, true, 0xf3818400, "msr_reg msr rn=1 operands=400 qualifiers=14e"},
+        {version7, false, 0xf3808c00, "msr_reg msr operands=800 qualifiers=12e status=1 flags=f0"},
+        {version7, false, 0xf3808810, "msr_reg msr operands=810 qualifiers=14e"},
+        {version7, true, 0xf3808410, "msr_reg msr operands=810 qualifiers=14e status=1"},
+        {version7, true, 0xf3af8000, "hint nop qualifiers=14e"},
+        {version6, false, 0xf3af8000, "undef <undefined> immediate=f3af8000 qualifiers=14e"},
+        {version6, false, 0xfa0ff080, "undef <undefined> immediate=fa0ff080 qualifiers=14e"},
+    };
+    for (const auto &[variant, processesSignals, word, text] : cases) {
+        CodecContext context(variant, 0);
+        if (processesSignals)
+            context.addExtension(signalProcessing);
+        ASSERT_TRUE(context.selectIsa(T));
+        GenericInstruction record;
+        decode(context, record, word);
+        EXPECT_EQ(describe(record), text) << std::hex << word;
+    }
+}
+
 TEST(Decode, HeedsTheWishesOfItsCaller)
 {
     const struct { IsaMode isa; std::uint32_t word; const char *record; } cases[] = {
