@@ -82,6 +82,7 @@ void CoreObjectLoader::putProgramExecutionStartAddress(std::uint64_t address)
 {
     startAddress = address;
     core.getState().setPC(address);
+    core.getState().runFlags |= RunFlag::LookOnce; // for the code there, if it runs
 }
 
 void CoreObjectLoader::putSpecificObjectInfo(std::uint32_t, const char *key, const char *text, std::uint64_t, void *)

@@ -455,16 +455,24 @@ CoreOski::Status CoreOski::loadApplication(const char *file, bool load)
 {
     if (isRunning())
         return OskiStatusBusy;
+    if (*file && load)
+        return loadProgram(file);
+    applicationFile = file;
+    return OskiStatusOk;
+}
+
+CoreOski::Status CoreOski::loadProgram(const char *file)
+{
+    if (core.isWithinAccess()) // and would go on behind it
+        return OskiStatusBusy;
     applicationFile.clear();
-    if (*file && load) {
-        try {
-            objectLoader->loadImage(file);
-        } catch (const std::exception &error) {
-            reportError("while loading application file %s:\n%s\n", file, error.what());
-            return OskiStatusError;
-        }
-        callbacks.refresh(OskiCallbackObj::MemoryWritten | OskiCallbackObj::RegistersWritten);
+    try {
+        objectLoader->loadImage(file);
+    } catch (const std::exception &error) {
+        reportError("while loading application file %s:\n%s\n", file, error.what());
+        return OskiStatusError;
     }
+    callbacks.refresh(OskiCallbackObj::MemoryWritten | OskiCallbackObj::RegistersWritten);
     applicationFile = file;
     return OskiStatusOk;
 }

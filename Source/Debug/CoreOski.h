@@ -43,6 +43,8 @@ public:
     const RegisterWatch::Access &lastRegisterAccess() const { return registerAccess; }
     // The place of the space in which the core executes now.
     std::uint32_t currentMemorySpace() const;
+    // Called where the simulation runs, and also while it does: the core then goes on in the program.
+    Status loadProgram(const char *file);
 
     Status OskiGetTargetInfo(zorvane::OskiTargetInfo_t *info) override;
     Status OskiExecSingleStep(std::uint32_t count, bool cycles, bool stepOver) override;

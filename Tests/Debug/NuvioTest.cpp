@@ -512,6 +512,20 @@ TEST_F(NuvioTest, OthersAreToldOfLoadedProgramsAndCheckpoints)
     EXPECT_GT(changes, 0);
 }
 
+TEST_F(NuvioTest, ARunningCoreGoesOnInALoadedProgram)
+{
+    const Directory directory;
+    const std::string image = directory.name() + "/image.srec";
+    const std::uint64_t exit = loop + 12; // which nobody reaches otherwise
+    char start[16];
+    std::snprintf(start, sizeof start, "S903%04X%02X\n", static_cast<unsigned>(exit), static_cast<unsigned>(~(3 + exit / 256 + exit) & 0xFF));
+    std::ofstream(image) << "S107410001020304AD\n" << start;
+    simulation.letGo();
+    ask("image_loadFile", {{"path", image}});
+    EXPECT_EQ(simulation.finish().end, host::Machine::Result::Exited);
+    EXPECT_EQ(ask("image_getMetaInfoList").as<NuvioValue::Array>().size(), 1u);
+}
+
 TEST_F(NuvioTest, TheConsoleOfTheProgramIsThatOfTheClient)
 {
     std::string written;

@@ -326,7 +326,7 @@ CoreNuvio::Value CoreNuvio::loadImageFile(const Arguments &arguments)
     const auto path = arguments.get<std::string>("path");
     const std::string failure = "Failed to load image from file '" + path + "'";
     if (!isRaw(arguments)) {
-        if (path.empty() || target.OskiExecLoadApplication(path.c_str(), true, false, nullptr) != OskiStatusOk)
+        if (path.empty() || target.inSimulation([&] { return target.loadProgram(path.c_str()); }) != OskiStatusOk)
             throw NuvioErrorException(E_error_opening_file, failure);
         noteImage(arguments, true);
         return {};
