@@ -75,12 +75,7 @@ bool T32Decoder::decodeOvalin()
     }
     const OvalinChoice choice = checkOvalin(*instruction);
     if (choice == OvalinChoice::Undefined) {
-        if (instruction->encoding != OvalinEncoding::VLDR_sys_T1 && instruction->encoding != OvalinEncoding::VSTR_sys_T1) {
-            replaceWithUndefined();
-            return true;
-        }
-        emitCheck<&Op::checkFloatingPointAccess>(vectorAccess, 0u); // comes first
-        emit<&Op::undefinedInstruction>();
+        replaceWithUndefined();
         return true;
     }
     const auto holds = [this](const OvalinRule *rule) { return rule && rule->holds(word, inItBlock()); };
@@ -186,11 +181,8 @@ void T32Decoder::decodeMainline(const OvalinInstruction &instruction)
     default: { // VLDR and VSTR of status registers
         const std::uint32_t number = bits(22, 22) << 3 | bits(15, 13);
         const bool needsVectors = number == predicates || number == chosenBytes;
-        if (number != status && number != flagsAndSaturation && !needsVectors && number < nonSecureContext) {
-            emitCheck<&Op::checkFloatingPointAccess>(vectorAccess, 0u);
-            return emit<&Op::undefinedInstruction>();
-        }
-        if (number >= nonSecureContext && !isSecureM())
+        const bool exists = number == status || number == flagsAndSaturation || needsVectors || number >= nonSecureContext;
+        if (!exists || (number >= nonSecureContext && !isSecureM()))
             return replaceWithUndefined();
         if (number == nonSecureContext || (features.hasFloatingPoint() && (!needsVectors || features.mProfile.vectorLevel)))
             return emit<&Op::moveVectorStatus>(word);

@@ -803,6 +803,27 @@ TEST(MProfileVectors, AreUndefinedWithoutTheirExtension)
     }
 }
 
+TEST(MProfileVectors, LeaveTheUnitAloneWhenTheyAreUndefined)
+{
+    constexpr std::uint32_t inUpperRegister = 0xEF420844, ofNoStatus = 0xEC3D6FC8, withWrongBit = 0xFDD2AF86;
+    for (const std::uint32_t instruction : {inUpperRegister, ofNoStatus, withWrongBit}) {
+        for (const bool isAllowed : {true, false}) {
+            VectorProgram program;
+            program.handler(6, 0x600, [&] {
+                program.code({0x4674, 0x0924}); // mov r4, lr; lsrs r4, r4, #4
+                program.read(0, MProfileProgram::faultStatus);
+                program.code({0x0C00, 0x0040, 0x07E4, 0x0FE4, 0x4320}); // lsrs r0, #16; lsls r0, #1; lsls r4, #31; lsrs r4, #31; orrs r0, r4
+                program.exit(0);
+            });
+            program.write(MProfileProgram::handlerControl, 7 << 16);
+            program.write(coprocessorAccess, isAllowed ? 0xF << 20 : 0);
+            program.word(instruction);
+            program.exit(0);
+            EXPECT_EQ(program.run(model), isAllowed ? "3" : "17") << "its cause twice, and 1 for a frame without floating point, after " << std::hex << instruction;
+        }
+    }
+}
+
 // A return address that has been changed on the stack is noticed before anybody goes there.
 TEST(MProfileVectors, CheckReturnAddresses)
 {

@@ -1,5 +1,6 @@
 #include "Core/StateM/CoreStateM.h"
 
+#include "Core/Component/CoreExtensions.h"
 #include "Core/State/CoreWarnings.h"
 #include "Core/StateM/CoprocessorsM.h"
 #include "Core/StateM/RegisterTraceM.h"
@@ -193,13 +194,15 @@ std::uint32_t CoreStateM::prepareFloatingPoint(std::uint32_t reasons)
     return 0;
 }
 
-// Who mustn't use the unit is told that, whether it has the instruction or not. Vectors have encodings of their own.
+// Who mustn't use the unit is told that, whether it has the instruction or not. Vectors have encodings of their own, and so have
+// loads and stores of status registers. Only a plug-in that may know the instruction needs the unit's registers.
 std::uint32_t CoreStateM::prepareForUndefined(std::uint32_t word)
 {
     constexpr std::uint32_t unitMask = 0xEC000E00, unit = 0xEC000A00;
     const OvalinInstruction *const vector = features.mProfile.hasVersion8_1 ? findOvalinInstruction(word) : nullptr;
-    const std::uint32_t reasons = fpAccessTrapWord & ~upperRegisters;
-    const bool isOfUnit = (word & unitMask) == unit || (vector && vector->isVector());
+    const bool movesStatus = vector && (vector->encoding == OvalinEncoding::VLDR_sys_T1 || vector->encoding == OvalinEncoding::VSTR_sys_T1);
+    const bool isOfUnit = (word & unitMask) == unit || movesStatus || (vector && vector->isVector());
+    const std::uint32_t reasons = fpAccessTrapWord & ~(upperRegisters | (extensions && extensions->areAny() ? 0 : contextCheck));
     return (features.hasFloatingPoint() || vector) && isOfUnit && reasons ? prepareFloatingPoint(reasons) : 0;
 }
 
