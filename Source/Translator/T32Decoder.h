@@ -48,6 +48,7 @@ private:
     bool hasGroup(const OvalinInstruction &instruction) const;
     OvalinChoice checkOvalin(const OvalinInstruction &instruction) const;
     bool decodeSignature();
+    void leaveItBlock();
     void decodeVector(const OvalinInstruction &instruction);
     bool decodeVectorStatus();
     void decodeMainline(const OvalinInstruction &instruction);

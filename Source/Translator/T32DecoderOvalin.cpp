@@ -82,10 +82,8 @@ bool T32Decoder::decodeOvalin()
     if (!instruction->isVector() && std::ranges::any_of(instruction->unpredictable, holds))
         emit<&Op::reportUnpredictable>(word);
     word = (word & ~instruction->fixedMask) | instruction->fixedValue;
-    if (choice == OvalinChoice::ClearItState) {
-        result.nextItState = 0;
-        ops.epilogue.add<&Op::setItState>(0u);
-    }
+    if (choice == OvalinChoice::ClearItState)
+        leaveItBlock();
     if (instruction->group == OvalinGroup::TailLoop || instruction->isVector())
         emitCheck<&Op::checkFloatingPointAccess>(vectorAccess, 0u);
     if (instruction->isVector())
@@ -97,6 +95,18 @@ bool T32Decoder::decodeOvalin()
     else
         decodeLoop(*instruction);
     return true;
+}
+
+// Before the instruction does anything, even if that fails. When its own condition keeps it from executing, the block goes on.
+void T32Decoder::leaveItBlock()
+{
+    emit<&Op::setItState>(0u);
+    if (!moreInItBlock())
+        return;
+    ops.skip.add<&Op::setItState>(result.nextItState);
+    ops.skip.add<&Op::endBlockAtNextInstruction>();
+    result.nextItState = 0;
+    result.continueBlock = false;
 }
 
 // PAC, AUT and PACBTI, which have fixed registers, BTI, and PACG, AUTG and BXAUT, which name them

@@ -824,6 +824,35 @@ TEST(MProfileVectors, LeaveTheUnitAloneWhenTheyAreUndefined)
     }
 }
 
+TEST(MProfileVectors, EndABlockOfConditionsOnlyWhenTheyExecute)
+{
+    constexpr std::uint32_t nowhere = 0x60000000;
+    const struct {
+        const char *what;
+        std::uint32_t address;
+        std::uint8_t compared;
+        const char *expected;
+    } cases[] = {
+        {"what follows has no condition any more", source, 5, "6"},
+        {"a skipped instruction changes nothing", source, 4, "5"},
+        {"nor is the handler's return address in a block", nowhere, 5, "0"},
+    };
+    for (const auto &[what, address, compared, expected] : cases) {
+        VectorProgram program;
+        for (const unsigned fault : {4u, 5u})
+            program.handler(fault, 0x600 + fault * 0x40, [&] {
+                program.code({0x9807, 0x0A80, 0x0680, 0x0E80}); // ldr r0, [sp, #28]; lsrs r0, #10; lsls r0, #26; lsrs r0, #26
+                program.exit(0);
+            });
+        program.write(MProfileProgram::handlerControl, 7 << 16);
+        program.mov(3, address);
+        program.mov(0, 5);
+        program.code({static_cast<std::uint16_t>(0x2800 | compared), 0xBF04, 0xED93, 0x1F00, 0x3001}); // cmp r0; itt eq; vldrw.32 q0, [r3]; addeq r0, #1
+        program.exit(0);
+        EXPECT_EQ(program.run(model, {{"mve_unpred_config_json", R"([["CLEAR_IT","","InITBlock"]])"}}), expected) << what;
+    }
+}
+
 // A return address that has been changed on the stack is noticed before anybody goes there.
 TEST(MProfileVectors, CheckReturnAddresses)
 {
