@@ -573,6 +573,7 @@ void PerformanceMonitors::writeUserPermissions(std::uint64_t value)
 
 void PerformanceMonitors::writeSoftwareIncrement(std::uint64_t set)
 {
+    const std::uint32_t before = overflowed;
     for (std::uint32_t index = 0; index < maxEventCounters; ++index) {
         if (!hasBit(set & visibleCounters(), index))
             continue;
@@ -582,6 +583,8 @@ void PerformanceMonitors::writeSoftwareIncrement(std::uint64_t set)
             thread->find<PerformanceMonitors>()->countIncrementOfThread(index);
         core.traces->fire(CoreTrace::PmuSwinc, index);
     }
+    if (overflowed != before)
+        updateCounters(); // some may stop
 }
 
 void PerformanceMonitors::countIncrementOfThread(std::uint32_t index)
