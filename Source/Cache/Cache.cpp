@@ -210,6 +210,12 @@ qx::Tx_Result Cache::access(std::uint32_t port, qx::DownstreamRequest<Access> *r
     if (arePagesWatched())
         checkPage(request->address, request->channel->attributes);
     if (!concerns(request->channel->attributes)) {
+        if (configuration.isUnification && request->channel->attributes.attributes & Attributes::Instruction) {
+            const qx::AddressRange page = qx::AddressRange::page(request->address);
+            request->channel->retarget(page, page.lo); // the next one is to be noted, too
+            const Turn::Holder holder(request->record->coherence & ACE::FromCache ? nullptr : &turn);
+            showCode({page.lo, request->channel->attributes});
+        }
         const qx::Arrival arrival(request, *this, isFanOutReported);
         return downstream.accessFor(Access())(request);
     }
@@ -629,6 +635,8 @@ void Cache::writeBack(Line &line, bool keeps)
     setDirty(line, false);
     if (!keeps)
         invalidate(line);
+    else if (response & ACE::IsShared)
+        setUnique(line, false);
     if (result != Result::Ok)
         reportLateAbort(address, attributes.masterId, result);
 }

@@ -24,6 +24,7 @@
 #include <memory>
 #include <tuple>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -218,6 +219,7 @@ private:
     Result changeBelow(Request &request, qx::AtomicPayload &payload);
     Result maintainLine(Request &request);
     void unifyLine(const Request &request);
+    void showCode(SpaceAddress page);
     Result readForDebugger(Request &request);
     Result writeForDebugger(Request &request);
     void charge(Request &request, bool isRead) const;
@@ -343,6 +345,7 @@ private:
         bool operator==(const Watch &) const = default;
     };
     std::vector<Watch> watchesBelow; // of pages that this cache keeps no lines of
+    std::unordered_set<std::uint64_t> codeBelow; // pages that cores read past this cache, where instructions and data meet
     std::unique_ptr<qx::ChangeLog> changes; // of code that was read from here through a cache for it; null while there is none
     qx::ChangeLog *changesBelow = nullptr;  // ... by this one
     Ways allowedWays;

@@ -13,6 +13,8 @@ using Attributes = qx::MemoryAttributes;
 
 namespace {
 
+constexpr std::uint32_t pageSize = 0x1000;
+
 // Who asks keeps a copy.
 bool keepsCopy(Kind kind)
 {
@@ -325,7 +327,8 @@ qx::Tx_Result Cache::takeWriteBack(Request &request)
         }
     } else {
         countAccess(false, traces.writeMiss, request);
-        if (!lines.size() || !isWhole || request.kind != Kind::WriteBack || !policy.keepsWhatIsWritten(request.attributes))
+        const bool isLeftHere = request.kind == Kind::WriteBack || configuration.isUnification; // data may be cleaned for instructions, which look here
+        if (!lines.size() || !isWhole || !isLeftHere || !policy.keepsWhatIsWritten(request.attributes))
             return passOn<qx::AccessWrite>(request);
         line = &chooseVictim(request);
         evict(*line);
@@ -336,6 +339,7 @@ qx::Tx_Result Cache::takeWriteBack(Request &request)
     copyBytes(dataAt(*line, request), request.data, request.size);
     setDirty(*line, true);
     traceWrite(*line, request.kind, request.address);
+    request.response |= ACE::IsShared;
     return Result::Ok;
 }
 
@@ -389,6 +393,19 @@ void Cache::unifyLine(const Request &request)
     Request line{request.port, Kind::WriteBack, attributes, request.address.alignedTo(size), snooped.get(), size};
     if (request.isShareable() && askAbove(Kind::CleanShared, line, snooped.get()) & ACE::PassDirty)
         takeWriteBack(line);
+    Line *const unified = lines.find(line.address);
+    if (unified && unified->isDirty && codeBelow.contains(line.address.alignedTo(pageSize).value()))
+        writeBack(*unified, true);
+}
+
+// Cores whose cache for instructions is off read these in memory. There, too, they find what was cleaned for them.
+void Cache::showCode(SpaceAddress page)
+{
+    if (!codeBelow.insert(page.value()).second)
+        return;
+    for (std::uint64_t offset = 0; offset < pageSize; offset += configuration.geometry.lineLength)
+        if (Line *const line = lines.find(SpaceAddress::fromValue(page.value() + offset)); line && line->isDirty)
+            writeBack(*line, true);
 }
 
 void Cache::clean(Line &line, const Maintenance &operation)

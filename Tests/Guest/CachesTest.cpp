@@ -238,6 +238,39 @@ TEST(GuestCaches, ChangedCodeRunsOnceItIsInvalidated)
     }
 }
 
+// Instructions then come from memory, past the second level that data are cleaned to.
+TEST(GuestCaches, ChangedCodeRunsWhileTheCacheForInstructionsIsOff)
+{
+    constexpr std::uint64_t function = 0x3000;
+    for (const std::uint64_t sharing : {std::uint64_t{0}, TranslatedProgram::innerShareable})
+        for (const bool hasRun : {false, true}) {
+            TranslatedProgram program;
+            const std::uint64_t main = program.here();
+            program.data(TranslatedProgram::level1, (TranslatedProgram::memory & ~TranslatedProgram::innerShareable) | sharing);
+            program.at(function);
+            program.mov(5, 1);
+            program.ret();
+            program.at(main);
+            program.mrs(0, sctlrEL1);
+            program.word(0x9273F800); // and x0, x0, #~(1 << 12)
+            program.msr(sctlrEL1, 0);
+            program.isb();
+            if (hasRun)
+                program.call(function);
+            program.mov(9, function);
+            program.mov(10, 0xD2800045); // mov x5, #2
+            program.store32(10, 9);
+            program.msr(dcCvau, 9);
+            program.dsb();
+            program.msr(icIvau, 9);
+            program.dsb();
+            program.isb();
+            program.call(function);
+            program.exit(5);
+            EXPECT_EQ(outcomeOf(program, allCaches), "2") << sharing << hasRun;
+        }
+}
+
 // Another core has changed code, invalidated it everywhere, and then mapped its page where nobody could have fetched from: whoever finds it there needs
 // no barrier of its own.
 TEST(GuestCaches, ChangedCodeRunsAtOnceThroughANewTranslation)
