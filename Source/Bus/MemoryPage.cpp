@@ -169,14 +169,13 @@ Tx_Result MemoryPage::serve(const MemoryAttributes &attributes, TransactionRecor
             grant<Access>(record, address);
         if (record.count == 0)
             return isTracked && !record.wantsTags ? Tx_Result::NoTransfer : Tx_Result::Ok;
-        if ((attributes.attributes & MemoryAttributes::Exclusive) && !debug && record.count == 1) {
-            if (!slave.config.monitoredExclusives) {
-                if (!(record.coherence & ACE::Monitored))
-                    slave.traces.unmonitoredExclusive.fire(address, (attributes.attributes & MemoryAttributes::NonSecure) != 0, isRead<Access>);
-                return Tx_Result::ExclusiveAbort;
-            }
-            return serveFromDevice<Access>(attributes, record, address);
+        if (attributes.attributes & MemoryAttributes::Exclusive && !debug && !isMonitored) {
+            if (!(record.coherence & ACE::Monitored))
+                slave.traces.unmonitoredExclusive.fire(address, (attributes.attributes & MemoryAttributes::NonSecure) != 0, isRead<Access>);
+            return Tx_Result::ExclusiveAbort;
         }
+        if (isMonitored && !debug && record.count == 1)
+            return serveFromDevice<Access>(attributes, record, address);
         if (isRead<Access> && isCacheOperation(record.requestKind))
             return serveFromDevice<Access>(attributes, record, address);
 

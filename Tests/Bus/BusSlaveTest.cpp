@@ -243,6 +243,25 @@ TEST_F(BusSlaveTest, MemoryMakesAtomicAccessesItself)
     }
 }
 
+TEST_F(BusSlaveTest, ExclusiveAccessesFailWithoutAMonitorAndAreReported)
+{
+    BusSlave slave("slave", nullptr, 0x2000, 3);
+    BusSlaveControl control;
+    control.connectTo(slave.findPort("control"));
+    control.setAccess(0, 0x2000, accessType::ReadWrite, accessMode::Memory);
+    TestMaster user(slave.findPort("qxbus_s"));
+    user.attributes.attributes |= MemoryAttributes::Exclusive;
+    int reports = 0;
+    const kq::TraceListener listener(*slave.getTraces().FindTraceSource("ArchMsg.Warning.unmonitored_exclusive_access"), [&](const kq::TraceEvent &) { ++reports; });
+    for (const std::uint32_t registers : {1, 2}) {
+        std::uint64_t values[2] = {};
+        reports = 0;
+        EXPECT_EQ(user.access<AccessRead>(0x1000, values, 3, registers), Tx_Result::ExclusiveAbort) << registers;
+        EXPECT_EQ(user.access<AccessWrite>(0x1000, values, 3, registers), Tx_Result::ExclusiveAbort) << registers;
+        EXPECT_EQ(reports, 2) << registers;
+    }
+}
+
 TEST_F(BusSlaveTest, TrackedMemoryReportsReadsOfBytesThatNobodyWrote)
 {
     BusSlave slave("slave", nullptr, 0x2000, 3);
