@@ -434,6 +434,25 @@ TEST(RProfile, RunsCodeInACoupledMemory)
     EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Lambro"), std::to_string(5 + (7 << 4)));
 }
 
+// Other masters reach one of 1 or 2 KB, too.
+TEST(RProfile, FindsCoupledMemoriesOfWholePagesAlone)
+{
+    constexpr std::uint32_t window = 0x00100000, isEnabled = 1;
+    for (const auto &[sizeCode, inRam] : {std::pair("1", 5), {"2", 5}, {"3", 0}}) {
+        RKernel kernel;
+        kernel.mov(1, window);
+        kernel.mov(2, 5);
+        kernel.set(instructionMemory, window | isEnabled);
+        kernel.isb();
+        kernel.store(2, 1);
+        kernel.set(instructionMemory, window);
+        kernel.isb();
+        kernel.load(4, 1);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Lefto", {{"cpu0.CFGATCMSZ", sizeCode}}), std::to_string(inRam)) << sizeCode;
+    }
+}
+
 // The core calls it again and again, and sees when it becomes another.
 TEST(RProfile, RunsWhatOthersWriteIntoACoupledMemory)
 {

@@ -60,7 +60,7 @@ std::uint32_t TightlyCoupledMemories::route(qx::RemapRequest &request)
         return 0;
     for (std::size_t index = 0; index < memories.size(); ++index) {
         const Window &window = memories[index].window;
-        const std::uint64_t size = getSize(index), offset = offsetIn(index, request.address);
+        const std::uint64_t size = getSize(index) & ~(pageSize - 1), offset = offsetIn(index, request.address); // the core finds whole pages alone
         if (duplicator && offset < size && !request.isRead && request.attributes.attributes & qx::MemoryAttributes::Debug) {
             request.intermediary = duplicator.get();
             return 0;
