@@ -35,19 +35,19 @@ void Node::findNeighbours()
             port->discoverUpstreamParentDVMNodes(this);
 }
 
-void Node::passOn(const Message &message, const Node *sender)
+void Node::lead(const Visit &tell, const Node *sender)
 {
-    if (isPassingOn)
+    if (isVisited)
         return;
     if (!knowsNeighbours)
         findNeighbours();
-    isPassingOn = true;
+    isVisited = true;
     if (sender)
-        handle(message);
+        tell(*this);
     for (Node *const neighbour : neighbours)
         if (neighbour != sender)
-            neighbour->passOn(message, this);
-    isPassingOn = false;
+            neighbour->lead(tell, this);
+    isVisited = false;
 }
 
 }

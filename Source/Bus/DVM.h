@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -44,22 +45,29 @@ public:
     void addSlavePort(qx::Bus &port);
 
     // To all neighbours, and through them to everybody else.
-    void broadcast(const Message &message) { passOn(message, nullptr); }
+    void broadcast(const Message &message)
+    {
+        visitOthers([&message](Node &other) { other.handle(message); });
+    }
 
 protected:
     ~Node() = default;
     // From another unit. Those that only join others have nothing to do.
     virtual void handle(const Message &) {}
 
+    // The way that messages go
+    using Visit = std::function<void(Node &other)>;
+    void visitOthers(const Visit &tell) { lead(tell, nullptr); }
+
 private:
-    void passOn(const Message &message, const Node *sender);
+    void lead(const Visit &tell, const Node *sender);
     void findNeighbours();
     void visit(Node &node) override;
 
     std::vector<qx::Bus *> masterPorts, slavePorts;
     std::vector<Node *> neighbours;
     bool knowsNeighbours = false;
-    bool isPassingOn = false; // a message that comes back has gone in a circle
+    bool isVisited = false; // who comes back has gone in a circle
 };
 
 }

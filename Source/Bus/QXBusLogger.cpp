@@ -129,6 +129,7 @@ void QXBusLogger::activationChanged()
         return;
     isWanted = wanted;
     control.allBusMapChanging();
+    watchChanged(wanted);
 }
 
 std::uint32_t QXBusLogger::remap(RemapRequest &request)

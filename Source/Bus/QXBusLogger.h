@@ -23,6 +23,8 @@ protected:
     // QXBusMapperControl::remap. Holds until conversionChanged().
     virtual std::uint32_t convert(MemoryAttributes &) { return 0; }
     void conversionChanged() { control.allBusMapChanging(); }
+    // Somebody begins or ceases to look at accesses.
+    virtual void watchChanged(bool) {}
 
 private:
     // Accesses are only seen while one of these is wanted.

@@ -319,6 +319,7 @@ void Cluster::publishMemoryPorts(const kq::ParameterMap &parameters)
 
     externalBus = new ExternalBus(colonQualifiedName("ext_bus"), getSimulationContext());
     addChild(externalBus);
+    externalBus->onWatch = [this](bool isWatched) { domain.busIsWatched(isWatched); };
     innerIsOuter = parameters.isOn("broadcastinner_is_broadcastouter");
     constexpr struct {
         const char *port, *parameter;
@@ -632,6 +633,7 @@ void Cluster::modelCaches(bool data, bool instructions)
         memory.restartAccesses();
     }
     listCaches();
+    domain.cachesModelled();
     for (const auto &unit : units)
         unit->cachesModelled();
     externalBus->onNextRoute = [this] { compareCaches(); }; // more of them may follow before

@@ -17,9 +17,11 @@ public:
     void setSharing(const Sharing &newSharing);
     // Called once, when the next access looks for its way.
     std::function<void()> onNextRoute;
+    std::function<void(bool isWatched)> onWatch; // by trace tools
 
 private:
     std::uint32_t convert(qx::MemoryAttributes &attributes) override;
+    void watchChanged(bool isWatched) override { onWatch(isWatched); }
 
     Sharing sharing;
     bool isChecked = false;

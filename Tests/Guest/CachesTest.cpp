@@ -808,17 +808,21 @@ TEST(GuestCaches, ReportMemoryThatIsReachedInTwoWays)
 
 TEST(GuestCaches, MastersOutsideHearOfWhatTheyShare)
 {
-    enum : std::uint64_t { ReadNoSnoop = 0, ReadShared = 3, CleanInvalid = 7 };
+    enum : std::uint64_t { ReadNoSnoop = 0, ReadShared = 3, CleanInvalid = 7, Default = 18 };
     const struct {
         const char *inner, *outer, *maintenance;
         bool isShared;
         std::vector<std::uint64_t> kinds;
+        const char *isModelled = "1"; // others may have caches even so
     } cases[] = {
         {"1", "1", "1", true, {ReadShared, CleanInvalid}},
         {"0", "1", "1", true, {ReadNoSnoop, CleanInvalid}},
         {"0", "0", "0", true, {ReadNoSnoop}},
         {"1", "1", "1", false, {ReadNoSnoop, CleanInvalid}},
         {"1", "1", "0", false, {ReadNoSnoop}},
+        {"1", "1", "1", true, {Default, CleanInvalid}, "0"},
+        {"0", "1", "1", true, {Default}, "0"},
+        {"1", "1", "1", false, {Default}, "0"},
     };
     for (const auto &test : cases) {
         TranslatedProgram program;
@@ -827,7 +831,7 @@ TEST(GuestCaches, MastersOutsideHearOfWhatTheyShare)
         program.load(5, 9);
         program.msr({1, 3, 7, 14, 1}, 9); // dc civac
         program.exit(5);
-        host::Machine machine("QOR_Sarnv8-A_MP", {{"dcache-state_modelled", "1"}, {"BROADCASTINNER", test.inner}, {"BROADCASTOUTER", test.outer},
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"dcache-state_modelled", test.isModelled}, {"BROADCASTINNER", test.inner}, {"BROADCASTOUTER", test.outer},
                                                   {"BROADCASTCACHEMAINT", test.maintenance}});
         program.loadInto(machine);
         auto &bus = tracesOf(*machine.debugInterfaces().at("cluster.ext_bus"));
@@ -837,7 +841,7 @@ TEST(GuestCaches, MastersOutsideHearOfWhatTheyShare)
                 kinds.push_back(event.number("ACE"));
         });
         machine.run(100'000);
-        EXPECT_EQ(kinds, test.kinds) << test.inner << test.outer << test.maintenance << test.isShared;
+        EXPECT_EQ(kinds, test.kinds) << test.inner << test.outer << test.maintenance << test.isShared << test.isModelled;
     }
 }
 

@@ -148,7 +148,7 @@ bool CacheLevels::maintain(const CacheOperation &operation, std::uint64_t operan
         location.attributes.attributes = physicalAliasingType | qx::MemoryAttributes::OuterShareable | (operand >> 63 ? qx::MemoryAttributes::NonSecure : 0u)
                                          | (operand >> 62 & 1 ? qx::MemoryAttributes::ExtendedSecurity : 0u);
         location.address &= (std::uint64_t{1} << caches.physicalAddressBits) - 1;
-        if (caches.modelsDataCaches)
+        if (isNeeded(caches.modelsDataCaches, location.attributes))
             memory.maintainLine(qx::TransactionKind::CleanInvalid, location);
     } else if (isBySetWay) {
         const Place place = placeOf(static_cast<std::uint32_t>(operand));
@@ -162,7 +162,8 @@ bool CacheLevels::maintain(const CacheOperation &operation, std::uint64_t operan
         if (operation.side == Operation::Data)
             return true;
         undefinedInstructions &= nonSecure ? ~NonSecure : 0;
-        if ((operation.scope == Operation::AllInnerShareable || context.reachesOthers) && others && caches.modelsInstructionCaches)
+        const bool isForOthers = operation.scope == Operation::AllInnerShareable || context.reachesOthers;
+        if (isForOthers && others && isNeeded(caches.modelsInstructionCaches, {.attributes = qx::MemoryAttributes::InnerShareable}))
             others->broadcastInstructionInvalidate(nullptr);
         else
             invalidateInstructions(nullptr);
@@ -200,19 +201,24 @@ bool CacheLevels::maintainAddress(const CacheOperation &operation, std::uint64_t
         return true;
     if (!isData) {
         const cache::SpaceAddress line(location.address, location.attributes);
-        if (others && caches.modelsInstructionCaches)
+        if (others && isNeeded(caches.modelsInstructionCaches, location.attributes))
             others->broadcastInstructionInvalidate(&line);
-    } else if (caches.modelsDataCaches) {
+    } else if (isNeeded(caches.modelsDataCaches, location.attributes)) {
         constexpr std::uint32_t types = qx::MemoryAttributes::InnerMask | qx::MemoryAttributes::OuterMask;
         std::uint32_t reach = coherencyType;
         if (operation.isPersistent())
             reach = cache::Cache::persistenceType | (operation.scope == CacheOperation::ToDeepPersistence ? deep : 0);
-        else if (operation.scope == CacheOperation::ToUnification)
+        else if (operation.scope == CacheOperation::ToUnification && !(others && others->areThereOthers())) // who may read code in memory
             reach = cache::Cache::unificationType;
         location.attributes.attributes = (location.attributes.attributes & ~types) | reach;
         memory.maintainLine(operation.function == CacheOperation::Clean ? Kind::CleanShared : invalidates && !keepsData ? Kind::MakeInvalid : Kind::CleanInvalid, location);
     }
     return true;
+}
+
+bool CacheLevels::isNeeded(bool isModelled, const qx::MemoryAttributes &memory) const
+{
+    return isModelled || (others && others->reachesOthers(memory.attributes & qx::MemoryAttributes::ShareabilityMask));
 }
 
 void CacheLevels::invalidateInstructions(const cache::SpaceAddress *line)

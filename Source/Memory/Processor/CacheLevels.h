@@ -28,6 +28,10 @@ class BroadcastCacheMaintenance {
 public:
     // Null for all lines.
     virtual void broadcastInstructionInvalidate(const cache::SpaceAddress *line) = 0;
+    // Whether maintenance of memory with this shareability concerns somebody beyond the cluster, even if none of its own caches is modelled.
+    virtual bool reachesOthers(std::uint32_t) { return false; }
+    // Whether other clusters may run what this one writes.
+    virtual bool areThereOthers() { return false; }
 
 protected:
     ~BroadcastCacheMaintenance() = default;
@@ -95,6 +99,8 @@ private:
     void define(const Place &place);
     void maintainData(CacheOperation::Function function, std::size_t levels);
     bool maintainAddress(const CacheOperation &operation, std::uint64_t address, bool keepsData);
+    // Whether anybody has to hear of maintenance of such memory: the modelled caches of this kind, or others
+    bool isNeeded(bool isModelled, const qx::MemoryAttributes &memory) const;
 
     Memory &memory;
     const CoreFeatures &features;

@@ -1,6 +1,7 @@
 #include "Memory/Processor/InnerShareableDomain.h"
 
 #include "Cache/LineStore.h"
+#include "Features/CoreCacheConfiguration.h"
 #include "Framework/SerializedObjects.h"
 #include "Memory/Processor/ExclusiveMonitor.h"
 #include "Memory/Processor/MaintenanceMessages.h"
@@ -55,6 +56,57 @@ void InnerShareableDomain::broadcastInstructionInvalidate(const cache::SpaceAddr
     invalidateInstructions(message);
     if (reachesInner)
         broadcast(message);
+}
+
+bool InnerShareableDomain::reachesOthers(std::uint32_t shareability)
+{
+    const bool isReached = shareability == qx::MemoryAttributes::InnerShareable ? reachesInner : shareability == qx::MemoryAttributes::OuterShareable && reachesOuter;
+    return isReached && isHeardOutside();
+}
+
+bool InnerShareableDomain::isHeardOutside()
+{
+    return isBusWatched || findOthers().haveCaches;
+}
+
+const InnerShareableDomain::Others &InnerShareableDomain::findOthers()
+{
+    if (!others) {
+        others.emplace();
+        visitOthers([this](Node &other) {
+            if (const auto *const cluster = dynamic_cast<InnerShareableDomain *>(&other)) {
+                others->exist = true;
+                others->haveCaches |= cluster->hasCaches();
+            }
+        });
+    }
+    return *others;
+}
+
+bool InnerShareableDomain::hasCaches() const
+{
+    return std::ranges::any_of(cores, [](const VMSA *core) { return core->caches.modelsDataCaches || core->caches.modelsInstructionCaches; });
+}
+
+void InnerShareableDomain::cachesModelled()
+{
+    visitOthers([](Node &other) {
+        if (auto *const cluster = dynamic_cast<InnerShareableDomain *>(&other))
+            cluster->listenersChanged();
+    });
+}
+
+void InnerShareableDomain::busIsWatched(bool isWatched)
+{
+    isBusWatched = isWatched;
+    listenersChanged();
+}
+
+void InnerShareableDomain::listenersChanged()
+{
+    others.reset();
+    for (VMSA *const core : cores)
+        core->maintenanceListenersChanged();
 }
 
 void InnerShareableDomain::invalidateTlbs(const DVM::TlbInvalidate &message, const VMSA *source)

@@ -8,6 +8,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 struct TLBInvalidateData;
@@ -33,6 +34,13 @@ public:
     // A core begins or ceases to compare these.
     void comparisonChanged();
     void broadcastInstructionInvalidate(const cache::SpaceAddress *line) override;
+    bool reachesOthers(std::uint32_t shareability) override;
+    bool areThereOthers() override { return findOthers().exist; }
+    // Other clusters with modelled caches, or tools that watch the bus. Translated code counts on it.
+    bool isHeardOutside();
+    // The state of this cluster's caches is modelled from now on.
+    void cachesModelled();
+    void busIsWatched(bool isWatched);
     // Whether other clusters belong to the inner and to the outer domain, and so hear of its maintenance, too.
     void reachOthers(bool inner, bool outer)
     {
@@ -53,6 +61,12 @@ public:
 
 private:
     void handle(const DVM::Message &message) override;
+    struct Others { // clusters
+        bool exist = false, haveCaches = false;
+    };
+    const Others &findOthers();
+    bool hasCaches() const;
+    void listenersChanged();
     // Of all cores but the source
     void invalidateTlbs(const DVM::TlbInvalidate &message, const VMSA *source);
     void invalidateInstructions(const DVM::InstructionInvalidate &message);
@@ -67,6 +81,8 @@ private:
 
     cache::Turn turn;
     bool reachesInner = true, reachesOuter = true;
+    std::optional<Others> others; // once they have mattered
+    bool isBusWatched = false;
     std::vector<VMSA *> cores;
     std::array<Reservation, maxCores> reservations;
 };

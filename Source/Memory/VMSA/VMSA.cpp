@@ -1306,8 +1306,14 @@ bool VMSA::maintainCaches(const CacheOperation &operation, std::uint64_t operand
 
 const std::uint8_t *VMSA::maintenanceListeners() const
 {
-    const bool isSeen = caches.modelsDataCaches || caches.modelsInstructionCaches || waitingStores || coreState->traces->isActive(CoreTrace::CodeCacheMaint);
+    const bool isSeen = caches.modelsDataCaches || caches.modelsInstructionCaches || waitingStores || coreState->traces->isActive(CoreTrace::CodeCacheMaint)
+                        || (domain && domain->isHeardOutside());
     return isSeen ? nullptr : cacheLevels.maintenanceListeners();
+}
+
+void VMSA::maintenanceListenersChanged()
+{
+    coreState->requestCodeCacheFlush();
 }
 
 // To lose a line's data is to write to it.

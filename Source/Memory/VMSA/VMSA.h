@@ -162,6 +162,7 @@ public:
     bool maintainCaches(const CacheOperation &operation, std::uint64_t operand);
     // Not 0 while somebody wants to hear of that. Null when maintenance by address does more than to look for faults.
     const std::uint8_t *maintenanceListeners() const;
+    void maintenanceListenersChanged();
     // Data caches as a whole, from the first level on.
     enum class Levels : std::uint64_t { Every = ~0ull };
     static constexpr Levels upTo(std::uint32_t selection) { return Levels{(selection >> 1 & 7) + 1}; } // as in CSSELR
