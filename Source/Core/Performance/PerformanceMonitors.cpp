@@ -340,6 +340,22 @@ std::uint64_t PerformanceMonitors::countOverflows(std::uint32_t index, std::uint
     return isLong(index) ? value + amount < value : ((value & 0xFFFFFFFF) + amount) >> 32;
 }
 
+bool PerformanceMonitors::isSeenFromOutside() const
+{
+    return view != OfCore || core.isInDebugAccess();
+}
+
+std::uint64_t PerformanceMonitors::unseenEvents(std::uint32_t index) const
+{
+    const Counter &counter = counters[index];
+    if (!counter.isCounting)
+        return 0;
+    if (isChained(index))
+        return countOverflows(index - 1, unseenEvents(index - 1));
+    const std::uint64_t now = happened(index);
+    return now > counter.seen ? now - counter.seen : 0;
+}
+
 void PerformanceMonitors::add(std::uint32_t index, std::uint64_t amount)
 {
     Counter &counter = counters[index];
@@ -538,6 +554,12 @@ void PerformanceMonitors::writeInterruptEnableClear(std::uint64_t set)
 
 std::uint32_t PerformanceMonitors::readOverflowStatus()
 {
+    if (isSeenFromOutside()) {
+        std::uint32_t all = overflowed;
+        for (std::uint32_t index = 0; index < counters.size(); ++index)
+            all |= (countOverflows(index, unseenEvents(index)) != 0) << index;
+        return all & visibleCounters();
+    }
     advance();
     return overflowed & visibleCounters();
 }
@@ -601,10 +623,14 @@ std::uint64_t PerformanceMonitors::readCounter(std::uint32_t index)
     const Counter &counter = counters[index];
     if (core.transactionDepth && forgetsFailures(index))
         return counter.value;
+    if (isSeenFromOutside()) {
+        const std::uint64_t value = counter.value + unseenEvents(index);
+        return index != cycles && core.features.pmuVersion < longCountersVersion ? value & 0xFFFFFFFF : value;
+    }
     if (!isChained(index) && !stopsAtOverflow(isHypervisors(index))) {
         if (core.sampler)
             core.sampler->look();
-        const std::uint64_t now = counter.isCounting ? happened(index) : 0, amount = now > counter.seen ? now - counter.seen : 0;
+        const std::uint64_t amount = unseenEvents(index);
         if (countOverflows(index, amount) == 0)
             return counter.value + amount;
     }

@@ -144,6 +144,9 @@ private:
     void chooseEvent(std::uint32_t index);
     // How often a counter's event has happened since the core started.
     std::uint64_t happened(std::uint32_t index) const;
+    // By how much a counter is behind. Who looks from outside sees what it will be: to bring it up to date can interrupt the program.
+    std::uint64_t unseenEvents(std::uint32_t index) const;
+    bool isSeenFromOutside() const;
     void add(std::uint32_t index, std::uint64_t amount);
     std::uint64_t countOverflows(std::uint32_t index, std::uint64_t amount) const; // if that is added
     bool forgetsFailures(std::uint32_t index) const;

@@ -217,6 +217,11 @@ void TimerComponent::coreWaits()
 
 std::uint32_t TimerComponent::getControl(std::uint32_t timer)
 {
+    if (core.isInDebugAccess()) { // which brings no interrupt forward
+        const std::uint32_t control = timers[timer].control;
+        const bool hasExpired = control & enable && canExpire(timer) && readCounter() - offsetOf(timer) >= timers[timer].compare;
+        return (control & ~condition) | (hasExpired ? condition : 0);
+    }
     const TimeAccess time(*this, TimeAccess::OnInterrupts);
     updateTimers();
     return timers[timer].control;
