@@ -5,9 +5,12 @@
 #include "Features/CoreFeatures.h"
 #include "Memory/CoreMemory.h"
 #include "Memory/InstructionSide/InstructionSide.h"
+#include "Memory/PMSA/PMSA.h"
+#include "Memory/VMSA/VMSA.h"
 
 #include <algorithm>
 #include <bit>
+#include <type_traits>
 #include <vector>
 
 namespace {
@@ -110,6 +113,14 @@ void MemorySpace::orderBytes(std::uint8_t *buffer, std::uint32_t unitSize, std::
         std::reverse(buffer + i * unitSize, buffer + (i + 1) * unitSize);
 }
 
+void MemorySpace::codeWasReplaced(std::uint64_t physical, std::uint64_t size, const qx::MemoryAttributes &attributes)
+{
+    if (VMSA *const vmsa = memory.getVmsa())
+        vmsa->getCacheLevels().codeWasReplaced({physical, attributes}, size);
+    else if (PMSA *const pmsa = memory.getPmsa(); pmsa && pmsa->getCaches())
+        pmsa->getCaches()->codeWasReplaced({physical, attributes}, size);
+}
+
 template <class Access>
 std::uint32_t MemorySpace::transfer(std::uint64_t address, std::uint8_t *buffer, std::uint32_t unitSize,
                                                  std::uint32_t count)
@@ -130,9 +141,12 @@ std::uint32_t MemorySpace::transfer(std::uint64_t address, std::uint8_t *buffer,
         const std::uint32_t beats = record.count;
         if (memory.accessPhysical<Access>(physical, record, attributes) != qx::Tx_Result::Ok)
             break;
+        const std::uint64_t size = std::uint64_t{beats} * unitSize;
+        if constexpr (std::is_same_v<Access, qx::AccessWrite>)
+            codeWasReplaced(physical, size, attributes);
         moved += beats;
-        address += std::uint64_t{beats} * unitSize;
-        buffer += std::size_t{beats} * unitSize;
+        address += size;
+        buffer += size;
     }
     return moved;
 }

@@ -73,6 +73,30 @@ TEST(Interference, ProgramsRunAgainBehindAResetAndWithPatchedCode)
     }
 }
 
+// Software has to tell caches for instructions of new code, a debugger hasn't.
+TEST(Interference, CachesHaveTheCodeThatADebuggerWrites)
+{
+    constexpr std::uint32_t guest = 2, nonSecurePhysical = 5; // spaces of memory
+    for (const char *const cachesData : {"0", "1"}) {
+        TranslatedProgram program;
+        const std::uint64_t loop = program.here();
+        program.mov(5, 0);
+        program.isb();
+        program.branch(loop);
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}, {"icache-state_modelled", "1"}, {"dcache-state_modelled", cachesData}});
+        program.loadInto(machine);
+        AttachedDebugger debugger(machine), other(machine, "cluster.cpu1");
+        machine.run(10'000);
+        for (const std::uint32_t space : {guest, nonSecurePhysical}) {
+            const std::uint32_t code = 0xD2800005 | space << 5; // mov x5, #space
+            debugger.writeMemory(space, loop, &code, sizeof code);
+            machine.run(10'000);
+            EXPECT_EQ(debugger.read("X5"), space) << cachesData;
+            EXPECT_EQ(other.read("X5"), space) << cachesData;
+        }
+    }
+}
+
 // They wait for the next loop, also when a debugger stops the core before that, and looks at timers and counters.
 TEST(Interference, InterruptsComeAtTheSameInstructions)
 {

@@ -227,6 +227,17 @@ void CacheLevels::invalidateInstructions(const cache::SpaceAddress *line)
         instructionCache->invalidateInstructions(line);
 }
 
+void CacheLevels::codeWasReplaced(const Location &start, std::uint64_t size)
+{
+    if (!others || !caches.modelsInstructionCaches)
+        return;
+    const std::uint64_t lineLength = caches.instructionCaches[0].geometry().lineLength;
+    for (std::uint64_t address = start.address & -lineLength; address < start.address + size; address += lineLength) {
+        const cache::SpaceAddress line(address, start.attributes);
+        others->broadcastInstructionInvalidate(&line);
+    }
+}
+
 void CacheLevels::hear(const DVM::Message &message) const
 {
     for (const cache::Cache *const own : {instructionCache, dataCaches[0]})

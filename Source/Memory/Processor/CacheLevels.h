@@ -68,6 +68,8 @@ public:
     void setBroadcastTarget(BroadcastCacheMaintenance &target) { others = &target; }
     // By this core or another
     void invalidateInstructions(const cache::SpaceAddress *line);
+    // Somebody else than software has changed the memory: no core is left with old code.
+    void codeWasReplaced(const Location &start, std::uint64_t size);
     // From another core, before it takes effect
     void hear(const DVM::Message &message) const;
 
