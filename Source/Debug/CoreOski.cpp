@@ -117,10 +117,18 @@ CoreOski::Status CoreOski::step(std::uint64_t count)
         return OskiStatusBusy;
     bool accepted = false;
     inSimulation([&] {
-        accepted = core.requestStep(count);
+        isStepping = accepted = core.requestStep(count);
         return OskiStatusOk;
     });
     return accepted ? OskiBase::OskiExecContinue() : refusesAsBusy ? OskiStatusBusy : OskiStatusOk;
+}
+
+// Another core may have stopped the simulation: whoever lets that go on doesn't wait for the rest of the steps.
+void CoreOski::NotifyModeChangeStop()
+{
+    if (std::exchange(isStepping, false))
+        core.endSteps();
+    OskiBase::NotifyModeChangeStop();
 }
 
 CoreOski::Status CoreOski::OskiExecSingleStep(std::uint32_t count, bool, bool stepOver)

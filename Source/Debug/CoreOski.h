@@ -46,6 +46,8 @@ public:
     // Called where the simulation runs, and also while it does: the core then goes on in the program.
     Status loadProgram(const char *file);
 
+    void NotifyModeChangeStop() override;
+
     Status OskiGetTargetInfo(zorvane::OskiTargetInfo_t *info) override;
     Status OskiExecSingleStep(std::uint32_t count, bool cycles, bool stepOver) override;
     Status OskiExecContinue() override;
@@ -114,6 +116,7 @@ private:
     std::uint32_t nextRegisterId = firstRegisterId;
     RegisterWatch::Access registerAccess{};
     std::string targetFeatures;
+    bool isStepping = false; // until the simulation stops
     std::string applicationFile;
     std::unique_ptr<CoreObjectLoader> objectLoader;
     std::unique_ptr<CoreOskiDisassembler> disassembler, systemDisassembler;

@@ -96,7 +96,7 @@ public:
 
     // --- What the component tells of itself; it reaches all debuggers that want to know
     void NotifyModeChangeRun();
-    void NotifyModeChangeStop();
+    virtual void NotifyModeChangeStop();
     void NotifyKillInterface();
     void NotifyMessage(const std::string &text);
     void NotifyResetDone(std::uint32_t level);

@@ -1049,6 +1049,25 @@ TEST(CoreOski, OfSeveralCoresEachHasBreakpointsAndStepsOfItsOwn)
     EXPECT_EQ(first.step(3), 0u) << "the other one runs into its breakpoint later";
 }
 
+TEST(CoreOski, StepsEndWhenAnotherCoreStops)
+{
+    GuestProgram program;
+    program.addConstant(5, 5, 1);
+    program.branch(0);
+    host::Machine machine{"QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}}};
+    program.loadInto(machine);
+    AttachedDebugger first{machine}, second{machine, "cluster.cpu1"};
+    first.startStopped();
+    const std::uint32_t soon = first.breakAt(4);
+    second.step(100'000);
+    EXPECT_EQ(first.hits, std::vector{soon});
+    EXPECT_EQ(first.target.OskiBptClear(soon), OskiStatusOk);
+    OskiBptRequest_t late = AttachedDebugger::at(OskiBptProgram, 4);
+    late.ignoreCount = 1'000'000;
+    const std::uint32_t id = first.setBreakpoint(late);
+    EXPECT_EQ(first.go(), id) << "nobody waits for the rest of the steps";
+}
+
 // A core waits for its next turn where it jumps to another page, in which the debugger's PC lies, too.
 TEST(CoreOski, ACoreGoesOnWhereTheDebuggerSaysWhileOthersHaveTheirTurn)
 {

@@ -49,6 +49,8 @@ public:
     bool requestStep(std::uint64_t count);
     // Forgets the rest of those instructions: the core runs freely from now on.
     void clearPendingStep();
+    // The same of a core that may stand before a breakpoint which it hasn't hit yet.
+    void endSteps() { pendingSteps = 0; }
     std::uint64_t getPendingStepCount() const { return pendingSteps; }
     void stopCore();
     CoreStateRuvel &getRuvelState();
