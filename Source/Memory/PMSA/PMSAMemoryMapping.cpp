@@ -92,7 +92,7 @@ AccessCheck PMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
     const std::uint32_t size = count << elementSizeLog2;
     if (address == programCounterSample && !isWrite && memorySystem.getDebugger()->isolatesAccess(size))
         return AccessCheck::Stopped;
-    if (isWatched) {
+    if (isWatched && (!request.exclusive || !isWrite || memorySystem.hasReservation())) {
         const std::uint8_t accesses = isWrite ? DebuggerImpl::Write : DebuggerImpl::Read;
         if (memorySystem.getDebugger()->interruptsAccess(address, size, accesses))
             return AccessCheck::Stopped;

@@ -259,13 +259,13 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
     const bool isStore = kind != qx::ReadAccess;
     if (isWatched) {
         const std::uint32_t size = count << elementSizeLog2;
-        const bool isSeen = !request.exclusive || !isStore || memorySystem.features.watchpointChoices.seeFailedExclusives || memorySystem.hasReservation();
-        if (isSeen && hitsWatchpoint(address, size, isStore))
+        const bool canStore = !request.exclusive || !isStore || memorySystem.hasReservation();
+        if ((canStore || memorySystem.features.watchpointChoices.seeFailedExclusives) && hitsWatchpoint(address, size, isStore))
             return AccessCheck::Stopped;
         const std::uint8_t accesses = kind == qx::ReadAccess    ? DebuggerImpl::Read
                                       : kind == qx::WriteAccess ? DebuggerImpl::Write
                                                                 : DebuggerImpl::Read | DebuggerImpl::Write;
-        if (memorySystem.getDebugger()->interruptsAccess(address, size, accesses))
+        if (canStore && memorySystem.getDebugger()->interruptsAccess(address, size, accesses))
             return AccessCheck::Stopped;
     }
 
