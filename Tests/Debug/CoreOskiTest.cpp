@@ -1288,7 +1288,7 @@ TEST(CoreOski, ShowsAndWatchesRegistersOfLaterPlugins)
 // The words are there then, but nobody has sent them: neither software nor an external debugger waits for an answer.
 TEST(CoreOski, WritesTheDebugChannelWithoutSendingAnything)
 {
-    for (const char *const name : {"DBGDTR_EL0", "DBGDTRTX_EL0"}) {
+    for (const char *const name : {"DBGDTR_EL0", "DBGDTRTX_EL0", "DBGDTRint"}) {
         host::Machine machine("QOR_Sarnv8-A_MP", {});
         AttachedDebugger debugger(machine);
         debugger.write(name, 0x1122334455667788);

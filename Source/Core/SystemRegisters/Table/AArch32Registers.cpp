@@ -93,12 +93,10 @@ public:
         registers.debugReadRegister(target, value);
         return static_cast<Value>(value >> lsb);
     }
-    AccessOutcome setValue(Value value, std::uint32_t) override
+    AccessOutcome setValue(Value value, std::uint32_t) override { return registers.writeRuvelRegister(target, wholeWith(value)); }
+    AccessOutcome pokeValue(Value value, std::uint32_t) override
     {
-        constexpr std::uint64_t all = static_cast<Value>(~Value{0});
-        std::uint64_t whole = 0;
-        registers.debugReadRegister(target, whole);
-        return registers.writeRuvelRegister(target, (whole & ~(all << lsb)) | std::uint64_t{value} << lsb);
+        return registers.debugWriteRegister(target, wholeWith(value)) ? AccessOutcome::Allowed : AccessOutcome::Ignored;
     }
     AccessOutcome checkRead(std::uint32_t bank, bool nonSecure, unsigned level) override
     {
@@ -112,6 +110,14 @@ public:
     }
 
 private:
+    std::uint64_t wholeWith(Value value) const
+    {
+        constexpr std::uint64_t all = static_cast<Value>(~Value{0});
+        std::uint64_t whole = 0;
+        registers.debugReadRegister(target, whole);
+        return (whole & ~(all << lsb)) | std::uint64_t{value} << lsb;
+    }
+
     const bool hasRules;
     SysCoproc &registers;
     const std::uint32_t target;
