@@ -32,6 +32,7 @@ constexpr unsigned powerDomainCount = 32;
 
 constexpr const char *activityUnit = "amu"; // among the places of units
 constexpr std::uint64_t pageSize = 0x1000, spaceOfCore = 0x100000;
+constexpr std::uint64_t partOfCluster = 1; // tells its table from those of the cores, where the platform gives neither a name
 
 // Triggers by their numbers, in each direction
 enum InputTrigger : unsigned { HasHalted, MonitorOverflow, SampleWritten, FirstExternal = 4 };
@@ -47,7 +48,7 @@ ClusterDebug::ClusterDebug(Cluster &cluster)
     , parameters(cluster.getParameters())
     , sharesAuthentication(parameters.isOn("has_per_cluster_debug_auth_ports"))
     , tables(!parameters.isOn("has_debug_rom") ? Tables::None : parameters.isOn("debug_rom_is_flat") ? Tables::Flat : Tables::PerCore)
-    , table(DebugRomTable::Identity::read(parameters.isOn("debug_rom_is_class_9"), parameters.subset("global_debug_rom")))
+    , table(DebugRomTable::Identity::read(parameters.isOn("debug_rom_is_class_9"), parameters.subset("global_debug_rom"), partOfCluster))
     , bus(cluster, "DAP")
     , activityBus(cluster, "AMU")
 {
@@ -231,15 +232,14 @@ std::uint64_t ClusterDebug::placeOf(std::uint32_t core, const char *unit, std::u
 }
 
 // The table that lists a core's units, and where it lies.
-DebugRomTable &ClusterDebug::tableFor(std::uint32_t core, std::uint64_t &address)
+DebugRomTable &ClusterDebug::tableFor(std::uint32_t core, const kq::ParameterMap &ownParameters, std::uint64_t &address)
 {
     address = 0;
     if (tables != Tables::PerCore)
         return table;
     address = placeOf(core, "rom", 0x1000);
     list(table, 0, "ROM", address, core);
-    cores[core].table = std::make_unique<DebugRomTable>(
-        DebugRomTable::Identity::read(table.identity.isClass9, parameters.subset("cpu" + std::to_string(core) + ".debug_rom")));
+    cores[core].table = std::make_unique<DebugRomTable>(DebugRomTable::Identity::read(table.identity.isClass9, ownParameters.subset("debug_rom")));
     if (powerDomains.kind() != kq::JSONValue::Null && powerDomains.get("cores").at(core).hasKey("dbgpcr"))
         cores[core].table->setPowerDomains(domainsIn(powerDomains.get("cores").at(core).get("dbgpcr")));
     bus.place(address, *cores[core].table);
@@ -383,7 +383,7 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
         bus.place(monitorsAt, *own.monitors);
     if (tables != Tables::None) {
         std::uint64_t tableAddress;
-        DebugRomTable &listing = tableFor(core, tableAddress);
+        DebugRomTable &listing = tableFor(core, ownParameters, tableAddress);
         list(listing, tableAddress, "debug", registersAt, core);
         list(listing, tableAddress, "CTI", triggersAt, core);
         list(listing, tableAddress, "PMU", monitorsAt, core, own.monitors != nullptr);

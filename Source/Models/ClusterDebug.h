@@ -82,7 +82,7 @@ private:
     void readPowerDomains(const kq::ParameterMap &parameters, std::uint32_t cores);
     std::optional<unsigned> powerDomainOf(std::uint32_t core, const char *unit) const;
     std::uint64_t placeOf(std::uint32_t core, const char *unit, std::uint64_t usual) const;
-    DebugRomTable &tableFor(std::uint32_t core, std::uint64_t &address);
+    DebugRomTable &tableFor(std::uint32_t core, const kq::ParameterMap &ownParameters, std::uint64_t &address);
     void list(DebugRomTable &table, std::uint64_t tableAddress, const char *unit, std::uint64_t address, std::uint32_t core, bool isPresent = true);
     void updatePower(std::uint32_t core);
 

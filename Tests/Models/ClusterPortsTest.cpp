@@ -64,11 +64,12 @@ TEST_F(ClusterPorts, ArePresentForPlatformsThatConnectThemAll)
 // A tool knows the chip by the first table on the debug bus, and a core by its own. Platforms can name both.
 TEST_F(ClusterPorts, ShowHowPlatformsNameTheDebugRomOfACore)
 {
-    build("QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}, {"cpu1.debug_rom.ROMPIDR", "0x42"}});
+    build("QOR_Sarnv8-A+Sarnv8-A_MP", {{"subcluster0.NUM_CORES", "1"}, {"subcluster1.NUM_CORES", "2"}, {"cpu2.debug_rom.ROMPIDR", "0x42"}});
     qx::TestMaster debugger(cluster->findPort("dev_debug_s"));
-    constexpr std::uint32_t ofSecondCore = 4, identification = 0xFE0;
-    const std::uint32_t table = debugger.read32(ofSecondCore) & ~0xFFFu;
-    ASSERT_NE(table, 0u);
-    EXPECT_EQ(debugger.read32(table + identification), 0x42u);
-    EXPECT_EQ(debugger.read32(identification), 0u);
+    constexpr std::uint32_t identification = 0xFE0, designer = 0xFE4;
+    const auto tableOf = [&](std::uint32_t core) { return debugger.read32(4 * core) & ~0xFFFu; };
+    EXPECT_EQ(debugger.read32(tableOf(2) + identification), 0x42u);
+    EXPECT_NE(debugger.read32(tableOf(1) + identification), debugger.read32(identification)) << "the chip is found once";
+    EXPECT_EQ(debugger.read32(tableOf(1) + designer), debugger.read32(designer));
+    EXPECT_NE(debugger.read32(designer), 0u);
 }

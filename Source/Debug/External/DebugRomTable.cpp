@@ -26,11 +26,13 @@ constexpr qx::FrameRow<Table> rows[] = {
 
 }
 
-DebugRomTable::Identity DebugRomTable::Identity::read(bool isClass9, const kq::ParameterMap &parameters)
+DebugRomTable::Identity DebugRomTable::Identity::read(bool isClass9, const kq::ParameterMap &parameters, std::uint64_t usualPart)
 {
-    const std::uint64_t composed = parameters.findNumber("manufacturer_revision_number") << 28 | parameters.findNumber("customer_modified") << 24
-                                   | parameters.findNumber("revision") << 20 | parameters.findNumber("part_number");
-    return {isClass9, parameters.findNumber("ROMPIDR", composed), parameters.findNumber("ROMDEVID", 0u)};
+    constexpr std::uint64_t designer = 0x4'000B'B000;
+    const std::uint64_t composed = designer | parameters.findNumber("manufacturer_revision_number") << 28 | parameters.findNumber("customer_modified") << 24
+                                   | parameters.findNumber("revision") << 20 | parameters.findNumber("part_number", usualPart);
+    const std::uint64_t whole = parameters.findNumber("ROMPIDR");
+    return {isClass9, whole ? whole : composed, parameters.findNumber("ROMDEVID", 0u)};
 }
 
 DebugRomTable::DebugRomTable(const Identity &identity)

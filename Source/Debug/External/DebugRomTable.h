@@ -25,8 +25,8 @@ public:
         std::uint64_t peripheralId = 0;
         std::uint32_t deviceId = 0; // of class 9: with any of the lowest four bits, entries have 64 bits
 
-        // "ROMPIDR", or the numbers that it consists of, and "ROMDEVID". What isn't there is 0.
-        static Identity read(bool isClass9, const kq::ParameterMap &parameters);
+        // "ROMPIDR", or the numbers that it consists of beside who designed the table, and "ROMDEVID".
+        static Identity read(bool isClass9, const kq::ParameterMap &parameters, std::uint64_t usualPart = 0);
     };
 
     explicit DebugRomTable(const Identity &identity);
