@@ -511,6 +511,20 @@ TEST(Timers, TimerInterruptsComeInTime)
     }
 }
 
+// Its instructions take less than the host can count, but not nothing.
+TEST(Timers, TheFastestCoreLetsOthersRun)
+{
+    setenv("KORVEX_DISABLE_TA", "0", 1);
+    GuestProgram program;
+    program.addConstant(5, 5, 1);
+    program.branch(0);
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}, {"cpu0.clock_multiplier", "100000"}});
+    unsetenv("KORVEX_DISABLE_TA");
+    program.loadInto(machine);
+    EXPECT_EQ(machine.run(1'000'000).end, host::Machine::Result::LimitReached);
+    EXPECT_GT(machine.getCore(1).getState().readRegisterByIndex(5), 0u);
+}
+
 // However far away its timer is: a slow clock lets hours and days pass with few instructions.
 TEST(Timers, ACoreIsInterruptedDaysLater)
 {

@@ -278,6 +278,9 @@ void CoreScheduler::recomputeClockFactors()
     clockChanges();
     instructionsPerTick = static_cast<double>(getCpiDiv()) / getCpiMul() * timeBase * frequency;
     ticksPerInstruction = static_cast<double>(getCpiMul()) / getCpiDiv() * period / timeBase;
+    // Each instruction of an annotated program takes time, however coarse the host's ticks are: nobody else would ever run.
+    if (!timingAnnotationDisabled && instructionsPerTick > 1)
+        instructionsPerTick = ticksPerInstruction = 1;
     leastCost = ticksPerSingleInstruction = capped(ticksPerInstruction);
     if (!state)
         return;
