@@ -12,7 +12,7 @@ namespace kq {
 
 // Names the layout of all that plug-ins and the library call of each other. It changes with every declaration in the headers that
 // they share; Tests/Structure/PluginInterfaceTest.cpp knows the new one.
-inline constexpr const char *pluginInterfaceHash = "2fdb183d6125e9a4a63d91e27f66e3ef";
+inline constexpr const char *pluginInterfaceHash = "92e05324b4e272ba44202d7d6b9d287d";
 
 // What a plug-in sees of the library: it finds this under its interface's name in the simulation's shared registry of
 // the same name, and hands over its factory.
