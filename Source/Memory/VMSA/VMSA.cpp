@@ -1313,7 +1313,8 @@ const std::uint8_t *VMSA::maintenanceListeners() const
 
 void VMSA::maintenanceListenersChanged()
 {
-    coreState->requestCodeCacheFlush();
+    if (coreState) // tools may come before the core does
+        coreState->requestCodeCacheFlush();
 }
 
 // To lose a line's data is to write to it.
