@@ -257,6 +257,8 @@ qx::MemoryAttributes Cache::attributesAt(std::uint32_t port, const Attributes &a
 {
     const bool knowsWriteThrough = !(configuration.portsWithoutWriteThrough >> port & 1);
     Attributes known = knowsWriteThrough ? attributes : withoutWriteThrough(attributes);
+    if (configuration.sharesPrivateMemory && !(known.attributes & Attributes::ShareabilityMask))
+        known.attributes |= Attributes::InnerShareable;
     if (domain.innerIsOuter && (known.attributes & Attributes::ShareabilityMask) == Attributes::InnerShareable)
         known.attributes ^= Attributes::InnerShareable | Attributes::OuterShareable;
     return known;

@@ -47,6 +47,7 @@ public:
         std::uint32_t portsWithoutWriteThrough = 0; // a bit for each upstream port to which such memory isn't cacheable
         std::uint64_t portsOfDevices = 0; // the same, to which masters have no monitors of their own for exclusive accesses
         DeviceReservations::Rules rulesOfDevices = {};
+        bool sharesPrivateMemory = false; // for code: software needn't clean what it has written, or invalidate what it has run
         bool isUnification = false; // data and instructions of all cores meet here: cleaning for that goes no further
         std::uint32_t linesAhead = 0; // that come with a line of code, in the same page
         Latencies latencies = {};

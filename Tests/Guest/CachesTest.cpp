@@ -199,6 +199,36 @@ TEST(GuestCaches, CoresReadWhatDevicesWroteAfterInvalidation)
     }
 }
 
+namespace {
+
+constexpr std::uint64_t function = 0x3000;
+
+// It returns 1 in X5, until the program changes it.
+void addFunction(TranslatedProgram &program)
+{
+    const std::uint64_t main = program.here();
+    program.at(function);
+    program.mov(5, 1);
+    program.ret();
+    program.at(main);
+}
+
+void changeFunction(TranslatedProgram &program, std::uint64_t result, bool invalidates = true)
+{
+    program.mov(9, function);
+    program.mov(10, 0xD2800000 | result << 5 | 5); // MOV X5, #result
+    program.store32(10, 9);
+    if (invalidates) {
+        program.msr(dcCvau, 9);
+        program.dsb();
+        program.msr(icIvau, 9);
+    }
+    program.dsb();
+    program.isb();
+}
+
+}
+
 TEST(GuestCaches, ChangedCodeRunsOnceItIsInvalidated)
 {
     const struct {
@@ -210,26 +240,12 @@ TEST(GuestCaches, ChangedCodeRunsOnceItIsInvalidated)
         {coherentInstructions, false, "91"}, {coherentCaches, false, "91"},
     };
     for (const auto &test : cases) {
-        constexpr std::uint64_t function = 0x3000;
         TranslatedProgram program;
-        const std::uint64_t main = program.here();
-        program.at(function);
-        program.mov(5, 1);
-        program.ret();
-        program.at(main);
+        addFunction(program);
         program.call(function);
         program.add(6, 31, 5);
-        for (const std::uint32_t value : {40, 50}) {
-            program.mov(9, function);
-            program.mov(10, 0xD2800000 | value << 5 | 5); // MOV X5, #value
-            program.store32(10, 9);
-            if (test.invalidates) {
-                program.msr(dcCvau, 9);
-                program.dsb();
-                program.msr(icIvau, 9);
-            }
-            program.dsb();
-            program.isb();
+        for (const std::uint64_t result : {40, 50}) {
+            changeFunction(program, result, test.invalidates);
             program.call(function);
             program.add(6, 6, 5);
         }
@@ -238,36 +254,36 @@ TEST(GuestCaches, ChangedCodeRunsOnceItIsInvalidated)
     }
 }
 
-// Instructions then come from memory, past the second level that data are cleaned to.
-TEST(GuestCaches, ChangedCodeRunsWhileTheCacheForInstructionsIsOff)
+// Some products spare software half of the usual maintenance, or all of it. While the cache for instructions is off, these come from memory, past the
+// second level that data are cleaned to.
+TEST(GuestCaches, ChangedCodeOfPrivateMemoryRuns)
 {
-    constexpr std::uint64_t function = 0x3000;
-    for (const std::uint64_t sharing : {std::uint64_t{0}, TranslatedProgram::innerShareable})
+    const struct {
+        const char *name, *sparesCleaning, *sparesInvalidation;
+        bool isOff = false;
+    } cases[] = {
+        {"usual", "0", "0"}, {"needn't invalidate", "0", "1"}, {"needn't clean", "1", "0"}, {"neither", "1", "1"}, {"off", "0", "0", true},
+    };
+    for (const auto &[name, sparesCleaning, sparesInvalidation, isOff] : cases)
         for (const bool hasRun : {false, true}) {
             TranslatedProgram program;
-            const std::uint64_t main = program.here();
-            program.data(TranslatedProgram::level1, (TranslatedProgram::memory & ~TranslatedProgram::innerShareable) | sharing);
-            program.at(function);
-            program.mov(5, 1);
-            program.ret();
-            program.at(main);
-            program.mrs(0, sctlrEL1);
-            program.word(0x9273F800); // and x0, x0, #~(1 << 12)
-            program.msr(sctlrEL1, 0);
-            program.isb();
+            program.data(TranslatedProgram::level1, TranslatedProgram::memory & ~TranslatedProgram::innerShareable);
+            addFunction(program);
+            if (isOff) {
+                program.mrs(0, sctlrEL1);
+                program.word(0x9273F800); // and x0, x0, #~(1 << 12)
+                program.msr(sctlrEL1, 0);
+                program.isb();
+            }
             if (hasRun)
                 program.call(function);
-            program.mov(9, function);
-            program.mov(10, 0xD2800045); // mov x5, #2
-            program.store32(10, 9);
-            program.msr(dcCvau, 9);
-            program.dsb();
-            program.msr(icIvau, 9);
-            program.dsb();
-            program.isb();
+            changeFunction(program, 2);
             program.call(function);
             program.exit(5);
-            EXPECT_EQ(outcomeOf(program, allCaches), "2") << sharing << hasRun;
+            host::Settings settings = allCaches;
+            settings.emplace_back("treat-dcache-cmos-to-pou-as-nop", sparesCleaning);
+            settings.emplace_back("has_coherent_icache", sparesInvalidation);
+            EXPECT_EQ(outcomeOf(program, settings), "2") << name << hasRun;
         }
 }
 
@@ -459,7 +475,6 @@ TEST(GuestCaches, CanComeLater)
 // What the program writes lies in the cache for data alone: this core needn't clean it for its instructions.
 TEST(GuestCaches, ChangedCodeRunsOnceCachesForDataCameLater)
 {
-    constexpr std::uint64_t function = 0x3000;
     TranslatedProgram program;
     program.mov(6, 1000);
     const std::uint64_t loop = program.here();

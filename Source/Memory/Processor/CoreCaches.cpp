@@ -153,14 +153,14 @@ void CoreCaches::addCaches()
     const std::string name = "cpu" + std::to_string(features.coreIndex);
     if (caches.modelsDataCaches && !own.data) {
         const bool writesThrough = caches.writesThroughLevel1;
-        own.data = &owner.addCache(name + ".l1dcache", caches.dataCaches[0], {.isAsked = !writesThrough, .policy = {.forcesWriteThrough = writesThrough}});
+        own.data = &owner.addCache(name + ".l1dcache", caches, caches.dataCaches[0], {.isAsked = !writesThrough, .policy = {.forcesWriteThrough = writesThrough}});
         if (caches.hasOwnLevel2 && caches.dataCaches[1].present())
-            own.level2 = &owner.addCache(name + ".l2cache", caches.dataCaches[1], {.upstreamPorts = 2});
+            own.level2 = &owner.addCache(name + ".l2cache", caches, caches.dataCaches[1], {.upstreamPorts = 2});
     }
     // A coherent cache for instructions keeps nothing while stores go to memory past all caches.
     const bool isCoherent = caches.hasCoherentInstructions(), keepsInstructions = caches.modelsDataCaches || !isCoherent;
     if (caches.modelsInstructionCaches && !own.instructions)
-        own.instructions = &owner.addCache(name + ".l1icache", caches.instructionCaches[0],
+        own.instructions = &owner.addCache(name + ".l1icache", caches, caches.instructionCaches[0],
                                            {.isAsked = isCoherent, .policy = {.allocatesOnWrite = false, .isAlwaysBuffered = true}, .isModelled = keepsInstructions});
     else if (own.instructions && keepsInstructions && !own.instructions->isModelled())
         own.instructions->model();

@@ -30,7 +30,7 @@ void ProcessorMemory::addSharedCache(const CoreCacheConfiguration &caches)
 {
     const CacheDescriptor &level2 = caches.dataCaches[1];
     if (caches.modelsDataCaches && level2.present() && !caches.hasOwnLevel2 && !sharedCache)
-        sharedCache = &addCache("l2_cache", level2, {.upstreamPorts = 2 * coreCount, .isUnification = caches.levelOfUnificationInnerShareable == 1});
+        sharedCache = &addCache("l2_cache", caches, level2, {.upstreamPorts = 2 * coreCount, .isUnification = caches.levelOfUnificationInnerShareable == 1});
 }
 
 void ProcessorMemory::placeCaches()
@@ -46,15 +46,17 @@ void ProcessorMemory::restartAccesses()
         core->restartAccesses();
 }
 
-cache::Cache &ProcessorMemory::addCache(const std::string &name, const CacheDescriptor &descriptor, cache::Cache::Configuration configuration)
+cache::Cache &ProcessorMemory::addCache(const std::string &name, const CoreCacheConfiguration &caches, const CacheDescriptor &descriptor, cache::Cache::Configuration configuration)
 {
+    const bool sparesMaintenance = caches.dataToUnification != CoreCacheConfiguration::UnificationHandling::Performed || caches.hasCoherentInstructions();
+    configuration.sharesPrivateMemory = sparesMaintenance && !caches.writesThroughLevel1;
     configuration.geometry = descriptor.geometry();
     configuration.latencies = descriptor.latencies;
     configuration.policy.isInner = !descriptor.obeysOuterTypes;
     configuration.linesAhead = descriptor.fetchesAhead;
     auto *const cache = new cache::Cache(owner.colonQualifiedName(name), owner.getSimulationContext(), domain.getTurn(), configuration);
     owner.addChild(cache);
-    caches.push_back(cache);
+    this->caches.push_back(cache);
     return *cache;
 }
 

@@ -53,8 +53,8 @@ public:
 
     kq::Component &getOwner() { return owner; }
     InnerShareableDomain &getDomain() { return domain; }
-    // The geometry and latencies are those of the descriptor. The cache belongs to the owner.
-    cache::Cache &addCache(const std::string &name, const CacheDescriptor &descriptor, cache::Cache::Configuration configuration);
+    // One of these, whose geometry and latencies are those of the descriptor. It belongs to the owner.
+    cache::Cache &addCache(const std::string &name, const CoreCacheConfiguration &caches, const CacheDescriptor &descriptor, cache::Cache::Configuration configuration);
 
 private:
     void addSharedCache(const CoreCacheConfiguration &caches);
