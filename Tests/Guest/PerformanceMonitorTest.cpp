@@ -134,6 +134,31 @@ TEST(PerformanceMonitor, StopsAllCountersAtTheOverflowOfOne)
     EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-8", "1"}}), "101");
 }
 
+TEST(PerformanceMonitor, StopsAllCountersAtTheOverflowOfSoftwareIncrements)
+{
+    constexpr SysRegEncoding increment{3, 3, 9, 12, 4}, clearOverflows{3, 3, 9, 12, 3};
+    constexpr std::uint64_t freeze = 1 << 9;
+    LeveledProgram program;
+    for (const unsigned counter : {0, 1})
+        program.set(eventType(counter), 0);
+    program.set(eventCount(0), 0x100000000 - 2);
+    program.set(pmcntenset, 3);
+    program.set(pmcr, 1 | freeze);
+    program.isb();
+    for (int i = 0; i < 3; ++i)
+        program.set(increment, 1);
+    program.set(increment, 2);
+    program.set(clearOverflows, 1);
+    for (int i = 0; i < 2; ++i)
+        program.set(increment, 3);
+    for (const unsigned counter : {0, 1})
+        program.mrs(6 + counter, eventCount(counter));
+    program.extract(6, 6, 0, 4);
+    program.add(5, 6, 7, 4);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-8", "1"}}), std::to_string(2 + 2 * 16));
+}
+
 TEST(PerformanceMonitor, InterruptsAfterAThousandLoads)
 {
     constexpr SysRegEncoding pmintenset{3, 0, 9, 14, 1}, mdcrEL3{3, 6, 1, 3, 1};
