@@ -1224,8 +1224,10 @@ TEST(AArch32Kernel, SaysThatThereIsNoStateOfJ)
 TEST(AArch32Kernel, CountsHowOftenItChangesTables)
 {
     constexpr Cp15Encoding control{9, 0, 12, 0}, enabled{9, 0, 12, 1}, selection{9, 0, 12, 5}, type{9, 0, 13, 1}, count{9, 0, 13, 2}, ttbr1{2, 0, 0, 1};
-    constexpr std::uint32_t tableWrites = 0x1C;
+    constexpr Cp15Encoding secureDebugControl{1, 0, 3, 1};
+    constexpr std::uint32_t tableWrites = 0x1C, countsInSecureState = 1 << 17;
     Kernel kernel;
+    kernel.set(secureDebugControl, countsInSecureState);
     kernel.set(selection, 0);
     kernel.set(type, tableWrites);
     kernel.set(enabled, 1);

@@ -428,9 +428,10 @@ TEST(CorePlugins, BringDataIntoCachesInTime)
 
 TEST(CorePlugins, AreLoadedFromFiles)
 {
-    constexpr SysRegEncoding pmcr{3, 3, 9, 12, 0}, pmcntenset{3, 3, 9, 12, 1}, pmevtyper0{3, 3, 14, 12, 0}, pmevcntr0{3, 3, 14, 8, 0};
-    constexpr std::uint64_t mispredicted = 0x10;
+    constexpr SysRegEncoding mdcrEL3{3, 6, 1, 3, 1}, pmcr{3, 3, 9, 12, 0}, pmcntenset{3, 3, 9, 12, 1}, pmevtyper0{3, 3, 14, 12, 0}, pmevcntr0{3, 3, 14, 8, 0};
+    constexpr std::uint64_t mispredicted = 0x10, countsInSecureState = 1 << 17;
     GuestProgram program;
+    program.set(mdcrEL3, countsInSecureState);
     program.set(pmevtyper0, mispredicted);
     program.set(pmcntenset, 1);
     program.set(pmcr, 1);

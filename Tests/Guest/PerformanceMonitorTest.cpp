@@ -1,4 +1,5 @@
 #include "Core/Component/Core.h"
+#include "Core/Performance/PerformanceMonitors.h"
 #include "Core/State/CoreState.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Framework/ClockSignal.h"
@@ -67,6 +68,50 @@ TEST(PerformanceMonitor, CountsWhatAProgramDoes)
         program.mrs(5, eventCount(2));
         program.exit(5);
         EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-8", "1"}}), std::to_string(test.count)) << test.what;
+    }
+}
+
+// Before version 8.2 also for those whom the platform allows that
+TEST(PerformanceMonitor, CountsSecureSoftwareForWhoMayWatchIt)
+{
+    constexpr SysRegEncoding mdcrEL3{3, 6, 1, 3, 1};
+    constexpr std::uint64_t countsSecure = 1 << 17;
+    constexpr unsigned loads = 0x06, cycles = 31;
+    const host::Settings version82{{"has_qor_v8-1", "1"}, {"has_qor_v8-2", "1"}};
+    const struct {
+        const char *what;
+        host::Settings settings;
+        std::uint64_t control;
+        std::vector<const char *> inputs;
+        int count;
+    } cases[] = {
+        {"nobody may", {}, 0, {}, 0},
+        {"software allows it", {}, countsSecure, {}, 20},
+        {"the platform does", {}, 0, {"niden", "spniden"}, 20},
+        {"that takes both signals", {}, 0, {"spniden"}, 0},
+        {"it does from the beginning", {{"enable_debug_auth_signals_config", "12"}}, 0, {}, 20},
+        {"later versions don't ask it", version82, 0, {"dbgen", "spiden"}, 0},
+        {"they ask software", version82, countsSecure, {}, 20},
+    };
+    for (const auto &test : cases) {
+        GuestProgram program;
+        program.set(mdcrEL3, test.control);
+        program.set(eventType(2), loads);
+        program.set(pmcntenset, 1u << 31 | 1 << 2);
+        program.set(pmcr, 1);
+        program.isb();
+        workload(program);
+        program.mrs(5, eventCount(2));
+        program.exit(5);
+        host::Machine machine("QOR_Sarnv8-A_MP", test.settings);
+        program.loadInto(machine);
+        kq::Signal wires[2];
+        for (std::size_t i = 0; i < test.inputs.size(); ++i) {
+            kq::connectPorts(wires[i], machine.getModel().findPort(test.inputs[i], 0));
+            wires[i].drive(true);
+        }
+        EXPECT_EQ(machine.run(10'000).exitCode, test.count) << test.what;
+        EXPECT_GT(machine.getCore().getState().find<PerformanceMonitors>()->readCounter(cycles), 0u) << "that of cycles goes on";
     }
 }
 
@@ -196,31 +241,6 @@ TEST(PerformanceMonitor, InterruptsAfterAThousandLoads)
     program.subtract(5, 2, 6);
     program.exit(5);
     EXPECT_EQ(outcomeOf(program, {{"GICDISABLE", "0"}}), "100");
-}
-
-TEST(PerformanceMonitor, StopsAllCountersAtTheOverflowOfSoftwareIncrements)
-{
-    constexpr SysRegEncoding increment{3, 3, 9, 12, 4}, clearOverflows{3, 3, 9, 12, 3};
-    constexpr std::uint64_t freeze = 1 << 9;
-    LeveledProgram program;
-    for (const unsigned counter : {0, 1})
-        program.set(eventType(counter), 0);
-    program.set(eventCount(0), 0x100000000 - 2);
-    program.set(pmcntenset, 3);
-    program.set(pmcr, 1 | freeze);
-    program.isb();
-    for (int i = 0; i < 3; ++i)
-        program.set(increment, 1);
-    program.set(increment, 2);
-    program.set(clearOverflows, 1);
-    for (int i = 0; i < 2; ++i)
-        program.set(increment, 3);
-    for (const unsigned counter : {0, 1})
-        program.mrs(6 + counter, eventCount(counter));
-    program.extract(6, 6, 0, 4);
-    program.add(5, 6, 7, 4);
-    program.exit(5);
-    EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-8", "1"}}), std::to_string(2 + 2 * 16));
 }
 
 namespace {

@@ -2,6 +2,7 @@
 
 #include "Core/Component/CoreScheduler.h"
 #include "Core/Performance/ActivityMonitors.h"
+#include "Core/Performance/PerformanceMonitors.h"
 #include "Core/State/CoreWarnings.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
@@ -129,6 +130,8 @@ void V8DebugBackend::setInput(Input input, bool asserted)
     // A pulse is enough.
     restartRequested |= input == Input::RestartRequest && asserted && core.isHalted;
     core.debugRequestsChanged();
+    if (PerformanceMonitors *const monitors = core.find<PerformanceMonitors>())
+        monitors->contextChanged(); // they count what may be watched
 }
 
 // --- Whether the core may halt

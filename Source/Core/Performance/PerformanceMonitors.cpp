@@ -1,6 +1,7 @@
 #include "Core/Performance/PerformanceMonitors.h"
 
 #include "Core/Component/CoreScheduler.h"
+#include "Core/Debug/V8DebugBackend.h"
 #include "Core/Performance/BranchRecords.h"
 #include "Core/Performance/PerformanceEvents.h"
 #include "Core/Performance/StatisticalProfilerUnit.h"
@@ -240,13 +241,29 @@ bool PerformanceMonitors::stopsAtOverflow(bool isHypervisor) const
     return core.features.pmuVersion >= freezingVersion && (isHypervisor ? hasBit(core.hdcr.written, hypervisorsFreeze) : (control & freezeOnOverflow) != 0);
 }
 
+// Whether events of the present state aren't to be counted. EL3 decides about Secure software and, where that is in AArch32, the kernel about
+// its applications. Before version 8.2 the platform allows it, too, when debuggers may watch the core.
+bool PerformanceMonitors::isClosed() const
+{
+    constexpr unsigned watchesApplications = 1; // SDER32_EL3.SUNIDEN
+    constexpr std::uint32_t version82 = 5;      // of the debug architecture
+    const CoreFeatures &features = core.features;
+    const bool inMonitor = core.exceptionLevel == 3, isSecure = features.hasEL3 && (inMonitor || !core.nonSecure);
+    if (!isSecure && !features.debug.isClassic)
+        return false;
+    const std::uint64_t monitor = core.readMdcrEl3();
+    const bool countsBelowMonitor = !inMonitor && features.pmuVersion >= freezingVersion && hasBit(monitor, notInMonitor);
+    const bool countsApplications = core.exceptionLevel == 0 && !core.isEL1AArch64() && hasBit(core.getEffectiveSder(), watchesApplications);
+    return !hasBit(monitor, countSecure) && !countsBelowMonitor && !countsApplications
+           && !(features.debug.level < version82 && core.debugBackend->maySampleProgramCounter());
+}
+
 bool PerformanceMonitors::isProhibited(std::uint32_t index) const
 {
     const CoreFeatures &features = core.features;
     const std::uint64_t hypervisor = core.hdcr.written, monitor = core.readMdcrEl3();
     const bool inMonitor = core.exceptionLevel == 3, isSecure = features.hasEL3 && (inMonitor || !core.nonSecure);
-    // Before version 8.2 a debugger's signals decided, which allow it.
-    const bool stopped = (isSecure && features.architectureVersion >= ArchitectureVersion::V8_2 && !hasBit(monitor, countSecure))
+    const bool stopped = isClosed()
                          || (core.exceptionLevel == 2 && !isHypervisors(index) && hasBit(hypervisor, notInHypervisor))
                          || (inMonitor && features.pmuVersion >= freezingVersion && hasBit(monitor, notInMonitor)
                              && !(isHypervisors(index) && hasBit(monitor, countSecure)));

@@ -137,6 +137,7 @@ private:
     bool isChained(std::uint32_t index) const;
     bool isFrozen(std::uint32_t index) const;
     bool stopsAtOverflow(bool isHypervisor) const;
+    bool isClosed() const;
     bool isProhibited(std::uint32_t index) const;
     bool isAllowed(std::uint32_t index) const;
     bool countsAllThreads(std::uint32_t index) const;
