@@ -251,6 +251,7 @@ TEST_F(NuvioTest, FunctionsSayWhatIsWrong)
         {"perInstanceExecution_setState", {{"enable", 2}}, E_argument_type_mismatch},
         {"syncLevel_request", {{"syncLevel", 4}}, E_unknown_sync_level},
         {"disassembler_disassembleOpcode", {{"address", 0}, {"opcode", NuvioValue::Words{1, 2}}, {"mode", "A64"}}, E_data_size_error},
+        {"disassembler_getDisassembly", {{"spaceId", 0}, {"address", 0x0FFFFFFC}, {"count", 2}, {"mode", "A64"}}, E_unaligned_access}, // memory ends
     };
     for (const auto &test : cases) {
         try {
@@ -603,8 +604,8 @@ TEST(CoreNuvio, DisassemblyEndsWithMemory)
         {"as many as are asked for", "QOR", 0x10, none, 4, 0x1C},
         {"up to a limit", "QOR", 0x10, 0x14, 3, 0x18},
         {"none behind it", "QOR", 0x10, 0xC, 1, 0x10},
-        {"the last word", "QOR", last, none, 2, last},
-        {"nothing behind that", "QOR", last + 4, none, 0, 0},
+        {"not where memory has ended before", "QOR", last, none, 0, 0},
+        {"nothing behind the last word", "QOR", last + 4, none, 0, 0},
         {"no limit there either", "QOR", 0x10, last + 4, 0, 0},
         {"instructions that nobody can show", "Pomeru", 0x10, none, 0, 0},
     };

@@ -282,10 +282,11 @@ CoreNuvio::Value CoreNuvio::getDisassembly(const Arguments &arguments)
         while (lines.size() < count && next <= last) {
             const std::uint64_t start = next;
             std::string opcode, text;
-            if (disassembler.disassemble(next, opcode, text, mode) == CoreDisassembler::Status::UnknownMode)
-                throw NuvioErrorException(E_unknown_disassembly_mode, "Failed to get the disassembly");
+            const CoreDisassembler::Status status = disassembler.disassemble(next, opcode, text, mode);
+            if (status != CoreDisassembler::Status::Done)
+                throw NuvioErrorException(status == CoreDisassembler::Status::UnknownMode ? E_unknown_disassembly_mode : E_unaligned_access, "Failed to get the disassembly");
             lines.push_back(disassemblyLine(start, opcode, text));
-            if (next <= start || next > lastOfSpace) { // memory can't be read there, or ends
+            if (next <= start || next > lastOfSpace) { // memory ends there
                 next = start;
                 break;
             }
