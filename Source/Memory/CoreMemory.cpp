@@ -45,7 +45,7 @@ CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &feat
                        const CoreCacheConfiguration &caches)
     : features(features)
     , caches(caches)
-    , trace(features)
+    , trace(features, bigEndian)
     , instanceName(instanceName)
     , exclusiveMonitor(std::make_unique<ExclusiveMonitor>(busMasterId))
     , physicalBusMaster(dsidePort, false)

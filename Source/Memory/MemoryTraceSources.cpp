@@ -5,9 +5,22 @@
 
 using kq::FieldKind;
 
-MemoryTraceSources::MemoryTraceSources(const CoreFeatures &features)
+MemoryTraceSources::EndiannessSource::EndiannessSource(const bool &isBigEndian)
+    : EventSourceBase("CORE_ENDIAN", "Core BE8 Big-Endian state changed")
+    , isBigEndian(isBigEndian)
+{
+    addField("BE8", "Core BE8 Big-Endian state", FieldKind::Boolean, 1);
+}
+
+Vrex::v1::TraceStatus MemoryTraceSources::EndiannessSource::dumpStateForClass(kq::KQEventClass &eventClass, Vrex::v1::EventClass::Callback *callback,
+                                                                              void *user)
+{
+    return dumpValues(eventClass, callback, user, {isBigEndian});
+}
+
+MemoryTraceSources::MemoryTraceSources(const CoreFeatures &features, const bool &isBigEndian)
     : contextId("CONTEXTIDR", "Context ID Register write.")
-    , endianness("CORE_ENDIAN", "Core BE8 Big-Endian state changed")
+    , endianness(isBigEndian)
     , asynchronousFault("ASYNC_MEMORY_FAULT", "An asynchronous memory fault was recorded.")
     , flushBegins("FLUSHALLMAPPINGS_START", "Called at start of flushAllMappings call.")
     , flushEnds("FLUSHALLMAPPINGS_END", "Called at end of flushAllMappings call.")
@@ -17,7 +30,6 @@ MemoryTraceSources::MemoryTraceSources(const CoreFeatures &features)
     contextId.addField("VALUE", "The new value written.", FieldKind::Unsigned, features.profile == CoreFeatures::SixtyFourBitProfile ? 8 : 4);
     contextId.addField("UNDEF", "The register accessed is undefined.", FieldKind::Boolean, 1);
     contextId.addField("CORE_NUM", "Core number in a multi processor.", FieldKind::Unsigned, 1);
-    endianness.addField("BE8", "Core BE8 Big-Endian state", FieldKind::Boolean, 1);
     asynchronousFault.addField("FAULT", isMProfile ? "Fault status" : "Fault status in ESR format", FieldKind::Unsigned, 4);
     if (!isMProfile)
         asynchronousFault.addField("VADDR", "Virtual Address (or 0 if unavailable)", FieldKind::Signed, 8);
@@ -26,7 +38,7 @@ MemoryTraceSources::MemoryTraceSources(const CoreFeatures &features)
 
 void MemoryTraceSources::publish(kq::ComponentTrace &registry)
 {
-    for (kq::EventSourceBase *source : {&contextId, &endianness, &asynchronousFault})
+    for (kq::EventSourceBase *source : std::initializer_list<kq::EventSourceBase *>{&contextId, &endianness, &asynchronousFault})
         registry.addTraceSource(source);
     for (kq::EventSourceBase *source : {&flushBegins, &flushEnds})
         registry.addHiddenTraceSource(source);

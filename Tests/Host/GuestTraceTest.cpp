@@ -140,6 +140,26 @@ TEST(GuestTrace, TellsOnceOfAnElementThatFillsARegister)
     EXPECT_EQ(written, (std::vector<std::uint64_t>{1, 2, 3, 4}));
 }
 
+TEST(GuestTrace, TellsToolsThatAskInWhichOrderBytesAreNow)
+{
+    constexpr std::uint32_t setBigEndian = 0xF1010200;
+    AArch32Kernel kernel;
+    kernel.word(setBigEndian);
+    host::Machine machine("QOR_Pravo-Dimor", {});
+    kernel.loadInto(machine);
+    Vrex::v1::EventClass &state = *machine.getCore().getTraceRegistry().FindTraceSource("CORE_ENDIAN")->CreateEventClass(1);
+    const auto ask = [&] {
+        std::vector<int> answers;
+        EXPECT_EQ(state.DumpState([](void *user, const Vrex::v1::EventClass *eventClass, const void *record) {
+            static_cast<std::vector<int> *>(user)->push_back(static_cast<const std::uint8_t *>(record)[eventClass->GetFieldOffset(0)]);
+        }, &answers), Vrex::v1::TraceOk);
+        return answers;
+    };
+    EXPECT_EQ(ask(), std::vector{0});
+    machine.run(1);
+    EXPECT_EQ(ask(), std::vector{1});
+}
+
 TEST(GuestTrace, TellsWhichBranchesHaveAConditionWhereverTheyLead)
 {
     AArch32Kernel kernel;
