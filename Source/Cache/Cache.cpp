@@ -132,6 +132,10 @@ void Cache::serialize(cp::SerializationInterface &serializer)
     if (!serializer.is_saving()) {
         dropAll(everySpace, "Checkpoint restored whilst dirty lines exist in the cache.");
         ofDevices.forget(); // their stores may always fail
+        if (!codeBelow.empty()) { // lines that come may hold code that nobody has read past this cache yet
+            codeBelow.clear();
+            busMapChanged(0, ~std::uint64_t{0});
+        }
     }
     serializer.field("is_in_reset", &isInReset);
     serializer.field("ports_left_out", &portsLeftOut);
