@@ -176,7 +176,7 @@ Tx_Result QXBusLogger::observe(AccessSource &start, AccessSource &end, bool isWr
 {
     const AtomicPayload *const atomic = record.atomic;
     if (record.onlyWatches || (record.count == 0 && !atomic)) // nothing that the program reads or writes
-        return next.forward(address, record, record.onlyWatches);
+        return next.forward(address, record, record.onlyWatches || record.coherence & ACE::Preload); // a core asks whether it needs to wait for others
 
     const MemoryAttributes by = next.getAttributes();
     const std::uint8_t *const moved = atomic ? atomic->prior : record.data;
