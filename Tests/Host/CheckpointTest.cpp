@@ -900,6 +900,26 @@ TEST(Checkpoint, ACoreThatSleptGoesOnSleeping)
     EXPECT_EQ(differenceBetween(saved, stateOf(machine)), "");
 }
 
+// A reset has woken it, and its turn hasn't come yet.
+TEST(Checkpoint, ACoreThatWasResetInItsSleepBeginsAnew)
+{
+    constexpr std::uint32_t wfi = 0xD503207F;
+    GuestProgram program;
+    program.word(wfi);
+    program.exit(0);
+    setenv("KORVEX_DISABLE_TA", "0", 1);
+    host::Machine saved("QOR_Sarnv8-A_MP", {}), restored("QOR_Sarnv8-A_MP", {});
+    program.loadInto(saved);
+    saved.run(100);
+    saved.getModel().control.reset(0);
+    copyState(saved, restored);
+    for (host::Machine *const machine : {&saved, &restored}) {
+        machine->run(1);
+        EXPECT_EQ(machine->getCore().getState().getCurrentPC(), 4u);
+    }
+    unsetenv("KORVEX_DISABLE_TA");
+}
+
 TEST(Checkpoint, NobodyWaitsForEventsThatTheCoreWantedLater)
 {
     constexpr SysRegEncoding cntkctl{3, 0, 14, 1, 0};

@@ -1117,11 +1117,12 @@ void CoreScheduler::sleepUntilWoken()
     const auto mustRun = [this] { return state->runFlags & RunFlag::LeaveTranslatedCode || state->sliceRunning || exitRequested; };
     if (mustRun())
         return;
-    waiting = true;
+    waiting = asleep = true;
     if (!timingAnnotationDisabled)
         requestQuantumBreak(shared->remaining, SyncReason::Sleep, false);
     while (waiting && !mustRun())
         waitForWake();
+    asleep = false;
     closeSection();
     lookAtTime();
     lookAtAllowance();
@@ -1199,7 +1200,7 @@ void CoreScheduler::setEffectiveRunState(std::uint32_t value)
 void CoreScheduler::serialize(cp::SerializationInterface &serializer)
 {
     // One that sleeps, or has just been woken, is between two instructions.
-    if (serializer.is_saving() && syncNesting && state->getRunState() == CoreRunState::Running && !state->isHalted)
+    if (serializer.is_saving() && syncNesting && !asleep && state->getRunState() == CoreRunState::Running && !state->isHalted)
         throw std::runtime_error(std::string(getName()) + " is in the middle of an access: let it run a little further");
     if (serializer.is_saving() && !timingAnnotationDisabled && hasBegun && !syncNesting)
         localTime = localQuantum - shared->remaining; // which only sections keep up to date

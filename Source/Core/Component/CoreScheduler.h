@@ -305,6 +305,7 @@ private:
     std::uint32_t hostsSyncLevel = 0; // beside what debuggers ask for
     bool localTimeResetPending = false;
     bool quantumStale = false;
+    bool asleep = false; // also when it has been woken, until its turn comes
     bool waiting = false;
     bool timingAnnotationDisabled = true;
     bool annotationSwitchRequested = false;
