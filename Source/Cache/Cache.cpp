@@ -212,7 +212,7 @@ qx::Tx_Result Cache::access(std::uint32_t port, qx::DownstreamRequest<Access> *r
         return Result::SlaveError;
     }
     if (arePagesWatched())
-        checkPage(request->address, request->channel->attributes);
+        checkPage(request->address, attributesAt(port, request->channel->attributes));
     if (!concerns(request->channel->attributes)) {
         if (configuration.isUnification && request->channel->attributes.attributes & Attributes::Instruction) {
             const qx::AddressRange page = qx::AddressRange::page(request->address);

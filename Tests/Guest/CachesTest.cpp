@@ -849,6 +849,29 @@ TEST(GuestCaches, ReportMemoryThatIsReachedInTwoWays)
     EXPECT_EQ(reports[0], buffer);
 }
 
+// Some products share private memory, or all that is shared, with more than software asked for. That is no mixture.
+TEST(GuestCaches, ReportNothingOfMemoryThatIsMaintained)
+{
+    for (const char *const model : {"QOR_Pravo-Gilvo", "QOR_Pravo-Jarlo"})
+        for (const std::uint64_t sharing : {std::uint64_t{0}, TranslatedProgram::innerShareable}) {
+            TranslatedProgram program;
+            program.data(TranslatedProgram::level1, (TranslatedProgram::memory & ~TranslatedProgram::innerShareable) | sharing);
+            program.mov(9, buffer);
+            program.store(9, 9);
+            program.msr(dcCvac, 9);
+            program.store(9, 9);
+            program.exit(9);
+            host::Machine machine(model, dataCaches);
+            program.loadInto(machine);
+            auto &traces = tracesOf(*machine.debugInterfaces().at("cluster.cpu0.l1dcache"));
+            std::uint64_t reports = 0;
+            for (const char *const source : {"ERROR_MIXED_ATTRIBUTES_LINE", "ArchMsg.Error.cached_attributes_mismatch"})
+                traces.FindTraceSource(source)->RegisterCounter64(&reports);
+            machine.run(100'000);
+            EXPECT_EQ(reports, 0u) << model << sharing;
+        }
+}
+
 TEST(GuestCaches, MastersOutsideHearOfWhatTheyShare)
 {
     enum : std::uint64_t { ReadNoSnoop = 0, ReadShared = 3, CleanInvalid = 7, Default = 18 };

@@ -1353,7 +1353,10 @@ bool VMSA::locate(std::uint64_t address, const CacheOperation &operation, CacheL
         if (fault.status == NO_FAULT && ((operation.checksStage1 && !(permissions.stage1 & writing)) || (operation.checksStage2 && !(permissions.stage2 & writing))))
             fault = entry->permissionFault({operation.checksStage1 ? permissions.stage1 : Permission::All, permissions.stage2}, writing);
         location.address = entry->outputAddress(address);
-        location.attributes.attributes = busAttributeWord(entry->getAttributes(), entry->pas, true);
+        MemoryAttributes memory = entry->getAttributes();
+        if (caches.innerIsOuterShareable && memory.shareability == MemoryAttributes::InnerShareable) // as for data
+            memory.shareability = MemoryAttributes::OuterShareable;
+        location.attributes.attributes = busAttributeWord(memory, entry->pas, true);
     }
     if (!entry->owner)
         entry->release();
