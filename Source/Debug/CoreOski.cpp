@@ -117,18 +117,20 @@ CoreOski::Status CoreOski::step(std::uint64_t count)
         return OskiStatusBusy;
     bool accepted = false;
     inSimulation([&] {
-        isStepping = accepted = core.requestStep(count);
+        accepted = core.requestStep(count);
+        steps = accepted ? Asked : None;
         return OskiStatusOk;
     });
     return accepted ? OskiBase::OskiExecContinue() : refusesAsBusy ? OskiStatusBusy : OskiStatusOk;
 }
 
-// Another core may have stopped the simulation: whoever lets that go on doesn't wait for the rest of the steps.
-void CoreOski::NotifyModeChangeStop()
+// Another core may have stopped the simulation before: whoever lets that go on doesn't wait for the rest of the steps.
+void CoreOski::NotifyModeChangeRun()
 {
-    if (std::exchange(isStepping, false))
+    if (steps == Begun)
         core.endSteps();
-    OskiBase::NotifyModeChangeStop();
+    steps = steps == Asked ? Begun : None;
+    OskiBase::NotifyModeChangeRun();
 }
 
 CoreOski::Status CoreOski::OskiExecSingleStep(std::uint32_t count, bool, bool stepOver)

@@ -46,7 +46,7 @@ public:
     // Called where the simulation runs, and also while it does: the core then goes on in the program.
     Status loadProgram(const char *file);
 
-    void NotifyModeChangeStop() override;
+    void NotifyModeChangeRun() override;
 
     Status OskiGetTargetInfo(zorvane::OskiTargetInfo_t *info) override;
     Status OskiExecSingleStep(std::uint32_t count, bool cycles, bool stepOver) override;
@@ -116,7 +116,7 @@ private:
     std::uint32_t nextRegisterId = firstRegisterId;
     RegisterWatch::Access registerAccess{};
     std::string targetFeatures;
-    bool isStepping = false; // until the simulation stops
+    enum : std::uint8_t { None, Asked, Begun } steps = None; // as the simulation goes on
     std::string applicationFile;
     std::unique_ptr<CoreObjectLoader> objectLoader;
     std::unique_ptr<CoreOskiDisassembler> disassembler, systemDisassembler;

@@ -95,8 +95,8 @@ public:
     void AddMemorySpace(MemSpace space) { memorySpaces.push_back(std::move(space)); }
 
     // --- What the component tells of itself; it reaches all debuggers that want to know
-    void NotifyModeChangeRun();
-    virtual void NotifyModeChangeStop();
+    virtual void NotifyModeChangeRun();
+    void NotifyModeChangeStop();
     void NotifyKillInterface();
     void NotifyMessage(const std::string &text);
     void NotifyResetDone(std::uint32_t level);

@@ -1091,6 +1091,36 @@ TEST(CoreOski, StepsEndWhenAnotherCoreStops)
     EXPECT_EQ(first.go(), id) << "nobody waits for the rest of the steps";
 }
 
+// Also where a client asks for them as soon as it hears that the simulation has stopped, which the core itself hasn't told yet.
+TEST(CoreOski, StepsThatAreAskedForWhileItStopsAreNoMore)
+{
+    struct Client final : OskiCallbackObj {
+        Oski *next = nullptr;
+        void modeChange(std::uint32_t mode, std::uint32_t) override
+        {
+            if (mode == OskiStop && next)
+                std::exchange(next, nullptr)->OskiExecSingleStep(10, false, false);
+        }
+    } client;
+    GuestProgram program;
+    program.addConstant(5, 5, 1);
+    program.branch(0);
+    host::Machine machine{"QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}}};
+    program.loadInto(machine);
+    AttachedDebugger first{machine}, second{machine, "cluster.cpu1"};
+    first.startStopped();
+    char flags[OskiCallbackObj::eventCount] = {};
+    flags[OskiCallbackObj::ModeChange] = 1;
+    client.next = &second.target;
+    EXPECT_EQ(first.target.OskiXfaceAddCallback(&client, flags), OskiStatusOk);
+    first.step(5);
+    first.stop();
+    std::uint64_t executed = 0;
+    EXPECT_EQ(second.target.OskiGetInstructionCount(&executed), OskiStatusOk);
+    EXPECT_LE(executed, 10u);
+    EXPECT_EQ(first.target.OskiXfaceRemoveCallback(&client), OskiStatusOk);
+}
+
 // A core waits for its next turn where it jumps to another page, in which the debugger's PC lies, too.
 TEST(CoreOski, ACoreGoesOnWhereTheDebuggerSaysWhileOthersHaveTheirTurn)
 {
