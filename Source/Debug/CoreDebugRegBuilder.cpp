@@ -602,17 +602,7 @@ void CoreDebugRegBuilder::beginCoreGroup(const char *name)
     beginGroup(name, {
         .read = [&core = core](std::uint32_t id, std::uint64_t *words) { return *words = core.getState().readRegisterByIndex(id), OskiStatusOk; },
         .write = [&core = core, &target = target](std::uint32_t id, const std::uint64_t *words) {
-            CoreState &state = core.getState();
-            const std::uint64_t pc = state.getCurrentPC();
-            state.writeRegisterByIndex(id, *words);
-            if (core.isWithinAccess() && state.getCurrentPC() != pc) {
-                state.setPC(pc);
-                target.reportError("The core is in the middle of an access, and goes on behind that\n");
-                return OskiStatusBusy;
-            }
-            // Translated code looks again where the core is.
-            state.runFlags |= RunFlag::LookOnce;
-            return OskiStatusOk;
+            return target.writeCoreRegisters([&] { core.getState().writeRegisterByIndex(id, *words); });
         },
     });
 }

@@ -297,8 +297,6 @@ void writeModeRegister(State &state, std::uint32_t id, std::uint32_t value)
         state.writePstate(value, ~0u, State::PstateLayout::AArch32);
     else
         state.writeRegisterByIndex(indexOf(state, mode, number), value);
-    // Translated code looks again where the core is.
-    state.runFlags |= RunFlag::LookOnce;
 }
 
 }
@@ -401,12 +399,12 @@ void CoreDebugRegBuilder::addAArch32StatusRegister(const std::string &name, std:
     target.AddRegisterField(number, {"MODE", "Processor Mode", 0, 5, namesOfModes(core.getState().features)});
 }
 
-static kq::OskiBase::RegisterFunctions modeRegisters(Core &core)
+static kq::OskiBase::RegisterFunctions modeRegisters(Core &core, CoreOski &target)
 {
     return {
         .read = [&core](std::uint32_t id, std::uint64_t *words) { return *words = readModeRegister(core.getRuvelState(), id), OskiStatusOk; },
-        .write = [&core](std::uint32_t id, const std::uint64_t *words) {
-            return writeModeRegister(core.getRuvelState(), id, static_cast<std::uint32_t>(*words)), OskiStatusOk;
+        .write = [&core, &target](std::uint32_t id, const std::uint64_t *words) {
+            return target.writeCoreRegisters([&] { writeModeRegister(core.getRuvelState(), id, static_cast<std::uint32_t>(*words)); });
         },
     };
 }
@@ -414,7 +412,7 @@ static kq::OskiBase::RegisterFunctions modeRegisters(Core &core)
 // Of AArch32 modes, as AArch64 software reaches them
 void CoreDebugRegBuilder::addBankedStatusRegisters()
 {
-    beginGroup("AArch64 Core", modeRegisters(core));
+    beginGroup("AArch64 Core", modeRegisters(core, target));
     constexpr struct {
         const char *name, *description;
         std::uint32_t mode;
@@ -425,7 +423,7 @@ void CoreDebugRegBuilder::addBankedStatusRegisters()
 
 void CoreDebugRegBuilder::buildAArch32CoreGroup()
 {
-    beginGroup(isClassic(core) ? "Core" : "AArch32 Core", modeRegisters(core));
+    beginGroup(isClassic(core) ? "Core" : "AArch32 Core", modeRegisters(core, target));
     const auto add = [this](std::uint32_t mode, std::uint32_t number, const std::string &suffix, std::uint32_t debugNumber) {
         const std::string name = "R" + std::to_string(number);
         return addRegister(name + suffix, identify(mode, number), 32, name, Access::ReadWrite, debugNumber);

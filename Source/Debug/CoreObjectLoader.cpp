@@ -81,8 +81,7 @@ void CoreObjectLoader::putSymbol(std::uint32_t space, const char *name, std::uin
 void CoreObjectLoader::putProgramExecutionStartAddress(std::uint64_t address)
 {
     startAddress = address;
-    core.getState().setPC(address);
-    core.getState().runFlags |= RunFlag::LookOnce; // for the code there, if it runs
+    reporter.writeCoreRegisters([&] { core.getState().setPC(address); });
 }
 
 void CoreObjectLoader::putSpecificObjectInfo(std::uint32_t, const char *key, const char *text, std::uint64_t, void *)

@@ -158,6 +158,27 @@ CoreOski::Status CoreOski::OskiExecStop()
     return status;
 }
 
+CoreOski::Status CoreOski::writeCoreRegisters(const std::function<void()> &write)
+{
+    CoreState &state = core.getState();
+    const std::uint64_t pc = state.getCurrentPC();
+    write();
+    if (state.getCurrentPC() != pc) {
+        if (core.isWithinAccess()) {
+            state.setPC(pc);
+            reportError("The core is in the middle of an access, and goes on behind that\n");
+            return OskiStatusBusy;
+        }
+        if (state.getRunState() == CoreRunState::StandbyWfi)
+            state.takeWakeup();
+        else if (state.getRunState() == CoreRunState::StandbyWfe)
+            state.takeEvent();
+    }
+    // Translated code looks again where the core is.
+    state.runFlags |= RunFlag::LookOnce;
+    return OskiStatusOk;
+}
+
 CoreOski::Status CoreOski::OskiExecReset(std::uint32_t level)
 {
     const Status status = OskiBase::OskiExecReset(level);

@@ -7,6 +7,7 @@
 #include "Framework/ComponentRegistry.h"
 #include "Registry/TargetInfo.h"
 
+#include <functional>
 #include <map>
 #include <memory>
 
@@ -45,6 +46,8 @@ public:
     std::uint32_t currentMemorySpace() const;
     // Called where the simulation runs, and also while it does: the core then goes on in the program.
     Status loadProgram(const char *file);
+    // The write may change the PC: a core that sleeps then goes on there.
+    Status writeCoreRegisters(const std::function<void()> &write);
 
     void NotifyModeChangeRun() override;
 

@@ -1121,6 +1121,25 @@ TEST(CoreOski, StepsThatAreAskedForWhileItStopsAreNoMore)
     EXPECT_EQ(first.target.OskiXfaceRemoveCallback(&client), OskiStatusOk);
 }
 
+TEST(CoreOski, ACoreThatSleepsGoesOnWhereTheDebuggerSays)
+{
+    constexpr std::uint32_t waitForInterrupt = 0xD503207F, waitForEvent = 0xD503205F;
+    for (const std::uint32_t sleep : {waitForInterrupt, waitForEvent}) {
+        GuestProgram program;
+        program.word(sleep);
+        program.branch(0);
+        const std::uint64_t elsewhere = program.here();
+        program.mov(5, 42);
+        program.exit(5);
+        host::Machine machine{"QOR_Sarnv8-A_MP", {}};
+        program.loadInto(machine);
+        machine.run(1000);
+        AttachedDebugger debugger{machine};
+        debugger.write("PC", elsewhere);
+        EXPECT_EQ(machine.run(1000).exitCode, 42) << std::hex << sleep;
+    }
+}
+
 // A core waits for its next turn where it jumps to another page, in which the debugger's PC lies, too.
 TEST(CoreOski, ACoreGoesOnWhereTheDebuggerSaysWhileOthersHaveTheirTurn)
 {
