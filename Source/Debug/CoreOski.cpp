@@ -124,6 +124,12 @@ CoreOski::Status CoreOski::step(std::uint64_t count)
     return accepted ? OskiBase::OskiExecContinue() : refusesAsBusy ? OskiStatusBusy : OskiStatusOk;
 }
 
+bool CoreOski::setUpSteps(std::uint64_t count)
+{
+    steps = None;
+    return core.requestStep(count);
+}
+
 // Another core may have stopped the simulation before: whoever lets that go on doesn't wait for the rest of the steps.
 void CoreOski::NotifyModeChangeRun()
 {

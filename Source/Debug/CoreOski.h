@@ -49,6 +49,9 @@ public:
     // The write may change the PC: a core that sleeps then goes on there.
     Status writeCoreRegisters(const std::function<void()> &write);
 
+    // These remain until they are done, whatever stops the simulation before.
+    bool setUpSteps(std::uint64_t count);
+
     void NotifyModeChangeRun() override;
 
     Status OskiGetTargetInfo(zorvane::OskiTargetInfo_t *info) override;

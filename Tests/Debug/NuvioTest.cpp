@@ -444,10 +444,11 @@ TEST_F(NuvioTest, WarnsOfResponsesThatNobodyWaitsFor)
 
 TEST_F(NuvioTest, StepsAndShowsInstructions)
 {
+    AttachedDebugger(machine).step(2);
     ask("step_setup", {{"steps", 3}, {"unit", "instruction"}});
     EXPECT_EQ(ask("step_getRemainingSteps", {{"unit", "instruction"}}).as<std::uint64_t>(), 3u);
     simulation.go();
-    EXPECT_EQ(ask("step_getStepCounterValue", {{"unit", "instruction"}}).as<std::uint64_t>(), 3u);
+    EXPECT_EQ(ask("step_getStepCounterValue", {{"unit", "instruction"}}).as<std::uint64_t>(), 2u + 3);
 
     const auto lines = ask("disassembler_getDisassembly", {{"spaceId", 0}, {"address", loop}, {"count", 1}, {"mode", "Current"}}).as<NuvioValue::Array>();
     ASSERT_EQ(lines.size(), 2u);

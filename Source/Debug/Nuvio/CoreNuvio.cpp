@@ -145,7 +145,7 @@ CoreNuvio::Value CoreNuvio::setUpSteps(const Arguments &arguments)
     return inSimulation([&] {
         if (steps == 0)
             core.clearPendingStep();
-        else if (!core.requestStep(steps))
+        else if (!target.setUpSteps(steps))
             throw NuvioErrorException(E_stepping_blocked, "Failed to set the remaining step count");
         return Value();
     });
