@@ -520,7 +520,7 @@ constexpr Conversion conversions[] = {
     {"inverse", readInverseCondition, findInverseCondition, 0x30000018, 31},
     {"access", readAccessSize, findAccessSize, 0x3000000f, 7 << 10},
     {"atomic", readAccessSize, findAtomicSize, 0x3000000f, 7 << 10},
-    {"vector", readVectorSize, findVectorSize, 0x3000000f, 31 << 16, 31 << 16},
+    {"vector", readVectorSize, findVectorSize, 0x3000000f, 31 << 16 | 7 << 10, 31 << 16 | 7 << 10},
     {"signed", readSignedOffset, findSignedOffset, 0, isAdded, isAdded},
     {"scaled", readScaledOffset, findScaledOffset, 0x4002090d},
     {"scaling", readScaling, findScaling, 0x41010303},

@@ -139,6 +139,7 @@ TEST(Decode64, KnowsTheFirstEncoding)
 
     const struct { Category category; std::uint32_t registers, operands, word; } records[] = {
         {Vldrstr, 3 << 5 | registers(0, 2, 0, 0, 1), 0xa000, 0x3d221b08}, // its size says all
+        {Vldrstr, 3 << 5 | registers(0, 2, 0, 0, 1), 0xb000, 0x3d221b08}, // whatever else does
         {LoadStoreImm, registers(0, zero, 0, 1), 0xd000, 0x79ef1008},     // either number of the stack pointer
     };
     for (const auto &[category, registers, operands, word] : records) {
