@@ -633,10 +633,12 @@ void Cluster::modelCaches(bool data, bool instructions)
         memory.restartAccesses();
     }
     listCaches();
-    domain.cachesModelled();
     for (const auto &unit : units)
         unit->cachesModelled();
-    externalBus->onNextRoute = [this] { compareCaches(); }; // more of them may follow before
+    externalBus->onNextRoute = [this] { // more caches may follow before, and the platform may still connect other clusters
+        compareCaches();
+        domain.cachesModelled();
+    };
 }
 
 void Cluster::listTlbs()
