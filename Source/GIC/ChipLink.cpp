@@ -141,6 +141,8 @@ void ChipLink::reset()
 
 void ChipLink::send(std::uint8_t chip, const Message &message)
 {
+    if (distributor.getMonitor().isSilent)
+        return;
     std::array<std::uint64_t, 3> words = message.words;
     trace(UnitEvent::ChipAddressed, chips[chip % maxChips].address + port);
     const int log2Size = message.length == 2 ? 1 : message.length % 8 ? 2 : 3;

@@ -317,6 +317,29 @@ TEST_F(ChipsTest, CheckpointsHoldWhatTheyHaveGivenEachOther)
     EXPECT_EQ(restored.chips[1].core.take(), id) << "the line is still set";
 }
 
+// Where tests of restores have a controller forget all before, the other chip keeps what it was given.
+TEST(Chips, HearNothingOfWhatTestsOfRestoresDo)
+{
+    setenv("KORVEX_CHECKPOINTING_TEST_GICV3", "1", 1);
+    struct Forgetful final : ChipsTest {
+        void TestBody() override {}
+    } both;
+    unsetenv("KORVEX_CHECKPOINTING_TEST_GICV3");
+    constexpr unsigned id = 40;
+    both.join();
+    both.write(0, 0, ChipsTest::routing | ChipsTest::groups1);
+    both.write(0, groups + 4, ~0u);
+    both.write(0, enables + 4, ~0u);
+    both.write(0, 0x6000 + 8 * id, 1ull << 32, 3);
+    kq::Signal line;
+    kq::connectPorts(line, both.chips[0].gic->findPort("spi_in", id - 32));
+    line.drive(true);
+    EXPECT_EQ(both.chips[1].core.offered, id);
+    restoreCheckpoint(*both.chips[0].gic, saveCheckpoint(*both.chips[0].gic));
+    EXPECT_EQ(both.chips[1].core.offered, id);
+    EXPECT_EQ(both.chips[1].core.take(), id);
+}
+
 TEST_F(ChipsTest, TellTraceToolsWhatTheyDo)
 {
     kq::OskiMap interfaces;
