@@ -1140,6 +1140,26 @@ TEST(CoreOski, ACoreThatSleepsGoesOnWhereTheDebuggerSays)
     }
 }
 
+TEST(CoreOski, ACoreThatSleepsAtTheEndOfAHandlerLeavesItForThat)
+{
+    constexpr std::uint32_t interruptControl = 0xE000ED04, pendSV = 1 << 28, systemControl = 0xE000ED10, sleepOnExit = 2, programStatus = 3;
+    MProfileProgram program;
+    program.handler(14, 0x600, [&] { program.returnToCaller(); });
+    program.write(systemControl, sleepOnExit);
+    program.write(interruptControl, pendSV);
+    program.code({0xE7FE}); // b .
+    const std::uint32_t elsewhere = program.here();
+    program.mrs(4, programStatus);
+    program.code({0x342A}); // adds r4, #42
+    program.exit(4);
+    host::Machine machine{"QOR_Pravo-Ovrat", {}};
+    program.loadInto(machine);
+    machine.run(1000);
+    AttachedDebugger debugger{machine};
+    debugger.write("R15", elsewhere);
+    EXPECT_EQ(machine.run(1000).exitCode, 42) << "no exception is active";
+}
+
 // A core waits for its next turn where it jumps to another page, in which the debugger's PC lies, too.
 TEST(CoreOski, ACoreGoesOnWhereTheDebuggerSaysWhileOthersHaveTheirTurn)
 {

@@ -256,6 +256,9 @@ void CoreStateM::requestSystemReset(bool request)
 
 void CoreStateM::setPC(std::uint64_t address)
 {
+    // A debugger sends a core elsewhere that sleeps at the end of a handler: it leaves that first.
+    if (const std::uint32_t returnCode = std::exchange(sleepingReturn, 0))
+        returnTo(returnCode);
     pc = address & 0xFFFFFFFE;
     pcGiven |= vectorsPending;
 }
