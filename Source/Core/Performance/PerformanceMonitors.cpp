@@ -32,6 +32,9 @@ constexpr unsigned countThreads = 28;
 // MDCR_EL3
 constexpr unsigned countSecure = 17, noCyclesWhenSecure = 23, noCyclesInMonitor = 34, notInMonitor = 35;
 
+// DBGAUTHSTATUS: what the platform lets debuggers watch
+constexpr unsigned nonSecureWatched = 2, secureWatched = 6;
+
 // PMUSERENR
 constexpr std::uint32_t forAll = 1 << 0, forIncrements = 1 << 1, forCycles = 1 << 2, forCounters = 1 << 3;
 
@@ -242,31 +245,33 @@ bool PerformanceMonitors::stopsAtOverflow(bool isHypervisor) const
 }
 
 // Whether events of the present state aren't to be counted. EL3 decides about Secure software and, where that is in AArch32, the kernel about
-// its applications. Before version 8.2 the platform allows it, too, when debuggers may watch the core.
+// its applications. Before version 8, the platform decides about all.
 bool PerformanceMonitors::isClosed() const
 {
     constexpr unsigned watchesApplications = 1; // SDER32_EL3.SUNIDEN
-    constexpr std::uint32_t version82 = 5;      // of the debug architecture
     const CoreFeatures &features = core.features;
     const bool inMonitor = core.exceptionLevel == 3, isSecure = features.hasEL3 && (inMonitor || !core.nonSecure);
-    if (!isSecure && !features.debug.isClassic)
-        return false;
+    const bool mayBeOpen = !features.debug.isClassic || hasBit(core.debugBackend->getAuthenticationStatus(), nonSecureWatched);
+    if (!isSecure)
+        return !mayBeOpen;
     const std::uint64_t monitor = core.readMdcrEl3();
     const bool countsBelowMonitor = !inMonitor && features.pmuVersion >= freezingVersion && hasBit(monitor, notInMonitor);
-    const bool countsApplications = core.exceptionLevel == 0 && !core.isEL1AArch64() && hasBit(core.getEffectiveSder(), watchesApplications);
-    return !hasBit(monitor, countSecure) && !countsBelowMonitor && !countsApplications
-           && !(features.debug.level < version82 && core.debugBackend->maySampleProgramCounter());
+    const bool countsApplications = mayBeOpen && core.exceptionLevel == 0 && !core.isEL1AArch64() && hasBit(core.getEffectiveSder(), watchesApplications);
+    return !hasBit(monitor, countSecure) && !countsBelowMonitor && !countsApplications;
 }
 
 bool PerformanceMonitors::isProhibited(std::uint32_t index) const
 {
+    constexpr std::uint32_t version82 = 5; // of the debug architecture
     const CoreFeatures &features = core.features;
     const std::uint64_t hypervisor = core.hdcr.written, monitor = core.readMdcrEl3();
     const bool inMonitor = core.exceptionLevel == 3, isSecure = features.hasEL3 && (inMonitor || !core.nonSecure);
-    const bool stopped = isClosed()
-                         || (core.exceptionLevel == 2 && !isHypervisors(index) && hasBit(hypervisor, notInHypervisor))
-                         || (inMonitor && features.pmuVersion >= freezingVersion && hasBit(monitor, notInMonitor)
-                             && !(isHypervisors(index) && hasBit(monitor, countSecure)));
+    // Before version 8.2, whoever may watch Secure software may count everywhere.
+    const bool isOpen = features.debug.level < version82 && hasBit(core.debugBackend->getAuthenticationStatus(), secureWatched);
+    const bool stopped = !isOpen
+                         && (isClosed() || (core.exceptionLevel == 2 && !isHypervisors(index) && hasBit(hypervisor, notInHypervisor))
+                             || (inMonitor && features.pmuVersion >= freezingVersion && hasBit(monitor, notInMonitor)
+                                 && !(isHypervisors(index) && hasBit(monitor, countSecure))));
     if (index != cycles)
         return stopped;
     if (stopped && control & notWhenProhibited)
