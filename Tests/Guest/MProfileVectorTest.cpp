@@ -805,8 +805,18 @@ TEST(MProfileVectors, AreUndefinedWithoutTheirExtension)
 
 TEST(MProfileVectors, LeaveTheUnitAloneWhenTheyAreUndefined)
 {
-    constexpr std::uint32_t inUpperRegister = 0xEF420844, ofNoStatus = 0xEC3D6FC8, withWrongBit = 0xFDD2AF86;
-    for (const std::uint32_t instruction : {inUpperRegister, ofNoStatus, withWrongBit}) {
+    const struct {
+        const char *what;
+        std::uint32_t instruction;
+        bool isNonSecure, asksFirst; // whether the unit may be used
+    } cases[] = {
+        {"an upper register", 0xEF420844, false, true},
+        {"no status register", 0xEC3D6FC8, false, true},
+        {"a wrong bit", 0xFDD2AF86, false, true},
+        {"a context, which only Secure software saves", 0xEC7DCFC8, true, false},
+        {"registers that only Secure software clears", 0xEC9F0A01, true, false},
+    };
+    for (const auto &[what, instruction, isNonSecure, asksFirst] : cases) {
         for (const bool isAllowed : {true, false}) {
             VectorProgram program;
             program.handler(6, 0x600, [&] {
@@ -819,7 +829,8 @@ TEST(MProfileVectors, LeaveTheUnitAloneWhenTheyAreUndefined)
             program.write(coprocessorAccess, isAllowed ? 0xF << 20 : 0);
             program.word(instruction);
             program.exit(0);
-            EXPECT_EQ(program.run(model), isAllowed ? "3" : "17") << "its cause twice, and 1 for a frame without floating point, after " << std::hex << instruction;
+            EXPECT_EQ(program.run(model, {{"SECEXT", isNonSecure ? "0" : "1"}}), isAllowed || !asksFirst ? "3" : "17")
+                << "its cause twice, and 1 for a frame without floating point, after " << what;
         }
     }
 }

@@ -194,13 +194,17 @@ std::uint32_t CoreStateM::prepareFloatingPoint(std::uint32_t reasons)
     return 0;
 }
 
-// Who mustn't use the unit is told that, whether it has the instruction or not. Vectors have encodings of their own, and so have
-// loads and stores of status registers. Only a plug-in that may know the instruction needs the unit's registers.
+// Who mustn't use the unit is told that, whether it has the instruction or not, but for those that only Secure software has. Vectors have
+// encodings of their own, and so have loads and stores of status registers. Only a plug-in that may know the instruction needs the
+// unit's registers.
 std::uint32_t CoreStateM::prepareForUndefined(std::uint32_t word)
 {
-    constexpr std::uint32_t unitMask = 0xEC000E00, unit = 0xEC000A00;
+    constexpr std::uint32_t unitMask = 0xEC000E00, unit = 0xEC000A00, contexts = 1 << 22 | 3 << 14; // among the status registers
     const OvalinInstruction *const vector = features.mProfile.hasVersion8_1 ? findOvalinInstruction(word) : nullptr;
     const bool movesStatus = vector && (vector->encoding == OvalinEncoding::VLDR_sys_T1 || vector->encoding == OvalinEncoding::VSTR_sys_T1);
+    const bool clearsRegisters = vector && (vector->encoding == OvalinEncoding::VSCCLRM_T1 || vector->encoding == OvalinEncoding::VSCCLRM_T2);
+    if (!isSecure() && (clearsRegisters || (movesStatus && (word & contexts) == contexts)))
+        return 0;
     const bool isOfUnit = (word & unitMask) == unit || movesStatus || (vector && vector->isVector());
     const std::uint32_t reasons = fpAccessTrapWord & ~(upperRegisters | (extensions && extensions->areAny() ? 0 : contextCheck));
     return (features.hasFloatingPoint() || vector) && isOfUnit && reasons ? prepareFloatingPoint(reasons) : 0;
