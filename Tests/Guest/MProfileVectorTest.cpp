@@ -767,10 +767,10 @@ TEST(MProfileVectors, MoveTheStackPointerWithoutAContext)
     EXPECT_EQ(program.run(model, {{"FPU", "0"}, {"MVE", "0"}}), "4");
 }
 
-// Whatever isn't there is undefined, but only who may use the unit is told that.
+// Whatever isn't there is undefined, but mostly only who may use the unit is told that.
 TEST(MProfileVectors, AreUndefinedWithoutTheirExtension)
 {
-    constexpr std::uint32_t add = 0xEF004842, addFloat = 0xEF004D42, addScalar = 0xEE300A00, addHalf = 0xEE300900, copyScalar = 0xEEB00A60, copyDouble = 0xEEB00B41, loop = 0xF042E001;
+    constexpr std::uint32_t add = 0xEF004842, addFloat = 0xEF004D42, addScalar = 0xEE300A00, addHalf = 0xEE300900, copyScalar = 0xEEB00A60, copyDouble = 0xEEB00B41, loop = 0xF042E001, tail = 0xF000E801;
     const struct {
         host::Settings settings;
         std::uint32_t instruction, coprocessors;
@@ -788,6 +788,8 @@ TEST(MProfileVectors, AreUndefinedWithoutTheirExtension)
         {{}, addHalf, 15, "7"},
         {{{"FPU", "0"}}, addHalf, 15, "1"},
         {{}, addScalar, 15, "7"},
+        {{}, tail, 0, "8"},
+        {{{"MVE", "0"}}, tail, 0, "1"},
         {{}, loop, 0, "7"},
         {{{"ID_ISAR0.CmpBranch", "1"}}, loop, 0, "1"},
     };

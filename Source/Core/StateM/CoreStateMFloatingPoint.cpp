@@ -194,16 +194,17 @@ std::uint32_t CoreStateM::prepareFloatingPoint(std::uint32_t reasons)
     return 0;
 }
 
-// Who mustn't use the unit is told that, whether it has the instruction or not, but for those that only Secure software has. Vectors have
-// encodings of their own, and so have loads and stores of status registers. Only a plug-in that may know the instruction needs the
-// unit's registers.
+// Who mustn't use the unit is told that, whether it has the instruction or not, but for those that only Secure software has, and a tail
+// predicate without vectors. Vectors have encodings of their own, and so have loads and stores of status registers. Only a plug-in that may
+// know the instruction needs the unit's registers.
 std::uint32_t CoreStateM::prepareForUndefined(std::uint32_t word)
 {
+    using enum OvalinEncoding;
     constexpr std::uint32_t unitMask = 0xEC000E00, unit = 0xEC000A00, contexts = 1 << 22 | 3 << 14; // among the status registers
     const OvalinInstruction *const vector = features.mProfile.hasVersion8_1 ? findOvalinInstruction(word) : nullptr;
-    const bool movesStatus = vector && (vector->encoding == OvalinEncoding::VLDR_sys_T1 || vector->encoding == OvalinEncoding::VSTR_sys_T1);
-    const bool clearsRegisters = vector && (vector->encoding == OvalinEncoding::VSCCLRM_T1 || vector->encoding == OvalinEncoding::VSCCLRM_T2);
-    if (!isSecure() && (clearsRegisters || (movesStatus && (word & contexts) == contexts)))
+    const auto is = [vector](auto... encodings) { return vector && ((vector->encoding == encodings) || ...); };
+    const bool movesStatus = is(VLDR_sys_T1, VSTR_sys_T1), isOfSecure = is(VSCCLRM_T1, VSCCLRM_T2) || (movesStatus && (word & contexts) == contexts);
+    if ((isOfSecure && !isSecure()) || (is(VCTP_T1) && !features.mProfile.vectorLevel))
         return 0;
     const bool isOfUnit = (word & unitMask) == unit || movesStatus || (vector && vector->isVector());
     const std::uint32_t reasons = fpAccessTrapWord & ~(upperRegisters | (extensions && extensions->areAny() ? 0 : contextCheck));
