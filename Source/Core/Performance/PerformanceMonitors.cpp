@@ -266,12 +266,11 @@ bool PerformanceMonitors::isProhibited(std::uint32_t index) const
     const CoreFeatures &features = core.features;
     const std::uint64_t hypervisor = core.hdcr.written, monitor = core.readMdcrEl3();
     const bool inMonitor = core.exceptionLevel == 3, isSecure = features.hasEL3 && (inMonitor || !core.nonSecure);
-    // Before version 8.2, whoever may watch Secure software may count everywhere.
-    const bool isOpen = features.debug.level < version82 && hasBit(core.debugBackend->getAuthenticationStatus(), secureWatched);
-    const bool stopped = !isOpen
-                         && (isClosed() || (core.exceptionLevel == 2 && !isHypervisors(index) && hasBit(hypervisor, notInHypervisor))
+    const bool isForbidden = isClosed() || (core.exceptionLevel == 2 && !isHypervisors(index) && hasBit(hypervisor, notInHypervisor))
                              || (inMonitor && features.pmuVersion >= freezingVersion && hasBit(monitor, notInMonitor)
-                                 && !(isHypervisors(index) && hasBit(monitor, countSecure))));
+                                 && !(isHypervisors(index) && hasBit(monitor, countSecure)));
+    // Before version 8.2, whoever may watch Secure software may count everywhere.
+    const bool stopped = isForbidden && !(features.debug.level < version82 && hasBit(core.debugBackend->getAuthenticationStatus(), secureWatched));
     if (index != cycles)
         return stopped;
     if (stopped && control & notWhenProhibited)
