@@ -411,13 +411,14 @@ TEST(Exceptions, FirmwareCanHaveErrorsThatItCantMask)
         program.set(scrEL3, takesErrors | (isForced ? neverMasked : 0));
         program.branch(program.here());
         program.at(vector);
-        program.branch(vector);
+        program.isb(); // it is taken once
+        program.branch(program.here());
         host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-4", "1"}});
         program.loadInto(machine);
         CoreStateRuvel &state = machine.getCore().getRuvelState();
         state.inputs.drive(CoreSignal::Abort, true);
         machine.run(1000);
-        EXPECT_EQ(state.getCurrentPC() == vector, isForced);
+        EXPECT_EQ(state.getCurrentPC() == vector + 4, isForced);
     }
 }
 

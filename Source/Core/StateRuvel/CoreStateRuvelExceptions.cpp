@@ -139,6 +139,7 @@ void CoreStateRuvel::takeSystemError(ExceptionRoute route, bool isVirtual)
     if (failsTransaction(ExceptionKind::SError))
         return;
     takeAbort(route, AbortKind::SError, exceptionClass(0x2F) | longInstruction | (isVirtual ? takeVirtualError() : takeError()));
+    evaluateInterrupts(); // the handler may have been entered with the same masks, which don't hold it back
 }
 
 void CoreStateRuvel::takeAbort(ExceptionRoute route, AbortKind kind, std::uint32_t syndrome)
