@@ -55,7 +55,7 @@ Machine::Result run(Machine &machine, std::string &output, std::optional<std::ui
     return result;
 }
 
-// Runs a program in pieces of so many instructions and then to its end: on one machine, on a new one for each piece, and at once.
+// Runs a program in pieces of so many instructions and then to its end: on one machine, on a new one or one that has gone on for each piece, and at once.
 void expectNoDifference(const Load &load, std::vector<std::uint64_t> pieces, const host::Settings &settings = {},
                         const char *model = ::model, std::uint64_t sliceLength = 0)
 {
@@ -94,7 +94,10 @@ void expectNoDifference(const Load &load, std::vector<std::uint64_t> pieces, con
         run(*machine, output, pieces[index]);
         machine->save(directory.name());
         differences += differenceBetween(states[index], directory.files());
-        machine = makeMachine();
+        if (std::string unwanted; index % 2)
+            run(*machine, unwanted, 1234);
+        else
+            machine = makeMachine();
         machine->restore(directory.name());
         differences += differenceBetween(states[index], stateOf(*machine));
     }

@@ -36,8 +36,7 @@ void CoreState::serializeBaseState(cp::SerializationInterface &serializer)
         scheduler->setEffectiveRunState(static_cast<std::uint32_t>(found - runStates));
     });
     serializer.field("instructions", &instructionCount);
-    if (serializer.is_saving())
-        scheduler->resumeSlice();
+    scheduler->resumeSlice(); // a sampler may have it pause
     fieldBy(serializer, "disable_ta", scheduler->isTimingAnnotationDisabled(),
             [this](bool disabled) { scheduler->setTimingAnnotationDisabled(disabled); });
     scheduler->serialize(serializer); // before the slice, which changes with the clock
