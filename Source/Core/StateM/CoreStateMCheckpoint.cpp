@@ -118,7 +118,10 @@ void CoreStateM::serialize(SerializationInterface &serializer)
         memory->setBigEndian(isBigEndian);
         activeStack = stackOf(securityState, isHandlerMode());
         r[13] = stackPointers[activeStack];
-        writeRegisterByIndex(IndexXpsr, programStatus);
+        const bool isVectorPaid = vectors && vectors->isPaid;
+        writeRegisterByIndex(IndexXpsr, programStatus); // a vector instruction's progress begins anew
+        if (vectors)
+            vectors->isPaid = isVectorPaid;
         for (const msecurity::State state : msecurity::states)
             writeConfiguration(state, banked[state].configuration);
         updatePrivilege();
@@ -157,6 +160,7 @@ void CoreStateM::serializeFloatingPoint(SerializationInterface &serializer)
     serializer.field("fpscr_control", &fpscrControl);
     if (vectors) {
         serializer.field("vpr", &vectors->predicates);
+        vectors->isPaid = vectors->isPaid && serializer.is_saving();
         if (serializer.has("paid_vector"))
             serializer.field("paid_vector", &vectors->isPaid);
     }
