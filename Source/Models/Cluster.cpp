@@ -510,9 +510,11 @@ void Cluster::reset(int level)
     }
     resetSharedRegisters();
     ProcessorComponent::reset(level);
-    for (const ClusterCore &core : members)
+    for (const ClusterCore &core : members) {
+        core.power.started();
         if (core.startsCoherent)
             core.ports.coherency.drive(*core.startsCoherent);
+    }
     for (const auto &unit : units)
         unit->reset();
 }

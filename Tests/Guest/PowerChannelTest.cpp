@@ -96,6 +96,7 @@ TEST(PowerChannel, AResetOfTheSimulationStartsCoresThatWaitOrAreOff)
         EXPECT_EQ(isOff && controller.request(off), isOff);
         machine.run(1000);
         machine.getModel().control.reset(0);
+        EXPECT_EQ(controller.wanted, 1u << on) << isOff;
         machine.run(1000);
         EXPECT_EQ(startsOf(machine), 2u) << isOff;
     }

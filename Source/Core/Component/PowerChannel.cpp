@@ -213,6 +213,12 @@ void PowerChannel::onWait(kq::Signal::State level)
         report(level == kq::Signal::Set ? Off : On);
 }
 
+void PowerChannel::started()
+{
+    if (reported == 1u << Off)
+        report(On);
+}
+
 void PowerChannel::report(PowerMode wanted)
 {
     if (port.pactive.isUnconnected())

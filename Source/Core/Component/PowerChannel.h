@@ -29,6 +29,9 @@ public:
     // By setPower(), and not by the controller since then
     bool isForcedOff() const { return isForced && isOff(); }
 
+    // By a reset of the simulation, whatever the core was about
+    void started();
+
     // By the product's power control register, until the next reset
     void allowPowerDown(bool isAllowed) { isPowerDownAllowed = isAllowed; }
 
