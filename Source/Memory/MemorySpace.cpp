@@ -6,6 +6,8 @@
 #include "Memory/CoreMemory.h"
 #include "Memory/InstructionSide/InstructionSide.h"
 #include "Memory/PMSA/PMSA.h"
+#include "Memory/Processor/ExclusiveMonitor.h"
+#include "Memory/Processor/InnerShareableDomain.h"
 #include "Memory/VMSA/VMSA.h"
 
 #include <algorithm>
@@ -170,6 +172,8 @@ std::uint32_t MemorySpace::write(std::uint64_t address, const void *buffer, std:
     if (moved) {
         memory.coreMemoryChanged();
         memory.getInstructionSide()->synchronize(); // nobody else does after a debugger's change of code
+        if (InnerShareableDomain *const domain = memory.getExclusiveMonitor().getDomain())
+            domain->codeWasReplaced();
     }
     return moved;
 }

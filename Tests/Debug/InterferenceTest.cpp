@@ -97,6 +97,29 @@ TEST(Interference, CachesHaveTheCodeThatADebuggerWrites)
     }
 }
 
+// Without any barrier or exception
+TEST(Interference, AllCoresRunTheCodeThatADebuggerWritesAgainAndAgain)
+{
+    constexpr std::uint32_t guest = 2; // a space of memory
+    for (const char *const cached : {"0", "1"}) {
+        TranslatedProgram program;
+        const std::uint64_t loop = program.here();
+        program.mov(5, 0);
+        program.branch(loop);
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}, {"icache-state_modelled", cached}, {"dcache-state_modelled", cached}});
+        program.loadInto(machine);
+        AttachedDebugger debugger(machine), other(machine, "cluster.cpu1");
+        machine.run(50'000);
+        for (std::uint32_t value = 1; value < 9; ++value) {
+            const std::uint32_t code = 0xD2800005 | value << 5; // mov x5, #value
+            (value % 3 ? debugger : other).writeMemory(guest, loop, &code, sizeof code);
+            machine.run(50'000);
+            EXPECT_EQ(debugger.read("X5"), value) << cached;
+            EXPECT_EQ(other.read("X5"), value) << cached;
+        }
+    }
+}
+
 // They wait for the next loop, also when a debugger stops the core before that, and looks at timers and counters.
 TEST(Interference, InterruptsComeAtTheSameInstructions)
 {

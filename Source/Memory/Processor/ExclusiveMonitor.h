@@ -26,6 +26,7 @@ public:
 
     // Where shareable memory is reserved, too
     void setDomain(InnerShareableDomain *newDomain) { domain = newDomain; }
+    InnerShareableDomain *getDomain() const { return domain; }
 
     // Nothing, what is marked, or the guest address of a load-exclusive that translated code made by itself.
     static constexpr std::uint64_t nothing = ~std::uint64_t{0}, marked = nothing - 1;

@@ -3,6 +3,7 @@
 #include "Cache/LineStore.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Framework/SerializedObjects.h"
+#include "Memory/InstructionSide/InstructionSide.h"
 #include "Memory/Processor/ExclusiveMonitor.h"
 #include "Memory/Processor/MaintenanceMessages.h"
 #include "Memory/VMSA/VMSA.h"
@@ -56,6 +57,23 @@ void InnerShareableDomain::broadcastInstructionInvalidate(const cache::SpaceAddr
     invalidateInstructions(message);
     if (reachesInner)
         broadcast(message);
+}
+
+void InnerShareableDomain::codeWasReplaced()
+{
+    renewCode();
+    visitOthers([](Node &other) {
+        if (auto *const cluster = dynamic_cast<InnerShareableDomain *>(&other))
+            cluster->renewCode();
+    });
+}
+
+void InnerShareableDomain::renewCode()
+{
+    for (VMSA *const core : cores) {
+        core->coreMemoryChanged();
+        core->getInstructionSide()->synchronize();
+    }
 }
 
 bool InnerShareableDomain::reachesOthers(std::uint32_t shareability)

@@ -34,6 +34,8 @@ public:
     // A core begins or ceases to compare these.
     void comparisonChanged();
     void broadcastInstructionInvalidate(const cache::SpaceAddress *line) override;
+    // By a debugger: all cores, also of other clusters, run the new code without any synchronisation.
+    void codeWasReplaced();
     bool reachesOthers(std::uint32_t shareability) override;
     bool areThereOthers() override { return findOthers().exist; }
     // Other clusters with modelled caches, or tools that watch the bus. Translated code counts on it.
@@ -70,6 +72,7 @@ private:
     // Of all cores but the source
     void invalidateTlbs(const DVM::TlbInvalidate &message, const VMSA *source);
     void invalidateInstructions(const DVM::InstructionInvalidate &message);
+    void renewCode();
 
     // The reservation of one core, a block of 64 bytes
     struct Reservation {
