@@ -533,7 +533,7 @@ bool CoreMemory::access64Bytes(std::uint64_t address, qx::AcceleratorAtomicPaylo
         return false;
     }
     const std::uint32_t kind = isRead ? qx::ReadAccess : qx::WriteAccess;
-    const qx::HeldMapping mapping = mapAccess(address, kind, sizeof payload.data / 8, false);
+    const qx::HeldMapping mapping = mapAccess(address, kind, 0, false); // nobody watches an access that the memory refuses
     if (!mapping)
         return false;
     const auto isUnsupported = [&](std::uint32_t stage) {
@@ -546,6 +546,10 @@ bool CoreMemory::access64Bytes(std::uint64_t address, qx::AcceleratorAtomicPaylo
         return isUnsupported(1);
     if (mapping->isStage2Cacheable())
         return isUnsupported(2);
+    constexpr std::uint32_t log2Size = 3;
+    std::uint64_t stoppedAt;
+    if (mapping->checkAccess(address, kind, log2Size, stoppedAt, sizeof payload.data >> log2Size, 0) != qx::AccessCheck::Proceed)
+        return false;
 
     constexpr unsigned transactionClass = 32;
     Attributes attributes = *mapping->getTransactionAttributes(kind);
