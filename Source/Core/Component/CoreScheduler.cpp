@@ -226,7 +226,7 @@ void CoreScheduler::frequencyChanged(kq::v1_scheduler::FrequencySource *)
     // The rest of the slice takes another time, and so does what is behind a number of instructions.
     if (instructionsLeft > 0)
         endSliceBehind(static_cast<std::uint64_t>(instructionsLeft), ByMonitor);
-    else if (timingAnnotationDisabled && frequency != 0)
+    if (timingAnnotationDisabled && frequency != 0)
         limitSlice();
 }
 
@@ -726,6 +726,10 @@ void CoreScheduler::endSliceAfter(std::uint64_t time, SliceEnd unit)
 {
     const std::uint64_t now = host.currentTimeTicks() + getTimeAhead();
     nextEvents[unit] = time >= ~now ? 0 : now + time;
+    // What comes later leaves the slice as it is, also while the core waits for its turn and the host's time passes.
+    const double left = static_cast<double>(time) * (timingAnnotationDisabled ? instructionsPerTick : 1);
+    if (left >= static_cast<double>(shared->remaining + withheld))
+        return;
     if (timingAnnotationDisabled) {
         limitSlice();
     } else if (hasBegun && !betweenSlices && !syncNesting) { // else the end of a section sees to it
