@@ -355,6 +355,17 @@ void CoreMemory::describeReservation()
     }
 }
 
+// Translated code only notes where a reservation is: no single access reserves more than this.
+static ExclusiveMonitor::Mark withKnownSize(ExclusiveMonitor::Mark mark)
+{
+    constexpr std::uint32_t most = 16;
+    if (mark.size || !mark.isNormal)
+        return mark;
+    mark.address &= -std::uint64_t{most};
+    mark.size = most;
+    return mark;
+}
+
 bool CoreMemory::watchReservation()
 {
     ExclusiveMonitor &monitor = *exclusiveMonitor;
@@ -366,10 +377,10 @@ bool CoreMemory::watchReservation()
     if (monitor.isCompared())
         return false;
     ExclusiveMonitor::Contents contents{};
-    const auto &mark = monitor.getMark();
+    const auto mark = withKnownSize(monitor.getMark());
     bool isWatched = false;
     if (mark.size <= sizeof contents)
-        contents = peekPhysical(mark.address, mark.isNormal ? std::max(mark.size, 1u) : 0, mark.attributes, &isWatched);
+        contents = peekPhysical(mark.address, mark.isNormal ? mark.size : 0, mark.attributes, &isWatched);
     if (isWatched || mark.size)
         monitor.startWatch(isWatched, contents);
     else
@@ -379,7 +390,7 @@ bool CoreMemory::watchReservation()
 
 void CoreMemory::endWatch()
 {
-    const auto &mark = exclusiveMonitor->getMark();
+    const auto mark = withKnownSize(exclusiveMonitor->getMark());
     const bool isCompared = exclusiveMonitor->isCompared() && mark.isNormal;
     exclusiveMonitor->endWatch(isCompared ? peekPhysical(mark.address, mark.size, mark.attributes) : ExclusiveMonitor::Contents{});
 }

@@ -121,7 +121,13 @@ void ExclusiveMonitor::endWatch(const Contents &contents)
 
 void ExclusiveMonitor::invalidate(const qx::AddressRange &range)
 {
-    if (reservation == marked && guard == Watched && range.contains(mark.address))
+    if (reservation != marked || guard != Watched || !range.contains(mark.address))
+        return;
+    // Nobody stores everywhere: the way to memory has changed, since a trace tool listens there, for example.
+    const bool isEverywhere = range.lo == 0 && range.hi >= ~std::uint64_t{1}; // a size can't include the last byte
+    if (isEverywhere && mark.isNormal)
+        guard = Compared;
+    else
         loseReservation();
 }
 
