@@ -347,13 +347,15 @@ void Scheduler::quantumAndSyncLatency(std::uint64_t &minSyncLatency, std::uint64
 
 void Scheduler::advance(std::uint64_t ticks)
 {
+    if (current && current->ending) // its last steps take no time
+        return;
     const std::uint64_t time = later(now, ticks);
     // Nobody else has anything to do until then: go straight on.
     if ((agenda.empty() || agenda.back().time > time) && time <= limit && time != never && !attention && rate == 0) {
         now = time;
         return;
     }
-    if (!current || current->ending)
+    if (!current)
         return;
     schedule(*current, time);
     current->pause();

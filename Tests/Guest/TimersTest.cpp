@@ -481,6 +481,7 @@ TEST(Timers, BringThePlatformToTheTimeOfAnAccess)
 // For memory a core doesn't wait until others have reached its time, neither behind caches nor while a tool watches the bus.
 TEST(Timers, LetCoresUseMemoryAheadOfOthers)
 {
+    ASSUMES(usual::memory);
     constexpr std::uint32_t nop = 0xD503201F;
     constexpr std::uint64_t beforeAccess = 2;
     setenv("KORVEX_DISABLE_TA", "0", 1);
