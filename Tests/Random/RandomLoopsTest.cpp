@@ -116,7 +116,7 @@ Outcome run(const GuestProgram &program, bool isWatched)
 
 TEST(RandomLoops, DoTheSameAsBeforeTheyWereTranslatedAgain)
 {
-    for (unsigned seed = 0; seed < randomCases(200); ++seed) {
+    for (const unsigned seed : randomSeeds(200)) {
         std::mt19937 random(seed);
         const GuestProgram program = makeProgram(random);
         ASSERT_EQ(run(program, false), run(program, true)) << "seed " << seed;

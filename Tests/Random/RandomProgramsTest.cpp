@@ -218,7 +218,7 @@ TEST(RandomPrograms, SurviveAndRepeatThemselves)
         Kind kind;
         unsigned level;
     } states[] = {{Kind::A64, 0}, {Kind::A64, 1}, {Kind::A64, 2}, {Kind::A64, 3}, {Kind::A32, 0}, {Kind::A32, 1}, {Kind::T32, 0}, {Kind::T32, 1}};
-    for (unsigned seed = 0; seed < randomCases(24); ++seed) {
+    for (const unsigned seed : randomSeeds(24)) {
         SCOPED_TRACE("seed " + std::to_string(seed));
         const auto [kind, level] = states[seed % std::size(states)];
         std::mt19937 random(seed);
@@ -231,7 +231,7 @@ TEST(RandomPrograms, SurviveAndRepeatThemselves)
 TEST(RandomPrograms, OfTheMProfileToo)
 {
     constexpr const char *models[] = {"QOR_Pravo-Orvik", "QOR_Pravo-Ovrat", "QOR_Pravo-Plovo", "QOR_Lobrin"};
-    for (unsigned seed = 0; seed < randomCases(12); ++seed) {
+    for (const unsigned seed : randomSeeds(12)) {
         SCOPED_TRACE("seed " + std::to_string(seed));
         std::mt19937 random(seed);
         RandomProgram program{models[seed % std::size(models)], {{"semihosting-enable", "0"}}, {}};
