@@ -1,0 +1,271 @@
+#include "Debug/ComponentTraces.h"
+#include "Debug/Oski.h"
+#include "Host/SavedFiles.h"
+#include "Host/TraceListener.h"
+#include "Random/BusyProgram.h"
+#include "Random/Effort.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <functional>
+#include <iostream>
+#include <iterator>
+#include <map>
+#include <memory>
+#include <random>
+#include <span>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+// Debuggers and trace tools may do anything at any moment: between two instructions, and whenever they are told of something.
+// The program that runs must end as it does without them. RANDOM_SEED=N tries a seed again, RANDOM_DEEDS=3,7 only these of its deeds.
+
+namespace {
+
+using namespace zorvane;
+using host::TraceEvent, host::TraceListener;
+
+struct Model {
+    template <class Program>
+    Model(const char *name, host::Settings settings, const Program &program)
+        : name(name)
+        , settings(std::move(settings))
+        , image(program.bytes())
+        , data(std::begin(program.sharedData), std::end(program.sharedData))
+        , exitCode(program.exitCode)
+    {
+    }
+
+    const char *name;
+    host::Settings settings;
+    std::vector<std::uint8_t> image;
+    std::vector<std::uint64_t> data; // that parts of the program share
+    int exitCode;
+};
+const Model models[] = {
+    {"QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}}, BusyProgram(TranslatedProgram())},
+    {"QOR_Sarnv8-R_MP", {{"NUM_CORES", "2"}, {"has_aarch64", "1"}}, BusyProgram(ProtectedProgram())},
+    {"QOR_Pravo-Plovo", {}, BusyProgramM()},
+    {"QOR_Pravo-Jarlo", {{"NUM_CORES", "2"}}, BusyProgram(TranslatedProgram())},
+    {"QOR_Pravo-Ovrat", {}, BusyProgramM()},
+};
+constexpr std::uint64_t wholeProgram = 5'000'000; // instructions, with all that is repeated
+
+struct Random : std::mt19937 {
+    std::uint32_t below(std::size_t limit) { return static_cast<std::uint32_t>((*this)() % limit); }
+};
+
+template <class Visit>
+void forEachSource(host::Machine &machine, const Visit &visit)
+{
+    for (const auto &[name, interface] : machine.debugInterfaces()) {
+        kq::ComponentTrace &traces = tracesOf(*interface);
+        for (std::uint32_t i = 0; i < traces.GetNumTraceSources(); ++i)
+            visit(name + ' ' + traces.GetTraceSource(i)->GetName(), *traces.GetTraceSource(i));
+    }
+}
+
+// All that looks at a machine. Whenever that stops, it has it go on.
+class Tools : OskiCallbackObj {
+public:
+    Tools(host::Machine &machine, const Model &model)
+        : machine(machine)
+        , model(model)
+    {
+        char flags[eventCount] = {};
+        flags[ModeChange] = flags[Refresh] = 1;
+        for (const auto &[name, interface] : machine.debugInterfaces()) {
+            targets.push_back(dynamic_cast<Oski *>(interface->ObtainInterface("zorvane.Oski2", 0, nullptr)));
+            OskiTargetFeatures_t features;
+            targets.back()->OskiGetTargetFeatures(&features);
+            if (features.pcRegister == oskiNone)
+                continue;
+            cores.push_back(targets.back());
+            cores.back()->OskiXfaceAddCallback(this, flags);
+        }
+    }
+    ~Tools()
+    {
+        for (Oski *core : cores)
+            core->OskiXfaceRemoveCallback(this);
+    }
+
+    Oski &anyCore() { return *cores[random.below(cores.size())]; }
+    // As the program sees it
+    OskiAddress_t anyData(Oski &core) { return inProgram(core, model.data[random.below(model.data.size())]); }
+    static OskiAddress_t inProgram(Oski &core, std::uint64_t address)
+    {
+        std::vector<OskiMemSpaceInfo_t> spaces(10);
+        std::uint32_t count = 0;
+        core.OskiMemGetSpaces(0, static_cast<std::uint32_t>(spaces.size()), &count, spaces.data());
+        const auto ofGuest = std::ranges::find(spaces, std::string_view("Guest"), &OskiMemSpaceInfo_t::name);
+        return {0, ofGuest == spaces.end() ? 0 : ofGuest->id, address};
+    }
+
+    void breakAt(Oski &core, OskiBptType type, const OskiAddress_t &address)
+    {
+        OskiBptRequest_t request{.address = address, .size = 8, .type = type};
+        request.trigger = static_cast<std::uint8_t>(1 + random.below(3));
+        request.continueExecution = random.below(2);
+        std::uint32_t id = 0;
+        if (core.OskiBptSet(&request, &id) == OskiStatusOk)
+            breakpoints.emplace_back(&core, id);
+    }
+    // Those that there are in a group, or all.
+    std::vector<OskiReg_t> readRegisters(Oski &core, std::uint32_t group)
+    {
+        std::vector<OskiRegInfo_t> infos(5000);
+        std::uint32_t count = 0;
+        core.OskiRegGetMap(group, 0, static_cast<std::uint32_t>(infos.size()), &count, infos.data());
+        std::vector<OskiReg_t> values;
+        for (const OskiRegInfo_t &info : std::span(infos).first(count))
+            if (group == oskiNone || info.access == OskiAccess::ReadWrite)
+                values.push_back({info.number});
+        core.OskiRegRead(static_cast<std::uint32_t>(values.size()), values.data(), &count);
+        return values;
+    }
+    // In the middle of an instruction a machine may refuse it.
+    template <class Transfer>
+    void transferState(const Transfer &transfer)
+    {
+        try {
+            transfer();
+        } catch (const std::runtime_error &error) {
+            if (std::string_view(error.what()).find("in the middle of an") == std::string_view::npos)
+                throw;
+            std::cerr << "refused: " << error.what() << std::endl;
+        }
+    }
+
+    host::Machine &machine;
+    const Model &model;
+    Random random; // for the deed that is being done
+    std::vector<Oski *> targets, cores;
+    std::vector<std::unique_ptr<TraceListener>> listeners;
+    std::vector<std::pair<Oski *, std::uint32_t>> breakpoints;
+    std::function<void()> whenTold = [] {}; // once
+
+private:
+    void modeChange(std::uint32_t mode, std::uint32_t) override
+    {
+        std::exchange(whenTold, [] {})();
+        if (mode == OskiStop)
+            cores.front()->OskiExecContinue();
+    }
+    void refresh(std::uint32_t) override { std::exchange(whenTold, [] {})(); }
+};
+
+constexpr struct {
+    const char *name;
+    void (*act)(Tools &);
+} deeds[] = {
+    {"reads all registers", [](Tools &tools) { tools.readRegisters(tools.anyCore(), oskiNone); }},
+    {"writes registers back", [](Tools &tools) {
+         Oski &core = tools.anyCore();
+         const std::vector<OskiReg_t> values = tools.readRegisters(core, 0);
+         std::uint32_t done = 0;
+         core.OskiRegWrite(static_cast<std::uint32_t>(values.size()), values.data(), &done);
+     }},
+    {"writes memory back", [](Tools &tools) {
+         Oski &core = tools.anyCore();
+         const OskiAddress_t address = tools.anyData(core);
+         std::uint8_t bytes[8];
+         std::uint32_t done = 0;
+         if (core.OskiMemRead(address, 2, 4, bytes, &done) == OskiStatusOk)
+             core.OskiMemWrite(address, 2, 4, bytes, &done);
+     }},
+    {"breaks where a core is", [](Tools &tools) {
+         Oski &core = tools.anyCore();
+         tools.breakAt(core, OskiBptProgram, tools.inProgram(core, tools.anyCore().OskiGetPC()));
+     }},
+    {"clears its breakpoints", [](Tools &tools) {
+         for (const auto &[core, id] : std::exchange(tools.breakpoints, {}))
+             core->OskiBptClear(id);
+     }},
+    {"steps", [](Tools &tools) { tools.anyCore().OskiExecSingleStep(1 + tools.random.below(100), false, false); }},
+    {"stops", [](Tools &tools) { tools.anyCore().OskiExecStop(); }},
+    {"saves", [](Tools &tools) {
+         tools.transferState([&] {
+             const Directory checkpoint;
+             tools.machine.save(checkpoint.name());
+         });
+     }},
+    {"gives cores other turns", [](Tools &tools) { tools.machine.setSliceLength(1 + tools.random.below(tools.random.below(2) ? 20 : 5000)); }},
+};
+
+bool isWanted(unsigned deed)
+{
+    const char *const wanted = std::getenv("RANDOM_DEEDS");
+    return !wanted || (',' + std::string(wanted) + ',').find(',' + std::to_string(deed) + ',') != std::string::npos;
+}
+
+// How often the program has each event, if ever.
+std::map<std::string, unsigned> eventsOf(const Model &model)
+{
+    host::Machine machine(model.name, model.settings);
+    machine.write(0, model.image.data(), model.image.size());
+    std::map<std::string, unsigned> counts;
+    std::vector<std::unique_ptr<TraceListener>> listeners;
+    forEachSource(machine, [&](const std::string &name, Vrex::v1::TraceSource &source) {
+        listeners.push_back(std::make_unique<TraceListener>(source, [&count = counts[name]](const TraceEvent &) { ++count; }));
+    });
+    machine.run(wholeProgram);
+    std::erase_if(counts, [](const auto &event) { return event.second == 0; });
+    return counts;
+}
+
+// Says on standard error what the tools do, so that a failure shows it.
+int exitCodeWithTools(const Model &model, unsigned seed)
+{
+    constexpr unsigned deedsOfOneRun = 12, instructionsBetween = 1000, eventsBefore = 20;
+    const std::map<std::string, unsigned> events = eventsOf(model);
+    host::Machine machine(model.name, model.settings);
+    machine.write(0, model.image.data(), model.image.size());
+    Tools tools(machine, model);
+    Random random;
+    random.seed(seed);
+    machine.setSliceLength(1 + random.below(1000));
+    for (unsigned number = 0; number < deedsOfOneRun; ++number) {
+        const auto &deed = deeds[random.below(std::size(deeds))];
+        const auto &[event, count] = *std::next(events.begin(), random.below(events.size()));
+        const unsigned which = 1 + random.below(std::min(count, eventsBefore)), moment = random.below(8), seedOfDeed = random();
+        const auto act = [&, number, seedOfDeed](const std::string &when) {
+            std::cerr << number << ": " << deed.name << ' ' << when << std::endl;
+            tools.random.seed(seedOfDeed);
+            deed.act(tools);
+        };
+        machine.run(random.below(instructionsBetween));
+        if (!isWanted(number))
+            continue;
+        if (moment < 3)
+            act("between two instructions");
+        else if (moment == 3)
+            tools.whenTold = [=] { act("when a debugger is told of something"); };
+        else
+            forEachSource(machine, [&](const std::string &name, Vrex::v1::TraceSource &source) {
+                if (name == event)
+                    tools.listeners.push_back(std::make_unique<TraceListener>(source, [=, left = which](const TraceEvent &) mutable {
+                        if (left && --left == 0)
+                            act("when it hears of " + name);
+                    }));
+            });
+    }
+    const host::Machine::Result result = machine.run(wholeProgram);
+    std::cerr << "exit code " << result.exitCode << ' ' << result.message << std::endl;
+    return result.exitCode;
+}
+
+}
+
+// Each seed has a process of its own: the next one is tried in any case.
+TEST(RandomDeedsDeathTest, OfToolsChangeNothingForAProgram)
+{
+    for (const unsigned seed : randomSeeds(15)) {
+        const Model &model = models[seed % std::size(models)];
+        EXPECT_EXIT(std::_Exit(exitCodeWithTools(model, seed) != model.exitCode), testing::ExitedWithCode(0), "") << "RANDOM_SEED=" << seed << " on " << model.name;
+    }
+}
