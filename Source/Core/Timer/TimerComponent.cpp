@@ -235,18 +235,24 @@ void TimerComponent::setControl(std::uint64_t value, std::uint32_t timer)
     updateTimers();
 }
 
-// Whether a hypervisor shifts the count and the physical timer of EL1.
-bool TimerComponent::isPhysicalOffsetInForce() const
+bool TimerComponent::hasShiftedGuest() const
 {
     const CoreFeatures &features = core.features;
     return features.enhancedCounterVirtualizationLevel && hasBit(hypervisorControl, physicalOffsetEnabled)
-           && (!features.hasEL3 || hasBit(core.scr, Scr::ECVEn)) && core.isEL2AArch64() && core.isEL2Enabled()
-           && !(core.hasHostExtension() && core.isTgeSet());
+           && (!features.hasEL3 || hasBit(core.scr, Scr::ECVEn)) && core.isEL2AArch64() && core.isEL2Enabled();
+}
+
+std::uint64_t TimerComponent::physicalOffsetInForce() const
+{
+    return hasShiftedGuest() && !(core.hasHostExtension() && core.isTgeSet()) ? physicalOffset : 0;
 }
 
 std::uint64_t TimerComponent::compareShift(std::uint32_t timer) const
 {
-    return timer <= SecurePhysical && isPhysicalOffsetInForce() ? physicalOffset : 0;
+    // The physical timer stays the guest's while its host runs, which has one of its own.
+    if (timer == Physical)
+        return hasShiftedGuest() ? physicalOffset : 0;
+    return timer == SecurePhysical ? physicalOffsetInForce() : 0;
 }
 
 std::uint64_t TimerComponent::getCompareValue(std::uint32_t timer) const
@@ -271,8 +277,8 @@ void TimerComponent::setTimerValue(std::uint64_t value, std::uint32_t timer)
 {
     const TimeAccess time(*this, TimeAccess::OnTime);
     const std::int64_t delay = static_cast<std::int32_t>(value);
-    const std::uint64_t offset = timer <= SecurePhysical ? visiblePhysicalOffset() : offsetOf(timer), count = readCounter();
-    timers[timer].compare = count - offset + static_cast<std::uint64_t>(delay) + compareShift(timer);
+    const std::uint64_t offset = timer <= SecurePhysical ? visiblePhysicalOffset() - physicalOffsetInForce() : offsetOf(timer), count = readCounter();
+    timers[timer].compare = count - offset + static_cast<std::uint64_t>(delay);
     updateTimersAt(count);
 }
 
@@ -286,7 +292,7 @@ std::uint64_t TimerComponent::getSystemCount()
 
 std::uint64_t TimerComponent::visiblePhysicalOffset() const
 {
-    return core.isBelowEnabledEL2() && isPhysicalOffsetInForce() ? physicalOffset : 0;
+    return core.isBelowEnabledEL2() ? physicalOffsetInForce() : 0;
 }
 
 std::uint64_t TimerComponent::getCNTPCT()

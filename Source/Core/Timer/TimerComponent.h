@@ -92,7 +92,8 @@ private:
 
     std::uint64_t readCounter();
     std::uint64_t offsetOf(std::uint32_t timer) const { return timer == Virtual ? virtualOffset : 0; }
-    bool isPhysicalOffsetInForce() const;
+    bool hasShiftedGuest() const; // whether a hypervisor shifts the count and the physical timer of EL1
+    std::uint64_t physicalOffsetInForce() const;
     std::uint64_t visiblePhysicalOffset() const; // in the count as the core reads it
     std::uint64_t visibleVirtualOffset() const;
     bool canExpire(std::uint32_t timer) const;
