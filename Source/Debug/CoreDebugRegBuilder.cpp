@@ -696,35 +696,26 @@ void CoreDebugRegBuilder::buildPrivateBusGroups()
         space.read(offset, 4, value, Space::Source::Debugger, msecurity::Secure);
         return value;
     };
-    const auto poke = [&space](std::uint32_t offset, std::uint32_t value) { space.write(offset, 4, value, Space::Source::Debugger, msecurity::Secure); };
 
-    // Software sees one region of a protection or attribution unit at a time, debuggers each.
     struct OfRegion {
-        std::uint32_t offset, selection, region;
+        std::uint32_t offset, region;
     };
     const auto regions = std::make_shared<std::vector<OfRegion>>();
     constexpr std::uint32_t ofRegion = 2;
-    const auto inRegion = [=](std::uint32_t id, const auto &use) {
-        const OfRegion &reg = (*regions)[id / 4];
-        const std::uint32_t selected = peek(reg.selection);
-        poke(reg.selection, reg.region);
-        use(reg.offset);
-        poke(reg.selection, selected);
-    };
     const Functions inSpace{
-        .read = [=](std::uint32_t id, std::uint64_t *words) {
+        .read = [=, &space](std::uint32_t id, std::uint64_t *words) {
             if (id & ofRegion)
-                inRegion(id, [&](std::uint32_t offset) { *words = peek(offset); });
+                *words = space.readOfRegion((*regions)[id / 4].offset, (*regions)[id / 4].region);
             else
                 *words = peek(id);
             return OskiStatusOk;
         },
-        .write = [=](std::uint32_t id, const std::uint64_t *words) {
+        .write = [=, &space](std::uint32_t id, const std::uint64_t *words) {
             const auto value = static_cast<std::uint32_t>(*words);
             if (id & ofRegion)
-                inRegion(id, [&](std::uint32_t offset) { poke(offset, value); });
+                space.writeOfRegion((*regions)[id / 4].offset, (*regions)[id / 4].region, value);
             else
-                poke(id, value);
+                space.write(id, 4, value, Space::Source::Debugger, msecurity::Secure);
             return OskiStatusOk;
         },
     };
@@ -736,7 +727,7 @@ void CoreDebugRegBuilder::buildPrivateBusGroups()
         for (std::uint32_t region = 0; region < count; ++region) {
             const std::string number = std::to_string(region);
             addRegister(name + number, static_cast<std::uint32_t>(regions->size()) * 4 | ofRegion, 32, description + " " + number, Access::ReadWrite);
-            regions->push_back({offset, isAttribution ? attributionType + 4 : (protectionType + 8) | view, region});
+            regions->push_back({offset, region});
         }
     };
     space.forEachRegister([&](const char *name, const qx::FrameRegister &reg) {

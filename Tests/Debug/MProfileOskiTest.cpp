@@ -1,8 +1,12 @@
 #include "Bus/TestMaster.h"
+#include "Core/Component/Core.h"
 #include "Debug/AttachedDebugger.h"
+#include "Framework/ComponentTrace.h"
 #include "Guest/MProfileProgram.h"
+#include "Host/TraceListener.h"
 
 #include <algorithm>
+#include <utility>
 
 // The registers that an M-profile core has in memory, by their names: not those of other models.
 TEST(MProfileOski, ShowsThePrivateBus)
@@ -70,6 +74,22 @@ TEST(MProfileOski, ReadsRegionsWithoutCostingTheProgramTime)
         counts[isWatched] = machine.instructionCount();
     }
     EXPECT_EQ(counts[true], counts[false]);
+}
+
+// Nor does the program's selection change, as trace tools see it.
+TEST(MProfileOski, ReachesRegionsUnseen)
+{
+    for (const auto &[model, ofRegion] : {std::pair("QOR_Pravo-Orvik", "MPU_RASR5"), {"QOR_Pravo-Pelko", "MPU_RBAR_NS5"}, {"QOR_Pravo-Pelko", "SAU_RBAR3"}}) {
+        host::Machine machine(model, {});
+        AttachedDebugger debugger(machine, "cluster");
+        int changes = 0;
+        const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("SYSREG_UPDATE32"), [&](const host::TraceEvent &) { ++changes; });
+        debugger.write(ofRegion, 0); // What has changed before is told with the first write.
+        changes = 0;
+        debugger.write(ofRegion, 0x20);
+        EXPECT_EQ(debugger.read(ofRegion), 0x20u) << model;
+        EXPECT_EQ(changes, 0) << model << ' ' << ofRegion;
+    }
 }
 
 // A debugger enables halting by the core's own registers: at a breakpoint instruction, at a fault, and at a watched address.

@@ -208,13 +208,40 @@ bool SystemControlSpace::write(std::uint32_t offset, std::uint32_t bytes, std::u
     if (isDelayed)
         return core.delayUpdate({offset, bytes, value, state, source == Source::Privileged}), true;
     frame.write(offset, bytes, value, accessOf(source, state));
-    // Debuggers select regions to look at them.
-    const bool onlySelects = source == Source::Debugger && (offset == protectedRegion || offset == attributedRegion);
-    if (offset >= firstProtection && offset < protectionEnd && !onlySelects)
+    if (offset >= firstProtection && offset < protectionEnd)
         core.updateProtection();
     core.registerTrace->lookForChanges();
     core.updatePendingException();
     return true;
+}
+
+// The region is selected meanwhile, which nobody hears of.
+template <class Use>
+void SystemControlSpace::inRegion(std::uint32_t offset, std::uint32_t region, const Use &use)
+{
+    msecurity::State state = Secure;
+    enterView(offset, state);
+    const std::uint32_t selection = offset > attributedRegion ? attributedRegion : protectedRegion;
+    const Access access = accessOf(Source::Debugger, state);
+    std::uint64_t selected = 0;
+    frame.read(selection, 4, selected, access);
+    frame.write(selection, 4, region, access);
+    use(offset, access);
+    frame.write(selection, 4, selected, access);
+}
+
+std::uint32_t SystemControlSpace::readOfRegion(std::uint32_t offset, std::uint32_t region)
+{
+    std::uint64_t value = 0;
+    inRegion(offset, region, [&](std::uint32_t reg, const Access &access) { frame.read(reg, 4, value, access); });
+    return static_cast<std::uint32_t>(value);
+}
+
+void SystemControlSpace::writeOfRegion(std::uint32_t offset, std::uint32_t region, std::uint32_t value)
+{
+    inRegion(offset, region, [&](std::uint32_t reg, const Access &access) { frame.write(reg, 4, value, access); });
+    core.updateProtection();
+    core.registerTrace->lookForChanges();
 }
 
 bool SystemControlSpace::isSoftwareLocked(std::uint32_t offset) const

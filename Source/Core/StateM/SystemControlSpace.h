@@ -38,6 +38,10 @@ public:
     bool read(std::uint32_t offset, std::uint32_t bytes, std::uint32_t &value, Source source, msecurity::State state);
     bool write(std::uint32_t offset, std::uint32_t bytes, std::uint32_t value, Source source, msecurity::State state);
 
+    // The simulation's debugger sees all regions of a protection or attribution unit, software only the one that it has selected.
+    std::uint32_t readOfRegion(std::uint32_t offset, std::uint32_t region);
+    void writeOfRegion(std::uint32_t offset, std::uint32_t region, std::uint32_t value);
+
     void apply(const CoreStateM::DelayedUpdate &update);
 
     template <class Visit>
@@ -68,6 +72,8 @@ private:
     void writeSoftwareLock(std::uint64_t value, const Access &access);
     void warnOfWrite(std::uint32_t offset, std::uint32_t value, const Access &access) const;
     void warnOfResetControl(std::uint32_t value) const;
+    template <class Use>
+    void inRegion(std::uint32_t offset, std::uint32_t region, const Use &use);
     // Where the access leads in the view of which state; false when that is hidden.
     bool enterView(std::uint32_t &offset, msecurity::State &state) const;
 
