@@ -104,6 +104,27 @@ TEST(MProfile, IsInterruptedByEachSystemTick)
     unsetenv("KORVEX_DISABLE_TA");
 }
 
+TEST(MProfile, TicksThatComeWhileOneIsPendingArePartOfIt)
+{
+    constexpr std::uint32_t interruptControl = 0xE000ED04, clearTick = 1 << 25;
+    MProfileProgram program;
+    const auto wait = [&](unsigned instructions) {
+        while (instructions--)
+            program.code({0xBF00});
+    };
+    program.code({0xB672}); // cpsid i
+    program.write(tickReload, 299);
+    program.write(tickControl, 7);
+    wait(700);
+    program.write(interruptControl, clearTick);
+    program.read(4, interruptControl);
+    wait(300);
+    program.read(5, interruptControl);
+    program.code({0x0EA4, 0x0EAD, 0x0064, 0x1960}); // lsrs r4, r4, #26; lsrs r5, r5, #26; lsls r4, r4, #1; adds r0, r4, r5
+    program.exit(0);
+    EXPECT_EQ(program.run(), "1") << "pending again, but not before the next tick";
+}
+
 // The instruction behind the wait has the other condition.
 TEST(MProfile, WaitsWithinItBlocks)
 {

@@ -64,14 +64,14 @@ void SysTickTimer::pause(bool on)
     start();
 }
 
-void SysTickTimer::update()
+void SysTickTimer::catchUp(bool canRaise)
 {
     if (!running)
         return;
     const std::uint64_t count = now(source());
     if (count >= zeroCount) {
         control |= CountFlag;
-        if (control & TickInterrupt) {
+        if (control & TickInterrupt && canRaise) {
             if (!core.exceptions.isPending(exception))
                 core.eventTrace.exceptionChanged(EventTraceM::Raised, exception);
             core.exceptions.setPending(exception, true);

@@ -18,8 +18,10 @@ public:
     // While a debugger has halted the core
     void pause(bool on);
 
-    // Catches up with the clock. The core calls it when the timer's exception isn't pending any more.
-    void update();
+    // Catches up with the clock.
+    void update() { catchUp(true); }
+    // The same when the timer's exception isn't pending any more: each time that the count got to 0 meanwhile was part of that one.
+    void exceptionCleared() { catchUp(false); }
 
     // SYST_CSR, SYST_RVR, SYST_CVR and SYST_CALIB. Reading the first one clears a flag, but not for a debugger.
     std::uint32_t readControl(bool isDebugger);
@@ -38,6 +40,7 @@ private:
 
     CounterComponent &source() { return control & CoreClock ? coreCounter : referenceCounter; }
     std::uint64_t now(CounterComponent &counter);
+    void catchUp(bool canRaise);
     void start();
     void stop();
 

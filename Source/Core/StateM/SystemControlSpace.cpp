@@ -62,9 +62,9 @@ SystemControlSpace::SystemControlSpace(CoreStateM &core, PMSA &protection, SysTi
 {
     core.exceptions.onCleared = [this](std::uint32_t exception) {
         if (exception == SysTick && timers[Secure])
-            timers[Secure]->update();
+            timers[Secure]->exceptionCleared();
         else if (exception == (SysTick | ofNonSecure) && timers[NonSecure])
-            timers[NonSecure]->update();
+            timers[NonSecure]->exceptionCleared();
     };
 }
 
