@@ -699,6 +699,14 @@ TEST(MProfilePlatform, BlocksOfCoupledMemoriesChangeHands)
     EXPECT_TRUE(!isDirect || isRevoked);
     access(qx::AccessRead());
     EXPECT_EQ(word, 0u);
+
+    isRevoked = false;
+    kq::Signal reset;
+    kq::connectPorts(reset, machine.getModel().findPort("sysreset"));
+    reset.drive(true);
+    reset.drive(false);
+    machine.run(100);
+    EXPECT_TRUE(isRevoked) << "it is the Secure state's again";
 }
 
 // A debugger outside may see what is Non-secure, as long as it is: the program takes it back.

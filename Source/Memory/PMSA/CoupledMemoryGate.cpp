@@ -33,6 +33,7 @@ void CoupledMemoryGate::reset()
     control = controlBits;
     refused = false;
     std::ranges::fill(owners, 0);
+    onChange();
 }
 
 void CoupledMemoryGate::serialize(cp::SerializationInterface &serializer)
