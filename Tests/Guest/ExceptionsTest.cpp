@@ -603,7 +603,7 @@ TEST(Exceptions, ResetsGiveRegistersTheirFirstValues)
     constexpr SysRegEncoding rmrEL3{3, 6, 12, 0, 2}, registers[] = {
         {3, 0, 1, 2, 1}, {3, 4, 1, 2, 1},                   // TRFCR_EL1, TRFCR_EL2
         {3, 6, 1, 1, 1}, {3, 0, 1, 0, 1}, {3, 4, 1, 0, 1},  // SDER32_EL3, ACTLR_EL1, ACTLR_EL2
-        {3, 6, 1, 0, 1}, {3, 0, 13, 0, 7},                  // ACTLR_EL3, SCXTNUM_EL1
+        {3, 6, 1, 0, 1}, {3, 0, 13, 0, 7}, {3, 3, 4, 4, 0}, // ACTLR_EL3, SCXTNUM_EL1, FPCR
     };
     constexpr std::uint64_t flag = 0x20000, firstStart = 0x200;
     GuestProgram program;
@@ -623,7 +623,7 @@ TEST(Exceptions, ResetsGiveRegistersTheirFirstValues)
         program.msr(reg, 9);
     program.set(rmrEL3, 3);
     program.word(0xD503207F); // wfi
-    EXPECT_EQ(outcomeOf(program, {{"has_self_hosted_trace_extension", "2"}, {"restriction_on_speculative_execution", "2"}}), "0");
+    EXPECT_EQ(outcomeOf(program, {{"has_self_hosted_trace_extension", "2"}, {"restriction_on_speculative_execution", "2"}, {"has_qor_v8-7", "1"}}), "0");
 }
 
 TEST(Exceptions, InterruptsWithSuperpriorityHaveAMaskOfTheirOwn)

@@ -78,7 +78,7 @@ void CoreState::resetFpState(bool enableFp)
     constexpr std::uint32_t enabled = 1u << 30;
 
     writeFpexc(features.fpexcReset);
-    fpscrStatus = fpscrControl = 0;
+    fpscrStatus = fpscrControl = fpcrExtension = 0;
     hostStatus = hostModes;
     fpTrapped = fpPendingTraps = 0;
     fpExceptionPending = 0;
