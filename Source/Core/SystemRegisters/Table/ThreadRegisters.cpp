@@ -8,7 +8,7 @@ constexpr std::uint32_t nonSecure = 1; // the copy of EL1
 
 constexpr Rule
     *tscxt = userTrap<20>,
-    *enScxtEL2 = toEL2WhenClear<&State::hcr, 53>,
+    *enScxtEL2 = byBit<&State::hcr, BitTrap{2, 53, true, BitTrap::ReadsAndWrites, BitTrap::Hosts}>,
     *enScxtEL3 = toEL3WhenClear<&State::scr, 25>;
 
 bool hasContextNumbers(const CoreFeatures &features) { return features.hasSoftwareContextNumbers(); }
