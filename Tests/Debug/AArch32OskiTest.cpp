@@ -1,6 +1,7 @@
 #include "Debug/AttachedDebugger.h"
 #include "Guest/AArch32Kernel.h"
 #include "Guest/AArch32Program.h"
+#include "Guest/Pravo32Kernel.h"
 
 #include <algorithm>
 #include <set>
@@ -176,6 +177,22 @@ TEST(AArch32Oski, SpacesOfProductsBelongToSecurityStates)
         EXPECT_EQ(debugger.read("PC_MEMSPACE"), find("Secure")) << model;
         EXPECT_EQ(debugger.readMemory(find("Normal"), elsewhere), value) << model;
     }
+}
+
+// Secure software has the register to itself, debuggers reach it at any time.
+TEST(AArch32Oski, WritesSecureRegistersWhileTheProgramIsNonSecure)
+{
+    constexpr Cp15Encoding secureConfiguration{1, 0, 1, 0};
+    constexpr std::uint32_t takesPartInCoherency = 1 << 6;
+    Pravo32Kernel kernel;
+    kernel.set(secureConfiguration, 1);
+    kernel.branch(kernel.here());
+    host::Machine machine("QOR_Pravo-Dimorx1", {});
+    kernel.loadInto(machine);
+    machine.run(100);
+    AttachedDebugger debugger(machine);
+    debugger.write("S_ACTLR", takesPartInCoherency);
+    EXPECT_EQ(debugger.read("S_ACTLR"), takesPartInCoherency);
 }
 
 TEST(AArch32Oski, ADebuggerMayChooseAModeThatTheCoreLacks)

@@ -547,7 +547,7 @@ void Pravo32Registers::write(const Row &row, std::uint32_t value, std::uint32_t 
         return (this->*row.value.ownWrite)(value, bank);
     Cell &cell = cellOf(row);
     std::uint32_t writable = cell.writable;
-    if (row.value.isSecure && state->nonSecure) {
+    if (row.value.isSecure && state->nonSecure && !state->isInDebugAccess()) {
         writable = row.value.ownBits | row.value.alwaysOpen;
         for (const auto &[bit, opened] : row.value.opened)
             writable |= nonSecureAccess >> bit & 1 ? cell.writable & opened : 0;
