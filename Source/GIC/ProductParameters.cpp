@@ -171,6 +171,8 @@ kq::ParameterMap withTextsOfFiles(const kq::ParameterMap &parameters)
         result.set(name, readParameterText(parameters, name));
         result.set(std::string(name) + "-file", "");
     }
+    for (const char *const groups : {"redistributor-group", "redistributor-group-file"}) // which change nothing
+        result.erase(groups);
     return result;
 }
 

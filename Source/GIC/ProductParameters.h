@@ -17,7 +17,7 @@ kq::ParameterMap translateOrb(const kq::ParameterMap &parameters, const std::str
 // A parameter, or the lines of the file that "NAME-file" names.
 std::string readParameterText(const kq::ParameterMap &parameters, const std::string &name);
 
-// All parameters, with the lines of such files in place of their names: whoever compares controllers asks what they were told.
+// All parameters that make a difference, with the lines of such files in place of their names: whoever compares controllers asks what they were told.
 kq::ParameterMap withTextsOfFiles(const kq::ParameterMap &parameters);
 
 // Version 4.1 always has translation services, with the tables that they need. Tells what was given otherwise.

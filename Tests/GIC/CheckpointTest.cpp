@@ -206,3 +206,13 @@ TEST(GICv3Checkpoints, KnowTheirCoresFromAFile)
     EXPECT_FALSE(checkpointOf(**makeFor("0.0.0.0, 0.0.1.0")).restore(&streams));
     std::filesystem::remove(file);
 }
+
+TEST(GICv3Checkpoints, FitHoweverCoresAreGrouped)
+{
+    const auto makeWith = [](const char *groups) {
+        return std::make_unique<LoneComponent>("OrbCinder", kq::ParameterMap{{"CPU-affinities", "0.0.0.0"}, {"redistributor-group", groups}});
+    };
+    CheckpointStreams streams;
+    streams.content = saveCheckpoint(**makeWith("{\"0\": [\"0.0.0.0\"]}"));
+    EXPECT_TRUE(checkpointOf(**makeWith("")).restore(&streams));
+}
