@@ -130,3 +130,19 @@ kq::ParameterMap completeParameters(const TargetInfoRegistryObject &model, const
     completion.parameters.set("cpu_type", modelName);
     return completion.parameters;
 }
+
+std::vector<std::string> findLeftOut(const TargetInfoRegistryObject &model, const kq::ParameterMap &given, const kq::ParameterMap &complete)
+{
+    const auto numberOr = [](const std::string &text) {
+        const auto flag = kq::parseBoolString(text);
+        char *end;
+        const std::uint64_t number = flag ? *flag : std::strtoull(text.c_str(), &end, 0);
+        return flag || (!text.empty() && !*end) ? std::to_string(number) : text;
+    };
+    std::vector<std::string> names;
+    const CpuProfile *const profile = model.getProfile();
+    for (const auto &[name, value] : given)
+        if (profile && !profile->takes(name) && complete.contains(name) && numberOr(value) != numberOr(complete.valueOf(name)))
+            names.push_back(name);
+    return names;
+}

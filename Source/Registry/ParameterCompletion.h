@@ -7,6 +7,7 @@
 #include <set>
 #include <span>
 #include <string>
+#include <vector>
 
 class CpuProfile;
 class TargetInfoRegistryObject;
@@ -18,6 +19,10 @@ class TargetInfoRegistryObject;
 using HostNames = std::map<std::string, std::string>;
 kq::ParameterMap completeParameters(const TargetInfoRegistryObject &model, const std::string &modelName, const kq::ParameterMap &given,
                                     const std::string &instanceName = {}, const HostNames &hostNames = {});
+
+// What the host gave of other products, which this one lacks: a platform may set up all of them alike. Those where that makes no difference
+// aren't among them.
+std::vector<std::string> findLeftOut(const TargetInfoRegistryObject &model, const kq::ParameterMap &given, const kq::ParameterMap &complete);
 
 // The value as readers expect it. Throws std::runtime_error with what would be right.
 std::string checkedValue(const std::string &name, const ParameterRow &parameter, const std::string &value);

@@ -97,3 +97,11 @@ TEST(ParameterCompletion, HostsHearOfMistakes)
     for (const auto &test : cases)
         EXPECT_EQ(refusal(test.model, test.parameters), test.error);
 }
+
+// Platforms may give several products the same settings.
+TEST(ParameterCompletion, HostsHearOfSettingsThatAProductLacks)
+{
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(refusal("QOR_Torvik", {{"abort_execution_from_device_memory", "1"}, {"advsimd_overread", "false"}}), "");
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "WARNING: the model doesn't offer the parameter 'abort_execution_from_device_memory', which stays 0\n");
+}
