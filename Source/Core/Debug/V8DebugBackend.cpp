@@ -156,7 +156,9 @@ void V8DebugBackend::forgetSettings()
 
 bool V8DebugBackend::setDebugReset(bool isAsserted)
 {
-    if (!std::exchange(isInDebugReset, isAsserted) && !isAsserted)
+    if (std::exchange(isInDebugReset, isAsserted) != isAsserted)
+        core.traces->fire(CoreTrace::Signal, CoreSignal::DebugReset, isAsserted);
+    else if (!isAsserted)
         return false;
     noteReset(false);
     clearRegisters();

@@ -23,6 +23,7 @@ namespace {
 
 constexpr unsigned haltingDebug = 14, softwareAccess = 21; // EDSCR.HDE and TDA
 constexpr std::uint8_t haltRequestChanged = 5; // to trace tools
+constexpr std::uint32_t haltInput = 12, haltRegister = 13; // who asks the core to halt, among its inputs as these tools number them
 constexpr std::uint32_t error = 1 << 6, undefinedInstruction = 1 << 8, receiveOverrun = 1 << 27, transmitUnderrun = 1 << 26;
 // Of the status that software sees too
 constexpr std::uint32_t sharedStatus = 0xECE84040, controlFields = 0x00E04000, extendedSamples = 1 << 19;
@@ -121,8 +122,11 @@ void V8DebugBackend::setInput(Input input, bool asserted)
                             &authentication.hypInvasive, &authentication.hypNonInvasive, &isUsedFromOutside, &isOpenToSoftware};
     const auto number = static_cast<std::size_t>(input);
     const bool wasHoldWanted = isHoldWanted();
-    if (std::exchange(*levels[number], asserted) != asserted)
+    if (std::exchange(*levels[number], asserted) != asserted) {
         events.fire(traceNumbers[number], asserted);
+        if (input == Input::HaltRequest)
+            core.traces->fire(CoreTrace::Signal, haltInput, asserted);
+    }
     if (input >= Input::OutsideAccess)
         return; // the core doesn't notice
     noteHaltRequest();
@@ -287,6 +291,7 @@ void V8DebugBackend::noteHaltRequest()
     haltRequested = false;
     pendingEvents |= InputRequest;
     events.fire(haltRequestChanged, false);
+    core.traces->fire(CoreTrace::Signal, haltInput, false);
 }
 
 std::optional<DebugEvent> V8DebugBackend::findHaltRequest() const
@@ -310,6 +315,8 @@ std::optional<DebugEvent> V8DebugBackend::findHaltRequest() const
 
 void V8DebugBackend::requestHalt()
 {
+    if (!(pendingEvents & Request))
+        core.traces->fire(CoreTrace::Signal, haltRegister, true);
     pendingEvents |= Request;
     core.debugRequestsChanged();
 }
@@ -338,6 +345,8 @@ void V8DebugBackend::halt(DebugEvent event)
     instructions.clear();
     lastSeen |= LastCompleted;
     restartRequested = false;
+    if (pendingEvents & Request)
+        core.traces->fire(CoreTrace::Signal, haltRegister, false);
     pendingEvents &= ~(Request | InputRequest); // a reset meanwhile would find them again
     haltStatus = static_cast<std::uint32_t>(event) << 2 | 3;
     const bool isHypClosed = hasHypEnables() && !isInHyp() && !isHypOpen();
