@@ -1077,16 +1077,27 @@ TEST(CoreOski, ShowsWhatAGuestHypervisorFindsInItsRegisters)
     EXPECT_EQ(debugger.read("TPIDR_EL2"), 0x5Bu);
 }
 
-TEST(CoreOski, OfSeveralCoresEachHasBreakpointsAndStepsOfItsOwn)
-{
-    // Both cores count in a loop.
-    GuestProgram program;
-    program.addConstant(5, 5, 1);
-    program.branch(0);
+namespace {
+
+// Two cores count in a loop, each with a debugger; they are about to begin.
+struct CountingCores : testing::Test {
+    CountingCores()
+    {
+        GuestProgram program;
+        program.addConstant(5, 5, 1);
+        program.branch(0);
+        program.loadInto(machine);
+        first.startStopped();
+    }
+
     host::Machine machine{"QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}}};
-    program.loadInto(machine);
     AttachedDebugger first{machine}, second{machine, "cluster.cpu1"};
-    first.startStopped();
+};
+
+}
+
+TEST_F(CountingCores, HaveBreakpointsAndStepsOfTheirOwn)
+{
     const std::uint32_t id = second.breakAt(4);
     EXPECT_EQ(second.go(), id);
     EXPECT_EQ(second.read("X5"), 1u);
@@ -1094,15 +1105,8 @@ TEST(CoreOski, OfSeveralCoresEachHasBreakpointsAndStepsOfItsOwn)
     EXPECT_EQ(first.step(3), 0u) << "the other one runs into its breakpoint later";
 }
 
-TEST(CoreOski, StepsEndWhenAnotherCoreStops)
+TEST_F(CountingCores, EndTheirStepsWhenAnotherOneStops)
 {
-    GuestProgram program;
-    program.addConstant(5, 5, 1);
-    program.branch(0);
-    host::Machine machine{"QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}}};
-    program.loadInto(machine);
-    AttachedDebugger first{machine}, second{machine, "cluster.cpu1"};
-    first.startStopped();
     const std::uint32_t soon = first.breakAt(4);
     second.step(100'000);
     EXPECT_EQ(first.hits, std::vector{soon});
@@ -1113,8 +1117,8 @@ TEST(CoreOski, StepsEndWhenAnotherCoreStops)
     EXPECT_EQ(first.go(), id) << "nobody waits for the rest of the steps";
 }
 
-// Also where a client asks for them as soon as it hears that the simulation has stopped, which the core itself hasn't told yet.
-TEST(CoreOski, StepsThatAreAskedForWhileItStopsAreNoMore)
+// Also where a client asks for steps as soon as it hears that the simulation has stopped, which the core itself hasn't told yet.
+TEST_F(CountingCores, MakeNoMoreStepsThanAreAskedForWhileTheyStop)
 {
     struct Client final : OskiCallbackObj {
         Oski *next = nullptr;
@@ -1124,13 +1128,6 @@ TEST(CoreOski, StepsThatAreAskedForWhileItStopsAreNoMore)
                 std::exchange(next, nullptr)->OskiExecSingleStep(10, false, false);
         }
     } client;
-    GuestProgram program;
-    program.addConstant(5, 5, 1);
-    program.branch(0);
-    host::Machine machine{"QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}}};
-    program.loadInto(machine);
-    AttachedDebugger first{machine}, second{machine, "cluster.cpu1"};
-    first.startStopped();
     char flags[OskiCallbackObj::eventCount] = {};
     flags[OskiCallbackObj::ModeChange] = 1;
     client.next = &second.target;
