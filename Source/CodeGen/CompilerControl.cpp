@@ -337,6 +337,24 @@ void Compiler::setBranchType(bool isIndirect, bool link, bool fromX16OrX17)
         code.mov(variable(&ruvel().branchType), link ? call : holder->isGuarded && !fromX16OrX17 ? jump : anyTarget);
 }
 
+// Most targets: marks, calculations and further branches. Where one of them is trapped all the same, its handler sees no type, and
+// goes back without one.
+static bool takesExceptions(BranchTargetValidity validity, std::uint32_t opcode)
+{
+    switch (validity) {
+    case BranchTargetValidity::Bti:
+    case BranchTargetValidity::BtiJ:
+    case BranchTargetValidity::BtiC:
+    case BranchTargetValidity::BtiJC:
+    case BranchTargetValidity::SignsReturnAddress:
+        return false;
+    default:;
+    }
+    const std::uint32_t group = opcode >> 25 & 15, top = opcode >> 24;
+    constexpr std::uint32_t calculatesWithConstant = 8, calculatesWithRegisters = 5, branches = 10, exceptions = 0xD4, system = 0xD5;
+    return (group & ~1u) != calculatesWithConstant && (group & 7) != calculatesWithRegisters && ((group & ~1u) != branches || top == exceptions || top == system);
+}
+
 const std::uint8_t *Compiler::checkBranchTarget(BranchTargetValidity validity)
 {
     constexpr std::uint32_t anyTarget = 1 << 1, call = 1 << 2, jump = 1 << 3, jumpIfAllowed = 1 << 4;
@@ -352,7 +370,8 @@ const std::uint8_t *Compiler::checkBranchTarget(BranchTargetValidity validity)
     }
     const HostMemory type = variable(&ruvel().branchType);
     CGLabel begin;
-    const bool isSaved = validity == BranchTargetValidity::Breakpoint || state.features.reports.keepsBranchType; // by exceptions of the target itself
+    const bool isSaved = validity == BranchTargetValidity::Breakpoint // by exceptions of the target itself
+                         || (state.features.reports.keepsBranchType && takesExceptions(validity, currentOpcode));
     const auto accept = [&](CodeGen &to) {
         if (isSaved) {
             const auto &target = ruvel().branchTarget;
