@@ -6,6 +6,7 @@
 #include "Debug/Oski.h"
 
 #include <atomic>
+#include <map>
 
 class Core;
 class CoreDisassembler;
@@ -56,7 +57,10 @@ private:
         Value::Words members{};
     };
     void addResourceFunctions();
-    void describeRegisters();
+    // Does what a client asks where the simulation runs, and knows registers that have come with plug-ins meanwhile.
+    template <Value (CoreNuvio::*function)(const Arguments &)>
+    Value withAllResources(const Arguments &arguments);
+    void describeRegisters(); // that aren't yet
     void describeParameters();
     const Resource &resource(std::uint64_t id);
     const ResourceGroup &resourceGroup(const std::string &name);
@@ -162,7 +166,9 @@ private:
     nuvio::r0master::NuvioInstance instance;
 
     std::once_flag described;
-    std::vector<Resource> resources; // by number
+    std::map<std::uint64_t, Resource> resources; // registers by the target's numbers, parameters from firstParameter on
+    static constexpr std::uint64_t firstParameter = 1 << 24;
+    std::uint32_t describedRegisters = 0;
     std::vector<ResourceGroup> groups;
     struct MemorySpace {
         std::string name, description;

@@ -149,9 +149,13 @@ CoreNuvio::EventSource CoreNuvio::registerAccesses(bool isOfAArch32, bool isWrit
     else
         source.fields.push_back({"VALUE", "uint", "The value that was read.", 8});
     std::call_once(described, [this] { readDescription(); });
-    for (const auto &[number, belongsToAArch32] : target.getRegisterWatch().getRegisters())
-        if (belongsToAArch32 == isOfAArch32)
-            source.fields[0].names.push_back(Value::Object{{"value", number}, {"symbol", *resources[number].description.find("name")}});
+    inSimulation([&] {
+        describeRegisters();
+        for (const auto &[number, belongsToAArch32] : target.getRegisterWatch().getRegisters())
+            if (belongsToAArch32 == isOfAArch32)
+                source.fields[0].names.push_back(Value::Object{{"value", number}, {"symbol", *resource(number).description.find("name")}});
+        return Value();
+    });
     source.subscribe = [this, isOfAArch32, isWrite](const std::vector<std::string> &, NuvioEventReceiver receiver) -> std::shared_ptr<void> {
         std::shared_ptr<void> subscription;
         target.inSimulation([&] {

@@ -76,29 +76,44 @@ NuvioValue describe(const OskiRegInfo_t &info, const std::string &name, const st
 
 }
 
+template <NuvioValue (CoreNuvio::*function)(const NuvioArguments &)>
+NuvioValue CoreNuvio::withAllResources(const NuvioArguments &arguments)
+{
+    return inSimulation([&] {
+        describeRegisters();
+        return (this->*function)(arguments);
+    });
+}
+
 void CoreNuvio::addResourceFunctions()
 {
     const NuvioFunction::Argument ids{"rscIds", "NumberU64[]"};
-    add("resource_getListOfResourceGroups", "The groups of registers, and the parameters.", {}, "ResourceGroupInfo[]", &CoreNuvio::getResourceGroups);
+    add("resource_getListOfResourceGroups", "The groups of registers, and the parameters.", {}, "ResourceGroupInfo[]", &CoreNuvio::withAllResources<&CoreNuvio::getResourceGroups>);
     add("resource_getList", "All registers and their bit fields, those of a group, or a single one.",
-        {{"group", "String", true}, {"rscId", "NumberU64", true}}, "ResourceInfo[]", &CoreNuvio::getResources);
+        {{"group", "String", true}, {"rscId", "NumberU64", true}}, "ResourceInfo[]", &CoreNuvio::withAllResources<&CoreNuvio::getResources>);
     add("resource_getResourceInfo", "The one of that name in a group.", {{"name", "String"}, {"group", "String"}}, "ResourceInfo",
-        &CoreNuvio::getResourceInfo);
+        &CoreNuvio::withAllResources<&CoreNuvio::getResourceInfo>);
     add("resource_read", "The values, in the order that is asked for: numbers in 'data', as many words as each needs, and texts in 'strings'.",
-        {ids}, "ResourceReadResult", &CoreNuvio::readResources);
+        {ids}, "ResourceReadResult", &CoreNuvio::withAllResources<&CoreNuvio::readResources>);
     add("resource_write", "Writes values that come in the same way.", {ids, {"data", "NumberU64[]"}, {"strings", "String[]", true}},
-        "ResourceWriteResult", &CoreNuvio::writeResources);
+        "ResourceWriteResult", &CoreNuvio::withAllResources<&CoreNuvio::writeResources>);
 }
 
 void CoreNuvio::describeRegisters()
 {
-    constexpr std::uint32_t atOnce = 64;
-    std::vector<OskiRegInfo_t> infos(atOnce);
+    std::uint32_t count = 0, registers = 0;
+    OskiRegGroup_t first;
+    target.OskiRegGetGroups(0, 1, &count, &first); // brings those of new plug-ins, too
     OskiTargetFeatures_t features;
     target.OskiGetTargetFeatures(&features);
     std::vector<OskiRegGroup_t> described(features.registerGroups);
-    std::uint32_t count = 0;
     target.OskiRegGetGroups(0, described.size(), &count, described.data());
+    for (const OskiRegGroup_t &each : described)
+        registers += each.registers;
+    if (std::exchange(describedRegisters, registers) == registers)
+        return;
+    constexpr std::uint32_t atOnce = 64;
+    std::vector<OskiRegInfo_t> infos(atOnce);
     std::map<std::uint32_t, std::uint32_t> parents; // of bit fields
     for (const OskiRegGroup_t &each : described) {
         const std::string groupName = groupOf(each.name);
@@ -109,6 +124,8 @@ void CoreNuvio::describeRegisters()
             target.OskiRegGetMap(each.id, start, atOnce, &count, infos.data());
             for (std::uint32_t i = 0; i < count; ++i) {
                 const OskiRegInfo_t &info = infos[i];
+                if (resources.contains(info.number))
+                    continue;
                 std::vector<std::uint32_t> fields(info.fields);
                 std::uint32_t actual = 0;
                 target.OskiRegGetCompound(info.number, 0, info.fields, &actual, fields.data());
@@ -121,8 +138,6 @@ void CoreNuvio::describeRegisters()
                     name.erase(0, name.starts_with(prefix) ? prefix.size() : 0);
                 } else if (group.name == "AArch32 Normal World")
                     name.insert(1, "S"); // NS_ in place of N_
-                if (resources.size() <= info.number)
-                    resources.resize(info.number + 1);
                 resources[info.number] = {info.number, info.width, info.display == OskiDisplay::Text, false,
                                           describe(info, name, group.name, parent == parents.end() ? info.number : parent->second, info.number == features.pcRegister)};
                 group.members.push_back(info.number);
@@ -131,10 +146,10 @@ void CoreNuvio::describeRegisters()
     }
 }
 
-// They are numbered behind the registers.
 void CoreNuvio::describeParameters()
 {
     ResourceGroup group{"Parameters"};
+    std::uint64_t id = firstParameter;
     OskiParameterInfo_t info;
     std::uint32_t count = 1;
     for (std::uint32_t start = 0; target.OskiGetParameters(start, 1, &count, &info) == OskiStatusOk && count == 1; ++start) {
@@ -147,28 +162,29 @@ void CoreNuvio::describeParameters()
         else
             parameterInfo.insert(parameterInfo.end(),
                                  {{"defaultData", word(info.defaultValue)}, {"min", word(info.minimum)}, {"max", word(info.maximum)}});
-        Value::Object members{{"rscId", resources.size()}, {"name", info.name}, {"cname", identifierOf(info.name)}, {"bitWidth", width},
+        Value::Object members{{"rscId", id}, {"name", info.name}, {"cname", identifierOf(info.name)}, {"bitWidth", width},
                               {"type", isText ? "string" : ""}, {"rwMode", isInitial ? "r" : ""}, {"description", info.description},
                               {"parameterInfo", std::move(parameterInfo)}};
-        group.members.push_back(resources.size());
-        resources.push_back({info.id, width, isText, true, std::move(members), isInitial});
+        group.members.push_back(id);
+        resources[id++] = {info.id, width, isText, true, std::move(members), isInitial};
     }
     // Who knows them can ask for short slices, in which signals are seen at once.
     for (const char *const name : {"Korvex-MaxLatency", "Korvex-TicksPerCall"}) {
         const Value::Words one{1};
-        Value::Object members{{"rscId", resources.size()}, {"name", name}, {"cname", identifierOf(name)}, {"bitWidth", 1}, {"type", ""}, {"rwMode", ""}, {"description", name},
+        Value::Object members{{"rscId", id}, {"name", name}, {"cname", identifierOf(name)}, {"bitWidth", 1}, {"type", ""}, {"rwMode", ""}, {"description", name},
                               {"parameterInfo", Value::Object{{"initOnly", false}, {"defaultData", one}, {"min", one}, {"max", one}}}};
-        group.members.push_back(resources.size());
-        resources.push_back({0, 1, false, true, std::move(members), false, true});
+        group.members.push_back(id);
+        resources[id++] = {0, 1, false, true, std::move(members), false, true};
     }
     groups.push_back(std::move(group));
 }
 
 const CoreNuvio::Resource &CoreNuvio::resource(std::uint64_t id)
 {
-    if (id >= resources.size())
+    const auto found = resources.find(id);
+    if (found == resources.end())
         throw NuvioErrorException(E_unknown_resource_id, "Unknown resource id.");
-    return resources[id];
+    return found->second;
 }
 
 const CoreNuvio::ResourceGroup &CoreNuvio::resourceGroup(const std::string &name)
@@ -204,7 +220,7 @@ CoreNuvio::Value CoreNuvio::getResources(const Arguments &arguments)
     if (group)
         std::ranges::for_each(resourceGroup(*group).members, add);
     else
-        for (std::uint64_t each = 0; each < resources.size(); ++each)
+        for (const auto &[each, description] : resources)
             add(each);
     return result;
 }
