@@ -41,6 +41,11 @@ const SpaceRow &rowOf(Id id)
     return *std::ranges::find(spaces, id, &SpaceRow::id);
 }
 
+bool isUnitSize(std::uint32_t bytes)
+{
+    return std::has_single_bit(bytes) && bytes <= 16;
+}
+
 } // namespace
 
 MemorySpace::MemorySpace(CoreMemory &memory, SpaceId id, std::optional<Identity> identity)
@@ -128,7 +133,7 @@ std::uint32_t MemorySpace::transfer(std::uint64_t address, std::uint8_t *buffer,
                                                  std::uint32_t count)
 {
     constexpr std::uint64_t pageSize = 0x1000;
-    if (!std::has_single_bit(unitSize) || unitSize > 16 || address % unitSize)
+    if (address % unitSize)
         return 0;
     std::uint32_t moved = 0;
     while (moved < count) {
@@ -156,6 +161,8 @@ std::uint32_t MemorySpace::transfer(std::uint64_t address, std::uint8_t *buffer,
 std::uint32_t MemorySpace::read(std::uint64_t address, void *buffer, std::uint32_t unitSize,
                                              std::uint32_t count)
 {
+    if (!isUnitSize(unitSize))
+        return 0;
     auto *bytes = static_cast<std::uint8_t *>(buffer);
     const std::uint32_t moved = transfer<qx::AccessRead>(address, bytes, unitSize, count);
     orderBytes(bytes, unitSize, moved);
@@ -165,6 +172,8 @@ std::uint32_t MemorySpace::read(std::uint64_t address, void *buffer, std::uint32
 std::uint32_t MemorySpace::write(std::uint64_t address, const void *buffer, std::uint32_t unitSize,
                                               std::uint32_t count)
 {
+    if (!isUnitSize(unitSize))
+        return 0;
     const auto *bytes = static_cast<const std::uint8_t *>(buffer);
     std::vector<std::uint8_t> copy(bytes, bytes + std::size_t{unitSize} * count);
     orderBytes(copy.data(), unitSize, count);

@@ -244,3 +244,33 @@ TEST(MProfileOski, WritesBehindCoupledMemoriesToo)
         EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), std::to_string(0x77)) << isEnabled;
     }
 }
+
+// Each size changes one bit, and nothing beside it.
+TEST(MProfileOski, SetsBitsThroughTheirAddresses)
+{
+    constexpr std::uint32_t place = 0x20002000, bit16 = 0x22000000 + 0x2000 * 32 + 16 * 4;
+    host::Machine machine("QOR_Pravo-Orvik", {});
+    machine.run(1);
+    AttachedDebugger debugger(machine);
+    for (const std::uint32_t size : {1, 2, 4, 8, 16}) {
+        const std::uint32_t before[4] = {0x22222222, 0x44444444, 0x88888888, 0x11111111};
+        const std::uint64_t isSet[2] = {1, 0};
+        std::uint8_t after[16], bit[16];
+        std::uint32_t done = 0;
+        debugger.writeMemory(0, place, before, sizeof before);
+        EXPECT_EQ(debugger.target.OskiMemWrite({0, 0, bit16}, 1, size, reinterpret_cast<const std::uint8_t *>(isSet), &done), zorvane::OskiStatusOk);
+        EXPECT_EQ(debugger.target.OskiMemRead({0, 0, place}, 16, 1, after, &done), zorvane::OskiStatusOk);
+        EXPECT_EQ(debugger.target.OskiMemRead({0, 0, bit16}, 1, size, bit, &done), zorvane::OskiStatusOk);
+        EXPECT_EQ(bit[0], 1) << size;
+        std::uint8_t expected[16];
+        std::memcpy(expected, before, sizeof before);
+        expected[2] |= 1;
+        EXPECT_EQ(std::memcmp(after, expected, sizeof after), 0) << "by " << size << " bytes";
+    }
+    for (const std::uint32_t size : {0u, 3u, 32u, ~0u}) {
+        std::uint8_t bytes[64] = {};
+        std::uint32_t done = 1;
+        EXPECT_NE(debugger.target.OskiMemWrite({0, 0, place}, 1, size, bytes, &done), zorvane::OskiStatusOk) << size;
+        EXPECT_EQ(done, 0u) << size;
+    }
+}

@@ -28,7 +28,7 @@ private:
     // Accesses that one are as wide as the guest's, and so is the one that they lead to.
     struct Place {
         std::uint64_t address;
-        std::uint32_t bit;
+        std::uint32_t byte, bit; // of what lies there
     };
     static Place placeOf(std::uint64_t address, std::uint32_t size);
     std::uint32_t lastByte(std::uint32_t size) const;
