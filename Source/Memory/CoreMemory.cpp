@@ -98,7 +98,7 @@ CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &feat
         }
         add(hasStates, SecurePhysical);
         add(hasStates, NonSecurePhysical);
-        add(!hasStates, SecurePhysical, Identity{"Physical Memory", onlyPhysical});
+        add(!hasStates, features.isV8MProfile() ? NonSecurePhysical : SecurePhysical, Identity{"Physical Memory", onlyPhysical}); // as on the bus
     }
 }
 

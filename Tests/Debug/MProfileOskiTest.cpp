@@ -274,3 +274,28 @@ TEST(MProfileOski, SetsBitsThroughTheirAddresses)
         EXPECT_EQ(done, 0u) << size;
     }
 }
+
+// What lies in the data cache belongs to the same space, whether the core has a Secure state or not.
+TEST(MProfileOski, FindsPhysicalMemoryBehindTheCache)
+{
+    constexpr std::uint32_t variable = 0x20109000, invalidate = MProfileProgram::systemControl + 0xF5C, physical = 1, other = 55;
+    for (const char *const hasStates : {"1", "0"}) {
+        MProfileProgram program;
+        program.write(invalidate, variable);
+        program.write(MProfileProgram::systemControl + 0xD14, 0x200 | 1 << 16); // CCR: the data cache is on
+        program.code({0xF3BF, 0x8F4F, 0xF3BF, 0x8F6F}); // dsb; isb
+        program.write(variable, 77);
+        const std::uint32_t written = program.here();
+        program.code({0xBF00}); // nop
+        program.read(5, variable);
+        program.exit(5);
+        host::Machine machine("QOR_Pravo-Plovo", {{"SECEXT", hasStates}, {"dcache-state_modelled", "1"}});
+        program.loadInto(machine);
+        AttachedDebugger debugger(machine);
+        while (debugger.read("R15") != written)
+            ASSERT_EQ(machine.run(1).end, host::Machine::Result::LimitReached);
+        EXPECT_EQ(static_cast<std::uint32_t>(debugger.readMemory(physical, variable)), 77u) << "SECEXT " << hasStates;
+        debugger.writeMemory(physical, variable, &other, sizeof other);
+        EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), "55") << "SECEXT " << hasStates;
+    }
+}
