@@ -294,7 +294,7 @@ void writeModeRegister(State &state, std::uint32_t id, std::uint32_t value)
     if (std::uint32_t *stored = findStored(state, mode, number))
         *stored = value;
     else if (number == Cpsr && state.isAArch32State())
-        state.writePstate(value, ~0u, State::PstateLayout::AArch32);
+        state.replacePstate(value, State::PstateLayout::AArch32);
     else
         state.writeRegisterByIndex(indexOf(state, mode, number), value);
 }

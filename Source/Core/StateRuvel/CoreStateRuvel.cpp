@@ -457,7 +457,7 @@ void CoreStateRuvel::writeRegisterByIndex(std::uint32_t index, std::uint64_t val
             writeRegisterByIndex(IndexElrEL1 + level - 1, value);
         break;
     case IndexPstate:
-        writePstate(static_cast<std::uint32_t>(value), ~0u, PstateLayout::AArch64);
+        replacePstate(static_cast<std::uint32_t>(value), PstateLayout::AArch64);
         break;
     case IndexSpsr:
         if (level)

@@ -187,6 +187,10 @@ public:
     std::uint32_t getPstateAsSpsr() const;
     // Writes the masked bits, with all that follows from them.
     void writePstate(std::uint32_t value, std::uint32_t mask, PstateLayout layout);
+    // All of it, as debuggers do: in any mode that the core has. For others, the mode stays as it is.
+    void replacePstate(std::uint32_t value, PstateLayout layout);
+    // Whether the core can ever be in the mode, of either width.
+    bool hasMode(std::uint32_t mode) const;
     // The same for a saved value, whose mode must be a legal target. If it isn't, the mode stays as it is, the
     // illegal-state bit is set, and the answer is false.
     bool restorePstateFromSpsr(std::uint32_t value, std::uint32_t mask);

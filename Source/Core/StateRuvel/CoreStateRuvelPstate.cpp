@@ -139,6 +139,19 @@ void CoreStateRuvel::writePstate(std::uint32_t value, std::uint32_t mask, Pstate
     }
 }
 
+void CoreStateRuvel::replacePstate(std::uint32_t value, PstateLayout layout)
+{
+    writePstate(value, hasMode(value & modeBits) ? ~0u : ~modeBits, layout);
+}
+
+bool CoreStateRuvel::hasMode(std::uint32_t mode) const
+{
+    const std::uint32_t level = levelOfMode(mode);
+    if (mode & aarch32Bit)
+        return isModeImplemented(mode) && static_cast<std::int32_t>(level) <= features.max32BitEL;
+    return features.hasAArch64 && !(mode & 2) && mode != 1 && (level != 3 || features.hasEL3) && (level != 2 || features.hasEL2);
+}
+
 namespace {
 
 const char *widthName(bool aarch64)
@@ -177,8 +190,7 @@ bool CoreStateRuvel::isLegalTargetMode(std::uint32_t value) const
     constexpr const char *doesNotMatch = "does not match configured width";
     constexpr const char *isWider = "is wider than the configured width";
 
-    const bool implemented = toAArch64 ? !(mode & 2) && mode != 1 && (target != 3 || features.hasEL3) && (target != 2 || features.hasEL2)
-                                       : isModeImplemented(mode);
+    const bool implemented = toAArch64 ? hasMode(mode) : isModeImplemented(mode);
     if (!implemented)
         return refuse("mode 0x", std::hex, mode, " is not an implemented mode");
     if (target > exceptionLevel)
