@@ -308,8 +308,10 @@ Tx_Result MemoryPage::serveFromDevice(const MemoryAttributes &attributes, Transa
     };
 
     const std::uint64_t length = record.length();
-    if (length == 0)
-        return call(record, address);
+    if (length == 0) {
+        const bool asksForNothing = record.count && !record.atomic && !record.accelerator && !isCacheOperation(record.requestKind);
+        return asksForNothing ? Tx_Result::Ok : call(record, address);
+    }
     if (record.count == 1 && record.beatSize() >> slave.log2MaxAccess <= 1) { // as most are
         std::uint8_t *const data = record.data;
         const bool allowDMI = record.allowDMI;

@@ -183,9 +183,10 @@ Tx_Result QXBusLogger::observe(AccessSource &start, AccessSource &end, bool isWr
     const auto log2Size = static_cast<std::uint8_t>(atomic ? std::countr_zero(atomic->size) : record.log2Size);
     const auto kind = static_cast<std::uint8_t>(record.requestKind);
     const std::uint32_t count = atomic ? 1 : record.count;
+    const auto length = static_cast<std::uint32_t>(atomic ? atomic->size : record.length());
     const std::uint8_t nothing = 0;
     const auto bytes = [&](bool isKnown) {
-        return moved && isKnown ? kq::TraceBytes{moved, count << log2Size} : kq::TraceBytes{&nothing, 1};
+        return moved && length && isKnown ? kq::TraceBytes{moved, length} : kq::TraceBytes{&nothing, 1};
     };
     const std::uint64_t before = record.elapsedTicks;
     start.fire(address, log2Size, count, by.masterId, by.attributes, kind, by.getUserFlags(), by.extendedId, bytes(isWrite));

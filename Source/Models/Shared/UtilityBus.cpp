@@ -162,6 +162,8 @@ qx::Tx_Result UtilityBus::observe(bool isRead, std::uint64_t address, qx::Transa
     const char *refusal = refusedAnyway;
     if (record.count == 0)
         return qx::Tx_Result::NoTransfer;
+    if (bytes == 0) // caches are maintained
+        return next.forward(address, record);
     if (name)
         traces.utilityAccess.fire(offset, isRead, (attributes & Attributes::Debug) != 0, name, offset < firstCore, core);
     if (name == clusterControl)

@@ -82,6 +82,20 @@ TEST(UtilityBus, ShowsWhatLimitsThePowerOfACoreAndTheErrorsOfTheCluster)
     EXPECT_EQ(controller.read32(errorAddress + 4), 0x12u);
 }
 
+// Software cleans whole ranges of addresses.
+TEST(UtilityBus, LetsCachesMaintainWhatTheyCannotHold)
+{
+    Platform platform({{"NUM_CORES", "2"}, {"has_internal_ppu_support", "1"}});
+    qx::TestMaster caches(platform.cluster->findPort("utility_bus_s"));
+    for (const qx::TransactionKind kind : {qx::TransactionKind::CleanInvalid, qx::TransactionKind::Default})
+        for (std::uint64_t window = 0; window < 0x200000; window += 0x10000) {
+            caches.record.requestKind = kind;
+            EXPECT_EQ(caches.access<qx::AccessRead>(window, nullptr, qx::TransactionRecord::noData), qx::Tx_Result::Ok) << std::hex << window;
+            EXPECT_EQ(caches.access<qx::AccessWrite>(window, nullptr, qx::TransactionRecord::noData), qx::Tx_Result::Ok) << std::hex << window;
+        }
+    EXPECT_EQ(caches.read32(clusterPower), 0x70u);
+}
+
 TEST(UtilityBus, ShowsTheActivityOfEachCore)
 {
     constexpr std::uint64_t affinity = 0x190FA8;
