@@ -175,8 +175,8 @@ TLBEntry *AddressTranslator::translate(TranslationRequest &&request)
     }
 
     VMSATLB &tlb = tlbFor(request.isData);
-    // An entry with attributes of its own is for one access only.
-    const bool isShared = !request.stage1Only && !request.intermediateAttributes;
+    // An entry with attributes of its own is for one access only. One that a protection unit has no part in would be found by accesses that it checks.
+    const bool isShared = !request.stage1Only && !request.intermediateAttributes && !(registers.protection && request.intermediate);
     if (isShared) {
         const TLBLookupKey key = {request.address, request.regime, request.asid, request.vmid};
         TLBEntry *entry = tlb.lookup(request.sharedAs ? TLBLookupKey{request.address, request.regime, request.sharedAs, request.vmid} : key);
