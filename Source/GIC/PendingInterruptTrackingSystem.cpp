@@ -139,6 +139,7 @@ void PendingInterruptTrackingSystem::withdraw()
 
 void PendingInterruptTrackingSystem::update()
 {
+    owner.queueChanged();
     if (clearing != none || owner.isLinkBusy())
         return;
     const GroupFlags enabled = owner.enabledGroups();

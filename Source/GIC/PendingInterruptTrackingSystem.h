@@ -28,6 +28,7 @@ public:
         // Nothing can be offered for now.
         virtual bool isLinkBusy() const = 0;
         virtual GroupFlags enabledGroups() const = 0;
+        virtual void queueChanged() {} // or may have
 
     protected:
         ~Owner() = default;

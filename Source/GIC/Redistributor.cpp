@@ -316,7 +316,6 @@ GroupFlags Redistributor::enabledGroups() const
 void Redistributor::offer(Type type, const Interrupt &interrupt)
 {
     waiting.add(type, interrupt);
-    updateWakeRequest();
 }
 
 bool Redistributor::isLegacySGI(std::uint32_t id) const
@@ -672,7 +671,8 @@ void Redistributor::wake()
 
 void Redistributor::updateWakeRequest()
 {
-    const bool needed = power == Asleep && (wakeAsked || !waiting.isEmpty());
+    const bool canSleep = power == Asleep || configuration.isVersion2; // whose software tells nobody but the power controller
+    const bool needed = canSleep && (wakeAsked || !waiting.isEmpty());
     if (needed == wakeRequested || monitor.isSilent)
         return;
     wakeRequest.drive(wakeRequested = needed);

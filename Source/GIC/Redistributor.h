@@ -124,6 +124,7 @@ private:
     void returnToDistributor(std::uint32_t id) override;
     bool isLinkBusy() const override { return settingsSent || power != Awake; }
     GroupFlags enabledGroups() const override;
+    void queueChanged() override { updateWakeRequest(); }
 
     // --- Private interrupts, in both ranges of numbers
     DistributorInterruptSet &setOf(std::uint32_t id) { return id < firstShared ? interrupts : extendedInterrupts; }

@@ -227,23 +227,28 @@ TEST_F(GICv3IRITest, TheBestInterruptIsOfferedAndOthersWait)
     EXPECT_EQ(cores[0].offered, none);
 }
 
-TEST_F(GICv3IRITest, SleepingCoresAreWoken)
-{
+struct WakeListener {
+    explicit WakeListener(kq::Component &controller, std::uint32_t core)
+    {
+        wake.setValue.addBehaviour<&WakeListener::set>(this);
+        kq::connectPorts(controller.findPort("wake_request", core), wake);
+    }
+    void set(kq::Signal::State level) { isWoken = level == kq::Signal::Set; }
+
     kq::Signal wake;
     bool isWoken = false;
-    struct Listener {
-        bool &isWoken;
-        void set(kq::Signal::State level) { isWoken = level == kq::Signal::Set; }
-    } listener{isWoken};
-    wake.setValue.addBehaviour<&Listener::set>(&listener);
-    kq::connectPorts(gic->findPort("wake_request", 0), wake);
+};
+
+TEST_F(GICv3IRITest, SleepingCoresAreWoken)
+{
+    const WakeListener core(*gic, 0);
     write(firstCore + waker, 2);
     makePending(70);
     EXPECT_EQ(cores[0].offered, none);
-    EXPECT_TRUE(isWoken);
+    EXPECT_TRUE(core.isWoken);
     write(firstCore + waker, 0);
     cores[0].enableGroups();
-    EXPECT_FALSE(isWoken);
+    EXPECT_FALSE(core.isWoken);
     EXPECT_EQ(cores[0].take(), 70u);
 }
 
@@ -662,6 +667,37 @@ TEST(GICv3Lock, KeepsSecureSettings)
     reset.drive(true);
     reset.drive(false);
     EXPECT_EQ(read(kinds), edges & ~0xFFFFu) << "those of group 0";
+}
+
+// Its software has no register to put a core to sleep with.
+struct Version2Test : LegacySoftwareTest {
+    Version2Test() : LegacySoftwareTest({{"gicv2-only", "1"}})
+    {
+        kq::Signal reset; // now that the cores can hear of it
+        kq::connectPorts(reset, gic->findPort("reset"));
+        reset.drive(true);
+        reset.drive(false);
+        write(distributor + control, 3);
+        write(distributor + enables + 8, ~0u);
+    }
+};
+
+TEST_F(Version2Test, CoresAreWokenWhileInterruptsWait)
+{
+    constexpr std::uint64_t targets = 0x800, clearPending = 0x280;
+    constexpr unsigned id = 80;
+    const WakeListener core(*gic, 1);
+    write(distributor + targets + id, 1 << 1, false, 0);
+    cores[1].enableGroups(0);
+    EXPECT_FALSE(core.isWoken);
+    makePending(id);
+    EXPECT_TRUE(core.isWoken);
+    write(distributor + clearPending + id / 32 * 4, 1u << id % 32);
+    EXPECT_FALSE(core.isWoken) << "withdrawn";
+    makePending(id);
+    cores[1].enableGroups(7);
+    EXPECT_EQ(cores[1].take(), id);
+    EXPECT_FALSE(core.isWoken) << "taken";
 }
 
 struct VeryOldSoftwareTest : LegacySoftwareTest {
