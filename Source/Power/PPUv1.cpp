@@ -198,7 +198,7 @@ void PPUv1::reset()
     reportedStatus = PowerMode::OffEmulated;
 
     powerDownOutput.drive(!isOn);
-    if (isOn && wasOn && deviceStartsItself) // Nobody has switched it off.
+    if (isOn && wasOn && isForCore && deviceStartsItself) // Nobody has switched it off. A cluster waits to be asked.
         status.power = PowerMode::On;
     if (isOn) {
         evaluatePolicy();
