@@ -394,7 +394,9 @@ void Cache::unifyLine(const Request &request)
     if (request.isShareable() && askAbove(Kind::CleanShared, line, snooped.get()) & ACE::PassDirty)
         takeWriteBack(line);
     Line *const unified = lines.find(line.address);
-    if (unified && unified->isDirty && codeBelow.contains(line.address.alignedTo(pageSize).value()))
+    // By the outer types, which nobody has said here, the memory needn't be cacheable.
+    const bool mayPassBy = !policy.isInner || codeBelow.contains(line.address.alignedTo(pageSize).value());
+    if (unified && unified->isDirty && mayPassBy)
         writeBack(*unified, true);
 }
 

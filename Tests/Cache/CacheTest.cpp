@@ -83,7 +83,7 @@ struct Core : qx::TestMaster {
 // Three cores with small caches of their own, which meet in one that may keep lines, too.
 struct CacheTest : testing::Test {
     explicit CacheTest(cache::Geometry meetingPlace = {}, const cache::AllocationPolicy &policy = {})
-        : shared("shared", nullptr, turn, {.geometry = meetingPlace, .upstreamPorts = 3, .policy = policy})
+        : shared("shared", nullptr, turn, {.geometry = meetingPlace, .upstreamPorts = 3, .policy = policy, .isUnification = meetingPlace.sets != 0})
     {
         ram.memoryControl.setFillPattern(0, 0);
         ram.memoryControl.setAccess(0, ram.getSize(), qx::accessType::ReadWrite, qx::accessMode::Memory);
@@ -216,17 +216,33 @@ TEST_F(SharedCacheTest, CoresSeeTheLatestData)
 
 // Where cores meet, memory can be not cacheable that they keep: one goes by the outer types, the other by the inner ones.
 struct OuterCacheTest : CacheTest {
-    OuterCacheTest() : CacheTest({.sets = 6, .ways = 2}, {.isInner = false}) {}
+    OuterCacheTest() : CacheTest({.sets = 6, .ways = 2}, {.isInner = false})
+    {
+        for (const auto &core : cores) {
+            core->attributes.attributes ^= (Attributes::ReadAllocate | Attributes::WriteAllocate) << Attributes::outerShift;
+            for (auto &space : core->spaces)
+                space = std::make_unique<AddressSpace>(core->channels, core->partialPages, core->attributes);
+        }
+    }
 };
 
 TEST_F(OuterCacheTest, CoresSeeTheLatestData)
 {
-    for (const auto &core : cores) {
-        core->attributes.attributes ^= (Attributes::ReadAllocate | Attributes::WriteAllocate) << Attributes::outerShift;
-        for (auto &space : core->spaces)
-            space = std::make_unique<AddressSpace>(core->channels, core->partialPages, core->attributes);
-    }
     accessAtRandom(*this);
+}
+
+TEST_F(OuterCacheTest, CoresSeeWhatWasCleanedForInstructions)
+{
+    constexpr std::uint64_t address = 0x100;
+    std::uint8_t value = 7;
+    cores[0]->transfer<qx::AccessWrite>(address, &value, 1);
+    cores[1]->attributes.attributes = cache::Cache::unificationType | Attributes::InnerShareable | Attributes::CacheMaintenance;
+    cores[1]->record.requestKind = qx::TransactionKind::CleanShared;
+    EXPECT_EQ(cores[1]->access<qx::AccessRead>(address, nullptr, qx::TransactionRecord::noData), qx::Tx_Result::Ok);
+    caches[0]->maintainAll({.cleans = true, .invalidates = true}, cache::Cache::everySpace);
+    value = 0;
+    cores[2]->transfer<qx::AccessRead>(address, &value, 1);
+    EXPECT_EQ(value, 7);
 }
 
 TEST_F(CacheTest, KeepsWhatIsStoredOverTheSameValue)
