@@ -127,16 +127,24 @@ void Cache::leaveOut(std::uint32_t port, bool isLeftOut)
                      kq::TraceBytes{now.data(), static_cast<std::uint32_t>(now.size())});
 }
 
+void Cache::forget()
+{
+    dropAll(everySpace, "Checkpoint restored whilst dirty lines exist in the cache.");
+    ofDevices.forget(); // their stores may always fail
+    if (!codeBelow.empty()) { // lines that come may hold code that nobody has read past this cache yet
+        codeBelow.clear();
+        busMapChanged(0, ~std::uint64_t{0});
+    }
+    isInReset = false;
+    portsLeftOut = 0;
+    lines.selector = 0;
+    lines.lockWays(0);
+}
+
 void Cache::serialize(cp::SerializationInterface &serializer)
 {
-    if (!serializer.is_saving()) {
-        dropAll(everySpace, "Checkpoint restored whilst dirty lines exist in the cache.");
-        ofDevices.forget(); // their stores may always fail
-        if (!codeBelow.empty()) { // lines that come may hold code that nobody has read past this cache yet
-            codeBelow.clear();
-            busMapChanged(0, ~std::uint64_t{0});
-        }
-    }
+    if (!serializer.is_saving())
+        forget();
     serializer.field("is_in_reset", &isInReset);
     serializer.field("ports_left_out", &portsLeftOut);
     serializer.field("victims", &lines.selector);

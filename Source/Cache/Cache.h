@@ -65,6 +65,8 @@ public:
     // Meanwhile it answers nobody but debuggers. Then it has forgotten its lines, unless they are to survive.
     void holdInReset(bool isHeld, bool keepsLines);
     void serialize(cp::SerializationInterface &serializer);
+    // Before a restore: all lines, also those that memory lacks. It is as new, but for its latencies.
+    void forget();
     // What is at an upstream port is in reset: nobody asks it for lines, or tells it of maintenance.
     void leaveOut(std::uint32_t port, bool isLeftOut);
 

@@ -555,9 +555,19 @@ void Cluster::serialize(const char *, cp::SerializationInterface *serializer)
     bool data = modelled.modelsDataCaches, instructions = modelled.modelsInstructionCaches;
     serializer->field("models_data_caches", &data);
     serializer->field("models_instruction_caches", &instructions);
-    if (data > modelled.modelsDataCaches || instructions > modelled.modelsInstructionCaches)
-        modelCaches(data, instructions);
-    objectsField(*serializer, "caches", caches, [&](const auto &view) { view->getCache().serialize(*serializer); });
+    modelCaches(data, instructions);
+    // A machine can go back to before it had some of them.
+    const bool hadInstructions = instructions && (data || !modelled.hasCoherentInstructions());
+    const auto wasThere = [&](const auto &view) {
+        if (serializer->is_saving())
+            return true;
+        const bool isForInstructions = std::ranges::any_of(members, [&](const ClusterCore &core) { return core.memory.getLevel1(false) == &view->getCache(); });
+        return isForInstructions ? hadInstructions : data;
+    };
+    for (const auto &view : caches)
+        if (!wasThere(view))
+            view->getCache().forget();
+    objectsField(*serializer, "caches", std::views::filter(caches, wasThere), [&](const auto &view) { view->getCache().serialize(*serializer); });
     flushUnit->serialize(*serializer);
     serializer->field("idle_cores", &idleCores);
     serializer->field("cores_in_reset", &coresInReset);
@@ -620,6 +630,11 @@ void Cluster::listCache(cache::Cache &cache)
 
 void Cluster::modelCaches(bool data, bool instructions)
 {
+    const CoreCacheConfiguration &modelled = getCoreCaches(0);
+    data &= !modelled.modelsDataCaches; // and those below, which are where they belong
+    instructions &= !modelled.modelsInstructionCaches;
+    if (!data && !instructions)
+        return;
     for (const ClusterCore &core : members) {
         core.caches.modelsDataCaches |= data;
         core.caches.modelsInstructionCaches |= instructions;

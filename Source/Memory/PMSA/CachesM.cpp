@@ -71,6 +71,10 @@ void CachesM::serialize(cp::SerializationInterface &serializer)
     for (const auto &[name, cache] : {std::pair("data_cache", data), std::pair("instruction_cache", instructions)}) {
         if (!cache)
             continue;
+        if (!serializer.has(name)) { // a machine can go back to before it had the cache
+            cache->forget();
+            continue;
+        }
         serializer.start_object(name);
         cache->serialize(serializer);
         serializer.end_object(name);
