@@ -1382,6 +1382,32 @@ TEST(Checkpoint, MayLackParametersThatNobodyHasSet)
     }
 }
 
+// They would select places in tables.
+TEST(Checkpoint, NamesNoStatesThatTheCoreLacks)
+{
+    const struct { const char *model, *field, *number; } cases[] = {
+        {"QOR_Sarnv8-A_MP", "exception_level", "200"}, {"QOR_Vindar", "cpsr", "467"}, {"QOR_Pravo-Orvik", "security_state", "200"},
+        {"QOR_Pravo-Plovo", "pc", "4097"},             {"QOR_Pravo-Orvik", "csw", "7"},
+    };
+    for (const auto &[model, field, number] : cases) {
+        const Directory directory;
+        Machine machine(model, {});
+        machine.run(10);
+        machine.save(directory.name());
+        std::vector<std::string> units;
+        for (const auto &[file, text] : directory.files()) {
+            if (file == "seal")
+                continue;
+            units.push_back(file.substr(0, file.rfind('-')));
+            const std::string key = '"' + std::string(field) + "\" : ";
+            if (const std::size_t start = text.find(key); start != std::string::npos)
+                std::ofstream(directory.name() + '/' + file) << text.substr(0, start) + key + number + text.substr(text.find_first_not_of("0123456789", start + key.size()));
+        }
+        host::CheckpointSeal(directory.name(), model, units).write();
+        EXPECT_THROW(machine.restore(directory.name()), std::runtime_error) << field;
+    }
+}
+
 // A host switches annotated time on once the system has booted, and saves it there.
 TEST(Checkpoint, TimeIsAnnotatedAsTheHostHasJustSaid)
 {

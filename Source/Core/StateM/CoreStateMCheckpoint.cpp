@@ -11,6 +11,7 @@
 #include "Core/StateM/VectorUnit.h"
 #include "Core/StateM/WatchCountersM.h"
 
+#include "Framework/CheckedField.h"
 #include "Framework/SerializedObjects.h"
 #include "Memory/PMSA/PMSA.h"
 
@@ -44,7 +45,7 @@ void CoreStateM::serialize(SerializationInterface &serializer)
     if (serializer.is_saving())
         stackPointers[activeStack] = r[13];
     arrayField(serializer, "gpr", std::span(r, 15));
-    serializer.field("pc", &pc);
+    cp::checkedField(serializer, "pc", pc, [](std::uint64_t address) { return address % 2 == 0; });
     arrayField(serializer, "stack_pointers", stackPointers);
     arrayField(serializer, "stack_limits", stackLimits);
     serializer.field("xpsr", &programStatus);
@@ -76,7 +77,7 @@ void CoreStateM::serialize(SerializationInterface &serializer)
         laterField("dit", &bank.hasFixedTiming);
         serializer.end_object(name);
     }
-    fieldAs<std::uint32_t>(serializer, "security_state", securityState);
+    cp::checkedField<std::uint32_t>(serializer, "security_state", securityState, [](std::uint32_t state) { return state < std::size(msecurity::states); });
 
     // Cores without the unit can have other coprocessors, whose controls are there too.
     if (features.hasFloatingPoint() || serializer.has("floating_point"))

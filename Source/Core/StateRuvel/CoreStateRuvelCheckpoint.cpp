@@ -4,6 +4,7 @@
 #include "Core/StateRuvel/FineGrainedTraps.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Features/CoreFeatures.h"
+#include "Framework/CheckedField.h"
 #include "Framework/Random.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/CoreMemory.h"
@@ -15,6 +16,8 @@
 // computed when all are there.
 
 using cp::SerializationInterface;
+
+static constexpr std::uint32_t modeBits = 0x1F;
 
 // Software may have chosen the state that the highest level is in.
 void CoreStateRuvel::serializeReset(SerializationInterface &serializer, bool enableFp)
@@ -52,11 +55,13 @@ void CoreStateRuvel::serializeRegisters(SerializationInterface &serializer)
         cpacrEffective = cpacr;
         applyControlRegisters();
     }
-    fieldBy(serializer, "cpsr", std::uint64_t{getPstateAsSpsr()},
-            [this](std::uint64_t value) { writePstate(static_cast<std::uint32_t>(value), ~0u, PstateLayout::AArch64); });
+    std::uint64_t status = getPstateAsSpsr();
+    cp::checkedField(serializer, "cpsr", status, [this](std::uint64_t value) { return hasMode(value & modeBits); });
+    if (isRestoring)
+        writePstate(static_cast<std::uint32_t>(status), ~0u, PstateLayout::AArch64);
 
     // A debugger may have led the core where no program gets.
-    serializer.field("exception_level", &exceptionLevel);
+    cp::checkedField(serializer, "exception_level", exceptionLevel, [](std::uint32_t level) { return level <= 3; });
     serializer.field("non_secure", &nonSecure);
     if (isRestoring)
         memory->setTranslationContext(nonSecure, exceptionLevel, isRealm());

@@ -1,6 +1,6 @@
 #include "Models/PravoM/MemoryAccessPort.h"
 
-#include "Framework/SerializationInterface.h"
+#include "Framework/CheckedField.h"
 
 #include <cstring>
 
@@ -34,7 +34,7 @@ MemoryAccessPort::MemoryAccessPort(const std::string &instanceName, kq::Simulati
 void MemoryAccessPort::serialize(cp::SerializationInterface &serializer)
 {
     serializer.field("tar", &address);
-    serializer.field("csw", &control);
+    cp::checkedField(serializer, "csw", control, [](std::uint32_t value) { return (value & sizeBits) <= word; });
 }
 
 template <class Access>
