@@ -128,6 +128,28 @@ TEST(MProfileMonitors, CountAccessesOfVectors)
         }
 }
 
+// A turn can end within a vector instruction, which then goes on in the next one.
+TEST(MProfileMonitors, CountTheTimeOfAVectorOnceHoweverShortTurnsAre)
+{
+    constexpr std::uint32_t cycles = watchpoints + 4, vectors = 200, others = 3;
+    for (const char *const withoutAnnotation : {"1", "0"})
+        for (const std::uint64_t turn : {1000, 7}) {
+            CountingProgram program({});
+            program.write(watchpoints, 1);
+            program.write(cycles, 0);
+            for (std::uint32_t i = 0; i < vectors; ++i)
+                program.code({0xEF00, 0x0842}); // vadd.i8 q0, q0, q1
+            program.read(0, cycles);
+            program.exit(0);
+            setenv("KORVEX_DISABLE_TA", withoutAnnotation, 1);
+            host::Machine machine("QOR_Pravo-Plovo", {});
+            program.loadInto(machine);
+            machine.setSliceLength(turn);
+            EXPECT_EQ(MProfileProgram::outcome(machine.run(100'000)), std::to_string(vectors + others)) << withoutAnnotation << ", " << turn;
+        }
+    unsetenv("KORVEX_DISABLE_TA");
+}
+
 TEST(MProfileMonitors, CountVectorsThatABlockLeavesOut)
 {
     CountingProgram program{0x2B8};

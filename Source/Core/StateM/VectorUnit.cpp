@@ -257,7 +257,7 @@ unsigned VectorUnit::takeProgress(std::uint32_t address)
     if (address != interruptedAt)
         return 0;
     if (wasPaid) {
-        ++core.quantum.remaining;
+        core.quantum.remaining += static_cast<std::int64_t>(core.getInstructionCost());
         --core.instructionCount;
     }
     if (finished == ThreeAndOne) {
