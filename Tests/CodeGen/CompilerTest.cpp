@@ -28,10 +28,6 @@ TEST(Compiler, EntersABlockAndLeavesItWithTheStateInPlace)
 
     machine.run(GuestMachine::start + 4); // every instruction can be entered
     EXPECT_EQ(machine.x(0), 13u);
-
-    state.quantum.deferredTicks = -5; // asked for meanwhile
-    machine.run();
-    EXPECT_EQ(state.quantum.remaining, 37);
 }
 
 // for (x0 = x1; x0 != 0; x0 -= 1) x2 += 3;

@@ -348,14 +348,14 @@ std::uint64_t CoreState::getInstructionCost() const
 
 void CoreState::synchronizeTime(SyncReason reason, bool skip)
 {
-    if (!scheduler || scheduler->isTimingAnnotationDisabled())
+    if (!scheduler || scheduler->isTimingAnnotationDisabled() || skip)
         return;
     // A core that is saved here executes the instruction when it goes on: until then it hasn't been counted.
     const std::int64_t cost = scheduler->getInstructionCost();
     --instructionCount;
     quantum.remaining += cost;
     isWithinBlock = true; // it has looked before
-    scheduler->synchronize(reason, skip);
+    scheduler->synchronize(reason);
     quantum.remaining -= cost;
     ++instructionCount;
 }

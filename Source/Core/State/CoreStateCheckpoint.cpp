@@ -36,14 +36,9 @@ void CoreState::serializeBaseState(cp::SerializationInterface &serializer)
         scheduler->setEffectiveRunState(static_cast<std::uint32_t>(found - runStates));
     });
     serializer.field("instructions", &instructionCount);
-    scheduler->resumeSlice(); // a sampler may have it pause
     fieldBy(serializer, "disable_ta", scheduler->isTimingAnnotationDisabled(),
             [this](bool disabled) { scheduler->setTimingAnnotationDisabled(disabled); });
-    scheduler->serialize(serializer); // before the slice, which changes with the clock
-    serializer.field("quantum_timer", &quantum.remaining);
-    serializer.field("quantum_size", &quantum.budget);
-    serializer.field("quantum_default_size", &quantum.sliceLength);
-    serializer.field("quantum_timer_adjust", &quantum.deferredTicks);
+    scheduler->serialize(serializer);
     if (serializer.has("is_within_block"))
         serializer.field("is_within_block", &isWithinBlock);
     serializer.field("event_line", &eventLineSet);
