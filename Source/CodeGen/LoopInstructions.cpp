@@ -91,6 +91,15 @@ void LoopTranslator::load(CodeGen &code, HostRegister to, Reg from)
         code.mov(to, *host);
 }
 
+// As a result: 32 bits clear the upper half, also of the register that has them.
+void LoopTranslator::copy(CodeGen &code, HostRegister to, Reg from)
+{
+    if (to.size == 4 && hostOf(from, 4) == to)
+        code.mov(to, to);
+    else
+        load(code, to, from);
+}
+
 // A result of 32 bits has cleared the upper half of its register.
 void LoopTranslator::store(CodeGen &code, Reg to, HostRegister from)
 {
@@ -177,7 +186,7 @@ namespace {
 
 bool isPlain(const LoopTranslator::Operand &operand)
 {
-    return !operand.constant && !operand.isInverted && (operand.shift == shiftNone || operand.shift == shiftLsl) && !operand.amount;
+    return !operand.constant && !operand.isInverted && operand.shift <= shiftRor && !operand.amount;
 }
 
 }
@@ -262,8 +271,8 @@ void LoopTranslator::writeCalculation(Calculation calculation, unsigned width, b
 
     HostRegister result = destination(rd, scratch);
     if (calculation == Or && rn.id == guest::zero && !setFlags) {
-        loadOperand(code, result, second);
         keepsFlags = hadFlags && isPlain(second);
+        isPlain(second) ? copy(code, result, second.rm) : loadOperand(code, result, second);
         return store(code, rd, result);
     }
     if (!setFlags && (calculation == Add || calculation == Subtract) && second.constant && isShort(-static_cast<std::int64_t>(*second.constant))) {
@@ -370,7 +379,10 @@ void LoopTranslator::moveBitfield(unsigned width, OutsideField outside, Reg rd, 
                 code.shl(result, place);
             return store(code, rd, result);
         }
-        load(code, result, rn);
+        if (length == bits)
+            copy(code, result, rn);
+        else
+            load(code, result, rn);
         if (const unsigned left = bits - lsb - length)
             code.shl(result, left);
         if (const unsigned right = bits - length - place)
@@ -384,7 +396,7 @@ void LoopTranslator::extract(unsigned width, Reg rd, Reg rn, Reg rm, unsigned ls
     record(bitOf(rn) | bitOf(rm), bitOf(rd), [=, this](CodeGen &) {
         if (rn == rm) {
             const HostRegister result = destination(rd, with(width, rax));
-            load(code, result, rm);
+            copy(code, result, rm);
             code.ror(result, lsb);
             return store(code, rd, result);
         }

@@ -216,6 +216,7 @@ private:
     HostRegister source(CodeGen &, Reg from, HostRegister scratch);
     HostRegister destination(Reg to, HostRegister scratch) const;
     void load(CodeGen &, HostRegister to, Reg from);
+    void copy(CodeGen &, HostRegister to, Reg from);
     void store(CodeGen &, Reg to, HostRegister from);
     void loadOperand(CodeGen &, HostRegister to, const Operand &);
     template <class Use> void withOperand(CodeGen &, unsigned width, const Operand &, const Use &use);

@@ -25,6 +25,7 @@ constexpr struct {
     {0x0B206000, 0xC00F8DEF},
     {0x0A000000, 0xE0EF7DEF}, // AND, ORR, EOR
     {0x92400000, 0xE03F1DEF},
+    {0x2A0503E5, 0}, {0x53007CA5, 0}, // MOV W5, W5 and LSR W5, W5, #0: the upper half goes
     {0x52800000, 0x801FFFEF}, // MOVZ
     {0x93400000, 0x403FFDEF}, // bit fields
     {0x1AC02000, 0x800F0DEF}, // shifts by a register
