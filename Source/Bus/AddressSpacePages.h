@@ -8,6 +8,7 @@
 namespace qx {
 
 class ChannelBusMaster;
+class DirectBlocks;
 class MemoryClient;
 class MemoryMapping;
 class PartialPages;
@@ -28,6 +29,8 @@ public:
     virtual void directAccessBegan(A /*page*/, bool /*isRead*/, std::uint8_t * /*host*/) {}
     // The page's entry had a host pointer until now, or its tags were known.
     virtual void directAccessEnded(A /*page*/, bool /*isRead*/) {}
+    // Where translated code finds parts of pages; null where it doesn't.
+    virtual const DirectBlocks *getBlocks(bool /*isRead*/) const { return nullptr; }
     // An access of so many bytes, a read or a write, begins at the address and goes on in the next page.
     virtual void pageIsCrossed(A /*address*/, std::uint32_t /*size*/, std::uint32_t /*access*/) {}
 

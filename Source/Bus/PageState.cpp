@@ -61,8 +61,10 @@ PageState<A, Access>::~PageState()
     endDirectAccess();
     endTagAccess();
     entry = {};
-    if (partialPage)
+    if (partialPage) {
+        setParts(0, 0xfff, nullptr);
         partialPages.giveBack(*partialPage);
+    }
 }
 
 // The bound mapping while it is valid, else a new one. One that fails, or that needs smaller records, isn't kept.
@@ -698,13 +700,16 @@ template <class A, class Access>
 void PageState<A, Access>::setParts(std::uint32_t first, std::uint32_t last, std::uint8_t *host)
 {
     constexpr unsigned shift = PartialPage::log2PartSize;
-    if (host && !partialPage)
+    if (host && !partialPage) {
         partialPage = &partialPages.take();
+        partialPage->blocks = owner.getBlocks(isRead<Access>);
+        partialPage->address = pageAddress;
+    }
     // What is only half granted isn't; what is half withdrawn is gone.
     const std::uint32_t begin = host ? (first + (1u << shift) - 1) >> shift : first >> shift, end = host ? (last + 1) >> shift : (last >> shift) + 1;
     std::uint8_t *const page = host ? host - first : nullptr;
     for (std::uint32_t part = begin; part < end; ++part)
-        partialPage->hostPages[part] = page;
+        partialPage->setPart(part, page);
     if (host)
         entry.taggedPage = &partialPage->tagged;
 }

@@ -41,6 +41,12 @@ static bool showsExclusivePairs()
     return EnvironmentVariables::getNumber("KORVEX_JX_EXCLUSIVES") & 1 << 2;
 }
 
+static std::uint16_t blockSizeBehind(const CoreCacheConfiguration &caches)
+{
+    constexpr std::uint32_t smallest = 1u << qx::PartialPage::log2PartSize, largest = MemoryAccess::pageSize / 2;
+    return caches.modelsDataCaches ? std::clamp(caches.dataCaches[0].geometry().lineLength, smallest, largest) : MemoryAccess::pageSize;
+}
+
 CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &features,
                        const CoreCacheConfiguration &caches)
     : features(features)
@@ -55,7 +61,7 @@ CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &feat
                                          .isBehindCaches = caches.modelsDataCaches || caches.modelsInstructionCaches}))
     , dataSide(*this, dsidePort,
                {.zeroBlockLog2Words = features.zeroBlockSize, .zeroBlockSingleWrite = features.zeroesBlocksAtOnce,
-                .ppbLittleEndian = features.profile == CoreFeatures::MProfile, .isBehindCaches = caches.modelsDataCaches})
+                .ppbLittleEndian = features.profile == CoreFeatures::MProfile, .blockSize = blockSizeBehind(caches)})
     , accessCode(std::make_unique<AccessCodeWriter>(dataSide, *exclusiveMonitor))
     , busMasterId(features.busMasterId())
     , keepsPagesWithPan(readUnsafePan())

@@ -459,6 +459,20 @@ TEST(GuestCaches, OutliveTheResetOfOneOfTwoThreads)
     }
 }
 
+// A parameter of the cluster, as tools change it.
+bool setLate(host::Machine &machine, const char *name, std::int64_t wanted)
+{
+    AttachedDebugger cluster(machine, "cluster.cluster");
+    zorvane::OskiParameterInfo_t info;
+    EXPECT_EQ(cluster.target.OskiGetParameterInfo(name, &info), zorvane::OskiStatusOk) << name;
+    zorvane::OskiParameterValue_t value{};
+    value.parameterId = info.id;
+    value.dataType = info.dataType;
+    value.intValue = wanted;
+    zorvane::OskiFactoryErrorMessage_t error;
+    return cluster.target.OskiSetParameters(1, &value, &error) == zorvane::OskiStatusOk;
+}
+
 TEST(GuestCaches, CanComeLater)
 {
     ASSUMES(usual::memory);
@@ -479,17 +493,7 @@ TEST(GuestCaches, CanComeLater)
     program.loadInto(machine);
     ASSERT_EQ(machine.run(50'000).end, host::Machine::Result::LimitReached);
 
-    AttachedDebugger cluster(machine, "cluster.cluster");
-    const auto set = [&](const char *name, std::int64_t wanted) {
-        zorvane::OskiParameterInfo_t info;
-        EXPECT_EQ(cluster.target.OskiGetParameterInfo(name, &info), zorvane::OskiStatusOk) << name;
-        zorvane::OskiParameterValue_t value{};
-        value.parameterId = info.id;
-        value.dataType = info.dataType;
-        value.intValue = wanted;
-        zorvane::OskiFactoryErrorMessage_t error;
-        return cluster.target.OskiSetParameters(1, &value, &error) == zorvane::OskiStatusOk;
-    };
+    const auto set = [&](const char *name, std::int64_t wanted) { return setLate(machine, name, wanted); };
     EXPECT_TRUE(set("dcache-state_modelled", 1));
     EXPECT_TRUE(set("icache-state_modelled", 1));
     EXPECT_FALSE(set("dcache-state_modelled", 0));
@@ -498,6 +502,43 @@ TEST(GuestCaches, CanComeLater)
     std::uint64_t value = 0;
     machine.read(buffer, &value, sizeof value);
     EXPECT_EQ(value, 7u);
+}
+
+// The core has noted for a new address space where a page lies that isn't cacheable.
+TEST(GuestCaches, ComeLaterAndLeaveMovedPagesToBeFound)
+{
+    constexpr std::uint64_t level3 = 0x12000, page = (1 << 30) + 0x5000, before = 0x300000, after = 0x301000, otherProcess = std::uint64_t{5} << 48;
+    constexpr std::uint64_t isPage = 3, nonCacheable = 1 << 2, forUsers = 1 << 6, notGlobal = 1 << 11;
+    constexpr std::uint64_t attributes = isPage | nonCacheable | forUsers | notGlobal | TranslatedProgram::accessed | TranslatedProgram::innerShareable;
+    TranslatedProgram program;
+    program.data(TranslatedProgram::level2, level3 | isPage);
+    program.data(level3 + 5 * 8, before | attributes);
+    program.data(before, 1);
+    program.data(after, 2);
+    program.set(mairEL1, 0x44FF);
+    program.isb();
+    program.mov(9, page);
+    const std::uint64_t modelled = program.here();
+    program.set(ttbr0EL1, TranslatedProgram::level1 | otherProcess);
+    program.isb();
+    const auto load = [&] { program.word(0xF8400800 | 9 << 5 | 5); }; // ldtr x5, [x9]
+    for (int i = 0; i < 3; ++i)
+        load();
+    program.mov(7, level3 + 5 * 8);
+    program.mov(5, after | attributes);
+    program.store(5, 7);
+    program.dsb();
+    program.msr(tlbiVmalle1, 31);
+    program.dsb();
+    program.isb();
+    load();
+    program.exit(5);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    while (machine.getCore().getState().getCurrentPC() != modelled)
+        ASSERT_EQ(machine.run(1).end, host::Machine::Result::LimitReached);
+    EXPECT_TRUE(setLate(machine, "dcache-state_modelled", 1));
+    EXPECT_EQ(machine.run(100'000).exitCode, 2);
 }
 
 // What the program writes lies in the cache for data alone: this core needn't clean it for its instructions.

@@ -78,18 +78,28 @@ TEST(DirectPages, HaveWindowsThatReachAsFarAsTheirAddressSpaceAllows)
     EXPECT_EQ(window->length, 7 * page);
 }
 
-// Translated code looks where the first byte of an access has its place, and compares the page of the last byte.
+// Translated code looks where the first byte of an access has its place, and compares the page, or line, of that byte or the last one. A core without
+// any shares its empty places with others.
 TEST(DirectPages, AreNotFoundInPlacesWithoutOne)
 {
     DirectPageTables tables;
     DirectPageTable &table = tables.reads;
     table.distanceInMaster = [](const void *, std::uint64_t) { return DirectRun::none; };
-    table.add(6 * page, 0x7000'0000);
-    table.drop(6 * page);
-    constexpr std::size_t places = std::tuple_size_v<DirectPageTable::Places>;
-    for (std::size_t place = 0; place < places; ++place)
-        for (const std::size_t first : {place, place + 1})
-            EXPECT_NE(tables.places[place].read.address / page % places, first % places);
+    ProcessPageTable ofProcess;
+    for (const std::uint64_t known : {0 * page, 6 * page}) {
+        table.add(known, 0x7000'0000);
+        table.drop(known);
+        ofProcess.add(known, 0x7000'0000);
+        ofProcess.drop(known);
+    }
+    const auto check = [](const auto &places, const auto &addressAt) {
+        for (const std::uint64_t size : {std::uint64_t{32}, std::uint64_t{64}, page})
+            for (std::size_t place = 0; place < places.size(); ++place)
+                for (const std::size_t first : {place, place + 1})
+                    EXPECT_NE(addressAt(place) / size % places.size(), first % places.size()) << size;
+    };
+    check(tables.places, [&](std::size_t place) { return tables.places[place].read.address; });
+    check(ofProcess.places, [&](std::size_t place) { return ofProcess.places[place].address; });
 }
 
 TEST(DirectPages, AreWrittenByTheirPlaceOnlyWhileTheyCanBeRead)

@@ -58,6 +58,14 @@ void DataPagesOwner<A>::directAccessEnded(A page, bool isRead)
         known.ofProcess->drop(page);
 }
 
+template <class A>
+const qx::DirectBlocks *DataPagesOwner<A>::getBlocks(bool isRead) const
+{
+    const Known &known = isRead ? reads : writes;
+    const qx::DirectBlocks *const blocks = known.table ? &known.table->blocks : known.ofProcess ? &known.ofProcess->blocks : nullptr;
+    return blocks && blocks->size() < DirectPageTable::pageSize ? blocks : nullptr;
+}
+
 static bool isPermitted(const qx::MemoryMapping &mapping, std::uint32_t access)
 {
     const auto *const ofTables = dynamic_cast<const VMSAMemoryMapping *>(&mapping);

@@ -36,6 +36,7 @@ public:
     bool mustRebuildPage() override;
     void directAccessBegan(A page, bool isRead, std::uint8_t *host) override;
     void directAccessEnded(A page, bool isRead) override;
+    const qx::DirectBlocks *getBlocks(bool isRead) const override;
     void pageIsCrossed(A address, std::uint32_t size, std::uint32_t access) override;
 
 private:

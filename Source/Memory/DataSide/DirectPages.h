@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Bus/DirectBlocks.h"
 #include "HostCode/FilledEntries.h"
 
 #include <algorithm>
@@ -19,21 +20,16 @@ struct alignas(32) DirectRun {
     bool contains(std::uint64_t address) const { return address - first < length; }
 };
 
-// What one address space has lately read or written in host memory: pages, each in the place that its number selects, and for
-// each 2 MB the longest run that is known there.
+// What one address space has lately read or written in host memory: pages, or lines behind caches, and for each 2 MB the longest run of pages that
+// is known there.
 struct DirectPageTable {
     static constexpr std::uint64_t pageSize = 4096;
-    struct Page {
-        std::uint64_t address;
-        std::uint64_t distance;
-    };
-    // Most pages are read and written: translated code finds both side by side.
+    // Most are read and written: translated code finds both side by side.
     struct Place {
-        Page read, written;
+        qx::DirectBlock read, written;
     };
     using Places = std::array<Place, 4096>;
-    Places *const places;
-    Page Place::*const use; // of them here
+    const qx::DirectBlocks blocks;
     static constexpr unsigned runShift = 21;
     std::array<DirectRun, 64> runs;
     bool hasWideRuns = false; // that are known in several places
@@ -56,12 +52,9 @@ struct DirectPageTable {
     const DirectPageTable *loads = nullptr;
     DirectPageTable *stores = nullptr;
 
-    DirectPageTable(Places &places, Page Place::*use)
-        : places(&places)
-        , use(use)
+    DirectPageTable(Places &places, qx::DirectBlock Place::*use, std::uint32_t blockSize)
+        : blocks(&(places[0].*use), std::tuple_size_v<Places>, sizeof(Place), blockSize)
     {
-        for (std::size_t i = 0; i < places.size(); ++i)
-            forget(i * pageSize);
     }
 
     // Says of each page of the master's how far it lies from its place in the host; DirectRun::none: it can't be accessed directly.
@@ -73,8 +66,8 @@ struct DirectPageTable {
     DirectRun add(std::uint64_t page, std::uint64_t distance)
     {
         constexpr unsigned mostPages = 64;
-        if (!loads || loads->distanceOf(page) == distance)
-            placeOf(page) = {page, distance};
+        if (blocks.size() == pageSize && (!loads || loads->distanceOf(page) == distance))
+            blocks.add({page, distance});
         return findRun(page, distance, mostPages);
     }
     // Goes so many pages in each direction beyond the runs that are known.
@@ -114,9 +107,9 @@ struct DirectPageTable {
     }
     void drop(std::uint64_t page)
     {
-        dropPlace(page);
+        dropBlocks(blocks, page);
         if (stores)
-            stores->dropPlace(page);
+            dropBlocks(stores->blocks, page);
         if (!hasWideRuns) {
             cut(runAt(page), page);
             return;
@@ -130,15 +123,14 @@ struct DirectPageTable {
 
     DirectRun &runAt(std::uint64_t address) { return runs[(address >> runShift) % runs.size()]; }
 
-private:
-    Page &placeOf(std::uint64_t page) { return (*places)[page / pageSize % places->size()].*use; }
-    void dropPlace(std::uint64_t page)
+    // Those of a page
+    static void dropBlocks(const qx::DirectBlocks &blocks, std::uint64_t page)
     {
-        if (placeOf(page).address == page)
-            forget(page);
+        for (std::uint64_t offset = 0; offset < pageSize; offset += blocks.size())
+            blocks.drop(page + offset);
     }
-    // Nobody looks there for a page whose place is another, unless it is the next one: an access may go on there.
-    void forget(std::uint64_t page) { placeOf(page) = {page ^ 2 * pageSize, 0}; }
+
+private:
     static bool isWide(const DirectRun &run) { return (run.first ^ (run.first + run.length - 1)) >> runShift; }
     // The longer part stays.
     static void cut(DirectRun &run, std::uint64_t page)
@@ -155,27 +147,33 @@ private:
 
 // Those of an address space
 struct DirectPageTables {
+    explicit DirectPageTables(std::uint32_t blockSize = DirectPageTable::pageSize)
+        : reads(places, &DirectPageTable::Place::read, blockSize)
+        , writes(places, &DirectPageTable::Place::written, blockSize)
+    {
+    }
+
     // The first member: translated code needs short addresses. They lie equally far into a page in each run, since the host may take them for
     // guest registers: see hostAliasing.
     alignas(DirectPageTable::pageSize) DirectPageTable::Places places;
-    DirectPageTable reads{places, &DirectPageTable::Place::read}, writes{places, &DirectPageTable::Place::written};
+    DirectPageTable reads, writes;
 };
 
-// The pages of a process that its kernel has lately accessed for it.
+// What a kernel has lately accessed of its process for that.
 struct ProcessPageTable {
-    static constexpr std::uint64_t pageSize = DirectPageTable::pageSize;
-    std::array<DirectPageTable::Page, 128> pages; // the first member, too
+    std::array<qx::DirectBlock, 128> places; // the first member, too
+    const qx::DirectBlocks blocks;
 
-    ProcessPageTable()
+    explicit ProcessPageTable(std::uint32_t blockSize = DirectPageTable::pageSize)
+        : blocks(places.data(), std::tuple_size_v<decltype(places)>, sizeof(qx::DirectBlock), blockSize)
     {
-        for (std::size_t i = 0; i < pages.size(); ++i)
-            drop(i * pageSize);
     }
-    void add(std::uint64_t page, std::uint64_t distance) { placeOf(page) = {page, distance}; }
-    void drop(std::uint64_t page) { placeOf(page) = {page ^ 2 * pageSize, 0}; } // or what has its place: see DirectPageTable::forget
-
-private:
-    DirectPageTable::Page &placeOf(std::uint64_t page) { return pages[page / pageSize % pages.size()]; }
+    void add(std::uint64_t page, std::uint64_t distance) const
+    {
+        if (blocks.size() == DirectPageTable::pageSize)
+            blocks.add({page, distance});
+    }
+    void drop(std::uint64_t page) const { DirectPageTable::dropBlocks(blocks, page); }
 };
 
 // A long run as code knows it that was written for it

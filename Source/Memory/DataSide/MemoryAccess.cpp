@@ -79,7 +79,9 @@ struct MemoryAccess::AddressSpace {
 template <class A>
 struct MemoryAccess::UnprivilegedPages {
     explicit UnprivilegedPages(MemoryAccess &access)
-        : owner(access.memorySystem, access.policy, {.isUnprivileged = true}, {.ofProcess = &reads}, {.ofProcess = &writes})
+        : reads(access.blockSize())
+        , writes(access.blockSize())
+        , owner(access.memorySystem, access.policy, {.isUnprivileged = true}, {.ofProcess = &reads}, {.ofProcess = &writes})
         , pages(owner, access.channelMaster, access.partialPages)
     {
     }
@@ -232,7 +234,7 @@ void MemoryAccess::Masters<A>::selectSpace(std::uint64_t id, MemoryAccess &owner
             empty->reads.clearRuns();
             empty->writes.clearRuns();
         } else {
-            empty = std::make_unique_for_overwrite<DirectPageTables>(); // which fill themselves
+            empty = std::make_unique<DirectPageTables>(owner.blockSize());
         }
         return std::make_unique<AddressSpace<A>>(owner, reads, writes, std::move(empty));
     });
@@ -347,7 +349,6 @@ bool MemoryAccess::isReversed(std::uint64_t address) const
 // An exclusive access that isn't aligned
 bool MemoryAccess::mayLieAnywhere(std::uint64_t address, std::uint32_t total) const
 {
-    constexpr std::uint32_t pageSize = 0x1000;
     if (!coreState->features.hasUnalignedAtomicity || !coreState->isAArch64State())
         return false;
     return address % 16 + total <= 16

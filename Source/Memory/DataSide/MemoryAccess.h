@@ -35,11 +35,12 @@ struct RegimeControls {
 // translation context and address space it has a bus master with page tables of its own: a change of these changes an index, and the pages stay.
 class MemoryAccess {
 public:
+    static constexpr std::uint16_t pageSize = 0x1000;
     struct Configuration {
         std::uint32_t zeroBlockLog2Words = 4; // of DC ZVA, in words of 4 bytes
         bool zeroBlockSingleWrite = false;    // else word by word
         bool ppbLittleEndian = false;         // the private peripheral bus, 0xe0000000 to 0xe00fffff, whatever the data are
-        bool isBehindCaches = false;          // hardly a page is direct, but lines are
+        std::uint16_t blockSize = pageSize;   // of what translated code finds by itself: less behind caches, where hardly a page is direct, but lines are
     };
 
     MemoryAccess(CoreMemory &memorySystem, qx::Bus &port, const Configuration &configuration);
@@ -108,7 +109,8 @@ public:
     bool isBigEndian() const { return bigEndian; }
     const RegimeControls &getControls() const { return controls; }
     std::uint32_t currentContext() const { return context; }
-    bool isBehindCaches() const { return configuration.isBehindCaches; }
+    std::uint32_t blockSize() const { return configuration.blockSize; }
+    bool isBehindCaches() const { return blockSize() < pageSize; } // from the start: to others, lines aren't direct
     bool isCrossingPagesWatched() const; // by trace tools
     // Of normal accesses in the current context.
     DirectPages &directPages(bool isRead);
