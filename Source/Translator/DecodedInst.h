@@ -28,6 +28,7 @@ struct DecodedInst {
     std::uint8_t itState = 0;
     std::uint8_t size = 0;                         // bytes
     bool firstPartNonSecure = false;               // a 32-bit T32 instruction can lie on two pages
+    bool isGuarded = false;                        // it was fetched by itself, from a page that branches enter at marked targets alone
     std::uint64_t opcode = 0;                      // as fetched
     std::uint8_t condition = always;
     bool isConditional = false;

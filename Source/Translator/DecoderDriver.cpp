@@ -378,6 +378,7 @@ bool DecoderDriver::fetchParts()
         instruction.size = 2 * granule;
     instruction.opcode = first.value;
     instruction.firstPartNonSecure = first.nonSecure;
+    instruction.isGuarded = first.isGuarded;
     std::uint64_t time = first.time;
     if (instruction.size > granule) {
         FetchRequest second{.address = instruction.address + granule, .size = instruction.size - granule};
@@ -401,6 +402,7 @@ bool DecoderDriver::takeForcedOpcode(std::uint64_t address)
     const auto [word, isGiven, isWhole] = std::exchange(forced.opcode, {});
     const std::uint32_t granule = decoder.fetchGranule(), first = granule == 4 ? word : isWhole ? word >> 16 : word & halfword;
     instruction.address = address;
+    instruction.isGuarded = false;
     instruction.opcode = first;
     instruction.size = static_cast<std::uint8_t>(decoder.instructionSize(first));
     if (instruction.size > granule) {
@@ -456,7 +458,7 @@ bool DecoderDriver::runSingleInstruction(bool keepsCode)
     if (!isKnown)
         page = pages.current().findHolder(pc);
     stepped = page;
-    const bool isGuarded = page ? page->isGuarded : coreState.memory->translateFetch(pc)->isGuardedPage();
+    const bool isGuarded = page ? page->isGuarded : instruction.isGuarded;
     // Its end couldn't be fetched when the page was translated.
     if (page && endIsKept && TranslationHolder::pageOf(last) != TranslationHolder::pageOf(pc) && !page->entryFor(pc))
         page->dropInstruction(pc);

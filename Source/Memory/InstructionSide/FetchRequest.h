@@ -8,5 +8,6 @@ struct FetchRequest {
     std::uint32_t size = 0;            // bytes
     std::uint64_t value = 0;           // what was fetched, little-endian
     bool nonSecure = false;
+    bool isGuarded = false;            // for what no translated page holds: see TranslationHolder
     std::uint64_t time = 0;            // that it took, in ticks
 };

@@ -220,6 +220,7 @@ bool InstructionSide::fetchOverBus(FetchRequest &request)
     const qx::MemoryAttributes attributes = *mapping->getTransactionAttributes(qx::ReadAccess);
     request.value = 0;
     request.nonSecure = attributes.attributes & qx::MemoryAttributes::NonSecure;
+    request.isGuarded = mapping->isGuardedPage();
     qx::TransactionRecord record;
     record.data = reinterpret_cast<std::uint8_t *>(&request.value);
     record.setLog2Size(request.size);
