@@ -12,12 +12,12 @@ class MemoryClient {
 public:
     virtual ~MemoryClient() = default;
 
-    // Whether the others should have come as far as the core before it accesses a device with these attributes. Accesses to
-    // memory never wait for them: whether these reach the bus at all depends on what the host has found out before.
-    virtual bool synchronisesWithDevices(const MemoryAttributes &attributes) = 0;
+    // Whether the others should first come as far as the core is, were this an access to a device. For memory it never waits: whether
+    // such accesses reach the bus at all depends on what the host has found out before.
+    virtual bool mustWaitForDevice(const MemoryAttributes &attributes) = 0;
     // Around every transaction that reaches the bus. The time is the core's when the access starts;
     // whoever serves the access adds to it.
-    virtual void beforeBusAccess(bool synchronises, std::uint64_t &time) = 0;
+    virtual void beforeBusAccess(std::uint64_t &time) = 0;
     virtual void afterBusAccess(std::uint64_t time) = 0;
 
     // Time. All of it is 0 or does nothing while timing annotation is off.
@@ -26,6 +26,9 @@ public:
 
     // Severity 0 is a warning.
     virtual void message(const char *text, int severity) = 0;
+
+    // The core is to wait: the access is given up, and its instruction executed once more when the others have come. False where it can't.
+    virtual bool giveUpAccess() = 0;
 };
 
 } // namespace qx

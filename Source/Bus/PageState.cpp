@@ -305,6 +305,12 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
         return PageAccessOk;
     }
 
+    // Nobody else runs within an update. What trace buffers write, and others that ignore tags, isn't given up either.
+    const bool endsUpdate = !isRead<Access> && (mapping.isExclusive() || flags & AccessFlags::atomic);
+    const bool mayWait = count != 0 && !endsUpdate && !(flags & (AccessFlags::nonFaulting | AccessFlags::ignoresTags));
+    if (mayWait && waitsForDevice(record, record.busAddress + (address & (granuleSize() - 1))))
+        return PageAccessAborted;
+
     if ((flags & AccessFlags::updates) && check == AccessCheck::Proceed && count != 0)
         if (const auto status = updateFar(record, mapping, address, data, log2Size, count, flags))
             return *status;
@@ -342,7 +348,6 @@ PageAccessStatus PageState<A, Access>::transfer(Record &record, const MemoryMapp
     const bool isExclusive = mapping.isExclusive(), isForMonitors = mapping.getTransactionAttributes(accessKind<Access>)->attributes & MemoryAttributes::Exclusive;
     if (isExclusive && !isForMonitors)
         bus.noteMonitor(record.busAddress, record.attributes, ChannelBusMaster::Monitor::Absent);
-    endsUpdate = !isRead<Access> && (isExclusive || flags & AccessFlags::atomic);
     if (isExclusive && mapping.isCacheable()) // which the caches of others see
         transaction.coherence = ACE::Monitored;
     const auto sendAs = isExclusive ? &PageState::sendExclusively : &PageState::send;
@@ -445,7 +450,8 @@ bool PageState<A, Access>::isHostMemory(const Record &record, std::uint64_t busA
 template <class A, class Access>
 Tx_Result PageState<A, Access>::send(Record &record, std::uint64_t busAddress, TransactionRecord &transaction)
 {
-    beforeSending(record, busAddress, transaction.elapsedTicks);
+    if (costSink)
+        costSink->beforeBusAccess(transaction.elapsedTicks);
     const Tx_Result lent = lender && transaction.length() ? borrow(busAddress, transaction.data, transaction.length(), transaction.elapsedTicks) : Tx_Result::None;
     return sendOn(lent, record, busAddress, transaction);
 }
@@ -478,15 +484,13 @@ Tx_Result PageState<A, Access>::sendOn(Tx_Result lent, Record &record, std::uint
 }
 
 template <class A, class Access>
-void PageState<A, Access>::beforeSending(Record &record, std::uint64_t busAddress, std::uint64_t &ticks)
+bool PageState<A, Access>::waitsForDevice(Record &record, std::uint64_t busAddress)
 {
-    if (!costSink)
-        return;
-    // Nobody else runs within an update.
-    const bool mayReachDevice = !endsUpdate && !record.endsInMemory && costSink->synchronisesWithDevices(record.attributes);
-    const bool synchronises = mayReachDevice && !isHostMemory<AccessRead>(record, busAddress, true);
-    record.endsInMemory |= mayReachDevice && !synchronises && record.channel;
-    costSink->beforeBusAccess(synchronises, ticks);
+    if (!costSink || record.endsInMemory || !costSink->mustWaitForDevice(record.attributes))
+        return false;
+    const bool isMemory = isHostMemory<AccessRead>(record, busAddress, true);
+    record.endsInMemory = isMemory && record.channel;
+    return !isMemory && costSink->giveUpAccess();
 }
 
 // Lines come and go all the time: plain data reach the lender without a transaction, where that is enough.
@@ -496,8 +500,8 @@ PageAccessStatus PageState<A, Access>::accessLine(A address, void *data, std::ui
     Record &record = records[0]; // the only one
     const std::uint64_t busAddress = record.busAddress + (address & 0xfff);
     std::uint64_t ticks = 0;
-    endsUpdate = false;
-    beforeSending(record, busAddress, ticks);
+    if (costSink)
+        costSink->beforeBusAccess(ticks);
     const Tx_Result lent = borrow(busAddress, static_cast<std::uint8_t *>(data), std::uint64_t{count} << log2Size, ticks);
     if (lent == Tx_Result::Ok) {
         if (costSink)

@@ -93,7 +93,7 @@ private:
     // What becomes of a checked access, as the bus has answered to its last transaction.
     PageAccessStatus conclude(Record &record, AccessCheck check, Tx_Result result, const TransactionRecord &transaction, A address, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
     Tx_Result send(Record &record, std::uint64_t busAddress, TransactionRecord &transaction);
-    void beforeSending(Record &record, std::uint64_t busAddress, std::uint64_t &ticks);
+    bool waitsForDevice(Record &record, std::uint64_t busAddress);
     // Unless the lender has served the transaction already
     Tx_Result sendOn(Tx_Result lent, Record &record, std::uint64_t busAddress, TransactionRecord &transaction);
     PageAccessStatus accessLine(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
@@ -134,7 +134,6 @@ private:
     PageDmiTable direct; // of parts of the page that translated code can't use, or all where tags are checked; else all of it is the entry's hostPage
     std::uint8_t *pageTags = nullptr; // as far as they are known
     bool isWholeDirect = false; // as its entry says
-    bool endsUpdate = false; // the access in progress: it stores what follows from an earlier one
     TaggedPage taggedPage;
     PartialPage *partialPage = nullptr; // once it was one
     PartialPages &partialPages;

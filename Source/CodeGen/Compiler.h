@@ -141,6 +141,7 @@ private:
     // Goes out of the block when time is up or a run flag is set, to come back at the address.
     // The code goes on behind this, or at another place.
     void checkInterrupted(std::uint64_t address, const std::uint8_t *next = nullptr);
+    void waitForPlatform(SyncReason reason);
     void branchTo(std::uint64_t target);
     void branchBack(std::uint64_t target, const std::uint8_t *entry);
     // The way of a branch to another page is long: what is written between the two only stands in the way of those who go straight on.

@@ -9,8 +9,10 @@
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/CoreMemory.h"
 #include "Memory/InstructionSide/InstructionSide.h"
+#include "Memory/MemorySpace.h"
 #include "Translator/CodeGeneratorMaker.h"
 #include "Translator/DecoderDriver.h"
+#include "Translator/TimedInstructions.h"
 
 #include <bit>
 #include <optional>
@@ -73,22 +75,48 @@ void CoreStateContext::run()
             break; // software has asked for a reset, which led into another instruction set
         // Translated code is never entered between an IT instruction and the last one that it concerns.
         else if (coreState.softwareStepActive || coreState.itWord || coreState.runsAlone || coreState.isSampleDue() || (coreState.forced && coreState.forced->needsSteps())
-                 || !getDriver().runAtCurrentPc())
+                 || !getDriver().runAtCurrentPc()) {
+            if (hasWaited())
+                continue;
             stepWithoutException();
-        lookAtTime(completeWatchedInstruction());
+        }
+        if (goesOnBehindWait())
+            lookAtTime(completeWatchedInstruction());
     } while (!(coreState.runFlags & leave)
         && coreState.getInstructionSetState() == static_cast<std::uint32_t>(instructionSet));
 }
 
-void CoreStateContext::stepInstruction()
+bool CoreStateContext::stepInstruction()
 {
     if (hasInterruptedInstruction()) {
         // as in run()
     } else if (takeException())
         coreState.countInstructionAndTick();
-    else if (!(coreState.runFlags & RunFlag::ContextChanged))
+    else if (!(coreState.runFlags & RunFlag::ContextChanged)) {
+        if (hasWaited())
+            return false;
         stepWithoutException();
+    }
+    if (!goesOnBehindWait())
+        return false;
     lookAtTime(completeWatchedInstruction());
+    return true;
+}
+
+// As translated code does before such an instruction. What others did meanwhile comes first.
+bool CoreStateContext::hasWaited()
+{
+    CoreScheduler *const scheduler = coreState.scheduler;
+    if (!scheduler || !scheduler->isSyncPointDue())
+        return false;
+    std::uint8_t bytes[sizeof(std::uint32_t)] = {};
+    coreState.memory->currentSpace().read(coreState.getCurrentPC(), bytes, 1, sizeof bytes);
+    const TimedInstruction timed = findTimedInstructionAt(instructionSet, bytes);
+    if (!scheduler->mayWaitBefore(timed))
+        return false;
+    scheduler->endTurnBefore(timed.reason);
+    coreState.checkSlice();
+    return true;
 }
 
 // Code that ends in an exception or its return doesn't look, nor does what would go on within a block.
@@ -126,6 +154,27 @@ bool CoreStateContext::completeWatchedInstruction()
     if (!hasInterruptedInstruction())
         return false;
     coreState.debugger->completeInstruction([this] { getDriver().runSingleInstruction(); });
+    return true;
+}
+
+// Who accesses a device in annotated time lets others come as far as the core is. Meanwhile, somebody may reset it, send it elsewhere or want it to
+// stop at the instruction, which hasn't been counted until it is over.
+bool CoreStateContext::goesOnBehindWait()
+{
+    CoreScheduler *const scheduler = coreState.scheduler;
+    if (!hasInterruptedInstruction() || !scheduler || !scheduler->isSyncPointDue())
+        return true;
+    const std::int64_t cost = scheduler->getInstructionCost();
+    const std::uint64_t pc = coreState.getCurrentPC(), count = --coreState.instructionCount;
+    coreState.quantum.remaining += cost;
+    scheduler->endTurnBefore(SyncReason::PreBusAccess);
+    coreState.checkSlice();
+    if (coreState.getCurrentPC() != pc || coreState.instructionCount != count || coreState.runFlags & (RunFlag::Stop | RunFlag::ContextChanged)) {
+        coreState.debugger->forgetInterruptedAccess();
+        return false;
+    }
+    ++coreState.instructionCount;
+    coreState.quantum.remaining -= cost;
     return true;
 }
 

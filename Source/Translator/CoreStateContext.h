@@ -22,8 +22,8 @@ public:
 
     // Runs the guest from its PC until a run flag ends the loop or the guest changes to another instruction set.
     void run();
-    // Executes one instruction, or takes one exception.
-    void stepInstruction();
+    // Executes one instruction, or takes one exception. False when the core has waited for the platform instead.
+    bool stepInstruction();
 
     // Executes a word that isn't in memory.
     void runGivenInstruction(std::uint32_t word);
@@ -39,10 +39,12 @@ public:
 private:
     bool takeException();
     bool isMisaligned(std::uint64_t pc);
+    bool hasWaited();
     void stepWithoutException();
     // Where a debugger watches what the last instruction was to access.
     bool hasInterruptedInstruction() const;
     bool completeWatchedInstruction();
+    bool goesOnBehindWait();
     void lookAtTime(bool isCompleted);
     DecoderDriver &getDriver();
 

@@ -15,6 +15,7 @@
 #include "Translator/BranchTargets.h"
 #include "Translator/InstructionPatches.h"
 #include "Translator/OpTranslator.h"
+#include "Translator/TimedInstructions.h"
 
 #include <algorithm>
 #include <bit>
@@ -161,6 +162,17 @@ void DecoderDriver::choosePage(TranslationHolder &holder)
     instruction.size = static_cast<std::uint8_t>(decoder.fetchGranule());
 }
 
+// Turns of annotated time end and begin there.
+void DecoderDriver::noteTimedInstructions(TranslationHolder &holder) const
+{
+    if (!coreState.scheduler || coreState.scheduler->isTimingAnnotationDisabled())
+        return;
+    const std::uint8_t *const bytes = holder.guestCode->bytes.data();
+    for (std::uint64_t place = 0; place + sizeof(std::uint32_t) <= TranslationHolder::pageSize; place += decoder.fetchGranule())
+        if (coreState.scheduler->mayWaitBefore(findTimedInstructionAt(decoder.getInstructionSet(), bytes + place)))
+            holder.branchTargets.set(TranslationHolder::unitOf(place));
+}
+
 void DecoderDriver::translate(std::uint64_t start, TranslationHolder &holder)
 {
     if (holder.guestCode && !pages.current().complete(holder))
@@ -174,6 +186,7 @@ void DecoderDriver::translate(std::uint64_t start, TranslationHolder &holder)
         const PageBranches branches = findBranches(decoder.getInstructionSet(), holder.guestCode->bytes.data());
         holder.branchTargets = branches.targets;
         holder.loops = branches.loops;
+        noteTimedInstructions(holder);
         holder.hasExclusives = (ruvel && ruvel->hasBigEndianCode) || hasExclusiveAccesses(decoder.getInstructionSet(), holder.guestCode->bytes.data());
     }
     choosePage(holder);

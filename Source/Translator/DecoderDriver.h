@@ -53,6 +53,7 @@ private:
     void translateLoop(std::uint64_t begin, std::uint64_t end);
     bool hasPlainCode(const TranslationHolder &holder) const;
     void choosePage(TranslationHolder &holder);
+    void noteTimedInstructions(TranslationHolder &holder) const;
     void noteContinuation(TranslationHolder &holder);
     static constexpr std::uint64_t reachOfLoadExclusive = 64; // in bytes of code
     std::optional<std::uint64_t> findLoadExclusive(std::uint64_t address);

@@ -76,6 +76,12 @@ public:
     // A watched one is looked at in each page, but told of as a whole. The core tells of it before it looks.
     void accessCrossesPages(std::uint64_t address, std::uint32_t size);
     bool hasInterruptedAccess() const { return phase == Interrupted; }
+    // The core doesn't go on with the instruction, or begins it anew.
+    void forgetInterruptedAccess()
+    {
+        phase = Free;
+        watchedHits.clear();
+    }
     bool isCompletingInstruction() const { return phase == Completing; }
     template <class Execute>
     void completeInstruction(const Execute &execute)

@@ -346,41 +346,20 @@ std::uint64_t CoreState::getInstructionCost() const
 
 // --- Synchronisation
 
-void CoreState::synchronizeTime(SyncReason reason, bool skip)
-{
-    if (!scheduler || scheduler->isTimingAnnotationDisabled() || skip)
-        return;
-    // A core that is saved here executes the instruction when it goes on: until then it hasn't been counted.
-    const std::int64_t cost = scheduler->getInstructionCost();
-    --instructionCount;
-    quantum.remaining += cost;
-    isWithinBlock = true; // it has looked before
-    scheduler->synchronize(reason);
-    quantum.remaining -= cost;
-    ++instructionCount;
-}
-
-void CoreState::synchronizeAtBarrier(SyncReason reason)
-{
-    synchronizeTime(reason, scheduler && scheduler->autoSyncSwitches.disableBarrier);
-}
-
 void CoreState::dataSynchronizationBarrier(std::uint32_t, std::uint32_t)
 {
     memory->completeMaintenance();
-    synchronizeAtBarrier(SyncReason::DataSynchronizationBarrier);
 }
 
 void CoreState::dataMemoryBarrier(std::uint32_t, std::uint32_t)
 {
     if (memory)
         memory->completeStores();
-    synchronizeAtBarrier(SyncReason::DataMemoryBarrier);
 }
 
 bool CoreState::waitsAtMemoryBarriers() const
 {
-    return !scheduler || !scheduler->isTimingAnnotationDisabled() || !memory || memory->delaysStores();
+    return !scheduler || !memory || memory->delaysStores();
 }
 
 bool CoreState::waitsAtSynchronizationBarriers() const
@@ -390,7 +369,6 @@ bool CoreState::waitsAtSynchronizationBarriers() const
 
 void CoreState::instructionSynchronizationBarrier()
 {
-    synchronizeAtBarrier(SyncReason::InstructionSynchronizationBarrier);
     applyLateWrites();
     // Translated code looks for what follows, as what was postponed has it now; but not in the middle of an IT block.
     if (itWord)

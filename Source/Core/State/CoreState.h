@@ -503,9 +503,6 @@ protected:
     // The part of a checkpoint that is the same for all profiles: how the core runs.
     void serializeBaseState(cp::SerializationInterface &serializer);
 
-    // Where others must see what the core does in the order of time; a core that keeps no time of its own goes on.
-    void synchronizeTime(SyncReason reason, bool skip = false);
-
     // What trace tools call the CPSR or XPSR, and the mode.
     virtual std::uint32_t getTracedStatus() const = 0;
     virtual std::uint32_t getTracedMode() const { return getCurrentMode(); }
@@ -520,7 +517,6 @@ protected:
 
 private:
     template <class Visit> void forEachPinnedRegister(bool isAArch64, Visit &&visit);
-    void synchronizeAtBarrier(SyncReason reason);
     bool tracesExceptions() const;
     void beginExceptionTrace();
     void endExceptionTrace();

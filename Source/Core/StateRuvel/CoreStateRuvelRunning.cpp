@@ -184,7 +184,6 @@ CoreStateRuvel::VirtualInterrupts CoreStateRuvel::pendingVirtualInterrupts() con
 
 std::uint32_t CoreStateRuvel::executeWFI()
 {
-    synchronizeTime(SyncReason::WaitForInterrupt); // what the others did until now may end the wait
     const VirtualInterrupts forGuest = pendingVirtualInterrupts();
     const bool pending = inputs[Fiq] || inputs[Irq] || inputs[NmiFiq] || inputs[NmiIrq] || inputs.anyError() || resetPending || forGuest.fiq || forGuest.irq || forGuest.abort;
     const bool complete = pending || treatsWfiAsNop;
@@ -220,8 +219,6 @@ bool CoreStateRuvel::eventSparesTrap()
 
 std::uint32_t CoreStateRuvel::executeWFE()
 {
-    if (!transactionDepth) // which would fail in the middle of the instruction
-        synchronizeTime(SyncReason::WaitForEvent);
     const bool event = eventRegister;
     const bool usual = event || treatsWfeAsNop || ready.virtualFiq || ready.virtualIrq || ready.virtualAbort
                        || (features.hasDelayedWfeTrap && levelOfWaitTrap(true) && eventSparesTrap());

@@ -35,7 +35,7 @@ public:
     // Drives no interrupt line: whoever follows one has its level in a checkpoint of their own.
     void serialize(cp::SerializationInterface &serializer) override;
     // Sets every timer's state and line by the present count.
-    void updateTimers() { updateTimersAt(readCounter()); }
+    void updateTimers() { updateTimersAt(getSystemCount()); }
 
     // The system counter, whatever the core's program sees of it.
     std::uint64_t getSystemCount();
@@ -86,11 +86,8 @@ private:
         void start(std::uint32_t control, std::uint64_t count);
     };
 
-    class TimeAccess;
-
     static constexpr std::uint64_t never = ~0ull;
 
-    std::uint64_t readCounter();
     std::uint64_t offsetOf(std::uint32_t timer) const { return timer == Virtual ? virtualOffset : 0; }
     bool hasShiftedGuest() const; // whether a hypervisor shifts the count and the physical timer of EL1
     std::uint64_t physicalOffsetInForce() const;

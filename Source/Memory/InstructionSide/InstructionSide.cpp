@@ -191,7 +191,7 @@ qx::Tx_Result InstructionSide::access(std::uint64_t physicalAddress, qx::Transac
 {
     qx::MemoryClient *core = memory.coreCallback();
     if (core)
-        core->beforeBusAccess(false, record.elapsedTicks);
+        core->beforeBusAccess(record.elapsedTicks);
     const auto answer = busMaster->channels<qx::AccessRead>().acquire(physicalAddress, record, attributes);
     if (core)
         core->afterBusAccess(record.elapsedTicks);
