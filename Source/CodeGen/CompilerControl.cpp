@@ -1,5 +1,6 @@
 #include "CodeGen/Compiler.h"
 
+#include "Core/Debug/DebuggerImpl.h"
 #include "Core/Debug/V8DebugBackend.h"
 #include "Core/State/CoreWarnings.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
@@ -505,11 +506,16 @@ void Compiler::breakpointInstruction(std::uint32_t immediate)
 
 void Compiler::checkBreakpoint(std::uint32_t number)
 {
-    CGLabel hit;
+    CGLabel hit, stays;
     callCore(hostRoutine<&CoreState::isBreakpointHit>, number);
     code.test(ecx, ecx);
     code.jump(HostCondition::NotZero, hit);
     cold.bind(hit);
+    cold.cmp(ecx, static_cast<std::uint32_t>(BreakpointAnswer::GoElsewhere));
+    cold.jump(HostCondition::NotEqual, stays);
+    cold.mov(guestPc, variable(&state.pc));
+    cold.jump(stubs.leave);
+    cold.bind(stays);
     cold.mov(variable(&state.wentStraight), 1); // without it, nobody would look at the time here
     raise(cold, hostRoutine<&CoreState::breakpointHook>, ecx);
 }

@@ -124,9 +124,10 @@ BreakpointAnswer DebuggerImpl::checkBreakpoint(std::uint32_t id)
         return matchesState(point.place) ? point.hit(id) : BreakpointAnswer::GoOn;
     if (pc == passedPc && state->instructionCount == passedCount)
         return BreakpointAnswer::GoOn;
+    const auto whereCoreIs = [&](BreakpointAnswer answer) { return state->getCurrentPC() == pc ? answer : BreakpointAnswer::GoElsewhere; };
     const BreakpointAnswer answer = pass(id);
     if (answer != BreakpointAnswer::Stop)
-        return answer;
+        return whereCoreIs(answer);
     // The core won't come to the checks of the others here: it passes them when it goes on.
     const std::uint64_t size = currentInstructionSize();
     std::vector<std::uint32_t> others;
@@ -136,7 +137,7 @@ BreakpointAnswer DebuggerImpl::checkBreakpoint(std::uint32_t id)
     for (const std::uint32_t other : others)
         pass(other);
     stopCore();
-    return answer;
+    return whereCoreIs(answer);
 }
 
 std::uint64_t DebuggerImpl::currentInstructionSize() const
@@ -159,7 +160,10 @@ BreakpointAnswer DebuggerImpl::pass(std::uint32_t id)
         --point.ignoreCount;
         return BreakpointAnswer::GoOn;
     }
-    return Hit(point.hit)(id); // the debugger may remove the point meanwhile
+    tellsBetweenInstructions = true;
+    const BreakpointAnswer answer = Hit(point.hit)(id); // the debugger may remove the point meanwhile
+    tellsBetweenInstructions = false;
+    return answer;
 }
 
 void DebuggerImpl::passHere()
@@ -218,11 +222,12 @@ void DebuggerImpl::beginCompletion()
     }
 }
 
-void DebuggerImpl::endCompletion()
+void DebuggerImpl::endCompletion(bool isWhole)
 {
     phase = Free;
     crossingAccess = {};
     bool stops = false;
+    tellsBetweenInstructions = isWhole;
     for (WatchedHit &hit : std::exchange(watchedHits, {})) {
         if (hit.access.accesses & Write || hit.access.data.empty())
             fetchData(hit.access);
@@ -230,6 +235,7 @@ void DebuggerImpl::endCompletion()
         if (const auto found = points.find(hit.id); found != points.end())
             stops |= Hit(found->second.hit)(hit.id) == BreakpointAnswer::Stop;
     }
+    tellsBetweenInstructions = false;
     if (stops)
         stopCore();
 }

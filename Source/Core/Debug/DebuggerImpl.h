@@ -14,7 +14,12 @@ class ComponentTrace;
 }
 
 // What an instruction does that a breakpoint matches.
-enum class BreakpointAnswer : std::uint32_t { GoOn, Stop, RaiseException };
+enum class BreakpointAnswer : std::uint32_t {
+    GoOn,
+    Stop,
+    RaiseException,
+    GoElsewhere, // who was told of the breakpoint has sent the core there
+};
 
 // The breakpoints and watchpoints of one core, whoever set them: a debugger, which stops the simulation, or the core's own
 // software, which takes an exception. The translator asks which of them touch an instruction, and plants a check before it;
@@ -61,6 +66,8 @@ public:
     }
     // The check before an instruction. Translated code may ask for points that are gone.
     BreakpointAnswer checkBreakpoint(std::uint32_t id);
+    // Somebody is being told of a point that was hit, before an instruction or behind it.
+    bool isTellingBetweenInstructions() const { return tellsBetweenInstructions; }
     // In bytes
     std::uint64_t currentInstructionSize() const;
     // Lets the core go on from a place that a debugger has seen it at: breakpoints there count again when it comes back.
@@ -84,11 +91,11 @@ public:
     }
     bool isCompletingInstruction() const { return phase == Completing; }
     template <class Execute>
-    void completeInstruction(const Execute &execute)
+    void completeInstruction(const Execute &execute, bool isWhole = true) // else it is an access of more
     {
         beginCompletion();
         execute();
-        endCompletion();
+        endCompletion(isWhole);
     }
     struct WatchedAccess {
         std::uint64_t pc = 0, address = 0;
@@ -145,7 +152,7 @@ private:
     // A debugger's breakpoint at the present instruction.
     BreakpointAnswer pass(std::uint32_t id);
     void beginCompletion();
-    void endCompletion();
+    void endCompletion(bool isWhole);
     void fetchData(WatchedAccess &access) const;
     void reportException(std::uint32_t number);
 
@@ -164,6 +171,7 @@ private:
     WatchedAccess toldAccess;
     enum { Free, Interrupted, Completing } phase = Free;
 
+    bool tellsBetweenInstructions = false;
     // Where a debugger let the core go on: an address, and how many instructions the core had executed.
     std::uint64_t passedPc = 0, passedCount = ~std::uint64_t{0};
 

@@ -350,7 +350,7 @@ bool CoreStateM::reachStack(const Access &access)
 {
     bool isDone = access();
     if (!isDone && debugger && debugger->hasInterruptedAccess())
-        debugger->completeInstruction([&] { isDone = access(); });
+        debugger->completeInstruction([&] { isDone = access(); }, false);
     return isDone;
 }
 
