@@ -297,10 +297,12 @@ void Core::serialize(const char *, cp::SerializationInterface *serializer)
     const bool isRestoring = !serializer->is_saving();
     if (isRestoring ? hasTurn : !isBetweenInstructions())
         throw std::runtime_error(instanceName + " is in the middle of an instruction");
-    if (isRestoring)
+    if (isRestoring) {
         scheduler.destroyThread();
-    else
+        pendingSteps = 0; // which a debugger has asked for
+    } else {
         prepareToSave();
+    }
     fieldAs<std::uint8_t>(*serializer, "vinithi", resetInputs.vinithi);
     fieldAs<std::uint8_t>(*serializer, "teinit", resetInputs.teinit);
     fieldAs<std::uint8_t>(*serializer, "cfgend", resetInputs.cfgend);
@@ -389,6 +391,7 @@ void Core::stepInstructions(std::uint64_t count)
     pendingSteps = count;
     state->quantum.breakTaken = false;
     state->debuggerStep = true;
+    bool isDone = false; // else a breakpoint has ended the steps, or whoever let the machine go on behind another stop
     while (pendingSteps > 0 && !(state->runFlags & RunFlag::Stop) && !state->quantum.breakTaken) {
         serveRequests();
         state->sliceRunning = true;
@@ -398,14 +401,14 @@ void Core::stepInstructions(std::uint64_t count)
         else
             scheduler.consumeInstructions(1); // standby, seen from outside, passes time as an instruction does
         state->sliceRunning = false;
-        if (pendingSteps > 0 && hasStepped) // unless a breakpoint has ended them
-            --pendingSteps;
+        if (pendingSteps > 0 && hasStepped)
+            isDone = --pendingSteps == 0;
         if (pendingSteps > 0 && state->quantum.breakRequested)
             scheduler.acknowledgeBreak();
     }
     state->debuggerStep = false;
     state->runFlags &= ~RunFlag::Stop;
-    if (pendingSteps == 0 && !state->quantum.breakTaken)
+    if (isDone && !state->quantum.breakTaken)
         scheduler.acknowledgeBreak();
 }
 
