@@ -256,10 +256,18 @@ void CoreStateM::requestSystemReset(bool request)
 
 void CoreStateM::setPC(std::uint64_t address)
 {
-    // A debugger sends a core elsewhere that sleeps at the end of a handler: it leaves that first.
-    if (const std::uint32_t returnCode = std::exchange(sleepingReturn, 0))
+    address &= 0xFFFFFFFE;
+    if (sleepingReturn && address == pc) // Many debuggers write back what they have read.
+        return;
+    // One that sends a core elsewhere, which sleeps at the end of a handler, has it leave that first. What it has written before is for there.
+    if (const std::uint32_t returnCode = std::exchange(sleepingReturn, 0)) {
+        const auto written = std::to_array(r);
         returnTo(returnCode);
-    pc = address & 0xFFFFFFFE;
+        for (std::size_t number = 0; number < written.size(); ++number)
+            if (written[number] != registersAsleep[number])
+                r[number] = written[number];
+    }
+    pc = address;
     pcGiven |= vectorsPending;
 }
 

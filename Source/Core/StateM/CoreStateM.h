@@ -504,6 +504,7 @@ private:
     std::uint32_t signatureKeys[2][2][4] = {}; // of each state, for privileged code and then for other
     std::uint32_t exceptionNumber = 0;   // IPSR
     std::uint32_t sleepingReturn = 0;    // the core sleeps before it completes this return from an exception
+    std::array<std::uint32_t, 16> registersAsleep{}; // what R0 to R14 were then
     bool awaitsTarget = false;           // EPSR.B: a branch to guarded code comes before the next instruction
     void checkTarget();
     bool lockedUp = false, locksUpInHandler = false;

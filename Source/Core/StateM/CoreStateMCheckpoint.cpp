@@ -102,6 +102,8 @@ void CoreStateM::serialize(SerializationInterface &serializer)
     serializer.field("sev_state", &eventRegister);
     serializer.field("wfi_wakeup", &wfiWakePending);
     serializer.field("deferred_return", &sleepingReturn);
+    if (!serializer.is_saving())
+        registersAsleep = std::to_array(r);
     serializer.field("locked_up", &lockedUp);
     eventTrace.serialize(serializer);
     serializer.field("privileges_end", &privilegesEnd);

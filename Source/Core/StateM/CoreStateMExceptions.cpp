@@ -715,6 +715,7 @@ void CoreStateM::completeReturn(std::uint32_t returnCode)
     const bool sleeps = banked[returnState(returnCode)].systemControl & SleepOnExit && features.mProfile.sleepsOnExit;
     if (returnCode & toThread && !exceptions.getActiveCount() && sleeps && !hasWakingException()) {
         sleepingReturn = returnCode;
+        registersAsleep = std::to_array(r);
         wfiWakePending = false;
         return sleep(CoreRunState::StandbyWfi);
     }
