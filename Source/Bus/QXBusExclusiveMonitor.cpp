@@ -315,7 +315,7 @@ void QXBusExclusiveMonitor::traceReservation(const Reservation &reservation, Rea
 void QXBusExclusiveMonitor::serialize(const char *, cp::SerializationInterface *serializer)
 {
     serializer->start_object("impl");
-    serializer->field("next_evict_id", &nextVictim);
+    cp::fieldBy(*serializer, "next_evict_id", nextVictim, [this](auto victim) { nextVictim = victim % reservations.size(); }); // there can have been more
     std::size_t saved = reservations.size();
     serializer->start_array("monitors", &saved);
     const std::size_t known = std::min(saved, reservations.size());

@@ -1,5 +1,6 @@
 #include "Core/Interrupts/CPUInterface.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Framework/CheckedField.h"
 #include "Framework/SerializedObjects.h"
 #include "GIC/GICv3IRI.h"
 
@@ -193,7 +194,7 @@ void Distributor::serialize(SerializationInterface &serializer)
 void ChipLink::serialize(SerializationInterface &serializer)
 {
     serializer.start_object("CCRoutingController");
-    serializer.field("chip_id", &number);
+    cp::checkedField(serializer, "chip_id", number, [](std::uint32_t chip) { return chip < maxChips; });
     fieldBy(serializer, "state", static_cast<std::uint32_t>(state), [this](std::uint32_t value) { state = static_cast<State>(value); });
     serializer.field("rt_owner", &tableOwner);
     serializer.field("becoming_disconnected", &isLeaving);

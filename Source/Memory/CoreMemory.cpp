@@ -722,7 +722,7 @@ MemorySpace &CoreMemory::currentSpace()
         level = level == 2 && features.hasEL2 ? 2 : currentSecurityState() ? 1 : 3;
     const MemorySpace::SpaceId wanted = level == 3 ? El3Virtual : level == 2 ? El2Virtual : El1Virtual;
     const auto find = [this](MemorySpace::SpaceId id) { return std::ranges::find(spaces, id, [](const auto &space) { return space->getId(); }); };
-    // A debugger can put a core into a mode of a level that it lacks.
+    // A checkpoint can name a level that the core lacks.
     const auto found = find(wanted);
     return **(found != spaces.end() ? found : find(El1Virtual));
 }

@@ -1408,7 +1408,8 @@ TEST(Checkpoint, NamesNoStatesThatTheCoreLacks)
 {
     const struct { const char *model, *field, *number; } cases[] = {
         {"QOR_Sarnv8-A_MP", "exception_level", "200"}, {"QOR_Vindar", "cpsr", "467"}, {"QOR_Pravo-Orvik", "security_state", "200"},
-        {"QOR_Pravo-Plovo", "pc", "4097"},             {"QOR_Pravo-Orvik", "csw", "7"},
+        {"QOR_Pravo-Plovo", "pc", "4097"},             {"QOR_Pravo-Orvik", "csw", "7"},         {"QOR_Pravo-Plovo", "target", "2"},
+        {"QOR_Pravo-Lambro", "rgnr", "200"},
     };
     for (const auto &[model, field, number] : cases) {
         const Directory directory;

@@ -6,6 +6,7 @@
 #include "Core/Timer/TimerComponent.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/Bits.h"
+#include "Framework/CheckedField.h"
 #include "Framework/SerializedObjects.h"
 
 #include <algorithm>
@@ -100,7 +101,7 @@ void BranchRecords::serialize(cp::SerializationInterface &serializer)
     serializer.field("brbinfinj_el1", &injectedInformation);
     serializer.field("brbsrcinj_el1", &injectedSource);
     serializer.field("brbtgtinj_el1", &injectedTarget);
-    serializer.field("next", &next);
+    cp::checkedField(serializer, "next", next, [this](std::uint32_t place) { return place < records.size(); });
     serializer.field("cycles_seen", &cyclesSeen);
     serializer.field("counts_cycles", &countsCycles);
     serializer.field("cycles_unknown", &cyclesUnknown);

@@ -22,6 +22,11 @@
 
 using cp::SerializationInterface;
 
+static void stateField(SerializationInterface &serializer, const char *name, msecurity::State &state)
+{
+    cp::checkedField<std::uint32_t>(serializer, name, state, [](std::uint32_t number) { return number < std::size(msecurity::states); });
+}
+
 void CoreStateM::serialize(SerializationInterface &serializer)
 {
     const CoreTraceSources::Silence silence(*traces);
@@ -36,7 +41,7 @@ void CoreStateM::serialize(SerializationInterface &serializer)
             serializer.field("offset", &update.offset);
             serializer.field("bytes", &update.bytes);
             serializer.field("value", &update.value);
-            fieldAs<std::uint32_t>(serializer, "state", update.state);
+            stateField(serializer, "state", update.state);
             serializer.field("privileged", &update.isPrivileged);
         });
     else
@@ -77,7 +82,7 @@ void CoreStateM::serialize(SerializationInterface &serializer)
         laterField("dit", &bank.hasFixedTiming);
         serializer.end_object(name);
     }
-    cp::checkedField<std::uint32_t>(serializer, "security_state", securityState, [](std::uint32_t state) { return state < std::size(msecurity::states); });
+    stateField(serializer, "security_state", securityState);
 
     // Cores without the unit can have other coprocessors, whose controls are there too.
     if (features.hasFloatingPoint() || serializer.has("floating_point"))
@@ -184,7 +189,7 @@ void ExceptionStateM::serialize(SerializationInterface &serializer)
         serializer.field("active", &entry.active);
         serializer.field("input", &entry.inputAsserted);
         serializer.field("priority", &entry.priority);
-        fieldAs<std::uint32_t>(serializer, "target", entry.target);
+        stateField(serializer, "target", entry.target);
         if (!serializer.has("held_back"))
             return;
         serializer.field("held_back", &entry.isHeldBack);

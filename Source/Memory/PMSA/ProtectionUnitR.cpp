@@ -1,6 +1,7 @@
 #include "Memory/PMSA/ProtectionUnitR.h"
 
 #include "Framework/Bits.h"
+#include "Framework/CheckedField.h"
 #include "Framework/SerializedObjects.h"
 #include "Memory/VMSA/TLBEntry.h"
 #include "Memory/VMSA/TranslationRegisters.h"
@@ -35,7 +36,7 @@ void ProtectionUnitR::reset()
 
 void ProtectionUnitR::serialize(cp::SerializationInterface &serializer)
 {
-    serializer.field("rgnr", &number);
+    cp::checkedField(serializer, "rgnr", number, [this](std::uint32_t region) { return region < regions.size(); });
     objectsField(serializer, "mpu_regions", regions, [&](PowerOfTwoRegion &region) {
         serializer.field("base", &region.base);
         serializer.field("attributes", &region.attributes);
