@@ -611,25 +611,35 @@ TEST_P(LateCaches, AreEmptyInAnEarlierState)
 
 INSTANTIATE_TEST_SUITE_P(Checkpoint, LateCaches, testing::Values("QOR_Sarnv8-A_MP", "QOR_Pravo-Furno", "QOR_Vindar"));
 
-TEST(Checkpoint, MProfileMachinesGoBackToBeforeTheirCaches)
+TEST(Checkpoint, CachesOfTheMProfileMayComeLateToo)
 {
-    constexpr std::uint32_t variable = 0x20002000;
+    constexpr std::uint32_t variable = 0x20109000, control = MProfileProgram::systemControl;
     MProfileProgram program;
+    program.write(control + 0xF5C, variable);        // DCIMVAC
+    program.write(control + 0xD14, 0x200 | 3 << 16); // CCR: the caches are on
+    program.code({0xF3BF, 0x8F4F, 0xF3BF, 0x8F6F});  // dsb; isb
+    const auto wait = [&] {
+        for (int i = 0; i < 100; ++i)
+            program.code({0xBF00}); // nop
+    };
+    wait();
     program.write(variable, 7);
-    for (int i = 0; i < 100; ++i)
-        program.code({0xBF00}); // nop
+    wait();
     program.read(5, variable);
     program.exit(5);
-    Machine machine("QOR_Pravo-Plovo", {});
+    const char *const model = "QOR_Pravo-Plovo";
+    Machine machine(model, {}), other(model, {});
     program.loadInto(machine);
-    machine.run(10);
-    const Directory directory;
-    machine.save(directory.name());
+    machine.run(50);
+    const Directory before;
+    machine.save(before.name());
     for (const char *const caches : {"dcache-state_modelled", "icache-state_modelled"})
         setLate(machine, caches, 1);
-    machine.run(20);
-    machine.restore(directory.name());
-    EXPECT_EQ(machine.run(100'000).exitCode & 0xFF, 7);
+    machine.run(130);
+    copyState(machine, other);
+    EXPECT_EQ(MProfileProgram::outcome(other.run(1000)), "7") << "what its data cache held";
+    machine.restore(before.name());
+    EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), "7");
 }
 
 TEST(Checkpoint, AArch32ApplicationsGoOn)

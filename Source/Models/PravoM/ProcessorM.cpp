@@ -22,6 +22,17 @@
 
 namespace {
 
+// Before a core goes on from a checkpoint, it gets the caches that debuggers had modelled in the saved one.
+struct SavedCaches final : CoreUnit {
+    explicit SavedCaches(CacheSwitch &processor) : processor(processor) {}
+    void serialize(cp::SerializationInterface &serializer) override
+    {
+        if (!serializer.is_saving())
+            processor.modelCaches(serializer.has("data_cache"), serializer.has("instruction_cache"));
+    }
+    CacheSwitch &processor;
+};
+
 constexpr std::uint32_t pageSize = 4096;
 enum MapperPort : std::uint32_t { ToBus, ToControlSpace, ToPeripherals, MapperPorts };
 enum DebugMapperPort : std::uint32_t { AsTheCore, ToDebugSpace, DebugMapperPorts };
@@ -104,6 +115,7 @@ ProcessorM::ProcessorM(const std::string &instanceName, kq::SimulationContext *c
     processor.setParameters(parameters);
     processor.createState();
     core = dynamic_cast<CoreStateM *>(&processor.getState());
+    core->addUnit<SavedCaches>(*this);
     core->debug->configure(description.debug);
     core->counters = std::make_unique<WatchCountersM>(*core, getHierarchicalName(), context);
     core->memoryPorts = std::make_unique<MemoryPortsM>(description.memoryPorts);
@@ -265,10 +277,12 @@ void ProcessorM::placeCaches()
 void ProcessorM::modelCaches(bool data, bool instructions)
 {
     CoreCacheConfiguration &configuration = getCoreCaches(0);
-    configuration.modelsDataCaches |= data && configuration.dataCaches[0].sets;
-    configuration.modelsInstructionCaches |= instructions && configuration.instructionCaches[0].sets;
-    if (!configuration.modelsDataCaches && !configuration.modelsInstructionCaches)
+    data = data && !configuration.modelsDataCaches && configuration.dataCaches[0].sets;
+    instructions = instructions && !configuration.modelsInstructionCaches && configuration.instructionCaches[0].sets;
+    if (!data && !instructions)
         return;
+    configuration.modelsDataCaches |= data;
+    configuration.modelsInstructionCaches |= instructions;
     memory->addCaches(*this);
     memory->getCaches()->cleansForNonSecure = cleansForNonSecure;
     placeCaches();
