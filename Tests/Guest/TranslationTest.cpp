@@ -601,6 +601,7 @@ TEST(GuestMemory, TracesTellTheTypeOfABranchUntilItsTarget)
 // While a tool watches the bus, each instruction is fetched by itself. That is one translation.
 TEST(GuestMemory, TracesTellOfATranslationForEachFetch)
 {
+    ASSUMES(usual::memory); // caches fetch for many instructions at once
     TranslatedProgram program;
     program.branch(program.here());
     host::Machine machine("QOR_Sarnv8-A_MP", {});
