@@ -8,7 +8,7 @@
 #include "Memory/DataSide/DirectPages.h"
 #include "Memory/DataSide/DataPagesOwner.h"
 #include "Memory/CoreMemory.h"
-#include "Memory/MoveToFront.h"
+#include "Memory/RecentSpaces.h"
 
 #include <algorithm>
 #include <bit>
@@ -66,18 +66,17 @@ std::uint32_t statusOf(qx::PageAccessStatus status)
 } // namespace
 
 template <class A>
-struct MemoryAccess::AddressSpace {
+struct MemoryAccess::AddressSpace : RecentSpace {
     AddressSpace(MemoryAccess &, DirectPages &reads, DirectPages &writes, std::unique_ptr<DirectPageTables> empty);
     template <class Access> static std::uint64_t distanceOf(const void *pages, std::uint64_t page); // see DirectPageTable
 
     std::unique_ptr<DirectPageTables> direct;
-    bool isEmptied = false;
     DataPagesOwner<A> normalOwner, exclusiveOwner;
     qx::AddressSpacePages<A> normal, exclusive;
 };
 
 template <class A>
-struct MemoryAccess::UnprivilegedPages {
+struct MemoryAccess::UnprivilegedPages : RecentSpace {
     explicit UnprivilegedPages(MemoryAccess &access)
         : reads(access.blockSize())
         , writes(access.blockSize())
@@ -87,7 +86,6 @@ struct MemoryAccess::UnprivilegedPages {
     }
 
     ProcessPageTable reads, writes;
-    bool isEmptied = false;
     DataPagesOwner<A> owner;
     qx::AddressSpacePages<A> pages;
 };
@@ -106,6 +104,7 @@ struct MemoryAccess::Masters {
     template <class Space> using Recent = std::vector<std::pair<std::uint64_t, std::unique_ptr<Space>>>;
     Recent<AddressSpace<A>> spaces;
     Recent<UnprivilegedPages<A>> processes;
+    unsigned replacedSpaces = 0, replacedProcesses = 0;
     bool mayBeEmptied = false; // the current ones: they have come back when the context is next selected
     struct {
         const qx::AddressMap<A, qx::AccessRead> *reads;
@@ -191,12 +190,10 @@ void MemoryAccess::Masters<A>::show(DataAccessKind kind)
     pages[static_cast<unsigned>(kind)] = {&current.reads.getTable(), &current.writes.getTable()};
 }
 
-// What a new one takes the place of, if anything. The current one is still needed.
 template <class Recent>
-static auto findReplaced(Recent &spaces)
+static auto findReplaced(Recent &spaces, unsigned &replaced)
 {
-    const auto emptied = std::find_if(spaces.begin() + !spaces.empty(), spaces.end(), [](const auto &space) { return space.second->isEmptied; });
-    return emptied == spaces.end() && spaces.size() == maxSpaces ? std::prev(emptied) : emptied;
+    return findReplaced(spaces, maxSpaces, replaced, [](const auto &space) -> RecentSpace & { return *space.second; });
 }
 
 // Brings the one with the id to the front, once it is made.
@@ -207,6 +204,8 @@ static void bringToFront(Recent &spaces, std::uint64_t id, const Make &make)
     if (known == spaces.end()) {
         auto made = make();
         known = spaces.insert(spaces.end(), {id, std::move(made)});
+    } else {
+        known->second->isNew = false;
     }
     moveToFront(spaces, known);
     spaces.front().second->isEmptied = false;
@@ -216,7 +215,7 @@ template <class A>
 void MemoryAccess::Masters<A>::selectProcess(std::uint64_t id, MemoryAccess &owner)
 {
     bringToFront(processes, id, [&] {
-        if (const auto replaced = findReplaced(processes); replaced != processes.end())
+        if (const auto replaced = findReplaced(processes, replacedProcesses); replaced != processes.end())
             processes.erase(replaced);
         return std::make_unique<UnprivilegedPages<A>>(owner);
     });
@@ -228,7 +227,7 @@ void MemoryAccess::Masters<A>::selectSpace(std::uint64_t id, MemoryAccess &owner
 {
     bringToFront(spaces, id, [&] {
         std::unique_ptr<DirectPageTables> empty;
-        if (const auto replaced = findReplaced(spaces); replaced != spaces.end()) {
+        if (const auto replaced = findReplaced(spaces, replacedSpaces); replaced != spaces.end()) {
             empty = std::move(replaced->second->direct);
             spaces.erase(replaced); // each of its pages leaves the tables
             empty->reads.clearRuns();

@@ -3,9 +3,9 @@
 #include "Memory/CoreMemory.h"
 #include "Memory/InstructionSide/CodePage.h"
 #include "Memory/InstructionSide/InstructionSide.h"
-#include "Memory/MoveToFront.h"
 
 #include <algorithm>
+#include <functional>
 #include <span>
 #include <utility>
 
@@ -24,14 +24,12 @@ void CompileContext::changeAddressSpace(std::uint64_t id)
 {
     spaceId = id;
     auto known = std::ranges::find(spaces, id, &AddressSpace::id);
-    const bool isNew = known == spaces.end();
-    if (isNew)
-        known = std::ranges::find(spaces, true, &AddressSpace::isEmptied);
-    if (known == spaces.end() && spaces.size() < maxSpaces) {
-        known = spaces.insert(known, {id, std::make_unique<RecentPages>()});
-    } else if (isNew) {
-        if (known == spaces.end())
-            --known;
+    const bool isKnown = known != spaces.end();
+    if (!isKnown)
+        known = findReplaced(spaces, maxSpaces, replaced, std::identity());
+    if (known == spaces.end()) {
+        known = spaces.insert(known, {{}, id, std::make_unique<RecentPages>()});
+    } else if (!isKnown) {
         known->id = id;
         known->recentPages->fill({});
         known->pages = 0;
@@ -39,6 +37,7 @@ void CompileContext::changeAddressSpace(std::uint64_t id)
             known->jumpTargets->forget();
     }
     known->isEmptied = false;
+    known->isNew = !isKnown;
     moveToFront(spaces, known);
     chooseJumpTargets();
     if (jumpTargets == &targetsOfSmallSpaces)

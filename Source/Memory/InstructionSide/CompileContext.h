@@ -2,6 +2,7 @@
 
 #include "HostCode/HostAliasing.h"
 #include "Memory/InstructionSide/FetchRequest.h"
+#include "Memory/RecentSpaces.h"
 #include "Translator/TranslationHolder.h"
 
 #include <array>
@@ -107,18 +108,18 @@ private:
     void addNeighbours(std::uint64_t address, CodePage &page);
     qx::MemoryMapping *findMapping(std::uint64_t address);
 
-    struct AddressSpace {
+    struct AddressSpace : RecentSpace {
         std::uint64_t id;
         std::unique_ptr<RecentPages> recentPages;
         std::unique_ptr<JumpTargets> jumpTargets = {}; // only those used last have some ...
         unsigned pages = 0;                            // ... of which many have been recent
-        bool isEmptied = false;
     };
     static constexpr std::size_t maxSpaces = 128; // of 32 KB each, which new ones would need fresh from the host
     static constexpr std::size_t maxJumpTargets = 8; // of 270 KB
     // Others share these while they run. Kernels that hide from their processes have such a space for each, with the way in and out.
     JumpTargets targetsOfSmallSpaces;
     std::vector<AddressSpace> spaces; // the last used comes first
+    unsigned replaced = 0;
     std::size_t replacements = 0;     // of recent pages
     const bool sharesPages; // whose code then never goes on in the next one
     // By physical number. A page has several if its code can't run everywhere: see CodePage::Identity.
