@@ -1440,6 +1440,36 @@ TEST(Checkpoint, NamesNoStatesThatTheCoreLacks)
     }
 }
 
+// Each stands in the middle of a program that ends with 42; cores and units in the middle of turns, waits and periods.
+TEST(Checkpoint, OfTheVersionOfDecember2026GoesOn)
+{
+    ASSUMES(usual::memory);
+    const Directory directory;
+    const std::string packed = std::filesystem::absolute(QUORIN_ROOT "/Tests/Host/EarlierCheckpoints.tar.xz");
+    ASSERT_EQ(std::system(("cd " + directory.name() + " && cmake -E tar xf " + packed).c_str()), 0);
+    const host::Settings twoCores{{"NUM_CORES", "2"}, {"GICDISABLE", "0"}};
+    const host::Settings everything{
+        {"NUM_CORES", "2"}, {"GICDISABLE", "0"}, {"dcache-state_modelled", "1"}, {"icache-state_modelled", "1"}, {"has_writebuffer", "1"},
+        {"has_qor_v9-2", "1"}, {"has_ras", "2"}, {"number_of_error_records", "1"}, {"has_brbe", "1"}, {"has_mpam", "2"}, {"has_amu", "2"},
+        {"memory_tagging_support_level", "3"}, {"has_tme", "1"}, {"has_trbe", "1"}};
+    const struct {
+        const char *name, *model;
+        host::Settings settings = {};
+        const char *withoutAnnotation = "1";
+    } cases[] = {
+        {"everything", "QOR_Sarn-A_MP", everything}, {"timed", model, twoCores, "0"}, {"vindar", "QOR_Vindar", {{"NUM_CORES", "2"}}},
+        {"dabro", "QOR_Pravo-DabroMPx1"},            {"lurvo", "QOR_PravoLurvo"},     {"plovo", "QOR_Pravo-Plovo", {{"MVE", "2"}}},
+    };
+    for (const auto &test : cases) {
+        SCOPED_TRACE(test.name);
+        setenv("KORVEX_DISABLE_TA", test.withoutAnnotation, 1);
+        Machine machine(test.model, test.settings);
+        EXPECT_NO_THROW(machine.restore(directory.name() + '/' + test.name));
+        EXPECT_EQ(machine.run(1'000'000).exitCode & 0xFF, 42);
+    }
+    unsetenv("KORVEX_DISABLE_TA");
+}
+
 // A host switches annotated time on once the system has booted, and saves it there.
 TEST(Checkpoint, TimeIsAnnotatedAsTheHostHasJustSaid)
 {

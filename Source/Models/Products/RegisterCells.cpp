@@ -35,6 +35,8 @@ void RegisterCells::setPeripheralBase(std::uint64_t address)
 void RegisterCells::serialize(cp::SerializationInterface &serializer)
 {
     for (Cell &cell : cells) {
+        if (!serializer.has(cell.name.c_str())) // older checkpoints lack later registers
+            continue;
         if (cell.values.size() == 1)
             serializer.field(cell.name.c_str(), cell.place ? cell.place : &cell.values[0]);
         else
