@@ -1,13 +1,14 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <utility>
 
 namespace qx {
 
 struct MemoryAttributes;
 
 // The core as those see it who carry out its accesses: told of the time that they take.
-// Called on the core's own simulation thread.
 class MemoryClient {
 public:
     virtual ~MemoryClient() = default;
@@ -24,11 +25,23 @@ public:
     virtual void consumeTicks(std::uint64_t ticks) = 0;
     virtual std::uint64_t clampTime(std::uint64_t time) = 0;
 
+    // What takes mappings or the like away waits for the end of an instruction that may be using them: tools ask for it in callbacks, too.
+    virtual void changeBetweenInstructions(std::function<void()> change) = 0;
+
     // Severity 0 is a warning.
     virtual void message(const char *text, int severity) = 0;
 
     // The core is to wait: the access is given up, and its instruction executed once more when the others have come. False where it can't.
     virtual bool giveUpAccess() = 0;
 };
+
+// At once where there is no core.
+inline void changeBetweenInstructions(MemoryClient *core, std::function<void()> change)
+{
+    if (core)
+        core->changeBetweenInstructions(std::move(change));
+    else
+        change();
+}
 
 } // namespace qx

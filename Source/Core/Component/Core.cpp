@@ -61,15 +61,6 @@ std::unique_ptr<ProcessorCore> Core::create(ProcessorComponent &owner, const std
     return std::make_unique<Core>(owner, instanceName, records);
 }
 
-class Core::PostponedStart final : public CoreState::AsyncCallback {
-public:
-    explicit PostponedStart(Core &core) : core(core) {}
-    void run() override { core.startAnew(); }
-
-private:
-    Core &core;
-};
-
 Core::Core(ProcessorComponent &owner, const std::string &instanceName, const ClusterConfiguration::Core &records)
     : owner(owner)
     , instanceName(instanceName)
@@ -77,7 +68,6 @@ Core::Core(ProcessorComponent &owner, const std::string &instanceName, const Clu
     , savedParameters(owner.getClusterConfiguration().parameters)
     , scheduler(requireScheduler(owner.getSimulationContext(), instanceName), *this)
     , stopSignal(instanceName + ".stopCallback", owner.getSimulationContext())
-    , postponedStart(std::make_unique<PostponedStart>(*this))
 {
     stopSignal.callback.signal.addBehaviour<&CoreScheduler::requestBreakAndWake>(&scheduler);
 }
@@ -242,10 +232,10 @@ void Core::interconnect(kq::ClockSignal &clock)
 void Core::start(kq::ClockSignal &clock)
 {
     scheduler.connectClock(clock);
-    if (!hasTurn)
-        return startAnew();
-    state->cancelAsyncCallback(postponedStart.get());
-    state->postponeAsyncCallback(postponedStart.get());
+    if (hasTurn)
+        postpone([this] { startAnew(); });
+    else
+        startAnew();
 }
 
 void Core::startAnew()
@@ -298,6 +288,8 @@ void Core::serialize(const char *, cp::SerializationInterface *serializer)
     if (isRestoring ? hasTurn : !isBetweenInstructions())
         throw std::runtime_error(instanceName + " is in the middle of an instruction");
     if (isRestoring) {
+        if (!std::exchange(lateChanges, {}).empty()) // there may be a reset among them, which mustn't follow behind this
+            memory->dropAllMappings();
         scheduler.destroyThread();
         pendingSteps = 0; // which a debugger has asked for
     } else {
@@ -339,6 +331,7 @@ void Core::disconnect()
 
 void Core::terminate()
 {
+    lateChanges.clear();
     scheduler.destroyThread();
 }
 
@@ -359,6 +352,8 @@ void Core::clearRunFlags()
 // What may only happen while no translated code runs.
 void Core::serveRequests()
 {
+    for (const auto &change : std::exchange(lateChanges, {}))
+        change();
     if (state->runFlags & RunFlag::FlushCodeCache)
         state->flushTranslations();
 }
@@ -406,6 +401,7 @@ void Core::stepInstructions(std::uint64_t count)
         if (pendingSteps > 0 && state->quantum.breakRequested)
             scheduler.acknowledgeBreak();
     }
+    serveRequests();
     state->debuggerStep = false;
     state->runFlags &= ~RunFlag::Stop;
     if (isDone && !state->quantum.breakTaken)
@@ -524,6 +520,21 @@ void Core::consumeTicks(std::uint64_t ticks)
 std::uint64_t Core::clampTime(std::uint64_t time)
 {
     return scheduler.isTimingAnnotationDisabled() ? 0 : std::min<std::uint64_t>(time, CoreScheduler::mostTicks);
+}
+
+// An instruction of another core may be using what belongs to this one, as maintenance for all cores does.
+void Core::changeBetweenInstructions(std::function<void()> change)
+{
+    if (isAnyRunning() || !isBetweenInstructions())
+        postpone(std::move(change));
+    else
+        change();
+}
+
+void Core::postpone(std::function<void()> change)
+{
+    lateChanges.push_back(std::move(change));
+    state->runFlags |= RunFlag::LeaveTranslatedCode;
 }
 
 void Core::stopCore()

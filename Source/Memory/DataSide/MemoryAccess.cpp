@@ -483,7 +483,8 @@ void MemoryAccess::openWrittenPage(std::uint64_t address)
     if (distance(false) == DirectRun::none || distance(true) != DirectRun::none || !getHostPage(address, true))
         return;
     DirectPages &writes = directPages(false);
-    writes.add(*writes.table, page, distance(false));
+    if (const std::uint64_t found = distance(false); found != DirectRun::none) // else whoever heard of the translation has taken the memory away
+        writes.add(*writes.table, page, found);
 }
 
 bool MemoryAccess::readDirectly(std::uint64_t address, void *data, std::uint32_t size)

@@ -1,5 +1,6 @@
 #include "Memory/PMSA/PMSA.h"
 
+#include "Bus/MemoryClient.h"
 #include "Bus/TransactionResult.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
@@ -276,6 +277,11 @@ void PMSA::applyChanges()
     }
     if (isChanged && onProtectionChange)
         onProtectionChange();
+}
+
+void PMSA::dropAllMappings()
+{
+    qx::changeBetweenInstructions(coreCallback(), [this] { mappings.clear(); });
 }
 
 void PMSA::dropMappings(std::uint32_t view)

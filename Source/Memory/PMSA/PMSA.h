@@ -81,7 +81,7 @@ public:
     void reset(bool cold) override;
     void serialize(cp::SerializationInterface &serializer) override;
     void registerTraceSources(kq::ComponentTrace &registry) override;
-    void dropAllMappings() override { mappings.clear(); }
+    void dropAllMappings() override;
 
     qx::MemoryMapping *translateFetch(std::uint64_t address) override;
     qx::MemoryMapping *translateData(std::uint64_t address, const DataRequest &data) override;

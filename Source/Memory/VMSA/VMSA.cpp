@@ -168,7 +168,7 @@ void VMSA::expectCaches()
 {
     isBehindCaches = true;
     getInstructionSide()->expectCaches();
-    translator.invalidateAll();
+    qx::changeBetweenInstructions(coreCallback(), [this] { translator.invalidateAll(); });
     coreState->requestCodeCacheFlush();
 }
 
@@ -655,9 +655,11 @@ bool VMSA::setLatency(const std::string &name, std::uint64_t value)
 
 void VMSA::dropAllMappings()
 {
-    trace.flushBegins.fire();
-    translator.forEachEntry([](TLBEntry &entry) { entry.dropMappings(); });
-    trace.flushEnds.fire();
+    qx::changeBetweenInstructions(coreCallback(), [this] {
+        trace.flushBegins.fire();
+        translator.forEachEntry([](TLBEntry &entry) { entry.dropMappings(); });
+        trace.flushEnds.fire();
+    });
 }
 
 void VMSA::setPartitions(const qx::PartitionSource &source)
