@@ -88,11 +88,13 @@ void Cache::model()
 
 void Cache::reset(bool keepsLines)
 {
-    if (!keepsLines)
-        dropAll(everySpace, "Reset received whilst dirty lines exist in the cache.");
-    lines.lockWays(0);
-    lines.selector = 0;
-    ofDevices.forget();
+    turn.doWhenFree([this, keepsLines] {
+        if (!keepsLines)
+            dropAll(everySpace, "Reset received whilst dirty lines exist in the cache.");
+        lines.lockWays(0);
+        lines.selector = 0;
+        ofDevices.forget();
+    });
 }
 
 void Cache::holdInReset(bool isHeld, bool keepsLines)

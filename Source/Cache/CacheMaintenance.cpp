@@ -101,13 +101,18 @@ void Cache::maintainAddress(const Maintenance &operation, SpaceAddress address)
 
 void Cache::invalidateInstructions(const SpaceAddress *line)
 {
-    constexpr Maintenance invalidation{.cleans = false, .invalidates = true};
+    static constexpr Maintenance invalidation{.cleans = false, .invalidates = true};
     if (isInReset)
         return;
-    if (line)
-        maintainAddress(invalidation, *line);
-    else
-        maintainAll(invalidation, everySpace);
+    if (line) {
+        if (changesBelow)
+            changesBelow->mayChange(line->address()); // whoever looks for code soon finds out
+        turn.doWhenFree([this, address = *line] { maintainAddress(invalidation, address); });
+    } else {
+        if (changesBelow)
+            changesBelow->allMayChange();
+        turn.doWhenFree([this] { maintainAll(invalidation, everySpace); });
+    }
 }
 
 void Cache::hear(const DVM::Message &message) const

@@ -46,6 +46,9 @@ void Turn::give()
 {
     isTaken = false;
     ++timesReturned;
+    if (!waiting.empty())
+        for (const auto &work : std::exchange(waiting, {}))
+            work();
     if (returned)
         returned->notify();
 }

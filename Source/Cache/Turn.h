@@ -6,6 +6,8 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <utility>
+#include <vector>
 
 namespace kq {
 class SimulationContext;
@@ -29,6 +31,16 @@ public:
 
     // What is wrong with QV_REENTRANCY_SUPPORT, which once chose how accesses wait for each other; empty when nothing is.
     static std::string findWrongChoice();
+
+    // At once, or as soon as the present access gives the turn back, before anybody else has it: for maintenance that a tool asks for when it
+    // hears of that access.
+    void doWhenFree(std::function<void()> work)
+    {
+        if (isTaken)
+            waiting.push_back(std::move(work));
+        else
+            work();
+    }
 
     // Memory has refused what one of the caches wrote back to it: a line of that master, who believes that it has stored it.
     std::function<void(std::uint32_t masterId, const SpaceAddress &line, qx::Tx_Result result)> onRefusedLine;
@@ -59,6 +71,7 @@ private:
     std::unique_ptr<kq::v1_scheduler::ThreadSignal> returned; // made when somebody first waits
     std::uint64_t timesReturned = 0;
     bool isTaken = false;
+    std::vector<std::function<void()>> waiting;
 };
 
 }
