@@ -48,9 +48,10 @@ void InputSignals::set(CoreSignal signal, bool level)
     constexpr std::uint32_t resets = bitsOf(Reset, PowerOnReset, SystemPowerOnReset, DebugReset, ResetHold);
     if (bitsOf(signal) & nonMaskable && !core.features.hasNmi)
         return;
-    if ((*this)[signal] != level)
+    const bool changes = (*this)[signal] != level;
+    setBits(levels, bitsOf(signal), level); // whoever is told may reset the core
+    if (changes)
         core.traces->fire(CoreTrace::Signal, signal == RecordedError ? SystemError : signal, level);
-    setBits(levels, bitsOf(signal), level);
     if (bitsOf(signal) & resets)
         core.enterReset();
     core.evaluateInterrupts();

@@ -134,9 +134,11 @@ void TimerComponent::counterSwitched(bool isOn)
 
 void TimerComponent::updateTimersAt(std::uint64_t count)
 {
+    constexpr std::uint64_t unknown = 0;
+    nextChange = unknown;
     endLimitedWaits(count);
     std::uint64_t ticksToNext = never;
-    for (std::uint32_t left = timersInUse; left; left &= left - 1) {
+    for (std::uint32_t left = timersInUse; left && nextChange == unknown; left &= left - 1) {
         const auto index = static_cast<std::uint32_t>(std::countr_zero(left));
         State &timer = timers[index];
         if (!timer.control && !timer.interrupt) {
@@ -158,6 +160,8 @@ void TimerComponent::updateTimersAt(std::uint64_t count)
             interrupts[index].drive(interrupt);
         }
     }
+    if (nextChange != unknown)
+        return; // who was told of a change has reset the core, or had it go back to an earlier state
     // The interrupt is to come in time, unless the count would have to begin anew before.
     nextChange = ticksToNext < never - count ? count + ticksToNext : never;
     if (scheduler.servesTimer() && counter.isForeseeable())
