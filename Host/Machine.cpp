@@ -375,6 +375,9 @@ void Machine::restore(const std::string &directory)
 {
     if (!std::filesystem::exists(directory + "/platform-root"))
         throw std::runtime_error("there is no checkpoint in '" + directory + "'");
+    for (const Core *core : cores)
+        if (core->hasTurn) // and would go on behind this
+            throw std::runtime_error(std::string(core->getInstanceName()) + " is in the middle of an instruction");
     forgetEnd();
     transferState(directory, false);
     for (Core *core : cores)

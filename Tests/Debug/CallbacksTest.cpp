@@ -4,6 +4,7 @@
 #include "Guest/MProfileProgram.h"
 #include "Guest/Pravo32Kernel.h"
 #include "Guest/ReadOnlyMemory.h"
+#include "Host/SavedFiles.h"
 #include "Host/TraceListener.h"
 #include "Registry/OskiProtocol.h"
 
@@ -11,6 +12,7 @@
 
 #include <functional>
 #include <memory>
+#include <stdexcept>
 #include <string>
 #include <utility>
 #include <vector>
@@ -213,4 +215,18 @@ TEST(Callbacks, ResetForGoodWhatASignalHasJustChanged)
         EXPECT_EQ(result.end, host::Machine::Result::Exited) << source;
         EXPECT_EQ(result.exitCode, 0) << source;
     }
+}
+
+TEST(Callbacks, RefuseToGoBackBeforeAnythingIsReplaced)
+{
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    LockingProgram().loadInto(machine);
+    const Directory directory;
+    machine.save(directory.name());
+    const Trigger trigger(machine, "cluster.cpu0", "LOCAL_MONITOR", 2, [&] { EXPECT_THROW(machine.restore(directory.name()), std::runtime_error); });
+    EXPECT_EQ(machine.run(100'000).exitCode, 7);
+    EXPECT_TRUE(trigger.hasActed());
+    std::uint64_t stored = 0;
+    machine.read(lock, &stored, sizeof stored);
+    EXPECT_EQ(stored, 7u);
 }
