@@ -54,7 +54,7 @@ CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &feat
     , trace(features, bigEndian)
     , instanceName(instanceName)
     , exclusiveMonitor(std::make_unique<ExclusiveMonitor>(busMasterId))
-    , physicalBusMaster(dsidePort, false)
+    , physicalBusMaster(exclusiveMonitor->follow(dsidePort), false)
     , instructionSide(std::make_unique<InstructionSide>(
           *this, isidePort,
           InstructionSide::Surroundings{.seesOwnStores = features.profile == CoreFeatures::MProfile,
@@ -73,6 +73,10 @@ CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &feat
     exclusiveMonitor->onLoss = [this, reason = showsExclusivePairs() ? EventSource::MicroArchitecture : EventSource::GlobalMonitor] {
         if (coreState)
             coreState->sendEvent(reason);
+    };
+    exclusiveMonitor->onDoubt = [this] {
+        if (coreState)
+            coreState->wakeScheduler(); // before it sleeps again, it has the memory watched anew
     };
     isidePort.setName(instanceName + ".corememory.qxbus_m_iside");
     dsidePort.setName(instanceName + ".corememory.qxbus_m_dside");

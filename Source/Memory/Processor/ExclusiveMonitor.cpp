@@ -1,5 +1,6 @@
 #include "Memory/Processor/ExclusiveMonitor.h"
 
+#include "Bus/Bus.h"
 #include "Framework/Random.h"
 #include "Memory/Processor/InnerShareableDomain.h"
 
@@ -55,6 +56,12 @@ ExclusiveMonitor::ExclusiveMonitor(const std::uint32_t &masterId)
     , pairs(*this, "ATOMIC_EXCLUSIVE_STATE_UPDATE", "State machine transition", pairFields)
     , masterId(masterId)
 {
+}
+
+qx::Bus &ExclusiveMonitor::follow(qx::Bus &port)
+{
+    port.busMapChanged.addBehaviour<&ExclusiveMonitor::busMapChanged>(this);
+    return port;
 }
 
 void ExclusiveMonitor::tracePair(PairState next, std::uint8_t reason, std::uint8_t result)
@@ -121,14 +128,18 @@ void ExclusiveMonitor::endWatch(const Contents &contents)
 
 void ExclusiveMonitor::invalidate(const qx::AddressRange &range)
 {
-    if (reservation != marked || guard != Watched || !range.contains(mark.address))
-        return;
-    // Nobody stores everywhere: the way to memory has changed, since a trace tool listens there, for example.
-    const bool isEverywhere = range.lo == 0 && range.hi >= ~std::uint64_t{1}; // a size can't include the last byte
-    if (isEverywhere && mark.isNormal)
-        guard = Compared;
-    else
+    if (reservation == marked && guard == Watched && range.contains(mark.address))
         loseReservation();
+}
+
+// As when a tool begins to listen on the way: nobody has stored anything.
+void ExclusiveMonitor::busMapChanged(std::uint64_t start, std::uint64_t size)
+{
+    if (reservation != marked || guard != Watched || !qx::AddressRange::sized(start, size).contains(mark.address))
+        return;
+    guard = Compared;
+    if (onDoubt)
+        onDoubt();
 }
 
 void ExclusiveMonitor::snooped(const qx::AddressRange &range, const qx::MemoryAttributes &attributes)

@@ -11,6 +11,9 @@
 #include <span>
 
 class InnerShareableDomain;
+namespace qx {
+class Bus;
+}
 
 // The local exclusive monitor of a core: open, or exclusive since a load-exclusive. A store-exclusive to any address
 // uses it up.
@@ -23,6 +26,8 @@ public:
     using Contents = std::array<std::uint64_t, 2>;
 
     explicit ExclusiveMonitor(const std::uint32_t &masterId);
+    // Hears from now on when the way to memory changes: before the master at that port, which is made after this, gives up its channels.
+    qx::Bus &follow(qx::Bus &port);
 
     // Where shareable memory is reserved, too
     void setDomain(InnerShareableDomain *newDomain) { domain = newDomain; }
@@ -55,7 +60,8 @@ public:
     void endWatch(const Contents &contents);
     bool isWatched() const { return guard == Watched; }
     bool isCompared() const { return reservation == marked && guard == Compared; }
-    std::function<void()> onLoss; // by a write that was noticed
+    std::function<void()> onLoss;  // by a write that was noticed
+    std::function<void()> onDoubt; // the next write won't be: who waits for it is to look again
     // Somebody beyond this cluster wants the memory.
     void snooped(const qx::AddressRange &range, const qx::MemoryAttributes &attributes);
 
@@ -111,6 +117,7 @@ private:
     void loseReservation();
     void invalidate(const qx::AddressRange &range) override;
     void routeChanged(bool, bool, bool) override {}
+    void busMapChanged(std::uint64_t start, std::uint64_t size);
 
     const std::uint32_t &masterId; // which resets may change
     InnerShareableDomain *domain = nullptr;
