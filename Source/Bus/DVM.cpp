@@ -26,13 +26,13 @@ void Node::visit(Node &node)
 
 void Node::findNeighbours()
 {
-    knowsNeighbours = true;
     for (qx::Bus *const port : masterPorts)
         if (!port->discoverDownstreamChildDVMNodes.isUnbound())
             port->discoverDownstreamChildDVMNodes(this);
     for (qx::Bus *const port : slavePorts)
         if (!port->discoverUpstreamParentDVMNodes.isUnbound())
             port->discoverUpstreamParentDVMNodes(this);
+    knowsNeighbours = !neighbours.empty(); // who is alone looks again: the platform may still join others to it
 }
 
 void Node::lead(const Visit &tell, const Node *sender)

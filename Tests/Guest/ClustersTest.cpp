@@ -17,6 +17,7 @@
 #include "Host/SavedFiles.h"
 #include "Host/Simulation.h"
 #include "Memory/CoreMemory.h"
+#include "Memory/MemorySpace.h"
 #include "Registry/InternalCpuFactory.h"
 
 #include <gtest/gtest.h>
@@ -265,6 +266,8 @@ TEST(ClustersOfAPlatform, HearOfMaintenanceForTheirDomain)
         for (host::Machine *const machine : {&first, &second})
             if (test.haveCaches) // chosen before the platform connects clusters
                 dynamic_cast<CacheSwitch &>(machine->getModel()).modelCaches(true, true);
+        const std::uint32_t unused = 0;
+        EXPECT_EQ(first.getCore().getMemory().currentSpace().write(page, &unused, sizeof unused, 1), 1u); // as debuggers do, of which all clusters hear
         for (unsigned i = 0; i < 2 && test.isJoined; ++i) {
             interconnect.addSlavePort(interconnect.ports[i]);
             kq::connectPorts((i ? second : first).getModel().findPort("qxbus_m0"), interconnect.ports[i]);
