@@ -389,6 +389,7 @@ void Core::stepInstructions(std::uint64_t count)
     bool isDone = false; // else a breakpoint has ended the steps, or whoever let the machine go on behind another stop
     while (pendingSteps > 0 && !(state->runFlags & RunFlag::Stop) && !state->quantum.breakTaken) {
         serveRequests();
+        state->runFlags &= ~RunFlag::LeaveTranslatedCode;
         state->sliceRunning = true;
         bool hasStepped = true;
         if (state->runUntilStop())
