@@ -35,7 +35,8 @@ void Node::findNeighbours()
     knowsNeighbours = !neighbours.empty(); // who is alone looks again: the platform may still join others to it
 }
 
-void Node::lead(const Visit &tell, const Node *sender)
+// Inlined into whoever broadcasts, this recursion makes GCC 12 crash where it optimises the whole state at once.
+[[gnu::noinline]] void Node::lead(const Visit &tell, const Node *sender)
 {
     if (isVisited)
         return;
