@@ -29,9 +29,10 @@ struct ProtectedProgram : GuestProgram {
 
 // Two cores count under a lock, and each time have a function return the count. A handler of interrupts counts without a lock.
 struct BusyProgram : GuestProgram {
-    static constexpr std::uint64_t lock = 0x20000, counter = 0x20100, sum = 0x20180, interrupts = 0x20200, ownInterrupts = 0x20300, finished = 0x20400, function = 0x30000;
+    static constexpr std::uint64_t lock = 0x20000, counter = 0x20100, sum = 0x20180, interrupts = 0x20200, ownInterrupts = 0x20300, finished = 0x20400, table = 0x20800, function = 0x30000;
     static constexpr std::uint64_t sharedData[] = {lock, counter, interrupts, function};
     static constexpr int turns = 150, exitCode = 2 * turns * 2 * turns; // of each core; the sum of all that the function returned
+    static constexpr unsigned tableSize = 20;
 
     // Goes on behind that.
     explicit BusyProgram(const GuestProgram &beginning)
@@ -72,6 +73,9 @@ struct BusyProgram : GuestProgram {
         dsb();
         isb();
         callFunction();
+        incrementTable();
+        word(0xD508831F); // TLBI VMALLE1IS
+        dsb();
         word(0xC89FFC1F | Lock << 5);        // STLR XZR, [Lock]
         word(0xD1000400 | Left << 5 | Left); // SUB Left, Left, #1
         branchUnlessZero(Left, turn);
@@ -91,12 +95,20 @@ struct BusyProgram : GuestProgram {
         word(0xD503205F); // WFE
         branch(wait);
 
-        // An interrupt that only one of the two counts has spoils the exit code.
+        // The exit code shows interrupts that only one of the two counts has, and entries of the table that were forgotten.
         load(20, Interrupts);
         for (const std::uint64_t core : {0, 1}) {
             mov(5, ownInterrupts + 8 * core);
             load(6, 5);
             subtract(20, 20, 6);
+        }
+        mov(5, table);
+        mov(6, 2 * turns);
+        for (unsigned entry = 0; entry < tableSize; ++entry) {
+            load(21, 5);
+            subtract(21, 21, 6);
+            add(20, 20, 21);
+            addConstant(5, 5, 8);
         }
         load(21, Sum);
         add(20, 21, 20, 20);
@@ -139,6 +151,18 @@ private:
         branchUnlessZero(3, sleep);
         word(0xC8047C00 | Lock << 5 | Left);  // STXR W4, Left, [Lock]
         branchUnlessZero(4, again);
+    }
+    // A loop that is executed often
+    void incrementTable()
+    {
+        mov(5, table);
+        mov(6, tableSize);
+        const std::uint64_t again = here();
+        load(3, 5);
+        addConstant(3, 3, 1);
+        word(0xF80084A3); // STR X3, [X5], #8
+        word(0xD10004C6); // SUB X6, X6, #1
+        branchUnlessZero(6, again);
     }
     void callFunction()
     {

@@ -1,9 +1,11 @@
 #include "Debug/ComponentTraces.h"
 #include "Debug/Oski.h"
+#include "Guest/ReadOnlyMemory.h"
 #include "Host/SavedFiles.h"
 #include "Host/TraceListener.h"
 #include "Random/BusyProgram.h"
 #include "Random/Effort.h"
+#include "Registry/OskiProtocol.h"
 
 #include <gtest/gtest.h>
 
@@ -106,9 +108,15 @@ public:
         return {0, ofGuest == spaces.end() ? 0 : ofGuest->id, address};
     }
 
-    void breakAt(Oski &core, OskiBptType type, const OskiAddress_t &address)
+    void listen(const std::function<bool(const std::string &name)> &isWanted)
     {
-        OskiBptRequest_t request{.address = address, .size = 8, .type = type};
+        forEachSource(machine, [&](const std::string &name, Vrex::v1::TraceSource &source) {
+            if (isWanted(name))
+                listeners.push_back(std::make_unique<TraceListener>(source, [](const TraceEvent &) {}));
+        });
+    }
+    void setBreakpoint(Oski &core, OskiBptRequest_t request)
+    {
         request.trigger = static_cast<std::uint8_t>(1 + random.below(3));
         request.continueExecution = random.below(2);
         std::uint32_t id = 0;
@@ -128,6 +136,17 @@ public:
         core.OskiRegRead(static_cast<std::uint32_t>(values.size()), values.data(), &count);
         return values;
     }
+    void setParameter(const char *name, std::int64_t number)
+    {
+        for (Oski *target : targets) {
+            OskiParameterInfo_t info;
+            const auto error = std::make_unique<OskiFactoryErrorMessage_t>();
+            if (target->OskiGetParameterInfo(name, &info) != OskiStatusOk)
+                continue;
+            const OskiParameterValue_t value{.parameterId = info.id, .dataType = info.dataType, .intValue = number};
+            target->OskiSetParameters(1, &value, error.get());
+        }
+    }
     // In the middle of an instruction a machine may refuse it.
     template <class Transfer>
     void transferState(const Transfer &transfer)
@@ -141,20 +160,34 @@ public:
         }
     }
 
+    // For somebody who wants the program to begin anew. It isn't done yet while an instruction is under way, which may still store.
+    void loadAgain()
+    {
+        if (!isLoadWanted)
+            return;
+        machine.write(0, model.image.data(), model.image.size());
+        machine.reset();
+        isLoadWanted = machine.instructionCount() != 0;
+    }
+
     host::Machine &machine;
     const Model &model;
     Random random; // for the deed that is being done
     std::vector<Oski *> targets, cores;
     std::vector<std::unique_ptr<TraceListener>> listeners;
     std::vector<std::pair<Oski *, std::uint32_t>> breakpoints;
+    std::unique_ptr<Directory> checkpoint;
     std::function<void()> whenTold = [] {}; // once
+    bool isLoadWanted = false;
 
 private:
     void modeChange(std::uint32_t mode, std::uint32_t) override
     {
         std::exchange(whenTold, [] {})();
-        if (mode == OskiStop)
-            cores.front()->OskiExecContinue();
+        if (mode != OskiStop)
+            return;
+        loadAgain();
+        cores.front()->OskiExecContinue();
     }
     void refresh(std::uint32_t) override { std::exchange(whenTold, [] {})(); }
 };
@@ -163,6 +196,10 @@ constexpr struct {
     const char *name;
     void (*act)(Tools &);
 } deeds[] = {
+    {"listens to everything", [](Tools &tools) { tools.listen([](const std::string &) { return true; }); }},
+    {"listens to the bus", [](Tools &tools) { tools.listen([](const std::string &name) { return name.ends_with("_ACCESS"); }); }},
+    {"listens to something", [](Tools &tools) { tools.listen([&](const std::string &) { return tools.random.below(20) == 0; }); }},
+    {"ceases to listen", [](Tools &tools) { tools.listeners.clear(); }},
     {"reads all registers", [](Tools &tools) { tools.readRegisters(tools.anyCore(), oskiNone); }},
     {"writes registers back", [](Tools &tools) {
          Oski &core = tools.anyCore();
@@ -180,21 +217,58 @@ constexpr struct {
      }},
     {"breaks where a core is", [](Tools &tools) {
          Oski &core = tools.anyCore();
-         tools.breakAt(core, OskiBptProgram, tools.inProgram(core, tools.anyCore().OskiGetPC()));
+         tools.setBreakpoint(core, {.address = tools.inProgram(core, tools.anyCore().OskiGetPC())});
+     }},
+    {"watches data", [](Tools &tools) {
+         Oski &core = tools.anyCore();
+         tools.setBreakpoint(core, {.address = tools.anyData(core), .size = 8, .type = OskiBptMemory});
+     }},
+    {"watches a register", [](Tools &tools) {
+         Oski &core = tools.anyCore();
+         const std::vector<OskiReg_t> registers = tools.readRegisters(core, 0);
+         tools.setBreakpoint(core, {.address = {}, .type = OskiBptRegister, .registerNumber = registers[tools.random.below(registers.size())].number});
+     }},
+    {"catches an exception", [](Tools &tools) {
+         Oski &core = tools.anyCore();
+         std::vector<OskiBptDescription_t> list(100);
+         std::uint32_t count = 0;
+         core.OskiBptGetList(0, static_cast<std::uint32_t>(list.size()), &count, list.data());
+         tools.breakpoints.emplace_back(&core, list[tools.random.below(count)].id);
+         core.OskiBptConfigure(tools.breakpoints.back().second, true);
      }},
     {"clears its breakpoints", [](Tools &tools) {
          for (const auto &[core, id] : std::exchange(tools.breakpoints, {}))
-             core->OskiBptClear(id);
+             if (core->OskiBptClear(id) != OskiStatusOk) // an exception's, which is always there
+                 core->OskiBptConfigure(id, false);
      }},
     {"steps", [](Tools &tools) { tools.anyCore().OskiExecSingleStep(1 + tools.random.below(100), false, false); }},
     {"stops", [](Tools &tools) { tools.anyCore().OskiExecStop(); }},
+    {"has caches modelled", [](Tools &tools) {
+         tools.setParameter("dcache-state_modelled", 1);
+         tools.setParameter("icache-state_modelled", 1);
+     }},
     {"saves", [](Tools &tools) {
          tools.transferState([&] {
-             const Directory checkpoint;
-             tools.machine.save(checkpoint.name());
+             auto directory = std::make_unique<Directory>();
+             tools.machine.save(directory->name());
+             tools.checkpoint = std::move(directory);
          });
      }},
+    {"goes back", [](Tools &tools) {
+         if (tools.checkpoint)
+             tools.transferState([&] { tools.machine.restore(tools.checkpoint->name()); });
+     }},
+    {"begins anew", [](Tools &tools) {
+         tools.machine.reset();
+         tools.isLoadWanted = true;
+         tools.anyCore().OskiExecStop();
+     }},
     {"gives cores other turns", [](Tools &tools) { tools.machine.setSliceLength(1 + tools.random.below(tools.random.below(2) ? 20 : 5000)); }},
+    {"takes memory away for a moment", [](Tools &tools) {
+         const std::uint64_t page = tools.model.data[tools.random.below(tools.model.data.size())] & ~0xFFFull;
+         for (const qx::accessMode mode : {qx::accessMode::Error, qx::accessMode::Memory})
+             ramOf(tools.machine).setAccess(page, page + 0x1000, qx::accessType::ReadWrite, mode);
+     }},
 };
 
 bool isWanted(unsigned deed)
@@ -203,26 +277,30 @@ bool isWanted(unsigned deed)
     return !wanted || (',' + std::string(wanted) + ',').find(',' + std::to_string(deed) + ',') != std::string::npos;
 }
 
-// How often the program has each event, if ever.
-std::map<std::string, unsigned> eventsOf(const Model &model)
-{
-    host::Machine machine(model.name, model.settings);
-    machine.write(0, model.image.data(), model.image.size());
-    std::map<std::string, unsigned> counts;
-    std::vector<std::unique_ptr<TraceListener>> listeners;
-    forEachSource(machine, [&](const std::string &name, Vrex::v1::TraceSource &source) {
-        listeners.push_back(std::make_unique<TraceListener>(source, [&count = counts[name]](const TraceEvent &) { ++count; }));
-    });
-    machine.run(wholeProgram);
-    std::erase_if(counts, [](const auto &event) { return event.second == 0; });
-    return counts;
-}
+// What a program does when nobody interferes.
+struct Course {
+    explicit Course(const Model &model)
+    {
+        host::Machine machine(model.name, model.settings);
+        machine.write(0, model.image.data(), model.image.size());
+        std::vector<std::unique_ptr<TraceListener>> listeners;
+        forEachSource(machine, [&](const std::string &name, Vrex::v1::TraceSource &source) {
+            listeners.push_back(std::make_unique<TraceListener>(source, [&count = events[name]](const TraceEvent &) { ++count; }));
+        });
+        machine.run(wholeProgram);
+        instructions = machine.instructionCount();
+        std::erase_if(events, [](const auto &event) { return event.second == 0; });
+    }
+
+    std::uint64_t instructions;
+    std::map<std::string, unsigned> events; // and how often they come
+};
 
 // Says on standard error what the tools do, so that a failure shows it.
 int exitCodeWithTools(const Model &model, unsigned seed)
 {
-    constexpr unsigned deedsOfOneRun = 12, instructionsBetween = 1000, eventsBefore = 20;
-    const std::map<std::string, unsigned> events = eventsOf(model);
+    constexpr unsigned deedsOfOneRun = 12, eventsBefore = 20;
+    const Course usual(model);
     host::Machine machine(model.name, model.settings);
     machine.write(0, model.image.data(), model.image.size());
     Tools tools(machine, model);
@@ -231,14 +309,14 @@ int exitCodeWithTools(const Model &model, unsigned seed)
     machine.setSliceLength(1 + random.below(1000));
     for (unsigned number = 0; number < deedsOfOneRun; ++number) {
         const auto &deed = deeds[random.below(std::size(deeds))];
-        const auto &[event, count] = *std::next(events.begin(), random.below(events.size()));
+        const auto &[event, count] = *std::next(usual.events.begin(), random.below(usual.events.size()));
         const unsigned which = 1 + random.below(std::min(count, eventsBefore)), moment = random.below(8), seedOfDeed = random();
         const auto act = [&, number, seedOfDeed](const std::string &when) {
             std::cerr << number << ": " << deed.name << ' ' << when << std::endl;
             tools.random.seed(seedOfDeed);
             deed.act(tools);
         };
-        machine.run(random.below(instructionsBetween));
+        machine.run(random.below(2 * usual.instructions / deedsOfOneRun));
         if (!isWanted(number))
             continue;
         if (moment < 3)
@@ -254,7 +332,11 @@ int exitCodeWithTools(const Model &model, unsigned seed)
                     }));
             });
     }
-    const host::Machine::Result result = machine.run(wholeProgram);
+    host::Machine::Result result;
+    do {
+        result = machine.run(wholeProgram);
+        tools.loadAgain();
+    } while (machine.instructionCount() == 0); // somebody wanted that when it was about to end
     std::cerr << "exit code " << result.exitCode << ' ' << result.message << std::endl;
     return result.exitCode;
 }
