@@ -9,6 +9,7 @@
 #include "CodeGen/VectorCopies.h"
 #include "CodeGen/VectorRoutines.h"
 #include "Core/State/CoreState.h"
+#include "Core/State/CoreTraceSources.h"
 #include "Core/State/PinnedRegisters.h"
 #include "Features/ForcedEvents.h"
 #include "HostCode/CodeGen.h"

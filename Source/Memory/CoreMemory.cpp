@@ -5,6 +5,7 @@
 #include "Core/Debug/DebuggerImpl.h"
 #include "Core/Debug/V8DebugBackend.h"
 #include "Core/State/CoreState.h"
+#include "Core/State/CoreTraceSources.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
 #include "Features/UnpredictablePolicy.h"

@@ -4,6 +4,7 @@
 #include "Core/Performance/ActivityMonitors.h"
 #include "Core/Performance/PerformanceMonitors.h"
 #include "Core/Performance/StatisticalProfilerUnit.h"
+#include "Core/State/CoreTraceSources.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/JSONReader.h"

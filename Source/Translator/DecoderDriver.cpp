@@ -4,6 +4,7 @@
 #include "Core/Component/CoreScheduler.h"
 #include "Core/Debug/DebuggerImpl.h"
 #include "Core/State/CoreState.h"
+#include "Core/State/CoreTraceSources.h"
 #include "Features/ForcedEvents.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/UnpredictablePolicy.h"

@@ -1,5 +1,6 @@
 #include "CodeGen/GuestMachine.h"
 
+#include "Core/State/CoreTraceSources.h"
 #include "Core/SystemRegisters/SystemRegister.h"
 
 #include <gtest/gtest.h>

@@ -17,6 +17,7 @@
 #include "Core/Performance/PerformanceMonitors.h"
 #include "Core/Performance/StatisticalProfilerUnit.h"
 #include "Core/Performance/TraceBufferUnit.h"
+#include "Core/State/CoreTraceSources.h"
 #include "Core/State/InstructionSampler.h"
 #include "Core/StateM/CoprocessorsM.h"
 #include "Core/StateM/CoreStateM.h"

@@ -3,6 +3,7 @@
 #include "Core/Component/Core.h"
 #include "Core/Component/InstructionAllowance.h"
 #include "Core/Component/TimingModels.h"
+#include "Core/State/CoreTraceSources.h"
 #include "Core/State/InstructionSampler.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/StateRuvel/Transactions.h"

@@ -2,6 +2,7 @@
 
 #include "Core/Component/CoreScheduler.h"
 #include "Core/State/CoreState.h"
+#include "Core/State/CoreTraceSources.h"
 #include "Memory/MemorySpace.h"
 #include "Memory/VMSA/VMSA.h"
 

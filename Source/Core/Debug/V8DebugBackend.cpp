@@ -1,6 +1,7 @@
 #include "Core/Debug/V8DebugBackend.h"
 
 #include "Core/Debug/DebugEventNames.h"
+#include "Core/State/CoreTraceSources.h"
 #include "Core/State/CoreWarnings.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/StandardAccessControls.h"

@@ -2,6 +2,7 @@
 
 #include "Bus/MemoryFaultInfo.h"
 #include "Core/Component/CoreScheduler.h"
+#include "Core/State/CoreTraceSources.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/Timer/TimerComponent.h"
 #include "Features/ForcedEvents.h"

@@ -2,6 +2,7 @@
 
 #include "Bus/MemoryMapping.h"
 #include "Core/State/CoreState.h"
+#include "Core/State/CoreTraceSources.h"
 #include "Memory/CoreMemory.h"
 #include "Memory/DataSide/MemoryAccess.h"
 

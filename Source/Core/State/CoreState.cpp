@@ -2,6 +2,7 @@
 
 #include "Core/Debug/DebuggerImpl.h"
 #include "Core/Debug/V8DebugBackend.h"
+#include "Core/State/CoreTraceSources.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/CoreMemory.h"
 #include "Memory/InstructionSide/InstructionSide.h"

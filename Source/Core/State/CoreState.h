@@ -3,7 +3,6 @@
 #include "Bus/AtomicPayload.h"
 #include "Core/CoreUnit.h"
 #include "Core/State/CoreStatePorts.h"
-#include "Core/State/CoreTraceSources.h"
 #include "Core/State/EventCounts.h"
 #include "Core/State/FloatingPointState.h"
 #include "Core/State/InstructionSampler.h"
@@ -28,6 +27,8 @@ class CoreMemory;
 class CoreScheduler;
 class CoreStateContext;
 class CoreStateRuvel;
+enum class CoreTrace : std::uint8_t;
+class CoreTraceSources;
 class DebuggerImpl;
 struct ForcedEvents;
 enum class HostCondition : std::uint8_t;
@@ -397,9 +398,9 @@ public:
     enum BranchKind : std::uint32_t { IsConditionalBranch = 1, IsBranchWithLink = 2, IsIndirectBranch = 4, IsReturnBranch = 8, ExchangesSet = 16 };
     void traceBranch(std::uint64_t target, std::uint32_t kind);
     void traceSkippedBranch(std::uint64_t target);
-    void warnRecursiveBranch() { traces->fire(CoreTrace::RecursiveBranch, pc); }
+    void warnRecursiveBranch();
     void traceHalt(std::uint32_t immediate);
-    void reportExecution(CoreTrace source) { traces->fire(source); }
+    void reportExecution(CoreTrace source);
 
     // --- ... registers
     // A write to R0 to R14, in AArch32 and on M-profile cores.
@@ -429,7 +430,7 @@ public:
     // The transfer buffer has what an atomic operation stores, and what it expects from this element on.
     static constexpr unsigned expectedElement = 4;
     enum AccessResponse : std::uint32_t { AccessAborted, AccessDone, ExclusiveFailed };
-    void traceStoredRange(std::uint64_t address, std::uint32_t bytes) { traces->fire(CoreTrace::StoredRange, address, address + bytes - 1); }
+    void traceStoredRange(std::uint64_t address, std::uint32_t bytes);
     void traceBeforeAccess(std::uint32_t isStore);
     void prefetch(std::uint64_t address, std::uint32_t operation); // as PRFM has it
     // With an AccessKind and an AccessResponse.

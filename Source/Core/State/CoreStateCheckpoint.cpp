@@ -1,6 +1,7 @@
 #include "Core/State/CoreState.h"
 
 #include "Core/Component/CoreScheduler.h"
+#include "Core/State/CoreTraceSources.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/CoreMemory.h"
 

@@ -3,6 +3,7 @@
 #include "Bus/MemoryMapping.h"
 #include "Core/Component/CoreExtensions.h"
 #include "Core/Component/CoreScheduler.h"
+#include "Core/State/CoreTraceSources.h"
 #include "Core/StateRuvel/AllocationTags.h"
 #include "Core/StateRuvel/CurrentWorld.h"
 #include "Core/StateM/CoreStateM.h"
@@ -185,6 +186,11 @@ static void reverseElements(std::uint8_t *data, std::uint32_t size, std::uint32_
 {
     for (std::uint8_t *const end = data + size; data < end; data += elementSize)
         std::reverse(data, data + elementSize);
+}
+
+void CoreState::traceStoredRange(std::uint64_t address, std::uint32_t bytes)
+{
+    traces->fire(CoreTrace::StoredRange, address, address + bytes - 1);
 }
 
 void CoreState::traceBeforeAccess(std::uint32_t isStore)
@@ -370,6 +376,16 @@ void CoreState::reportAccess(CoreTrace source, const AccessRecord &access)
 }
 
 // --- Branches, and registers of floating point
+
+void CoreState::warnRecursiveBranch()
+{
+    traces->fire(CoreTrace::RecursiveBranch, pc);
+}
+
+void CoreState::reportExecution(CoreTrace source)
+{
+    traces->fire(source);
+}
 
 void CoreState::traceHalt(std::uint32_t immediate)
 {

@@ -1,5 +1,6 @@
 #include "Core/State/CoreState.h"
 
+#include "Core/State/CoreTraceSources.h"
 #include "Features/CoreFeatures.h"
 #include "HostCode/CoreCodeBlockAllocator.h"
 #include "Memory/CoreMemory.h"

@@ -2,6 +2,7 @@
 
 #include "Core/Component/CoreScheduler.h"
 #include "Core/Debug/DebuggerImpl.h"
+#include "Core/State/CoreTraceSources.h"
 #include "Core/StateM/BranchCacheM.h"
 #include "Core/StateM/CoprocessorsM.h"
 #include "Core/StateM/DebugUnitM.h"

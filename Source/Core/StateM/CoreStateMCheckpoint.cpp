@@ -1,3 +1,4 @@
+#include "Core/State/CoreTraceSources.h"
 #include "Core/StateM/BranchCacheM.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateM/DebugUnitM.h"

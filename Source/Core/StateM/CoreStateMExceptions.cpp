@@ -2,6 +2,7 @@
 
 #include "Core/Component/CoreExtensions.h"
 #include "Core/Debug/DebuggerImpl.h"
+#include "Core/State/CoreTraceSources.h"
 #include "Core/State/CoreWarnings.h"
 #include "Core/StateM/BranchCacheM.h"
 #include "Core/StateM/CoprocessorsM.h"

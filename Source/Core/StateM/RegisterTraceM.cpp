@@ -1,6 +1,7 @@
 #include "Core/StateM/RegisterTraceM.h"
 
 #include "Bus/TransactionAttributes.h"
+#include "Core/State/CoreTraceSources.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateM/SystemControlSpace.h"
 #include "Features/CoreFeatures.h"

@@ -1,6 +1,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
 #include "Core/Component/PointerAuthentication.h"
+#include "Core/State/CoreTraceSources.h"
 #include "Core/StateRuvel/AllocationTags.h"
 #include "Core/StateRuvel/FineGrainedTraps.h"
 #include "Core/StateRuvel/LevelAccessControls.h"

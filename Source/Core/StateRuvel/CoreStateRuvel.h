@@ -8,6 +8,7 @@
 #include "Core/StateRuvel/SplitRegister.h"
 #include "Features/ControlRegisterBits.h"
 #include "Features/ControlRegisterResets.h"
+#include "Framework/EventSource.h"
 
 #include <array>
 #include <functional>
@@ -499,7 +500,7 @@ private:
     void switchRegisterBank(std::uint32_t oldMode, std::uint32_t newMode);
     void changeRegisterFile(std::uint32_t oldMode, std::uint32_t newMode); // to or from AArch32
     void traceBanked(const RegisterRecord &record, std::uint32_t value, std::uint32_t before);
-    bool describeRegisters(CoreTrace source, const CoreTraceSources::Report &report);
+    bool describeRegisters(CoreTrace source, const std::function<void(kq::TraceValues)> &report);
     void updateSoftwareStep();
 
     // --- Running and waiting

@@ -2,6 +2,7 @@
 
 #include "Core/Debug/V8DebugBackend.h"
 #include "Core/Interrupts/CPUInterface.h"
+#include "Core/State/CoreTraceSources.h"
 #include "Core/State/DelayedCauses.h"
 #include "Core/Timer/TimerComponent.h"
 #include "Features/CoreFeatures.h"

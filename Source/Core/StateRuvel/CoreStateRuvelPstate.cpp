@@ -1,5 +1,6 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
+#include "Core/State/CoreTraceSources.h"
 #include "Core/State/CoreWarnings.h"
 #include "Core/StateRuvel/CurrentWorld.h"
 #include "Core/SystemRegisters/SysCoproc.h"

@@ -4,6 +4,7 @@
 #include "Core/Debug/DebuggerImpl.h"
 #include "Core/Debug/V8DebugBackend.h"
 #include "Core/Errors/CoreErrorRecords.h"
+#include "Core/State/CoreTraceSources.h"
 #include "Core/StateRuvel/FineGrainedTraps.h"
 #include "Features/CoreFeatures.h"
 #include "Features/ForcedEvents.h"

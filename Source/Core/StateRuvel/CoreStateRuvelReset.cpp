@@ -1,6 +1,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
 #include "Core/Debug/DebuggerImpl.h"
+#include "Core/State/CoreTraceSources.h"
 #include "Core/StateRuvel/FineGrainedTraps.h"
 #include "Features/CoreFeatures.h"
 #include "Features/ForcedEvents.h"

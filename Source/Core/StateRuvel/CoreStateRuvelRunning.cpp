@@ -2,6 +2,7 @@
 
 #include "Core/Component/CoreScheduler.h"
 #include "Core/Debug/V8DebugBackend.h"
+#include "Core/State/CoreTraceSources.h"
 #include "Features/ControlRegisterBits.h"
 #include "Features/CoreFeatures.h"
 #include "Features/ForcedEvents.h"

@@ -1,5 +1,6 @@
 #include "Core/StateRuvel/FineGrainedTraps.h"
 
+#include "Core/State/CoreTraceSources.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 

@@ -1,5 +1,6 @@
 #include "Core/StateRuvel/InputSignals.h"
 
+#include "Core/State/CoreTraceSources.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"

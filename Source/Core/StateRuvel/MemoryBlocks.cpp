@@ -1,6 +1,7 @@
 #include "Core/StateRuvel/MemoryBlocks.h"
 
 #include "Bus/MemoryMapping.h"
+#include "Core/State/CoreTraceSources.h"
 #include "Core/StateRuvel/AllocationTags.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"

@@ -1,6 +1,7 @@
 #include "Core/Timer/TimerComponent.h"
 
 #include "Core/Component/CoreScheduler.h"
+#include "Core/State/CoreTraceSources.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/Timer/CounterComponent.h"
 #include "Features/CoreFeatures.h"

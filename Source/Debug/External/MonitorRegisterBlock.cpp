@@ -2,6 +2,7 @@
 
 #include "Core/Debug/V8DebugBackend.h"
 #include "Core/Performance/PerformanceMonitors.h"
+#include "Core/State/CoreTraceSources.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"

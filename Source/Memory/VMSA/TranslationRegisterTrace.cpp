@@ -1,6 +1,7 @@
 #include "Memory/VMSA/TranslationRegisterTrace.h"
 
 #include "Core/State/CoreState.h"
+#include "Core/State/CoreTraceSources.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/VMSA/TranslationRegisters.h"
 #include "Memory/VMSA/VMSA.h"

@@ -6,6 +6,7 @@
 #include "Core/Debug/V8DebugBackend.h"
 #include "Core/State/CoreState.h"
 #include "Bus/SnoopRequest.h"
+#include "Core/State/CoreTraceSources.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
 #include "Features/ControlRegisterBits.h"

@@ -1,6 +1,7 @@
 #include "Models/PravoM/ProcessorM.h"
 
 #include "Core/Component/ProcessorCore.h"
+#include "Core/State/CoreTraceSources.h"
 #include "Core/StateM/BranchCacheM.h"
 #include "Core/StateM/DebugUnitM.h"
 #include "Core/StateM/CoreStateM.h"

@@ -1,3 +1,4 @@
+#include "Core/State/CoreTraceSources.h"
 #include "Core/State/TestCoreState.h"
 #include "Features/CoreFeatures.h"
 

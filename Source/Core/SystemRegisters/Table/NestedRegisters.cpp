@@ -1,5 +1,6 @@
 #include "Core/SystemRegisters/Table/NestedRegisters.h"
 
+#include "Core/State/CoreTraceSources.h"
 #include "Core/SystemRegisters/Table/RegisterRow.h"
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/CoreMemory.h"

@@ -1,5 +1,6 @@
 #include "Core/SystemRegisters/Table/RegisterRow.h"
 
+#include "Core/State/CoreTraceSources.h"
 #include "Core/StateRuvel/AllocationTags.h"
 #include "Memory/DataSide/MemoryAccess.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
