@@ -543,10 +543,10 @@ bool isOfCore(const EnumName *names, std::uint32_t value, const CoreFeatures &fe
     return true;
 }
 
-class RegisterSource final : public JXTraceSource {
+class RegisterSource final : public TranslatedTraceSource {
 public:
     RegisterSource(const Row &row, const std::function<void()> &requestCodeCacheFlush, const decltype(CoreTraceSources::describeRegisters) &describe)
-        : JXTraceSource(row.name, row.description, requestCodeCacheFlush)
+        : TranslatedTraceSource(row.name, row.description, requestCodeCacheFlush)
         , id(row.id)
         , describe(describe)
     {
@@ -592,7 +592,7 @@ CoreTraceSources::CoreTraceSources(const CoreFeatures &features, const std::func
         if (row.id == CoreTrace::CoreRegs || row.id == CoreTrace::CoreRegs64)
             source = std::make_unique<RegisterSource>(row, requestCodeCacheFlush, describeRegisters);
         else if (row.origin == TranslatedCode)
-            source = std::make_unique<JXTraceSource>(row.name, row.description, requestCodeCacheFlush);
+            source = std::make_unique<TranslatedTraceSource>(row.name, row.description, requestCodeCacheFlush);
         else if (row.id == CoreTrace::PmuCounterOverflow)
             source = std::make_unique<OverflowSource>(row.name, row.description, onOverflowListeners);
         else

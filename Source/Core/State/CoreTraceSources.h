@@ -38,9 +38,9 @@ enum class CoreTrace : std::uint8_t {
 };
 
 // A source whose events come from translated code: code is translated anew when its subscriptions change.
-class JXTraceSource : public kq::EventSourceBase {
+class TranslatedTraceSource : public kq::EventSourceBase {
 public:
-    JXTraceSource(const char *name, const char *description, std::function<void()> requestCodeCacheFlush)
+    TranslatedTraceSource(const char *name, const char *description, std::function<void()> requestCodeCacheFlush)
         : EventSourceBase(name, description)
         , requestCodeCacheFlush(std::move(requestCodeCacheFlush))
     {

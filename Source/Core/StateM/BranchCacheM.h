@@ -72,5 +72,5 @@ private:
     std::uint64_t dueCount = 0; // of instructions, when the core comes straight to the branch point
     bool isTaking = false;
     std::map<std::uint32_t, std::uint32_t> watched; // branch points, and their numbers in the core's list of breakpoints
-    JXTraceSource changes, branches, instructions;
+    TranslatedTraceSource changes, branches, instructions;
 };

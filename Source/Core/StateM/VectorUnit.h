@@ -95,6 +95,6 @@ private:
     CoreStateM &core;
     std::vector<Entry> functions; // by encoding
     std::uint32_t interruptedAt = 0, progress = 0;
-    JXTraceSource beatTrace, unpredictableTrace;
+    TranslatedTraceSource beatTrace, unpredictableTrace;
     kq::EventSourceBase interruptionTrace, wholeTailTrace;
 };
