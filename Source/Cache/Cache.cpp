@@ -173,8 +173,7 @@ void Cache::serialize(cp::SerializationInterface &serializer)
         serializer.field("attributes", &attributes.attributes);
         serializer.field("master_id", &attributes.masterId);
         serializer.field("extended_id", &attributes.extendedId);
-        if (serializer.has("user_word"))
-            serializer.field("user_word", &attributes.userWord);
+        laterField(serializer, "user_word", attributes.userWord);
         lines.setAttributes(line, attributes);
         if (!lines.isInPlace(line))
             throw std::runtime_error(getHierarchicalName() + " can't have address " + std::to_string(line.address.address()) + " in line " + std::to_string(index));

@@ -34,8 +34,7 @@ void ForcedEvents::serialize(cp::SerializationInterface &serializer)
     serializer.field("has_pending_reset", &hasPendingReset);
     serializer.field("gives_tags", &givesTags);
     serializer.field("given_tags", &givenTags);
-    if (serializer.has("tags_taken"))
-        serializer.field("tags_taken", &tagsTaken);
+    laterField(serializer, "tags_taken", tagsTaken);
     serializer.field("discards_samples", &discardsSamples);
     serializer.end_object("forced_events");
 }

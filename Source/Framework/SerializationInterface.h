@@ -49,6 +49,14 @@ public:
     virtual void serialize(const char *name, SerializationInterface *serializer) = 0;
 };
 
+// Older checkpoints lack the field: then the value stays as the reset left it.
+template<class Value>
+void laterField(SerializationInterface &serializer, const char *name, Value &value)
+{
+    if (serializer.has(name))
+        serializer.field(name, &value);
+}
+
 // A field that is held in another type than it is written in.
 template<class Written, class Held>
 void fieldAs(SerializationInterface &serializer, const char *name, Held &held)

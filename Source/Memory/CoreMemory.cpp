@@ -165,8 +165,7 @@ void CoreMemory::reset(bool)
 void CoreMemory::serialize(cp::SerializationInterface &serializer)
 {
     describeReservation();
-    if (serializer.has("bus_master_id"))
-        serializer.field("bus_master_id", &busMasterId);
+    laterField(serializer, "bus_master_id", busMasterId);
     exclusiveMonitor->serialize("local_monitor", &serializer);
     objectsField(serializer, "csselr", csselr, [&](std::uint32_t &selection) { serializer.field("value", &selection); });
 

@@ -235,7 +235,6 @@ void PowerChannel::serialize(cp::SerializationInterface &serializer)
     serializer.field("reported", &reported);
     serializer.field("is_power_down_allowed", &isPowerDownAllowed);
     serializer.field("is_switching_on", &isSwitchingOn);
-    if (serializer.has("is_forced"))
-        serializer.field("is_forced", &isForced);
+    laterField(serializer, "is_forced", isForced);
     serializer.end_object("power_channel");
 }

@@ -84,8 +84,7 @@ void ActivityMonitors::serialize(cp::SerializationInterface &serializer)
     serializer.field("amcntenset1_el0", &enabled[Auxiliary]);
     serializer.field("amuserenr_el0", &isUserAllowed);
     serializer.field("is_held", &isHeld);
-    if (serializer.has("is_asleep"))
-        serializer.field("is_asleep", &isAsleep);
+    laterField(serializer, "is_asleep", isAsleep);
     for (const Group group : {Architected, Auxiliary}) {
         const char *const name = group == Architected ? "counters" : "auxiliary_counters";
         serializer.start_array(name, nullptr);

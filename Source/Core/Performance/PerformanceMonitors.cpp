@@ -155,8 +155,7 @@ void PerformanceMonitors::serialize(cp::SerializationInterface &serializer)
         serializer.field("type", &counter.type);
         serializer.field("is_counting", &counter.isCounting);
         serializer.field("seen", &counter.seen);
-        if (serializer.has("uncommitted"))
-            serializer.field("uncommitted", &counter.uncommitted);
+        laterField(serializer, "uncommitted", counter.uncommitted);
         serializer.end_object(nullptr);
         chooseEvent(index);
     }

@@ -40,8 +40,7 @@ void CoreState::serializeBaseState(cp::SerializationInterface &serializer)
     fieldBy(serializer, "disable_ta", scheduler->isTimingAnnotationDisabled(),
             [this](bool disabled) { scheduler->setTimingAnnotationDisabled(disabled); });
     scheduler->serialize(serializer);
-    if (serializer.has("is_within_block"))
-        serializer.field("is_within_block", &isWithinBlock);
+    laterField(serializer, "is_within_block", isWithinBlock);
     serializer.field("event_line", &eventLineSet);
     fieldBy(serializer, "max_latency", maxLatency, [this](std::uint32_t instructions) { setMaxLatency(instructions); });
     serializer.end_object("run_state");

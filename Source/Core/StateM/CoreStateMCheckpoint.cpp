@@ -31,10 +31,6 @@ static void stateField(SerializationInterface &serializer, const char *name, mse
 void CoreStateM::serialize(SerializationInterface &serializer)
 {
     const CoreTraceSources::Silence silence(*traces);
-    const auto laterField = [&](const char *name, auto *value) {
-        if (serializer.has(name)) // older checkpoints lack it
-            serializer.field(name, value);
-    };
     if (serializer.is_saving())
         runAsyncCallbacks(); // what waits for the next instruction can't be written down
     if (serializer.has("delayed_updates"))
@@ -80,7 +76,7 @@ void CoreStateM::serialize(SerializationInterface &serializer)
         serializer.field("actlr", &bank.auxiliaryControl);
         serializer.field("cfsr", &bank.faultStatus);
         serializer.field("mmfar", &bank.memManageAddress);
-        laterField("dit", &bank.hasFixedTiming);
+        laterField(serializer, "dit", bank.hasFixedTiming);
         serializer.end_object(name);
     }
     stateField(serializer, "security_state", securityState);
@@ -91,8 +87,8 @@ void CoreStateM::serialize(SerializationInterface &serializer)
     arrayField(serializer, "initvtor", vectorTableAfterReset);
     serializer.field("big_endian_after_reset", &settings.isBigEndian);
     serializer.field("waits_after_reset", &waitsAfterReset);
-    laterField("may_wake_up", &mayWakeUp);
-    laterField("straight_end", &straightEnd);
+    laterField(serializer, "may_wake_up", mayWakeUp);
+    laterField(serializer, "straight_end", straightEnd);
     bool isBigEndian = memory->isBigEndian();
     serializer.field("big_endian", &isBigEndian);
     counters->serialize(serializer);
@@ -113,7 +109,7 @@ void CoreStateM::serialize(SerializationInterface &serializer)
     serializer.field("locked_up", &lockedUp);
     eventTrace.serialize(serializer);
     serializer.field("privileges_end", &privilegesEnd);
-    laterField("retries_with_privileges", &retriesWithPrivileges);
+    laterField(serializer, "retries_with_privileges", retriesWithPrivileges);
     serializer.field("sysreset", &systemResetHeld);
     serializer.field("poreset", &powerOnResetHeld);
     fieldAs<std::uint32_t>(serializer, "reset_pending", resetPending);
@@ -163,15 +159,13 @@ void CoreStateM::serializeFloatingPoint(SerializationInterface &serializer)
     serializer.field("sfpa", &secureFloatingPoint);
     serializer.field("disabled", &floatingPointDisabled);
     floatingPointDisableInput = serializer.is_saving() ? floatingPointDisableInput : floatingPointDisabled;
-    if (serializer.has("disable_input")) // older checkpoints lack it
-        serializer.field("disable_input", &floatingPointDisableInput);
+    laterField(serializer, "disable_input", floatingPointDisableInput);
     serializer.field("fpscr_status", &fpscrStatus);
     serializer.field("fpscr_control", &fpscrControl);
     if (vectors) {
         serializer.field("vpr", &vectors->predicates);
         vectors->isPaid = vectors->isPaid && serializer.is_saving();
-        if (serializer.has("paid_vector"))
-            serializer.field("paid_vector", &vectors->isPaid);
+        laterField(serializer, "paid_vector", vectors->isPaid);
     }
     serializer.start_array("dovo_d", nullptr);
     for (unsigned number = 0; number < 16; ++number)
@@ -238,6 +232,5 @@ void SysTickTimer::serialize(SerializationInterface &serializer)
     serializer.field("paused", &paused);
     serializer.field("zero_count", &zeroCount);
     period = serializer.is_saving() ? period : std::uint64_t{reload} + 1;
-    if (serializer.has("period")) // older checkpoints lack it
-        serializer.field("period", &period);
+    laterField(serializer, "period", period);
 }

@@ -64,8 +64,7 @@ void AllocationTags::serialize(cp::SerializationInterface &serializer)
         writeGcr(control);
         writeRgsr(state);
     }
-    if (serializer.has("forced_tag"))
-        serializer.field("forced_tag", &forced);
+    laterField(serializer, "forced_tag", forced);
     if (usesGenerator && !isDeterministic)
         kq::generatorField(serializer, "random_tags", generator);
 }

@@ -39,8 +39,7 @@ void CoreStateRuvel::serialize(SerializationInterface &serializer)
 {
     const CoreTraceSources::Silence silence(*traces);
     serializer.field("cryptography_disabled", &cryptographyDisabled); // translations are given up
-    if (serializer.has("big_endian_code"))
-        serializer.field("big_endian_code", &hasBigEndianCode);
+    laterField(serializer, "big_endian_code", hasBigEndianCode);
     lateRegisters.serialize(serializer, [&] { serializeRegisters(serializer); });
 }
 
@@ -247,8 +246,7 @@ void CoreStateRuvel::serializeInputs(SerializationInterface &serializer)
     serializer.field("rvbar", &rvbar);
     fieldAs<std::uint32_t>(serializer, "sev_state", event);
     serializer.field("wfi_wakeup", &wfiWakeup);
-    if (serializer.has("wfi_is_nop"))
-        serializer.field("wfi_is_nop", &treatsWfiAsNop);
+    laterField(serializer, "wfi_is_nop", treatsWfiAsNop);
     if (forced) {
         inputs.serializeChoices(serializer);
         fieldAs<std::uint8_t>(serializer, "wfe_choice", wfeChoice);

@@ -206,8 +206,7 @@ void CounterComponent::serialize(const char *fieldName, cp::SerializationInterfa
     serializer->field("low_water_mark", &leastCount);
     serializer->field("count_at_change", &countAtChange);
     serializer->field("time_of_change", &timeOfChange);
-    if (serializer->has("frequency_before"))
-        serializer->field("frequency_before", &frequencyBefore);
+    laterField(*serializer, "frequency_before", frequencyBefore);
     if (serializer->has("pace")) {
         serializer->start_object("pace");
         serializer->field("time", &pace.time);

@@ -77,8 +77,7 @@ void ProtectionUnitM::serialize(cp::SerializationInterface &serializer)
     serializer.field("mpu_rnr", &regionNumber);
     serializer.field("mpu_disabled", &disabled);
     disableInput = serializer.is_saving() ? disableInput : disabled;
-    if (serializer.has("mpu_disable_input")) // older checkpoints lack it
-        serializer.field("mpu_disable_input", &disableInput);
+    laterField(serializer, "mpu_disable_input", disableInput);
     serializer.field("mpu_mair0", &attributeBytes[0]);
     serializer.field("mpu_mair1", &attributeBytes[1]);
     objectsField(serializer, "mpu_regions", regions, [&](Region &region) {

@@ -811,8 +811,7 @@ void Pravo32Registers::serialize(const char *, cp::SerializationInterface *seria
         serializer->field("auxiliary_control", &auxiliaryControl);
         serializer->field("slave_port_control", &slavePortControl);
         serializer->field("mutation", &mutation);
-        if (serializer->has("shows_mutation"))
-            serializer->field("shows_mutation", &showsMutation);
+        laterField(*serializer, "shows_mutation", showsMutation);
     }
     serializer->end_object("product_registers");
 }
