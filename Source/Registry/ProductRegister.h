@@ -62,6 +62,8 @@ struct ProductRegister {
     bool allowsPowerDown = false;                       // bit 0: the core can be switched off while it waits for an interrupt
     bool isAddress = false;                             // AArch32 finds bits 39 to 32 in the lowest ones
     bool ofActivityMonitor = false;                     // the gate is one of such a unit
+    bool isOfSharedUnit = false;                        // which tells tools of accesses; EL3 always has a say in writes
+    bool showsPeripheralBase = false;                   // the address that the platform gives the private units, from the next reset on
     std::uint8_t slots = 0;                             // values of its own for each patch, which CPUPSELR_EL3 selects
     std::uint64_t firstSlotsMask = 0;                   // of the first two patches, if it is another one
 
@@ -88,6 +90,8 @@ struct ProductRegister {
     constexpr ProductRegister when(bool (*condition)(const Context &)) const { return with(&ProductRegister::exists, condition); }
     constexpr ProductRegister showing(const char *other) const { return with(&ProductRegister::valueOf, other); }
     constexpr ProductRegister monitoring() const { return with(&ProductRegister::ofActivityMonitor, true); }
+    constexpr ProductRegister ofSharedUnit() const { return with(&ProductRegister::isOfSharedUnit, true); }
+    constexpr ProductRegister showingPeripheralBase() const { return with(&ProductRegister::showsPeripheralBase, true); }
     // By MCR and MRC, and by MCRR and MRRC
     constexpr ProductRegister mcr(unsigned crn, unsigned opc1, unsigned crm, unsigned opc2, bool isTrapped = false) const
     {

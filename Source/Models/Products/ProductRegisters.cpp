@@ -104,21 +104,21 @@ private:
 class StoredRegister final : public RuvelSystemRegister {
 public:
     StoredRegister(SystemRegisterAccessList access, ProductRegisters &ofCore, const ProductRegister &row, ProductRegisters::Cell &cell)
-        : RuvelSystemRegister(std::move(access)), ofCore(ofCore), row(row), cell(cell), isOfUnit(std::string_view(row.name).starts_with("IMP_CLUSTER"))
+        : RuvelSystemRegister(std::move(access)), ofCore(ofCore), row(row), cell(cell)
     {
     }
 
     AccessOutcome read(CoreState &, std::uint64_t &value, std::uint32_t) override
     {
         value = ofCore.read(cell);
-        if (isOfUnit && ofCore.onUnitAccess)
+        if (row.isOfSharedUnit && ofCore.onUnitAccess)
             ofCore.onUnitAccess({row.name, false, false, value});
         return AccessOutcome::Allowed;
     }
     AccessOutcome write(CoreState &, std::uint64_t value, std::uint32_t) override
     {
         ofCore.write(row, cell, value);
-        if (isOfUnit && ofCore.onUnitAccess)
+        if (row.isOfSharedUnit && ofCore.onUnitAccess)
             ofCore.onUnitAccess({row.name, true, cell.mask == 0, value});
         return AccessOutcome::Allowed;
     }
@@ -128,7 +128,6 @@ private:
     ProductRegisters &ofCore;
     const ProductRegister &row;
     ProductRegisters::Cell &cell;
-    const bool isOfUnit;
 };
 
 template <class Value>
@@ -294,8 +293,7 @@ SystemRegisterAccessControl *ProductRegisters::gateFor(const ProductRegister &ro
 {
     if (row.ofActivityMonitor)
         return addMonitorGate(row.gate);
-    const bool isOfSharedUnit = std::string_view(row.name).starts_with("CLUSTER");
-    return row.gate < 0 ? nullptr : gateRules.emplace_back(std::make_unique<Gate>(*this, state, row.gate, isOfSharedUnit)).get();
+    return row.gate < 0 ? nullptr : gateRules.emplace_back(std::make_unique<Gate>(*this, state, row.gate, row.isOfSharedUnit)).get();
 }
 
 SystemRegisterAccessControl *ProductRegisters::addMonitorGate(unsigned bit)
@@ -310,6 +308,7 @@ void ProductRegisters::define(const ProductRegister &row, const RegisterUnits &u
     Cell *cell = owner.find(cellName);
     if (!cell)
         cell = &owner.add(cellName, row.mask, row.resetValue ? row.resetValue(context) : row.reset, row.keep, row.slots);
+    cell->showsPeripheralBase |= row.showsPeripheralBase;
     if (row.drivesCoherency)
         coherencyControl = cell;
 

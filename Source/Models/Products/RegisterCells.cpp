@@ -28,7 +28,7 @@ void RegisterCells::reset(ProductRegister::Keep kept)
 void RegisterCells::setPeripheralBase(std::uint64_t address)
 {
     for (Cell &cell : cells)
-        if (cell.name.starts_with("CBAR"))
+        if (cell.showsPeripheralBase)
             cell.reset = address;
 }
 

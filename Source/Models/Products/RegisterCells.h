@@ -28,6 +28,7 @@ public:
         std::uint64_t mask, reset;
         std::vector<std::uint64_t> values; // one, or one for each patch
         ProductRegister::Keep keep;
+        bool showsPeripheralBase = false;
         std::uint64_t replaced = 0;     // by the last write
         std::uint64_t *place = nullptr; // of a value that others count
         Service service = {};
