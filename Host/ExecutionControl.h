@@ -79,7 +79,7 @@ private:
 
     std::mutex lock; // not held while debuggers are called, who may ask back
     std::condition_variable changed;
-    // Who has the simulation: that thread alone touches it and calls debuggers. It is the one that runs it or, between runs, one
+    // The thread that has the simulation: it alone touches it and calls debuggers. It is the one that runs it or, between runs, one
     // with a job.
     std::thread::id thread;
     bool isRunWanted = false; // and comes before further jobs

@@ -240,7 +240,7 @@ void Scheduler::schedule(Activity &activity, std::uint64_t time)
     agenda.insert(place, {time, &activity});
 }
 
-// Who is woken at the same moment goes on in the order in which it was made. Whom an event reaches first depends on how a run
+// Activities that are woken at the same moment go on in the order in which they were made. Which of them an event reaches first depends on how a run
 // got there, and must not tell one that was restored from one that wasn't.
 void Scheduler::wake(Activity &activity)
 {

@@ -226,7 +226,7 @@ Tx_Result MemoryPage::serveAtomic(const MemoryAttributes &attributes, AtomicPayl
         if (payload.apply(data))
             slave.traces.reportAtomic(address, attributes, payload, data, Result::Success);
     } else if (readMode == accessMode::Error || writeMode == accessMode::Error) {
-        // Who asks learns it from two accesses of its own.
+        // The master learns it from two accesses of its own.
         AtomicPayload attempt = payload;
         std::uint8_t data[sizeof payload.prior] = {};
         const bool isRead = readMode == accessMode::Memory;

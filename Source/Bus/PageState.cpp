@@ -166,7 +166,7 @@ Tx_Result PageState<A, Access>::sendExclusively(Record &record, std::uint64_t bu
     const Tx_Result result = send(record, busAddress, transaction);
     if (!isRead<Access> || !(record.attributes.attributes & MemoryAttributes::Exclusive) || (result != Tx_Result::Ok && result != Tx_Result::ExclusiveAbort))
         return result;
-    // Who lets a monitor see exclusive accesses grants no direct access to them.
+    // A slave that shows exclusive accesses to a monitor grants no direct access to them.
     const bool isRefused = result == Tx_Result::ExclusiveAbort;
     bus.noteMonitor(record.busAddress, record.attributes, isRefused || transaction.hasGrant() ? Monitor::Absent : Monitor::Present);
     if (!isRefused)

@@ -15,7 +15,7 @@ namespace {
 
 constexpr std::uint32_t pageSize = 0x1000;
 
-// Who asks keeps a copy.
+// The master that asks keeps a copy.
 bool keepsCopy(Kind kind)
 {
     return kind >= Kind::ReadClean && kind <= Kind::ReadNotSharedDirty;
@@ -365,7 +365,7 @@ qx::Tx_Result Cache::maintainLine(Request &request)
             messages.reportLoss(CacheMessages::byAddress, *line);
         clean(*line, {.cleans = !drops, .invalidates = !keeps});
     }
-    // Who asks to be the only one has its copy from here: nobody else can have one.
+    // A master that asks to be the only one has its copy from a unique line here: nobody else can have one.
     const bool isOnlyOne = before.isUnique && (kind == Kind::CleanUnique || kind == Kind::MakeUnique);
     if (request.isShareable() && !isOnlyOne) {
         const std::uint8_t answer = askAbove(drops ? Kind::MakeInvalid : keeps ? Kind::CleanShared : Kind::CleanInvalid, request, snooped.get());

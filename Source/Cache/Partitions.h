@@ -19,7 +19,7 @@ public:
     // Bitmaps have as many bits as their space has portions, at most 32. The labels tell whom an access counts for.
     Partitions(qx::PartitionLabels labels, const std::array<std::uint32_t, spaces> &portions);
 
-    // Bit n stands for way n. Who has no bitmap has none of the portions that others claim.
+    // Bit n stands for way n. A partition without a bitmap has none of the portions that others claim.
     void setPortions(std::uint32_t space, std::uint32_t id, std::uint32_t bitmap);
     std::uint32_t getPortions(std::uint32_t space, std::uint32_t id) const;
     void resetPortions();

@@ -85,7 +85,7 @@ void BusyLoops::translate(TranslationHolder &holder)
 {
     std::uint8_t *const branch = found.branch;
     Count &count = counts[found.count % counts.size()];
-    // Who is left often comes back here: later each time, unless it went well for long.
+    // A loop that is left often is judged again: later each time, unless it went well for long.
     constexpr std::int32_t mostDoublings = 12;
     constexpr std::uint64_t longAgo = 10'000'000;
     const std::int32_t looks = state.instructionCount - count.lastLook > longAgo ? 1 : std::min(count.looks + 1, mostDoublings);

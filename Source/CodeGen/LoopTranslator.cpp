@@ -104,7 +104,7 @@ bool LoopTranslator::isComplete()
     return isPossible && steps.back().target == steps.front().address;
 }
 
-// Who hasn't accessed memory before will find it where another instruction does, the more so if they have a register in common.
+// An access without a known place is expected where another one of the loop goes, best one with the same register.
 void LoopTranslator::chooseWindows()
 {
     for (Step &step : steps) {
@@ -295,7 +295,7 @@ const std::uint8_t *LoopTranslator::write(TranslationHolder &newHolder, const Wa
     holder = &newHolder;
     ways = newWays;
     followFlags({});
-    // Who has come to the branch by another way may bring other flags, in the core state.
+    // A program that has come to the branch by another way may bring other flags, in the core state.
     if (const int setter = flagsAt[0].setter; setter >= 0 && steps[setter].address < straightFrom)
         followFlags({FlagState::stored});
     followBytes();

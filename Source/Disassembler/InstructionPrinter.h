@@ -57,7 +57,7 @@ private:
     Names names;
     std::string lastName;
 
-    // Who traces a program sees the same instructions again and again.
+    // Trace tools ask for the same instructions again and again.
     struct Line {
         Instruction instruction;
         std::size_t size = 0; // of the room that there was; 0 for no line

@@ -134,7 +134,7 @@ TraceStatus KQEventClass::DumpState(Callback *callback, void *user)
 void KQEventClass::notify(const void *record)
 {
     ++notifying;
-    // Who subscribes meanwhile hears of the next event.
+    // Tools that subscribe meanwhile hear of the next event.
     for (std::size_t i = 0, count = subscribers.size(); i < count; ++i)
         if (auto [callback, user] = subscribers[i]; callback)
             callback(user, this, record);

@@ -79,7 +79,7 @@ void TargetInfoV8ABase::completeParameters(ParameterCompletion &completion, cons
         completion.add("", getParameterGroup(group));
     if (getProfile())
         completion.add("", getParameterGroup(ClusterRevision));
-    // Who can't choose a patch level has that of MIDR.
+    // Models that offer no choice of a patch level have that of MIDR.
     constexpr const char *patchLevel = "patch_level";
     if (std::ranges::find(getMissingParameters(), std::string_view(patchLevel)) != getMissingParameters().end())
         completion.parameters.set(patchLevel, completion.parameters.getUint32("MIDR") & 15);

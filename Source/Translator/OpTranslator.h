@@ -32,7 +32,7 @@ public:
     };
     // Asked whenever translated code was left; tells once of each loop.
     virtual std::optional<Loop> take() = 0;
-    // Who is told of the instructions from the first to the last one.
+    // Returns the emitter that is told of the instructions from the first to the last one.
     virtual OpEmitter &begin() = 0;
     // Where there must be other translations before the loop's own; nothing if it can't have one.
     virtual std::vector<std::uint64_t> exits() = 0;

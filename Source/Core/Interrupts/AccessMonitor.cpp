@@ -114,7 +114,7 @@ void AccessMonitor::traceAccess(const qx::FrameEvent &event)
     else if (event.refusal == qx::FrameRefusal::ReadOnly && sources[WriteReadOnly]->isActive())
         sources[WriteReadOnly]->fire(place, written, name());
 
-    // Who listens to words alone hears of both halves of longer accesses.
+    // Tools that listen to words alone hear of both halves of longer accesses.
     kq::EventSourceBase &wordSource = *sources[event.isWrite ? Write : Read], &longSource = *sources[event.isWrite ? Write64 : Read64];
     const bool isLong = event.bytes == 8 && longSource.isActive();
     kq::EventSourceBase &source = isLong ? longSource : wordSource;

@@ -67,7 +67,7 @@ public:
     std::uint32_t readUserPermissions() const { return userPermissions; } // PMUSERENR
     void writeUserPermissions(std::uint64_t value);
 
-    // Who looks from outside sees all counters, whatever the core does, unless those of the hypervisor are closed to debuggers.
+    // While one exists, all counters are seen, whatever the core does, unless those of the hypervisor are closed to debuggers.
     class View {
     public:
         explicit View(PerformanceMonitors &monitor, bool isOfGuest = false) : monitor(monitor) { monitor.view = isOfGuest ? OfGuest : OfAll; }
@@ -154,7 +154,7 @@ private:
     // Brings the values up to date.
     void advance();
     void updateCounters();
-    // Who waits for overflows hears that they have changed, or whether they interrupt.
+    // Tells those who wait for overflows that they have changed, or whether they interrupt.
     void reportOverflows();
     std::uint32_t awaitedOverflows() const; // the counters with which somebody waits for one
     void interruptsChanged(); // or who else waits

@@ -194,7 +194,7 @@ std::uint32_t CoreStateM::prepareFloatingPoint(std::uint32_t reasons)
     return 0;
 }
 
-// Who mustn't use the unit is told that, whether it has the instruction or not, but for those that only Secure software has, and a tail
+// Software that mustn't use the unit is told that, whether the core has the instruction or not, but for those that only Secure software has, and a tail
 // predicate without vectors. Vectors have encodings of their own, and so have loads and stores of status registers. Only a plug-in that may
 // know the instruction needs the unit's registers.
 std::uint32_t CoreStateM::prepareForUndefined(std::uint32_t word)

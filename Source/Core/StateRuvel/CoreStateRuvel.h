@@ -346,7 +346,7 @@ public:
     bool isHeldInPowerOnReset() const { return inputs[CoreSignal::PowerOnReset] || inputs[CoreSignal::SystemPowerOnReset]; }
 
     // --- Interrupts and errors
-    // Who takes interrupts, and what can be taken now.
+    // Finds out which level takes interrupts, and what can be taken now.
     void updateInterruptRouting();
     void evaluateInterrupts();
     bool takePendingEvent() override;

@@ -143,7 +143,7 @@ CodePage *CompileContext::findPage(std::uint64_t address)
     return page;
 }
 
-// Who comes to one page of ours mostly comes to the others in that of the MMU: those that need nothing but their mapping have it from now on.
+// A program that runs one page of ours mostly runs the others in that of the MMU: those that need nothing but their mapping have it from now on.
 void CompileContext::addNeighbours(std::uint64_t address, CodePage &page)
 {
     if (!page.runsAnywhere || !page.isMappedAt(address) || page.getMapping().getPageSizeLog2(address) < mmuPageLog2)
@@ -279,7 +279,7 @@ void CompileContext::findNeighbours(CodePage &page)
 void CompileContext::connect(TranslationHolder &holder)
 {
     auto &page = static_cast<CodePage &>(holder);
-    // Who has a breakpoint at one address mustn't come to code that was found at another one.
+    // A program with a breakpoint at one address mustn't come to code that was found at another one.
     if (!page.runsAnywhere || !page.fitsMemory() || !cache.pagesWithBreakpoints.empty())
         return;
     page.isConnected = true;

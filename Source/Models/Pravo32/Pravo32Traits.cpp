@@ -168,7 +168,7 @@ void Pravo32Traits::configure(const kq::ParameterMap &cluster, const kq::Paramet
         chooseSize(caches.dataCaches[1], level2Sizes);
     if (!caches.dataCaches[1].present())
         caches.levelOfCoherence = std::min(caches.levelOfCoherence, 1u);
-    if (bit & product::lidvos) { // Who has one has both.
+    if (bit & product::lidvos) { // These have both caches or none.
         if (!core.getUint32("icache-size"))
             caches.instructionCaches[0].sets = caches.dataCaches[0].sets;
         if (!core.getUint32("dcache-size"))
@@ -199,7 +199,7 @@ void Pravo32Traits::configure(const kq::ParameterMap &cluster, const kq::Paramet
         configureCoupledMemories(core, caches);
     }
 
-    // Who lacks vectors finds the bits that forbid them set.
+    // Cores without vectors show the bits that forbid them as set.
     constexpr std::uint64_t coprocessors = 0xF00000, ofNonSecure = 0xC00;
     const bool hasFloatingPoint = core.getBool("dovo-present"), hasVectors = hasFloatingPoint && core.getBool("ase-present");
     ControlRegisterResets &registers = features.controlRegisters;

@@ -143,7 +143,7 @@ void loadOfDelso(Instruction &instruction)
 
 void dualTransferOfDimor(Instruction &instruction)
 {
-    // Who has an odd first register has the even one below it for the second.
+    // A pair whose first register is odd has the even one below it for the second.
     const bool hasPair = instruction.isA32 && instruction.bit(22);
     if (auto *const arguments = instruction.find<&Op::storeDual>()) {
         auto &[rt, rt2, address] = *arguments;

@@ -17,7 +17,7 @@ class TestBenchTimers {
 public:
     TestBenchTimers(kq::Component &cluster, std::vector<CoreStateRuvel *> cores);
 
-    // Who writes to the core's register gives commands from now on.
+    // What software writes to the core's register is a command from now on.
     void listenTo(SysCoproc &registers, std::uint32_t core);
     void interconnect(kq::ClockSignal &coreClock) { alarms.connect(coreClock); }
     void command(std::uint32_t core, std::uint32_t word);

@@ -341,7 +341,7 @@ template <unsigned bit>
 inline constexpr Rule *fineDebugReadTrap = fineGrained<FineGrainedTraps::DebugReads, FineGrainedTraps::None, bit>;
 template <unsigned bit>
 inline constexpr Rule *fineDebugWriteTrap = fineGrained<FineGrainedTraps::None, FineGrainedTraps::DebugWrites, bit>;
-// Who is trapped can't write these registers anyway.
+// Software that is trapped can't write these registers anyway.
 template <unsigned bit>
 inline constexpr Rule *fineActivityTrap = fineGrained<FineGrainedTraps::ActivityReads, FineGrainedTraps::None, bit>;
 
