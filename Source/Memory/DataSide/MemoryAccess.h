@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Bus/ChannelBusMaster.h"
-#include "Bus/FastAccessInterface.h"
+#include "Bus/FastAccessStatus.h"
 #include "Bus/PartialPage.h"
 #include "Memory/DataSide/DataAccessKind.h"
 
