@@ -253,6 +253,36 @@ void Compiler::branchIf(HostCondition isNonZero, bool ifNonZero, std::int32_t of
     traceSkippedBranch();
 }
 
+static std::optional<CountedEvent> countedAs(CoreTrace source)
+{
+    switch (source) {
+    case CoreTrace::BraRet:
+        return CountedEvent::Return;
+    case CoreTrace::BraDirFail:
+        return CountedEvent::SkippedDirectBranch;
+    case CoreTrace::BraIndirCcFail:
+        return CountedEvent::SkippedIndirectBranch;
+    case CoreTrace::BraRetCcFail:
+        return CountedEvent::SkippedReturn;
+    case CoreTrace::CryptoSpec:
+        return CountedEvent::CryptographicInstruction;
+    case CoreTrace::TtbrWrite:
+        return CountedEvent::TranslationTableWrite;
+    default:
+        return {};
+    }
+}
+
+void Compiler::reportExecution(CoreTrace source)
+{
+    if (const std::optional<CountedEvent> event = countedAs(source))
+        countEvent(*event);
+    if (source == CoreTrace::SimdInstSpec && !isA64())
+        return;
+    if (state.traces->isActive(source))
+        code.callHost(hostRoutine<&CoreState::reportExecution>, core(), source);
+}
+
 void Compiler::recordBranch(const HostArgument &target, std::uint32_t kind)
 {
     CGLabel unrecorded;

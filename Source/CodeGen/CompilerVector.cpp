@@ -218,36 +218,6 @@ bool Compiler::addProductsOfBytes(VectorTwoSource operation, const VectorForm &f
     return true;
 }
 
-static std::optional<CountedEvent> countedAs(CoreTrace source)
-{
-    switch (source) {
-    case CoreTrace::BraRet:
-        return CountedEvent::Return;
-    case CoreTrace::BraDirFail:
-        return CountedEvent::SkippedDirectBranch;
-    case CoreTrace::BraIndirCcFail:
-        return CountedEvent::SkippedIndirectBranch;
-    case CoreTrace::BraRetCcFail:
-        return CountedEvent::SkippedReturn;
-    case CoreTrace::CryptoSpec:
-        return CountedEvent::CryptographicInstruction;
-    case CoreTrace::TtbrWrite:
-        return CountedEvent::TranslationTableWrite;
-    default:
-        return {};
-    }
-}
-
-void Compiler::reportExecution(CoreTrace source)
-{
-    if (const std::optional<CountedEvent> event = countedAs(source))
-        countEvent(*event);
-    if (source == CoreTrace::SimdInstSpec && !isA64())
-        return;
-    if (state.traces->isActive(source))
-        code.callHost(hostRoutine<&CoreState::reportExecution>, core(), source);
-}
-
 // --- Parts of calculations
 
 void Compiler::callVectorRoutine(VectorRoutine routine, const VectorOperands &operands)
