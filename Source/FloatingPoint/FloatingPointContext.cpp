@@ -32,6 +32,8 @@ FloatingPointContext::FloatingPointContext(FloatingPointState &core, bool hasFp1
             }
         }
     }
+    for (int i = 0; i < 8; ++i)
+        bf16Instances[i] = std::make_unique<OperationsInMode>(*this, true, i >= 4, true, static_cast<Rounding>(i % 4), true);
     roundToOddInstance = std::make_unique<OperationsInMode>(*this, true, true, true, Rounding::ToOdd, true);
     selectImplementation();
 }
@@ -43,15 +45,6 @@ void FloatingPointContext::selectImplementation()
     currentScalar = scalarInstance(DN, FZ, FZ16, RMode);
     currentAdvSimd = advSimdInstance(FZ16, Rounding::TiesToEven);
     currentBf16 = EBF ? bf16Instances[static_cast<int>(RMode) + 4 * FZ].get() : roundToOddInstance.get();
-}
-
-void FloatingPointContext::enableExtendedBf16(bool enable)
-{
-    if (enable) {
-        for (int i = 0; i < 8; ++i)
-            bf16Instances[i] = std::make_unique<OperationsInMode>(*this, true, i >= 4, true, static_cast<Rounding>(i % 4), true);
-    }
-    selectImplementation();
 }
 
 OperationsInMode *FloatingPointContext::scalarInstance(bool DN, bool FZ, bool FZ16, Rounding rounding)

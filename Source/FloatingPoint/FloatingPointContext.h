@@ -19,8 +19,6 @@ public:
 
     // After every change of RMode, DN, FZ, FZ16 or EBF.
     void selectImplementation();
-    // BFloat16 arithmetic can follow EBF from now on.
-    void enableExtendedBf16(bool enable);
 
     // --- Instances for the current modes
     OperationsInMode *currentScalar = nullptr;

@@ -27,7 +27,7 @@ TEST(ContextTest, ExtendedBFloat16RoundsInTheCurrentMode)
     FloatingPointContext &context = unit.context;
     EXPECT_EQ(context.currentBf16->of<SinglePrecision>().addQuiet(0x3F800000, 0x30800000), 0x3F800001u); // to odd
     context.EBF = true;
-    context.enableExtendedBf16(true);
+    context.selectImplementation();
     EXPECT_EQ(context.currentBf16->of<SinglePrecision>().addQuiet(0x3F800000, 0x30800000), 0x3F800000u);
     context.RMode = Rounding::TowardsPlus;
     context.selectImplementation();
