@@ -161,9 +161,7 @@ public:
     std::uint64_t readSpsr(std::uint32_t level) const { return spsr[level]; }
     void writeSpsr(std::uint64_t value, std::uint32_t level);
     std::uint64_t readEsr(std::uint32_t level) const { return esr[level]; }
-    void writeEsr(std::uint64_t value, std::uint32_t level) { esr[level] = value; }
     std::uint64_t readFar(std::uint32_t level) const { return far[level]; }
-    void writeFar(std::uint64_t value, std::uint32_t level) { far[level] = value; }
     void writeVbar(std::uint64_t value, std::uint32_t level) { vbar[level] = value; }
 
     std::uint64_t spEL[4] = {}; // but for the stack pointer in use, which lives in sp
