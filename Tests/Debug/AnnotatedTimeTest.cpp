@@ -1,5 +1,6 @@
 #include "Debug/AttachedDebugger.h"
 #include "Guest/GuestProgram.h"
+#include "Variations.h"
 
 #include <gtest/gtest.h>
 
@@ -71,6 +72,7 @@ TEST_F(AnnotatedTime, AStepIsOneInstruction)
 
 TEST_F(AnnotatedTime, AResetStartsEachCoreAnew)
 {
+    ASSUMES(usual::memory); // which has what a core stored just before a reset
     constexpr std::uint64_t starts = 0x20000; // a word of each core
     constexpr SysRegEncoding mpidr{3, 0, 0, 0, 5};
     for (const std::uint32_t instruction : {count, dataMemoryBarrier}) {

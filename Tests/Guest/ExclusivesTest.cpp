@@ -225,6 +225,7 @@ TEST(GuestExclusives, NoUpdateIsLost)
 TEST(GuestExclusives, CoresThatYieldHandAWordOverSoon)
 {
     ASSUMES(usual::turns);
+    unsetenv("KORVEX_DISABLE_TA"); // in annotated time, cores also let others run when they read the count
     constexpr std::uint32_t yield = 0xD503203F, nop = 0xD503201F, readCount = 0xD53BE044; // mrs x4, cntvct_el0
     const struct {
         std::uint32_t hint, other;
