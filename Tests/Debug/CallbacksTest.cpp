@@ -7,6 +7,7 @@
 #include "Host/SavedFiles.h"
 #include "Host/TraceListener.h"
 #include "Registry/OskiProtocol.h"
+#include "Variations.h"
 
 #include <gtest/gtest.h>
 
@@ -219,6 +220,7 @@ TEST(Callbacks, ResetForGoodWhatASignalHasJustChanged)
 
 TEST(Callbacks, RefuseToGoBackBeforeAnythingIsReplaced)
 {
+    ASSUMES(usual::memory);
     host::Machine machine("QOR_Sarnv8-A_MP", {});
     LockingProgram().loadInto(machine);
     const Directory directory;
