@@ -36,12 +36,7 @@ public:
 
     const MappingRequest &getRequest() const { return request; }
 
-    // Tools look at a page again and again: what they see of it stays for as long as the TLB keeps the translation.
-    void release() override
-    {
-        if (!request.debug || ownsEntry)
-            delete this;
-    }
+    void release() override { delete this; }
     bool isValid() const override { return true; }
     std::uint64_t getOutputAddress(std::uint64_t address) const override { return entry.outputAddress(address); }
     std::uint64_t getIntermediateAddress(std::uint64_t address) const override { return entry.ipaOf(address); }
