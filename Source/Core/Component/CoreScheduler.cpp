@@ -1149,10 +1149,8 @@ void CoreScheduler::serialize(cp::SerializationInterface &serializer)
     else
         restoreSlice(serializer);
     stoodStill = isClockStopped() || frequency == 0;
-    if (serializer.has("annotation_switch_requested"))
-        serializer.field("annotation_switch_requested", &annotationSwitchRequested);
-    if (serializer.has("stood_still"))
-        serializer.field("stood_still", &stoodStill);
+    cp::laterField(serializer, "annotation_switch_requested", annotationSwitchRequested);
+    cp::laterField(serializer, "stood_still", stoodStill);
     if (serializer.has("cycles")) {
         serializer.field("cycles", &cycles);
         serializer.field("cycles_counted_until", &cyclesCountedUntil);

@@ -220,10 +220,8 @@ void ExclusiveMonitor::serialize(const char *name, cp::SerializationInterface *s
     serializer->field("marked_normal", &mark.isNormal);
     serializer->field("marked_attributes", &mark.attributes.attributes);
     serializer->field("marked_by", &mark.attributes.masterId);
-    if (serializer->has("is_reserved_globally"))
-        serializer->field("is_reserved_globally", &isReservedGlobally);
-    if (serializer->has("last_load"))
-        serializer->field("last_load", &lastLoad);
+    cp::laterField(*serializer, "is_reserved_globally", isReservedGlobally);
+    cp::laterField(*serializer, "last_load", lastLoad);
     lastLoad &= -ownGranule;
     serializer->end_object(name);
 }
