@@ -85,14 +85,14 @@ bool TLBEntry::isPossible() const
 
 void TLBEntry::dropMappings()
 {
-    mappings.forEach([](VMSAMemoryMapping *mapping) { mapping->release(); });
+    mappings.forEach([](VMSAMemoryMapping *mapping) { delete mapping; });
 }
 
 void TLBEntry::dropMappings(std::uint32_t view)
 {
     mappings.forEach([view](VMSAMemoryMapping *mapping) {
         if (mapping->getRequest().view == view)
-            mapping->release();
+            delete mapping;
     });
 }
 
@@ -100,7 +100,7 @@ void TLBEntry::dropMappingsOfKernel(std::uint32_t exceptionLevel)
 {
     mappings.forEach([exceptionLevel](VMSAMemoryMapping *mapping) {
         if (mapping->getRequest().levelOfView() == exceptionLevel && mapping->getRequest().isPrivileged())
-            mapping->release();
+            delete mapping;
     });
 }
 

@@ -5,6 +5,7 @@
 #include "Framework/Recycled.h"
 #include "Memory/VMSA/TLBEntry.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <optional>
 
@@ -25,6 +26,8 @@ struct MappingRequest {
 
     bool isPrivileged() const { return exceptionLevel != 0; }
     std::uint32_t levelOfView() const { return view & 3; } // that the core was in
+    // To tools, which look at the same page again and again. It ends with the translation or the view, as those do by which the core accesses the page.
+    bool showsViewOfCore() const { return debug && exceptionLevel == std::max(levelOfView(), 1u); }
     bool operator==(const MappingRequest &) const = default;
 };
 
@@ -36,7 +39,11 @@ public:
 
     const MappingRequest &getRequest() const { return request; }
 
-    void release() override { delete this; }
+    void release() override
+    {
+        if (!request.showsViewOfCore() || ownsEntry)
+            delete this;
+    }
     bool isValid() const override { return true; }
     std::uint64_t getOutputAddress(std::uint64_t address) const override { return entry.outputAddress(address); }
     std::uint64_t getIntermediateAddress(std::uint64_t address) const override { return entry.ipaOf(address); }
