@@ -24,7 +24,7 @@ ProcessorComponent::ProcessorComponent(const std::string &instanceName, kq::Simu
       useThreadPrefixForMtCore(parameters.getBool("use_thread_prefix_for_mt_core"))
 {
     control.interconnect.addBehaviour<&ProcessorComponent::interconnect>(this);
-    control.reset.addBehaviour<&ProcessorComponent::reset>(this);
+    control.reset.addBehaviour<&ProcessorComponent::resetBetweenInstructions>(this);
     control.terminate.addBehaviour<&ProcessorComponent::terminate>(this);
     control.disconnect.addBehaviour<&ProcessorComponent::disconnect>(this);
     control.interrupt.addBehaviour<&ProcessorComponent::interrupt>(this);
@@ -180,6 +180,12 @@ void ProcessorComponent::interconnect()
         cores[i]->interconnect(clockOf(i));
         cores[i]->interconnectDone();
     }
+}
+
+// A core may have asked for it by a store to a device, or a tool in a callback: the core ends its instruction first.
+void ProcessorComponent::resetBetweenInstructions(int level)
+{
+    cores.front()->changeBetweenInstructions([this, level] { reset(level); });
 }
 
 void ProcessorComponent::reset(int)

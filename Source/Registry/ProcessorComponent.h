@@ -75,6 +75,7 @@ protected:
 
 private:
     void interconnect();
+    void resetBetweenInstructions(int level);
     void disconnect();
     void terminate();
     void interrupt() { isInterrupted = true; }

@@ -127,7 +127,7 @@ void CoreStateContext::lookAtTime(bool isCompleted)
     coreState.isWithinBlock = wentStraight && coreState.runsAlone && !isCompleted && hasMoved;
     if (coreState.quantum.remaining <= 0 && !wentStraight)
         coreState.checkSlice();
-    else if (coreState.runsAlone && !(coreState.runFlags & RunFlag::Leave)) // else the run loop does it, once it has served requests
+    else if (coreState.runsAlone)
         coreState.scheduler->lookAtAllowance();
 }
 

@@ -229,11 +229,10 @@ void Core::interconnect(kq::ClockSignal &clock)
     pendingSteps = 0;
 }
 
-// A device may reset the platform while the core accesses it: the core ends that instruction first.
 void Core::start(kq::ClockSignal &clock)
 {
     scheduler.connectClock(clock);
-    if (hasTurn)
+    if (scheduler.waitsWithinInstruction())
         postpone([this] { startAnew(); });
     else
         startAnew();
@@ -286,8 +285,9 @@ void Core::prepareToSave()
 void Core::serialize(const char *, cp::SerializationInterface *serializer)
 {
     const bool isRestoring = !serializer->is_saving();
-    if (isRestoring ? hasTurn : !isBetweenInstructions())
-        throw std::runtime_error(instanceName + " is in the middle of an instruction");
+    for (const Core *const core : {this, scheduler.getRunningCore()})
+        if (core && (isRestoring ? core->hasTurn : !core->isBetweenInstructions()))
+            throw std::runtime_error(core->instanceName + " is in the middle of an instruction");
     if (isRestoring) {
         if (!std::exchange(lateChanges, {}).empty()) // there may be a reset among them, which mustn't follow behind this
             memory->dropAllMappings();
@@ -350,11 +350,17 @@ void Core::clearRunFlags()
     state->sliceRunning = false;
 }
 
+void Core::makeLateChanges()
+{
+    // What these ask for waits for the next call.
+    for (const auto &change : std::exchange(lateChanges, {}))
+        change();
+}
+
 // What may only happen while no translated code runs.
 void Core::serveRequests()
 {
-    for (const auto &change : std::exchange(lateChanges, {}))
-        change();
+    makeLateChanges();
     if (state->runFlags & RunFlag::FlushCodeCache)
         state->flushTranslations();
 }
@@ -524,11 +530,11 @@ std::uint64_t Core::clampTime(std::uint64_t time)
     return scheduler.isTimingAnnotationDisabled() ? 0 : std::min<std::uint64_t>(time, CoreScheduler::mostTicks);
 }
 
-// An instruction of another core may be using what belongs to this one, as maintenance for all cores does.
+// An instruction of another core may be using what belongs to this one, as maintenance for all cores does. Then that core makes the change.
 void Core::changeBetweenInstructions(std::function<void()> change)
 {
-    if (isAnyRunning() || !isBetweenInstructions())
-        postpone(std::move(change));
+    if (Core *const busy = isBetweenInstructions() ? scheduler.getRunningCore() : this)
+        busy->postpone(std::move(change));
     else
         change();
 }

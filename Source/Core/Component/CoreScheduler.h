@@ -170,6 +170,8 @@ public:
     std::uint64_t getTimeAhead() const;
     // The same of the core that runs now, if one does: what it changes changes at its time.
     static std::uint64_t timeAheadOfRunningCore();
+    // This core, or another one of the simulation: whoever is called now may be called in the middle of its instruction. Null where none runs.
+    Core *getRunningCore() const;
     // The EXT_BUS_EVENT trace, before and after a transaction.
     void fireBusEvent(CoreState &core, bool before);
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 
@@ -61,6 +62,8 @@ public:
     virtual void interconnect(kq::ClockSignal &clock) = 0;
     virtual void interconnectDone() {}
     virtual void start(kq::ClockSignal &clock) = 0;
+    // At once where no core is in the middle of an instruction, which may be using what the change takes away.
+    virtual void changeBetweenInstructions(std::function<void()> change) { change(); }
     virtual void disconnect() = 0;
     virtual void terminate() = 0;
 
