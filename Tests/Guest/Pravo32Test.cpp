@@ -2115,17 +2115,17 @@ TEST(Pravo32, KnowsCachesThatAreInvalidatedAsAWhole)
             ADD_FAILURE() << model << ": side " << event.number("SIDE");
         });
         const host::TraceListener maintenance(*registry.FindTraceSource("CACHE_MAINTENANCE_OP"), [&](const host::TraceEvent &) { ++operations; });
-        // Another machine that goes on knows of them, too.
-        const Directory directory;
+        // Another machine that goes on knows of them, too, before the caches are enabled and behind that.
         while (operations < invalidations.size())
             ASSERT_EQ(machine.run(1).end, host::Machine::Result::LimitReached) << model;
-        machine.save(directory.name());
-        machine.run(1000);
         host::Machine other(model, {});
         const host::TraceListener otherWarnings(*other.getCore().getTraceRegistry().FindTraceSource("ArchMsg.Warning.cache_contents_unknown"), [&](const host::TraceEvent &event) {
             ADD_FAILURE() << model << ", behind a checkpoint: side " << event.number("SIDE");
         });
-        other.restore(directory.name());
+        copyState(machine, other);
+        constexpr std::uint64_t untilEnabled = 8;
+        ASSERT_EQ(machine.run(untilEnabled).end, host::Machine::Result::LimitReached);
+        copyState(machine, other);
         EXPECT_EQ(other.run(1000).end, host::Machine::Result::Exited);
     }
 }

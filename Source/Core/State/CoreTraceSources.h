@@ -109,6 +109,7 @@ public:
     private:
         bool &muted;
     };
+    bool areSilent() const { return muted; }
 
     // Tells tools that ask what the registers of a source hold: a report for each, as if it had just changed. False when that can't be
     // said now.

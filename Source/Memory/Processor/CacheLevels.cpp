@@ -88,8 +88,11 @@ void CacheLevels::reset(bool cold)
 void CacheLevels::serialize(cp::SerializationInterface &serializer)
 {
     constexpr const char *name = "undefined_contents";
-    if (!serializer.has(name))
+    if (!serializer.has(name)) { // an older one, of which nobody is warned
+        undefinedInstructions = 0;
+        undefinedLineCount = 0;
         return;
+    }
     serializer.start_object(name);
     serializer.field("instructions", &undefinedInstructions);
     std::vector<std::uint32_t> runs(1);

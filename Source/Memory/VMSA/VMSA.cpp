@@ -504,7 +504,8 @@ void VMSA::writeControls(vmsa::TranslationRegisters &registers, std::uint64_t sc
     if (registers.getSctlr() == sctlr)
         return;
     registers.setSctlr(sctlr);
-    cacheLevels.setEnabled(hasBit(sctlr, Sctlr::C), hasBit(sctlr, Sctlr::I), &registers != &translator.el3);
+    if (!coreState || !coreState->traces->areSilent()) // a core that is restored had them enabled before
+        cacheLevels.setEnabled(hasBit(sctlr, Sctlr::C), hasBit(sctlr, Sctlr::I), &registers != &translator.el3);
     if (&registers == &translator.el2) {
         translator.stage2.context.bigEndian = hasBit(sctlr, Sctlr::EE);
         translator.stage2.context.derive();
