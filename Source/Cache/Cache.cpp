@@ -24,14 +24,14 @@ using Kind = qx::TransactionKind;
 constexpr std::uint64_t pageSize = 0x1000, atomicClass = std::uint64_t{static_cast<std::uint8_t>(Attributes::TransactionClass::FarAtomic)} << 32;
 
 // What an access that leaves it open asks of caches.
-Kind kindOf(Kind kind, const Attributes &attributes, bool isNormal, bool isRead)
+Kind kindOf(Kind kind, const KnownAttributes &attributes, bool isRead)
 {
     if (attributes.attributes & Attributes::Debug)
         return isRead ? Kind::DebugRead : Kind::DebugWrite;
     if (kind != Kind::Default)
-        return qx::lookupAccessClass(kind, attributes);
+        return attributes.classOf(kind);
     const Kind plain = isRead ? Kind::ReadNoSnoop : Kind::WriteNoSnoop;
-    return isNormal ? qx::lookupAccessClass(plain, attributes) : plain;
+    return attributes.isNormal ? attributes.classOf(plain) : plain;
 }
 
 }
@@ -55,7 +55,7 @@ Cache::Cache(const std::string &instanceName, kq::SimulationContext *context, Tu
     , messages(*this, configuration.geometry.lineLength)
     , upstream(configuration.upstreamPorts)
     , below(downstream, true)
-    , memory(below)
+    , memory(below, attributeSets)
     , snooped(std::make_unique<std::uint8_t[]>(configuration.geometry.lineLength))
 {
     memory.onWithdrawal = [this](const qx::AddressRange &range) { tellWatchers(range); };
@@ -174,7 +174,7 @@ void Cache::serialize(cp::SerializationInterface &serializer)
         serializer.field("master_id", &attributes.masterId);
         serializer.field("extended_id", &attributes.extendedId);
         laterField(serializer, "user_word", attributes.userWord);
-        lines.setAttributes(line, attributes);
+        line.attributes = &attributeSets.keep(attributes);
         if (!lines.isInPlace(line))
             throw std::runtime_error(getHierarchicalName() + " can't have address " + std::to_string(line.address.address()) + " in line " + std::to_string(index));
         serializer.field("unique", &line.isUnique);
@@ -283,9 +283,14 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
     const std::uint32_t port = page.port;
     constexpr bool isRead = std::is_same_v<Access, qx::AccessRead>;
     qx::TransactionRecord &record = *down.record;
-    Attributes attributes = attributesAt(port, down.channel->attributes); // the channel may go meanwhile
+    Attributes sent = attributesAt(port, down.channel->attributes);
+    const bool isExclusive = sent.attributes & Attributes::Exclusive && record.length();
+    if (record.atomic)
+        sent.userWord &= ~atomicClass; // what comes and goes for it is plain
+    else if (record.count)
+        sent.attributes &= ~Attributes::Exclusive; // the same
+    const KnownAttributes &attributes = attributeSets.keep(sent);
     if (record.atomic) {
-        attributes.userWord &= ~atomicClass; // what comes and goes for it is plain
         Request whole{port, Kind::WriteNoSnoop, attributes, {down.address, attributes}, nullptr, record.atomic->size};
         if (whole.isShareable())
             whole.kind = Kind::PseudoWriteOnce;
@@ -309,7 +314,7 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
         return result;
     }
 
-    Kind kind = kindOf(record.requestKind, attributes, policy.isNormal(attributes), isRead);
+    Kind kind = kindOf(record.requestKind, attributes, isRead);
     const bool isDebug = kind == Kind::DebugRead || kind == Kind::DebugWrite, isFromCache = record.coherence & ACE::FromCache;
     const bool isPreload = record.coherence & ACE::Preload, isForWrite = record.coherence & ACE::WasUnique;
     // Caches above have the turn already when they ask. Debuggers look at what there is.
@@ -317,8 +322,6 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
 
     const std::uint32_t lineLength = configuration.geometry.lineLength;
     const std::uint64_t length = record.length();
-    const bool isExclusive = attributes.attributes & Attributes::Exclusive && length;
-    attributes.attributes &= ~Attributes::Exclusive; // what is read and written for it is plain
     const bool isInTwoLines = down.address / lineLength != (down.address + length - 1) / lineLength; // which no reservation covers
     const bool isMonitored = isExclusive && configuration.portsOfDevices >> port & 1;
     const DeviceReservations::Master master{port, attributes.masterId};
@@ -342,8 +345,8 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
         const SpaceAddress line(down.address + next, attributes);
         if (supplier)
             guesses[next / lineLength] = guess(*supplier, line, attributes);
-        else
-            expect(line, attributes);
+        else if (!lines.guess(line))
+            __builtin_prefetch(guessSource(line, attributes));
     }
     record.coherence = 0;
     Line *used = nullptr;
@@ -424,7 +427,7 @@ void Cache::grant(qx::TransactionRecord &record, Line &line, Page &page, bool is
     addUser(line, page, isRead);
 }
 
-qx::Tx_Result Cache::watch(Page &page, qx::DownstreamRequest<qx::AccessRead> &down, const Attributes &attributes)
+qx::Tx_Result Cache::watch(Page &page, qx::DownstreamRequest<qx::AccessRead> &down, const KnownAttributes &attributes)
 {
     qx::TransactionRecord &record = *down.record;
     const Turn::Holder holder(std::exchange(record.coherence, std::uint8_t{0}) & ACE::FromCache ? nullptr : &turn);
@@ -481,14 +484,11 @@ qx::Tx_Result Cache::lend(Page &page, const typename qx::LineLender<Access>::Req
 {
     constexpr bool isRead = std::is_same_v<Access, qx::AccessRead>;
     const std::uint32_t lineLength = configuration.geometry.lineLength, offset = lent.address & (lineLength - 1);
-    const bool isFree = !(latencies.hit | latencies.readPerByte | latencies.writePerByte | latencies.readPerAccess | latencies.writePerAccess);
-    if (offset + lent.size > lineLength || watchers || !isFree)
+    if (offset + lent.size > lineLength || watchers || latencies.hit || !areTransfersFree())
         return Result::None;
-    const Attributes attributes = attributesAt(page.port, lent.attributes);
+    const KnownAttributes &attributes = know(page.port, lent.attributes);
     const Turn::Holder holder(&turn);
-    Request request{page.port, kindOf(Kind::Default, attributes, policy.isNormal(attributes), isRead), attributes, {lent.address, attributes}, lent.data, static_cast<std::uint32_t>(lent.size)};
-    if (request.size)
-        expect(request.address, attributes);
+    Request request{page.port, kindOf(Kind::Default, attributes, isRead), attributes, {lent.address, attributes}, lent.data, static_cast<std::uint32_t>(lent.size)};
     const Result result = request.size ? perform<Access>(request) : Result::Ok;
     lent.elapsedTicks += request.ticks;
     Line *const line = request.line ? lines.confirm(request.line, request.address) : lines.find(request.address);
@@ -511,21 +511,24 @@ qx::Tx_Result Cache::lend(Page &page, const typename qx::LineLender<Access>::Req
 void Cache::tellUsers(Line &line)
 {
     const std::uint8_t grants = std::exchange(line.grants, std::uint8_t{0});
-    Users &known = users[lines.indexOf(line)];
-    const qx::AddressRange range = qx::AddressRange::sized(line.address.address(), configuration.geometry.lineLength);
-    for (qx::PartialPage *&notes : known.notes)
+    for (qx::PartialPage *&notes : users[lines.indexOf(line)].notes)
         if (notes)
-            std::exchange(notes, nullptr)->takeBack(range.lo % pageSize, configuration.geometry.lineLength, lines.dataOf(line));
-    if (grants == Line::noted)
-        return;
+            std::exchange(notes, nullptr)->takeBack(line.address.address() % pageSize, configuration.geometry.lineLength, lines.dataOf(line));
+    if (grants != Line::noted)
+        tellMasters(line, grants);
+}
+
+void Cache::tellMasters(const Line &line, std::uint8_t grants)
+{
+    const qx::AddressRange range = qx::AddressRange::sized(line.address.address(), configuration.geometry.lineLength);
     const auto revokeIn = [&](Page &page) {
         if (grants & Line::grantedToRead)
             page.reads.revokeGrants(range);
         if (grants & Line::grantedToWrite)
             page.writes.revokeGrants(range);
     };
-    if (known.page)
-        return revokeIn(*known.page);
+    if (Page *const only = users[lines.indexOf(line)].page)
+        return revokeIn(*only);
     for (std::uint32_t port = 0; port < upstream.size(); ++port) {
         if (const auto page = pages.find((range.lo & -pageSize) | port); page != pages.end())
             revokeIn(*page->second);
@@ -545,17 +548,27 @@ void Cache::setLatency(std::uint64_t Latencies::*latency, std::uint64_t value)
     revokeAllGrants(); // they say what direct accesses cost
 }
 
+void Cache::setDomain(const Domain &newDomain)
+{
+    const bool wasOuter = std::exchange(domain, newDomain).innerIsOuter;
+    if (domain.innerIsOuter != wasOuter)
+        busMapChanged(0, ~std::uint64_t{0}); // caches above know how this one treats what they send
+}
+
 void Cache::heedInnerTypes(bool areHeeded)
 {
     if (policy.isInner == areHeeded)
         return;
     policy.isInner = areHeeded;
+    attributeSets.policyChanged();
     revokeAllGrants();
 }
 
 void Cache::switchOn(bool isOn, bool isNonSecure)
 {
-    if (std::exchange(policy.isOn[isNonSecure], isOn) && !isOn)
+    const bool wasOn = std::exchange(policy.isOn[isNonSecure], isOn);
+    attributeSets.policyChanged();
+    if (wasOn && !isOn)
         maintainAll({.cleans = true, .invalidates = true}, isNonSecure);
 }
 
@@ -589,71 +602,20 @@ void Cache::traceMixture(Line &line, const Request &request)
         }
 }
 
-void Cache::install(Line &line, const Request &request, bool isDirty, bool isUnique)
-{
-    line.address = request.address.alignedTo(configuration.geometry.lineLength);
-    lines.setAttributes(line, request.attributes);
-    line.isUnique = isUnique;
-    line.isDirty = isDirty;
-    line.isWatched = line.isMixed = false;
-    line.grants = 0;
-    lines.validate(line);
-}
-
-void Cache::setDirty(Line &line, bool isDirty)
-{
-    if (line.isDirty == isDirty)
-        return;
-    line.isDirty = isDirty;
-    if (!isDirty)
-        revokeGrants(line);
-    trace(traces.lineDirty, lines.indexOf(line), isDirty);
-}
-
-void Cache::setUnique(Line &line, bool isUnique)
-{
-    if (line.isUnique == isUnique)
-        return;
-    if (!isUnique)
-        revokeGrants(line);
-    line.isUnique = isUnique;
-}
-
-void Cache::invalidate(Line &line)
-{
-    trace(traces.lineInvalid, lines.indexOf(line));
-    revokeGrants(line);
-    lines.invalidate(line);
-}
-
-void Cache::evict(Line &line)
-{
-    if (!line.isValid)
-        return;
-    trace(traces.eviction, lines.indexOf(line), line.address.isNonSecure(), line.address.address(), !line.isDirty, line.address.space());
-    if (line.isDirty)
-        writeBack(line, false);
-    else
-        invalidate(line);
-}
-
 void Cache::writeBack(Line &line, bool keeps)
 {
     revokeGrants(line); // nobody may change it on its way
-    Attributes attributes = *line.attributes;
-    attributes.attributes = (attributes.attributes & ~Attributes::Instruction) | Attributes::Privileged;
+    const KnownAttributes &attributes = *line.attributes->whenWrittenBack;
     const Kind kind = !line.isShareable() ? Kind::WriteNoSnoop : keeps ? Kind::WriteClean : Kind::WriteBack;
-    std::uint8_t response = 0;
-    std::uint64_t ticks = 0;
-    const Result result = transferBelow<qx::AccessWrite>(kind, attributes, line.address.address(), lines.dataOf(line), configuration.geometry.lineLength, response, ticks);
+    const Answer answer = transferBelow<qx::AccessWrite>(kind, attributes, line.address, lines.dataOf(line), configuration.geometry.lineLength);
     const SpaceAddress address = line.address;
     setDirty(line, false);
     if (!keeps)
         invalidate(line);
-    else if (response & ACE::IsShared)
+    else if (answer.response & ACE::IsShared)
         setUnique(line, false);
-    if (result != Result::Ok)
-        reportLateAbort(address, attributes.masterId, result);
+    if (answer.result != Result::Ok)
+        reportLateAbort(address, attributes.masterId, answer.result);
 }
 
 void Cache::reportLateAbort(SpaceAddress address, std::uint32_t masterId, Result result)
@@ -720,8 +682,7 @@ void Cache::traceWrite(Line &line, Kind kind, SpaceAddress address)
 // --- Others
 
 template <class Access>
-qx::Tx_Result Cache::transferBelow(Kind kind, const Attributes &attributes, std::uint64_t address, std::uint8_t *data, std::uint32_t size,
-                                   std::uint8_t &response, std::uint64_t &ticks)
+Cache::Answer Cache::transferFurther(Kind kind, const KnownAttributes &attributes, SpaceAddress from, std::uint8_t *data, std::uint32_t size)
 {
     constexpr std::int32_t widestBeat = 3;
     const std::uint32_t shareability = attributes.attributes / Attributes::InnerShareable & 3;
@@ -729,25 +690,25 @@ qx::Tx_Result Cache::transferBelow(Kind kind, const Attributes &attributes, std:
                isPersistent = kind == Kind::CleanShared && (attributes.attributes & persistenceMask) == persistenceType,
                endsHere = domain.level > shareability && !(isPersistent && domain.passesPersistence);
     const bool isQuestion = kind == Kind::CleanUnique || kind == Kind::MakeUnique;
-    if (endsHere && (isMaintenance ? !domain.passesMaintenance : isQuestion && shareability)) {
-        response = 0;
-        return Result::Ok;
-    }
-    Attributes sent = attributes;
+    if (endsHere && (isMaintenance ? !domain.passesMaintenance : isQuestion && shareability))
+        return {};
+    const KnownAttributes *sent = &attributes;
     if (endsHere && shareability) {
-        sent.attributes &= ~Attributes::ShareabilityMask;
+        Attributes unshared = attributes;
+        unshared.attributes &= ~Attributes::ShareabilityMask;
+        sent = &attributeSets.keep(unshared);
         if (!isMaintenance && kind != Kind::DebugRead && kind != Kind::DebugWrite)
             kind = std::is_same_v<Access, qx::AccessRead> ? Kind::ReadNoSnoop : Kind::WriteNoSnoop;
     }
-    if (const Neighbour<Access> &next = neighbourFor<Access>(sent); next.way && next.way->getRange().contains(address) && next.attributes == sent)
-        return next.cache->template answerNeighbour<Access>(next.port, kind, sent, address, data, size, response, ticks);
-    if (std::uint8_t *const host = size ? memory.find<Access>(kind, sent, address) : nullptr) {
+    const std::uint64_t address = from.address();
+    if (const Neighbour<Access> &next = neighbourFor<Access>(*sent); next.isFor(*sent, address))
+        return next.cache->template answerNeighbour<Access>(next.port, kind, *next.attributesThere, from, data, size);
+    if (std::uint8_t *const host = size ? memory.find<Access>(kind, *sent, address) : nullptr) {
         if constexpr (std::is_same_v<Access, qx::AccessRead>)
             copyBytes(data, host, size);
         else
             copyBytes(host, data, size);
-        response = 0;
-        return Result::Ok;
+        return {};
     }
     qx::TransactionRecord record;
     record.requestKind = kind;
@@ -760,92 +721,78 @@ qx::Tx_Result Cache::transferBelow(Kind kind, const Attributes &attributes, std:
     typename qx::ChannelCache<Access>::Answer answer;
     do {
         record.coherence = ACE::FromCache;
-        answer = below.channels<Access>().acquire(address, record, sent);
+        answer = below.channels<Access>().acquire(address, record, *sent);
     } while (answer.result == Result::ResetOccurred);
     if (answer.result == Result::Ok && answer.channel) {
-        memory.learn<Access>(record, sent, address);
-        meetNeighbour<Access>(answer.channel, sent);
+        memory.learn<Access>(record, *sent, address);
+        meetNeighbour<Access>(answer.channel, *sent);
     }
-    response = record.coherence & ~ACE::FromCache; // memory leaves it
-    ticks += record.elapsedTicks;
-    return answer.result;
+    return {answer.result, static_cast<std::uint8_t>(record.coherence & ~ACE::FromCache), record.elapsedTicks}; // memory leaves that
 }
 
 template <class Access>
-Cache::Neighbour<Access> &Cache::neighbourFor(const Attributes &attributes)
-{
-    auto &all = std::get<Neighbours<Access>>(neighbours);
-    return all[(attributes.attributes >> 10 ^ attributes.attributes >> 1) % all.size()];
-}
-
-template <class Access>
-void Cache::meetNeighbour(qx::Channel<Access> *way, const Attributes &attributes)
+void Cache::meetNeighbour(qx::Channel<Access> *way, const KnownAttributes &attributes)
 {
     if (qx::AddressRange::page(way->getRange().lo).contains(way->getRange()) || way->attributes != attributes)
         return;
     const Endpoint<Access> *const end = way->template findServer<Endpoint<Access>>();
-    if (end && end->page.cache.configuration.geometry.lineLength >= configuration.geometry.lineLength)
-        neighbourFor<Access>(attributes) = {attributes, typename qx::Channel<Access>::Reference(way), &end->page.cache, end->page.port};
-}
-
-// Has the host bring what it needs of a line that will soon be asked for, wherever that is.
-void Cache::expect(SpaceAddress line, const Attributes &attributes)
-{
-    if (lines.guess(line))
+    if (!end || end->page.cache.configuration.geometry.lineLength < configuration.geometry.lineLength)
         return;
-    if (lines.size())
-        lines.expectVictim(line);
-    expectBelow(line, attributes);
+    Attributes plain = attributes;
+    plain.attributes &= ~Attributes::Exclusive;
+    neighbourFor<Access>(attributes) = {&attributes, typename qx::Channel<Access>::Reference(way), &end->page.cache, end->page.port, &end->page.cache.know(end->page.port, plain)};
 }
 
-void Cache::expectBelow(SpaceAddress line, const Attributes &attributes)
+const std::uint8_t *Cache::guessSource(SpaceAddress line, const KnownAttributes &attributes)
 {
-    if (const auto &next = neighbourFor<qx::AccessRead>(attributes); next.way && next.way->isValid() && next.attributes == attributes)
-        next.cache->expect(line, attributes);
-    else
-        memory.expect(attributes, line.address());
+    Cache *cache = this;
+    const KnownAttributes *known = &attributes;
+    for (;;) {
+        const auto &next = cache->neighbourFor<qx::AccessRead>(*known);
+        if (!next.isFor(*known, line.address()))
+            return cache->memory.guess(*known, line.address());
+        cache = next.cache;
+        known = next.attributesThere;
+        if (Line *const found = cache->lines.guess(line))
+            return cache->lines.dataOf(*found);
+    }
 }
 
 // As serve() does it for a transaction.
 template <class Access>
-qx::Tx_Result Cache::answerNeighbour(std::uint32_t port, Kind kind, const Attributes &attributes, std::uint64_t address, std::uint8_t *data, std::uint32_t size,
-                                     std::uint8_t &response, std::uint64_t &ticks)
+Cache::Answer Cache::answerNeighbour(std::uint32_t port, Kind kind, const KnownAttributes &attributes, SpaceAddress address, std::uint8_t *data, std::uint32_t size)
 {
-    Attributes known = attributesAt(port, attributes);
-    known.attributes &= ~Attributes::Exclusive;
-    Request request{port, kindOf(kind, known, policy.isNormal(known), std::is_same_v<Access, qx::AccessRead>), known, {address, known}, data, size};
+    Request request{port, kindOf(kind, attributes, std::is_same_v<Access, qx::AccessRead>), attributes, address, data, size};
     const Result result = perform<Access>(request);
-    response = request.response;
-    ticks += request.ticks;
-    return result;
+    return {result, request.response, request.ticks};
 }
 
 template <class Access>
 qx::Tx_Result Cache::passOn(Request &request)
 {
-    return transferBelow<Access>(request.kind, request.attributes, request.address.address(), request.data, request.size, request.response, request.ticks);
+    const Answer answer = transferBelow<Access>(request.kind, request.attributes, request.address, request.data, request.size);
+    request.response = answer.response;
+    request.ticks += answer.ticks;
+    return answer.result;
 }
 
 // A request that moves no data.
 void Cache::tellBelow(Kind kind, Request &request)
 {
-    std::uint8_t response = 0;
-    const std::uint64_t line = request.address.alignedTo(configuration.geometry.lineLength).address();
-    transferBelow<qx::AccessRead>(kind, request.attributes, line, nullptr, 0, response, request.ticks);
+    request.ticks += transferBelow<qx::AccessRead>(kind, request.attributes, request.address.alignedTo(configuration.geometry.lineLength), nullptr, 0).ticks;
 }
 
-std::uint8_t Cache::askAbove(Kind kind, Request &request, std::uint8_t *data)
+std::uint8_t Cache::askOthers(Kind kind, Request &request, std::uint8_t *data)
 {
     std::uint8_t answers = 0;
-    if (configuration.upstreamPorts == 1 && request.port == 0)
-        return answers; // there is nobody else
     const bool isRead = kind <= Kind::ReadNotSharedDirty || kind == Kind::DebugRead;
-    for (std::uint32_t port = 0; port < upstream.size(); ++port) {
-        const bool isLeftOut = portsLeftOut >> port & 1 && kind != Kind::DebugRead;
-        if (port == request.port || isLeftOut || upstream[port].aceSnoopRequest.isUnbound())
+    std::uint32_t next = 0;
+    for (qx::Bus &above : upstream) {
+        const std::uint32_t port = next++;
+        if (above.aceSnoopRequest.isUnbound() || port == request.port || (portsLeftOut >> port & 1 && kind != Kind::DebugRead))
             continue;
         ACE::SnoopRequest question{kind, request.address.alignedTo(configuration.geometry.lineLength).address(), configuration.geometry.lineLength, request.attributes, data, request.kind};
-        upstream[port].aceSnoopRequest(&question);
+        above.aceSnoopRequest(&question);
         request.ticks += question.elapsedTicks + latencies.snoop;
         answers |= question.response;
         const bool isSettled = question.response & (ACE::Error | ACE::WasUnique) || (isRead && question.response & ACE::DataTransfer)
@@ -863,16 +810,17 @@ void Cache::writeSnoopedBack(Kind kind, Request &request, std::uint8_t *data)
     const SpaceAddress address = request.address.alignedTo(configuration.geometry.lineLength);
     Attributes attributes = request.attributes;
     attributes.attributes &= ~Attributes::CacheMaintenance;
-    std::uint8_t response = 0;
-    const Result result = transferBelow<qx::AccessWrite>(kind, attributes, address.address(), data, configuration.geometry.lineLength, response, request.ticks);
-    if (result != Result::Ok)
-        reportLateAbort(address, attributes.masterId, result);
+    const Answer answer = transferBelow<qx::AccessWrite>(kind, attributeSets.keep(attributes), address, data, configuration.geometry.lineLength);
+    request.ticks += answer.ticks;
+    if (answer.result != Result::Ok)
+        reportLateAbort(address, attributes.masterId, answer.result);
 }
 
-template Cache::Neighbour<qx::AccessRead> &Cache::neighbourFor<qx::AccessRead>(const Attributes &);
+template Cache::Answer Cache::answerNeighbour<qx::AccessRead>(std::uint32_t, Kind, const KnownAttributes &, SpaceAddress, std::uint8_t *, std::uint32_t);
+template Cache::Answer Cache::answerNeighbour<qx::AccessWrite>(std::uint32_t, Kind, const KnownAttributes &, SpaceAddress, std::uint8_t *, std::uint32_t);
+template Cache::Answer Cache::transferFurther<qx::AccessRead>(Kind, const KnownAttributes &, SpaceAddress, std::uint8_t *, std::uint32_t);
+template Cache::Answer Cache::transferFurther<qx::AccessWrite>(Kind, const KnownAttributes &, SpaceAddress, std::uint8_t *, std::uint32_t);
 template qx::Tx_Result Cache::passOn<qx::AccessRead>(Request &);
 template qx::Tx_Result Cache::passOn<qx::AccessWrite>(Request &);
-template qx::Tx_Result Cache::transferBelow<qx::AccessRead>(Kind, const Attributes &, std::uint64_t, std::uint8_t *, std::uint32_t, std::uint8_t &, std::uint64_t &);
-template qx::Tx_Result Cache::transferBelow<qx::AccessWrite>(Kind, const Attributes &, std::uint64_t, std::uint8_t *, std::uint32_t, std::uint8_t &, std::uint64_t &);
 
 }

@@ -96,7 +96,7 @@ public:
     };
     // The memory types by which such cleaning is told from other, and that for instructions.
     static constexpr std::uint32_t persistenceType = 0x0E, persistenceMask = 0xEF, unificationType = 0x33;
-    void setDomain(const Domain &newDomain) { domain = newDomain; }
+    void setDomain(const Domain &newDomain);
     // Who decides which ways an access from an upstream port may fill, a bit for each.
     using Ways = std::function<std::uint32_t(std::uint32_t port, const qx::MemoryAttributes &attributes)>;
     void restrictWays(Ways ways) { allowedWays = std::move(ways); }
@@ -144,7 +144,7 @@ private:
     struct Request {
         std::uint32_t port;
         qx::TransactionKind kind;
-        const qx::MemoryAttributes &attributes;
+        const KnownAttributes &attributes;
         SpaceAddress address;
         std::uint8_t *data;
         std::uint32_t size;
@@ -153,20 +153,18 @@ private:
         Line *line = nullptr; // here, that was read or written
         bool isPreload = false, isForWrite = false; // a hint, and of which kind
 
-        bool isShareable() const
-        {
-            const std::uint32_t shareability = attributes.attributes & qx::MemoryAttributes::ShareabilityMask;
-            return shareability == qx::MemoryAttributes::InnerShareable || shareability == qx::MemoryAttributes::OuterShareable;
-        }
+        bool isShareable() const { return attributes.isShareable(); }
     };
     using Result = qx::Tx_Result;
 
     // A cache below, which is asked without a transaction while nobody else on the way wants to see one.
     template <class Access> struct Neighbour {
-        qx::MemoryAttributes attributes; // of the requests that reach it
+        const KnownAttributes *attributes = nullptr; // of the requests that reach it
         typename qx::Channel<Access>::Reference way;
         Cache *cache = nullptr;
         std::uint32_t port = 0;
+        const KnownAttributes *attributesThere = nullptr; // as it treats them
+        bool isFor(const KnownAttributes &wanted, std::uint64_t address) const { return attributes == &wanted && way->getRange().contains(address); }
     };
     template <class Access> using Neighbours = std::array<Neighbour<Access>, 16>; // the attributes select one
 
@@ -193,12 +191,18 @@ private:
     template <class Access> Result access(std::uint32_t port, qx::DownstreamRequest<Access> *request);
     bool concerns(const qx::MemoryAttributes &attributes) const;
     qx::MemoryAttributes attributesAt(std::uint32_t port, const qx::MemoryAttributes &attributes) const;
+    // The same, as the cache remembers them
+    const KnownAttributes &know(std::uint32_t port, const qx::MemoryAttributes &attributes)
+    {
+        const bool areAsSent = !configuration.portsWithoutWriteThrough && !configuration.sharesPrivateMemory && !domain.innerIsOuter;
+        return attributeSets.keep(areAsSent ? attributes : attributesAt(port, attributes));
+    }
     template <class Access> Result serve(Page &page, qx::DownstreamRequest<Access> &request);
     // Masters without a monitor of their own may have reserved what the request changes, and cores may have read it as code.
     void lineMayChange(const Request &request, bool isAtomic);
     template <class Access> Result lend(Page &page, const typename qx::LineLender<Access>::Request &request);
     // For a master that wants to be told of the next write: whatever listeners hear or accesses cost, and however little is kept here.
-    Result watch(Page &page, qx::DownstreamRequest<qx::AccessRead> &request, const qx::MemoryAttributes &attributes);
+    Result watch(Page &page, qx::DownstreamRequest<qx::AccessRead> &request, const KnownAttributes &attributes);
     void tellWatchers(const qx::AddressRange &range);
     template <class Access> Result perform(Request &request);
     Page &pageOf(std::uint32_t port, std::uint64_t address);
@@ -208,11 +212,11 @@ private:
     // --- Requests from above
     Result read(Request &request);
     Result readUniquely(Request &request);
-    Cache *findSupplier(const qx::MemoryAttributes &attributes);
+    Cache *findSupplier(const KnownAttributes &attributes);
     struct Guess {
         Line *own, *ofSupplier;
     };
-    Guess guess(Cache &supplier, SpaceAddress line, const qx::MemoryAttributes &attributes);
+    Guess guess(Cache &supplier, SpaceAddress line, const KnownAttributes &attributes);
     bool readSimply(Cache &supplier, Request &request, const Guess &guess, std::uint32_t &refills);
     void followCode(Cache *supplier, std::uint64_t address);
     void fetchAhead(const Request &request);
@@ -225,9 +229,20 @@ private:
     void showCode(SpaceAddress page);
     Result readForDebugger(Request &request);
     Result writeForDebugger(Request &request);
-    void charge(Request &request, bool isRead) const;
+    void charge(Request &request, bool isRead) const
+    {
+        report(Work::Access, request.attributes);
+        if (!areTransfersFree())
+            request.ticks += transferTime(request.size, isRead);
+    }
+    bool areTransfersFree() const { return !(latencies.readPerByte | latencies.writePerByte | latencies.readPerAccess | latencies.writePerAccess); }
     std::uint64_t transferTime(std::uint32_t size, bool isRead) const;
     void report(Work work, const qx::MemoryAttributes &attributes, std::uint32_t times = 1) const
+    {
+        if (!listeners[static_cast<std::size_t>(work)].empty())
+            tellListeners(work, attributes, times);
+    }
+    void tellListeners(Work work, const qx::MemoryAttributes &attributes, std::uint32_t times) const
     {
         for (const auto &[masterId, listener] : listeners[static_cast<std::size_t>(work)])
             if (!masterId || *masterId == attributes.masterId)
@@ -250,20 +265,59 @@ private:
         return line;
     }
     void traceMixture(Line &line, const Request &request);
-    std::uint32_t waysFor(const Request &request) const;
-    bool isKept(const Request &request) const { return lines.size() && policy.isCacheable(request.attributes) && (!reservedWays || waysFor(request)); }
+    std::uint32_t waysFor(const Request &request) const { return reservedWays || allowedWays ? findWays(request) : ~0u; }
+    std::uint32_t findWays(const Request &request) const;
+    bool isKept(const Request &request) const { return lines.size() && request.attributes.isCacheable && (!reservedWays || waysFor(request)); }
     Line &chooseVictim(const Request &request);
     // Null when the line can't be had; the result says why.
     Line *fill(Request &request, bool toWrite, Result &result);
-    void install(Line &line, const Request &request, bool isDirty, bool isUnique);
+    void install(Line &line, const Request &request, bool isDirty, bool isUnique)
+    {
+        line.address = request.address.alignedTo(configuration.geometry.lineLength);
+        line.attributes = &request.attributes;
+        line.isUnique = isUnique;
+        line.isDirty = isDirty;
+        line.isWatched = line.isMixed = false;
+        line.grants = 0;
+        lines.validate(line);
+    }
     void makeUnique(Line &line, Request &request);
-    void evict(Line &line);
+    void evict(Line &line)
+    {
+        if (!line.isValid)
+            return;
+        trace(traces.eviction, lines.indexOf(line), line.address.isNonSecure(), line.address.address(), !line.isDirty, line.address.space());
+        if (line.isDirty)
+            writeBack(line, false);
+        else
+            invalidate(line);
+    }
     void writeBack(Line &line, bool keeps);
-    void invalidate(Line &line);
+    void invalidate(Line &line)
+    {
+        trace(traces.lineInvalid, lines.indexOf(line));
+        revokeGrants(line);
+        lines.invalidate(line);
+    }
     // Whatever the software of the space may see, with what memory lacks.
     void dropAll(std::uint32_t space, const char *reason);
-    void setDirty(Line &line, bool isDirty);
-    void setUnique(Line &line, bool isUnique);
+    void setDirty(Line &line, bool isDirty)
+    {
+        if (line.isDirty == isDirty)
+            return;
+        line.isDirty = isDirty;
+        if (!isDirty)
+            revokeGrants(line);
+        trace(traces.lineDirty, lines.indexOf(line), isDirty);
+    }
+    void setUnique(Line &line, bool isUnique)
+    {
+        if (line.isUnique == isUnique)
+            return;
+        if (!isUnique)
+            revokeGrants(line);
+        line.isUnique = isUnique;
+    }
     void clean(Line &line, const Maintenance &operation);
     void grant(qx::TransactionRecord &record, Line &line, Page &page, bool isRead);
     void addUser(Line &line, Page &page, bool isRead);
@@ -274,24 +328,46 @@ private:
             tellUsers(line);
     }
     void tellUsers(Line &line);
+    void tellMasters(const Line &line, std::uint8_t grants); // by their channels
     void revokeAllGrants();
     std::uint8_t *dataAt(Line &line, const Request &request) { return lines.dataOf(line) + (request.address.address() - line.address.address()); }
 
     // --- The way below
-    template <class Access> Neighbour<Access> &neighbourFor(const qx::MemoryAttributes &attributes);
-    template <class Access> void meetNeighbour(qx::Channel<Access> *way, const qx::MemoryAttributes &attributes);
+    template <class Access> Neighbour<Access> &neighbourFor(const KnownAttributes &attributes)
+    {
+        auto &all = std::get<Neighbours<Access>>(neighbours);
+        return all[(attributes.attributes >> 10 ^ attributes.attributes >> 1) % all.size()];
+    }
+    template <class Access> void meetNeighbour(qx::Channel<Access> *way, const KnownAttributes &attributes);
+    struct Answer {
+        Result result = Result::Ok;
+        std::uint8_t response = 0; // as those of requests
+        std::uint64_t ticks = 0;
+    };
     template <class Access>
-    Result answerNeighbour(std::uint32_t port, qx::TransactionKind kind, const qx::MemoryAttributes &attributes, std::uint64_t address, std::uint8_t *data,
-                           std::uint32_t size, std::uint8_t &response, std::uint64_t &ticks);
-    void expect(SpaceAddress line, const qx::MemoryAttributes &attributes);
-    void expectBelow(SpaceAddress line, const qx::MemoryAttributes &attributes);
+    Answer answerNeighbour(std::uint32_t port, qx::TransactionKind kind, const KnownAttributes &attributes, SpaceAddress address, std::uint8_t *data, std::uint32_t size);
+    // Where a line probably lies below, in the host; null when nobody knows.
+    const std::uint8_t *guessSource(SpaceAddress line, const KnownAttributes &attributes);
 
     // --- Others
     // Asks the caches above, except the one that the request comes from. The line arrives at data if any has it.
-    std::uint8_t askAbove(qx::TransactionKind kind, Request &request, std::uint8_t *data);
+    std::uint8_t askAbove(qx::TransactionKind kind, Request &request, std::uint8_t *data)
+    {
+        const bool isAnybodyElse = configuration.upstreamPorts > 1 || request.port != 0;
+        return isAnybodyElse ? askOthers(kind, request, data) : 0;
+    }
+    std::uint8_t askOthers(qx::TransactionKind kind, Request &request, std::uint8_t *data);
     template <class Access>
-    Result transferBelow(qx::TransactionKind kind, const qx::MemoryAttributes &attributes, std::uint64_t address, std::uint8_t *data, std::uint32_t size,
-                         std::uint8_t &response, std::uint64_t &ticks);
+    Answer transferBelow(qx::TransactionKind kind, const KnownAttributes &attributes, SpaceAddress address, std::uint8_t *data, std::uint32_t size)
+    {
+        const Neighbour<Access> &next = neighbourFor<Access>(attributes);
+        const bool isSeenAsIs = domain.level <= (attributes.attributes & qx::MemoryAttributes::ShareabilityMask) / qx::MemoryAttributes::InnerShareable;
+        if (isSeenAsIs && next.isFor(attributes, address.address()))
+            return next.cache->template answerNeighbour<Access>(next.port, kind, *next.attributesThere, address, data, size);
+        return transferFurther<Access>(kind, attributes, address, data, size);
+    }
+    template <class Access>
+    Answer transferFurther(qx::TransactionKind kind, const KnownAttributes &attributes, SpaceAddress address, std::uint8_t *data, std::uint32_t size);
     template <class Access> Result passOn(Request &request);
     void tellBelow(qx::TransactionKind kind, Request &request);
     void writeSnoopedBack(qx::TransactionKind kind, Request &request, std::uint8_t *data);
@@ -315,6 +391,7 @@ private:
 
     const Configuration configuration;
     AllocationPolicy policy;
+    AttributeSets attributeSets{policy};
     Latencies latencies;
     Turn &turn;
     std::uint32_t watchers = 0; // of every access: none may be direct

@@ -19,7 +19,7 @@ qx::Tx_Result Cache::change(Request &request, qx::AtomicPayload &payload)
         request.ticks += line ? latencies.hit : latencies.miss;
         countAccess(line, line ? static_cast<kq::EventSourceBase &>(traces.writeHit) : traces.writeMiss, request);
     }
-    if (!line && isCacheable && policy.keepsWhatIsWritten(request.attributes) && !policy.isWriteThrough(request.attributes)) {
+    if (!line && isCacheable && request.attributes.isKeptWhenWritten && !request.attributes.isWrittenThrough) {
         Result result;
         line = fill(request, true, result);
         if (!line) {
@@ -29,7 +29,7 @@ qx::Tx_Result Cache::change(Request &request, qx::AtomicPayload &payload)
         }
     }
     charge(request, false);
-    if (!line || policy.isWriteThrough(request.attributes)) {
+    if (!line || request.attributes.isWrittenThrough) {
         if (line)
             clean(*line, {.cleans = true, .invalidates = true});
         if (request.isShareable() && askAbove(Kind::CleanInvalid, request, snooped.get()) & ACE::PassDirty)
@@ -64,13 +64,18 @@ qx::Tx_Result Cache::changeBelow(Request &request, qx::AtomicPayload &payload)
         return result;
 
     enum : std::uint32_t { Success, ReadFailed, WriteFailed };
-    std::uint8_t value[sizeof payload.prior] = {}, response = 0;
+    std::uint8_t value[sizeof payload.prior] = {};
+    const auto transfer = [&]<class Access>(Access) {
+        const Answer answer = transferBelow<Access>(Kind::Default, request.attributes, request.address, value, payload.size);
+        request.ticks += answer.ticks;
+        return answer.result;
+    };
     std::uint32_t outcome = ReadFailed;
-    Result status = transferBelow<qx::AccessRead>(Kind::Default, request.attributes, request.address.address(), value, payload.size, response, request.ticks);
+    Result status = transfer(qx::AccessRead());
     payload.served = true;
     if (status == Result::Ok && payload.apply(value)) {
         if (std::memcmp(value, payload.prior, payload.size) != 0)
-            status = transferBelow<qx::AccessWrite>(Kind::Default, request.attributes, request.address.address(), value, payload.size, response, request.ticks);
+            status = transfer(qx::AccessWrite());
         outcome = status == Result::Ok ? Success : WriteFailed;
     }
     payload.status = static_cast<std::uint32_t>(status);

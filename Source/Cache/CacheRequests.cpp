@@ -23,12 +23,6 @@ bool keepsCopy(Kind kind)
 
 }
 
-void Cache::charge(Request &request, bool isRead) const
-{
-    report(Work::Access, request.attributes);
-    request.ticks += transferTime(request.size, isRead);
-}
-
 std::uint64_t Cache::transferTime(std::uint32_t size, bool isRead) const
 {
     const std::uint64_t perAccess = isRead ? latencies.readPerAccess : latencies.writePerAccess;
@@ -44,19 +38,19 @@ void Cache::reserveWays(const qx::AddressRange &region, ReservedWays ways)
     reservedWays = std::move(ways);
 }
 
-std::uint32_t Cache::waysFor(const Request &request) const
+std::uint32_t Cache::findWays(const Request &request) const
 {
     if (reservedWays) {
         const std::uint32_t all = (1u << lines.getGeometry().ways) - 1, reserved = all & ((1u << reservedWays()) - 1);
         return reservedRegion.contains(request.address.address()) ? reserved : all & ~reserved;
     }
-    return allowedWays ? allowedWays(request.port, request.attributes) : ~0u;
+    return allowedWays(request.port, request.attributes);
 }
 
 Line &Cache::chooseVictim(const Request &request)
 {
     Line &victim = lines.chooseVictim(request.address, waysFor(request));
-    if (victim.isValid && victim.isDirty && request.address.space() < 2 && victim.address == request.address.alignedTo(configuration.geometry.lineLength).inOtherState()) {
+    if (traces.areLinesWatched() && victim.isValid && victim.isDirty && request.address.space() < 2 && victim.address == request.address.alignedTo(configuration.geometry.lineLength).inOtherState()) {
         const std::uint32_t index = lines.indexOf(victim);
         traces.dirtyInBothStates.fire(victim.address.address(), index, tagOf(victim), index, tagOf(victim) ^ std::uint64_t{1} << 63);
     }
@@ -80,7 +74,10 @@ Line *Cache::fill(Request &request, bool toWrite, Result &result)
         if (toWrite && !(answer & ACE::WasUnique))
             tellBelow(Kind::CleanUnique, request);
     } else if (result == Result::Ok) {
-        result = transferBelow<qx::AccessRead>(kind, request.attributes, address.address(), data, configuration.geometry.lineLength, answer, request.ticks);
+        const Answer answered = transferBelow<qx::AccessRead>(kind, request.attributes, address, data, configuration.geometry.lineLength);
+        result = answered.result;
+        answer = answered.response;
+        request.ticks += answered.ticks;
     }
     if (result != Result::Ok)
         return nullptr;
@@ -120,7 +117,7 @@ qx::Tx_Result Cache::read(Request &request)
         request.ticks += latencies.miss;
         countAccess(false, traces.readMiss, request);
         report(Work::ReadMiss, request.attributes);
-        if (policy.keepsWhatIsRead(request.attributes)) {
+        if (request.attributes.isKeptWhenRead) {
             Result result;
             line = fill(request, request.isForWrite, result);
             if (!line)
@@ -143,7 +140,7 @@ qx::Tx_Result Cache::read(Request &request)
     }
 
     std::uint8_t answer = 0;
-    if (request.isShareable() && policy.isNormal(request.attributes)) {
+    if (request.isShareable() && request.attributes.isNormal) {
         // The whole line comes, whatever was asked for.
         answer = askAbove(request.kind, request, snooped.get());
         if (answer & (ACE::Error | ACE::DataTransfer)) {
@@ -161,30 +158,28 @@ qx::Tx_Result Cache::read(Request &request)
 }
 
 // The cache below, where pages of code can be read simply.
-Cache *Cache::findSupplier(const qx::MemoryAttributes &attributes)
+Cache *Cache::findSupplier(const KnownAttributes &attributes)
 {
-    const auto isSimple = [&](const Cache &cache) {
+    const auto isSimple = [](const Cache &cache, const KnownAttributes &attributes) {
         const bool isWatched = cache.traces.areLinesWatched() || cache.traces.mixedAttributes.isActive() || CacheMessages::areWanted();
-        return !isWatched && !cache.reservedWays && !cache.allowedWays && cache.lines.size() && cache.policy.keepsWhatIsRead(attributes);
+        return !isWatched && !cache.reservedWays && !cache.allowedWays && cache.lines.size() && attributes.isKeptWhenRead;
     };
     const bool isForCode = attributes.attributes & qx::MemoryAttributes::Instruction && !policy.allocatesOnWrite && configuration.upstreamPorts == 1;
-    const std::uint32_t shareability = attributes.attributes & qx::MemoryAttributes::ShareabilityMask;
-    const bool isShared = shareability == qx::MemoryAttributes::InnerShareable || shareability == qx::MemoryAttributes::OuterShareable;
-    if (!isForCode || !isShared || domain.level > 1 || configuration.linesAhead || !isSimple(*this))
+    if (!isForCode || !attributes.isShareable() || domain.level > 1 || configuration.linesAhead || !isSimple(*this, attributes))
         return nullptr;
     const auto &below = neighbourFor<qx::AccessRead>(attributes);
-    const bool isThere = below.way && below.way->isValid() && below.attributes == attributes;
-    return isThere && isSimple(*below.cache) && below.cache->configuration.geometry.lineLength == configuration.geometry.lineLength ? below.cache : nullptr;
+    const bool isThere = below.attributes == &attributes && below.way->isValid();
+    return isThere && isSimple(*below.cache, *below.attributesThere) && below.cache->configuration.geometry.lineLength == configuration.geometry.lineLength ? below.cache : nullptr;
 }
 
 // Where a line probably is. The host brings those of a page while it looks for the next ones.
-Cache::Guess Cache::guess(Cache &supplier, SpaceAddress line, const qx::MemoryAttributes &attributes)
+Cache::Guess Cache::guess(Cache &supplier, SpaceAddress line, const KnownAttributes &attributes)
 {
     Guess result{lines.guess(line), nullptr};
     if (!result.own)
         result.ofSupplier = supplier.lines.guess(line);
     if (!result.own && !result.ofSupplier)
-        supplier.expectBelow(line, attributes);
+        __builtin_prefetch(supplier.guessSource(line, *neighbourFor<qx::AccessRead>(attributes).attributesThere));
     return result;
 }
 
@@ -286,7 +281,7 @@ qx::Tx_Result Cache::write(Request &request)
     } else if (isCacheable) {
         request.ticks += latencies.miss;
         countAccess(false, traces.writeMiss, request);
-        if (policy.keepsWhatIsWritten(request.attributes)) {
+        if (request.attributes.isKeptWhenWritten) {
             Result result;
             line = fill(request, true, result);
             if (!line)
@@ -301,14 +296,14 @@ qx::Tx_Result Cache::write(Request &request)
         if (line->isWatched)
             revokeGrants(*line);
         copyBytes(dataAt(*line, request), request.data, request.size);
-        const bool isWriteThrough = policy.isWriteThrough(request.attributes);
+        const bool isWriteThrough = request.attributes.isWrittenThrough;
         if (!isWriteThrough)
             setDirty(*line, true); // even with what it held: memory may have changed
         traceWrite(*line, request.kind, request.address);
         return isWriteThrough ? passOn<qx::AccessWrite>(request) : Result::Ok;
     }
     // What a cache above has of the line, and memory doesn't, must be there before.
-    if (request.isShareable() && policy.isNormal(request.attributes) && askAbove(Kind::CleanInvalid, request, snooped.get()) & ACE::PassDirty)
+    if (request.isShareable() && request.attributes.isNormal && askAbove(Kind::CleanInvalid, request, snooped.get()) & ACE::PassDirty)
         writeSnoopedBack(Kind::WriteBack, request, snooped.get());
     return passOn<qx::AccessWrite>(request);
 }
@@ -328,7 +323,7 @@ qx::Tx_Result Cache::takeWriteBack(Request &request)
     } else {
         countAccess(false, traces.writeMiss, request);
         const bool isLeftHere = request.kind == Kind::WriteBack || configuration.isUnification; // data may be cleaned for instructions, which look here
-        if (!lines.size() || !isWhole || !isLeftHere || !policy.keepsWhatIsWritten(request.attributes))
+        if (!lines.size() || !isWhole || !isLeftHere || !request.attributes.isKeptWhenWritten)
             return passOn<qx::AccessWrite>(request);
         line = &chooseVictim(request);
         evict(*line);
@@ -390,7 +385,7 @@ void Cache::unifyLine(const Request &request)
     Attributes attributes = request.attributes;
     attributes.attributes = (attributes.attributes | Attributes::InnerMask | Attributes::OuterMask) & ~std::uint32_t{Attributes::CacheMaintenance};
     const std::uint32_t size = configuration.geometry.lineLength;
-    Request line{request.port, Kind::WriteBack, attributes, request.address.alignedTo(size), snooped.get(), size};
+    Request line{request.port, Kind::WriteBack, attributeSets.keep(attributes), request.address.alignedTo(size), snooped.get(), size};
     if (request.isShareable() && askAbove(Kind::CleanShared, line, snooped.get()) & ACE::PassDirty)
         takeWriteBack(line);
     Line *const unified = lines.find(line.address);

@@ -14,15 +14,17 @@ void Cache::snoop(ACE::SnoopRequest *question)
         return messages.reportInReset("a snoop request");
     if (changes && question->kind != Kind::DebugRead) // who asks may get the right to change the line
         changes->mayChange(question->address);
+    // Most are about lines that no cache above has.
+    const bool isAlone = configuration.upstreamPorts == 1 && ofDevices.isEmpty() && upstream[0].aceSnoopRequest.isUnbound();
+    if (isAlone && question->kind <= Kind::MakeInvalid && question->kind != Kind::CleanShared && !lines.guess({question->address, question->attributes}))
+        return;
     switch (question->kind) {
     case Kind::ReadOnce: case Kind::ReadClean: case Kind::ReadShared: case Kind::ReadNotSharedDirty: case Kind::DebugRead:
-        if (const bool isAlone = configuration.upstreamPorts == 1 && upstream[0].aceSnoopRequest.isUnbound(); isAlone && !lines.guess({question->address, question->attributes}))
-            return;
         return showLine(*question);
     case Kind::ReadUnique: case Kind::CleanShared: case Kind::CleanInvalid: case Kind::MakeInvalid:
         return giveUpLine(*question);
     case Kind::DebugWrite: {
-        Request request{noPort, question->kind, question->attributes, {question->address, question->attributes}, question->data, question->size};
+        Request request{noPort, question->kind, attributeSets.keep(question->attributes), {question->address, question->attributes}, question->data, question->size};
         if (Line *const line = lines.find(request.address)) {
             if (line->isWatched)
                 revokeGrants(*line);
@@ -56,7 +58,7 @@ Line *Cache::findFor(const ACE::SnoopRequest &question)
 
 void Cache::showLine(ACE::SnoopRequest &question)
 {
-    Request request{noPort, question.kind, question.attributes, {question.address, question.attributes}, question.data, question.size};
+    Request request{noPort, question.kind, attributeSets.keep(question.attributes), {question.address, question.attributes}, question.data, question.size};
     Line *const line = findFor(question);
     if (line) {
         question.response = ACE::DataTransfer | ACE::IsShared | (line->isUnique ? ACE::WasUnique : 0);
@@ -74,7 +76,7 @@ void Cache::showLine(ACE::SnoopRequest &question)
 
 void Cache::giveUpLine(ACE::SnoopRequest &question)
 {
-    Request request{noPort, question.kind, question.attributes, {question.address, question.attributes}, question.data, question.size};
+    Request request{noPort, question.kind, attributeSets.keep(question.attributes), {question.address, question.attributes}, question.data, question.size};
     const bool keeps = question.kind == Kind::CleanShared;
     if (!keeps)
         lineMayChange(request, false);

@@ -15,6 +15,8 @@ void LineStore::resize(const Geometry &newGeometry)
     groupsOfSet = geometry.sets ? (geometry.ways + groupSize - 1) / groupSize : 0;
     marks.assign(std::size_t{geometry.sets} * groupsOfSet, {});
     data.reset(new HostLine[((lines.size() << log2LineLength) + sizeof(HostLine) - 1) / sizeof(HostLine)]);
+    for (std::size_t index = 0; index < lines.size(); ++index)
+        lines[index].data = data[0].bytes + (index << log2LineLength);
     lockWays(locks);
 }
 

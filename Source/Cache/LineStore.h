@@ -60,7 +60,7 @@ private:
     std::uint64_t bits = 0;
 };
 
-inline constexpr qx::MemoryAttributes noAttributes;
+inline constexpr KnownAttributes noAttributes;
 
 struct Line {
     bool isValid = false;
@@ -70,11 +70,12 @@ struct Line {
     bool isWatched = false; // and wants to be told of the next write
     bool isMixed = false;   // somebody has reached it with other attributes, and trace tools hear of each access
     SpaceAddress address;
-    const qx::MemoryAttributes *attributes = &noAttributes; // of the access that brought it
+    const KnownAttributes *attributes = &noAttributes; // of the access that brought it
+    std::uint8_t *data = nullptr; // its place in the store
 
     static constexpr std::uint8_t grantedToRead = 1, grantedToWrite = 2, noted = 4;
     std::uint32_t shareability() const { return attributes->attributes & qx::MemoryAttributes::ShareabilityMask; }
-    bool isShareable() const { return shareability() == qx::MemoryAttributes::InnerShareable || shareability() == qx::MemoryAttributes::OuterShareable; }
+    bool isShareable() const { return attributes->isShareable(); }
 };
 
 // Of all or part of a line. Whole ones of the usual length need no call.
@@ -95,8 +96,7 @@ public:
     std::uint32_t size() const { return static_cast<std::uint32_t>(lines.size()); }
     Line &operator[](std::uint32_t index) { return lines[index]; }
     std::uint32_t indexOf(const Line &line) const { return static_cast<std::uint32_t>(&line - lines.data()); }
-    std::uint8_t *dataOf(const Line &line) { return dataOf(indexOf(line)); }
-    std::uint8_t *dataOf(std::uint32_t index) { return data[0].bytes + (std::size_t{index} << log2LineLength); }
+    std::uint8_t *dataOf(const Line &line) { return line.data; }
 
     // Null when no line holds the address.
     Line *find(SpaceAddress address)
@@ -106,7 +106,6 @@ public:
         for (std::uint32_t group = 0; group < groupsOfSet; ++group)
             for (std::uint32_t candidates = waysMarked(set, group, markOf(address)); candidates; candidates &= candidates - 1) {
                 const std::uint32_t index = set * geometry.ways + group * groupSize + std::countr_zero(candidates);
-                __builtin_prefetch(dataOf(index));
                 if (lines[index].address == wanted)
                     return &lines[index];
             }
@@ -120,16 +119,10 @@ public:
             if (const std::uint32_t candidates = waysMarked(set, group, markOf(address))) {
                 const std::uint32_t index = set * geometry.ways + group * groupSize + std::countr_zero(candidates);
                 __builtin_prefetch(&lines[index]);
-                __builtin_prefetch(dataOf(index));
+                __builtin_prefetch(data[0].bytes + (std::size_t{index} << log2LineLength));
                 return &lines[index];
             }
         return nullptr;
-    }
-    // The same for the line that will make room.
-    void expectVictim(SpaceAddress address) const
-    {
-        const Line &line = lines[setOf(address) * geometry.ways + selector % geometry.ways];
-        __builtin_prefetch(&line);
     }
     Line *confirm(Line *guessed, SpaceAddress address)
     {
@@ -141,7 +134,6 @@ public:
     // From now on the line is found by its address, or not at all.
     void validate(Line &line) { setValid(line, true); }
     void invalidate(Line &line) { setValid(line, false); }
-    void setAttributes(Line &line, const qx::MemoryAttributes &attributes) { line.attributes = known.keep(attributes); }
     // Null beyond the geometry.
     Line *at(std::uint32_t set, std::uint32_t way);
     // The line to give up for an address: an invalid one if there is any. Who may use no open way gets the lowest one.
@@ -204,7 +196,6 @@ private:
     std::vector<Line> lines;
     std::vector<Marks> marks;
     std::unique_ptr<HostLine[]> data;
-    AttributeSets known;
     std::uint32_t locks = 0, lockedWays = 0; // as wanted, and of the ways that there are
 };
 
