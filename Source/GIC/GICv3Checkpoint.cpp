@@ -174,7 +174,7 @@ void Distributor::serialize(SerializationInterface &serializer)
         core("PendingDest", destination.offeredTo);
         serializer.field("IsAsk", &destination.isAsked);
         core("LastAcceptedDest", destination.lastTaker);
-        serializer.field("DispatchedTo", &destination.chip);
+        cp::checkedField(serializer, "DispatchedTo", destination.chip, [this](std::uint8_t chip) { return chip == ChipLink::nobody || (link && chip < ChipLink::maxChips); });
         destination.isTaken &= destination.chip != ChipLink::nobody;
         if (destination.chip != ChipLink::nobody) {
             serializer.field("IsTakenThere", &destination.isTaken);

@@ -1416,14 +1416,17 @@ TEST(Checkpoint, MayLackParametersThatNobodyHasSet)
 // They would select places in tables.
 TEST(Checkpoint, NamesNoStatesThatTheCoreLacks)
 {
-    const struct { const char *model, *field, *number; } cases[] = {
+    const struct {
+        const char *model, *field, *number;
+        host::Settings settings = {};
+    } cases[] = {
         {"QOR_Sarnv8-A_MP", "exception_level", "200"}, {"QOR_Vindar", "cpsr", "467"}, {"QOR_Pravo-Orvik", "security_state", "200"},
         {"QOR_Pravo-Plovo", "pc", "4097"},             {"QOR_Pravo-Orvik", "csw", "7"},         {"QOR_Pravo-Plovo", "target", "2"},
-        {"QOR_Pravo-Lambro", "rgnr", "200"},
+        {"QOR_Pravo-Lambro", "rgnr", "200"},           {"QOR_Sarnv8-A_MP", "DispatchedTo", "3", {{"GICDISABLE", "0"}}},
     };
-    for (const auto &[model, field, number] : cases) {
+    for (const auto &[model, field, number, settings] : cases) {
         const Directory directory;
-        Machine machine(model, {});
+        Machine machine(model, settings);
         machine.run(10);
         machine.save(directory.name());
         std::vector<std::string> units;
