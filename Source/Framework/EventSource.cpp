@@ -5,6 +5,7 @@
 #include "Framework/TracePrinter.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cstring>
 
 namespace kq {
@@ -198,6 +199,12 @@ static void writeVariable(std::uint8_t *slot, const KQEventFieldType &field, con
     std::memcpy(slot, &length, sizeof length);
 }
 
+static bool fits(const KQEventFieldType &field, TraceValue::Kind kind)
+{
+    using enum TraceValue::Kind;
+    return field.GetSize() ? kind != Text && kind != Bytes : (kind == Text) == (field.GetKind() == FieldKind::Text);
+}
+
 const std::uint8_t *EventSourceBase::writeRecord(const KQEventClass &eventClass, TraceValues values)
 {
     // Numbers are written with all their bytes; the next field covers what is too much.
@@ -208,9 +215,12 @@ const std::uint8_t *EventSourceBase::writeRecord(const KQEventClass &eventClass,
     std::memcpy(record.data(), &id, sizeof id);
     for (const auto &[field, offset, first, size] : eventClass.getSlots()) {
         const bool isWide = size > sizeof(std::uint64_t);
-        if (values.size() <= first + isWide)
-            break;
-        const TraceValue *const value = values.begin() + first;
+        const bool isGiven = values.size() > first + isWide && fits(*field, values.begin()[first].kind);
+#ifdef __SANITIZE_ADDRESS__
+        assert(isGiven); // the source's fields aren't those of its events
+#endif
+        const TraceValue none[] = {0, 0};
+        const TraceValue *const value = isGiven ? values.begin() + first : none;
         std::uint8_t *const place = record.data() + offset;
         if (!size)
             writeVariable(place - sizeof(std::uint16_t), *field, *value);
