@@ -197,7 +197,7 @@ try {
     Options options;
     if (!parse(count, arguments, options))
         return endOfList();
-    platform::prepareHeap(std::size_t{128} << 20); // some 1 KB for each page of the guest
+    platform::prepareHeap(std::size_t{256} << 20); // some 1 KB for each page of the guest, and for what caches lend of it
     OutputToError preparation;
     host::Machine machine(options.model, options.settings);
     for (const std::string &plugin : options.plugins)
