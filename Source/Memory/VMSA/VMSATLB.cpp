@@ -21,11 +21,6 @@ bool isHigh(std::uint64_t address)
     return address >> 55 & 1;
 }
 
-bool isHighOfProcess(const TLBEntry &entry)
-{
-    return isHigh(entry.vaBase) && entry.foundAs() >= 0;
-}
-
 bool sameSpace(const TLBEntry &first, const TLBEntry &second)
 {
     return first.regime == second.regime && first.foundAs() == second.foundAs() && first.vmid == second.vmid
@@ -63,8 +58,9 @@ VMSATLB::~VMSATLB()
 std::uint32_t &VMSATLB::bucketOf(std::uint64_t page, unsigned sizeLog2, std::int32_t asid, std::uint32_t vmid,
                                  TranslationRegime regime)
 {
-    std::uint64_t hash = page + (std::uint64_t{static_cast<std::uint32_t>(asid)} << 20) + (std::uint64_t{vmid} << 40)
-                         + sizeLog2 + (static_cast<std::uint64_t>(regime) << 8);
+    // Pages of kernels lie together, whichever ASID finds them: TLBI often concerns one of them for all processes.
+    const std::uint32_t finder = isHigh(page << sizeLog2) ? 0 : static_cast<std::uint32_t>(asid);
+    std::uint64_t hash = page + (std::uint64_t{finder} << 20) + (std::uint64_t{vmid} << 40) + sizeLog2 + (static_cast<std::uint64_t>(regime) << 8);
     hash *= 0x9e3779b97f4a7c15;
     return buckets[hash >> 32 & (buckets.size() - 1)];
 }
@@ -220,7 +216,6 @@ void VMSATLB::put(TLBEntry &entry, std::uint32_t index)
         sizes.inUse |= std::uint64_t{1} << entry.sizeLog2;
     countWithinRegion(entry, 1);
     splitEntries += isSplit(entry);
-    highOfProcesses += isHighOfProcess(entry);
 }
 
 void VMSATLB::remove(TLBEntry &entry)
@@ -243,7 +238,6 @@ void VMSATLB::remove(TLBEntry &entry)
         sizes.inUse &= ~(std::uint64_t{1} << entry.sizeLog2);
     countWithinRegion(entry, -1);
     splitEntries -= isSplit(entry);
-    highOfProcesses -= isHighOfProcess(entry);
     entry.owner = nullptr;
 }
 
@@ -272,32 +266,32 @@ bool VMSATLB::matches(const TLBEntry &entry, const TLBInvalidateRequest &request
 
 void VMSATLB::invalidate(const TLBInvalidateRequest &request)
 {
-    // What a guest does most: one page of one address space, or of its kernel.
-    const bool isOfKernel = isHigh(request.first) && !highOfProcesses;
-    if (request.match == TLBInvalidateRequest::InputAddress && request.first == request.last && (request.byAsid || isOfKernel)
-        && request.byVmid && !splitEntries) {
-        const auto release = [&](std::int32_t asid) {
-            TLBEntry *entry
-                = lookupAsid({request.first, request.regime, asid, request.vmid, request.ipaNonSecure}, asid);
-            if (entry && matches(*entry, request))
-                entry->release();
-        };
-        if (request.byAsid)
-            release(request.asid);
-        const std::int32_t last = isHigh(request.first) ? TLBEntry::lastShared : TLBEntry::globalAsid;
-        for (std::int32_t other = TLBEntry::globalAsid; other >= last; --other)
-            release(other);
-        return;
-    }
     const auto release = [&](TLBEntry &entry) {
         if (matches(entry, request) && (request.byAsid || !slots[entry.slot].lockedPlace))
             entry.release();
     };
-    const bool byAsidAlone = request.byAsid && request.match != TLBInvalidateRequest::InputAddress;
-    if (byAsidAlone)
+    // What a guest does most: one page of one address space, or of its kernel.
+    const bool isOnePage = request.match == TLBInvalidateRequest::InputAddress && request.first == request.last && request.byVmid && !splitEntries;
+    if (isOnePage && isHigh(request.first)) {
+        std::vector<std::uint32_t> found;
+        for (std::uint64_t sizes = ofProcesses.inUse | ofKernels.inUse | ofAll.inUse; sizes; sizes &= sizes - 1) {
+            const unsigned sizeLog2 = std::countr_zero(sizes);
+            for (std::uint32_t index = bucketOf(request.first >> sizeLog2, sizeLog2, 0, request.vmid, request.regime); index != end; index = slots[index].nextInBucket)
+                found.push_back(index);
+        }
+        std::ranges::sort(found); // free slots are filled in turn
+        for (const std::uint32_t index : found)
+            if (slots[index].entry)
+                release(*slots[index].entry);
+    } else if (isOnePage && request.byAsid) {
+        for (const std::int32_t asid : {request.asid, TLBEntry::globalAsid})
+            if (TLBEntry *const entry = lookupAsid({request.first, request.regime, asid, request.vmid, request.ipaNonSecure}, asid))
+                release(*entry);
+    } else if (request.byAsid && request.match != TLBInvalidateRequest::InputAddress) {
         forEachOf(request.asid, release);
-    else
+    } else {
         forEachEntry(release);
+    }
 }
 
 void VMSATLB::invalidateAll()

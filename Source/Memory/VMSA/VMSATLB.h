@@ -170,7 +170,6 @@ private:
     } ofProcesses, ofKernels, ofAll;
     Sizes &sizesFor(std::int32_t asid);
     std::uint32_t splitEntries = 0; // whose stage-1 page is larger
-    std::uint32_t highOfProcesses = 0; // entries of the upper half that only one ASID finds
     // How many entries lie within each region of 2 MB, which share counts by their numbers: kernels have blocks of that size.
     static constexpr unsigned regionLog2 = 21;
     std::array<std::uint32_t, 1024> entriesWithin{};
