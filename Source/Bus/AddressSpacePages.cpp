@@ -150,13 +150,14 @@ const std::uint8_t *MappedPages<A, Access>::getPageTags(A address) const
 template <class A, class Access>
 void MappedPages<A, Access>::reviewExclusives(A address)
 {
-    const PageEntry<A, Access> &entry = lookup(address);
-    if (entry.page && entry.page->isDirectInParts()) {
-        entry.page->borrowForExclusives(address);
-        return;
-    }
-    if (getHostPage(address, AccessFlags::nonFaulting))
+    const auto isDirectInParts = [&] {
+        const auto *const page = lookup(address).page;
+        return page && page->isDirectInParts();
+    };
+    if (!isDirectInParts() && getHostPage(address, AccessFlags::nonFaulting))
         lookup(address).page->reviewExclusives();
+    else if (isDirectInParts())
+        lookup(address).page->borrowForExclusives(address);
 }
 
 template class MappedPages<std::uint32_t, AccessRead>;

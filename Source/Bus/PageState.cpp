@@ -38,7 +38,8 @@ bool isStopped(AccessCheck check)
 template <class A, class Access>
 PageState<A, Access>::PageState(PageEntry<A, Access> &entry, Owner &owner, ChannelBusMaster &bus, PartialPages &partialPages, A address,
                                 MemoryMapping &mapping)
-    : entry(entry), owner(owner), bus(bus), costSink(owner.getCostSink()), pageAddress(address & ~A{0xfff}), granuleShift(granuleOf(mapping, address)),
+    : entry(entry), owner(owner), bus(bus), costSink(owner.getCostSink()), blocks(owner.getBlocks(isRead<Access>)), pageAddress(address & ~A{0xfff}),
+      granuleShift(granuleOf(mapping, address)),
       several(recordCount() > 1 ? std::make_unique<Record[]>(recordCount()) : nullptr), records(several ? several.get() : &whole), partialPages(partialPages)
 {
     grantedTo = records;
@@ -304,6 +305,11 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
             costSink->consumeTicks(std::uint64_t{entry.costPerByte} * size);
         return PageAccessOk;
     }
+
+    if (!lender && check == AccessCheck::Proceed)
+        findLender(record, mapping);
+    if (lender && count == 0)
+        return PageAccessOk; // it lends no whole page
 
     // Nobody else runs within an update. What trace buffers write, and others that ignore tags, isn't given up either.
     const bool endsUpdate = !isRead<Access> && (mapping.isExclusive() || flags & AccessFlags::atomic);
@@ -611,8 +617,7 @@ void PageState<A, Access>::install(Record &record, std::uint64_t busAddress, con
     const auto cost = static_cast<std::uint32_t>(costSink ? costSink->clampTime(latency) : 0);
     const std::uint32_t first = grant.granted.lo & 0xfff, last = grant.granted.hi & 0xfff;
     const bool isWhole = last - first == 0xfff, checksTags = record.mapping->checksTags();
-    const bool isNormal = (record.attributes.attributes & MemoryAttributes::OuterMask) > MemoryAttributes::OuterDevice;
-    const bool isInParts = !isWhole && !checksTags && !cost && isNormal;
+    const bool isInParts = !isWhole && !checksTags && !cost && isNormal(record);
     if (isInParts)
         setParts(first, last, host);
     constexpr std::uint32_t partSize = 1u << PartialPage::log2PartSize;
@@ -641,7 +646,7 @@ void PageState<A, Access>::beginDirectAccess(Record &record, std::uint8_t *host,
     grantedTo = &record;
     costOfGranted = entry.costPerByte = cost;
     entry.hostPage = host;
-    entry.allowsUnaligned = (record.attributes.attributes & MemoryAttributes::OuterMask) > MemoryAttributes::OuterDevice;
+    entry.allowsUnaligned = isNormal(record);
     if (entry.allowsUnaligned && !cost)
         owner.directAccessBegan(pageAddress, isRead<Access>, host);
     reviewExclusives();
@@ -701,21 +706,41 @@ const std::uint8_t *PageState<A, Access>::getPageTags() const
 }
 
 template <class A, class Access>
+void PageState<A, Access>::openInParts()
+{
+    if (!partialPage) {
+        partialPage = &partialPages.take();
+        partialPage->blocks = blocks;
+        partialPage->address = pageAddress;
+    }
+    entry.taggedPage = &partialPage->tagged;
+}
+
+template <class A, class Access>
 void PageState<A, Access>::setParts(std::uint32_t first, std::uint32_t last, std::uint8_t *host)
 {
     constexpr unsigned shift = PartialPage::log2PartSize;
-    if (host && !partialPage) {
-        partialPage = &partialPages.take();
-        partialPage->blocks = owner.getBlocks(isRead<Access>);
-        partialPage->address = pageAddress;
-    }
+    if (host)
+        openInParts();
     // What is only half granted isn't; what is half withdrawn is gone.
     const std::uint32_t begin = host ? (first + (1u << shift) - 1) >> shift : first >> shift, end = host ? (last + 1) >> shift : (last >> shift) + 1;
     std::uint8_t *const page = host ? host - first : nullptr;
     for (std::uint32_t part = begin; part < end; ++part)
         partialPage->setPart(part, page);
-    if (host)
-        entry.taggedPage = &partialPage->tagged;
+}
+
+// Behind caches: each new translation of the page would otherwise need a transaction whose grant tells.
+template <class A, class Access>
+void PageState<A, Access>::findLender(Record &record, const MemoryMapping &mapping)
+{
+    const bool isOpen = blocks && !several && record.channel && record.mapping == &mapping && !mapping.isExclusive() && !mapping.checksTags();
+    if (!isOpen || !isNormal(record) || owner.mustRebuildPage() || mapping.getDirectAccessGranuleLog2(pageAddress) < log2PageSize)
+        return;
+    lender = record.channel->template findServer<LineLender<Access>>();
+    if (!lender)
+        return;
+    openInParts();
+    directAccessMayBegin(record);
 }
 
 template <class A, class Access>

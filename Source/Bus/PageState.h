@@ -64,6 +64,7 @@ private:
         std::uint32_t placeInMapping = 0, placeInChannel = 0, placeAmongMasters = 0;
     };
 
+    static bool isNormal(const Record &record) { return (record.attributes.attributes & MemoryAttributes::OuterMask) > MemoryAttributes::OuterDevice; }
     std::uint32_t granuleSize() const { return 1u << granuleShift; }
     std::size_t recordCount() const { return std::size_t{1} << (12 - granuleShift); }
     Record &recordOf(A address) { return records[(address & 0xfff) >> granuleShift]; }
@@ -104,6 +105,8 @@ private:
     bool resumeDirectAccess(Record &record, const MemoryMapping &mapping);
     void endDirectAccess(); // of data
     void endTagAccess();
+    void findLender(Record &record, const MemoryMapping &mapping);
+    void openInParts();
     // For translated code: host is the place of the first byte, or null.
     void setParts(std::uint32_t first, std::uint32_t last, std::uint8_t *host);
     void invalidateRange(std::uint32_t first, std::uint32_t last);
@@ -125,6 +128,7 @@ private:
     Owner &owner;
     ChannelBusMaster &bus;
     MemoryClient *const costSink;
+    const DirectBlocks *const blocks; // where translated code finds lines of a cache; null where it doesn't
     const A pageAddress;
     const unsigned granuleShift;
     Record whole; // of most pages the only one

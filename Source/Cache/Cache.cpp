@@ -484,8 +484,15 @@ qx::Tx_Result Cache::lend(Page &page, const typename qx::LineLender<Access>::Req
 {
     constexpr bool isRead = std::is_same_v<Access, qx::AccessRead>;
     const std::uint32_t lineLength = configuration.geometry.lineLength, offset = lent.address & (lineLength - 1);
-    if (offset + lent.size > lineLength || watchers || latencies.hit || !areTransfersFree())
+    if (watchers || latencies.hit || !areTransfersFree())
         return Result::None;
+    if (const std::uint64_t inLine = lineLength - offset; lent.size > inLine) {
+        const auto lendPiece = [&](std::uint64_t begin, std::uint64_t size) {
+            return lend<Access>(page, {lent.attributes, lent.address + begin, lent.data + begin, size, lent.notes, lent.elapsedTicks});
+        };
+        const bool isDone = lendPiece(0, inLine) == Result::Ok && lendPiece(inLine, lent.size - inLine) == Result::Ok;
+        return isDone ? Result::Ok : Result::None; // a transaction tells where it fails
+    }
     const KnownAttributes &attributes = know(page.port, lent.attributes);
     const Turn::Holder holder(&turn);
     Request request{page.port, kindOf(Kind::Default, attributes, isRead), attributes, {lent.address, attributes}, lent.data, static_cast<std::uint32_t>(lent.size)};
