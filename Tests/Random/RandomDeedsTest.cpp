@@ -160,14 +160,15 @@ public:
         }
     }
 
-    // For somebody who wants the program to begin anew. It isn't done yet while an instruction is under way, which may still store.
+    // For somebody who wants the program to begin anew. The reset waits while an instruction is under way, and stores that have waited go to memory with it.
     void loadAgain()
     {
         if (!isLoadWanted)
             return;
-        machine.write(0, model.image.data(), model.image.size());
         machine.reset();
         isLoadWanted = machine.instructionCount() != 0;
+        if (!isLoadWanted)
+            machine.write(0, model.image.data(), model.image.size());
     }
 
     host::Machine &machine;
