@@ -13,7 +13,8 @@ void LineStore::resize(const Geometry &newGeometry)
     log2Sets = std::bit_width(setMask);
     lines.assign(std::size_t{geometry.sets} * geometry.ways, {});
     groupsOfSet = geometry.sets ? (geometry.ways + groupSize - 1) / groupSize : 0;
-    marks.assign(std::size_t{geometry.sets} * groupsOfSet, {});
+    lastGroup = (1u << ((geometry.ways - 1) % groupSize + 1)) - 1;
+    marks.assign(lines.size() + groupSize, 0);
     data.reset(new HostLine[((lines.size() << log2LineLength) + sizeof(HostLine) - 1) / sizeof(HostLine)]);
     for (std::size_t index = 0; index < lines.size(); ++index)
         lines[index].data = data[0].bytes + (index << log2LineLength);

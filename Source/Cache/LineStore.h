@@ -102,10 +102,10 @@ public:
     Line *find(SpaceAddress address)
     {
         const SpaceAddress wanted = address.alignedTo(geometry.lineLength);
-        const std::uint32_t set = setOf(address);
+        const std::uint32_t first = firstOf(address);
         for (std::uint32_t group = 0; group < groupsOfSet; ++group)
-            for (std::uint32_t candidates = waysMarked(set, group, markOf(address)); candidates; candidates &= candidates - 1) {
-                const std::uint32_t index = set * geometry.ways + group * groupSize + std::countr_zero(candidates);
+            for (std::uint32_t candidates = waysMarked(first, group, markOf(address)); candidates; candidates &= candidates - 1) {
+                const std::uint32_t index = first + group * groupSize + std::countr_zero(candidates);
                 if (lines[index].address == wanted)
                     return &lines[index];
             }
@@ -114,10 +114,10 @@ public:
     // The line that probably holds the address; null when none does. The host begins to bring what it needs of it.
     Line *guess(SpaceAddress address)
     {
-        const std::uint32_t set = setOf(address);
+        const std::uint32_t first = firstOf(address);
         for (std::uint32_t group = 0; group < groupsOfSet; ++group)
-            if (const std::uint32_t candidates = waysMarked(set, group, markOf(address))) {
-                const std::uint32_t index = set * geometry.ways + group * groupSize + std::countr_zero(candidates);
+            if (const std::uint32_t candidates = waysMarked(first, group, markOf(address))) {
+                const std::uint32_t index = first + group * groupSize + std::countr_zero(candidates);
                 __builtin_prefetch(&lines[index]);
                 __builtin_prefetch(data[0].bytes + (std::size_t{index} << log2LineLength));
                 return &lines[index];
@@ -141,8 +141,8 @@ public:
     {
         if (allowedWays != ~0u || lockedWays || geometry.ways > groupSize)
             return chooseAmong(address, allowedWays);
-        const std::uint32_t set = setOf(address), chosen = selector++ % geometry.ways, free = waysMarked(set, 0, 0) & ((1u << geometry.ways) - 1);
-        return lines[set * geometry.ways + (free ? std::countr_zero(free) : chosen)];
+        const std::uint32_t first = firstOf(address), chosen = selector++ % geometry.ways, free = waysMarked(first, 0, 0);
+        return lines[first + (free ? std::countr_zero(free) : chosen)];
     }
     // A bit for each way that takes no new lines, also of those that come later. One way always does.
     void lockWays(std::uint32_t mask)
@@ -157,9 +157,6 @@ public:
 private:
     // Each valid line has a mark of one byte, which follows from its address, others 0: the host compares those of 16 ways at once.
     static constexpr std::uint32_t groupSize = 16;
-    struct alignas(groupSize) Marks {
-        std::array<std::uint8_t, groupSize> ofWays{};
-    };
 
     // A line of usual length takes one of the host's.
     struct alignas(64) HostLine {
@@ -171,30 +168,32 @@ private:
         const std::uint32_t set = static_cast<std::uint32_t>(address.address() >> log2LineLength) & setMask;
         return set < geometry.sets ? set : set - geometry.sets; // their number may not be a power of two
     }
+    std::uint32_t firstOf(SpaceAddress address) const { return setOf(address) * geometry.ways; }
     std::uint8_t markOf(SpaceAddress address) const
     {
         const std::uint64_t above = address.value() >> log2LineLength >> log2Sets;
         return static_cast<std::uint8_t>(above ^ above >> 7) | 0x80;
     }
-    // Of a group a bit for each way. Those behind the last have no valid line either.
-    std::uint32_t waysMarked(std::uint32_t set, std::uint32_t group, std::uint8_t mark) const
+    // Of a group a bit for each way of the set that begins with the first line.
+    std::uint32_t waysMarked(std::uint32_t first, std::uint32_t group, std::uint8_t mark) const
     {
-        const __m128i all = _mm_load_si128(reinterpret_cast<const __m128i *>(&marks[set * groupsOfSet + group]));
-        return _mm_movemask_epi8(_mm_cmpeq_epi8(all, _mm_set1_epi8(static_cast<char>(mark))));
+        const __m128i all = _mm_loadu_si128(reinterpret_cast<const __m128i *>(&marks[first + group * groupSize]));
+        const std::uint32_t marked = _mm_movemask_epi8(_mm_cmpeq_epi8(all, _mm_set1_epi8(static_cast<char>(mark))));
+        return group + 1 == groupsOfSet ? marked & lastGroup : marked;
     }
     Line &chooseAmong(SpaceAddress address, std::uint32_t allowedWays);
     void setValid(Line &line, bool isValid)
     {
         line.isValid = isValid;
-        const std::uint32_t set = setOf(line.address), way = indexOf(line) - set * geometry.ways;
-        marks[set * groupsOfSet + way / groupSize].ofWays[way % groupSize] = isValid ? markOf(line.address) : 0;
+        marks[indexOf(line)] = isValid ? markOf(line.address) : 0;
     }
 
     Geometry geometry;
     std::uint32_t setMask = 0, groupsOfSet = 0; // none without lines
+    std::uint32_t lastGroup = 0; // a bit for each way that it has
     unsigned log2LineLength = 6, log2Sets = 0;
     std::vector<Line> lines;
-    std::vector<Marks> marks;
+    std::vector<std::uint8_t> marks; // by line, and some behind the last
     std::unique_ptr<HostLine[]> data;
     std::uint32_t locks = 0, lockedWays = 0; // as wanted, and of the ways that there are
 };
