@@ -151,10 +151,14 @@ Tx_Result MemoryPage::serve(const MemoryAttributes &attributes, TransactionRecor
         return serveByBlock<Access>(attributes, record, address);
 
     const TransactionKind kind = lookupAccessClass(record.requestKind, attributes);
-    if (!(slave.config.servedKinds >> static_cast<unsigned>(kind) & 1))
-        return Tx_Result::Ok;
-
     const accessMode mode = blockAt(address).mode(Access());
+    const bool isOperation = isRead<Access> && isCacheOperation(record.requestKind);
+    if (!(slave.config.servedKinds >> static_cast<unsigned>(kind) & 1)) {
+        if (isOperation && record.allowDMI && mode == accessMode::Memory && !slave.config.trackedMemory)
+            grant<Access>(record, address); // a cache needn't tell it of the other lines of the page
+        return Tx_Result::Ok;
+    }
+
     const bool debug = attributes.attributes & MemoryAttributes::Debug;
     if (record.atomic && mode != accessMode::Device && slave.config.acceptFarAtomics)
         return serveAtomic(attributes, *record.atomic, address);
@@ -165,7 +169,7 @@ Tx_Result MemoryPage::serve(const MemoryAttributes &attributes, TransactionRecor
         if (record.wantsTags)
             record.pageTags = getTags();
         const bool isMonitored = slave.config.monitoredExclusives && attributes.attributes & MemoryAttributes::Exclusive;
-        if (record.allowDMI && !isTracked && !isMonitored)
+        if (record.allowDMI && !isTracked && !isMonitored && !isOperation)
             grant<Access>(record, address);
         if (record.count == 0)
             return isTracked && !record.wantsTags ? Tx_Result::NoTransfer : Tx_Result::Ok;
@@ -176,7 +180,7 @@ Tx_Result MemoryPage::serve(const MemoryAttributes &attributes, TransactionRecor
         }
         if (isMonitored && !debug && record.count == 1)
             return serveFromDevice<Access>(attributes, record, address);
-        if (isRead<Access> && isCacheOperation(record.requestKind))
+        if (isOperation)
             return serveFromDevice<Access>(attributes, record, address);
 
         const std::uint64_t offset = address & (blockSize() - 1);

@@ -710,7 +710,9 @@ Cache::Answer Cache::transferFurther(Kind kind, const KnownAttributes &attribute
     const std::uint64_t address = from.address();
     if (const Neighbour<Access> &next = neighbourFor<Access>(*sent); next.isFor(*sent, address))
         return next.cache->template answerNeighbour<Access>(next.port, kind, *next.attributesThere, from, data, size);
-    if (std::uint8_t *const host = size ? memory.find<Access>(kind, *sent, address) : nullptr) {
+    if (std::uint8_t *const host = memory.find<Access>(kind, *sent, address)) {
+        if (!size)
+            return {};
         if constexpr (std::is_same_v<Access, qx::AccessRead>)
             copyBytes(data, host, size);
         else

@@ -262,6 +262,25 @@ TEST_F(BusSlaveTest, ExclusiveAccessesFailWithoutAMonitorAndAreReported)
     }
 }
 
+TEST_F(BusSlaveTest, OnlyWhatASlaveIgnoresCanBeLeftOutNextTime)
+{
+    BusSlave slave("slave", nullptr, 0x2000, 3);
+    BusSlaveControl control;
+    control.connectTo(slave.findPort("control"));
+    control.setAccess(0, 0x2000, accessType::ReadWrite, accessMode::Memory);
+    TestMaster cache(slave.findPort("qxbus_s"));
+    cache.attributes.attributes |= MemoryAttributes::InnerShareable;
+    cache.record.allowDMI = true;
+    cache.record.requestKind = TransactionKind::CleanUnique;
+    for (const bool isServed : {false, true}) {
+        slave_config_t config;
+        config.servedKinds |= std::uint32_t{isServed} << static_cast<unsigned>(TransactionKind::CleanUnique);
+        control.configure(&config);
+        cache.access<AccessRead>(0x1000, nullptr, TransactionRecord::noData);
+        EXPECT_EQ(cache.record.hasGrant(), !isServed);
+    }
+}
+
 TEST_F(BusSlaveTest, TrackedMemoryReportsReadsOfBytesThatNobodyWrote)
 {
     BusSlave slave("slave", nullptr, 0x2000, 3);
