@@ -10,7 +10,7 @@ AttributeSets::AttributeSets(const AllocationPolicy &policy)
 
 const KnownAttributes &AttributeSets::find(const qx::MemoryAttributes &attributes)
 {
-    const auto [place, isNew] = all.try_emplace(attributes, attributes, policy);
+    const auto [place, isNew] = all.try_emplace(attributes, attributes, all.size(), policy);
     if (isNew) {
         qx::MemoryAttributes data = attributes;
         data.attributes = (data.attributes & ~qx::MemoryAttributes::Instruction) | qx::MemoryAttributes::Privileged;

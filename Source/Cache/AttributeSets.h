@@ -2,6 +2,7 @@
 
 #include "Cache/AllocationPolicy.h"
 
+#include <algorithm>
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -12,7 +13,9 @@ namespace cache {
 // A set of attributes, with what a cache makes of each access that has them.
 struct KnownAttributes : qx::MemoryAttributes {
     KnownAttributes() = default;
-    KnownAttributes(const qx::MemoryAttributes &attributes, const AllocationPolicy &policy) : MemoryAttributes(attributes)
+    KnownAttributes(const qx::MemoryAttributes &attributes, std::size_t number, const AllocationPolicy &policy)
+        : MemoryAttributes(attributes)
+        , number(static_cast<std::uint16_t>(std::min<std::size_t>(number, lastNumber)))
     {
         for (std::size_t kind = 0; kind < kinds.size(); ++kind)
             kinds[kind] = qx::lookupAccessClass(static_cast<qx::TransactionKind>(kind), attributes);
@@ -35,6 +38,8 @@ struct KnownAttributes : qx::MemoryAttributes {
     qx::TransactionKind classOf(qx::TransactionKind kind) const { return kinds[static_cast<std::size_t>(kind)]; }
 
     bool isNormal = false, isCacheable = false, isKeptWhenRead = false, isKeptWhenWritten = false, isWrittenThrough = false;
+    static constexpr std::uint16_t lastNumber = 0xFFFF; // of all that come later, too
+    std::uint16_t number = 0; // in the order in which the cache has met them
     const KnownAttributes *whenWrittenBack = nullptr; // of a line that was brought with these
 
 private:
@@ -48,8 +53,8 @@ public:
 
     const KnownAttributes &keep(const qx::MemoryAttributes &attributes)
     {
-        const std::uint32_t word = attributes.attributes;
-        const KnownAttributes *&known = recent[(word >> 10 ^ word >> 1 ^ attributes.masterId << 3) % recent.size()];
+        constexpr std::uint32_t spread = 0x9E3779B1;
+        const KnownAttributes *&known = recent[(attributes.attributes ^ attributes.masterId << 5) * spread >> (32 - log2Recent)];
         return *known == attributes ? *known : *(known = &find(attributes));
     }
     void policyChanged()
@@ -57,18 +62,15 @@ public:
         for (auto &[attributes, known] : all)
             known.heed(policy);
     }
-    template <class Visit> void forEach(Visit &&visit) const
-    {
-        for (const auto &[attributes, known] : all)
-            visit(known);
-    }
 
 private:
     const KnownAttributes &find(const qx::MemoryAttributes &attributes);
 
+    static constexpr unsigned log2Recent = 6;
+
     const AllocationPolicy &policy;
     std::map<qx::MemoryAttributes, KnownAttributes> all;
-    std::array<const KnownAttributes *, 32> recent;
+    std::array<const KnownAttributes *, std::size_t{1} << log2Recent> recent;
 };
 
 }

@@ -55,7 +55,7 @@ Cache::Cache(const std::string &instanceName, kq::SimulationContext *context, Tu
     , messages(*this, configuration.geometry.lineLength)
     , upstream(configuration.upstreamPorts)
     , below(downstream, true)
-    , memory(below, attributeSets)
+    , memory(below)
     , snooped(std::make_unique<std::uint8_t[]>(configuration.geometry.lineLength))
 {
     memory.onWithdrawal = [this](const qx::AddressRange &range) { tellWatchers(range); };
@@ -759,7 +759,7 @@ const std::uint8_t *Cache::guessSource(SpaceAddress line, const KnownAttributes 
     for (;;) {
         const auto &next = cache->neighbourFor<qx::AccessRead>(*known);
         if (!next.isFor(*known, line.address()))
-            return cache->memory.guess(*known, line.address());
+            return cache->memory.guess(line.address());
         cache = next.cache;
         known = next.attributesThere;
         if (Line *const found = cache->lines.guess(line))

@@ -166,7 +166,7 @@ private:
         const KnownAttributes *attributesThere = nullptr; // as it treats them
         bool isFor(const KnownAttributes &wanted, std::uint64_t address) const { return attributes == &wanted && way->getRange().contains(address); }
     };
-    template <class Access> using Neighbours = std::array<Neighbour<Access>, 16>; // the attributes select one
+    template <class Access> using Neighbours = std::array<Neighbour<Access>, 64>; // the attributes select one
 
     struct Page;
     template <class Access>
@@ -336,7 +336,7 @@ private:
     template <class Access> Neighbour<Access> &neighbourFor(const KnownAttributes &attributes)
     {
         auto &all = std::get<Neighbours<Access>>(neighbours);
-        return all[(attributes.attributes >> 10 ^ attributes.attributes >> 1) % all.size()];
+        return all[attributes.number % all.size()];
     }
     template <class Access> void meetNeighbour(qx::Channel<Access> *way, const KnownAttributes &attributes);
     struct Answer {

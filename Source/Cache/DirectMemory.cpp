@@ -6,23 +6,21 @@
 
 namespace cache {
 
-void DirectMemory::Pages::forget(const qx::AddressRange &range, const AttributeSets &sets)
+void DirectMemory::Pages::forget(const qx::AddressRange &range)
 {
     if (places.empty())
         return;
     if ((range.hi - range.lo) / pageSize >= placeCount / 4)
         return places.assign(places.size(), {});
     for (std::uint64_t number = range.lo / pageSize; number <= range.hi / pageSize; ++number)
-        sets.forEach([&](const KnownAttributes &with) {
-            if (Page &page = at(number * pageSize, with); page.base == number * pageSize)
-                page = {};
-        });
+        if (Page &page = places[number % placeCount]; page.base == number * pageSize)
+            page = {};
 }
 
 void DirectMemory::invalidate(const qx::AddressRange &range)
 {
-    reads.forget(range, sets);
-    writes.forget(range, sets);
+    reads.forget(range);
+    writes.forget(range);
     onWithdrawal(range);
 }
 
@@ -32,15 +30,22 @@ template <class Access> void DirectMemory::learn(const qx::TransactionRecord &re
     const std::uint64_t base = address & -pageSize;
     std::uint8_t *const host = isRead ? record.readHost : record.writeHost;
     const bool isFromMemory = record.coherence == ACE::FromCache, isFree = !(isRead ? record.readLatency : record.writeLatency);
-    if (!record.hasGrant() || !host || !isFromMemory || !isFree || !record.granted.contains(qx::AddressRange::page(base)))
+    const bool isCounted = attributes.number != KnownAttributes::lastNumber;
+    if (!record.hasGrant() || !host || !isFromMemory || !isFree || !isCounted || !record.granted.contains(qx::AddressRange::page(base)))
         return;
     Pages &pages = pagesFor<Access>();
     pages.places.resize(placeCount);
-    Page &page = pages.at(address, attributes);
-    const std::uint64_t kind = std::uint64_t{1} << static_cast<unsigned>(record.requestKind);
+    Page &page = pages.places[address / pageSize % placeCount];
     std::uint8_t *const start = host + (base - record.granted.lo);
-    const bool isKnown = page.base == base && page.attributes == &attributes && page.host == start;
-    page = {base, &attributes, start, isKnown ? page.kinds | kind : kind};
+    if (page.base != base || page.host != start) {
+        page = {};
+        page.base = base;
+        page.host = start;
+    }
+    const std::uint32_t own = page.slotsOf(attributes), free = page.slotsWith(0);
+    const std::size_t slot = own ? std::countr_zero(own) : free ? std::countr_zero(free) : attributes.number % page.sets.size();
+    page.kinds[slot] = (own ? page.kinds[slot] : 0) | 1u << static_cast<unsigned>(record.requestKind);
+    page.sets[slot] = static_cast<std::uint16_t>(attributes.number + 1);
 }
 
 template void DirectMemory::learn<qx::AccessRead>(const qx::TransactionRecord &, const KnownAttributes &, std::uint64_t);

@@ -3,7 +3,10 @@
 #include "Bus/ChannelBusMaster.h"
 #include "Cache/AttributeSets.h"
 
+#include <array>
+#include <bit>
 #include <cstdint>
+#include <emmintrin.h>
 #include <functional>
 #include <type_traits>
 #include <vector>
@@ -13,20 +16,20 @@ namespace cache {
 // Pages of memory below a cache that it may read or write by itself, for as long as the bus allows it.
 class DirectMemory final : private qx::BusMasterObserver {
 public:
-    // The sets are those of whoever asks.
-    DirectMemory(qx::ChannelBusMaster &master, const AttributeSets &sets) : master(master), sets(sets) { master.setObserver(this); }
+    explicit DirectMemory(qx::ChannelBusMaster &master) : master(master) { master.setObserver(this); }
     ~DirectMemory() { master.setObserver(nullptr); }
 
     // Where the address lies in the host; null when the bus is to be asked.
     template <class Access> std::uint8_t *find(qx::TransactionKind kind, const KnownAttributes &attributes, std::uint64_t address)
     {
-        const Page *const page = pagesFor<Access>().find(attributes, address);
-        return page && page->kinds >> static_cast<unsigned>(kind) & 1 ? page->host + address % pageSize : nullptr;
+        const Page *const page = pagesFor<Access>().find(address);
+        const std::uint32_t slots = page ? page->slotsOf(attributes) : 0;
+        return slots && page->kinds[std::countr_zero(slots)] >> static_cast<unsigned>(kind) & 1 ? page->host + address % pageSize : nullptr;
     }
     // Where it probably lies, if that is known.
-    const std::uint8_t *guess(const KnownAttributes &attributes, std::uint64_t address)
+    const std::uint8_t *guess(std::uint64_t address)
     {
-        const Page *const page = reads.find(attributes, address);
+        const Page *const page = reads.find(address);
         return page ? page->host + address % pageSize : nullptr;
     }
     // What the bus answered to a request.
@@ -36,29 +39,34 @@ public:
 
 private:
     static constexpr std::uint64_t pageSize = 0x1000;
-    static constexpr std::size_t placeCount = 8192;
-    struct Page {
+    static constexpr std::size_t placeCount = 32768;
+    // In one line of the host's cache
+    struct alignas(64) Page {
         std::uint64_t base = ~std::uint64_t{0};
-        const KnownAttributes *attributes = nullptr;
         std::uint8_t *host = nullptr;
-        std::uint64_t kinds = 0; // of requests that were allowed, a bit for each
+        // The attributes of requests that were allowed, by their numbers from 1, and the kinds of these, a bit for each
+        alignas(16) std::array<std::uint16_t, 8> sets{};
+        std::array<std::uint32_t, 8> kinds{};
+
+        // A bit for the slot of the attributes; 0 without one
+        std::uint32_t slotsOf(const KnownAttributes &attributes) const { return slotsWith(static_cast<std::uint16_t>(attributes.number + 1)); }
+        std::uint32_t slotsWith(std::uint16_t set) const
+        {
+            const __m128i same = _mm_cmpeq_epi16(_mm_load_si128(reinterpret_cast<const __m128i *>(sets.data())), _mm_set1_epi16(static_cast<short>(set)));
+            return _mm_movemask_epi8(_mm_packs_epi16(same, _mm_setzero_si128()));
+        }
     };
     struct Pages {
-        std::vector<Page> places; // address and attributes select one; none before the first page
+        std::vector<Page> places; // the number of a page selects one; none before the first page
 
-        Page &at(std::uint64_t address, const KnownAttributes &with)
-        {
-            const std::uint64_t number = address / pageSize, salt = reinterpret_cast<std::uintptr_t>(&with) / sizeof with;
-            return places[(number ^ salt * 0x9E5) % placeCount];
-        }
-        const Page *find(const KnownAttributes &with, std::uint64_t address)
+        const Page *find(std::uint64_t address) const
         {
             if (places.empty())
                 return nullptr;
-            const Page &page = at(address, with);
-            return page.base == (address & -pageSize) && page.attributes == &with ? &page : nullptr;
+            const Page &page = places[address / pageSize % placeCount];
+            return page.base == (address & -pageSize) ? &page : nullptr;
         }
-        void forget(const qx::AddressRange &range, const AttributeSets &sets);
+        void forget(const qx::AddressRange &range);
     };
     template <class Access> Pages &pagesFor()
     {
@@ -72,7 +80,6 @@ private:
     void routeChanged(bool, bool, bool) override {}
 
     qx::ChannelBusMaster &master;
-    const AttributeSets &sets;
     Pages reads, writes;
 };
 
