@@ -767,11 +767,31 @@ const std::uint8_t *Cache::guessSource(SpaceAddress line, const KnownAttributes 
     }
 }
 
+bool Cache::isPassage(std::uint32_t port)
+{
+    if (traces.areLinesWatched() || changes || !ofDevices.isEmpty() || latencies.miss || !areTransfersFree())
+        return false;
+    std::uint32_t next = 0;
+    for (qx::Bus &above : upstream)
+        if (next++ != port && !above.aceSnoopRequest.isUnbound())
+            return false;
+    return true;
+}
+
 // As serve() does it for a transaction.
 template <class Access>
 Cache::Answer Cache::answerNeighbour(std::uint32_t port, Kind kind, const KnownAttributes &attributes, SpaceAddress address, std::uint8_t *data, std::uint32_t size)
 {
-    Request request{port, kindOf(kind, attributes, std::is_same_v<Access, qx::AccessRead>), attributes, address, data, size};
+    constexpr bool isRead = std::is_same_v<Access, qx::AccessRead>;
+    kind = kindOf(kind, attributes, isRead);
+    const bool isMiss = kind == Kind::ReadUnique || kind == Kind::WriteBack;
+    if (!lines.size() && (isMiss || kind == Kind::ReadShared || kind == Kind::CleanUnique) && isPassage(port)) {
+        misses += isMiss;
+        if (isRead && size)
+            report(Work::Access, attributes);
+        return transferFurther<Access>(kind, attributes, address, data, size);
+    }
+    Request request{port, kind, attributes, address, data, size};
     const Result result = perform<Access>(request);
     return {result, request.response, request.ticks};
 }

@@ -195,7 +195,7 @@ private:
     const KnownAttributes &know(std::uint32_t port, const qx::MemoryAttributes &attributes)
     {
         const bool areAsSent = !configuration.portsWithoutWriteThrough && !configuration.sharesPrivateMemory && !domain.innerIsOuter;
-        return attributeSets.keep(areAsSent ? attributes : attributesAt(port, attributes));
+        return areAsSent ? attributeSets.keep(attributes) : attributeSets.keep(attributesAt(port, attributes));
     }
     template <class Access> Result serve(Page &page, qx::DownstreamRequest<Access> &request);
     // Masters without a monitor of their own may have reserved what the request changes, and cores may have read it as code.
@@ -251,6 +251,7 @@ private:
 
     // --- Questions from below
     void snoop(ACE::SnoopRequest *question);
+    void answerSnoop(ACE::SnoopRequest *question);
     // Null unless the line is shared with those who ask.
     Line *findFor(const ACE::SnoopRequest &question);
     void showLine(ACE::SnoopRequest &question);
@@ -268,7 +269,8 @@ private:
     std::uint32_t waysFor(const Request &request) const { return reservedWays || allowedWays ? findWays(request) : ~0u; }
     std::uint32_t findWays(const Request &request) const;
     bool isKept(const Request &request) const { return lines.size() && request.attributes.isCacheable && (!reservedWays || waysFor(request)); }
-    Line &chooseVictim(const Request &request);
+    // A place for the line of the request, which nothing is in any more.
+    Line &makeRoom(const Request &request);
     // Null when the line can't be had; the result says why.
     Line *fill(Request &request, bool toWrite, Result &result);
     void install(Line &line, const Request &request, bool isDirty, bool isUnique)
@@ -344,6 +346,8 @@ private:
         std::uint8_t response = 0; // as those of requests
         std::uint64_t ticks = 0;
     };
+    // While no line is kept here, what a cache above asks for only passes, unless somebody watches or others could have the line.
+    bool isPassage(std::uint32_t port);
     template <class Access>
     Answer answerNeighbour(std::uint32_t port, qx::TransactionKind kind, const KnownAttributes &attributes, SpaceAddress address, std::uint8_t *data, std::uint32_t size);
     // Where a line probably lies below, in the host; null when nobody knows.

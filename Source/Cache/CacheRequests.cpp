@@ -47,7 +47,7 @@ std::uint32_t Cache::findWays(const Request &request) const
     return allowedWays(request.port, request.attributes);
 }
 
-Line &Cache::chooseVictim(const Request &request)
+Line &Cache::makeRoom(const Request &request)
 {
     Line &victim = lines.chooseVictim(request.address, waysFor(request));
     if (traces.areLinesWatched() && victim.isValid && victim.isDirty && request.address.space() < 2 && victim.address == request.address.alignedTo(configuration.geometry.lineLength).inOtherState()) {
@@ -56,13 +56,13 @@ Line &Cache::chooseVictim(const Request &request)
     }
     if (victim.isValid)
         report(Work::Eviction, *victim.attributes);
+    evict(victim);
     return victim;
 }
 
 Line *Cache::fill(Request &request, bool toWrite, Result &result)
 {
-    Line &line = chooseVictim(request);
-    evict(line);
+    Line &line = makeRoom(request);
     std::uint8_t *const data = lines.dataOf(line);
     const SpaceAddress address = request.address.alignedTo(configuration.geometry.lineLength);
     const bool isShareable = request.isShareable();
@@ -325,8 +325,7 @@ qx::Tx_Result Cache::takeWriteBack(Request &request)
         const bool isLeftHere = request.kind == Kind::WriteBack || configuration.isUnification; // data may be cleaned for instructions, which look here
         if (!lines.size() || !isWhole || !isLeftHere || !request.attributes.isKeptWhenWritten)
             return passOn<qx::AccessWrite>(request);
-        line = &chooseVictim(request);
-        evict(*line);
+        line = &makeRoom(request);
         install(*line, request, false, false);
         trace(traces.lineWritten, line->address.value() & ~(std::uint64_t{1} << 62), lines.indexOf(*line), request.attributes.attributes, line->address.space());
     }

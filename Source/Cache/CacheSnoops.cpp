@@ -18,6 +18,11 @@ void Cache::snoop(ACE::SnoopRequest *question)
     const bool isAlone = configuration.upstreamPorts == 1 && ofDevices.isEmpty() && upstream[0].aceSnoopRequest.isUnbound();
     if (isAlone && question->kind <= Kind::MakeInvalid && question->kind != Kind::CleanShared && !lines.guess({question->address, question->attributes}))
         return;
+    answerSnoop(question);
+}
+
+void Cache::answerSnoop(ACE::SnoopRequest *question)
+{
     switch (question->kind) {
     case Kind::ReadOnce: case Kind::ReadClean: case Kind::ReadShared: case Kind::ReadNotSharedDirty: case Kind::DebugRead:
         return showLine(*question);
