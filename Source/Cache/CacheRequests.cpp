@@ -62,6 +62,8 @@ Line &Cache::makeRoom(const Request &request)
 
 Line *Cache::fill(Request &request, bool toWrite, Result &result)
 {
+    if (Cache *const next = neighbourFor<qx::AccessRead>(request.attributes).cache)
+        next->lines.expectVictim(request.address);
     Line &line = makeRoom(request);
     std::uint8_t *const data = lines.dataOf(line);
     const SpaceAddress address = request.address.alignedTo(configuration.geometry.lineLength);
