@@ -211,7 +211,7 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
     control.interrupt.isUnconnected(); // connectors look whom they reach when they are first asked
     execution.interruptModel = [this] { control.interrupt(); };
     execution.isModelDisabled
-        = [this] { return std::ranges::any_of(cores, [](Core *core) { return core->getScheduler().isClockStopped(CoreScheduler::ByDebugger); }); };
+        = [this] { return std::ranges::any_of(cores, [](Core *core) { return core->getScheduler().getClock().isStopped(CoreClock::ByDebugger); }); };
     reset();
     setSliceLength(turnsOf(cores).first);
     longerTurns.reset(simulation.scheduler.makeTimer("longer turns", this));

@@ -695,7 +695,7 @@ void Compiler::startInstruction(std::uint64_t address, InstCompileMode mode, std
         busyLoops->straightFrom = address;
     if (isEntered || mode != InstCompileMode::EntryPoint)
         enterInstruction(mode, validity, isEntered);
-    if (singleInstruction || !state.scheduler || state.scheduler->isTimingAnnotationDisabled()) // before a single one the run loop sees to it
+    if (singleInstruction || !state.scheduler || !state.scheduler->annotatesTime()) // before a single one the run loop sees to it
         return;
     if (const TimedInstruction timed = findTimedInstruction(instructionSet, opcode); state.scheduler->mayWaitBefore(timed))
         waitForPlatform(timed.reason);

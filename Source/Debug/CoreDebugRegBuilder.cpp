@@ -1164,8 +1164,8 @@ void CoreDebugRegBuilder::buildExtendedFeaturesGroup()
         .functions = functions,
     }));
     beginGroup("Extended Features", {
-        .read = [&core = core](std::uint32_t, std::uint64_t *words) { return *words = core.getScheduler().isClockStopped(), OskiStatusOk; },
-        .write = [&core = core](std::uint32_t, const std::uint64_t *words) { return core.getScheduler().setClockStopped(*words != 0, CoreScheduler::ByDebugger), OskiStatusOk; },
+        .read = [&core = core](std::uint32_t, std::uint64_t *words) { return *words = core.getScheduler().getClock().isStopped(), OskiStatusOk; },
+        .write = [&core = core](std::uint32_t, const std::uint64_t *words) { return core.getScheduler().setClockStopped(*words != 0, CoreClock::ByDebugger), OskiStatusOk; },
     });
     target.addTargetFeature("HALT_CORE=" + std::to_string(addRegister("HALT_CORE", 0, 32, "HALT_CORE")));
 }

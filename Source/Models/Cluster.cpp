@@ -368,7 +368,7 @@ void Cluster::connectCoreSignals(ClusterCore &core)
         (ports.*resetInputs[input].port).setValue.addOwnedBehaviour<&Cluster::onResetInput>(this, input * ClusterConfiguration::maxCores + core.number);
     ports.rvbar.setValue.addBehaviour<&CoreStateRuvel::writeRvbar>(&state);
     ports.config64.setValue.addBehaviour<[](CoreStateRuvel *state, kq::Signal::State level) { state->setResetRegisterWidth(level == kq::Signal::Set); }>(&state);
-    heldInputs.add("halt" + std::to_string(core.number), ports.halt, false, [&state](bool isSet) { state.scheduler->setClockStopped(isSet, CoreScheduler::ByInput); });
+    heldInputs.add("halt" + std::to_string(core.number), ports.halt, false, [&state](bool isSet) { state.scheduler->setClockStopped(isSet, CoreClock::ByInput); });
 
     ports.ticks.attach(state);
     kq::connectPorts(state.ports.standbyWfe, ports.standbyWfe);

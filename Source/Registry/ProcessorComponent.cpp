@@ -197,7 +197,7 @@ void ProcessorComponent::reset(int)
     for (std::uint32_t i = 0; i < cores.size(); ++i) {
         if (hasPerCoreClocks)
             checkClockPort(clockOf(i));
-        cores[i]->start(clockOf(i));
+        cores[i]->start();
     }
 }
 
@@ -242,6 +242,6 @@ bool ProcessorComponent::setFeature(const char *name, const char *value)
         return false;
     bool done = true;
     for (auto &core : cores)
-        done &= core->setTimingAnnotationDisabled(std::strtol(value, nullptr, 0) != 0);
+        done &= core->annotateTime(std::strtol(value, nullptr, 0) == 0);
     return done;
 }

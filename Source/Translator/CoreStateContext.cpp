@@ -164,7 +164,7 @@ bool CoreStateContext::goesOnBehindWait()
     CoreScheduler *const scheduler = coreState.scheduler;
     if (!hasInterruptedInstruction() || !scheduler || !scheduler->isSyncPointDue())
         return true;
-    const std::int64_t cost = scheduler->getInstructionCost();
+    const std::int64_t cost = scheduler->getClock().costOf(1);
     const std::uint64_t pc = coreState.getCurrentPC(), count = --coreState.instructionCount;
     coreState.quantum.remaining += cost;
     scheduler->endTurnBefore(SyncReason::PreBusAccess);

@@ -166,7 +166,7 @@ void DecoderDriver::choosePage(TranslationHolder &holder)
 // Turns of annotated time end and begin there.
 void DecoderDriver::noteTimedInstructions(TranslationHolder &holder) const
 {
-    if (!coreState.scheduler || coreState.scheduler->isTimingAnnotationDisabled())
+    if (!coreState.scheduler || !coreState.scheduler->annotatesTime())
         return;
     const std::uint8_t *const bytes = holder.guestCode->bytes.data();
     for (std::uint64_t place = 0; place + sizeof(std::uint32_t) <= TranslationHolder::pageSize; place += decoder.fetchGranule())

@@ -273,7 +273,7 @@ TEST(Checkpoint, CoresExecuteNothingBeforeTheNextRun)
     Machine machine(model, settings), restored(model, settings);
     program.loadInto(machine);
     machine.run(50'000);
-    machine.getCore().getScheduler().setClockStopped(true, CoreScheduler::ByDebugger);
+    machine.getCore().getScheduler().setClockStopped(true, CoreClock::ByDebugger);
     machine.run(50'000);
     copyState(machine, restored);
     EXPECT_EQ(countsOf(restored), countsOf(machine));
@@ -1106,7 +1106,7 @@ TEST(Checkpoint, CoresOfTheMProfileGoBackToAnEarlierTime)
         machine.run(1000);
         machine.save(directory.name());
         const Files saved = stateOf(machine);
-        machine.getCore().getScheduler().setClockDivider(3);
+        machine.getCore().getScheduler().getClock().setDivisor(3);
         machine.run(2500);
         machine.restore(directory.name());
         EXPECT_EQ(differenceBetween(saved, stateOf(machine)), "") << model;

@@ -38,7 +38,7 @@ TEST_F(ClusterPorts, StopACoreWhileItIsToHalt)
     kq::Signal halt;
     kq::connectPorts(halt, cluster->findPort("halt", 1));
     const auto &cores = dynamic_cast<ProcessorComponent &>(*cluster).getCores();
-    const auto isStopped = [&](std::uint32_t core) { return cores[core]->getState().scheduler->isClockStopped(); };
+    const auto isStopped = [&](std::uint32_t core) { return cores[core]->getState().scheduler->getClock().isStopped(); };
     halt.drive(true);
     EXPECT_TRUE(isStopped(1));
     EXPECT_FALSE(isStopped(0));

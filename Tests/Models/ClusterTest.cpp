@@ -39,10 +39,10 @@ struct TestCore : ProcessorCore {
     void attachMemory(CoreMemory &memory) override { state->attachMemory(memory); }
     void setUnpredictablePolicy(UnpredictablePolicy *policy) override { state->unpredictablePolicy = policy; }
     void interconnect(kq::ClockSignal &) override {}
-    void start(kq::ClockSignal &) override { state->reset(false, true); }
+    void start() override { state->reset(false, true); }
     void disconnect() override {}
     void terminate() override {}
-    bool setTimingAnnotationDisabled(bool) override { return true; }
+    bool annotateTime(bool) override { return true; }
 
     const std::string name;
     const ClusterConfiguration::Core &records;

@@ -28,17 +28,17 @@ struct FakeCore : ProcessorCore {
     SysCoproc &getSystemRegisters() override { throw std::logic_error("has no system registers"); }
     void attachMemory(CoreMemory &) override {}
     void setUnpredictablePolicy(UnpredictablePolicy *) override {}
-    void interconnect(kq::ClockSignal &) override { log += "interconnect "; }
-    void start(kq::ClockSignal &clock) override { log += "start@" + clock.getName() + " "; }
+    void interconnect(kq::ClockSignal &clock) override { log += "interconnect@" + clock.getName() + " "; }
+    void start() override { log += "start "; }
     void disconnect() override { log += "disconnect "; }
     void terminate() override { log += "terminate "; }
-    bool setTimingAnnotationDisabled(bool disabled) override { return annotationDisabled = disabled, true; }
+    bool annotateTime(bool on) override { return isTimeAnnotated = on, true; }
 
     std::string &log;
     CoreResetInputs inputs;
     SemiHostConfig semihosting;
     std::string consoleName;
-    bool annotationDisabled = false;
+    bool isTimeAnnotated = false;
 };
 
 struct Model : ProcessorComponent {
@@ -70,7 +70,7 @@ TEST(ProcessorComponent, TakesItsCoresThroughTheirLife)
     host.reset(0);
     host.disconnect();
     host.terminate();
-    EXPECT_EQ(log, "interconnect interconnect start@clk_in start@clk_in disconnect disconnect terminate terminate ");
+    EXPECT_EQ(log, "interconnect@clk_in interconnect@clk_in start start disconnect disconnect terminate terminate ");
 }
 
 TEST(ProcessorComponent, WantsAClockForEveryCore)
@@ -88,7 +88,8 @@ TEST(ProcessorComponent, WantsAClockForEveryCore)
                           "Clock port top.cluster.clk_in must be connected to a clock signal\n"
                           "Clock port top.cluster.core_clk_in[0] must be connected to a clock signal\n"
                           "Clock port top.cluster.core_clk_in[1] must be connected to a clock signal\n");
-    EXPECT_EQ(log, "start@core_clk_in[0] start@core_clk_in[1] ");
+    host.interconnect();
+    EXPECT_EQ(log, "start start interconnect@core_clk_in[0] interconnect@core_clk_in[1] ");
 }
 
 TEST(ProcessorComponent, NamesThreadsAfterTheirPhysicalCore)
@@ -121,15 +122,15 @@ TEST(ProcessorComponent, ReadsSemihostingByArchitectureVersion)
     }
 }
 
-TEST(ProcessorComponent, FeaturePortTurnsTimingAnnotationOff)
+TEST(ProcessorComponent, FeaturePortTurnsTimingAnnotationOnAndOff)
 {
     std::string log;
     Model model(nullptr, log, {});
     kq::FeaturePort host;
     kq::connectPorts(host, model.findPort("feature"));
     EXPECT_FALSE(host.setFeature("other", "1"));
-    EXPECT_TRUE(host.setFeature("disable_ta", "0x10"));
-    EXPECT_TRUE(model.core(1).annotationDisabled);
     EXPECT_TRUE(host.setFeature("disable_ta", "abc"));
-    EXPECT_FALSE(model.core(1).annotationDisabled);
+    EXPECT_TRUE(model.core(1).isTimeAnnotated);
+    EXPECT_TRUE(host.setFeature("disable_ta", "0x10"));
+    EXPECT_FALSE(model.core(1).isTimeAnnotated);
 }

@@ -79,10 +79,10 @@ public:
     void setUnpredictablePolicy(UnpredictablePolicy *policy) override;
     void addSavedState(cp::Serializable &part) override { modelState.push_back(&part); }
     void interconnect(kq::ClockSignal &clock) override;
-    void start(kq::ClockSignal &clock) override;
+    void start() override;
     void disconnect() override;
     void terminate() override;
-    bool setTimingAnnotationDisabled(bool disabled) override;
+    bool annotateTime(bool on) override;
 
     // qx::MemoryClient
     bool mustWaitForDevice(const qx::MemoryAttributes &attributes) override;

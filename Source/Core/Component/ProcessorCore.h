@@ -61,12 +61,12 @@ public:
 
     virtual void interconnect(kq::ClockSignal &clock) = 0;
     virtual void interconnectDone() {}
-    virtual void start(kq::ClockSignal &clock) = 0;
+    virtual void start() = 0;
     // At once where no core is in the middle of an instruction, which may be using what the change takes away.
     virtual void changeBetweenInstructions(std::function<void()> change) { change(); }
     virtual void disconnect() = 0;
     virtual void terminate() = 0;
 
     // False before the core has a state.
-    virtual bool setTimingAnnotationDisabled(bool disabled) = 0;
+    virtual bool annotateTime(bool on) = 0;
 };

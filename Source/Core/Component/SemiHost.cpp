@@ -299,7 +299,7 @@ SemiHost::Result SemiHost::execute(std::uint32_t operation)
         break;
     }
     case TickFrequency:
-        setResult(static_cast<std::uint64_t>(core->getScheduler().getFrequency()));
+        setResult(static_cast<std::uint64_t>(core->getScheduler().getClock().getFrequency()));
         break;
     case 0x17:
     case 0x101:

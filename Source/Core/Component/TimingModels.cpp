@@ -80,7 +80,7 @@ bool TimingModels::acceptPipeline(kq::PipelineModel &model)
         warn(text.str());
         return false;
     }
-    if (scheduler.isTimingAnnotationDisabled())
+    if (!scheduler.annotatesTime())
         warn("PipelineModel plugin loaded while TimingAnnotation is disabled. The PipelineModel will process instructions and generate statistics but "
              "will ignore any computed latencies.\n");
     listeners.push_back(std::make_unique<kq::TraceListener>(*(*state.traces)[CoreTrace::Inst], [&model](const kq::TraceEvent &event) {
@@ -137,8 +137,8 @@ void TimingModels::spend(double amount)
         std::ostringstream text;
         text << "The PipelineModel cannot propagate a negative latency and will ignore the specified latency: " << amount << '\n';
         warn(text.str());
-    } else if (!scheduler.isTimingAnnotationDisabled())
-        state.quantum.remaining -= scheduler.ticksForCycles(amount);
+    } else if (scheduler.annotatesTime())
+        state.quantum.remaining -= scheduler.getClock().ticksForCycles(amount);
 }
 
 void TimingModels::mispredicted(std::uint64_t pc, double amount)

@@ -111,7 +111,7 @@ PerformanceMonitors::PerformanceMonitors(CoreStateRuvel &core, const std::string
 
 void PerformanceMonitors::connect(kq::ClockSignal &)
 {
-    kq::connectPorts(core.scheduler->getClockOutput(), overflowTimer.findPort("clk_in"));
+    kq::connectPorts(core.scheduler->getClock().getOutput(), overflowTimer.findPort("clk_in"));
 }
 
 // Values and overflows of the event counters outlive it.

@@ -342,7 +342,7 @@ void CoreState::setMaxLatency(std::uint32_t instructions)
 
 std::uint64_t CoreState::getInstructionCost() const
 {
-    return scheduler ? static_cast<std::uint64_t>(scheduler->getInstructionCost()) : 1;
+    return scheduler ? static_cast<std::uint64_t>(scheduler->getClock().costOf(1)) : 1;
 }
 
 // --- Synchronisation

@@ -37,8 +37,7 @@ void CoreState::serializeBaseState(cp::SerializationInterface &serializer)
         scheduler->setEffectiveRunState(static_cast<std::uint32_t>(found - runStates));
     });
     serializer.field("instructions", &instructionCount);
-    fieldBy(serializer, "disable_ta", scheduler->isTimingAnnotationDisabled(),
-            [this](bool disabled) { scheduler->setTimingAnnotationDisabled(disabled); });
+    fieldBy(serializer, "disable_ta", !scheduler->annotatesTime(), [this](bool disabled) { scheduler->annotateTime(!disabled); });
     scheduler->serialize(serializer);
     laterField(serializer, "is_within_block", isWithinBlock);
     serializer.field("event_line", &eventLineSet);

@@ -110,7 +110,7 @@ PerformanceUnitM::PerformanceUnitM(CoreStateM &core, std::uint32_t counterCount,
 
 void PerformanceUnitM::connectClock()
 {
-    kq::connectPorts(core.scheduler->getClockOutput(), overflowTimer.findPort("clk_in"));
+    kq::connectPorts(core.scheduler->getClock().getOutput(), overflowTimer.findPort("clk_in"));
 }
 
 void PerformanceUnitM::reset()

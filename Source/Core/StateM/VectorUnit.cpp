@@ -141,7 +141,7 @@ std::uint32_t VectorUnit::executeWhole(CoreState *core, std::uint64_t encodingAn
     VectorUnit &unit = *state.vectors;
     const Entry &entry = unit.functions[encodingAndWord >> 32];
     // Accesses then take time, which the host calculates with flags of its own: the caller would have them for the guest's.
-    if (entry.accessesMemory && !state.scheduler->isTimingAnnotationDisabled())
+    if (entry.accessesMemory && state.scheduler->annotatesTime())
         return MemoryFault;
     VectorExecution execution{.unit = unit, .core = state, .word = static_cast<std::uint32_t>(encodingAndWord), .active = allBytes, .onlyHostMemory = entry.accessesMemory};
     const std::uint32_t stop = entry.function(execution);

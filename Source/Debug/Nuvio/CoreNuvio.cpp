@@ -166,14 +166,14 @@ CoreNuvio::Value CoreNuvio::getStepCounter(const Arguments &arguments)
 CoreNuvio::Value CoreNuvio::setExecutionState(const Arguments &arguments)
 {
     return inSimulation([this, isEnabled = arguments.get<bool>("enable")] {
-        core.getScheduler().setClockStopped(!isEnabled, CoreScheduler::ByDebugger);
+        core.getScheduler().setClockStopped(!isEnabled, CoreClock::ByDebugger);
         return Value();
     });
 }
 
 CoreNuvio::Value CoreNuvio::getExecutionState(const Arguments &)
 {
-    return inSimulation([this] { return Value::Object{{"enable", !core.getScheduler().isClockStopped()}}; });
+    return inSimulation([this] { return Value::Object{{"enable", !core.getScheduler().getClock().isStopped()}}; });
 }
 
 // --- How exact the core is
