@@ -157,19 +157,30 @@ bool CoreStateContext::completeWatchedInstruction()
     return true;
 }
 
-// Who accesses a device in annotated time lets others come as far as the core is. Meanwhile, somebody may reset it, send it elsewhere or want it to
-// stop at the instruction, which hasn't been counted until it is over.
+// Who accesses a device in annotated time lets others come as far as the core is, and a WFE can wait for an event before it is trapped. Meanwhile,
+// somebody may reset the core, send it elsewhere or want it to stop at the instruction, which hasn't been counted until it is over.
 bool CoreStateContext::goesOnBehindWait()
 {
     CoreScheduler *const scheduler = coreState.scheduler;
-    if (!hasInterruptedInstruction() || !scheduler || !scheduler->isSyncPointDue())
+    CoreStateRuvel *const ruvel = coreState.asCoreStateRuvel();
+    if (!hasInterruptedInstruction() || !scheduler)
+        return true;
+    const bool awaitsEvent = ruvel && ruvel->isTrapDelayed(coreState.instructionCount);
+    if (!awaitsEvent && !scheduler->isSyncPointDue())
         return true;
     const std::int64_t cost = scheduler->getClock().costOf(1);
     const std::uint64_t pc = coreState.getCurrentPC(), count = --coreState.instructionCount;
     coreState.quantum.remaining += cost;
-    scheduler->endTurnBefore(SyncReason::PreBusAccess);
-    coreState.checkSlice();
-    if (coreState.getCurrentPC() != pc || coreState.instructionCount != count || coreState.runFlags & (RunFlag::Stop | RunFlag::ContextChanged)) {
+    const std::uint32_t endsWait = awaitsEvent ? ~RunFlag::LookOnce : RunFlag::Stop | RunFlag::ContextChanged;
+    const auto goesElsewhere = [&] { return coreState.getCurrentPC() != pc || coreState.instructionCount != count || coreState.runFlags & endsWait; };
+    do {
+        if (awaitsEvent)
+            ruvel->passTrapDelay();
+        else
+            scheduler->endTurnBefore(SyncReason::PreBusAccess);
+        coreState.checkSlice();
+    } while (awaitsEvent && ruvel->isTrapDelayed(count + 1) && !goesElsewhere());
+    if (goesElsewhere()) {
         coreState.debugger->forgetInterruptedAccess();
         return false;
     }

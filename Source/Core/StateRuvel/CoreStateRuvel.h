@@ -374,6 +374,9 @@ public:
     bool treatsWfiAsNop = false, treatsWfeAsNop = false;
     std::uint32_t executeWFI() override;
     std::uint32_t executeWFE() override;
+    // Whether this instruction, by the count of them, is a WFE that will be trapped unless an event comes in time.
+    bool isTrapDelayed(std::uint64_t instruction) const { return delayedTrap.instruction == instruction && delayedTrap.left > 0 && !eventRegister; }
+    void passTrapDelay(); // as far as the turn goes
     // Until the virtual count reaches a value
     std::uint32_t executeWFIT(std::uint64_t count);
     std::uint32_t executeWFET(std::uint64_t count);
@@ -504,7 +507,11 @@ private:
     // --- Running and waiting
     bool isBarrierComplete() const; // what a DSB waits for
     std::uint32_t levelOfWaitTrap(bool isWfe) const; // 0: none
-    bool eventSparesTrap();
+    std::int64_t delayOfWaitTrap() const; // as turns count
+    struct {
+        std::uint64_t instruction = 0; // the last WFE that was to be trapped, by the count of instructions
+        std::int64_t left = 0;         // of its delay
+    } delayedTrap;
     // Lets time pass until somebody wakes the core.
     void idle();
 

@@ -98,6 +98,8 @@ void CoreStateRuvel::serializeRegisters(SerializationInterface &serializer)
     serializer.field("exclusive_access", &exclusiveAccessFlag);
     serializer.field("instruction_stepped", &instructionStepped);
     serializer.field("vector_catch_pending", &vectorCatchPending);
+    laterField(serializer, "delayed_trap", delayedTrap.instruction);
+    laterField(serializer, "trap_delay", delayedTrap.left);
     serializer.end_object("internal_state");
 
     serializeBaseState(serializer);

@@ -110,6 +110,8 @@ void CoreStateRuvel::raiseTrapToLevel(std::uint32_t level, std::uint32_t syndrom
 
 void CoreStateRuvel::raiseWaitTrap(std::uint32_t, std::uint32_t syndrome)
 {
+    if (debugger && debugger->hasInterruptedAccess())
+        return; // executeWFE() has others run first
     raiseTrapToLevel(levelOfWaitTrap(syndrome & 1), syndrome);
 }
 

@@ -30,6 +30,7 @@ void CoreStateRuvel::reset(bool enableFp, bool powerOn)
     if (powerOn)
         nextResetAArch64 = resetWidthAArch64;
     inputs.clearErrors();
+    delayedTrap = {};
     if (std::exchange(cryptographyDisabled, resetInputs.noCryptography) != resetInputs.noCryptography)
         runFlags |= RunFlag::FlushCodeCache;
     if (std::exchange(hasBigEndianCode, resetInputs.bigEndianCode) != resetInputs.bigEndianCode)

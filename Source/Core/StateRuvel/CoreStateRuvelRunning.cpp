@@ -1,6 +1,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
 #include "Core/Component/CoreScheduler.h"
+#include "Core/Debug/DebuggerImpl.h"
 #include "Core/Debug/V8DebugBackend.h"
 #include "Core/State/CoreTraceSources.h"
 #include "Features/ControlRegisterBits.h"
@@ -200,31 +201,35 @@ std::uint32_t CoreStateRuvel::executeWFI()
 }
 
 // Whoever asked for the trap can leave an event some cycles to come before it.
-bool CoreStateRuvel::eventSparesTrap()
+std::int64_t CoreStateRuvel::delayOfWaitTrap() const
 {
+    if (!features.hasDelayedWfeTrap)
+        return 0;
     const auto delayOf = [](std::uint64_t control, unsigned enable) -> std::int64_t {
         return hasBit(control, enable) ? std::int64_t{256} << (control >> (enable + 1) & 15) : 0;
     };
     const bool ofEL1 = exceptionLevel == 0 && !hasBit(currentSctlr, Sctlr::nTWE), ofEL2 = isBelowEnabledEL2() && hasBit(hcr.applied, 14);
-    std::int64_t left = ofEL1 ? delayOf(currentSctlr, 45) : ofEL2 ? delayOf(hcr.applied, 59) : delayOf(scr, 29);
-    left *= static_cast<std::int64_t>(getInstructionCost());
-    while (left > 0 && !eventRegister && !(runFlags & ~RunFlag::LookOnce)) {
-        const std::int64_t passing = std::min(left, std::max<std::int64_t>(quantum.remaining, 1));
-        left -= passing;
-        quantum.remaining -= passing;
-        if (quantum.remaining <= 0)
-            checkSlice();
-    }
-    return eventRegister;
+    const std::int64_t cycles = ofEL1 ? delayOf(currentSctlr, 45) : ofEL2 ? delayOf(hcr.applied, 59) : delayOf(scr, 29);
+    return cycles * static_cast<std::int64_t>(getInstructionCost());
+}
+
+void CoreStateRuvel::passTrapDelay()
+{
+    const std::int64_t passing = std::min(delayedTrap.left, std::max<std::int64_t>(quantum.remaining, 1));
+    delayedTrap.left -= passing;
+    quantum.remaining -= passing;
 }
 
 std::uint32_t CoreStateRuvel::executeWFE()
 {
     const bool event = eventRegister;
-    const bool usual = event || treatsWfeAsNop || ready.virtualFiq || ready.virtualIrq || ready.virtualAbort
-                       || (features.hasDelayedWfeTrap && levelOfWaitTrap(true) && eventSparesTrap());
+    const bool usual = event || treatsWfeAsNop || ready.virtualFiq || ready.virtualIrq || ready.virtualAbort;
     const bool complete = wfeChoice == WfeChoice::Usual ? usual : wfeChoice == WfeChoice::NeverWaits;
     if (complete || levelOfWaitTrap(true)) {
+        if (!complete && delayedTrap.instruction != instructionCount)
+            delayedTrap = {instructionCount, delayOfWaitTrap()};
+        if (!complete && isTrapDelayed(instructionCount) && debugger && debugger->isolatesAccess(1))
+            return 2; // others have their turns before the instruction, which begins again then
         traces->fire(CoreTrace::WfeIgnored, instructionCount, !complete, event);
         if (complete)
             clearEventRegister();
