@@ -186,7 +186,8 @@ public:
     virtual RegisterAccess ask(const char *rule, bool isWrite, bool nonSecure, unsigned level) = 0;
     // The core asks again whether a barrier is complete.
     virtual void wake() = 0;
-    // The platform's time catches up with that of the core, as before a signal changes.
+    // Others come as far as the core is before its next instruction. They have done so before an instruction or a register of the extension, so that
+    // they see in time what these do.
     virtual void synchronize() = 0;
 
 protected:

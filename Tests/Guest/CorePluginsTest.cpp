@@ -17,6 +17,7 @@
 #include "Guest/LeveledProgram.h"
 #include "Guest/MProfileProgram.h"
 #include "Guest/Pravo32Kernel.h"
+#include "Host/SavedFiles.h"
 #include "Memory/CoreMemory.h"
 #include "Registry/InternalCpuFactory.h"
 #include "Translator/CodeGeneratorMaker.h"
@@ -204,6 +205,19 @@ struct Brake final : kq::CoreExtension {
     static inline int uses;
 };
 
+// Its instruction is seen by others.
+struct Beeper final : kq::CoreExtension {
+    using Kind = kq::CoreExtension;
+    static constexpr std::uint32_t beep = 0x00001234;
+    explicit Beeper(kq::ExtensibleCore &) { beeps = mostAhead = 0; }
+    bool execute(const kq::Instruction &instruction) override
+    {
+        mostAhead = std::max(mostAhead, CoreScheduler::timeAheadOfRunningCore());
+        return instruction.opcode == beep && ++beeps;
+    }
+    static inline std::uint64_t beeps, mostAhead;
+};
+
 struct VectorAsker final : kq::CoreExtension {
     using Kind = kq::CoreExtension;
     explicit VectorAsker(kq::ExtensibleCore &core) { isAllowed = core.allowsScalableVectors(); }
@@ -377,6 +391,29 @@ TEST(CorePlugins, CantHoldUpThePlatformWithFreeInstructions)
     program.loadInto(machine);
     ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
     EXPECT_EQ(machine.run(10'000).end, host::Machine::Result::LimitReached);
+}
+
+// Others have come as far as the core when a plug-in does something. Meanwhile, the machine can be saved.
+TEST(CorePlugins, ActInTime)
+{
+    const TimeOfTheirOwn annotated;
+    Plugin<Beeper> plugin;
+    GuestProgram program;
+    for (int i = 0; i < 500; ++i)
+        program.addConstant(0, 0, 1);
+    program.word(Beeper::beep);
+    program.branch(0);
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}});
+    program.loadInto(machine);
+    ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+    machine.setSliceLength(10'000);
+    const Directory directory;
+    for (int i = 0; i < 5; ++i) {
+        machine.run(1234);
+        EXPECT_NO_THROW(machine.save(directory.name()));
+    }
+    EXPECT_GE(Beeper::beeps, 10u);
+    EXPECT_LT(Beeper::mostAhead, static_cast<std::uint64_t>(machine.getCore().getScheduler().getClock().ticksForInstructions(200)));
 }
 
 TEST(CorePlugins, SeeWhereProgramsBranch)

@@ -3,6 +3,7 @@
 #include "Core/Component/CoreScheduler.h"
 #include "Core/Component/PointerAuthentication.h"
 #include "Core/Component/PowerMitigation.h"
+#include "Core/Debug/DebuggerImpl.h"
 #include "Core/StateRuvel/CoprocessorsAR.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
@@ -41,6 +42,15 @@ private:
     kq::RegisterRule &rule;
 };
 
+// What a plug-in does may change signals, which others are to see in time: in annotated time, the instruction is given up, and begins again when
+// they have come as far as the core.
+bool waitsForOthers(CoreState &core)
+{
+    constexpr TimedInstruction changesSignals{SyncReason::ChangeSignal, true};
+    const CoreScheduler *const scheduler = core.scheduler;
+    return scheduler && scheduler->isSyncPointDue() && scheduler->mayWaitBefore(changesSignals) && core.quantum.isHeld && core.debugger->isolatesAccess(1);
+}
+
 AccessOutcome undefinedUnless(bool done) { return done ? AccessOutcome::Allowed : AccessOutcome::Undefined; }
 
 class AddedRegister final : public RuvelSystemRegister {
@@ -51,8 +61,8 @@ public:
         , reg(reg)
     {
     }
-    AccessOutcome read(CoreState &, std::uint64_t &value, std::uint32_t) override { return value = reg.read(), AccessOutcome::Allowed; }
-    AccessOutcome write(CoreState &, std::uint64_t value, std::uint32_t) override { return undefinedUnless(reg.write(value)); }
+    AccessOutcome read(CoreState &core, std::uint64_t &value, std::uint32_t) override { return undefinedUnless(!waitsForOthers(core) && (value = reg.read(), true)); }
+    AccessOutcome write(CoreState &core, std::uint64_t value, std::uint32_t) override { return undefinedUnless(!waitsForOthers(core) && reg.write(value)); }
     void debugRead(CoreState &, std::uint64_t &value, std::uint32_t) override { value = reg.debugRead(); }
     void debugWrite(CoreState &, std::uint64_t value, std::uint32_t) override { reg.debugWrite(value); }
     std::uint32_t trapSyndrome(std::uint32_t key, unsigned transferRegister, bool isRead) const override
@@ -68,18 +78,21 @@ private:
 template <class Value>
 class AddedCoprocessorRegister final : public SystemRegister<Value> {
 public:
-    AddedCoprocessorRegister(SystemRegisterAccessControl *access, kq::ExtensionRegister &reg)
+    AddedCoprocessorRegister(CoreState &core, SystemRegisterAccessControl *access, kq::ExtensionRegister &reg)
         : SystemRegister<Value>(SystemRegisterAccessList{access, &rule}, SystemRegisterAccessList{access, &rule})
+        , core(core)
         , rule(reg)
         , reg(reg)
     {
     }
     Value getValue(std::uint32_t) override { return static_cast<Value>(reg.read()); }
-    AccessOutcome setValue(Value value, std::uint32_t) override { return undefinedUnless(reg.write(value)); }
+    AccessOutcome readValue(Value &value, std::uint32_t) override { return undefinedUnless(!waitsForOthers(core) && (value = getValue(0), true)); }
+    AccessOutcome setValue(Value value, std::uint32_t) override { return undefinedUnless(!waitsForOthers(core) && reg.write(value)); }
     Value peekValue(std::uint32_t) override { return static_cast<Value>(reg.debugRead()); }
     AccessOutcome pokeValue(Value value, std::uint32_t) override { return undefinedUnless(reg.debugWrite(value)); }
 
 private:
+    CoreState &core;
     PluginRule rule;
     kq::ExtensionRegister &reg;
 };
@@ -294,6 +307,8 @@ bool CoreExtensions::execute(std::uint32_t size)
 {
     if ((extensions.empty() && !coprocessors) || core.isHalted) // a debugger's instruction isn't in memory
         return false;
+    if (waitsForOthers(core) || (core.debugger && core.debugger->hasInterruptedAccess())) // to a register of a plug-in
+        return true;
     const std::uint64_t pc = core.getCurrentPC();
     std::uint32_t opcode = 0;
     if (core.memory->currentSpace().read(pc, &opcode, 1, size) != size)
@@ -462,7 +477,7 @@ bool CoreExtensions::addCoprocessorRegister(const CoprocessorRegisterName &name,
     const auto add = [&]<class Value>(const CoprocessorPlace<Value> &place) {
         if (place.isTaken())
             return refuse("add", name, "register already exists");
-        place.add(std::make_shared<AddedCoprocessorRegister<Value>>(fromLevel(name.lowestLevel), reg));
+        place.add(std::make_shared<AddedCoprocessorRegister<Value>>(core, fromLevel(name.lowestLevel), reg));
         return accept();
     };
     return name.bits == 64 ? add(CoprocessorPlace<std::uint64_t>(*registers, name)) : add(CoprocessorPlace<std::uint32_t>(*registers, name));
@@ -515,5 +530,6 @@ void CoreExtensions::wake()
 
 void CoreExtensions::synchronize()
 {
-    core.scheduler->synchronize();
+    if (core.scheduler->isSyncPointDue())
+        core.scheduler->endTurnBefore(SyncReason::ChangeSignal);
 }
