@@ -240,7 +240,7 @@ void Core::start()
     scheduler.createThread();
     // A thread that goes on neither waits nor is switched off any more.
     if (const CoreRunState now = state->getRunState(); now == CoreRunState::Halted)
-        scheduler.setEffectiveRunState(static_cast<std::uint32_t>(CoreRunState::Running));
+        scheduler.setEffectiveRunState(CoreRunState::Running);
     else if (now != CoreRunState::Unknown && now != CoreRunState::InReset)
         state->setRunState(CoreRunState::Running);
     scheduler.wakeUp();
@@ -461,7 +461,7 @@ void Core::message(const char *text, int severity)
 bool Core::mustWaitForDevice(const qx::MemoryAttributes &attributes)
 {
     using qx::MemoryAttributes;
-    if (!scheduler.isSyncPointDue() || scheduler.autoSyncSwitches.disableNonDmi || state->isInDebugAccess() || state->isHalted)
+    if (!scheduler.isSyncPointDue() || !scheduler.waitsBefore.devices || state->isInDebugAccess() || state->isHalted)
         return false;
     const std::uint32_t shareability = attributes.attributes & MemoryAttributes::ShareabilityMask;
     return shareability == MemoryAttributes::InnerShareable || shareability == MemoryAttributes::OuterShareable;
@@ -477,7 +477,7 @@ void Core::beforeBusAccess(std::uint64_t &time)
 {
     const bool isAnnotated = scheduler.annotatesTime(), isNested = busNesting++ != 0 && isAnnotated;
     if (!isNested)
-        scheduler.fireBusEvent(*state, true);
+        scheduler.fireBusEvent(true);
     if (!isAnnotated) {
         time = 0;
         return;
@@ -505,10 +505,10 @@ void Core::afterBusAccess(std::uint64_t time)
         }
         outermostTime = nullptr;
         // A device may have something to do earlier now.
-        if (debugger.isCompletingInstruction() || (scheduler.autoSyncSwitches.disableNonDmi && scheduler.isSyncPointDue()))
+        if (debugger.isCompletingInstruction() || (!scheduler.waitsBefore.devices && scheduler.isSyncPointDue()))
             scheduler.readQuantum();
     }
-    scheduler.fireBusEvent(*state, false);
+    scheduler.fireBusEvent(false);
 }
 
 void Core::consumeTicks(std::uint64_t ticks)

@@ -30,11 +30,11 @@ void CoreState::serializeReset(cp::SerializationInterface &serializer, bool enab
 void CoreState::serializeBaseState(cp::SerializationInterface &serializer)
 {
     serializer.start_object("run_state");
-    fieldBy(serializer, "run_state", std::string(runStates[scheduler->getEffectiveRunState()]), [this](const std::string &name) {
+    fieldBy(serializer, "run_state", std::string(runStates[static_cast<std::uint32_t>(scheduler->getEffectiveRunState())]), [this](const std::string &name) {
         const auto found = std::ranges::find(runStates, name);
         if (found == std::end(runStates))
             throw std::runtime_error("Invalid CoreRunState \"" + name + '"');
-        scheduler->setEffectiveRunState(static_cast<std::uint32_t>(found - runStates));
+        scheduler->setEffectiveRunState(static_cast<CoreRunState>(found - runStates));
     });
     serializer.field("instructions", &instructionCount);
     fieldBy(serializer, "disable_ta", !scheduler->annotatesTime(), [this](bool disabled) { scheduler->annotateTime(!disabled); });
