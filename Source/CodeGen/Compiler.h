@@ -42,8 +42,8 @@ enum class OvalinEncoding : std::uint8_t;
 // itself, end in C++ with the whole state in the core state.
 class Compiler final : public OpTranslator {
 public:
-    // The translations are of one instruction set. checkSlice is called when the instructions that the core may execute are used up; it returns the next budget.
-    Compiler(InstructionSet instructionSet, CoreState &state, AccessCode &dataSide, std::function<std::int64_t()> checkSlice);
+    // The translations are of one instruction set. checkTurn is called when the instructions that the core may execute are used up; it returns the next budget.
+    Compiler(InstructionSet instructionSet, CoreState &state, AccessCode &dataSide, std::function<std::int64_t()> checkTurn);
 
     void generateRuntimeStubs(StreamAllocator &, JumpTargetLookup &) override;
     void beginTranslation(TranslationHolder &, bool singleInstruction) override;
@@ -572,13 +572,13 @@ private:
     const InstructionSet instructionSet;
     CoreState &state;
     AccessCode &dataSide;
-    std::function<std::int64_t()> checkSlice;
+    std::function<std::int64_t()> checkTurn;
     std::int64_t refillBudget()
     {
         dropTagOfPc();
         state.finishInstructionTrace(); // others may come first
         state.collectHostFlags();
-        return checkSlice();
+        return checkTurn();
     }
     // A branch takes over its whole register, with the tag of a pointer. Code is only known by addresses without one: who
     // looks for it there comes out of translated code.

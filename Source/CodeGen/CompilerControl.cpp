@@ -604,25 +604,25 @@ void Compiler::checkFloatingPointAccess(std::uint32_t accessMask, std::uint32_t 
 
 // --- Waiting, events and barriers
 
-// A loop that waits for another core would only use up its slice, for nobody else runs meanwhile: the time passes at once. One
+// A loop that waits for another core would only use up its turn, for nobody else runs meanwhile: the time passes at once. One
 // that looks at a counter, as delays do, waits for time itself.
 void Compiler::yield()
 {
     if (state.hasCompanions && !readsCounterNearby())
-        callCore(hostRoutine<&CoreState::passSlice>);
+        callCore(hostRoutine<&CoreState::useUpTurn>);
 }
 
 // Not each time: of cores that take turns behind every load-exclusive, one would never get a lock.
-static void QUORIN_HOST_CALL endSliceNowAndThen(CoreState *core)
+static void QUORIN_HOST_CALL endTurnNowAndThen(CoreState *core)
 {
     constexpr std::uint64_t scatter = 0x9E3779B97F4A7C15;
     if (core->instructionCount * scatter >> 63)
-        core->endSlice();
+        core->endTurn();
 }
 
-void Compiler::endSlice()
+void Compiler::endTurn()
 {
-    callCore(&endSliceNowAndThen);
+    callCore(&endTurnNowAndThen);
 }
 
 bool Compiler::readsCounterNearby() const

@@ -158,7 +158,7 @@ CoreOski::Status CoreOski::OskiExecContinue()
 CoreOski::Status CoreOski::OskiExecStop()
 {
     const Status status = OskiBase::OskiExecStop();
-    // A callback of the core wants it to stop where it is, not when its slice is over.
+    // A callback of the core wants it to stop where it is, not when its turn is over.
     if (isRunning() && !isProxyingOK())
         core.stopCore();
     return status;

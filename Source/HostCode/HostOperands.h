@@ -158,7 +158,7 @@ inline constexpr HostVector xmm0{0}, xmm1{1}, xmm2{2}, xmm3{3}, xmm4{4}, xmm5{5}
 // r10 has CoreRegisters::directPages, and that again when it was used for something else, as for the address of a field out of rbx's
 // reach: see CodeGen::restoreR10. That leaves rax, rcx, rdx, r8, r9, r11 and r12 as scratch.
 inline constexpr HostRegister coreBase = rbx;   // middle of the guest's general-register file
-inline constexpr HostRegister tickBudget = rbp; // ticks left in the quantum, signed
+inline constexpr HostRegister tickBudget = rbp; // ticks left in the turn, signed
 inline constexpr HostRegister guestPc = r12;    // the guest address handed to a stub
 
 } // namespace x64

@@ -245,7 +245,7 @@ void CoreModel::forgetTranslations()
         cluster.getCores()[core]->getState().requestCodeCacheFlush();
 }
 
-// The first mode has short slices in which signals are seen at once. The environment has the last word.
+// The first mode has short turns in which signals are seen at once. The environment has the last word.
 static void setPace(ProcessorCore &processor, std::uint32_t mode)
 {
     constexpr std::pair<const char *, const char *> settings[] = {
@@ -316,7 +316,7 @@ void CoreModel::buildCore(std::uint32_t core)
     constexpr std::uint32_t lowLatency = 1, lockBreaking = 2;
     const std::uint32_t pace = parameters.isOn("PUT_INTO_VALIDATION_MODE") ? lowLatency : parameters.getUint32("scheduler_mode");
     setPace(processor, pace);
-    state.endsSlicesInLocks = pace == lockBreaking;
+    state.endsTurnsInLocks = pace == lockBreaking;
     state.setResetRegisterWidth(own.getBool("CONFIG64"));
     state.writeRvbar(own.getUint64("RVBAR"));
     state.ssbsReset = parameters.getBool("pstate_ssbs_reset") && parameters.getUint32("pstate_ssbs_type") != 0;

@@ -39,7 +39,7 @@ DecoderDriver &CoreStateContext::getDriver()
         CodeGeneratorMaker *const ofPlugin = coreState.find<CodeGeneratorMaker>();
         std::unique_ptr<OpTranslator> translator = ofPlugin ? ofPlugin->make(instructionSet) : nullptr;
         if (!translator)
-            translator = std::make_unique<Compiler>(instructionSet, coreState, memory.getAccessCode(), [this] { return coreState.checkSlice(); });
+            translator = std::make_unique<Compiler>(instructionSet, coreState, memory.getAccessCode(), [this] { return coreState.checkTurn(); });
         driver = std::make_unique<DecoderDriver>(coreState, *decoder, memory.getInstructionSide()->getDecodeContext(instructionSet, exchangedFor(instructionSet)),
             std::move(translator));
     }
@@ -115,7 +115,7 @@ bool CoreStateContext::hasWaited()
     if (!scheduler->mayWaitBefore(timed))
         return false;
     scheduler->endTurnBefore(timed.reason);
-    coreState.checkSlice();
+    coreState.checkTurn();
     return true;
 }
 
@@ -125,8 +125,8 @@ void CoreStateContext::lookAtTime(bool isCompleted)
     const bool wentStraight = driver && driver->wentStraight();
     const bool hasMoved = coreState.getCurrentPC() != steppedFrom; // else a breakpoint has stopped it before the instruction
     coreState.isWithinBlock = wentStraight && coreState.runsAlone && !isCompleted && hasMoved;
-    if (coreState.quantum.remaining <= 0 && !wentStraight)
-        coreState.checkSlice();
+    if (coreState.turn.remaining <= 0 && !wentStraight)
+        coreState.checkTurn();
     else if (coreState.runsAlone)
         coreState.scheduler->lookAtAllowance();
 }
@@ -170,7 +170,7 @@ bool CoreStateContext::goesOnBehindWait()
         return true;
     const std::int64_t cost = scheduler->getClock().costOf(1);
     const std::uint64_t pc = coreState.getCurrentPC(), count = --coreState.instructionCount;
-    coreState.quantum.remaining += cost;
+    coreState.turn.remaining += cost;
     const std::uint32_t endsWait = awaitsEvent ? ~RunFlag::LookOnce : RunFlag::Stop | RunFlag::ContextChanged;
     const auto goesElsewhere = [&] { return coreState.getCurrentPC() != pc || coreState.instructionCount != count || coreState.runFlags & endsWait; };
     do {
@@ -178,14 +178,14 @@ bool CoreStateContext::goesOnBehindWait()
             ruvel->passTrapDelay();
         else
             scheduler->endTurnBefore(SyncReason::PreBusAccess);
-        coreState.checkSlice();
+        coreState.checkTurn();
     } while (awaitsEvent && ruvel->isTrapDelayed(count + 1) && !goesElsewhere());
     if (goesElsewhere()) {
         coreState.debugger->forgetInterruptedAccess();
         return false;
     }
     ++coreState.instructionCount;
-    coreState.quantum.remaining -= cost;
+    coreState.turn.remaining -= cost;
     return true;
 }
 

@@ -130,8 +130,8 @@ void Decoder::queueEpilogue()
     if (checksBranchTargets())
         queueBranchType();
 
-    if (state.endsSlicesInLocks && result.instructionClass == DecodeResult::LoadExclusive) {
-        ops.epilogue.add<&OpEmitter::endSlice>();
+    if (state.endsTurnsInLocks && result.instructionClass == DecodeResult::LoadExclusive) {
+        ops.epilogue.add<&OpEmitter::endTurn>();
         synchronizes = true;
     }
     if (!state.debugState && (synchronizes || (accessesMemory() && (features.profile == CoreFeatures::MProfile || state.stopsAfterAccesses))))

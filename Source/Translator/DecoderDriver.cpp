@@ -91,7 +91,7 @@ TranslationState DecoderDriver::captureState(bool singleInstruction) const
     const std::uint32_t syncLevel = coreState.syncLevel.get();
     state.stopsAfterAccesses = syncLevel >= SyncLevel::EachAccess;
     state.hasPluginInstructions = coreState.hasPluginInstructions();
-    state.endsSlicesInLocks = coreState.endsSlicesInLocks;
+    state.endsTurnsInLocks = coreState.endsTurnsInLocks;
     state.checkInterval = checkInterval();
     return state;
 }
@@ -545,7 +545,7 @@ std::uint64_t DecoderDriver::findLongestWayFrom(std::uint64_t address)
 
 bool DecoderDriver::wentStraight()
 {
-    const bool isAnythingToDo = coreState.quantum.remaining <= 0 || coreState.hasPendingWork();
+    const bool isAnythingToDo = coreState.turn.remaining <= 0 || coreState.hasPendingWork();
     return translator->wentStraight() && (!isAnythingToDo || !looksAtTimeAt(coreState.getCurrentPC()));
 }
 

@@ -16,7 +16,7 @@ struct TranslationState {
     bool hasBreakpoints = true;                  // perhaps none where instructions are translated
     bool hasPluginInstructions = true;           // perhaps none of those that are translated
     bool stopsAfterAccesses = false;             // the core can be stopped behind each load or store, and each access to a system register
-    bool endsSlicesInLocks = false;              // behind load-exclusives
+    bool endsTurnsInLocks = false;               // behind load-exclusives
     InstructionPatches *patches = nullptr;       // null while there are none
     std::uint64_t checkInterval = 4096;          // bytes of straight-line code after which time and signals are looked at
 

@@ -19,13 +19,13 @@ TEST(Compiler, EntersABlockAndLeavesItWithTheStateInPlace)
 {
     GuestMachine machine({add(0, 1), add(0, 2), add(0, 4)});
     auto &state = machine.core.state;
-    state.quantum.remaining = 50;
+    state.turn.remaining = 50;
     const std::uint64_t before = state.instructionCount;
     machine.run();
     EXPECT_EQ(machine.x(0), 7u);
     EXPECT_EQ(state.pc, GuestMachine::start + 12);
     EXPECT_EQ(state.instructionCount - before, 3u);
-    EXPECT_EQ(state.quantum.remaining, 47);
+    EXPECT_EQ(state.turn.remaining, 47);
 
     machine.run(GuestMachine::start + 4); // every instruction can be entered
     EXPECT_EQ(machine.x(0), 13u);
@@ -52,7 +52,7 @@ TEST(Compiler, LoopsAndRefillsItsBudget)
     GuestMachine machine(loop());
     unsigned slices = 0;
     machine.refill = [&] { return ++slices, 100; };
-    machine.core.state.quantum.remaining = 100;
+    machine.core.state.turn.remaining = 100;
     machine.x(1) = 1000;
     machine.run();
     // The look-up finds nothing here, so each slice ends in the run loop; the PC is where to go on.
@@ -65,7 +65,7 @@ TEST(Compiler, LoopsAndRefillsItsBudget)
 TEST(Compiler, ALoopStopsWhenARunFlagIsSet)
 {
     GuestMachine machine(loop());
-    machine.core.state.quantum.remaining = 1'000'000'000'000;
+    machine.core.state.turn.remaining = 1'000'000'000'000;
     machine.x(1) = ~0ull;
     machine.core.state.pc = GuestMachine::start;
     // As another thread would set it: here it is set from the start.

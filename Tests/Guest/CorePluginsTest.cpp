@@ -191,7 +191,7 @@ struct CountedTranslators final : CodeGeneratorMaker {
     std::unique_ptr<OpTranslator> make(InstructionSet set) override
     {
         ++made;
-        return std::make_unique<Compiler>(set, core, core.memory->getAccessCode(), [this] { return core.checkSlice(); });
+        return std::make_unique<Compiler>(set, core, core.memory->getAccessCode(), [this] { return core.checkTurn(); });
     }
     CoreState &core;
     static inline int made = 0;

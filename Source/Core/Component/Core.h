@@ -102,7 +102,7 @@ public:
     void watchReservations();
     void runUntilStopped();
     void stepInstructions(std::uint64_t count);
-    // Forgets stop requests and the marks of a running slice.
+    // Forgets stop requests and the marks of a running turn.
     void clearRunFlags();
     const char *getInstanceName() const { return instanceName.c_str(); }
     // Its thread runs: whoever is called now is called by the core, in the middle of an instruction.

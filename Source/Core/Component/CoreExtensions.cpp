@@ -48,7 +48,7 @@ bool waitsForOthers(CoreState &core)
 {
     constexpr TimedInstruction changesSignals{SyncReason::ChangeSignal, true};
     const CoreScheduler *const scheduler = core.scheduler;
-    return scheduler && scheduler->isSyncPointDue() && scheduler->mayWaitBefore(changesSignals) && core.quantum.isHeld && core.debugger->isolatesAccess(1);
+    return scheduler && scheduler->isSyncPointDue() && scheduler->mayWaitBefore(changesSignals) && core.turn.isHeld && core.debugger->isolatesAccess(1);
 }
 
 AccessOutcome undefinedUnless(bool done) { return done ? AccessOutcome::Allowed : AccessOutcome::Undefined; }

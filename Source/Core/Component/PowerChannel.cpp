@@ -186,7 +186,7 @@ PowerChannel::Answer PowerChannel::switchOn(bool isThreadWanted, std::uint32_t o
     if (isThread && !isThreadWanted)
         return kq::PChannel::Accept;
     holdInReset(false);
-    if (!state.sliceRunning) // so that debuggers find its registers, and can change them
+    if (!state.isStepping) // so that debuggers find its registers, and can change them
         state.leaveReset();
     report(On);
     onSwitched(true);

@@ -138,7 +138,7 @@ void TimingModels::spend(double amount)
         text << "The PipelineModel cannot propagate a negative latency and will ignore the specified latency: " << amount << '\n';
         warn(text.str());
     } else if (scheduler.annotatesTime())
-        state.quantum.remaining -= scheduler.getClock().ticksForCycles(amount);
+        state.turn.remaining -= scheduler.getClock().ticksForCycles(amount);
 }
 
 void TimingModels::mispredicted(std::uint64_t pc, double amount)

@@ -92,7 +92,7 @@ public:
     void stepDone();
     // Between two instructions: halts the core if somebody wants that, and answers whether it did.
     bool takeHaltRequest();
-    // What a halted core does instead of running a slice. False when it isn't halted.
+    // What a halted core does instead of running a turn. False when it isn't halted.
     bool serveDebugger();
     // Reports an event of the current instruction. False when it doesn't halt the core; otherwise the core will halt there, and
     // takes no exception.

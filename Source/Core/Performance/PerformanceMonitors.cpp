@@ -505,14 +505,14 @@ std::uint64_t PerformanceMonitors::onTimer()
     return waitForOverflow();
 }
 
-// The core's slice is to end by then: the timer belongs to the platform, which sees time pass in slices.
+// The core's turn is to end by then: the timer belongs to the platform, which sees time pass in turns.
 std::uint64_t PerformanceMonitors::waitForOverflow()
 {
     constexpr std::uint64_t never = ~0ull;
-    // A transaction would fail with the slice, again and again: what overflows within one is told behind it.
+    // A transaction would fail with the turn, again and again: what overflows within one is told behind it.
     const std::uint64_t instructions = core.transactionDepth ? 0 : instructionsToOverflow();
     overflowDue = instructions ? core.instructionCount + instructions : never;
-    return core.scheduler->endSliceBehind(instructions);
+    return core.scheduler->endTurnBehind(instructions);
 }
 
 // --- Registers

@@ -263,16 +263,16 @@ void CoreState::pulseEventLine()
     ports.event.drive(false);
 }
 
-void CoreState::passSlice()
+void CoreState::useUpTurn()
 {
     if (scheduler)
-        scheduler->passSlice();
+        scheduler->useUpTurn();
 }
 
-void CoreState::endSlice()
+void CoreState::endTurn()
 {
     if (scheduler)
-        scheduler->endSlice();
+        scheduler->endTurn();
 }
 
 void CoreState::onEventLine(kq::Signal::State state)

@@ -7,7 +7,7 @@
 #include "Core/State/FloatingPointState.h"
 #include "Core/State/InstructionSampler.h"
 #include "Core/State/RunControl.h"
-#include "Core/State/SliceWords.h"
+#include "Core/State/TurnWords.h"
 #include "Core/State/SyncLevel.h"
 #include "Framework/LateRegisters.h"
 
@@ -94,7 +94,7 @@ public:
     std::unique_ptr<CoreTraceSources> traces;
 
     // --- Words that translated code holds in host registers or addresses by itself
-    SliceWords quantum;
+    TurnWords turn;
     std::uint64_t instructionCount = 0;
     EventCounts events;
     std::uint8_t recordsBranches = 0;    // BranchRecords wants to know of each; heeded by code translated while mayRecordBranches
@@ -185,10 +185,10 @@ public:
     // Waits in standby while the core has to; false when it can't run now.
     virtual bool runUntilStop() { return true; }
     // Runs the current instruction-set context until something makes it leave.
-    void executeSlice();
+    void execute();
     // After an instruction that ran outside translated code.
     void countInstructionAndTick();
-    bool sliceRunning = false;
+    bool isStepping = false;
     // The last instruction ran alone, and in a block the core would look neither at the time nor for interrupts behind it.
     bool isWithinBlock = false;
 
@@ -259,9 +259,9 @@ public:
     virtual std::uint32_t executeWFE() = 0;
     void setLocalEvent();  // SEVL
     void pulseEventLine(); // SEV
-    void passSlice();      // YIELD: the time that the core may run passes without it
-    void endSlice();       // other cores go on before the next instruction
-    bool endsSlicesInLocks = false; // behind each load-exclusive, to find out what software makes of stores that fail
+    void useUpTurn();      // YIELD: the time that the core may run passes without it
+    void endTurn();        // other cores go on before the next instruction
+    bool endsTurnsInLocks = false; // behind each load-exclusive, to find out what software makes of stores that fail
     // Barriers, with the domain and the type that the instructions name.
     virtual void dataSynchronizationBarrier(std::uint32_t domain, std::uint32_t type);
     void dataMemoryBarrier(std::uint32_t domain, std::uint32_t type);
@@ -300,10 +300,10 @@ public:
     void requestCodeCacheFlush() { runFlags |= RunFlag::FlushCodeCache; }
     // Never while translated code runs.
     void flushTranslations();
-    // What an instruction takes from the slice.
+    // What an instruction takes from the turn.
     std::uint64_t getInstructionCost() const;
-    // The slice is used up; returns what there is to go on with.
-    std::int64_t checkSlice();
+    // The turn is used up; returns what there is to go on with.
+    std::int64_t checkTurn();
     // The next instruction is to run alone, between the other two.
     bool isSampleDue() const { return sampler && sampler->isDue(); }
     void beginSample() { sampler->begin(); }

@@ -297,7 +297,7 @@ void CoreState::emitEnterCodePage(CodeGen &gen)
 
 void CoreState::emitLoadSchedulerWords(CodeGen &gen, bool isAArch64)
 {
-    gen.mov(tickBudget, variable(&quantum.remaining));
+    gen.mov(tickBudget, variable(&turn.remaining));
     gen.mov(rax, variable(&instructionCount));
     gen.add(rax, tickBudget);
     gen.mov(variable(&countBase), rax);
@@ -314,7 +314,7 @@ void CoreState::emitCompareTime(CodeGen &gen)
 void CoreState::emitStoreSchedulerWords(CodeGen &gen, bool isAArch64)
 {
     gen.pay();
-    gen.mov(variable(&quantum.remaining), tickBudget);
+    gen.mov(variable(&turn.remaining), tickBudget);
     gen.mov(rax, variable(&countBase));
     gen.sub(rax, tickBudget);
     gen.mov(variable(&instructionCount), rax);

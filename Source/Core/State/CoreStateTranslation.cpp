@@ -37,18 +37,18 @@ CoreCodeBlockAllocator &CoreState::codeBlocks()
     return *blocks;
 }
 
-void CoreState::executeSlice()
+void CoreState::execute()
 {
     getTranslationContext()->run();
 }
 
-std::int64_t CoreState::checkSlice()
+std::int64_t CoreState::checkTurn()
 {
     isWithinBlock = false;
     if (scheduler)
-        return scheduler->checkSlice();
+        return scheduler->checkTurn();
     runFlags |= RunFlag::Stop;
-    return quantum.remaining;
+    return turn.remaining;
 }
 
 void CoreState::flushTranslations()

@@ -11,7 +11,7 @@
 class SyncLevel {
 public:
     enum Level : std::uint32_t {
-        Off,              // at the end of a slice
+        Off,              // at the end of a turn
         ExactState,       // the same, but the state is right whenever the model calls somebody
         EachAccess,       // also behind each load or store
         EachInstruction,

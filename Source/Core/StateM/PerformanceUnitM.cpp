@@ -297,11 +297,11 @@ std::uint64_t PerformanceUnitM::instructionsToLook() const
     return next;
 }
 
-// The core's slice is to end by then: the timer belongs to the platform, which sees time pass in slices.
+// The core's turn is to end by then: the timer belongs to the platform, which sees time pass in turns.
 std::uint64_t PerformanceUnitM::waitForOverflow()
 {
     advance();
-    return core.scheduler->endSliceBehind(instructionsToLook());
+    return core.scheduler->endTurnBehind(instructionsToLook());
 }
 
 // --- Registers

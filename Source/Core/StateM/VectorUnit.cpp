@@ -206,7 +206,7 @@ bool VectorUnit::tracesAccesses() const
 // Others get their turn, and then an interrupt may be there. Who steps through a program sees whole instructions.
 bool VectorUnit::isTimeUp() const
 {
-    return core.quantum.remaining <= 0 && core.scheduler->isSliceOver() && !core.softwareStepActive && !core.debuggerStep;
+    return core.turn.remaining <= 0 && core.scheduler->isTurnOver() && !core.softwareStepActive && !core.debuggerStep;
 }
 
 // An exception can come between two ticks.
@@ -257,7 +257,7 @@ unsigned VectorUnit::takeProgress(std::uint32_t address)
     if (address != interruptedAt)
         return 0;
     if (wasPaid) {
-        core.quantum.remaining += static_cast<std::int64_t>(core.getInstructionCost());
+        core.turn.remaining += static_cast<std::int64_t>(core.getInstructionCost());
         --core.instructionCount;
     }
     if (finished == ThreeAndOne) {

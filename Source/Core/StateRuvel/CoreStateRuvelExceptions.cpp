@@ -264,7 +264,7 @@ void CoreStateRuvel::enterMode(ExceptionRoute route, std::uint32_t mode, std::ui
     traces->fire(CoreTrace::Exception, pc, returnAddress, preferredReturn, handler, vectorOffset, hasBit(control, 30), coreNumber, isPhysical,
                  vectorOffset);
     if (handler == pc) {
-        endSlice();
+        endTurn();
         if (vectorOffset == 0x04 || vectorOffset == 0x0C)
             traces->fire(CoreTrace::RecursiveException, pc, oldStatus, vectorOffset);
     }
@@ -402,7 +402,7 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
     if (handler == pc) {
         constexpr std::uint32_t unknown = 0x00, fetchAbort = 0x20, ownFetchAbort = 0x21;
         const std::uint32_t reason = syndrome >> 26;
-        endSlice();
+        endTurn();
         if (kind == ExceptionKind::Synchronous && (reason == unknown || reason == fetchAbort || reason == ownFetchAbort))
             traces->fire(CoreTrace::RecursiveException, pc, saved, reason == unknown ? 4 : 12);
     }

@@ -366,7 +366,7 @@ std::uint32_t CoreStateRuvel::isBranchTargetRefused(std::uint32_t allowedTypes)
         allowedTypes |= 1u << 3;
     if (!hasBit(allowedTypes, branchType) && !(forced && forced->prevents(ForcedEvents::BranchTarget)))
         return 1;
-    branchTarget = {pc, quantum.remaining, branchType};
+    branchTarget = {pc, turn.remaining, branchType};
     acceptBranchType();
     return 0;
 }
@@ -374,7 +374,7 @@ std::uint32_t CoreStateRuvel::isBranchTargetRefused(std::uint32_t allowedTypes)
 // A loop can come back to the target, but not with the next instruction.
 std::uint32_t CoreStateRuvel::getSavedBranchType() const
 {
-    const std::int64_t passed = branchTarget.budget - quantum.remaining;
+    const std::int64_t passed = branchTarget.budget - turn.remaining;
     const bool isTarget = pc == branchTarget.address && passed >= 0 && passed <= static_cast<std::int64_t>(getInstructionCost());
     return branchType || !isTarget ? branchType : branchTarget.type;
 }

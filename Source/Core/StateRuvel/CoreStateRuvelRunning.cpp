@@ -93,8 +93,8 @@ bool CoreStateRuvel::runUntilStop()
         if (eventRegister || debuggerStep) {
             clearEventRegister();
         } else {
-            endSlice();
-            checkSlice();
+            endTurn();
+            checkTurn();
         }
         return true;
     case CoreRunState::BarrierWait:
@@ -215,9 +215,9 @@ std::int64_t CoreStateRuvel::delayOfWaitTrap() const
 
 void CoreStateRuvel::passTrapDelay()
 {
-    const std::int64_t passing = std::min(delayedTrap.left, std::max<std::int64_t>(quantum.remaining, 1));
+    const std::int64_t passing = std::min(delayedTrap.left, std::max<std::int64_t>(turn.remaining, 1));
     delayedTrap.left -= passing;
-    quantum.remaining -= passing;
+    turn.remaining -= passing;
 }
 
 std::uint32_t CoreStateRuvel::executeWFE()

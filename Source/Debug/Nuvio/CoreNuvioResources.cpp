@@ -168,7 +168,7 @@ void CoreNuvio::describeParameters()
         group.members.push_back(id);
         resources[id++] = {info.id, width, isText, true, std::move(members), isInitial};
     }
-    // Clients that know them can ask for short slices, in which signals are seen at once.
+    // Clients that know them can ask for short turns, in which signals are seen at once.
     for (const char *const name : {"Korvex-MaxLatency", "Korvex-TicksPerCall"}) {
         const Value::Words one{1};
         Value::Object members{{"rscId", id}, {"name", name}, {"cname", identifierOf(name)}, {"bitWidth", 1}, {"type", ""}, {"rwMode", ""}, {"description", name},

@@ -9,7 +9,7 @@
 
 class CoreStateRuvel;
 
-// The clock of a cluster's private timers, as each core sees it: it goes on while the core runs its slice.
+// The clock of a cluster's private timers, as each core sees it: it goes on while the core runs its turn.
 class PeripheralClock {
 public:
     PeripheralClock(const std::string &name, kq::SimulationContext *context, std::vector<CoreStateRuvel *> cores);
@@ -19,7 +19,7 @@ public:
     std::uint64_t now(unsigned core);
     // For timers that only this core has
     std::uint64_t ownNow(unsigned core) const;
-    // Calls the timers back, and lets the core's slice end in time. Who waits for a later count asks again then.
+    // Calls the timers back, and lets the core's turn end in time. Who waits for a later count asks again then.
     void wakeAt(unsigned core, std::uint64_t count);
     std::function<void()> onWake;
 
@@ -30,5 +30,5 @@ private:
 
     CounterComponent counter;
     const std::vector<CoreStateRuvel *> cores;
-    std::vector<std::uint64_t> next; // when each core's slice is to end
+    std::vector<std::uint64_t> next; // when each core's turn is to end
 };

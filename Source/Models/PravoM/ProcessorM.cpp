@@ -70,7 +70,7 @@ static std::uint32_t getPace(const kq::ParameterMap &parameters)
     return parameters.findNumber("scheduler_mode", 0u);
 }
 
-// Signals reach software sooner when it runs in short slices.
+// Signals reach software sooner when it runs in short turns.
 static void setPace(ProcessorCore &processor, const kq::ParameterMap &parameters)
 {
     constexpr std::uint32_t lowLatency = 1;
@@ -131,7 +131,7 @@ ProcessorM::ProcessorM(const std::string &instanceName, kq::SimulationContext *c
         core->monitors = std::make_unique<PerformanceUnitM>(*core, description.monitorCounters, getHierarchicalName(), context);
     core->settings = description.settings;
     core->settings.isCompared = getPace(parameters) == comparison;
-    core->endsSlicesInLocks = getPace(parameters) == lockBreaking;
+    core->endsTurnsInLocks = getPace(parameters) == lockBreaking;
     core->exceptions.comparesGroupsFirst = description.settings.comparesGroupsFirst;
     for (std::uint32_t interrupt = 0; interrupt < features.interruptCount; ++interrupt)
         for (const auto &[interrupts, state] : {std::pair(&MProfileSettings::secureInterrupts, msecurity::Secure), std::pair(&MProfileSettings::nonSecureInterrupts, msecurity::NonSecure)})

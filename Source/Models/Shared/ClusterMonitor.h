@@ -15,7 +15,7 @@ class Cluster;
 
 // The performance monitor of the unit that the cores of a cluster share. It counts the unit's cycles and what its cache does.
 // The cluster's registers keep what is enabled and which counters have overflowed. Each core sees the cycles of its own time,
-// which goes on while it runs its slice.
+// which goes on while it runs its turn.
 class ClusterMonitor final : public ClusterUnit {
 public:
     explicit ClusterMonitor(Cluster &cluster);

@@ -79,12 +79,12 @@ const Case cases[] = {
     {"the budget and a guest register travel through the state, and what was spent counts as instructions", 7, 9,
      [](State &s, CodeGen &c) {
          s.instructionCount = 3;
-         s.quantum.remaining = 10;
+         s.turn.remaining = 10;
          s.emitLoadSchedulerWords(c, false);
          c.mov(tickBudget, rcx); c.mov(pinnedRegisters[0].host, rdx);
          c.owe(2);
          s.emitStoreSchedulerWords(c, false);
-         c.mov(rax, variable(&s.quantum.remaining));
+         c.mov(rax, variable(&s.turn.remaining));
          c.shl(rax, 8); c.or_(rax, variable(&s.instructionCount));
          c.shl(rax, 8); c.or_(rax, variable(&s.r[0]).as(8));
      }, 0x050809},
