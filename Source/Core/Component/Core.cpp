@@ -277,8 +277,9 @@ void Core::prepareToSave()
 void Core::serialize(const char *, cp::SerializationInterface *serializer)
 {
     const bool isRestoring = !serializer->is_saving();
-    if (const Core *const busy = scheduler.getRunningCore(); busy && (isRestoring || !busy->isBetweenInstructions()))
-        throw std::runtime_error(busy->instanceName + " is in the middle of an instruction");
+    for (const Core *const core : {this, scheduler.getRunningCore()})
+        if (core && (isRestoring ? core->hasTurn : !core->isBetweenInstructions()))
+            throw std::runtime_error(core->instanceName + " is in the middle of an instruction");
     if (isRestoring) {
         if (!std::exchange(lateChanges, {}).empty()) // there may be a reset among them, which mustn't follow behind this
             memory->dropAllMappings();
@@ -525,7 +526,7 @@ std::uint64_t Core::clampTime(std::uint64_t time)
 // An instruction of another core may be using what belongs to this one, as maintenance for all cores does. Then that core makes the change.
 void Core::changeBetweenInstructions(std::function<void()> change)
 {
-    if (Core *const busy = scheduler.getRunningCore())
+    if (Core *const busy = isBetweenInstructions() ? scheduler.getRunningCore() : this)
         busy->postpone(std::move(change));
     else
         change();
