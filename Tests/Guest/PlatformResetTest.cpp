@@ -62,45 +62,49 @@ TEST(PlatformReset, ComesBehindTheInstructionThatLeadsToIt)
 TEST(PlatformReset, ComesBehindAnInstructionThatWaitsInADevice)
 {
     ASSUMES(usual::run | usual::memory);
-    constexpr std::uint64_t starts = 0x9000, ends = 0x9008, device = 0xA000, ofFirstCore = 0x100;
+    constexpr std::uint64_t starts = 0x9000, ends = 0x9008, device = 0xA000, ofWaiting = 0x100;
     constexpr SysRegEncoding mpidr{3, 0, 0, 0, 5};
-    GuestProgram program;
-    program.mrs(1, mpidr);
-    program.extract(1, 1, 0, 8);
-    program.branchIfZero(1, ofFirstCore);
-    program.branch(program.here());
-    program.at(ofFirstCore);
-    program.mov(1, starts);
-    program.load(2, 1);
-    program.addConstant(2, 2, 1);
-    program.store(2, 1);
-    program.mov(3, device);
-    program.load(4, 3);
-    program.addConstant(1, 1, ends - starts);
-    program.store(2, 1);
-    program.branch(program.here());
-    host::Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}});
-    program.loadInto(machine);
-    kq::SchedulerInterfaceForComponents *const platform = kq::getSchedulerInterface(machine.getModel().getSimulationContext(), "device", "device");
-    bool isWaiting = false, hasWaited = false;
-    const BusWatcher watcher(*machine.getCore().getState().memory, [&](const BusWatcher::Read &request) {
-        if (request.address != device || std::exchange(hasWaited, true))
-            return;
-        isWaiting = true;
-        platform->advance(10'000'000);
-        isWaiting = false;
-    });
-    while (!hasWaited)
-        machine.run(50);
-    ASSERT_TRUE(isWaiting);
-    const Directory directory;
-    EXPECT_THROW(machine.save(directory.name()), std::runtime_error);
-    machine.reset();
-    machine.run(100'000);
-    for (const std::uint64_t place : {starts, ends}) {
-        std::uint64_t count = 0;
-        machine.read(place, &count, sizeof count);
-        EXPECT_EQ(count, 2u) << "at " << std::hex << place;
+    for (const unsigned waiting : {0, 1}) {
+        GuestProgram program;
+        program.mrs(1, mpidr);
+        program.extract(1, 1, 0, 8);
+        program.mov(2, waiting);
+        program.subtract(1, 1, 2);
+        program.branchIfZero(1, ofWaiting);
+        program.branch(program.here());
+        program.at(ofWaiting);
+        program.mov(1, starts);
+        program.load(2, 1);
+        program.addConstant(2, 2, 1);
+        program.store(2, 1);
+        program.mov(3, device);
+        program.load(4, 3);
+        program.addConstant(1, 1, ends - starts);
+        program.store(2, 1);
+        program.branch(program.here());
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}});
+        program.loadInto(machine);
+        kq::SchedulerInterfaceForComponents *const platform = kq::getSchedulerInterface(machine.getModel().getSimulationContext(), "device", "device");
+        bool isWaiting = false, hasWaited = false;
+        const BusWatcher watcher(*machine.getCore(waiting).getState().memory, [&](const BusWatcher::Read &request) {
+            if (request.address != device || std::exchange(hasWaited, true))
+                return;
+            isWaiting = true;
+            platform->advance(10'000'000);
+            isWaiting = false;
+        });
+        while (!hasWaited)
+            machine.run(50);
+        ASSERT_TRUE(isWaiting);
+        const Directory directory;
+        EXPECT_THROW(machine.save(directory.name()), std::runtime_error) << waiting;
+        machine.reset();
+        machine.run(100'000);
+        for (const std::uint64_t place : {starts, ends}) {
+            std::uint64_t count = 0;
+            machine.read(place, &count, sizeof count);
+            EXPECT_EQ(count, 2u) << "core " << waiting << " at " << std::hex << place;
+        }
     }
 }
 

@@ -231,20 +231,27 @@ void Core::interconnect(kq::ClockSignal &clock)
 
 void Core::start()
 {
+    const auto startAnew = [this] {
+        const bool wasInDebugAccess = state->isInDebugAccess();
+        state->setInDebugAccess(true);
+        scheduler.requestCoreStop();
+        sampleResetInputs();
+        state->restart(true);
+        scheduler.createThread();
+        // A thread that goes on neither waits nor is switched off any more.
+        if (const CoreRunState now = state->getRunState(); now == CoreRunState::Halted)
+            scheduler.setEffectiveRunState(CoreRunState::Running);
+        else if (now != CoreRunState::Unknown && now != CoreRunState::InReset)
+            state->setRunState(CoreRunState::Running);
+        scheduler.wakeUp();
+        state->setInDebugAccess(wasInDebugAccess);
+    };
     scheduler.startClock();
-    const bool wasInDebugAccess = state->isInDebugAccess();
-    state->setInDebugAccess(true);
-    scheduler.requestCoreStop();
-    sampleResetInputs();
-    state->restart(true);
-    scheduler.createThread();
-    // A thread that goes on neither waits nor is switched off any more.
-    if (const CoreRunState now = state->getRunState(); now == CoreRunState::Halted)
-        scheduler.setEffectiveRunState(CoreRunState::Running);
-    else if (now != CoreRunState::Unknown && now != CoreRunState::InReset)
-        state->setRunState(CoreRunState::Running);
-    scheduler.wakeUp();
-    state->setInDebugAccess(wasInDebugAccess);
+    const bool waitsInDevice = hasTurn && scheduler.getRunningCore() != this;
+    if (waitsInDevice)
+        postpone(startAnew);
+    else
+        startAnew();
 }
 
 void Core::sampleResetInputs()
