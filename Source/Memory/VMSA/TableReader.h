@@ -29,7 +29,7 @@ private:
     struct HostPage {
         std::uint64_t page = ~std::uint64_t{0};
         PhysicalSpace space{};
-        const std::uint8_t *host = nullptr;
+        const std::uint8_t *host = nullptr; // null where a cache answers: it grants lines alone
     };
 
     void invalidate(const qx::AddressRange &range) override;
