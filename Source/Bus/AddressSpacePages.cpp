@@ -148,6 +148,13 @@ const std::uint8_t *MappedPages<A, Access>::getPageTags(A address) const
 }
 
 template <class A, class Access>
+bool MappedPages<A, Access>::isLentFreely(A address) const
+{
+    const auto *const page = lookup(address).page;
+    return page && page->isLentFreely();
+}
+
+template <class A, class Access>
 void MappedPages<A, Access>::reviewExclusives(A address)
 {
     const auto isDirectInParts = [&] {

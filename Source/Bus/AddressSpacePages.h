@@ -65,6 +65,8 @@ public:
 
     // Host memory of the page that the address lies in; null when it can't be accessed directly.
     std::uint8_t *getHostPage(A address, std::uint32_t flags);
+    // Whether it makes no difference how many stores write to a line of the page, which a cache has.
+    bool isLentFreely(A address) const;
     // After an exclusive access, which has told whether somebody monitors the page: the next ones may go directly.
     void reviewExclusives(A address);
 

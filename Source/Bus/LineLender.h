@@ -23,6 +23,8 @@ public:
     };
     // As a transaction with the same data; None where it takes one. Without data it only lends what is there.
     virtual Tx_Result access(const Request &request) = 0;
+    // Whether it takes none for now, whatever is accessed.
+    virtual bool isFree() const = 0;
     // Where changes of the code are noted that has just been read from there; null where nobody does.
     virtual const ChangeLog *getCodeChanges() const = 0;
 

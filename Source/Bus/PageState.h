@@ -48,6 +48,12 @@ public:
     // The same for a line that one of them has brought, of a page that is only direct in parts.
     void borrowForExclusives(A address);
 
+    // A cache takes several plain stores to a line for one: it keeps what is written, and nobody sees each of them.
+    bool isLentFreely() const
+    {
+        constexpr std::uint32_t kept = MemoryAttributes::InnerMask | MemoryAttributes::OuterMask; // written back, and allocated for any access
+        return lender && lender->isFree() && (records[0].attributes.attributes & kept) == kept;
+    }
     // Such as lines of a cache: then not all of it is.
     bool isDirectInParts() const { return partialPage && !isWholeDirect; }
 

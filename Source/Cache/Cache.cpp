@@ -484,7 +484,7 @@ qx::Tx_Result Cache::lend(Page &page, const typename qx::LineLender<Access>::Req
 {
     constexpr bool isRead = std::is_same_v<Access, qx::AccessRead>;
     const std::uint32_t lineLength = configuration.geometry.lineLength, offset = lent.address & (lineLength - 1);
-    if (watchers || latencies.hit || !areTransfersFree())
+    if (!lendsFreely())
         return Result::None;
     if (const std::uint64_t inLine = lineLength - offset; lent.size > inLine) {
         const auto lendPiece = [&](std::uint64_t begin, std::uint64_t size) {

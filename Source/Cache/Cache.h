@@ -174,6 +174,7 @@ private:
         explicit Endpoint(Page &page) : page(page) {}
         Result handle(qx::DownstreamRequest<Access> &request) override { return page.cache.serve<Access>(page, request); }
         Result access(const typename qx::LineLender<Access>::Request &request) override { return page.cache.lend<Access>(page, request); }
+        bool isFree() const override { return page.cache.lendsFreely(); }
         const qx::ChangeLog *getCodeChanges() const override { return page.cache.changesBelow; }
 
         Page &page;
@@ -235,6 +236,7 @@ private:
         if (!areTransfersFree())
             request.ticks += transferTime(request.size, isRead);
     }
+    bool lendsFreely() const { return !watchers && !latencies.hit && areTransfersFree(); }
     bool areTransfersFree() const { return !(latencies.readPerByte | latencies.writePerByte | latencies.readPerAccess | latencies.writePerAccess); }
     std::uint64_t transferTime(std::uint32_t size, bool isRead) const;
     void report(Work work, const qx::MemoryAttributes &attributes, std::uint32_t times = 1) const

@@ -521,8 +521,9 @@ std::uint32_t MemoryAccess::zeroBlock(std::uint64_t address)
             return statusOf(master.writes.access(base + std::uint64_t{first} * 4, zeroes.data(), 2, count, qx::AccessFlags::needsNormalMemory));
         });
     };
-    // Nobody can tell how host memory was written, but caches count each word until they lend the line.
-    if (configuration.zeroBlockSingleWrite || (!isBehindCaches() && getHostPage(base, false)))
+    // Nobody can tell how host memory was written, but caches that are watched show each word.
+    const bool isLentFreely = withMaster(DataAccessKind::Normal, [&](auto &master) { return master.writes.isLentFreely(base); });
+    if (configuration.zeroBlockSingleWrite || isLentFreely || (!isBehindCaches() && getHostPage(base, false)))
         return zero(0, words);
     constexpr std::uint32_t wordsOfPart = (1u << qx::PartialPage::log2PartSize) / 4;
     for (std::uint32_t i = 0; i < words;) {
