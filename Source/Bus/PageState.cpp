@@ -62,10 +62,8 @@ PageState<A, Access>::~PageState()
     endDirectAccess();
     endTagAccess();
     entry = {};
-    if (partialPage) {
-        setParts(0, 0xfff, nullptr);
-        partialPages.giveBack(*partialPage);
-    }
+    if (partialPage)
+        closeParts(0, 0xfff);
 }
 
 // The bound mapping while it is valid, else a new one. One that fails, or that needs smaller records, isn't kept.
@@ -527,9 +525,11 @@ PageAccessStatus PageState<A, Access>::accessLine(A address, void *data, std::ui
 template <class A, class Access>
 Tx_Result PageState<A, Access>::borrow(std::uint64_t busAddress, std::uint8_t *data, std::uint64_t size, std::uint64_t &ticks)
 {
+    const bool wasBorrowing = std::exchange(isBorrowing, true);
     const Tx_Result result = lender->access({records[0].attributes, busAddress, data, size, *partialPage, ticks});
+    isBorrowing = wasBorrowing;
     if (!lender) // nor does what was lent meanwhile count
-        setParts(0, 0xfff, nullptr);
+        closeParts(0, 0xfff);
     return result;
 }
 
@@ -729,6 +729,17 @@ void PageState<A, Access>::setParts(std::uint32_t first, std::uint32_t last, std
         partialPage->setPart(part, page);
 }
 
+// Who lent some of it looks there before he takes that back: others may have what was all taken away.
+template <class A, class Access>
+void PageState<A, Access>::closeParts(std::uint32_t first, std::uint32_t last)
+{
+    setParts(first, last, nullptr);
+    if (last - first < 0xfff || isBorrowing)
+        return;
+    entry.taggedPage = nullptr;
+    partialPages.giveBack(*std::exchange(partialPage, nullptr));
+}
+
 // Behind caches: each new translation of the page would otherwise need a transaction whose grant tells.
 template <class A, class Access>
 void PageState<A, Access>::findLender(Record &record, const MemoryMapping &mapping)
@@ -759,7 +770,7 @@ void PageState<A, Access>::invalidateRange(std::uint32_t first, std::uint32_t la
     if (isWhole)
         lender = nullptr;
     if (partialPage && !isWholeDirect && !pageTags && direct.empty()) { // a line of a cache goes, which is common
-        setParts(first, last, nullptr);
+        closeParts(first, last);
         mayBeDirect = !isWhole;
         if (!mayBeDirect && !granted)
             ignoreAllGrants();
@@ -767,9 +778,9 @@ void PageState<A, Access>::invalidateRange(std::uint32_t first, std::uint32_t la
     }
     endDirectAccess();
     isWholeDirect = false;
-    entry.taggedPage = partialPage ? &partialPage->tagged : nullptr;
     if (partialPage)
-        setParts(first, last, nullptr);
+        closeParts(first, last);
+    entry.taggedPage = partialPage ? &partialPage->tagged : nullptr;
     entry.costPerByte = 0;
     endTagAccess();
     if (!direct.empty())

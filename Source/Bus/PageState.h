@@ -48,7 +48,7 @@ public:
     // The same for a line that one of them has brought, of a page that is only direct in parts.
     void borrowForExclusives(A address);
 
-    // A cache takes several plain stores to a line for one: it keeps what is written, and nobody sees each of them.
+    // So a block can be zeroed by one store: a cache keeps what is written, and nobody sees how many stores there were.
     bool isLentFreely() const
     {
         constexpr std::uint32_t kept = MemoryAttributes::InnerMask | MemoryAttributes::OuterMask; // written back, and allocated for any access
@@ -115,6 +115,7 @@ private:
     void openInParts();
     // For translated code: host is the place of the first byte, or null.
     void setParts(std::uint32_t first, std::uint32_t last, std::uint8_t *host);
+    void closeParts(std::uint32_t first, std::uint32_t last);
     void invalidateRange(std::uint32_t first, std::uint32_t last);
     // What may be accessed directly because of a record: where that begins in the page
     std::uint32_t blockBegin(std::size_t record) const { return (record << granuleShift) >> records[record].mappedLog2 << records[record].mappedLog2; }
@@ -145,7 +146,8 @@ private:
     std::uint8_t *pageTags = nullptr; // as far as they are known
     bool isWholeDirect = false; // as its entry says
     TaggedPage taggedPage;
-    PartialPage *partialPage = nullptr; // once it was one
+    PartialPage *partialPage = nullptr; // while it is one
+    bool isBorrowing = false;
     PartialPages &partialPages;
     LineLender<Access> *lender = nullptr; // of all the page, while its mapping has nothing against plain accesses
 };

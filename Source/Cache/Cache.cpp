@@ -503,14 +503,16 @@ qx::Tx_Result Cache::lend(Page &page, const typename qx::LineLender<Access>::Req
     if (result != Result::Ok || !line || !(isRead || isWritable))
         return result;
     std::uint8_t *const host = lines.dataOf(*line);
+    const std::uint32_t begin = (lent.address - offset) % pageSize;
     qx::PartialPage *&notes = users[lines.indexOf(*line)].notes[!isRead];
-    if (!notes || notes == &lent.notes) {
+    const auto isStillLent = [&] { return notes->hostPages[begin >> qx::PartialPage::log2PartSize] == host - begin; }; // its master may have closed the page
+    if (!notes || notes == &lent.notes || !isStillLent()) {
         notes = &lent.notes;
         line->grants |= Line::noted;
     } else {
         addUser(*line, page, isRead);
     }
-    lent.notes.lend((lent.address - offset) % pageSize, lineLength, host);
+    lent.notes.lend(begin, lineLength, host);
     return result;
 }
 
