@@ -2,6 +2,7 @@
 
 #include "Bus/AtomicPayload.h"
 #include "Bus/MemoryClient.h"
+#include "Bus/RemapTransactionIntermediary.h"
 #include "Bus/SnoopRequest.h"
 
 #include <algorithm>
@@ -198,9 +199,30 @@ bool PageState<A, Access>::copyParts(std::uint32_t offset, std::uint8_t *data, s
     return true;
 }
 
+// What waits is taken from there if it is all of the access. Where that is some of it, the buffer puts both together.
+template <class A, class Access>
+bool PageState<A, Access>::copyBuffered(std::uint32_t offset, std::uint8_t *data, std::uint32_t size)
+{
+    WaitingStores *const stores = *buffered.stores;
+    if constexpr (isRead<Access>) {
+        const bool waits = stores && stores->hasAny(offset, size);
+        const std::uint8_t *const host = waits ? stores->data.data() : buffered.memory;
+        if (!host || (waits && !stores->hasAll(offset, size)))
+            return false;
+        std::memcpy(data, host + offset, size);
+    } else {
+        if (!stores)
+            return false;
+        stores->put(offset, data, size);
+    }
+    return true;
+}
+
 template <class A, class Access>
 bool PageState<A, Access>::copyDirectly(A address, void *data, std::uint32_t size)
 {
+    if (buffered.stores)
+        return size != 0 && copyBuffered(address & 0xfff, static_cast<std::uint8_t *>(data), size);
     if (partialPage && size != 0 && copyParts(address & 0xfff, static_cast<std::uint8_t *>(data), size))
         return true;
     std::uint64_t cost = 0;
@@ -223,11 +245,14 @@ PageAccessStatus PageState<A, Access>::access(A address, void *data, std::uint32
 {
     const bool isPlain = AccessFlags::mayGoDirectly(flags) && !(flags & AccessFlags::needsNormalMemory) && (entry.isShared || !(flags & AccessFlags::atomic));
     constexpr std::uint32_t alwaysChecked = AccessFlags::ordered | AccessFlags::atomic | AccessFlags::updates;
+    if (buffered.stores && count == 0)
+        return PageAccessOk; // no more of it can be direct
     if (lender && count != 0 && AccessFlags::mayGoDirectly(flags) && !(flags & alwaysChecked)) {
         const bool isLent = isPlain && copyParts(address & 0xfff, static_cast<std::uint8_t *>(data), count << log2Size);
         return isLent ? PageAccessOk : accessLine(address, data, log2Size, count, flags);
     }
-    if (isPlain && copy(address, data, count << log2Size))
+    const bool isOrdered = buffered.stores && flags & alwaysChecked;
+    if (isPlain && !isOrdered && copy(address, data, count << log2Size))
         return PageAccessOk;
     return accessPieces(address, data, log2Size, count, flags);
 }
@@ -597,11 +622,13 @@ PageAccessStatus PageState<A, Access>::accessTags(A address, std::uint8_t *tags,
     return PageAccessOk;
 }
 
-// Later accesses go to host memory, as far as the answer, the mapping and the granule allow.
+// Later accesses go to host memory, as far as the answer, the mapping and the granule allow. Without a grant, a write buffer may show what waits.
 template <class A, class Access>
 void PageState<A, Access>::install(Record &record, std::uint64_t busAddress, const TransactionRecord &answer)
 {
-    if (!answer.hasGrant() || record.mapping->isExclusive())
+    if (!answer.hasGrant())
+        return lookForStores(record);
+    if (record.mapping->isExclusive())
         return;
     const std::uint32_t largest = record.mapping->checksTags() ? granuleShift : record.mappedLog2;
     const std::uint32_t log2Block = std::min(record.mapping->getDirectAccessGranuleLog2(pageAddress | (busAddress & 0xfff)), largest);
@@ -636,6 +663,22 @@ void PageState<A, Access>::install(Record &record, std::uint64_t busAddress, con
         return;
     }
     beginDirectAccess(record, host, cost);
+}
+
+template <class A, class Access>
+void PageState<A, Access>::lookForStores(Record &record)
+{
+    const bool isOpen = !several && record.mappedLog2 == log2PageSize && !record.mapping->isExclusive() && !record.mapping->checksTags();
+    if (buffered.stores || !isOpen || !isNormal(record) || owner.mustRebuildPage())
+        return;
+    auto *const keeper = record.channel->template findServer<ChannelHandler<Access>>();
+    if (!keeper || record.mapping->getDirectAccessGranuleLog2(pageAddress) < log2PageSize)
+        return;
+    buffered = keeper->showStores(record.busAddress, record.channel->attributes);
+    if (!buffered.stores)
+        return;
+    directAccessMayBegin(record);
+    entry.taggedPage = &buffered.tagged;
 }
 
 template <class A, class Access>
@@ -769,6 +812,8 @@ void PageState<A, Access>::invalidateRange(std::uint32_t first, std::uint32_t la
     const bool isWhole = last - first == 0xfff;
     if (isWhole)
         lender = nullptr;
+    if (std::exchange(buffered, {}).stores)
+        entry.taggedPage = partialPage ? &partialPage->tagged : nullptr;
     if (partialPage && !isWholeDirect && !pageTags && direct.empty()) { // a line of a cache goes, which is common
         closeParts(first, last);
         mayBeDirect = !isWhole;

@@ -5,6 +5,7 @@
 #include "Bus/LineLender.h"
 #include "Bus/MemoryMapping.h"
 #include "Bus/PageDmiTable.h"
+#include "Bus/WaitingStores.h"
 #include "Framework/Recycled.h"
 
 #include <cstdint>
@@ -87,6 +88,7 @@ private:
 
     bool copyDirectly(A address, void *data, std::uint32_t size);
     bool copyParts(std::uint32_t offset, std::uint8_t *data, std::uint32_t size);
+    bool copyBuffered(std::uint32_t offset, std::uint8_t *data, std::uint32_t size);
     // The tag of the 16 bytes that the address lies in; null without tags.
     std::uint8_t *findTag(Record &record, A address);
     // False when the access must not be made.
@@ -106,6 +108,7 @@ private:
     PageAccessStatus accessLine(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
     Tx_Result borrow(std::uint64_t busAddress, std::uint8_t *data, std::uint64_t size, std::uint64_t &ticks);
     void install(Record &record, std::uint64_t busAddress, const TransactionRecord &answer);
+    void lookForStores(Record &record);
     void beginDirectAccess(Record &record, std::uint8_t *host, std::uint32_t cost);
     // To the whole page, where the last mapping had it.
     bool resumeDirectAccess(Record &record, const MemoryMapping &mapping);
@@ -149,6 +152,7 @@ private:
     PartialPage *partialPage = nullptr; // while it is one
     bool isBorrowing = false;
     PartialPages &partialPages;
+    BufferedPage buffered; // while stores to the page wait behind the core
     LineLender<Access> *lender = nullptr; // of all the page, while its mapping has nothing against plain accesses
 };
 

@@ -2,6 +2,7 @@
 
 #include "Bus/ChannelBusMaster.h"
 #include "Bus/DownstreamRequestEndpoint.h"
+#include "Bus/WaitingStores.h"
 
 #include <cstdint>
 
@@ -26,6 +27,8 @@ public:
 
     virtual Tx_Result interceptRead(std::uint64_t address, TransactionRecord &record, Continuation &next) = 0;
     virtual Tx_Result interceptWrite(std::uint64_t address, TransactionRecord &record, Continuation &next) = 0;
+    // For a master that looks by itself for what waits here, until direct access to the page is withdrawn: an empty page where it can't.
+    virtual BufferedPage showStores(std::uint64_t /*page*/, bool /*toRead*/, Continuation &) { return {}; }
 
 protected:
     ~RemapTransactionIntermediary() = default;
@@ -47,6 +50,11 @@ public:
             return intermediary.interceptRead(request.address, *request.record, next);
         else
             return intermediary.interceptWrite(request.address, *request.record, next);
+    }
+    BufferedPage showStores(std::uint64_t page, const MemoryAttributes &attributes)
+    {
+        Next next(*this, attributes);
+        return intermediary.showStores(page, std::is_same_v<Access, AccessRead>, next);
     }
 
 private:

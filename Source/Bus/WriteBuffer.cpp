@@ -1,6 +1,7 @@
 #include "Bus/WriteBuffer.h"
 
 #include "Bus/AtomicPayload.h"
+#include "Bus/SnoopRequest.h"
 #include "Framework/SerializedObjects.h"
 #include "Framework/Version.h"
 
@@ -62,15 +63,15 @@ WriteBuffer::WriteBuffer(const std::string &instanceName, kq::SimulationContext 
     , traces("QXWriteBuffer", quorinVersion)
     , resetWhenDirty("WRITE_BUFFER_WARNING_RESET_WHEN_DIRTY", "Reset received whilst dirty lines exist in the write buffer.", {})
     , resetInTransaction("WRITE_BUFFER_WARNING_RESET_WHEN_IN_TRANSACTIONAL_STATE", "Reset received whilst the write buffer constains TME Transactional state.", {})
-    , hits("WRITE_BUFFER_HIT", "An access hits in WriteBuffer", hitFields)
     , tagsRead("WRITE_BUFFER_READ_METADATA_DOWNSTREAM", "Read one MetaDataElement_t from downstream", tagFields)
-    , linesRead("WRITE_BUFFER_READ_DATA_DOWNSTREAM", "Read one line of data from downstream", lineFields)
     , atomics("ATOMIC_SLAVE_ACCESS", "Information on the atomic operation at slave side.", atomicFields)
     , conflictsChecked("ArchMsg.Info.EnablingTransactionalConflictChecker", "Transactional code detected; enabling conflict checker.", {})
     , conflictsUnchecked("ArchMsg.Info.DisablingTransactionalConflictChecker", "Disabling transactional conflict checker.", {})
-    , contents("WRITE_BUFFER_CONTENTS", "Contents of a Line in WriteBuffer before/after updating them", contentsFields)
+    , hits(*this, "WRITE_BUFFER_HIT", "An access hits in WriteBuffer", hitFields)
+    , linesRead(*this, "WRITE_BUFFER_READ_DATA_DOWNSTREAM", "Read one line of data from downstream", lineFields)
+    , contents(*this, "WRITE_BUFFER_CONTENTS", "Contents of a Line in WriteBuffer before/after updating them", contentsFields)
 {
-    for (kq::EventSourceBase *const source : {&resetWhenDirty, &resetInTransaction, &hits, &contents, &tagsRead, &linesRead, &atomics})
+    for (kq::EventSourceBase *const source : std::initializer_list<kq::EventSourceBase *>{&resetWhenDirty, &resetInTransaction, &hits, &contents, &tagsRead, &linesRead, &atomics})
         traces.addTraceSource(source);
     registerOskiInterface("", &traces);
     control.populateOskiMap.addBehaviour<&WriteBuffer::populateOskiMap>(this);
@@ -98,22 +99,6 @@ std::uint32_t WriteBuffer::route(RemapRequest &request)
     return 0;
 }
 
-void WriteBuffer::WaitingBytes::add(std::uint32_t first, std::uint32_t count)
-{
-    for (std::uint32_t byte = first; byte < first + count; ++byte)
-        words[byte / 64] |= std::uint64_t{1} << byte % 64;
-}
-
-std::uint32_t WriteBuffer::WaitingBytes::findNext(std::uint32_t from) const
-{
-    for (std::uint32_t word = from / 64; word < words.size(); ++word) {
-        const std::uint64_t left = words[word] & (word == from / 64 ? ~std::uint64_t{0} << from % 64 : ~std::uint64_t{0});
-        if (left)
-            return word * 64 + std::countr_zero(left);
-    }
-    return pageSize;
-}
-
 // --- Accesses
 
 Tx_Result WriteBuffer::interceptRead(std::uint64_t address, TransactionRecord &record, Continuation &next)
@@ -127,20 +112,18 @@ Tx_Result WriteBuffer::interceptRead(std::uint64_t address, TransactionRecord &r
     if (!isDebug)
         writeOtherKind(keyOf(address, attributes), isDevice(attributes));
     const auto found = pages.find(keyOf(address, attributes));
-    if (found == pages.end() && !isDebug) { // what devices hold may be about to change
-        Knowledge &page = knownPages[AddressRange::page(address).lo];
-        const bool mayBeDirect = !isDevice(attributes) && page.timesWithdrawn < mostWithdrawals;
-        page.isKnown |= mayBeDirect;
-        const Tx_Result result = next.forward(address, record, mayBeDirect || record.onlyWatches);
+    if (found == pages.end() && !isDebug) {
+        const bool isQuestion = record.onlyWatches || (record.coherence & ACE::Preload && !isDevice(attributes)); // who asks won't pass by
+        const Tx_Result result = next.forward(address, record, isQuestion);
         if (record.atomic)
             traceAtomic(address, *record.atomic, attributes);
         if (record.wantsTags && record.pageTags)
             tagsRead.fire(address, (spaceOf(attributes) & 1) != 0, kq::TraceBytes{&record.pageTags[address % pageSize / lineSize], 1}, spaceOf(attributes));
         return result;
     }
-    if (!isDebug && !record.wantsTags && !record.onlyWatches && holdsAll(address, record, found->second)) {
+    if (!isDebug && !record.wantsTags && !record.onlyWatches && record.length() && found->second.stores.hasAll(address % pageSize, static_cast<std::uint32_t>(record.length()))) {
         traceHit(true, address, attributes, false);
-        overlay(address, record, found->second);
+        overlay(address, record, found->second.stores);
         return complete(record);
     }
     const Tx_Result result = next.forward(address, record, record.onlyWatches); // what waits here doesn't hide the stores of others
@@ -150,7 +133,7 @@ Tx_Result WriteBuffer::interceptRead(std::uint64_t address, TransactionRecord &r
         return result;
     if (found != pages.end()) {
         traceHit(true, address, attributes, false);
-        overlay(address, record, found->second);
+        overlay(address, record, found->second.stores);
     }
     if (isDebug)
         forDeviceWrites(address, record, attributes, [](std::uint8_t &waiting, std::uint8_t &read) { read = waiting; });
@@ -165,7 +148,7 @@ Tx_Result WriteBuffer::interceptWrite(std::uint64_t address, TransactionRecord &
         return next.forward(address, record);
     if (attributes.attributes & MemoryAttributes::Debug) { // changes every copy
         if (const auto found = pages.find(keyOf(address, attributes)); found != pages.end())
-            std::memcpy(&found->second.data[address % pageSize], record.data, record.length());
+            std::memcpy(&found->second.stores.data[address % pageSize], record.data, record.length());
         forDeviceWrites(address, record, attributes, [](std::uint8_t &waiting, std::uint8_t &written) { waiting = written; });
         return next.forward(address, record);
     }
@@ -182,6 +165,24 @@ Tx_Result WriteBuffer::interceptWrite(std::uint64_t address, TransactionRecord &
     return complete(record);
 }
 
+BufferedPage WriteBuffer::showStores(std::uint64_t page, bool toRead, Continuation &next)
+{
+    if (isWatched())
+        return {};
+    BufferedPage answer{.stores = &shown(keyOf(page, next.getAttributes()))};
+    if (!toRead)
+        return answer;
+    TransactionRecord question;
+    question.count = 0;
+    question.allowDMI = true;
+    const bool isGranted = next.forward(page, question, true) == Tx_Result::Ok && question.hasGrant() && question.granted.contains(AddressRange::page(page));
+    if (isGranted && !question.readLatency) {
+        question.clipGrant(AddressRange::page(page));
+        answer.memory = question.readHost;
+    }
+    return answer;
+}
+
 // Memory needn't know of it.
 Tx_Result WriteBuffer::complete(TransactionRecord &record)
 {
@@ -196,26 +197,26 @@ void WriteBuffer::writeOtherKind(const PageKey &key, bool isDevice)
     if (!isDevice) {
         if (devicePages.contains(key))
             writeToDevice();
-    } else if (const auto page = pages.extract(key)) {
+    } else if (const auto found = pages.find(key); found != pages.end()) {
+        const auto page = take(found);
         write(page.key(), page.mapped());
     }
 }
 
-// The core's reads come here from now on.
-void WriteBuffer::withdrawReads(std::uint64_t address)
+// From those that wait. An access may come before it has been written.
+WriteBuffer::Pages::node_type WriteBuffer::take(Pages::iterator page)
 {
-    if (Knowledge &known = knownPages[AddressRange::page(address).lo]; std::exchange(known.isKnown, false)) {
-        ++known.timesWithdrawn;
-        mapping.withdrawDirectAccess(AddressRange::page(address));
-    }
+    shown(page->first) = nullptr;
+    return pages.extract(page);
 }
 
 void WriteBuffer::keep(std::uint64_t address, const TransactionRecord &record, const MemoryAttributes &attributes)
 {
     const std::uint64_t length = record.length();
     if (isDevice(attributes)) {
-        if (devicePages.insert(keyOf(address, attributes)).second)
-            withdrawReads(address);
+        // Accesses of the other kind must come here to find it.
+        if (const PageKey key = keyOf(address, attributes); devicePages.insert(key).second && shownStores.contains(key.first | key.second))
+            mapping.withdrawDirectAccess(AddressRange::page(key.first));
         deviceWrites.push_back({address, attributes, record.log2Size, {record.data, record.data + length}});
         return;
     }
@@ -223,28 +224,18 @@ void WriteBuffer::keep(std::uint64_t address, const TransactionRecord &record, c
     Page &page = entry->second;
     if (isNew) {
         page.attributes = attributes;
-        withdrawReads(address);
+        shown(entry->first) = &page.stores;
     }
     traceLines(true, address, length, attributes, page);
-    std::memcpy(&page.data[address % pageSize], record.data, length);
-    page.waiting.add(address % pageSize, static_cast<std::uint32_t>(length));
+    page.stores.put(address % pageSize, record.data, static_cast<std::uint32_t>(length));
     traceLines(false, address, length, attributes, page);
 }
 
-bool WriteBuffer::holdsAll(std::uint64_t address, const TransactionRecord &record, const Page &page)
+void WriteBuffer::overlay(std::uint64_t address, TransactionRecord &record, const WaitingStores &stores)
 {
-    const auto first = static_cast<std::uint32_t>(address % pageSize);
-    std::uint32_t bytes = 0;
-    while (bytes < record.length() && page.waiting.haveAll(first + bytes, 1))
-        ++bytes;
-    return bytes && bytes == record.length();
-}
-
-void WriteBuffer::overlay(std::uint64_t address, TransactionRecord &record, const Page &page) const
-{
-    for (std::uint64_t byte = 0, first = address % pageSize; byte < record.length(); ++byte)
-        if (page.waiting.haveAll(static_cast<std::uint32_t>(first + byte), 1))
-            record.data[byte] = page.data[first + byte];
+    const std::uint64_t first = address % pageSize, end = first + record.length();
+    for (std::uint64_t offset = stores.findNext(first); offset < end; offset = stores.findNext(offset + 1))
+        record.data[offset - first] = stores.data[offset];
 }
 
 // The bytes that both have, the oldest first
@@ -262,7 +253,7 @@ void WriteBuffer::drain()
 {
     writeToDevice();
     while (!pages.empty()) {
-        const auto page = pages.extract(pages.begin()); // an access may come meanwhile
+        const auto page = take(pages.begin());
         write(page.key(), page.mapped());
     }
 }
@@ -286,7 +277,8 @@ void WriteBuffer::reset()
 
 void WriteBuffer::forget()
 {
-    pages.clear();
+    while (!pages.empty())
+        take(pages.begin());
     deviceWrites.clear();
     devicePages.clear();
     passes = false;
@@ -303,16 +295,18 @@ static void serializeAttributes(cp::SerializationInterface &serializer, MemoryAt
 
 void WriteBuffer::serialize(cp::SerializationInterface &serializer)
 {
+    if (!serializer.is_saving())
+        forget();
     cp::elementObjectsField<std::pair<PageKey, Page>>(serializer, "pages", pages, [&](auto &entry) {
         auto &[key, page] = entry;
         serializer.field("address", &key.first);
         serializer.field("space", &key.second);
         serializeAttributes(serializer, page.attributes);
         serializer.field("age", &page.age);
-        arrayField(serializer, "waiting", page.waiting.words);
+        arrayField(serializer, "waiting", page.stores.waiting);
         serializer.start_array("data", nullptr);
-        for (std::uint32_t offset = page.waiting.findNext(0); offset < pageSize; offset = page.waiting.findNext(offset + 1))
-            serializer.field(nullptr, &page.data[offset]);
+        for (std::uint32_t offset = page.stores.findNext(0); offset < pageSize; offset = page.stores.findNext(offset + 1))
+            serializer.field(nullptr, &page.stores.data[offset]);
         serializer.end_array("data");
     });
     cp::elementObjectsField<DeviceWrite>(serializer, "device_writes", deviceWrites, [&](DeviceWrite &write) {
@@ -328,11 +322,11 @@ void WriteBuffer::serialize(cp::SerializationInterface &serializer)
     timer.serialize("timer", &serializer);
     if (serializer.is_saving())
         return;
-    for (const auto &[key, page] : pages)
-        withdrawReads(key.first);
+    for (auto &[key, page] : pages)
+        shown(key) = &page.stores;
     for (const DeviceWrite &write : deviceWrites) {
         devicePages.insert(keyOf(write.address, write.attributes));
-        withdrawReads(write.address);
+        mapping.withdrawDirectAccess(AddressRange::page(write.address));
     }
 }
 
@@ -350,13 +344,13 @@ void WriteBuffer::writeToDevice()
 void WriteBuffer::write(const PageKey &key, const Page &page)
 {
     constexpr std::uint32_t widest = 8;
-    for (std::uint32_t offset = page.waiting.findNext(0); offset < pageSize; offset = page.waiting.findNext(offset)) {
+    for (std::uint32_t offset = page.stores.findNext(0); offset < pageSize; offset = page.stores.findNext(offset)) {
         std::uint32_t size = widest, count = 1;
-        while (offset % size || !page.waiting.haveAll(offset, size))
+        while (offset % size || !page.stores.hasAll(offset, size))
             size /= 2;
-        while (size == widest && offset + count * size < pageSize && page.waiting.haveAll(offset + count * size, size))
+        while (size == widest && offset + count * size < pageSize && page.stores.hasAll(offset + count * size, size))
             ++count;
-        send(key.first + offset, const_cast<std::uint8_t *>(&page.data[offset]), std::countr_zero(size), count, page.attributes);
+        send(key.first + offset, const_cast<std::uint8_t *>(&page.stores.data[offset]), std::countr_zero(size), count, page.attributes);
         offset += size * count;
     }
 }
@@ -386,7 +380,7 @@ std::uint32_t WriteBuffer::onTimer()
             ++next;
             continue;
         }
-        const auto old = pages.extract(next);
+        const auto old = take(next);
         write(old.key(), old.mapped());
         next = pages.upper_bound(old.key());
     }
@@ -444,7 +438,7 @@ void WriteBuffer::traceLines(bool isBefore, std::uint64_t address, std::uint64_t
     for (std::uint64_t line = address & -std::uint64_t{lineSize}; line < address + length; line += lineSize) {
         const std::uint32_t offset = line % pageSize;
         contents.fire(isBefore, offset / lineSize, std::max(line, address), (spaceOf(attributes) & 1) != 0, kq::TraceBytes{nullptr, 0},
-                      kq::TraceBytes{&page.data[offset], lineSize}, spaceOf(attributes));
+                      kq::TraceBytes{&page.stores.data[offset], lineSize}, spaceOf(attributes));
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include "Bus/ChannelBusMaster.h"
 #include "Bus/QXBusMapper.h"
+#include "Bus/WaitingStores.h"
 #include "Framework/ClockTimer.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/EventSource.h"
@@ -47,26 +48,10 @@ private:
     // How long stores wait: until the last of so many periods, in ticks
     static constexpr std::uint32_t periods = 16, period = 6250;
 
-    // Which bytes of a page wait
-    class WaitingBytes {
-    public:
-        void add(std::uint32_t first, std::uint32_t count);
-        // Of an aligned piece
-        bool haveAll(std::uint32_t first, std::uint32_t size) const
-        {
-            const std::uint64_t piece = ((std::uint64_t{1} << size) - 1) << first % 64;
-            return (words[first / 64] & piece) == piece;
-        }
-        // The size of a page when there are no more
-        std::uint32_t findNext(std::uint32_t from) const;
-
-        std::array<std::uint64_t, pageSize / 64> words{};
-    };
     struct Page {
         MemoryAttributes attributes; // of the first store
         std::uint32_t age = 0;
-        std::array<std::uint8_t, pageSize> data{};
-        WaitingBytes waiting;
+        WaitingStores stores;
     };
     struct DeviceWrite {
         std::uint64_t address;
@@ -76,18 +61,37 @@ private:
         std::uint32_t age = 0;
     };
     using PageKey = std::pair<std::uint64_t, std::uint32_t>; // with the bits that tell its address space
+    using Pages = std::map<PageKey, Page>;
+
+    // A trace source of what passes here: while it is wanted, all accesses do.
+    class AccessSource final : public kq::EventSourceBase {
+    public:
+        AccessSource(WriteBuffer &buffer, const char *name, const char *description, std::span<const kq::TraceField> fields)
+            : EventSourceBase(name, description, fields)
+            , buffer(buffer)
+        {
+        }
+
+    private:
+        void activationChanged(bool) override { buffer.mapping.withdrawDirectAccess(AddressRange::whole()); }
+
+        WriteBuffer &buffer;
+    };
 
     static PageKey keyOf(std::uint64_t address, const MemoryAttributes &attributes);
     std::uint32_t route(RemapRequest &request);
     Tx_Result interceptRead(std::uint64_t address, TransactionRecord &record, Continuation &next) override;
     Tx_Result interceptWrite(std::uint64_t address, TransactionRecord &record, Continuation &next) override;
+    BufferedPage showStores(std::uint64_t page, bool toRead, Continuation &next) override;
     void keep(std::uint64_t address, const TransactionRecord &record, const MemoryAttributes &attributes);
     void writeOtherKind(const PageKey &key, bool isDevice);
-    void withdrawReads(std::uint64_t address);
+    bool isWatched() const { return hits.isActive() || linesRead.isActive() || contents.isActive(); }
+    // Where those look who see to stores by themselves
+    WaitingStores *&shown(const PageKey &key) { return shownStores[key.first | key.second]; }
+    Pages::node_type take(Pages::iterator page);
     void forDeviceWrites(std::uint64_t address, TransactionRecord &record, const MemoryAttributes &attributes, void (*visit)(std::uint8_t &waiting, std::uint8_t &accessed));
     static Tx_Result complete(TransactionRecord &record);
-    static bool holdsAll(std::uint64_t address, const TransactionRecord &record, const Page &page);
-    void overlay(std::uint64_t address, TransactionRecord &record, const Page &page) const;
+    static void overlay(std::uint64_t address, TransactionRecord &record, const WaitingStores &stores);
     void write(const PageKey &key, const Page &page);
     void writeToDevice();
     void send(std::uint64_t address, std::uint8_t *data, std::int32_t log2Size, std::uint32_t count, const MemoryAttributes &attributes);
@@ -101,22 +105,16 @@ private:
     QXBusMapperControl mapping;
     ChannelBusMaster below;
     kq::ClockTimer timer;
-    std::map<PageKey, Page> pages;
+    Pages pages;
     std::deque<DeviceWrite> deviceWrites;
     std::set<PageKey> devicePages; // where these go
-    // Pages of which the core knows where they lie, or has known it. To take that back costs more than a few reads that come here:
-    // pages to which it stores again and again are left alone.
-    struct Knowledge {
-        bool isKnown = false;
-        std::uint8_t timesWithdrawn = 0;
-    };
-    static constexpr std::uint8_t mostWithdrawals = 4;
-    std::unordered_map<std::uint64_t, Knowledge> knownPages;
+    std::unordered_map<std::uint64_t, WaitingStores *> shownStores;
     bool passes = false, isInTransaction = false;
 
     kq::ComponentTrace traces;
-    kq::EventSourceBase resetWhenDirty, resetInTransaction, hits, tagsRead, linesRead, atomics, conflictsChecked, conflictsUnchecked;
-    mutable kq::EventSourceBase contents;
+    kq::EventSourceBase resetWhenDirty, resetInTransaction, tagsRead, atomics, conflictsChecked, conflictsUnchecked;
+    AccessSource hits, linesRead;
+    mutable AccessSource contents;
 };
 
 } // namespace qx

@@ -303,3 +303,26 @@ TEST(GuestWriteBuffer, TraceToolsSeeWhatItHolds)
     machine.run(100'000);
     EXPECT_EQ(seen, (std::vector{0, 7}));
 }
+
+// Most accesses don't reach the buffer's own code.
+TEST(GuestWriteBuffer, WhoBeginsToListenHearsOfEachAccess)
+{
+    constexpr std::uint32_t load32 = 0xB9400000;
+    TranslatedProgram program;
+    program.mov(9, buffer);
+    const std::uint64_t loop = program.here();
+    program.store32(5, 9);
+    program.word(load32 | 9 << 5 | 6);
+    program.load(7, 9); // half of it waits
+    program.word(load32 | 1 << 10 | 9 << 5 | 8);
+    program.branch(loop);
+    host::Machine machine("QOR_Sarnv8-A_MP", buffered);
+    program.loadInto(machine);
+    machine.run(10'002);
+    auto &traces = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.cpu0.writebuffer"));
+    unsigned stores = 0, loads = 0;
+    const kq::TraceListener hits(*traces.FindTraceSource("WRITE_BUFFER_HIT"), [&](const kq::TraceEvent &event) { ++(event.number("IS_READ") ? loads : stores); });
+    machine.run(500);
+    EXPECT_EQ(stores, 100u);
+    EXPECT_EQ(loads, 300u);
+}

@@ -62,6 +62,7 @@ private:
         bool strictAlignment;
         bool deviceMemory;
         bool seesPageEnds; // for trace tools
+        bool isBuffered; // stores may wait on their way to memory: no page is direct
         bool address64;
         bool isAArch64; // the core, not only the regime of its translations
         std::uint32_t context;
@@ -72,7 +73,7 @@ private:
         // Exclusive accesses use the pages of normal ones, as far as no monitor outside wants to see them.
         bool usesDirectPages() const
         {
-            return (kind != DataAccessKind::Unprivileged || isForProcess) && !bigEndian && !isAlwaysChecked() && !needsSharedMemory && !seesPageEnds;
+            return (kind != DataAccessKind::Unprivileged || isForProcess) && !bigEndian && !isAlwaysChecked() && !needsSharedMemory && !seesPageEnds && !isBuffered;
         }
         // Unaligned accesses never get to host memory, or fault in so much of it that no run is known without a look at them.
         bool isAlwaysAligned() const { return attributes || isExclusive(); }
@@ -127,7 +128,8 @@ private:
     void endOwnReservation(const Shape &shape, HostRegister base, std::int32_t distance, CodeGen &code);
     void writeTagCheck(const Shape &shape, CodeGen &code, CGLabel &slow);
     static std::uint32_t lastOffset(const Shape &shape, bool isAligned);
-    void writePartLookup(const Shape &shape, bool isAligned, CodeGen &code, CGLabel &tagged, CGLabel &apart, CGLabel &slow);
+    void writePartLookup(const Shape &shape, bool isAligned, CodeGen &code, CGLabel &tagged, CGLabel &apart, CGLabel &buffered, CGLabel &slow);
+    void writeBufferedLookup(const Shape &shape, CodeGen &code, CGLabel &slow);
     void writeSlowPath(const Shape &shape, CodeGen &code);
 
     MemoryAccess &dataSide;
