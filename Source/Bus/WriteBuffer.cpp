@@ -109,10 +109,12 @@ Tx_Result WriteBuffer::interceptRead(std::uint64_t address, TransactionRecord &r
         drain();
     else if (isDevice(attributes) && !isDebug && record.count)
         writeToDevice();
+    const PageKey key = keyOf(address, attributes);
     if (!isDebug)
-        writeOtherKind(keyOf(address, attributes), isDevice(attributes));
-    const auto found = pages.find(keyOf(address, attributes));
-    if (found == pages.end() && !isDebug) {
+        writeOtherKind(key, isDevice(attributes));
+    const auto found = pages.find(key);
+    const bool waits = found != pages.end();
+    if (!waits && !isDebug) {
         const bool isQuestion = record.onlyWatches || (record.coherence & ACE::Preload && !isDevice(attributes)); // who asks won't pass by
         const Tx_Result result = next.forward(address, record, isQuestion);
         if (record.atomic)
@@ -127,13 +129,18 @@ Tx_Result WriteBuffer::interceptRead(std::uint64_t address, TransactionRecord &r
         return complete(record);
     }
     const Tx_Result result = next.forward(address, record, record.onlyWatches); // what waits here doesn't hide the stores of others
-    if (!isDebug && record.count && result == Tx_Result::Ok)
-        traceFetch(address, record, attributes);
     if (!record.count || result != Tx_Result::Ok)
         return result;
-    if (found != pages.end()) {
+    const auto left = pages.find(key);
+    if (waits && left == pages.end()) { // it went on meanwhile, perhaps behind the read
+        record.index = 0;
+        return interceptRead(address, record, next);
+    }
+    if (!isDebug)
+        traceFetch(address, record, attributes);
+    if (left != pages.end()) {
         traceHit(true, address, attributes, false);
-        overlay(address, record, found->second.stores);
+        overlay(address, record, left->second.stores);
     }
     if (isDebug)
         forDeviceWrites(address, record, attributes, [](std::uint8_t &waiting, std::uint8_t &read) { read = waiting; });
