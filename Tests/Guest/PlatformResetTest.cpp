@@ -62,7 +62,7 @@ TEST(PlatformReset, ComesBehindTheInstructionThatLeadsToIt)
 TEST(PlatformReset, ComesBehindAnInstructionThatWaitsInADevice)
 {
     ASSUMES(usual::run | usual::memory);
-    constexpr std::uint64_t starts = 0x9000, ends = 0x9008, device = 0xA000, ofWaiting = 0x100;
+    constexpr std::uint64_t starts = 0x9000, device = 0xA000, ofWaiting = 0x100;
     constexpr SysRegEncoding mpidr{3, 0, 0, 0, 5};
     for (const unsigned waiting : {0, 1}) {
         GuestProgram program;
@@ -74,14 +74,12 @@ TEST(PlatformReset, ComesBehindAnInstructionThatWaitsInADevice)
         program.branch(program.here());
         program.at(ofWaiting);
         program.mov(1, starts);
-        program.load(2, 1);
-        program.addConstant(2, 2, 1);
-        program.store(2, 1);
+        program.load(5, 1);
+        program.addConstant(5, 5, 1);
+        program.store(5, 1);
         program.mov(3, device);
         program.load(4, 3);
-        program.addConstant(1, 1, ends - starts);
-        program.store(2, 1);
-        program.branch(program.here());
+        program.exit(5);
         host::Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}});
         program.loadInto(machine);
         kq::SchedulerInterfaceForComponents *const platform = kq::getSchedulerInterface(machine.getModel().getSimulationContext(), "device", "device");
@@ -99,12 +97,7 @@ TEST(PlatformReset, ComesBehindAnInstructionThatWaitsInADevice)
         const Directory directory;
         EXPECT_THROW(machine.save(directory.name()), std::runtime_error) << waiting;
         machine.reset();
-        machine.run(100'000);
-        for (const std::uint64_t place : {starts, ends}) {
-            std::uint64_t count = 0;
-            machine.read(place, &count, sizeof count);
-            EXPECT_EQ(count, 2u) << "core " << waiting << " at " << std::hex << place;
-        }
+        EXPECT_EQ(machine.run(100'000).exitCode, 2) << "core " << waiting;
     }
 }
 

@@ -247,7 +247,7 @@ void Core::start()
         state->setInDebugAccess(wasInDebugAccess);
     };
     scheduler.startClock();
-    const bool waitsInDevice = hasTurn && scheduler.getRunningCore() != this;
+    const bool waitsInDevice = hasTurn && !makesLateChanges;
     if (waitsInDevice)
         postpone(startAnew);
     else
@@ -353,8 +353,10 @@ void Core::clearRunFlags()
 void Core::makeLateChanges()
 {
     // What these ask for waits for the next call.
+    makesLateChanges = true;
     for (const auto &change : std::exchange(lateChanges, {}))
         change();
+    makesLateChanges = false;
 }
 
 // What may only happen while no translated code runs.

@@ -143,6 +143,7 @@ private:
 
     void postpone(std::function<void()> change); // until this core is between two instructions
     std::vector<std::function<void()>> lateChanges; // to anything in the simulation
+    bool makesLateChanges = false;
 
     std::uint64_t pendingSteps = 0;
     std::uint32_t busNesting = 0;
