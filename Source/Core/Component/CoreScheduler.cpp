@@ -234,6 +234,8 @@ void CoreScheduler::switchTimingAnnotation()
 {
     annotationSwitchRequested = false;
     catchUp();
+    if (exitRequested) // while others ran
+        return;
     clock.annotateTime(!annotatesTime(), timeReached(), state->instructionCount);
     thread->setClockSource(annotatesTime() ? nullptr : clock.getSource());
     state->requestCodeCacheFlush(); // the cost of instructions is built in
