@@ -41,6 +41,25 @@ TEST(MProfileOski, ShowsBothStackPointersAndWhatStopsTheCore)
     EXPECT_EQ(debugger.read("SECURITY_STATE"), 0u);
 }
 
+// Behind a reset the core has yet to read its vectors: what a debugger only writes back doesn't take their place.
+TEST(MProfileOski, LeavesTheStartToTheVectorsUnlessADebuggerSaysOtherwise)
+{
+    MProfileProgram program;
+    program.code({0x466D}); // mov r5, sp
+    program.exit(5);
+    host::Machine machine("QOR_Pravo-Pelko", {});
+    program.loadInto(machine);
+    AttachedDebugger debugger(machine, "cluster");
+    for (unsigned start = 0; start < 2; ++start) {
+        for (const char *const name : {"R15", "R13", "R13_MAIN_S"})
+            debugger.write(name, debugger.read(name));
+        EXPECT_EQ(machine.run(1000).exitCode, static_cast<int>(MProfileProgram::stackTop)) << start;
+        machine.reset();
+    }
+    debugger.write("R13", 0x1000);
+    EXPECT_EQ(machine.run(1000).exitCode, 0x1000);
+}
+
 TEST(MProfileOski, ReachesBothSecurityStates)
 {
     host::Machine machine("QOR_Pravo-Pelko", {});

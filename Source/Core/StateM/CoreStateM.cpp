@@ -649,6 +649,10 @@ void CoreStateM::writeProgramStatus(std::uint32_t value)
 void CoreStateM::writeRegisterByIndex(std::uint32_t index, std::uint64_t value64)
 {
     const auto value = static_cast<std::uint32_t>(value64);
+    // Many debuggers write back what they have read: the core still begins where its vectors say.
+    const bool hasVector = index == IndexPc || index == 13 || index == IndexMsp;
+    if (vectorsPending && hasVector && value == readRegisterByIndex(index))
+        return;
     switch (index) {
     case IndexPc:
         setPC(value);
