@@ -67,9 +67,9 @@ WriteBuffer::WriteBuffer(const std::string &instanceName, kq::SimulationContext 
     , atomics("ATOMIC_SLAVE_ACCESS", "Information on the atomic operation at slave side.", atomicFields)
     , conflictsChecked("ArchMsg.Info.EnablingTransactionalConflictChecker", "Transactional code detected; enabling conflict checker.", {})
     , conflictsUnchecked("ArchMsg.Info.DisablingTransactionalConflictChecker", "Disabling transactional conflict checker.", {})
-    , hits(*this, "WRITE_BUFFER_HIT", "An access hits in WriteBuffer", hitFields)
-    , linesRead(*this, "WRITE_BUFFER_READ_DATA_DOWNSTREAM", "Read one line of data from downstream", lineFields)
-    , contents(*this, "WRITE_BUFFER_CONTENTS", "Contents of a Line in WriteBuffer before/after updating them", contentsFields)
+    , hits(accessTaker(), "WRITE_BUFFER_HIT", "An access hits in WriteBuffer", hitFields)
+    , linesRead(accessTaker(), "WRITE_BUFFER_READ_DATA_DOWNSTREAM", "Read one line of data from downstream", lineFields)
+    , contents(accessTaker(), "WRITE_BUFFER_CONTENTS", "Contents of a Line in WriteBuffer before/after updating them", contentsFields)
 {
     for (kq::EventSourceBase *const source : std::initializer_list<kq::EventSourceBase *>{&resetWhenDirty, &resetInTransaction, &hits, &contents, &tagsRead, &linesRead, &atomics})
         traces.addTraceSource(source);
@@ -85,6 +85,11 @@ WriteBuffer::WriteBuffer(const std::string &instanceName, kq::SimulationContext 
     kq::connectPorts(mapper->findPort("qxbus_m"), masterPort);
     mapping.remap.addBehaviour<&WriteBuffer::route>(this);
     timer.timerCallback.signal.addBehaviour<&WriteBuffer::onTimer>(this);
+}
+
+kq::WatchedSource::Listener WriteBuffer::accessTaker()
+{
+    return [this](bool) { mapping.withdrawDirectAccess(AddressRange::whole()); };
 }
 
 WriteBuffer::PageKey WriteBuffer::keyOf(std::uint64_t address, const MemoryAttributes &attributes)

@@ -5,7 +5,7 @@
 #include "Bus/WaitingStores.h"
 #include "Framework/ClockTimer.h"
 #include "Framework/ComponentTrace.h"
-#include "Framework/EventSource.h"
+#include "Framework/WatchedSource.h"
 
 #include <array>
 #include <deque>
@@ -63,21 +63,7 @@ private:
     using PageKey = std::pair<std::uint64_t, std::uint32_t>; // with the bits that tell its address space
     using Pages = std::map<PageKey, Page>;
 
-    // A trace source of what passes here: while it is wanted, all accesses do.
-    class AccessSource final : public kq::EventSourceBase {
-    public:
-        AccessSource(WriteBuffer &buffer, const char *name, const char *description, std::span<const kq::TraceField> fields)
-            : EventSourceBase(name, description, fields)
-            , buffer(buffer)
-        {
-        }
-
-    private:
-        void activationChanged(bool) override { buffer.mapping.withdrawDirectAccess(AddressRange::whole()); }
-
-        WriteBuffer &buffer;
-    };
-
+    kq::WatchedSource::Listener accessTaker();
     static PageKey keyOf(std::uint64_t address, const MemoryAttributes &attributes);
     std::uint32_t route(RemapRequest &request);
     Tx_Result interceptRead(std::uint64_t address, TransactionRecord &record, Continuation &next) override;
@@ -113,8 +99,8 @@ private:
 
     kq::ComponentTrace traces;
     kq::EventSourceBase resetWhenDirty, resetInTransaction, tagsRead, atomics, conflictsChecked, conflictsUnchecked;
-    AccessSource hits, linesRead;
-    mutable AccessSource contents;
+    kq::WatchedSource hits, linesRead; // while one is wanted, all accesses pass here
+    mutable kq::WatchedSource contents;
 };
 
 } // namespace qx

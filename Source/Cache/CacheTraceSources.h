@@ -2,11 +2,10 @@
 
 #include "Bus/TransactionAttributes.h"
 #include "Cache/LineStore.h"
-#include "Framework/EventSource.h"
+#include "Framework/WatchedSource.h"
 
 #include <array>
 #include <bit>
-#include <functional>
 
 namespace kq {
 class ComponentTrace;
@@ -19,43 +18,29 @@ class CacheTraceSources {
 public:
     // The cache is told when somebody begins and ceases to watch every access, for then none may be made directly, or the first
     // one to each page.
-    using Listener = std::function<void(bool isWatched)>;
-    CacheTraceSources(Listener accessesWatched, Listener pagesWatched);
+    using Listener = kq::WatchedSource::Listener;
+    CacheTraceSources(const Listener &accessesWatched, const Listener &pagesWatched);
 
     void publish(kq::ComponentTrace &registry);
     // Whether anybody wants to hear of single accesses or lines.
     bool areLinesWatched() const { return std::bit_cast<unsigned __int128>(linesWatched) != 0; }
     static const char *nameOf(qx::TransactionKind kind);
 
-    class AccessSource final : public kq::EventSourceBase {
-    public:
-        AccessSource(const Listener &listener, const char *name, const char *description, std::span<const kq::TraceField> fields)
-            : EventSourceBase(name, description, fields)
-            , listener(listener)
-        {
-        }
-
-    private:
-        void activationChanged(bool isActive) override { listener(isActive); }
-        const Listener &listener;
-    };
-
     // What a maintenance operation by set and way did to its line, as the trace writes it.
     enum LineChange : std::uint8_t { WasInvalid = 'I', OtherSpaceDirty = 'D', OtherSpaceClean = 'C', WasClean = 'X', WasDirty = 'x' };
 
 private:
-    const Listener accessesWatched, pagesWatched;
     alignas(16) std::array<std::uint8_t, 16> linesWatched{}; // by a source each
 
 public:
     kq::EventSourceBase unaskedPorts, untoldPorts; // in reset
-    AccessSource readHit, writeHit;
+    kq::WatchedSource readHit, writeHit;
     kq::EventSourceBase readMiss, writeMiss;
-    AccessSource afterRead, afterWrite, afterAtomic;
+    kq::WatchedSource afterRead, afterWrite, afterAtomic;
     kq::EventSourceBase atomicBelow; // which the cache makes in memory
     kq::EventSourceBase lineFilled, lineWritten, lineInvalid, lineDirty, eviction;
     kq::EventSourceBase mixedAttributes;
-    AccessSource mixedPage, pageMismatch;
+    kq::WatchedSource mixedPage, pageMismatch;
     kq::EventSourceBase mismatchedLine; // follows for each line of the page
     kq::EventSourceBase dirtyInBothStates, lateAbort;
     kq::EventSourceBase cleanBySetWay, invalidateBySetWay, invalidateAll;

@@ -13,7 +13,7 @@ FastMemoryAtomics::FastMemoryAtomics(const std::string &instanceName, kq::Simula
     : Component(instanceName, context)
     , accesses(memory)
     , traces("LLRAMAtomicOpFilter", quorinVersion)
-    , performed(*this, "ATOMIC_SLAVE_ACCESS", "Information on the atomic operation at slave side.", qx::atomicAccessFields(false))
+    , performed([this](bool) { onWatch(); }, "ATOMIC_SLAVE_ACCESS", "Information on the atomic operation at slave side.", qx::atomicAccessFields(false))
     , view(std::make_unique<kq::OskiBase>(getHierarchicalName(), context ? context->getHostComponent() : nullptr, traces))
 {
     traces.addTraceSource(&performed);

@@ -5,7 +5,7 @@
 #include "Bus/TransactionGenerator.h"
 #include "Framework/Component.h"
 #include "Framework/ComponentTrace.h"
-#include "Framework/EventSource.h"
+#include "Framework/WatchedSource.h"
 
 #include <cstdint>
 #include <functional>
@@ -28,23 +28,11 @@ public:
     qx::Bus memory;
 
 private:
-    class Source final : public kq::EventSourceBase {
-    public:
-        Source(FastMemoryAtomics &owner, const char *name, const char *description, std::span<const kq::TraceField> fields)
-            : EventSourceBase(name, description, fields)
-            , owner(owner)
-        {
-        }
-
-    private:
-        void activationChanged(bool) override { owner.onWatch(); }
-        FastMemoryAtomics &owner;
-    };
     qx::Tx_Result interceptRead(std::uint64_t address, qx::TransactionRecord &record, Continuation &next) override;
     qx::Tx_Result interceptWrite(std::uint64_t address, qx::TransactionRecord &record, Continuation &next) override { return next.forward(address, record); }
 
     qx::TransactionGenerator accesses;
     kq::ComponentTrace traces;
-    Source performed;
+    kq::WatchedSource performed;
     std::unique_ptr<kq::OskiBase> view;
 };

@@ -51,11 +51,16 @@ constexpr kq::TraceField pairFields[] = {
 }
 
 ExclusiveMonitor::ExclusiveMonitor(const std::uint32_t &masterId)
-    : trace(*this, "LOCAL_MONITOR", "Local monitor activity", fields)
-    , globalTrace(*this, "GLOBAL_MONITOR", "Global monitor activity", globalFields)
-    , pairs(*this, "ATOMIC_EXCLUSIVE_STATE_UPDATE", "State machine transition", pairFields)
+    : trace(listenerCounter(), "LOCAL_MONITOR", "Local monitor activity", fields)
+    , globalTrace(listenerCounter(), "GLOBAL_MONITOR", "Global monitor activity", globalFields)
+    , pairs(listenerCounter(), "ATOMIC_EXCLUSIVE_STATE_UPDATE", "State machine transition", pairFields)
     , masterId(masterId)
 {
+}
+
+kq::WatchedSource::Listener ExclusiveMonitor::listenerCounter()
+{
+    return [this](bool isWatched) { listeners += isWatched ? 1 : -1; };
 }
 
 qx::Bus &ExclusiveMonitor::follow(qx::Bus &port)

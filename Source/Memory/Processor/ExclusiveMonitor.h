@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Bus/Channel.h"
-#include "Framework/EventSource.h"
 #include "Framework/SerializationInterface.h"
+#include "Framework/WatchedSource.h"
 
 #include <array>
 #include <atomic>
@@ -70,21 +70,9 @@ public:
 
     // LOCAL_MONITOR tells when it opens and closes, GLOBAL_MONITOR the same of what it keeps with the global monitor. Translated
     // code leaves each load-exclusive to this class while somebody listens.
-    class Trace final : public kq::EventSourceBase {
-    public:
-        Trace(ExclusiveMonitor &owner, const char *name, const char *description, std::span<const kq::TraceField> fields)
-            : EventSourceBase(name, description, fields)
-            , owner(owner)
-        {
-        }
-
-    private:
-        void activationChanged(bool isActive) override { owner.listeners += isActive ? 1 : -1; }
-        ExclusiveMonitor &owner;
-    };
-    Trace trace, globalTrace;
+    kq::WatchedSource trace, globalTrace;
     // Each step from a load-exclusive to its store-exclusive, for those who look for errors in them.
-    Trace pairs;
+    kq::WatchedSource pairs;
     std::uint64_t virtualAddress = 0; // of the exclusive access that is being made
     // Somebody else has stored there.
     void endGlobalReservation();
@@ -109,6 +97,7 @@ public:
     bool isForced() const { return forced; }
 
 private:
+    kq::WatchedSource::Listener listenerCounter();
     void endReservation();
     void open();
     enum PairState : std::uint8_t { Direct, DirectAfterOthers, Indirect, NoPair, NoPairAfterOthers } pairState = NoPair;
