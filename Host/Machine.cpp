@@ -352,15 +352,21 @@ void Machine::transferState(const std::string &directory, bool isSaving)
     for (const auto &[name, interface] : debugInterfaces())
         names.push_back(name);
     const CheckpointSeal seal(directory, modelName, names);
-    if (!isSaving)
+    if (!isSaving) {
         seal.check();
+        for (Core *core : cores) // on their way out, threads still ask caches and the scheduler for something
+            core->getScheduler().destroyThread();
+    }
     kq::ComponentTrace traces("RAM", "1.0");
     MemoryCheckpoint memory(traces, ramControl);
     MachineCheckpoint checkpoint(directory, {simulation.components, simulation.scheduler, memory,
                                              debugInterfaces()});
     wenx::WenxStreamInterface streams(directory, "platform");
-    if (!(isSaving ? checkpoint.save(&streams) : checkpoint.restore(&streams)))
+    if (!(isSaving ? checkpoint.save(&streams) : checkpoint.restore(&streams))) {
+        for (Core *core : cores)
+            core->getScheduler().createThread(); // where it lacks one: a refused checkpoint has changed nothing
         throw std::runtime_error(checkpoint.getMessages());
+    }
     if (isSaving)
         seal.write();
 }

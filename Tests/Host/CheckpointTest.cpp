@@ -1048,6 +1048,25 @@ TEST(Checkpoint, ACoreThatWasResetInItsSleepBeginsAnew)
     unsetenv("KORVEX_DISABLE_TA");
 }
 
+// A core that the program's end has stopped between two turns would still have its cache watch the line that it has reserved.
+TEST(Checkpoint, CachesForgetWhatCoresReservedLater)
+{
+    TranslatedProgram program;
+    program.mov(9, 0x200000);
+    program.word(0xC85F7D25); // LDXR X5, [X9]
+    program.exit(0);
+    const Directory directory;
+    Machine machine(model, {{"dcache-state_modelled", "1"}, {"icache-state_modelled", "1"}});
+    program.loadInto(machine);
+    machine.setSliceLength(1);
+    machine.run(1);
+    machine.save(directory.name());
+    const Files saved = stateOf(machine);
+    machine.run();
+    machine.restore(directory.name());
+    EXPECT_EQ(differenceBetween(saved, stateOf(machine)), "");
+}
+
 TEST(Checkpoint, NobodyWaitsForEventsThatTheCoreWantedLater)
 {
     constexpr SysRegEncoding cntkctl{3, 0, 14, 1, 0};
@@ -1367,6 +1386,7 @@ TEST(Checkpoint, IsRefusedByAnotherPlatform)
             std::filesystem::resize_file(file, std::filesystem::file_size(file) / 2);
         }
         Machine machine(model, test.settings);
+        machine.load(QUORIN_ROOT "/Guests/hello.elf");
         try {
             machine.restore(directory.name());
             ADD_FAILURE() << test.what;
@@ -1379,6 +1399,7 @@ TEST(Checkpoint, IsRefusedByAnotherPlatform)
             AttachedDebugger(machine, "cluster.cluster").target.OskiXfaceGetError(sizeof text, &length, text);
             EXPECT_NE(std::string(text).find(test.message), std::string::npos) << test.what << ": " << text;
         }
+        EXPECT_EQ(machine.run(1).end, Machine::Result::LimitReached) << test.what;
         std::filesystem::rename(copy, file);
     }
 }
