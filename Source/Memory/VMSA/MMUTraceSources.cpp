@@ -229,7 +229,7 @@ static std::vector<TraceField> fieldsOf(const CoreFeatures &features, std::span<
     std::vector adapted(fields.begin(), fields.end());
     for (TraceField &field : adapted) {
         const std::string_view name = field.name;
-        if ((name == "VADDR" || name == "VBASE") && !features.hasAArch64)
+        if ((name == "VADDR" || name == "VBASE") && features.profile != CoreFeatures::SixtyFourBitProfile)
             field.size = 4;
         else if (name == "MEMTYPE" && features.architectureVersion < ArchitectureVersion::V8)
             field.names = memoryTypes7;
