@@ -58,6 +58,11 @@ TEST(MProfileOski, LeavesTheStartToTheVectorsUnlessADebuggerSaysOtherwise)
     }
     debugger.write("R13", 0x1000);
     EXPECT_EQ(machine.run(1000).exitCode, 0x1000);
+    // Also where the core was before the reset, here behind the first instruction.
+    debugger.write("R15", MProfileProgram::codeStart + 2);
+    machine.reset();
+    debugger.write("R15", MProfileProgram::codeStart + 2);
+    EXPECT_NE(machine.run(1000).exitCode, static_cast<int>(MProfileProgram::stackTop));
 }
 
 TEST(MProfileOski, ReachesBothSecurityStates)

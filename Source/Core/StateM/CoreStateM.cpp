@@ -195,7 +195,9 @@ void CoreStateM::takeReset()
     CoreState::takeReset();
     applyLateWrites();
     // The program may be loaded between the reset and the first instruction.
-    vectorsPending = true;
+    if (!std::exchange(vectorsPending, true))
+        pcBeforeReset = static_cast<std::uint32_t>(pc);
+    pc = 0; // a debugger may want the core to begin right where it was
     stackPointerGiven = pcGiven = false;
     runFlags |= RunFlag::ContextChanged;
 }
@@ -215,13 +217,12 @@ void CoreStateM::fetchResetVectors()
     }
     if (!stackPointerGiven)
         r[13] = top & ~3u;
-    const auto oldPc = static_cast<std::uint32_t>(pc);
     if (!pcGiven) {
         setPC(start);
         setT32State(start & 1);
     }
-    traces->fire(CoreTrace::ExceptionEntry, oldPc, mexception::Reset);
-    traces->fire(CoreTrace::Exception, oldPc, getInstructionSetState(), r[14], pc, mexception::Reset, getInstructionSetState(), coreNumber, securityState == msecurity::NonSecure);
+    traces->fire(CoreTrace::ExceptionEntry, pcBeforeReset, mexception::Reset);
+    traces->fire(CoreTrace::Exception, pcBeforeReset, getInstructionSetState(), r[14], pc, mexception::Reset, getInstructionSetState(), coreNumber, securityState == msecurity::NonSecure);
     registerTrace->lookForChanges();
     debug->resetTaken();
     updatePendingException(); // for inputs that have been set since before the reset

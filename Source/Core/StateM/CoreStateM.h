@@ -513,6 +513,7 @@ private:
     bool waitsAfterReset = false;
     bool vectorsPending = false; // the core starts with what the vector table says, but for what a debugger has written
     bool stackPointerGiven = false, pcGiven = false;
+    std::uint32_t pcBeforeReset = 0; // for traces
     PMSA *protection = nullptr;
     CoreStateContext *context = nullptr;
 };

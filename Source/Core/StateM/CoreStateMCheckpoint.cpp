@@ -116,6 +116,7 @@ void CoreStateM::serialize(SerializationInterface &serializer)
     serializer.field("vectors_pending", &vectorsPending);
     serializer.field("sp_given", &stackPointerGiven);
     serializer.field("pc_given", &pcGiven);
+    laterField(serializer, "pc_before_reset", pcBeforeReset);
     if (!serializer.is_saving()) {
         constexpr std::uint32_t numberBits = 0x1FF;
         exceptionNumber = programStatus & numberBits;
