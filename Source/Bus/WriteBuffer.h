@@ -99,7 +99,8 @@ private:
 
     kq::ComponentTrace traces;
     kq::EventSourceBase resetWhenDirty, resetInTransaction, tagsRead, atomics, conflictsChecked, conflictsUnchecked;
-    kq::WatchedSource hits, linesRead; // while one is wanted, all accesses pass here
+    // While one of these is wanted, all accesses pass here.
+    kq::WatchedSource hits, linesRead;
     mutable kq::WatchedSource contents;
 };
 
