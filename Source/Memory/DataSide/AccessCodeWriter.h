@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Bus/MemoryMapping.h"
+#include "Bus/PageEntry.h"
 #include "HostCode/CodeGen.h"
 #include "HostCode/StreamAllocator.h"
 #include "Memory/DataSide/AccessCode.h"
@@ -111,6 +112,9 @@ private:
     bool endsReservation(std::uint32_t attributes) const;
     std::uint32_t readOne(std::uint64_t address, std::uint32_t size, DataAccessKind kind, std::uint32_t attributes);
     std::uint32_t writeOne(std::uint64_t address, std::uint64_t value, std::uint32_t size, DataAccessKind kind, std::uint32_t attributes);
+    template <class A, class Access>
+    std::uint32_t accessPage(const qx::PageEntry<A, Access> *entry, std::uint64_t address, void *data, std::uint32_t size, std::uint32_t count,
+                             DataAccessKind kind, std::uint32_t attributes);
 
     // The three write code that ends with the carry flag clear after success, set after a fault.
     const std::uint8_t *findStub(const Shape &shape); // null when there is no room for a new one
@@ -128,16 +132,18 @@ private:
     void endOwnReservation(const Shape &shape, HostRegister base, std::int32_t distance, CodeGen &code);
     void writeTagCheck(const Shape &shape, CodeGen &code, CGLabel &slow);
     static std::uint32_t lastOffset(const Shape &shape, bool isAligned);
-    void writePartLookup(const Shape &shape, bool isAligned, CodeGen &code, CGLabel &tagged, CGLabel &apart, CGLabel &buffered, CGLabel &slow);
+    void writePartLookup(const Shape &shape, bool isAligned, CodeGen &code, CGLabel &tagged, CGLabel &apart, CGLabel &buffered, CGLabel &slow, CGLabel &notDirect);
     void writeBufferedLookup(const Shape &shape, CodeGen &code, CGLabel &slow);
+    void writeLineRequest(const Shape &shape, CodeGen &code);
     void writeSlowPath(const Shape &shape, CodeGen &code);
+    template <class Call> void callOut(const Shape &shape, CodeGen &code, Call &&call);
 
     MemoryAccess &dataSide;
     ExclusiveMonitor &monitor;
     CoreState *coreState = nullptr;
     CodeGen *outOfLine = nullptr;
     Shape ofState{}; // what all accesses have in common while the core is in this state
-    std::uint64_t scratch = 0; // what readOne read
+    std::uint64_t scratch = 0; // the value of an access that isn't made here
     // Of instructions that were translated lately, in places that their addresses choose
     struct KnownPlace {
         std::uint64_t instruction = ~std::uint64_t{0};
