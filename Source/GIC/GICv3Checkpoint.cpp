@@ -227,7 +227,7 @@ void Redistributor::serialize(SerializationInterface &serializer)
     if (configuration.hasVirtualMessages)
         guests.serialize(serializer);
     serializeGroups(serializer, "enabled_cpu", enabledByCPU);
-    fieldAs<std::uint32_t>(serializer, "PowerState", power);
+    cp::checkedField<std::uint32_t>(serializer, "PowerState", power, [](std::uint32_t state) { return state <= WakingUp; });
     serializer.field("Sleep", &sleeps);
     serializer.field("OutstandingDownstreamWrite", &settingsSent);
     serializer.field("NeedDownstreamWriteSettings", &settingsNeeded);
@@ -293,8 +293,8 @@ void InterruptTranslationService::serialize(SerializationInterface &serializer)
     serializer.field("Stalled", &isStalled);
     serializer.field("Retry", &hasRetried);
     serializer.field("GITS_CBASER", &queue);
-    serializer.field("GITS_CWRITER", &writeOffset);
-    serializer.field("GITS_CREADR", &readOffset);
+    for (const auto &[name, offset] : {std::pair{"GITS_CWRITER", &writeOffset}, {"GITS_CREADR", &readOffset}}) // or one never reaches the other
+        cp::checkedField(serializer, name, *offset, [](std::uint32_t value) { return value % sizeof(Words) == 0; });
     arrayField(serializer, "GITS_BASER", tables);
     serializer.field("GITS_STATUSR", &errors);
     serializer.field("GITS_UMSIR", &wrongMessage);
@@ -343,7 +343,7 @@ void ResidentProcessor::serialize(SerializationInterface &serializer)
     serializer.field("ResidentVPE", &resident.number);
     serializer.field("ResidentVPT", &resident.pendingTable);
     serializer.field("ResidentProperties", &resident.properties);
-    serializer.field("ResidentIDBits", &resident.idBits);
+    cp::checkedField(serializer, "ResidentIDBits", resident.idBits, [this](unsigned bits) { return bits <= configuration.idBits; });
     serializer.field("PendingLast", &leftInterrupts);
     serializeGroups(serializer, "VirtualEnables", enabled);
     waiting.serialize(serializer);
@@ -369,11 +369,12 @@ void ActivePriorities::serialize(const char *name, SerializationInterface &seria
 void InterfaceSettings::serialize(SerializationInterface &serializer)
 {
     serializeGroups(serializer, "enabled", enabled);
-    serializer.field("binary_point0", &binaryPoint0);
+    const auto isBinaryPoint = [](std::uint32_t bits) { return bits < 8; };
+    cp::checkedField(serializer, "binary_point0", binaryPoint0, isBinaryPoint);
     objectsField(serializer, "banks", banks, [&](Bank &bank) {
         fieldAs<std::uint32_t>(serializer, "eoi_mode", bank.endMode);
         serializer.field("common_binary_point", &bank.commonBinaryPoint);
-        serializer.field("binary_point1", &bank.binaryPoint1);
+        cp::checkedField(serializer, "binary_point1", bank.binaryPoint1, isBinaryPoint);
         serializer.field("sre", &bank.usesSystemRegisters);
     });
     fieldAs<std::uint32_t>(serializer, "eoi_mode_el3", endModeEL3);

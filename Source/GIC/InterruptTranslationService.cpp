@@ -19,7 +19,7 @@ constexpr std::uint32_t offsetMask = 0xFFFE0;
 constexpr std::uint64_t fixedTableFields = 0x071F000000000000; // type and size of entries
 constexpr std::uint32_t keptControl = 2; // software can write it, and it means nothing
 
-constexpr bool fits(std::uint64_t value, unsigned bits) { return value >> bits == 0; }
+constexpr bool fits(std::uint64_t value, unsigned bits) { return bits > 63 || value >> bits == 0; }
 
 constexpr std::uint64_t pageSizeOf(std::uint64_t table)
 {

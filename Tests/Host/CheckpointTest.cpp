@@ -1444,6 +1444,7 @@ TEST(Checkpoint, NamesNoStatesThatTheCoreLacks)
         {"QOR_Sarnv8-A_MP", "exception_level", "200"}, {"QOR_Vindar", "cpsr", "467"}, {"QOR_Pravo-Orvik", "security_state", "200"},
         {"QOR_Pravo-Plovo", "pc", "4097"},             {"QOR_Pravo-Orvik", "csw", "7"},         {"QOR_Pravo-Plovo", "target", "2"},
         {"QOR_Pravo-Lambro", "rgnr", "200"},           {"QOR_Sarnv8-A_MP", "DispatchedTo", "3", {{"GICDISABLE", "0"}}},
+        {"QOR_Sarnv8-A_MP", "GITS_CREADR", "1", {{"GICDISABLE", "0"}}},
     };
     for (const auto &[model, field, number, settings] : cases) {
         const Directory directory;
