@@ -17,6 +17,8 @@
 #include "Memory/PMSA/PMSA.h"
 
 #include <span>
+#include <stdexcept>
+#include <string>
 #include <vector>
 
 // What an M-profile core writes into checkpoints.
@@ -195,8 +197,11 @@ void ExceptionStateM::serialize(SerializationInterface &serializer)
         std::size_t size = numbers->size();
         serializer.start_array(name, &size);
         numbers->resize(size);
-        for (std::uint32_t &number : *numbers)
+        for (std::uint32_t &number : *numbers) {
             serializer.field(nullptr, &number);
+            if (!find(number))
+                throw std::runtime_error("there is no exception " + std::to_string(number));
+        }
         serializer.end_array(name);
     }
     serializer.field("pris", &securePrioritized);
