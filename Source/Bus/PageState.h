@@ -48,6 +48,12 @@ public:
     void reviewExclusives();
     // The same for a line that one of them has brought, of a page that is only direct in parts.
     void borrowForExclusives(A address);
+    // Where one of them goes on the bus, if access() may make it like any other: others can share the page, and a cache lends its lines.
+    std::optional<std::uint64_t> findForExclusives(A address) const
+    {
+        const bool isPlain = lender && entry.allowsExclusives && entry.isShared;
+        return isPlain ? std::optional(records[0].busAddress + (address & 0xfff)) : std::nullopt;
+    }
 
     // So a block can be zeroed by one store: a cache keeps what is written, and nobody sees how many stores there were.
     bool isLentFreely() const

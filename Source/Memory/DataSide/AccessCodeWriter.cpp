@@ -1026,7 +1026,7 @@ void AccessCodeWriter::writeFastPath(const Shape &shape, CodeGen &code, CGLabel 
     const bool mayCheckTags = coreState->features.memoryTaggingSupportLevel >= 2
                               && (total <= 16 || (total == 32 && shape.size == 16) || shape.attributes & qx::AccessFlags::ignoresTags);
     const bool mayCrossPages = shape.mayCrossPages() && total <= dataSide.blockSize(); // else it may lie in more than two
-    const bool findsLines = dataSide.isBehindCaches() && shape.usesDirectPages() && !shape.isExclusive();
+    const bool findsLines = dataSide.isBehindCaches() && shape.usesDirectPages();
     constexpr std::uint32_t plain = qx::AccessFlags::multiple | qx::AccessFlags::ignoresTags;
     const bool asksPage = findsLines && total <= mostBytesOfRequest && !shape.copyOnFault && !(shape.attributes & ~plain);
     CGLabel tagged, partial, crossing, buffered, notLent, &apart = mayCrossPages ? crossing : slow;
@@ -1119,7 +1119,7 @@ void AccessCodeWriter::writeFastPath(const Shape &shape, CodeGen &code, CGLabel 
             code.jump(HostCondition::Equal, slow);
         }
         writePartLookup(shape, true, code, mayCheckTags && !shape.isExclusive() ? tagged : slow, apart, buffered, slow, asksPage ? notLent : slow);
-        if (findsLines)
+        if (findsLines && !shape.isExclusive())
             writeLineNote(shape, code);
     };
     if (dataSide.isBehindCaches()) { // where most accesses come this way
@@ -1269,17 +1269,29 @@ std::uint32_t AccessCodeWriter::accessPage(const qx::PageEntry<A, Access> *entry
                                            DataAccessKind kind, std::uint32_t attributes)
 {
     constexpr bool isRead = std::is_same_v<Access, qx::AccessRead>;
-    std::array<std::uint8_t, mostBytesOfRequest> read{}; // the destination stays as it was when the access fails
-    const qx::PageAccessStatus status = entry->page->access(static_cast<A>(address), isRead ? read.data() : data, log2(size), count, attributes);
-    if (status == qx::PageAccessRefresh) {
-        delete entry->page;
+    const auto goTheLongWay = [&] {
         if constexpr (isRead)
             return dataSide.readElements(address, data, size, count, kind, attributes, false);
         else
             return dataSide.writeElements(address, data, size, count, kind, attributes);
+    };
+    // An exclusive access that no monitor wants to see leaves what it does where translated code finds the line.
+    const bool isExclusive = kind == DataAccessKind::Exclusive;
+    const auto place = isExclusive && !*monitor.getObserved() ? entry->page->findForExclusives(static_cast<A>(address)) : std::nullopt;
+    if (isExclusive && !place)
+        return goTheLongWay();
+    if (place && !isRead)
+        monitor.useReservation(*place);
+    std::array<std::uint8_t, mostBytesOfRequest> read{}; // the destination stays as it was when the access fails
+    const qx::PageAccessStatus status = entry->page->access(static_cast<A>(address), isRead ? read.data() : data, log2(size), count, attributes);
+    if (status == qx::PageAccessRefresh) {
+        delete entry->page;
+        return goTheLongWay();
     }
     if (status == qx::PageAccessAborted)
         return FastAccessAborted;
+    if (place && isRead)
+        monitor.reservation = static_cast<A>(address);
     if constexpr (isRead)
         std::memcpy(data, read.data(), std::size_t{size} * count);
     return FastAccessOk;

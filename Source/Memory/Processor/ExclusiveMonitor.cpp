@@ -190,6 +190,13 @@ bool ExclusiveMonitor::checkStoreExclusive(std::uint64_t address, bool shareable
     return isStored;
 }
 
+void ExclusiveMonitor::useReservation(std::uint64_t address)
+{
+    reservation = nothing;
+    if (domain)
+        domain->commit(address);
+}
+
 void ExclusiveMonitor::setForce(bool on, bool result)
 {
     clear(); // by which translated code may be about to store

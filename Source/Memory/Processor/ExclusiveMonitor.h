@@ -67,6 +67,8 @@ public:
 
     // True when the store may be performed.
     bool checkStoreExclusive(std::uint64_t address, bool shareable);
+    // The same for a store that translated code has found reserved, to shareable memory at this physical address, while nobody listens.
+    void useReservation(std::uint64_t address);
 
     // LOCAL_MONITOR tells when it opens and closes, GLOBAL_MONITOR the same of what it keeps with the global monitor. Translated
     // code leaves each load-exclusive to this class while somebody listens.
