@@ -179,7 +179,7 @@ public:
     std::vector<std::pair<Oski *, std::uint32_t>> breakpoints;
     std::unique_ptr<Directory> checkpoint;
     std::function<void()> whenTold = [] {}; // once
-    bool isLoadWanted = false;
+    bool isLoadWanted = false, wasLoadWanted = false; // the latter in the checkpoint
 
 private:
     void modeChange(std::uint32_t mode, std::uint32_t) override
@@ -253,11 +253,15 @@ constexpr struct {
              auto directory = std::make_unique<Directory>();
              tools.machine.save(directory->name());
              tools.checkpoint = std::move(directory);
+             tools.wasLoadWanted = tools.isLoadWanted;
          });
      }},
     {"goes back", [](Tools &tools) {
          if (tools.checkpoint)
-             tools.transferState([&] { tools.machine.restore(tools.checkpoint->name()); });
+             tools.transferState([&] {
+                 tools.machine.restore(tools.checkpoint->name());
+                 tools.isLoadWanted = tools.wasLoadWanted;
+             });
      }},
     {"begins anew", [](Tools &tools) {
          tools.machine.reset();
