@@ -503,6 +503,8 @@ void Core::beforeBusAccess(std::uint64_t &time)
 void Core::afterBusAccess(std::uint64_t time)
 {
     --busNesting;
+    if (hasTurn && !state->isInDebugAccess())
+        scheduler.runsAgain();
     if (scheduler.annotatesTime()) {
         if (busNesting != 0) {
             *outermostTime = time;

@@ -681,6 +681,11 @@ Core *CoreScheduler::getRunningCore() const
     return runningCore && &runningCore->host == &host ? &runningCore->core : nullptr;
 }
 
+void CoreScheduler::runsAgain() const
+{
+    setRunningCore(this);
+}
+
 std::uint64_t CoreScheduler::timeAheadOfRunningCore()
 {
     return runningCore ? runningCore->getTimeAhead() : 0;
