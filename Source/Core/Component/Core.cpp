@@ -486,7 +486,7 @@ bool Core::giveUpAccess()
 void Core::beforeBusAccess(std::uint64_t &time)
 {
     const bool isAnnotated = scheduler.annotatesTime(), isNested = busNesting++ != 0 && isAnnotated;
-    if (!isNested)
+    if (!isNested && state->traces->isActive(CoreTrace::ExtBusEvent))
         scheduler.fireBusEvent(true);
     if (!isAnnotated) {
         time = 0;
@@ -520,7 +520,8 @@ void Core::afterBusAccess(std::uint64_t time)
         if (debugger.isCompletingInstruction() || (!scheduler.waitsBefore.devices && scheduler.isSyncPointDue()))
             scheduler.readQuantum();
     }
-    scheduler.fireBusEvent(false);
+    if (state->traces->isActive(CoreTrace::ExtBusEvent))
+        scheduler.fireBusEvent(false);
 }
 
 void Core::consumeTicks(std::uint64_t ticks)

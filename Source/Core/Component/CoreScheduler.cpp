@@ -298,8 +298,6 @@ std::int64_t CoreScheduler::getInstructionCost(std::uint32_t instructionSet, std
 
 void CoreScheduler::fireBusEvent(bool before)
 {
-    if (!state->traces->isActive(CoreTrace::ExtBusEvent))
-        return;
     const auto offset = annotatesTime() ? static_cast<std::uint64_t>(turn.position()) : 0; // else the core has no time of its own
     state->traces->fire(CoreTrace::ExtBusEvent, host.currentTimeTicks() + offset, offset, before);
 }
