@@ -29,6 +29,15 @@ unsigned granuleOf(const MemoryMapping &mapping, std::uint64_t address)
     return mapping.getPageSizeLog2(address) < log2PageSize ? PartialPage::log2PartSize : log2PageSize;
 }
 
+// Of each access, wherever the page lies
+constexpr std::uint32_t needsChecks = AccessFlags::ordered | AccessFlags::atomic | AccessFlags::updates;
+
+// Memory with a lender is open to plain accesses.
+bool mayBorrow(std::uint32_t flags)
+{
+    return AccessFlags::mayGoDirectly(flags) && !(flags & needsChecks);
+}
+
 bool isStopped(AccessCheck check)
 {
     return check == AccessCheck::Stopped || check == AccessCheck::StoppedByEntry;
@@ -244,14 +253,13 @@ template <class A, class Access>
 PageAccessStatus PageState<A, Access>::access(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags)
 {
     const bool isPlain = AccessFlags::mayGoDirectly(flags) && !(flags & AccessFlags::needsNormalMemory) && (entry.isShared || !(flags & AccessFlags::atomic));
-    constexpr std::uint32_t alwaysChecked = AccessFlags::ordered | AccessFlags::atomic | AccessFlags::updates;
     if (buffered.stores && count == 0)
         return PageAccessOk; // no more of it can be direct
-    if (lender && count != 0 && AccessFlags::mayGoDirectly(flags) && !(flags & alwaysChecked)) {
+    if (lender && count != 0 && mayBorrow(flags)) {
         const bool isLent = isPlain && copyParts(address & 0xfff, static_cast<std::uint8_t *>(data), count << log2Size);
         return isLent ? PageAccessOk : accessLine(address, data, log2Size, count, flags);
     }
-    const bool isOrdered = buffered.stores && flags & alwaysChecked;
+    const bool isOrdered = buffered.stores && flags & needsChecks;
     if (isPlain && !isOrdered && copy(address, data, count << log2Size))
         return PageAccessOk;
     return accessPieces(address, data, log2Size, count, flags);
@@ -269,6 +277,8 @@ bool PageState<A, Access>::copy(A address, void *data, std::uint32_t size)
 template <class A, class Access>
 PageAccessStatus PageState<A, Access>::accessUnaligned(A address, void *data, std::uint32_t count, std::uint32_t flags)
 {
+    if (lender && mayBorrow(flags))
+        return accessLine(address, data, 0, count, flags);
     return accessPieces(address, data, 0, count, flags | AccessFlags::unaligned);
 }
 

@@ -1196,7 +1196,7 @@ void AccessCodeWriter::writeFastPath(const Shape &shape, CodeGen &code, CGLabel 
     code.jump(HostCondition::NotEqual, found);
     code.jump(slow);
     code.bind(unalignedPart);
-    writePartLookup(shape, false, code, slow, apart, buffered, slow, slow);
+    writePartLookup(shape, false, code, slow, apart, buffered, slow, asksPage ? notLent : slow);
     code.jump(found);
 }
 
@@ -1283,7 +1283,9 @@ std::uint32_t AccessCodeWriter::accessPage(const qx::PageEntry<A, Access> *entry
     if (place && !isRead)
         monitor.useReservation(*place);
     std::array<std::uint8_t, mostBytesOfRequest> read{}; // the destination stays as it was when the access fails
-    const qx::PageAccessStatus status = entry->page->access(static_cast<A>(address), isRead ? read.data() : data, log2(size), count, attributes);
+    void *const bytes = isRead ? read.data() : data;
+    const qx::PageAccessStatus status = address & (size - 1) ? entry->page->accessUnaligned(static_cast<A>(address), bytes, size * count, attributes)
+                                                             : entry->page->access(static_cast<A>(address), bytes, log2(size), count, attributes);
     if (status == qx::PageAccessRefresh) {
         delete entry->page;
         return goTheLongWay();
