@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <stdexcept>
 #include <utility>
 
 namespace qx {
@@ -327,6 +328,8 @@ void WriteBuffer::serialize(cp::SerializationInterface &serializer)
         serializer.field("log2_size", &write.log2Size);
         cp::elementsField<std::uint8_t>(serializer, "data", write.data, [&](std::uint8_t &byte) { serializer.field(nullptr, &byte); });
         serializer.field("age", &write.age);
+        if (write.log2Size < 0 || write.log2Size > 63 || !(write.data.size() >> write.log2Size))
+            throw std::runtime_error("a write that waits has no data");
     });
     serializer.field("passes", &passes);
     if (serializer.is_saving() || serializer.has("in_transaction"))

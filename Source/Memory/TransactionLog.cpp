@@ -4,7 +4,9 @@
 #include "Framework/Random.h"
 #include "Framework/SerializationInterface.h"
 
+#include <bit>
 #include <stdexcept>
+#include <string>
 
 void TransactionLog::begin()
 {
@@ -56,6 +58,8 @@ void TransactionLog::serializeOpen(cp::SerializationInterface &serializer)
             serializer.field(nullptr, word);
         serializer.field(nullptr, &store.size);
         serializer.end_array(nullptr);
+        if (!std::has_single_bit(store.size) || store.size > sizeof store.contents)
+            throw std::runtime_error("a transaction can't have stored " + std::to_string(store.size) + " bytes at once");
     });
     const auto granule = [&](std::uint64_t &number) { serializer.field(nullptr, &number); };
     elementsField<std::uint64_t>(serializer, "granules_read", read, granule);

@@ -1440,15 +1440,18 @@ TEST(Checkpoint, NamesNoStatesThatTheCoreLacks)
     const struct {
         const char *model, *field, *number;
         host::Settings settings = {};
+        std::vector<std::uint32_t> code = {};
     } cases[] = {
         {"QOR_Sarnv8-A_MP", "exception_level", "200"}, {"QOR_Vindar", "cpsr", "467"}, {"QOR_Pravo-Orvik", "security_state", "200"},
         {"QOR_Pravo-Plovo", "pc", "4097"},             {"QOR_Pravo-Orvik", "csw", "7"},         {"QOR_Pravo-Plovo", "target", "2"},
         {"QOR_Pravo-Lambro", "rgnr", "200"},           {"QOR_Sarnv8-A_MP", "DispatchedTo", "3", {{"GICDISABLE", "0"}}},
         {"QOR_Sarnv8-A_MP", "GITS_CREADR", "1", {{"GICDISABLE", "0"}}},
+        {"QOR_Sarnv8-A_MP", "regime", "200", {{"has_delayed_sysreg", "1"}}, {0xD50E871F, 0x14000000}}, // tlbi alle3, which waits for a barrier
     };
-    for (const auto &[model, field, number, settings] : cases) {
+    for (const auto &[model, field, number, settings, code] : cases) {
         const Directory directory;
         Machine machine(model, settings);
+        machine.write(0, code.data(), code.size() * sizeof code[0]);
         machine.run(10);
         machine.save(directory.name());
         std::vector<std::string> units;

@@ -13,6 +13,7 @@
 #include "Features/CoreMemoryConfiguration.h"
 #include "Features/UnpredictablePolicy.h"
 #include "Framework/Bits.h"
+#include "Framework/CheckedField.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/SerializedObjects.h"
 #include "Memory/InstructionSide/InstructionSide.h"
@@ -27,6 +28,7 @@
 #include "Memory/VMSA/TranslationRegisterTrace.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 namespace {
@@ -1255,7 +1257,7 @@ void VMSA::serializeMaintenance(cp::SerializationInterface &serializer)
         serializer.field("stage1", &operation.data.stage1);
         serializer.field("stage2", &operation.data.stage2);
         serializer.field("last_level_only", &operation.data.lastLevelOnly);
-        fieldAs<std::uint32_t>(serializer, "regime", request.regime);
+        cp::checkedField<std::uint32_t>(serializer, "regime", request.regime, [](std::uint32_t regime) { return regime < std::size(levelsOfRegimes); });
         fieldAs<std::uint32_t>(serializer, "match", request.match);
         serializer.field("first", &request.first);
         serializer.field("last", &request.last);
