@@ -16,7 +16,7 @@ void Cache::snoop(ACE::SnoopRequest *question)
         changes->mayChange(question->address);
     // Most are about lines that no cache above has.
     const bool isAlone = configuration.upstreamPorts == 1 && ofDevices.isEmpty() && upstream[0].aceSnoopRequest.isUnbound();
-    if (isAlone && question->kind <= Kind::MakeInvalid && question->kind != Kind::CleanShared && !lines.guess({question->address, question->attributes}))
+    if (isAlone && question->kind <= Kind::MakeInvalid && question->kind != Kind::CleanShared && !lines.mayHold({question->address, question->attributes}))
         return;
     answerSnoop(question);
 }

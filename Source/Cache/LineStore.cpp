@@ -10,10 +10,11 @@ void LineStore::resize(const Geometry &newGeometry)
     geometry = newGeometry;
     log2LineLength = std::bit_width(geometry.lineLength - 1);
     setMask = geometry.sets ? std::bit_ceil(geometry.sets) - 1 : 0;
-    log2Sets = std::bit_width(setMask);
+    log2SetsEnd = log2LineLength + std::bit_width(setMask);
     lines.assign(std::size_t{geometry.sets} * geometry.ways, {});
     groupsOfSet = geometry.sets ? (geometry.ways + groupSize - 1) / groupSize : 0;
-    lastGroup = (1u << ((geometry.ways - 1) % groupSize + 1)) - 1;
+    lastGroup = geometry.sets ? (1u << ((geometry.ways - 1) % groupSize + 1)) - 1 : 0;
+    wayMask = std::has_single_bit(geometry.ways) ? geometry.ways - 1 : 0;
     marks.assign(lines.size() + groupSize, 0);
     data.reset(new HostLine[((lines.size() << log2LineLength) + sizeof(HostLine) - 1) / sizeof(HostLine)]);
     for (std::size_t index = 0; index < lines.size(); ++index)

@@ -90,6 +90,7 @@ inline void copyBytes(void *to, const void *from, std::size_t size)
 // Lines by set and way, with their data.
 class LineStore {
 public:
+    LineStore() { resize({}); }
     void resize(const Geometry &geometry);
     const Geometry &getGeometry() const { return geometry; }
 
@@ -102,21 +103,28 @@ public:
     Line *find(SpaceAddress address)
     {
         const SpaceAddress wanted = address.alignedTo(geometry.lineLength);
-        const std::uint32_t first = firstOf(address);
-        for (std::uint32_t group = 0; group < groupsOfSet; ++group)
-            for (std::uint32_t candidates = waysMarked(first, group, markOf(address)); candidates; candidates &= candidates - 1) {
-                const std::uint32_t index = first + group * groupSize + std::countr_zero(candidates);
-                if (lines[index].address == wanted)
-                    return &lines[index];
-            }
+        const std::uint8_t mark = markOf(address);
+        std::uint32_t first = firstOf(address), group = 0;
+        do {
+            for (std::uint32_t candidates = waysMarked(first, group, mark); candidates; candidates &= candidates - 1)
+                if (Line &line = lines[first + std::countr_zero(candidates)]; line.address == wanted)
+                    return &line;
+            first += groupSize;
+        } while (++group < groupsOfSet);
         return nullptr;
+    }
+    // Whether a line may hold the address; else none does.
+    bool mayHold(SpaceAddress address) const
+    {
+        const std::uint32_t first = firstOf(address);
+        return groupsOfSet > 1 || waysMarked(first, 0, markOf(address));
     }
     // The line that probably holds the address; null when none does. The host begins to bring what it needs of it.
     Line *guess(SpaceAddress address)
     {
         const std::uint32_t first = firstOf(address);
         for (std::uint32_t group = 0; group < groupsOfSet; ++group)
-            if (const std::uint32_t candidates = waysMarked(first, group, markOf(address))) {
+            if (const std::uint32_t candidates = waysMarked(first + group * groupSize, group, markOf(address))) {
                 const std::uint32_t index = first + group * groupSize + std::countr_zero(candidates);
                 __builtin_prefetch(&lines[index]);
                 __builtin_prefetch(data[0].bytes + (std::size_t{index} << log2LineLength));
@@ -145,9 +153,11 @@ public:
     // The line to give up for an address: an invalid one if there is any. Who may use no open way gets the lowest one.
     Line &chooseVictim(SpaceAddress address, std::uint32_t allowedWays = ~0u)
     {
-        if (allowedWays != ~0u || lockedWays || geometry.ways > groupSize)
+        if (allowedWays != ~0u || !areWaysAlike)
             return chooseAmong(address, allowedWays);
-        const std::uint32_t first = firstOf(address), chosen = selector++ % geometry.ways, free = waysMarked(first, 0, 0);
+        const std::uint32_t first = firstOf(address), free = waysMarked(first, 0, 0);
+        const std::uint32_t chosen = wayMask ? selector & wayMask : selector % geometry.ways; // which takes as long as the rest
+        ++selector;
         return lines[first + (free ? std::countr_zero(free) : chosen)];
     }
     // A bit for each way that takes no new lines, also of those that come later. One way always does.
@@ -155,6 +165,7 @@ public:
     {
         locks = mask;
         lockedWays = geometry.ways < 32 ? mask & ((1u << geometry.ways) - 1) : mask;
+        areWaysAlike = !lockedWays && geometry.ways <= groupSize;
     }
     std::uint32_t getLocks() const { return locks; }
 
@@ -171,21 +182,21 @@ private:
 
     std::uint32_t setOf(SpaceAddress address) const
     {
-        const std::uint32_t set = static_cast<std::uint32_t>(address.address() >> log2LineLength) & setMask;
+        const std::uint32_t set = static_cast<std::uint32_t>(address.value() >> log2LineLength) & setMask;
         return set < geometry.sets ? set : set - geometry.sets; // their number may not be a power of two
     }
     std::uint32_t firstOf(SpaceAddress address) const { return setOf(address) * geometry.ways; }
     std::uint8_t markOf(SpaceAddress address) const
     {
-        const std::uint64_t above = address.value() >> log2LineLength >> log2Sets;
+        const std::uint64_t above = address.value() >> log2SetsEnd;
         return static_cast<std::uint8_t>(above ^ above >> 7) | 0x80;
     }
-    // Of a group a bit for each way of the set that begins with the first line.
+    // A bit for each way of a group, which begins with the first line.
     std::uint32_t waysMarked(std::uint32_t first, std::uint32_t group, std::uint8_t mark) const
     {
-        const __m128i all = _mm_loadu_si128(reinterpret_cast<const __m128i *>(&marks[first + group * groupSize]));
+        const __m128i all = _mm_loadu_si128(reinterpret_cast<const __m128i *>(&marks[first]));
         const std::uint32_t marked = _mm_movemask_epi8(_mm_cmpeq_epi8(all, _mm_set1_epi8(static_cast<char>(mark))));
-        return group + 1 == groupsOfSet ? marked & lastGroup : marked;
+        return group + 1 < groupsOfSet ? marked : marked & lastGroup;
     }
     Line &chooseAmong(SpaceAddress address, std::uint32_t allowedWays);
     void setValid(Line &line, bool isValid)
@@ -197,11 +208,13 @@ private:
     Geometry geometry;
     std::uint32_t setMask = 0, groupsOfSet = 0; // none without lines
     std::uint32_t lastGroup = 0; // a bit for each way that it has
-    unsigned log2LineLength = 6, log2Sets = 0;
+    unsigned log2LineLength = 6, log2SetsEnd = 6; // the bits of an address that select a set
     std::vector<Line> lines;
     std::vector<std::uint8_t> marks; // by line, and some behind the last
     std::unique_ptr<HostLine[]> data;
     std::uint32_t locks = 0, lockedWays = 0; // as wanted, and of the ways that there are
+    bool areWaysAlike = false; // any of them may take a line, and they are one group
+    std::uint32_t wayMask = 0; // unless their number is a power of two
 };
 
 }

@@ -42,10 +42,8 @@ void Turn::wait()
     }
 }
 
-void Turn::give()
+void Turn::tellWaiting()
 {
-    isTaken = false;
-    ++timesReturned;
     if (!waiting.empty())
         for (const auto &work : std::exchange(waiting, {}))
             work();

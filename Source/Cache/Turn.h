@@ -65,7 +65,14 @@ private:
         isTaken = true;
     }
     void wait();
-    void give();
+    void give()
+    {
+        isTaken = false;
+        ++timesReturned;
+        if (returned || !waiting.empty())
+            tellWaiting();
+    }
+    void tellWaiting();
 
     kq::SimulationContext *const context;
     std::unique_ptr<kq::v1_scheduler::ThreadSignal> returned; // made when somebody first waits
