@@ -3,18 +3,39 @@
 #include "Bus/SnoopRequest.h"
 
 #include <type_traits>
+#include <utility>
 
 namespace cache {
+
+DirectMemory::Page &DirectMemory::Pages::take(std::uint64_t base)
+{
+    if (places.empty())
+        places.resize(fewestPlaces);
+    const Page &present = places[placeOf(base)];
+    if (present.host && present.base != base && taken > places.size() / 2) {
+        const std::vector<Page> before = std::exchange(places, std::vector<Page>(2 * places.size()));
+        for (const Page &page : before)
+            if (page.host)
+                places[placeOf(page.base)] = page;
+    }
+    Page &page = places[placeOf(base)];
+    taken += !page.host;
+    return page;
+}
 
 void DirectMemory::Pages::forget(const qx::AddressRange &range)
 {
     if (places.empty())
         return;
-    if ((range.hi - range.lo) / pageSize >= placeCount / 4)
+    if ((range.hi - range.lo) / pageSize >= places.size() / 4) {
+        taken = 0;
         return places.assign(places.size(), {});
+    }
     for (std::uint64_t number = range.lo / pageSize; number <= range.hi / pageSize; ++number)
-        if (Page &page = places[number % placeCount]; page.base == number * pageSize)
+        if (Page &page = places[placeOf(number * pageSize)]; page.base == number * pageSize) {
             page = {};
+            --taken;
+        }
 }
 
 void DirectMemory::invalidate(const qx::AddressRange &range)
@@ -33,9 +54,7 @@ template <class Access> void DirectMemory::learn(const qx::TransactionRecord &re
     const bool isCounted = attributes.number != KnownAttributes::lastNumber;
     if (!record.hasGrant() || !host || !isFromMemory || !isFree || !isCounted || !record.granted.contains(qx::AddressRange::page(base)))
         return;
-    Pages &pages = pagesFor<Access>();
-    pages.places.resize(placeCount);
-    Page &page = pages.places[address / pageSize % placeCount];
+    Page &page = pagesFor<Access>().take(base);
     std::uint8_t *const start = host + (base - record.granted.lo);
     if (page.base != base || page.host != start) {
         page = {};

@@ -39,7 +39,7 @@ public:
 
 private:
     static constexpr std::uint64_t pageSize = 0x1000;
-    static constexpr std::size_t placeCount = 32768;
+    static constexpr std::size_t fewestPlaces = 8192;
     // In one line of the host's cache
     struct alignas(64) Page {
         std::uint64_t base = ~std::uint64_t{0};
@@ -58,14 +58,18 @@ private:
     };
     struct Pages {
         std::vector<Page> places; // the number of a page selects one; none before the first page
+        std::size_t taken = 0; // of these, which become more when two pages want the same and most are taken
 
         const Page *find(std::uint64_t address) const
         {
             if (places.empty())
                 return nullptr;
-            const Page &page = places[address / pageSize % placeCount];
+            const Page &page = places[placeOf(address)];
             return page.base == (address & -pageSize) ? &page : nullptr;
         }
+        // Its place, which another page may have so far
+        Page &take(std::uint64_t base);
+        std::size_t placeOf(std::uint64_t address) const { return address / pageSize & (places.size() - 1); }
         void forget(const qx::AddressRange &range);
     };
     template <class Access> Pages &pagesFor()
