@@ -28,6 +28,7 @@ struct KnownAttributes : qx::MemoryAttributes {
         isKeptWhenRead = policy.keepsWhatIsRead(*this);
         isKeptWhenWritten = policy.keepsWhatIsWritten(*this);
         isWrittenThrough = policy.isWriteThrough(*this);
+        isUsual = isNormal && isKeptWhenRead && isKeptWhenWritten && !isWrittenThrough && isShareable();
     }
 
     bool isShareable() const
@@ -38,6 +39,7 @@ struct KnownAttributes : qx::MemoryAttributes {
     qx::TransactionKind classOf(qx::TransactionKind kind) const { return kinds[static_cast<std::size_t>(kind)]; }
 
     bool isNormal = false, isCacheable = false, isKeptWhenRead = false, isKeptWhenWritten = false, isWrittenThrough = false;
+    bool isUsual = false; // kept by all caches, whoever reads or writes, and shared between them
     static constexpr std::uint16_t lastNumber = 0xFFFF; // of all that come later, too
     std::uint16_t number = 0; // in the order in which the cache has met them
     const KnownAttributes *whenWrittenBack = nullptr; // of a line that was brought with these

@@ -58,6 +58,7 @@ Cache::Cache(const std::string &instanceName, kq::SimulationContext *context, Tu
     , memory(below)
     , snooped(std::make_unique<std::uint8_t[]>(configuration.geometry.lineLength))
 {
+    reviewPlainness();
     memory.onWithdrawal = [this](const qx::AddressRange &range) { tellWatchers(range); };
     if (configuration.isModelled)
         model();
@@ -156,6 +157,7 @@ void Cache::serialize(cp::SerializationInterface &serializer)
         serializer.start_object("latencies");
         cache::serialize(latencies, serializer);
         serializer.end_object("latencies");
+        reviewPlainness();
     }
     std::size_t count = 0;
     serializer.start_array("lines", &count);
@@ -478,32 +480,48 @@ void Cache::addUser(Line &line, Page &page, bool isRead)
     line.grants |= isRead ? Line::grantedToRead : Line::grantedToWrite;
 }
 
-// What serve() does for an access that only needs a line, and for which grants cost nothing.
+// What serve() does for an access that only needs lines, and for which grants cost nothing.
 template <class Access>
 qx::Tx_Result Cache::lend(Page &page, const typename qx::LineLender<Access>::Request &lent)
 {
-    constexpr bool isRead = std::is_same_v<Access, qx::AccessRead>;
-    const std::uint32_t lineLength = configuration.geometry.lineLength, offset = lent.address & (lineLength - 1);
     if (!lendsFreely())
         return Result::None;
-    if (const std::uint64_t inLine = lineLength - offset; lent.size > inLine) {
-        const auto lendPiece = [&](std::uint64_t begin, std::uint64_t size) {
-            return lend<Access>(page, {lent.attributes, lent.address + begin, lent.data + begin, size, lent.notes, lent.elapsedTicks});
-        };
-        const bool isDone = lendPiece(0, inLine) == Result::Ok && lendPiece(inLine, lent.size - inLine) == Result::Ok;
-        return isDone ? Result::Ok : Result::None; // a transaction tells where it fails
-    }
+    const std::uint32_t lineLength = configuration.geometry.lineLength;
     const KnownAttributes &attributes = know(page.port, lent.attributes);
     const Turn::Holder holder(&turn);
-    Request request{page.port, kindOf(Kind::Default, attributes, isRead), attributes, {lent.address, attributes}, lent.data, static_cast<std::uint32_t>(lent.size)};
-    const Result result = request.size ? perform<Access>(request) : Result::Ok;
-    lent.elapsedTicks += request.ticks;
-    Line *const line = request.line ? lines.confirm(request.line, request.address) : lines.find(request.address);
+    std::uint64_t done = 0;
+    do {
+        const SpaceAddress address(lent.address + done, attributes);
+        const std::uint64_t inLine = lineLength - (address.address() & (lineLength - 1)), size = std::min(lent.size - done, inLine);
+        if (const Result result = lendLine<Access>(page, lent, attributes, address, lent.data + done, static_cast<std::uint32_t>(size)); result != Result::Ok)
+            return lent.size <= inLine ? result : Result::None; // a transaction tells where it fails
+        done += size;
+    } while (done < lent.size);
+    return Result::Ok;
+}
+
+template <class Access>
+qx::Tx_Result Cache::lendLine(Page &page, const typename qx::LineLender<Access>::Request &lent, const KnownAttributes &attributes, SpaceAddress address, std::uint8_t *data,
+                              std::uint32_t size)
+{
+    constexpr bool isRead = std::is_same_v<Access, qx::AccessRead>;
+    const std::uint32_t lineLength = configuration.geometry.lineLength;
+    Answer answer;
+    Line *line = nullptr;
+    if (size && lines.size() && isQuiet(attributes)) {
+        line = use<Access>(page.port, attributes, address, data, size, answer);
+    } else {
+        Request request{page.port, kindOf(Kind::Default, attributes, isRead), attributes, address, data, size};
+        answer.result = size ? perform<Access>(request) : Result::Ok;
+        answer.ticks = request.ticks;
+        line = request.line ? lines.confirm(request.line, address) : lines.find(address);
+    }
+    lent.elapsedTicks += answer.ticks;
     const bool isWritable = line && line->isUnique && line->isDirty && !line->isWatched;
-    if (result != Result::Ok || !line || !(isRead || isWritable))
-        return result;
+    if (answer.result != Result::Ok || !line || !(isRead || isWritable))
+        return answer.result;
     std::uint8_t *const host = lines.dataOf(*line);
-    const std::uint32_t begin = (lent.address - offset) % pageSize;
+    const std::uint32_t begin = line->address.address() % pageSize;
     qx::PartialPage *&notes = users[lines.indexOf(*line)].notes[!isRead];
     const auto isStillLent = [&] { return notes->hostPages[begin >> qx::PartialPage::log2PartSize] == host - begin; }; // its master may have closed the page
     if (!notes || notes == &lent.notes || !isStillLent()) {
@@ -513,7 +531,7 @@ qx::Tx_Result Cache::lend(Page &page, const typename qx::LineLender<Access>::Req
         addUser(*line, page, isRead);
     }
     lent.notes.lend(begin, lineLength, host);
-    return result;
+    return Result::Ok;
 }
 
 // Those who may use the line directly no longer may.
@@ -554,12 +572,14 @@ void Cache::revokeAllGrants()
 void Cache::setLatency(std::uint64_t Latencies::*latency, std::uint64_t value)
 {
     latencies.*latency = value;
+    reviewPlainness();
     revokeAllGrants(); // they say what direct accesses cost
 }
 
 void Cache::setDomain(const Domain &newDomain)
 {
     const bool wasOuter = std::exchange(domain, newDomain).innerIsOuter;
+    reviewPlainness();
     if (domain.innerIsOuter != wasOuter)
         busMapChanged(0, ~std::uint64_t{0}); // caches above know how this one treats what they send
 }
@@ -769,31 +789,20 @@ const std::uint8_t *Cache::guessSource(SpaceAddress line, const KnownAttributes 
     }
 }
 
-bool Cache::isPassage(std::uint32_t port)
+bool Cache::isAnybodyElseAbove(std::uint32_t port)
 {
-    if (traces.areLinesWatched() || changes || !ofDevices.isEmpty() || latencies.miss || !areTransfersFree())
-        return false;
     std::uint32_t next = 0;
     for (qx::Bus &above : upstream)
         if (next++ != port && !above.aceSnoopRequest.isUnbound())
-            return false;
-    return true;
+            return true;
+    return false;
 }
 
 // As serve() does it for a transaction.
 template <class Access>
 Cache::Answer Cache::answerNeighbour(std::uint32_t port, Kind kind, const KnownAttributes &attributes, SpaceAddress address, std::uint8_t *data, std::uint32_t size)
 {
-    constexpr bool isRead = std::is_same_v<Access, qx::AccessRead>;
-    kind = kindOf(kind, attributes, isRead);
-    const bool isMiss = kind == Kind::ReadUnique || kind == Kind::WriteBack;
-    if (!lines.size() && (isMiss || kind == Kind::ReadShared || kind == Kind::CleanUnique) && isPassage(port)) {
-        misses += isMiss;
-        if (isRead && size)
-            report(Work::Access, attributes);
-        return transferFurther<Access>(kind, attributes, address, data, size);
-    }
-    Request request{port, kind, attributes, address, data, size};
+    Request request{port, kindOf(kind, attributes, std::is_same_v<Access, qx::AccessRead>), attributes, address, data, size};
     const Result result = perform<Access>(request);
     return {result, request.response, request.ticks};
 }
@@ -810,7 +819,9 @@ qx::Tx_Result Cache::passOn(Request &request)
 // A request that moves no data.
 void Cache::tellBelow(Kind kind, Request &request)
 {
-    request.ticks += transferBelow<qx::AccessRead>(kind, request.attributes, request.address.alignedTo(configuration.geometry.lineLength), nullptr, 0).ticks;
+    const SpaceAddress line = request.address.alignedTo(configuration.geometry.lineLength);
+    const Neighbour<qx::AccessRead> *const next = kind == Kind::CleanUnique ? findQuietNext<qx::AccessRead>(request.attributes, line) : nullptr;
+    request.ticks += next ? next->cache->yield(next->port, *next->attributesThere, line) : transferBelow<qx::AccessRead>(kind, request.attributes, line, nullptr, 0).ticks;
 }
 
 std::uint8_t Cache::askOthers(Kind kind, Request &request, std::uint8_t *data)

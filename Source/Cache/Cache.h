@@ -99,7 +99,11 @@ public:
     void setDomain(const Domain &newDomain);
     // Who decides which ways an access from an upstream port may fill, a bit for each.
     using Ways = std::function<std::uint32_t(std::uint32_t port, const qx::MemoryAttributes &attributes)>;
-    void restrictWays(Ways ways) { allowedWays = std::move(ways); }
+    void restrictWays(Ways ways)
+    {
+        allowedWays = std::move(ways);
+        reviewPlainness();
+    }
     // Lines of a region stay in the first ways, and all others in the rest. What has no ways isn't kept.
     using ReservedWays = std::function<std::uint32_t()>;
     void reserveWays(const qx::AddressRange &region, ReservedWays ways);
@@ -202,6 +206,9 @@ private:
     // Masters without a monitor of their own may have reserved what the request changes, and cores may have read it as code.
     void lineMayChange(const Request &request, bool isAtomic);
     template <class Access> Result lend(Page &page, const typename qx::LineLender<Access>::Request &request);
+    // The part of that which lies in one line
+    template <class Access>
+    Result lendLine(Page &page, const typename qx::LineLender<Access>::Request &lent, const KnownAttributes &attributes, SpaceAddress address, std::uint8_t *data, std::uint32_t size);
     // For a master that wants to be told of the next write: whatever listeners hear or accesses cost, and however little is kept here.
     Result watch(Page &page, qx::DownstreamRequest<qx::AccessRead> &request, const KnownAttributes &attributes);
     void tellWatchers(const qx::AddressRange &range);
@@ -263,7 +270,7 @@ private:
     Line *lookUp(const Request &request)
     {
         Line *const line = lines.find(request.address);
-        if (line && (traces.mixedAttributes.isActive() || traces.areLinesWatched() || CacheMessages::areWanted()))
+        if (line && (traces.areLinesWatched() || CacheMessages::areWanted()))
             traceMixture(*line, request);
         return line;
     }
@@ -275,10 +282,11 @@ private:
     Line &makeRoom(const Request &request);
     // Null when the line can't be had; the result says why.
     Line *fill(Request &request, bool toWrite, Result &result);
-    void install(Line &line, const Request &request, bool isDirty, bool isUnique)
+    void install(Line &line, const Request &request, bool isDirty, bool isUnique) { install(line, request.attributes, request.address, isDirty, isUnique); }
+    void install(Line &line, const KnownAttributes &attributes, SpaceAddress address, bool isDirty, bool isUnique)
     {
-        line.address = request.address.alignedTo(configuration.geometry.lineLength);
-        line.attributes = &request.attributes;
+        line.address = address.alignedTo(configuration.geometry.lineLength);
+        line.attributes = &attributes;
         line.isUnique = isUnique;
         line.isDirty = isDirty;
         line.isWatched = line.isMixed = false;
@@ -348,12 +356,39 @@ private:
         std::uint8_t response = 0; // as those of requests
         std::uint64_t ticks = 0;
     };
-    // While no line is kept here, what a cache above asks for only passes, unless somebody watches or others could have the line.
-    bool isPassage(std::uint32_t port);
+    bool isAnybodyElseAbove(std::uint32_t port); // who could have a line
     template <class Access>
     Answer answerNeighbour(std::uint32_t port, qx::TransactionKind kind, const KnownAttributes &attributes, SpaceAddress address, std::uint8_t *data, std::uint32_t size);
     // Where a line probably lies below, in the host; null when nobody knows.
     const std::uint8_t *guessSource(SpaceAddress line, const KnownAttributes &attributes);
+
+    // --- Lines that move while nobody watches them and nothing costs time (CacheMoves.cpp)
+    void reviewPlainness();
+    bool isQuiet(const KnownAttributes &attributes) const { return isPlain && attributes.isUsual && !traces.areLinesWatched() && ofDevices.isEmpty(); }
+    template <class Access> const Neighbour<Access> *findQuietNext(const KnownAttributes &attributes, SpaceAddress line)
+    {
+        const Neighbour<Access> &next = neighbourFor<Access>(attributes);
+        const bool isLikely = isPlain && next.isFor(attributes, line.address()) && next.cache->configuration.geometry.lineLength == configuration.geometry.lineLength;
+        return isLikely && next.cache->isQuiet(*next.attributesThere) ? &next : nullptr;
+    }
+    template <class Access>
+    Line *use(std::uint32_t port, const KnownAttributes &attributes, SpaceAddress address, std::uint8_t *data, std::uint32_t size, Answer &answer);
+    enum class Purpose : std::uint8_t { Read, Write, Overwrite };
+    Line *bring(std::uint32_t port, const KnownAttributes &attributes, SpaceAddress line, Purpose purpose, Answer &answer);
+    Answer fetch(std::uint32_t port, const KnownAttributes &attributes, SpaceAddress line, std::uint8_t *data, bool toWrite);
+    Answer supply(std::uint32_t port, const KnownAttributes &attributes, SpaceAddress line, std::uint8_t *data, bool toWrite);
+    Line &makeRoomFor(SpaceAddress line);
+    void giveUp(Line &line);
+    Result takeIn(std::uint32_t port, const KnownAttributes &attributes, SpaceAddress line, std::uint8_t *data);
+    std::uint64_t makeUnique(Line &line, std::uint32_t port, const KnownAttributes &attributes)
+    {
+        Request request{port, qx::TransactionKind::ReadUnique, attributes, line.address, line.data, configuration.geometry.lineLength};
+        makeUnique(line, request);
+        return request.ticks;
+    }
+    std::uint64_t yield(std::uint32_t port, const KnownAttributes &attributes, SpaceAddress line);
+    template <class Access>
+    Answer pass(std::uint32_t port, qx::TransactionKind kind, const KnownAttributes &attributes, SpaceAddress line, std::uint8_t *data, std::uint32_t size);
 
     // --- Others
     // Asks the caches above, except the one that the request comes from. The line arrives at data if any has it.
@@ -402,6 +437,7 @@ private:
     Turn &turn;
     std::uint32_t watchers = 0; // of every access: none may be direct
     bool keepsLines = false;
+    bool isPlain = false; // no access costs time, and each may fill any way
     std::uint64_t portsLeftOut = 0; // a bit for each
     bool isFanOutReported = false;
     bool isInReset = false, knowsReset = false, hasBeenAsked = false;

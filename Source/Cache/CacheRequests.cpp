@@ -36,6 +36,7 @@ void Cache::reserveWays(const qx::AddressRange &region, ReservedWays ways)
 {
     reservedRegion = region;
     reservedWays = std::move(ways);
+    reviewPlainness();
 }
 
 std::uint32_t Cache::findWays(const Request &request) const
@@ -62,8 +63,13 @@ Line &Cache::makeRoom(const Request &request)
 
 Line *Cache::fill(Request &request, bool toWrite, Result &result)
 {
-    if (Cache *const next = neighbourFor<qx::AccessRead>(request.attributes).cache)
-        next->lines.expectVictim(request.address);
+    if (isQuiet(request.attributes)) {
+        Answer answer;
+        Line *const line = bring(request.port, request.attributes, request.address.alignedTo(configuration.geometry.lineLength), toWrite ? Purpose::Write : Purpose::Read, answer);
+        request.ticks += answer.ticks;
+        result = answer.result;
+        return line;
+    }
     Line &line = makeRoom(request);
     std::uint8_t *const data = lines.dataOf(line);
     const SpaceAddress address = request.address.alignedTo(configuration.geometry.lineLength);
@@ -163,7 +169,7 @@ qx::Tx_Result Cache::read(Request &request)
 Cache *Cache::findSupplier(const KnownAttributes &attributes)
 {
     const auto isSimple = [](const Cache &cache, const KnownAttributes &attributes) {
-        const bool isWatched = cache.traces.areLinesWatched() || cache.traces.mixedAttributes.isActive() || CacheMessages::areWanted();
+        const bool isWatched = cache.traces.areLinesWatched() || CacheMessages::areWanted();
         return !isWatched && !cache.reservedWays && !cache.allowedWays && cache.lines.size() && attributes.isKeptWhenRead;
     };
     const bool isForCode = attributes.attributes & qx::MemoryAttributes::Instruction && !policy.allocatesOnWrite && configuration.upstreamPorts == 1;

@@ -167,7 +167,7 @@ CacheTraceSources::CacheTraceSources(const Listener &accessesWatched, const List
 {
     std::uint8_t *flag = linesWatched.data();
     for (kq::EventSourceBase *const source : std::initializer_list<kq::EventSourceBase *>{
-             &readHit, &writeHit, &readMiss, &writeMiss, &afterRead, &afterWrite, &lineFilled, &lineWritten, &lineInvalid, &lineDirty, &eviction, &dirtyInBothStates})
+             &readHit, &writeHit, &readMiss, &writeMiss, &afterRead, &afterWrite, &lineFilled, &lineWritten, &lineInvalid, &lineDirty, &eviction, &dirtyInBothStates, &mixedAttributes})
         source->addActiveFlag(flag++);
 }
 

@@ -132,12 +132,6 @@ public:
             }
         return nullptr;
     }
-    // Has the host bring what it needs to know of the line that will make room.
-    void expectVictim(SpaceAddress address) const
-    {
-        if (!lines.empty())
-            __builtin_prefetch(&lines[firstOf(address) + selector % geometry.ways]);
-    }
     Line *confirm(Line *guessed, SpaceAddress address)
     {
         const bool isRight = !guessed || (guessed->isValid && guessed->address == address.alignedTo(geometry.lineLength));

@@ -214,6 +214,33 @@ TEST_F(SharedCacheTest, CoresSeeTheLatestData)
     accessAtRandom(*this);
 }
 
+// Nobody can tell from the caches whether lines moved step by step, as listeners want to hear of it.
+TEST_F(SharedCacheTest, KeepTheSameLinesWhetherOrNotSomebodyWatches)
+{
+    struct Machine : SharedCacheTest {
+        void TestBody() override {}
+    } watched;
+    const auto all = [](CacheTest &machine) { return std::array{&machine.shared, machine.caches[0].get(), machine.caches[1].get(), machine.caches[2].get()}; };
+    std::vector<std::unique_ptr<kq::TraceListener>> listeners;
+    for (cache::Cache *const cache : all(watched))
+        listeners.push_back(std::make_unique<kq::TraceListener>(*cache->getTraces().FindTraceSource("ALLOC_LINEFILL"), [](const kq::TraceEvent &) {}));
+    accessAtRandom(*this);
+    accessAtRandom(watched);
+    const auto describe = [](cache::Cache &cache) {
+        std::vector<std::uint64_t> words{cache.hits, cache.misses, cache.getLines().selector};
+        for (std::uint32_t i = 0; i < cache.getLines().size(); ++i)
+            if (const cache::Line &line = cache.getLines()[i]; line.isValid) {
+                std::uint64_t data[8];
+                std::memcpy(data, line.data, sizeof data);
+                words.insert(words.end(), {i, line.address.value(), line.isDirty, line.isUnique, line.attributes->attributes});
+                words.insert(words.end(), std::begin(data), std::end(data));
+            }
+        return words;
+    };
+    for (std::size_t i = 0; i < 4; ++i)
+        EXPECT_EQ(describe(*all(*this)[i]), describe(*all(watched)[i])) << i;
+}
+
 // Where cores meet, memory can be not cacheable that they keep: one goes by the outer types, the other by the inner ones.
 struct OuterCacheTest : CacheTest {
     OuterCacheTest() : CacheTest({.sets = 6, .ways = 2}, {.isInner = false})
@@ -370,10 +397,10 @@ TEST_F(CacheTest, TellsWhatDebuggersReadAndWrite)
 
 TEST_F(CacheTest, TellsPeopleWhatMaintenanceLoses)
 {
-    GTEST_FLAG_SET(death_test_style, "threadsafe"); // what people want to hear is asked once
+    GTEST_FLAG_SET(death_test_style, "threadsafe"); // what people want to hear is asked once, before there are caches
+    setenv("KORVEX_QXCACHE_VERBOSE", "2", 1);
     constexpr cache::Cache::Maintenance invalidation{.cleans = false, .invalidates = true};
     const auto lose = [&] {
-        setenv("KORVEX_QXCACHE_VERBOSE", "2", 1);
         for (const std::uint64_t address : {0x2040, 0x2080, 0x20C0})
             cores[0]->write32(address, 1);
         caches[0]->maintainSetWay(invalidation, 1, 0, 0);
@@ -385,6 +412,7 @@ TEST_F(CacheTest, TellsPeopleWhatMaintenanceLoses)
                 "l1: invalidate-by-set1-way0 hit a dirty line UD- s-0000000000002040-ish-iHittable-oHittable-prefetched\n"
                 "l1: Invalidate by address .from local core. hit dirty line\n    UD- s-0000000000002080-ish-iHittable-oHittable-prefetched\n"
                 "l1: Invalidate all cache maintenance operation received whilst dirty lines exist in the cache\n    UD- s-00000000000020c0-ish-iHittable-oHittable-prefetched\n  Total : 1\n");
+    unsetenv("KORVEX_QXCACHE_VERBOSE");
 }
 
 TEST_F(CacheTest, IsTheOnlySlaveOfAMapperAboveIt)
