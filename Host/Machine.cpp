@@ -348,6 +348,8 @@ bool Machine::read(std::uint64_t address, void *data, std::uint64_t size)
 
 void Machine::transferState(const std::string &directory, bool isSaving)
 {
+    if (isInCheckpoint)
+        throw std::runtime_error("the machine is in the middle of another checkpoint");
     std::vector<std::string> names{"platform", "ram"};
     for (const auto &[name, interface] : debugInterfaces())
         names.push_back(name);
@@ -362,6 +364,10 @@ void Machine::transferState(const std::string &directory, bool isSaving)
     MachineCheckpoint checkpoint(directory, {simulation.components, simulation.scheduler, memory,
                                              debugInterfaces()});
     wenx::WenxStreamInterface streams(directory, "platform");
+    const struct Transfer {
+        bool &isUnderWay;
+        ~Transfer() { isUnderWay = false; }
+    } transfer{isInCheckpoint = true};
     if (!(isSaving ? checkpoint.save(&streams) : checkpoint.restore(&streams))) {
         for (Core *core : cores)
             core->getScheduler().createThread(); // where it lacks one: a refused checkpoint has changed nothing

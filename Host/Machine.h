@@ -132,6 +132,7 @@ private:
         std::uint64_t syndrome;
     };
     bool isRefused = false; // by a fatal message of the model
+    bool isInCheckpoint = false; // which tells listeners of events
     std::optional<Unhandled> unhandled;
     std::uint32_t repetitions = 0; // of an exception that its own handler begins with
     bool canChooseWidth = false;   // of the registers after a reset, by a parameter

@@ -988,6 +988,28 @@ TEST(Checkpoint, AMachineGoesBackToAnEarlierState)
     EXPECT_EQ(finish(machine), output);
 }
 
+// Each part of the machine tells that it begins.
+TEST(Checkpoint, ListenersCannotAskForAnotherInTheMiddle)
+{
+    GuestProgram program;
+    program.mov(5, 42);
+    program.exit(5);
+    const Directory directory;
+    Machine machine(model, {});
+    program.loadInto(machine);
+    machine.save(directory.name());
+    std::vector<std::unique_ptr<host::TraceListener>> listeners;
+    for (const char *const source : {"CHECKPOINT_SAVE_START", "CHECKPOINT_RESTORE_START"})
+        listeners.push_back(std::make_unique<host::TraceListener>(*machine.getCore().getTraceRegistry().FindTraceSource(source), [&](const host::TraceEvent &) {
+            const Directory another;
+            EXPECT_THROW(machine.save(another.name()), std::runtime_error);
+            EXPECT_THROW(machine.restore(directory.name()), std::runtime_error);
+        }));
+    machine.save(directory.name());
+    machine.restore(directory.name());
+    EXPECT_EQ(machine.run(1000).exitCode, 42);
+}
+
 // A debugger has asked for steps, but its user goes back to a checkpoint before they begin.
 TEST(Checkpoint, AMachineThatGoesBackExecutesNoMoreSteps)
 {
