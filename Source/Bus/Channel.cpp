@@ -1,7 +1,6 @@
 #include "Bus/Channel.h"
 
 #include <algorithm>
-#include <bit>
 #include <type_traits>
 
 namespace qx {
@@ -139,49 +138,33 @@ void Channel<Access>::invalidateGrantedRange(const AddressRange &downstreamRange
 template <class Access>
 ChannelAddressMap<Access>::~ChannelAddressMap()
 {
-    for (auto &[end, channel] : channels) {
-        channel->observers.remove(this);
+    forEach([this](Channel<Access> &channel) {
+        channel.observers.remove(this);
         if (masterObserver)
-            channel->masterObservers.remove(masterObserver);
-    }
+            channel.masterObservers.remove(masterObserver);
+    });
 }
 
 template <class Access>
 Channel<Access> *ChannelAddressMap<Access>::find(std::uint64_t address)
 {
-    if (!byPage.empty())
-        if (Channel<Access> *const known = placeOf(address); known && known->getRange().contains(address))
-            return known;
-    const auto found = channels.lower_bound(address);
-    if (found == channels.end() || !found->second->getRange().contains(address))
-        return nullptr;
-    Channel<Access> *const channel = found->second.get();
-    constexpr std::size_t many = 16, fewestPlaces = 1024;
-    if (channels.size() >= many && channels.size() > byPage.size())
-        byPage.assign(std::max(fewestPlaces, 4 * std::bit_floor(channels.size())), nullptr);
-    if (!byPage.empty() && AddressRange::page(address).contains(channel->getRange()))
-        placeOf(address) = channel;
-    return channel;
+    const std::uint64_t page = address / pageSize;
+    if (const auto group = pages.find(page / pagesInGroup); group != pages.end())
+        if (const Reference &channel = group->second[page % pagesInGroup])
+            return channel.get();
+    const auto other = others.lower_bound(address);
+    return other != others.end() && other->second->getRange().contains(address) ? other->second.get() : nullptr;
 }
 
 template <class Access>
-void ChannelAddressMap<Access>::forget(const Channel<Access> &channel)
+Channel<Access> *ChannelAddressMap<Access>::insert(const Reference &channel, std::uint64_t address)
 {
-    if (!byPage.empty())
-        if (Channel<Access> *&place = placeOf(channel.getRange().lo); place == &channel)
-            place = nullptr;
-}
-
-template <class Access>
-Channel<Access> *ChannelAddressMap<Access>::insert(const typename Channel<Access>::Reference &channel, std::uint64_t address)
-{
-    const auto next = channels.lower_bound(address);
-    if (next != channels.end() && next->second->getRange().contains(address))
-        return next->second.get();
-    if (!channel)
-        return nullptr;
-    const auto place = channels.emplace_hint(next, channel->getRange().hi, channel);
-    if (place->second.get() != channel.get())
+    if (Channel<Access> *const known = find(address); known || !channel)
+        return known;
+    const std::uint64_t page = address / pageSize;
+    if (channel->getRange() == AddressRange::page(address))
+        pages[page / pagesInGroup][page % pagesInGroup] = channel;
+    else if (!others.emplace(channel->getRange().hi, channel).second)
         return nullptr;
     channel->observers.append(this);
     if (masterObserver)
@@ -194,12 +177,17 @@ void ChannelAddressMap<Access>::removeOverlapping(const AddressRange &range)
 {
     if (range.empty())
         return;
-    // Revoking one may change the map in any way.
-    for (auto found = channels.lower_bound(range.lo); found != channels.end() && found->second->getRange().overlaps(range);
-         found = channels.lower_bound(range.lo)) {
-        const auto channel = std::move(found->second);
-        forget(*channel);
-        channels.erase(found);
+    // Revoking one may change the map in any way, but groups stay.
+    const std::uint64_t first = range.lo / pageSize, last = range.hi / pageSize;
+    for (auto group = pages.lower_bound(first / pagesInGroup); group != pages.end() && group->first <= last / pagesInGroup; ++group) {
+        const std::uint64_t start = group->first * pagesInGroup;
+        for (std::uint64_t page = std::max(first, start); page <= std::min(last, start + pagesInGroup - 1); ++page)
+            if (const Reference channel = std::move(group->second[page - start]))
+                channel->revoke(this);
+    }
+    for (auto found = others.lower_bound(range.lo); found != others.end() && found->second->getRange().overlaps(range); found = others.lower_bound(range.lo)) {
+        const Reference channel = std::move(found->second);
+        others.erase(found);
         channel->revoke(this);
     }
     if (masterObserver)
@@ -209,12 +197,12 @@ void ChannelAddressMap<Access>::removeOverlapping(const AddressRange &range)
 template <class Access>
 void ChannelAddressMap<Access>::setMasterObserver(BusMasterObserver *observer)
 {
-    for (auto &[end, channel] : channels) {
+    forEach([&](Channel<Access> &channel) {
         if (masterObserver)
-            channel->masterObservers.remove(masterObserver);
+            channel.masterObservers.remove(masterObserver);
         if (observer)
-            channel->masterObservers.append(observer);
-    }
+            channel.masterObservers.append(observer);
+    });
     masterObserver = observer;
 }
 
@@ -222,11 +210,11 @@ template <class Access>
 void ChannelAddressMap<Access>::channelRevoked(Channel<Access> &channel)
 {
     const AddressRange range = channel.getRange();
-    const auto found = channels.find(range.hi);
-    if (found != channels.end() && found->second.get() == &channel) {
-        forget(channel);
-        channels.erase(found);
-    }
+    const std::uint64_t page = range.lo / pageSize;
+    if (const auto group = pages.find(page / pagesInGroup); group != pages.end() && group->second[page % pagesInGroup].get() == &channel)
+        group->second[page % pagesInGroup] = {};
+    else if (const auto other = others.find(range.hi); other != others.end() && other->second.get() == &channel)
+        others.erase(other);
     if (masterObserver)
         masterObserver->invalidate(range);
 }

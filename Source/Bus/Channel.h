@@ -8,7 +8,6 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <vector>
 
 namespace qx {
 
@@ -180,19 +179,22 @@ public:
 
     template <class Visit> void forEach(Visit &&visit)
     {
-        for (auto &[end, channel] : channels)
+        for (auto &[number, group] : pages)
+            for (const Reference &channel : group)
+                if (channel)
+                    visit(*channel);
+        for (const auto &[end, channel] : others)
             visit(*channel);
     }
 
     void channelRevoked(Channel<Access> &channel) override;
 
 private:
-    Channel<Access> *&placeOf(std::uint64_t address) { return byPage[address / pageSize & (byPage.size() - 1)]; }
-    void forget(const Channel<Access> &channel);
+    using Reference = typename Channel<Access>::Reference;
 
-    static constexpr std::uint64_t pageSize = 0x1000;
-    std::map<std::uint64_t, typename Channel<Access>::Reference> channels; // by the end of their range
-    std::vector<Channel<Access> *> byPage; // those of one page, where there are many, in the place that its number selects
+    static constexpr std::uint64_t pageSize = 0x1000, pagesInGroup = 512;
+    std::map<std::uint64_t, std::array<Reference, pagesInGroup>> pages; // of exactly one page, as most are: by its number, in groups of neighbours
+    std::map<std::uint64_t, Reference> others; // by the end of their range
     BusMasterObserver *masterObserver;
 };
 
