@@ -520,28 +520,48 @@ qx::Tx_Result Cache::lendLine(Page &page, const typename qx::LineLender<Access>:
     const bool isWritable = line && line->isUnique && line->isDirty && !line->isWatched;
     if (answer.result != Result::Ok || !line || !(isRead || isWritable))
         return answer.result;
-    std::uint8_t *const host = lines.dataOf(*line);
-    const std::uint32_t begin = line->address.address() % pageSize;
-    qx::PartialPage *&notes = users[lines.indexOf(*line)].notes[!isRead];
-    const auto isStillLent = [&] { return notes->hostPages[begin >> qx::PartialPage::log2PartSize] == host - begin; }; // its master may have closed the page
-    if (!notes || notes == &lent.notes || !isStillLent()) {
-        notes = &lent.notes;
-        line->grants |= Line::noted;
-    } else {
-        addUser(*line, page, isRead);
-    }
-    lent.notes.lend(begin, lineLength, host);
+    noteUser(*line, lent.notes, isRead);
+    lent.notes.lend(line->address.address() % pageSize, lineLength, lines.dataOf(*line));
     return Result::Ok;
+}
+
+void Cache::noteUser(Line &line, qx::PartialPage &notes, bool isRead)
+{
+    const std::uint32_t index = lines.indexOf(line);
+    const auto isFree = [&, offset = line.address.address() % pageSize](const qx::PartialPage *known) { // its master may have closed the page
+        return !known || known == &notes || known->hostPages[offset >> qx::PartialPage::log2PartSize] != lines.dataOf(line) - offset;
+    };
+    line.grants |= Line::noted;
+    qx::PartialPage *&usual = users[index].notes[!isRead];
+    if (isFree(usual)) {
+        usual = &notes;
+        return;
+    }
+    line.grants |= Line::notedByMore;
+    moreNotes.resize(lines.size());
+    std::vector<qx::PartialPage *> &more = moreNotes[index];
+    if (more.size() == more.capacity())
+        std::erase_if(more, isFree);
+    more.push_back(&notes);
 }
 
 // Those who may use the line directly no longer may.
 void Cache::tellUsers(Line &line)
 {
     const std::uint8_t grants = std::exchange(line.grants, std::uint8_t{0});
-    for (qx::PartialPage *&notes : users[lines.indexOf(line)].notes)
+    const std::uint32_t index = lines.indexOf(line);
+    const auto takeBack = [&](qx::PartialPage &notes) { notes.takeBack(line.address.address() % pageSize, configuration.geometry.lineLength, lines.dataOf(line)); };
+    for (qx::PartialPage *&notes : users[index].notes)
         if (notes)
-            std::exchange(notes, nullptr)->takeBack(line.address.address() % pageSize, configuration.geometry.lineLength, lines.dataOf(line));
-    if (grants != Line::noted)
+            takeBack(*std::exchange(notes, nullptr));
+    if (grants == Line::noted)
+        return;
+    if (grants & Line::notedByMore) {
+        for (qx::PartialPage *const notes : moreNotes[index])
+            takeBack(*notes);
+        moreNotes[index].clear();
+    }
+    if (grants & (Line::grantedToRead | Line::grantedToWrite))
         tellMasters(line, grants);
 }
 

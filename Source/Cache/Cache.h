@@ -333,6 +333,7 @@ private:
     void clean(Line &line, const Maintenance &operation);
     void grant(qx::TransactionRecord &record, Line &line, Page &page, bool isRead);
     void addUser(Line &line, Page &page, bool isRead);
+    void noteUser(Line &line, qx::PartialPage &notes, bool isRead);
     void revokeGrants(Line &line)
     {
         line.isWatched = false;
@@ -461,6 +462,7 @@ private:
         std::array<qx::PartialPage *, 2> notes{}; // of one who reads and one who writes, from which it is taken back
     };
     std::vector<Users> users; // by line
+    std::vector<std::vector<qx::PartialPage *>> moreNotes; // by line, where several read it or several write
     struct Watch {
         Page *page; // of those who are told
         std::uint64_t base;

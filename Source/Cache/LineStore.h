@@ -73,7 +73,7 @@ struct Line {
     const KnownAttributes *attributes = &noAttributes; // of the access that brought it
     std::uint8_t *data = nullptr; // its place in the store
 
-    static constexpr std::uint8_t grantedToRead = 1, grantedToWrite = 2, noted = 4;
+    static constexpr std::uint8_t grantedToRead = 1, grantedToWrite = 2, noted = 4, notedByMore = 8;
     std::uint32_t shareability() const { return attributes->attributes & qx::MemoryAttributes::ShareabilityMask; }
     bool isShareable() const { return attributes->isShareable(); }
 };

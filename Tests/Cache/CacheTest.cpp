@@ -31,6 +31,15 @@ struct AddressSpace : private qx::MappedPagesOwner<std::uint64_t> {
     qx::MemoryMapping *getMapping(std::uint64_t) override { return &mapping; }
     qx::MemoryClient *getCostSink() override { return nullptr; }
     bool mustRebuildPage() override { return false; }
+    const qx::DirectBlocks *getBlocks(bool isRead) const override { return &blocks[isRead]; }
+
+    std::array<std::array<qx::DirectBlock, 4>, 2> places;
+    const std::array<qx::DirectBlocks, 2> blocks{{{places[0].data(), 4, sizeof places[0][0], 64}, {places[1].data(), 4, sizeof places[1][0], 64}}};
+    template <class Pages> static void access(Pages &pages, std::uint64_t address, std::uint8_t *data, std::uint32_t size)
+    {
+        if (!pages.accessDirectly(address, data, size))
+            pages.accessUnaligned(address, data, size, 0);
+    }
 
     qx::TestMapping mapping;
     qx::AddressSpacePages<std::uint64_t> pages;
@@ -186,16 +195,19 @@ void accessAtRandom(CacheTest &test)
         case 4:
             core.spaces[any(3)] = std::make_unique<AddressSpace>(core.channels, core.partialPages, core.attributes);
             break;
+        case 5: // each finds its way anew
+            static_cast<qx::Bus &>(test.ram.findPort("qxbus_s")).busMapChanged(base, size);
+            break;
         default: {
             const bool isRead = any(2), isMapped = any(2);
             auto &pages = core.spaces[any(3)]->pages;
             if (isRead) {
-                isMapped ? void(pages.reads.accessUnaligned(base + offset, data.data(), length, 0)) : core.transfer<qx::AccessRead>(base + offset, data.data(), length);
+                isMapped ? AddressSpace::access(pages.reads, base + offset, data.data(), length) : core.transfer<qx::AccessRead>(base + offset, data.data(), length);
                 ASSERT_EQ(std::memcmp(data.data(), &expected[offset], length), 0) << step;
             } else {
                 for (std::uint8_t &byte : data)
                     byte = static_cast<std::uint8_t>(random());
-                isMapped ? void(pages.writes.accessUnaligned(base + offset, data.data(), length, 0)) : core.transfer<qx::AccessWrite>(base + offset, data.data(), length);
+                isMapped ? AddressSpace::access(pages.writes, base + offset, data.data(), length) : core.transfer<qx::AccessWrite>(base + offset, data.data(), length);
                 std::memcpy(&expected[offset], data.data(), length);
             }
         }
