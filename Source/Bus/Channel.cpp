@@ -220,25 +220,25 @@ void ChannelAddressMap<Access>::channelRevoked(Channel<Access> &channel)
 }
 
 template <class Access>
-typename ChannelCache<Access>::Answer ChannelCache<Access>::acquire(std::uint64_t address, TransactionRecord &record,
-                                                                    const MemoryAttributes &attributes)
+Channel<Access> *ChannelCache<Access>::find(std::uint64_t address, const MemoryAttributes &attributes)
 {
     // Privilege, side, and whether it is for reads or for writes
     const std::uint32_t word = attributes.attributes;
     Recent &known = recent[(word >> 10 ^ word >> 1) % recent.size()];
-    if (known.channel && known.channel->getRange().contains(address) && known.attributes == attributes) {
-        const typename Channel<Access>::Reference channel = known.channel;
-        const Tx_Result result = channel->request(address, record);
-        return {result, channel->isValid() ? channel.get() : nullptr};
-    }
+    if (known.channel && known.channel->getRange().contains(address) && known.attributes == attributes)
+        return known.channel.get();
+    const auto map = maps.find(attributes);
+    Channel<Access> *const channel = map == maps.end() ? nullptr : map->second->find(address);
+    if (channel)
+        known = {attributes, typename Channel<Access>::Reference(channel)};
+    return channel;
+}
 
-    auto place = maps.find(attributes);
-    if (place == maps.end())
-        place = maps.emplace(attributes, std::make_unique<ChannelAddressMap<Access>>(masterObserver)).first;
-    auto &map = place->second;
-
-    if (const typename Channel<Access>::Reference channel(map->find(address)); channel) {
-        known = {attributes, channel};
+template <class Access>
+typename ChannelCache<Access>::Answer ChannelCache<Access>::acquire(std::uint64_t address, TransactionRecord &record,
+                                                                    const MemoryAttributes &attributes)
+{
+    if (const typename Channel<Access>::Reference channel(find(address, attributes)); channel) {
         const Tx_Result result = channel->request(address, record);
         return {result, channel->isValid() ? channel.get() : nullptr};
     }
@@ -250,6 +250,9 @@ typename ChannelCache<Access>::Answer ChannelCache<Access>::acquire(std::uint64_
     const Tx_Result result = channel->request(address, record);
     const bool undisturbed = pending.remove(channel.get());
 
+    auto &map = maps[attributes];
+    if (!map)
+        map = std::make_unique<ChannelAddressMap<Access>>(masterObserver);
     // The request may have led to another one for the same address, or to a revocation of all of them.
     return {result, map->insert(channel->isValid() && undisturbed ? channel : typename Channel<Access>::Reference(), address)};
 }

@@ -209,7 +209,9 @@ public:
         Tx_Result result;
         Channel<Access> *channel; // null when the route can't be used again
     };
-    // Sends the request through the channel that covers the address, building it first when there is none.
+    // The channel that covers the address, if there is one.
+    Channel<Access> *find(std::uint64_t address, const MemoryAttributes &attributes);
+    // Sends the request through it, building it first when there is none.
     Answer acquire(std::uint64_t address, TransactionRecord &record, const MemoryAttributes &attributes);
 
     void removeOverlapping(const AddressRange &range);

@@ -1,13 +1,21 @@
 #include "Bus/ChannelBusMaster.h"
 
+#include "Bus/LineLender.h"
+
 #include <algorithm>
 #include <cstring>
+#include <type_traits>
 
 namespace qx {
 
 static constexpr std::uint64_t pageSize = 0x1000;
 
-ChannelBusMaster::ChannelBusMaster(Bus &port, bool wholeRange) : port(port), reads(*this, wholeRange), writes(*this, wholeRange)
+ChannelBusMaster::ChannelBusMaster(Bus &port, bool wholeRange)
+    : port(port)
+    , reads(*this, wholeRange)
+    , writes(*this, wholeRange)
+    , readLenders(*this, true)
+    , writeLenders(*this, true)
 {
     port.busMapChanged.addBehaviour<&ChannelBusMaster::invalidateDMI>(this);
 }
@@ -16,6 +24,22 @@ ChannelBusMaster::~ChannelBusMaster()
 {
     port.busMapChanged.removeBehaviour<&ChannelBusMaster::invalidateDMI>(this);
     setObserver(nullptr);
+}
+
+template <class Access>
+Channel<Access> *ChannelBusMaster::findLender(std::uint64_t address, const MemoryAttributes &attributes)
+{
+    ChannelCache<Access> *ways;
+    if constexpr (std::is_same_v<Access, AccessRead>)
+        ways = &readLenders;
+    else
+        ways = &writeLenders;
+    if (Channel<Access> *const known = ways->find(address, attributes))
+        return known;
+    TransactionRecord question;
+    question.requestKind = LineLender<Access>::question;
+    question.count = 0;
+    return ways->acquire(address, question, attributes).channel;
 }
 
 template <class Access>
@@ -53,6 +77,8 @@ Tx_Result ChannelBusMaster::transfer(std::uint64_t address, TransactionRecord &r
     return result;
 }
 
+template Channel<AccessRead> *ChannelBusMaster::findLender<AccessRead>(std::uint64_t, const MemoryAttributes &);
+template Channel<AccessWrite> *ChannelBusMaster::findLender<AccessWrite>(std::uint64_t, const MemoryAttributes &);
 template Tx_Result ChannelBusMaster::transfer<AccessRead>(std::uint64_t, TransactionRecord &, const MemoryAttributes &);
 template Tx_Result ChannelBusMaster::transfer<AccessWrite>(std::uint64_t, TransactionRecord &, const MemoryAttributes &);
 
@@ -99,6 +125,8 @@ void ChannelBusMaster::invalidateDMI(std::uint64_t base, std::uint64_t size)
     const AddressRange range = AddressRange::sized(base, size);
     reads.removeOverlapping(range);
     writes.removeOverlapping(range);
+    readLenders.removeOverlapping(range);
+    writeLenders.removeOverlapping(range);
 }
 
 } // namespace qx

@@ -24,6 +24,9 @@ public:
             return writes;
     }
 
+    // The way to a LineLender, if there is one: for all pages that it treats alike, and without an access.
+    template <class Access> Channel<Access> *findLender(std::uint64_t address, const MemoryAttributes &attributes);
+
     // A request of any length. The channels know pages: in the next one, a burst goes on as another request, unless one has failed.
     template <class Access> Tx_Result transfer(std::uint64_t address, TransactionRecord &record, const MemoryAttributes &attributes);
 
@@ -48,6 +51,8 @@ private:
     Bus &port;
     ChannelCache<AccessRead> reads;
     ChannelCache<AccessWrite> writes;
+    ChannelCache<AccessRead> readLenders; // ways to these
+    ChannelCache<AccessWrite> writeLenders;
     std::unordered_map<std::uint64_t, Monitor> monitors;
     std::bitset<16384> pagesWithMonitors; // by a part of their numbers: others needn't be looked for, and are most
 };

@@ -13,6 +13,9 @@ struct PartialPage;
 template <class Access>
 class LineLender {
 public:
+    // The kind of a request that only looks for one: nobody else answers it with a lender, nor does one that wants to see each page first.
+    static constexpr TransactionKind question = TransactionKind::NoOperation;
+
     struct Request {
         const MemoryAttributes &attributes;
         std::uint64_t address;

@@ -69,6 +69,7 @@ PageState<A, Access>::~PageState()
             records[i].mapping->removeObserver(this, records[i].placeInMapping);
         detach(records[i]);
     }
+    forgetLender();
     endDirectAccess();
     endTagAccess();
     entry = {};
@@ -146,7 +147,7 @@ void PageState<A, Access>::detach(Record &record)
     ignoreGrants(record);
     record.channel = nullptr;
     record.endsInMemory = false;
-    lender = nullptr;
+    forgetLender();
     granted = nullptr;
     entry.allowsExclusives = 0;
 }
@@ -339,7 +340,7 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
         return PageAccessOk;
     }
 
-    if (!lender && check == AccessCheck::Proceed)
+    if (blocks && !lender && !buffered.stores && check == AccessCheck::Proceed)
         findLender(record, mapping);
     if (lender && count == 0)
         return PageAccessOk; // it lends no whole page
@@ -517,7 +518,7 @@ Tx_Result PageState<A, Access>::sendOn(Tx_Result lent, Record &record, std::uint
     }
     if (costSink)
         costSink->afterBusAccess(transaction.elapsedTicks);
-    if (result == Tx_Result::Ok && record.channel && record.mapping)
+    if (lent == Tx_Result::None && result == Tx_Result::Ok && record.channel && record.mapping)
         install(record, busAddress, transaction);
     return result;
 }
@@ -528,7 +529,7 @@ bool PageState<A, Access>::waitsForDevice(Record &record, std::uint64_t busAddre
     if (!costSink || record.endsInMemory || !costSink->mustWaitForDevice(record.attributes))
         return false;
     const bool isMemory = isHostMemory<AccessRead>(record, busAddress, true);
-    record.endsInMemory = isMemory && record.channel;
+    record.endsInMemory = isMemory && (record.channel || lender);
     return !isMemory && costSink->giveUpAccess();
 }
 
@@ -659,7 +660,10 @@ void PageState<A, Access>::install(Record &record, std::uint64_t busAddress, con
         setParts(first, last, host);
     constexpr std::uint32_t partSize = 1u << PartialPage::log2PartSize;
     const bool areWholeParts = first % partSize == 0 && (last + 1) % partSize == 0;
-    lender = !several && isInParts && areWholeParts && log2Block == log2PageSize ? record.channel->template findServer<LineLender<Access>>() : nullptr;
+    if (several || !isInParts || !areWholeParts || log2Block != log2PageSize)
+        forgetLender();
+    else if (!lender)
+        borrowFrom(*record.channel);
     if ((!isWhole && !(isInParts && areWholeParts)) || checksTags)
         direct.fillRange({first, last, host, cost});
     if (!isWhole)
@@ -720,7 +724,7 @@ template <class A, class Access>
 void PageState<A, Access>::reviewExclusives()
 {
     const Record &record = *grantedTo;
-    entry.allowsExclusives = entry.allowsUnaligned && bus.monitorOf(record.busAddress, record.attributes) == ChannelBusMaster::Monitor::Absent;
+    entry.allowsExclusives = entry.allowsUnaligned && isUnmonitored(record);
 }
 
 template <class A, class Access>
@@ -729,7 +733,7 @@ void PageState<A, Access>::borrowForExclusives(A address)
     if (!lender)
         return;
     const Record &record = records[0]; // the only one
-    entry.allowsExclusives = bus.monitorOf(record.busAddress, record.attributes) == ChannelBusMaster::Monitor::Absent;
+    entry.allowsExclusives = isUnmonitored(record);
     std::uint64_t ticks = 0;
     if (entry.allowsExclusives)
         lender->access({record.attributes, record.busAddress + (address & 0xfff), nullptr, 0, *partialPage, ticks});
@@ -793,18 +797,40 @@ void PageState<A, Access>::closeParts(std::uint32_t first, std::uint32_t last)
     partialPages.giveBack(*std::exchange(partialPage, nullptr));
 }
 
-// Behind caches: each new translation of the page would otherwise need a transaction whose grant tells.
+// Behind caches most pages need no channel of their own.
 template <class A, class Access>
-void PageState<A, Access>::findLender(Record &record, const MemoryMapping &mapping)
+void PageState<A, Access>::findLender(const Record &record, const MemoryMapping &mapping)
 {
-    const bool isOpen = blocks && !several && record.channel && record.mapping == &mapping && !mapping.isExclusive() && !mapping.checksTags();
+    const bool isOpen = !several && record.mapping == &mapping && !mapping.isExclusive() && !mapping.checksTags();
     if (!isOpen || !isNormal(record) || owner.mustRebuildPage() || mapping.getDirectAccessGranuleLog2(pageAddress) < log2PageSize)
         return;
-    lender = record.channel->template findServer<LineLender<Access>>();
+    Channel<Access> *const way = record.channel ? record.channel : bus.findLender<Access>(record.busAddress, record.attributes);
+    if (way && way->getRange().contains(AddressRange::page(record.busAddress)))
+        borrowFrom(*way);
+}
+
+template <class A, class Access>
+void PageState<A, Access>::borrowFrom(Channel<Access> &way)
+{
+    lender = way.template findServer<LineLender<Access>>();
     if (!lender)
         return;
+    wayToLender = &way;
+    placeInWay = way.observers.append(this);
     openInParts();
-    directAccessMayBegin(record);
+    mayBeDirect = true;
+    entry.allowsExclusives = isUnmonitored(records[0]);
+}
+
+template <class A, class Access>
+void PageState<A, Access>::forgetLender()
+{
+    if (!std::exchange(lender, nullptr))
+        return;
+    wayToLender->observers.remove(this, placeInWay);
+    wayToLender = nullptr;
+    records[0].endsInMemory = false; // the only one
+    entry.allowsExclusives = 0;
 }
 
 template <class A, class Access>
@@ -821,7 +847,7 @@ void PageState<A, Access>::invalidateRange(std::uint32_t first, std::uint32_t la
 {
     const bool isWhole = last - first == 0xfff;
     if (isWhole)
-        lender = nullptr;
+        forgetLender();
     if (std::exchange(buffered, {}).stores)
         entry.taggedPage = partialPage ? &partialPage->tagged : nullptr;
     if (partialPage && !isWholeDirect && !pageTags && direct.empty()) { // a line of a cache goes, which is common
@@ -868,6 +894,8 @@ void PageState<A, Access>::mappingInvalidated(MemoryMapping *mapping)
 template <class A, class Access>
 void PageState<A, Access>::channelRevoked(Channel<Access> &channel)
 {
+    if (&channel == wayToLender)
+        invalidateRange(0, 0xfff);
     // Each record that leaves the channel takes an entry off its list: there won't be another call.
     for (std::size_t i = 0; i < recordCount(); ++i) {
         if (records[i].channel != &channel)

@@ -71,13 +71,14 @@ private:
         std::uint64_t busAddress = 0;      // where the granule lies
         unsigned mappedLog2 = 0;           // the aligned block around it that the mapping holds for, up to the page
         Channel<Access> *channel = nullptr; // the route that covers all of it
-        bool endsInMemory = false;          // the channel, whatever caches are on the way
+        bool endsInMemory = false;          // the route, whatever caches are on the way
         bool isObserved = false;           // who is told when direct access ends: for the sake of others while there is none
         // Among the observers of the mapping, of the channel, and of the end of its direct access: large blocks have thousands
         std::uint32_t placeInMapping = 0, placeInChannel = 0, placeAmongMasters = 0;
     };
 
     static bool isNormal(const Record &record) { return (record.attributes.attributes & MemoryAttributes::OuterMask) > MemoryAttributes::OuterDevice; }
+    bool isUnmonitored(const Record &record) const { return bus.monitorOf(record.busAddress, record.attributes) == ChannelBusMaster::Monitor::Absent; }
     std::uint32_t granuleSize() const { return 1u << granuleShift; }
     std::size_t recordCount() const { return std::size_t{1} << (12 - granuleShift); }
     Record &recordOf(A address) { return records[(address & 0xfff) >> granuleShift]; }
@@ -120,7 +121,9 @@ private:
     bool resumeDirectAccess(Record &record, const MemoryMapping &mapping);
     void endDirectAccess(); // of data
     void endTagAccess();
-    void findLender(Record &record, const MemoryMapping &mapping);
+    void findLender(const Record &record, const MemoryMapping &mapping);
+    void borrowFrom(Channel<Access> &way);
+    void forgetLender();
     void openInParts();
     // For translated code: host is the place of the first byte, or null.
     void setParts(std::uint32_t first, std::uint32_t last, std::uint8_t *host);
@@ -160,6 +163,8 @@ private:
     PartialPages &partialPages;
     BufferedPage buffered; // while stores to the page wait behind the core
     LineLender<Access> *lender = nullptr; // of all the page, while its mapping has nothing against plain accesses
+    Channel<Access> *wayToLender = nullptr; // while there is one
+    std::uint32_t placeInWay = 0; // among its observers
 };
 
 extern template class PageState<std::uint32_t, AccessRead>;

@@ -217,6 +217,9 @@ qx::Tx_Result Cache::access(std::uint32_t port, qx::DownstreamRequest<Access> *r
 {
     qx::Arrival::note(request, *this);
     hasBeenAsked = true;
+    const bool isForLines = request->record->requestKind == qx::LineLender<Access>::question;
+    if (isForLines && (isInReset || arePagesWatched() || !concerns(request->channel->attributes)))
+        return Result::NoTransfer; // the access itself is to come here
     if (isInReset && !(request->channel->attributes.attributes & Attributes::Debug)) {
         if (CacheMessages::areWanted(1))
             messages.reportAccessInReset(request->address, *request->record, request->channel->attributes);
@@ -234,9 +237,9 @@ qx::Tx_Result Cache::access(std::uint32_t port, qx::DownstreamRequest<Access> *r
         const qx::Arrival arrival(request, *this, isFanOutReported);
         return downstream.accessFor(Access())(request);
     }
-    // Caches above use nothing directly, and who reads code asks for whole pages.
+    // Caches above use nothing directly, who reads code asks for whole pages, and lines that were lent are taken back from who has them.
     const bool isCode = request->channel->attributes.attributes & Attributes::Instruction && !request->record->allowDMI;
-    const bool isForAll = (request->record->coherence & ACE::FromCache || isCode) && !arePagesWatched();
+    const bool isForAll = (request->record->coherence & ACE::FromCache || isCode || isForLines) && !arePagesWatched();
     const qx::AddressRange page = qx::AddressRange::page(request->address);
     if (!isForAll)
         request->channel->retarget(page, page.lo);
