@@ -1456,7 +1456,7 @@ TEST(Checkpoint, MayLackParametersThatNobodyHasSet)
     }
 }
 
-// They would select places in tables.
+// They would select places in tables, or have something never end.
 TEST(Checkpoint, NamesNoStatesThatTheCoreLacks)
 {
     const struct {
@@ -1468,6 +1468,7 @@ TEST(Checkpoint, NamesNoStatesThatTheCoreLacks)
         {"QOR_Pravo-Plovo", "pc", "4097"},             {"QOR_Pravo-Orvik", "csw", "7"},         {"QOR_Pravo-Plovo", "target", "2"},
         {"QOR_Pravo-Lambro", "rgnr", "200"},           {"QOR_Sarnv8-A_MP", "DispatchedTo", "3", {{"GICDISABLE", "0"}}},
         {"QOR_Sarnv8-A_MP", "GITS_CREADR", "1", {{"GICDISABLE", "0"}}},
+        {"QOR_Sarnv8-A_MP", "low_water_mark", "18446744073709551615"},
         {"QOR_Sarnv8-A_MP", "regime", "200", {{"has_delayed_sysreg", "1"}}, {0xD50E871F, 0x14000000}}, // tlbi alle3, which waits for a barrier
     };
     for (const auto &[model, field, number, settings, code] : cases) {

@@ -1,6 +1,7 @@
 #include "Core/Timer/CounterComponent.h"
 
 #include "Core/Component/CoreScheduler.h"
+#include "Framework/CheckedField.h"
 #include "Framework/FrequencySource.h"
 
 #include <algorithm>
@@ -203,8 +204,9 @@ void CounterComponent::serialize(const char *fieldName, cp::SerializationInterfa
     eventAlarm.serialize("eventcbpoints", "event_timer", *serializer);
     if (serializer->is_saving() && !isExternal())
         getCounterValue(); // restored cores look at the time at once
-    serializer->field("low_water_mark", &leastCount);
-    serializer->field("count_at_change", &countAtChange);
+    const auto hasRoom = [](std::uint64_t count) { return count >> 63 == 0; }; // no clock gets so far; timers would end behind the last count
+    cp::checkedField(*serializer, "low_water_mark", leastCount, hasRoom);
+    cp::checkedField(*serializer, "count_at_change", countAtChange, hasRoom);
     serializer->field("time_of_change", &timeOfChange);
     laterField(*serializer, "frequency_before", frequencyBefore);
     if (serializer->has("pace")) {
