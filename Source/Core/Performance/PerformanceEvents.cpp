@@ -3,6 +3,7 @@
 #include "Core/State/CoreState.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/Bits.h"
+#include "Memory/VMSA/VMSA.h"
 
 #include <algorithm>
 
@@ -161,8 +162,11 @@ void askFor(const PerformanceEvent &event, CoreState &core)
 {
     const EventSet before = core.events.asked;
     core.events.asked |= (event.plus | event.minus) & ((EventSet{0} | CountedEvent::Count) - 1);
-    if (core.events.asked != before)
-        core.requestCodeCacheFlush();
+    if (core.events.asked == before)
+        return;
+    core.requestCodeCacheFlush();
+    if (core.mmu && core.mmu->onAsk)
+        core.mmu->onAsk();
 }
 
 std::uint64_t countOf(const PerformanceEvent &event, const CoreState &core)

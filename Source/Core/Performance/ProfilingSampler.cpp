@@ -114,6 +114,8 @@ void ProfilingSampler::start()
 void ProfilingSampler::askForRefills()
 {
     core.events.asked = core.events.asked | CountedEvent::DataCacheRefill;
+    if (core.mmu->onAsk)
+        core.mmu->onAsk();
 }
 
 void ProfilingSampler::stop()

@@ -37,6 +37,7 @@ CoreCaches::CoreCaches(ProcessorMemory &owner, std::uint32_t core,
         port->setName("core[" + std::to_string(core) + (port == &dataPort ? "].dside" : "].iside"));
         port->setParent(&owner.getOwner());
     }
+    vmsa.onAsk = [this] { listen(); };
     placeCaches();
 
     kq::Port *data = &dataWay.joint, *instructions = &instructionWay.joint;
@@ -114,6 +115,7 @@ void CoreCaches::placeCaches()
     countWork(own.instructions, before.instructions, CountedEvent::InstructionCacheRefill);
     countWork(own.data, before.data, CountedEvent::DataCacheRefill);
     countWork(level2, level2Before, CountedEvent::Level2CacheRefill);
+    listen();
 
     kq::Port *data = &dataPort, *instructions = &instructionPort;
     const auto pass = [this](cache::Cache *cache, kq::Port *&way) {
@@ -182,9 +184,7 @@ void CoreCaches::countWork(cache::Cache *cache, const cache::Cache *counted, Cou
     if (!cache || cache == counted)
         return;
     using enum cache::Cache::Work;
-    const auto count = [&](cache::Cache::Work work, CountedEvent event) {
-        cache->addListener({work}, [this, event](cache::Cache::Work, std::uint32_t times) { vmsa.count(event, times); }, &vmsa.getBusMasterId());
-    };
+    const auto count = [&](cache::Cache::Work work, CountedEvent event) { unheard.push_back({cache, work, event}); };
     count(Refill, refill);
     if (refill == CountedEvent::Level2CacheRefill) {
         count(Access, CountedEvent::Level2CacheAccess);
@@ -194,4 +194,15 @@ void CoreCaches::countWork(cache::Cache *cache, const cache::Cache *counted, Cou
         count(Cleaning, CountedEvent::DataCacheCleaning);
         count(Invalidation, CountedEvent::DataCacheInvalidation);
     }
+}
+
+void CoreCaches::listen()
+{
+    std::erase_if(unheard, [this](const CountedWork &counted) {
+        if (!vmsa.isAsked(counted.event))
+            return false;
+        const auto count = [this, event = counted.event](cache::Cache::Work, std::uint32_t times) { vmsa.count(event, times); };
+        counted.cache->addListener({counted.work}, count, &vmsa.getBusMasterId());
+        return true;
+    });
 }

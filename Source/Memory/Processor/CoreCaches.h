@@ -46,9 +46,16 @@ private:
     void snooped(ACE::SnoopRequest *question);
     // What the cache does for this core, unless that is the one that was counted before
     void countWork(cache::Cache *cache, const cache::Cache *counted, CountedEvent refill);
+    // Caches tell only of what the core's monitors have asked for.
+    void listen();
 
     struct Caches { // whose state is modelled; children of the processor
         cache::Cache *data = nullptr, *instructions = nullptr, *level2 = nullptr;
+    };
+    struct CountedWork {
+        cache::Cache *cache;
+        cache::Cache::Work work;
+        CountedEvent event;
     };
     // Between the core and its caches, or the processor's path
     struct Way {
@@ -68,6 +75,7 @@ private:
     TableReader *const walker; // belongs to the memory system
     VMSA vmsa;
     Caches own;
+    std::vector<CountedWork> unheard; // of which caches needn't tell yet
     cache::Cache *level2 = nullptr; // its own, or one that others share
     kq::Port *dataPath = nullptr;
 };

@@ -214,7 +214,10 @@ void VMSA::orderNextStore()
 CoreMemory::CoreBinding VMSA::attachCore(qx::MemoryClient *callback, CoreCodeBlockAllocator *allocator, DebuggerImpl *debugger, CoreState *coreState)
 {
     translator.onFill = [this](bool isData) { count(isData ? CountedEvent::DataTlbRefill : CountedEvent::InstructionTlbRefill); };
-    return CoreMemory::attachCore(callback, allocator, debugger, coreState);
+    CoreBinding binding = CoreMemory::attachCore(callback, allocator, debugger, coreState);
+    if (onAsk)
+        onAsk();
+    return binding;
 }
 
 void VMSA::compareAttributes(const AttributeConflicts::Use &use)
@@ -239,9 +242,14 @@ void VMSA::allowFarAtomics(bool areAllowed)
         dropAllMappings();
 }
 
+bool VMSA::isAsked(CountedEvent event) const
+{
+    return coreState && coreState->events.isAsked(event);
+}
+
 void VMSA::count(CountedEvent event, std::uint32_t times)
 {
-    if (coreState && coreState->events.isAsked(event))
+    if (isAsked(event))
         coreState->events[event] += times;
 }
 

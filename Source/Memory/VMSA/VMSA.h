@@ -216,6 +216,8 @@ public:
     CacheLevels &getCacheLevels() { return cacheLevels; }
     // For the core's monitors. Nobody counts for nothing: how much there is depends on checkpoints, too.
     void count(CountedEvent event, std::uint32_t times = 1);
+    bool isAsked(CountedEvent event) const; // by the monitors
+    std::function<void()> onAsk; // they ask for more, or have come
     void countReadMisses(std::uint32_t times); // of the first data cache, whoever asks
     void countTagCheck(bool isLoad);
 
