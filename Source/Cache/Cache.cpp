@@ -146,8 +146,10 @@ void Cache::forget()
 
 void Cache::serialize(cp::SerializationInterface &serializer)
 {
-    if (!serializer.is_saving())
+    if (!serializer.is_saving()) {
         forget();
+        portsInUse = ~std::uint64_t{0};
+    }
     serializer.field("is_in_reset", &isInReset);
     serializer.field("ports_left_out", &portsLeftOut);
     serializer.field("victims", &lines.selector);
@@ -217,6 +219,7 @@ qx::Tx_Result Cache::access(std::uint32_t port, qx::DownstreamRequest<Access> *r
 {
     qx::Arrival::note(request, *this);
     hasBeenAsked = true;
+    portsInUse |= std::uint64_t{1} << port;
     const bool isForLines = request->record->requestKind == qx::LineLender<Access>::question;
     if (isForLines && (isInReset || arePagesWatched() || !concerns(request->channel->attributes)))
         return Result::NoTransfer; // the access itself is to come here
@@ -812,7 +815,7 @@ const std::uint8_t *Cache::guessSource(SpaceAddress line, const KnownAttributes 
     }
 }
 
-bool Cache::isAnybodyElseAbove(std::uint32_t port)
+bool Cache::isAnybodyElseAsked(std::uint32_t port)
 {
     std::uint32_t next = 0;
     for (qx::Bus &above : upstream)
@@ -854,7 +857,7 @@ std::uint8_t Cache::askOthers(Kind kind, Request &request, std::uint8_t *data)
     std::uint32_t next = 0;
     for (qx::Bus &above : upstream) {
         const std::uint32_t port = next++;
-        if (above.aceSnoopRequest.isUnbound() || port == request.port || (portsLeftOut >> port & 1 && kind != Kind::DebugRead))
+        if (port == request.port || above.aceSnoopRequest.isUnbound() || (portsLeftOut >> port & 1 && kind != Kind::DebugRead))
             continue;
         ACE::SnoopRequest question{kind, request.address.alignedTo(configuration.geometry.lineLength).address(), configuration.geometry.lineLength, request.attributes, data, request.kind};
         above.aceSnoopRequest(&question);

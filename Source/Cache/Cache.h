@@ -357,7 +357,9 @@ private:
         std::uint8_t response = 0; // as those of requests
         std::uint64_t ticks = 0;
     };
-    bool isAnybodyElseAbove(std::uint32_t port); // who could have a line
+    // Who could have a line
+    bool isAnybodyElseAbove(std::uint32_t port) { return portsInUse & ~(std::uint64_t{1} << port) && isAnybodyElseAsked(port); }
+    bool isAnybodyElseAsked(std::uint32_t port);
     template <class Access>
     Answer answerNeighbour(std::uint32_t port, qx::TransactionKind kind, const KnownAttributes &attributes, SpaceAddress address, std::uint8_t *data, std::uint32_t size);
     // Where a line probably lies below, in the host; null when nobody knows.
@@ -440,6 +442,7 @@ private:
     bool keepsLines = false;
     bool isPlain = false; // no access costs time, and each may fill any way
     std::uint64_t portsLeftOut = 0; // a bit for each
+    std::uint64_t portsInUse = 0;   // the same, from which requests have come: nobody else above has any line
     bool isFanOutReported = false;
     bool isInReset = false, knowsReset = false, hasBeenAsked = false;
     DeviceReservations ofDevices;

@@ -10,7 +10,7 @@ using Kind = qx::TransactionKind;
 void Cache::reviewPlainness()
 {
     const bool isFree = !(latencies.hit | latencies.miss | latencies.snoop | latencies.snoopedDataPerByte) && areTransfersFree();
-    isPlain = isFree && !configuration.linesAhead && !allowedWays && !reservedWays && domain.level <= 1 && !CacheMessages::areWanted();
+    isPlain = isFree && !configuration.linesAhead && !allowedWays && !reservedWays && domain.level <= 1 && !CacheMessages::areWanted(1);
 }
 
 // What read() and write() do for a master.
