@@ -10,11 +10,19 @@ namespace qx {
 // them, and remember how far they have come.
 class ChangeLog {
 public:
-    void follow(std::uint64_t address) { followed.set(placeOf(address)); }
-    bool isFollowed(std::uint64_t address) const { return followed[placeOf(address)]; }
+    void follow(std::uint64_t address)
+    {
+        std::uint32_t &region = regions[placeOf(address)];
+        if (region != regionOf(address)) {
+            mayChange(region * regionSize + address % regionSize); // nobody follows that block any more
+            region = regionOf(address);
+        }
+        followed.set(placeOf(address));
+    }
+    bool isFollowed(std::uint64_t address) const { return followed[placeOf(address)] && regions[placeOf(address)] == regionOf(address); }
     void mayChange(std::uint64_t address)
     {
-        if (!followed[placeOf(address)])
+        if (!isFollowed(address))
             return;
         followed.reset(placeOf(address)); // until it is read again
         latest[count++ % latest.size()] = address;
@@ -35,9 +43,12 @@ public:
 private:
     static constexpr std::uint64_t blockSize = 0x400; // by which code is read
     static constexpr std::size_t places = 1 << 17;
+    static constexpr std::uint64_t regionSize = blockSize * places;
     static std::size_t placeOf(std::uint64_t address) { return address / blockSize % places; }
+    static std::uint32_t regionOf(std::uint64_t address) { return static_cast<std::uint32_t>(address / regionSize); }
 
-    std::bitset<places> followed; // blocks that share a place are followed together
+    std::bitset<places> followed;
+    std::array<std::uint32_t, places> regions{}; // one block of each has the place
     std::array<std::uint64_t, 1024> latest{};
     std::uint64_t count = 0;
 };

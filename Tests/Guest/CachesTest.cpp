@@ -255,6 +255,22 @@ TEST(GuestCaches, ChangedCodeRunsOnceItIsInvalidated)
     }
 }
 
+// Between the two calls, the core writes to memory that is noted in the same place as the function.
+TEST(GuestCaches, ChangedCodeRunsWhateverElseHasChanged)
+{
+    TranslatedProgram program;
+    addFunction(program);
+    program.call(function);
+    program.mov(9, function + (1 << 27));
+    program.store32(9, 9);
+    program.isb();
+    program.call(function);
+    changeFunction(program, 2);
+    program.call(function);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, allCaches), "2");
+}
+
 // Some products spare software half of the usual maintenance, or all of it. While the cache for instructions is off, these come from memory, past the
 // second level that data are cleaned to.
 TEST(GuestCaches, ChangedCodeOfPrivateMemoryRuns)
