@@ -10,6 +10,9 @@ namespace qx {
 // them, and remember how far they have come.
 class ChangeLog {
 public:
+    explicit ChangeLog(bool isOfOnlyCache) : isOfOnlyCache(isOfOnlyCache) {}
+    const bool isOfOnlyCache; // on the way of the code: who finds a page again gets what it holds by then
+
     void follow(std::uint64_t address)
     {
         std::uint32_t &region = regions[placeOf(address)];

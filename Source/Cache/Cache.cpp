@@ -346,9 +346,9 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
     std::uint64_t done = 0;
     std::array<Guess, 16> guesses;
     const bool isPage = isRead && !isDebug && length && length <= guesses.size() * lineLength && (down.address | length) % lineLength == 0;
-    Cache *const supplier = isPage ? findSupplier(attributes) : nullptr;
-    if (isPage && (supplier || changesBelow))
-        followCode(supplier, down.address);
+    const bool isCode = isPage && !isFromCache && attributes.attributes & Attributes::Instruction;
+    Cache *const supplier = isCode ? findSupplier(attributes) : nullptr;
+    page.followedIn = isCode ? followCode(supplier, attributes, down.address) : nullptr;
     for (std::uint64_t next = 0; next < length && !isFromCache; next += lineLength) {
         const SpaceAddress line(down.address + next, attributes);
         if (supplier)

@@ -38,6 +38,8 @@ void Cache::maintainAll(const Maintenance &operation, std::uint32_t space)
         return messages.reportInReset("an 'clean-and-invalidate-all'", " This implies that the core is not\nin reset whilst the cache is?");
     if (isInReset)
         return messages.reportInReset("a 'clean all request'");
+    if (codeChanges && operation.invalidates)
+        codeChanges->allMayChange();
     for (std::uint32_t i = 0; i < lines.size(); ++i)
         if (lines[i].isValid && reaches(space, lines[i].address.space()))
             clean(lines[i], operation);
@@ -45,8 +47,8 @@ void Cache::maintainAll(const Maintenance &operation, std::uint32_t space)
 
 void Cache::dropAll(std::uint32_t space, const char *reason)
 {
-    if (changesBelow)
-        changesBelow->allMayChange();
+    if (codeChanges)
+        codeChanges->allMayChange();
     std::vector<Line> lost;
     for (std::uint32_t i = 0; i < lines.size(); ++i) {
         Line &line = lines[i];
@@ -66,6 +68,8 @@ void Cache::maintainSetWay(const Maintenance &operation, std::uint32_t set, std:
     if (isInReset)
         return messages.reportInReset(describe(operation, "set-way", "set = " + std::to_string(set) + ", way = " + std::to_string(way)), note);
     const Turn::Holder holder(&turn);
+    if (codeChanges && operation.invalidates)
+        codeChanges->allMayChange();
     Line *const line = lines.at(set, way);
     if (!line)
         return;
@@ -89,8 +93,8 @@ void Cache::maintainAddress(const Maintenance &operation, SpaceAddress address)
     if (isInReset)
         return messages.reportInReset(describe(operation, operation.invalidates ? "address" : "addr", CacheMessages::textOf(address)), operation.cleans && operation.invalidates ? "\n" : note);
     const Turn::Holder holder(&turn);
-    if (changesBelow)
-        changesBelow->mayChange(address.address());
+    if (codeChanges)
+        codeChanges->mayChange(address.address());
     Line *const line = lines.find(address);
     if (!line)
         return;
@@ -105,12 +109,12 @@ void Cache::invalidateInstructions(const SpaceAddress *line)
     if (isInReset)
         return;
     if (line) {
-        if (changesBelow)
-            changesBelow->mayChange(line->address()); // whoever looks for code soon finds out
+        if (codeChanges)
+            codeChanges->mayChange(line->address()); // whoever looks for code soon finds out
         turn.doWhenFree([this, address = *line] { maintainAddress(invalidation, address); });
     } else {
-        if (changesBelow)
-            changesBelow->allMayChange();
+        if (codeChanges)
+            codeChanges->allMayChange();
         turn.doWhenFree([this] { maintainAll(invalidation, everySpace); });
     }
 }

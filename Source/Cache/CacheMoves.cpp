@@ -120,7 +120,7 @@ Line &Cache::makeRoomFor(SpaceAddress address)
 {
     Line &line = lines.chooseVictim(address);
     if (line.isValid) {
-        report(Work::Eviction, *line.attributes);
+        noteEviction(line);
         giveUp(line);
     }
     return line;

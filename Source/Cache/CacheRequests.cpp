@@ -56,7 +56,7 @@ Line &Cache::makeRoom(const Request &request)
         traces.dirtyInBothStates.fire(victim.address.address(), index, tagOf(victim), index, tagOf(victim) ^ std::uint64_t{1} << 63);
     }
     if (victim.isValid)
-        report(Work::Eviction, *victim.attributes);
+        noteEviction(victim);
     evict(victim);
     return victim;
 }
@@ -165,19 +165,20 @@ qx::Tx_Result Cache::read(Request &request)
     return result;
 }
 
+bool Cache::readsSimply(const KnownAttributes &attributes) const
+{
+    const bool isWatched = traces.areLinesWatched() || CacheMessages::areWanted();
+    return !isWatched && !reservedWays && !allowedWays && lines.size() && attributes.isKeptWhenRead;
+}
+
 // The cache below, where pages of code can be read simply.
 Cache *Cache::findSupplier(const KnownAttributes &attributes)
 {
-    const auto isSimple = [](const Cache &cache, const KnownAttributes &attributes) {
-        const bool isWatched = cache.traces.areLinesWatched() || CacheMessages::areWanted();
-        return !isWatched && !cache.reservedWays && !cache.allowedWays && cache.lines.size() && attributes.isKeptWhenRead;
-    };
-    const bool isForCode = attributes.attributes & qx::MemoryAttributes::Instruction && !policy.allocatesOnWrite && configuration.upstreamPorts == 1;
-    if (!isForCode || !attributes.isShareable() || domain.level > 1 || configuration.linesAhead || !isSimple(*this, attributes))
+    if (!isForCode() || !attributes.isShareable() || domain.level > 1 || configuration.linesAhead || !readsSimply(attributes))
         return nullptr;
     const auto &below = neighbourFor<qx::AccessRead>(attributes);
     const bool isThere = below.attributes == &attributes && below.way->isValid();
-    return isThere && isSimple(*below.cache, *below.attributesThere) && below.cache->configuration.geometry.lineLength == configuration.geometry.lineLength ? below.cache : nullptr;
+    return isThere && below.cache->readsSimply(*below.attributesThere) && below.cache->configuration.geometry.lineLength == configuration.geometry.lineLength ? below.cache : nullptr;
 }
 
 // Where a line probably is. The host brings those of a page while it looks for the next ones.
@@ -224,16 +225,29 @@ bool Cache::readSimply(Cache &supplier, Request &request, const Guess &guess, st
 
 // The supplier notes from now on when somebody is going to change the code, and this cache when software invalidates it. Whoever has
 // read a line that this cache kept in spite of a change keeps it as long, whether or not the line does.
-void Cache::followCode(Cache *supplier, std::uint64_t address)
+const qx::ChangeLog *Cache::followCode(Cache *supplier, const KnownAttributes &attributes, std::uint64_t address)
 {
-    if (supplier && !supplier->changes)
-        supplier->changes = std::make_unique<qx::ChangeLog>();
-    qx::ChangeLog *const now = supplier ? supplier->changes.get() : nullptr;
-    if (changesBelow && changesBelow != now)
-        changesBelow->allMayChange();
-    changesBelow = now;
+    const bool isAlone = !supplier && (!codeChanges || codeChanges == changes.get());
+    if (isAlone && !canFollowAlone(attributes, address))
+        return nullptr;
+    Cache *const noting = isAlone ? this : supplier;
+    if (noting && !noting->changes)
+        noting->changes = std::make_unique<qx::ChangeLog>(isAlone);
+    qx::ChangeLog *const now = noting ? noting->changes.get() : nullptr;
+    if (codeChanges && codeChanges != now)
+        codeChanges->allMayChange();
+    codeChanges = now;
     if (now)
         now->follow(address);
+    return now;
+}
+
+// A cache that data pass, too, hears of all changes. One for code alone needn't: memory below it shows them once the line has gone.
+bool Cache::canFollowAlone(const KnownAttributes &attributes, std::uint64_t address)
+{
+    if (!readsSimply(attributes))
+        return false;
+    return isForCode() ? memory.guess(address) != nullptr : attributes.isShareable() && domain.level <= 1 && !configuration.portsOfDevices;
 }
 
 // Nobody waits for what comes, nor for what can't.
@@ -358,6 +372,8 @@ qx::Tx_Result Cache::maintainLine(Request &request)
         unifyLine(request);
         return Result::Ok;
     }
+    if (codeChanges && !keeps)
+        codeChanges->mayChange(request.address.address()); // memory may hold something else, whether or not the line was here
     bool isKept = false;
     Line *const line = lookUp(request);
     const Line before = line ? *line : Line{};

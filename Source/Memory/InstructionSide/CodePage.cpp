@@ -54,6 +54,11 @@ bool CodePage::isWatched() const
     return liesInCache ? isFollowed : withdrawals < maxWithdrawals || cache.seesOwnStores;
 }
 
+bool CodePage::fitsMemory() const
+{
+    return isUpToDate && (host || liesInCache) && memory.isWhole && continuation.empty() && isWatched() && !cache.hasUnheardChanges(identity.physicalBase);
+}
+
 bool CodePage::isMappedAt(std::uint64_t address) const
 {
     return last.mapping && last.address == pageOf(address) && addressSpace == cache.addressSpace;
@@ -72,7 +77,8 @@ void CodePage::observe(qx::MemoryMapping &newMapping, std::uint64_t address)
         return;
     uses.push_back({&newMapping, &here, pageOf(address), newMapping.addObserver(this)});
     // Nothing that comes through a new translation was fetched before: maintenance that was complete by then counts without a synchronisation.
-    cache.hearOfChanges();
+    if (cache.changes && !cache.changes->isOfOnlyCache)
+        cache.hearOfChanges();
 }
 
 void CodePage::attach(qx::MemoryMapping &newMapping, std::uint64_t address, bool isOfWholePage)
@@ -198,7 +204,7 @@ bool CodePage::refresh(std::uint64_t address)
     if (!isAllowed)
         return false;
     if (liesInCache)
-        return (isUpToDate && isFollowed) || (isUpToDate = readInPieces(address));
+        return (isUpToDate && isFollowed && !cache.hasUnheardChanges(identity.physicalBase)) || (isUpToDate = readInPieces(address));
     // Only its place among the recent pages may have gone to another one.
     if (isUpToDate && host && isWatched())
         return true;

@@ -53,7 +53,7 @@ public:
     bool isMappedBetween(std::uint64_t first, std::uint64_t last) const; // in any
     bool isWatched() const;
     // Code of this page alone is right until somebody tells of a change, wherever it runs.
-    bool fitsMemory() const { return isUpToDate && (host || liesInCache) && memory.isWhole && continuation.empty() && isWatched(); }
+    bool fitsMemory() const;
     // The present address space's translation of the address, which leads to where the page lies, or to a part of it.
     void attach(qx::MemoryMapping &newMapping, std::uint64_t address, bool isOfWholePage);
     bool mayFetch(std::uint64_t address) { return memory.isWhole || parts.allowed[partOf(address)] || examine(address); }

@@ -60,11 +60,17 @@ public:
     void invalidate(CodeInvalidation kind, std::uint64_t first = 0, std::uint64_t last = ~std::uint64_t{0},
                     bool nonSecure = false);
     // Caches that keep lines have come between the code and memory.
-    void expectCaches() { isBehindCaches = true; }
+    void expectCaches()
+    {
+        isBehindCaches = true;
+        changes = nullptr;
+    }
     // The core's context was synchronised: it sees all changes of code that came before.
     void synchronize();
     // The same for code in caches alone
     void hearOfChanges();
+    // Whether the only cache has noted changes of the page that nobody has heard of yet.
+    bool hasUnheardChanges(std::uint64_t physicalBase) const;
     // Code is translated apart for cores that calculate as the host does, and for those that may stop behind any instruction.
     void selectTranslations(bool hostArithmetic, bool stopsAnywhere);
     // Whether translated code for the address could run now.
