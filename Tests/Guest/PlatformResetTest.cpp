@@ -16,19 +16,31 @@
 
 #include <utility>
 
+namespace {
+
+constexpr std::uint32_t starts = 0x9000, device = 0xA000;
+
+// Counts how often it has begun, in x5 as well, and reads from the device.
+void addStart(GuestProgram &program)
+{
+    program.mov(1, starts);
+    program.load(5, 1);
+    program.addConstant(5, 5, 1);
+    program.store(5, 1);
+    program.mov(3, device);
+    program.load(4, 3);
+}
+
+}
+
 // A device does so while the program reads from it.
 TEST(PlatformReset, ComesBehindTheInstructionThatLeadsToIt)
 {
-    constexpr std::uint32_t starts = 0x9000, ends = 0x9008, device = 0xA000;
+    constexpr std::uint32_t ends = 0x9008;
     GuestProgram program;
-    program.mov(1, starts);
-    program.load(2, 1);
-    program.addConstant(2, 2, 1);
-    program.store(2, 1);
-    program.mov(3, device);
-    program.load(4, 3);
+    addStart(program);
     program.addConstant(1, 1, ends - starts);
-    program.store(2, 1);
+    program.store(5, 1);
     program.branch(program.here());
     MProfileProgram programM;
     programM.count(starts);
@@ -63,7 +75,7 @@ TEST(PlatformReset, ComesBehindTheInstructionThatLeadsToIt)
 TEST(PlatformReset, ComesBehindAnInstructionThatWaitsInADevice)
 {
     ASSUMES(usual::run | usual::memory);
-    constexpr std::uint64_t starts = 0x9000, device = 0xA000, ofWaiting = 0x100;
+    constexpr std::uint64_t ofWaiting = 0x100;
     constexpr SysRegEncoding mpidr{3, 0, 0, 0, 5};
     for (const unsigned waiting : {0, 1}) {
         GuestProgram program;
@@ -74,12 +86,7 @@ TEST(PlatformReset, ComesBehindAnInstructionThatWaitsInADevice)
         program.branchIfZero(1, ofWaiting);
         program.branch(program.here());
         program.at(ofWaiting);
-        program.mov(1, starts);
-        program.load(5, 1);
-        program.addConstant(5, 5, 1);
-        program.store(5, 1);
-        program.mov(3, device);
-        program.load(4, 3);
+        addStart(program);
         program.exit(5);
         host::Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}});
         program.loadInto(machine);
@@ -106,17 +113,11 @@ TEST(PlatformReset, ComesBehindAnInstructionThatWaitsInADevice)
 TEST(PlatformReset, ComesBehindMaintenanceOfACoreThatHasWaitedInADevice)
 {
     ASSUMES(usual::run | usual::memory);
-    constexpr std::uint64_t starts = 0x9000, device = 0xA000;
     TranslatedProgram program;
     program.mrs(1, {3, 0, 0, 0, 5}); // MPIDR_EL1
     program.extract(1, 1, 0, 8);
     program.branchIfZero(1, program.here());
-    program.mov(1, starts);
-    program.load(5, 1);
-    program.addConstant(5, 5, 1);
-    program.store(5, 1);
-    program.mov(3, device);
-    program.load(4, 3);
+    addStart(program);
     program.word(0xD508831F); // TLBI VMALLE1IS
     program.branch(program.here());
     host::Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}});
