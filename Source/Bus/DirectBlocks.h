@@ -1,6 +1,7 @@
 #pragma once
 
-#include <bit>
+#include <array>
+#include <cstddef>
 #include <cstdint>
 
 namespace qx {
@@ -11,41 +12,51 @@ struct DirectBlock {
     std::uint64_t distance; // from there to its place in the host
 };
 
-// Where it looks for these: blocks of one size, pages or the lines of a cache, each in the place that its number selects.
+// Places for so many of these: translated code selects one by the block's number.
+template <std::uint32_t places> struct DirectBlockPlaces {
+    static constexpr std::uint32_t count = places;
+    std::array<std::uint64_t, places> addresses, distances;
+};
+
+// Where it looks for them: blocks of one size, pages or the lines of a cache.
 class DirectBlocks {
 public:
-    // The first of so many places, and how far apart they are. All are empty then.
-    DirectBlocks(DirectBlock *first, std::uint32_t count, std::uint32_t step, std::uint32_t size)
-        : first(reinterpret_cast<std::uint8_t *>(first))
-        , mask((count - 1) * step)
-        , shift(std::countr_zero(size / step))
+    // All places are empty then.
+    template <std::uint32_t count>
+    DirectBlocks(DirectBlockPlaces<count> &places, std::uint32_t size)
+        : addresses(places.addresses.data())
+        , distances(places.distances.data())
+        , last(count - 1)
         , blockSize(size)
     {
-        for (std::uint32_t offset = 0; offset <= mask; offset += step)
-            clear(offset);
+        for (std::size_t place = 0; place < count; ++place)
+            clear(place);
     }
 
     std::uint32_t size() const { return blockSize; }
     // Instead of what had its place
-    void add(const DirectBlock &block) const { at(offsetOf(block.address)) = block; }
+    void add(const DirectBlock &block) const { set(placeOf(block.address), block); }
     // The one around an address
     void drop(std::uint64_t address) const
     {
-        const std::uint32_t offset = offsetOf(address);
-        if (at(offset).address == (address & -std::uint64_t{blockSize}))
-            clear(offset);
+        const std::size_t place = placeOf(address);
+        if (addresses[place] == (address & -std::uint64_t{blockSize}))
+            clear(place);
     }
 
 private:
-    std::uint32_t offsetOf(std::uint64_t address) const { return address >> shift & mask; }
-    DirectBlock &at(std::uint32_t offset) const { return *reinterpret_cast<DirectBlock *>(first + offset); }
+    std::size_t placeOf(std::uint64_t address) const { return address / blockSize & last; }
+    void set(std::size_t place, const DirectBlock &block) const
+    {
+        addresses[place] = block.address;
+        distances[place] = block.distance;
+    }
     // Whatever the size, no block there begins at 0, nor does the next one, where an access may go on; in the first place and the last, none
     // begins at the other address.
-    void clear(std::uint32_t offset) const { at(offset) = {offset == 0 || offset == mask ? 0xAAAA'AAAA'AAAA'AAAA : 0, 0}; }
+    void clear(std::size_t place) const { set(place, {place == 0 || place == last ? 0xAAAA'AAAA'AAAA'AAAA : 0, 0}); }
 
-    std::uint8_t *const first;
-    const std::uint32_t mask;
-    const unsigned shift;
+    std::uint64_t *const addresses, *const distances;
+    const std::size_t last;
     const std::uint32_t blockSize;
 };
 

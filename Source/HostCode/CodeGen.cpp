@@ -480,6 +480,17 @@ void CodeGen::ror(HostRegister to, HostRegister from, unsigned count)
     byte(count);
 }
 
+void CodeGen::bextr(HostRegister to, HostRegister from, unsigned first, unsigned count, HostRegister control)
+{
+    static const bool hasBmi = __builtin_cpu_supports("bmi");
+    if (!hasBmi) {
+        mov(to, from);
+        shr(to, first);
+        return and_(to, (1 << count) - 1);
+    }
+    vex(Prefix::None, OpcodeMap::Bytes0F38, to.size == 8, 0xf7, {to.number}, {control.number}, inRegister({from.number}, 8));
+}
+
 void CodeGen::shrd(HostRegister to, HostRegister from, unsigned count)
 {
     instruction(0, 0x0fac, from.number, to, rexFor(to));

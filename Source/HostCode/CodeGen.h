@@ -179,6 +179,8 @@ public:
     void rol(HostRegister r, unsigned count) { shift(0, r, count); }
     void ror(HostRegister r, unsigned count) { shift(1, r, count); }
     void ror(HostRegister to, HostRegister from, unsigned count);
+    // Takes less than 32 bits out of a register, from the first one on. The lowest 16 bits of the control have to say the same: first | count << 8.
+    void bextr(HostRegister to, HostRegister from, unsigned first, unsigned count, HostRegister control);
     void shl(HostRegister r, unsigned count) { shift(4, r, count); }
     void shr(HostRegister r, unsigned count) { shift(5, r, count); }
     void sar(HostRegister r, unsigned count) { shift(7, r, count); }

@@ -33,8 +33,8 @@ struct AddressSpace : private qx::MappedPagesOwner<std::uint64_t> {
     bool mustRebuildPage() override { return false; }
     const qx::DirectBlocks *getBlocks(bool isRead) const override { return &blocks[isRead]; }
 
-    std::array<std::array<qx::DirectBlock, 4>, 2> places;
-    const std::array<qx::DirectBlocks, 2> blocks{{{places[0].data(), 4, sizeof places[0][0], 64}, {places[1].data(), 4, sizeof places[1][0], 64}}};
+    std::array<qx::DirectBlockPlaces<4>, 2> places;
+    const std::array<qx::DirectBlocks, 2> blocks{{{places[0], 64}, {places[1], 64}}};
     template <class Pages> static void access(Pages &pages, std::uint64_t address, std::uint8_t *data, std::uint32_t size)
     {
         if (!pages.accessDirectly(address, data, size))

@@ -47,6 +47,8 @@ const Case cases[] = {
         [](CodeGen &c) { c.movsx(rax, cl); c.movsx(rdx, edx); c.add(rax, rdx); }},
     {"ror into another register", [](U64 a, U64 b) { return std::rotr(a, 9) ^ std::rotr(U32(b), 8); },
         [](CodeGen &c) { c.ror(r9, rcx, 9); c.ror(eax, edx, 8); c.xor_(rax, r9); }},
+    {"bextr", [](U64 a, U64 b) { return (a >> 40 & 0xfff) ^ (U32(b) >> 27 & 0xff); },
+        [](CodeGen &c) { c.mov(r10, 0x770c28); c.bextr(r9, rcx, 40, 12, r10); c.mov(r8, 0x81b); c.bextr(eax, edx, 27, 8, r8); c.xor_(rax, r9); }},
     {"shifts by a constant", [](U64 a, U64) { return (a << 3) ^ (a >> 1) ^ U64(std::int64_t(a) >> 7) ^ std::rotr(a, 13); },
         [](CodeGen &c) {
             c.mov(rax, rcx); c.shl(rax, 3); c.mov(rdx, rcx); c.shr(rdx, 1); c.xor_(rax, rdx);

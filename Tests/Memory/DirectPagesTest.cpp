@@ -92,14 +92,14 @@ TEST(DirectPages, AreNotFoundInPlacesWithoutOne)
         ofProcess.add(known, 0x7000'0000);
         ofProcess.drop(known);
     }
-    const auto check = [](const auto &places, const auto &addressAt) {
+    const auto check = [](const auto &places) {
         for (const std::uint64_t size : {std::uint64_t{32}, std::uint64_t{64}, page})
-            for (std::size_t place = 0; place < places.size(); ++place)
+            for (std::size_t place = 0; place < places.count; ++place)
                 for (const std::size_t first : {place, place + 1})
-                    EXPECT_NE(addressAt(place) / size % places.size(), first % places.size()) << size;
+                    EXPECT_NE(places.addresses[place] / size % places.count, first % places.count) << size;
     };
-    check(tables.places, [&](std::size_t place) { return tables.places[place].read.address; });
-    check(ofProcess.places, [&](std::size_t place) { return ofProcess.places[place].address; });
+    check(tables.placesToRead);
+    check(ofProcess.places);
 }
 
 TEST(DirectPages, AreWrittenByTheirPlaceOnlyWhileTheyCanBeRead)
@@ -112,7 +112,7 @@ TEST(DirectPages, AreWrittenByTheirPlaceOnlyWhileTheyCanBeRead)
     stores.loads = &loads;
     loads.distanceInMaster = [](const void *, std::uint64_t) { return isReadable ? distance : DirectRun::none; };
     stores.distanceInMaster = [](const void *, std::uint64_t) { return DirectRun::none; };
-    const auto hasPlace = [&] { return tables.places[5].written.address == 5 * page; };
+    const auto hasPlace = [&] { return tables.placesToWrite.addresses[5] == 5 * page; };
 
     isReadable = false;
     stores.add(5 * page, distance);

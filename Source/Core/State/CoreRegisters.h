@@ -69,7 +69,7 @@ public:
     // register, or the constant.
     static constexpr std::uint32_t FirstCompared = 1 << 1, ComparesDoublewords = 1 << 6, NamesComparison = 1 << 7, ComparesConstant = 1 << 9,
                                    SecondCompared = 1 << 16;
-    const DirectPageTables *directPages = nullptr; // of the present translation context and address space; translated code has this in r10
+    const std::uint8_t *directPages = nullptr; // of the present translation context and address space, see DirectPageTables; translated code has this in r10
 
     std::uint64_t spTemporary = 0;
     std::uint64_t temporaries64[2] = {};

@@ -121,7 +121,10 @@ private:
     void writeFastPath(const Shape &shape, CodeGen &code, CGLabel &slow);
     void writeDirectLookup(const Shape &shape, CodeGen &code);
     enum class PlaceIn { Space, SpaceInR10, Process }; // stubs use r10 for other things
-    HostMemory findPlaceOfBlock(bool isRead, CodeGen &code, HostRegister place, HostRegister address, PlaceIn table);
+    struct PlaceOfBlock {
+        HostMemory address, distance; // as in qx::DirectBlock
+    };
+    PlaceOfBlock findPlaceOfBlock(bool isRead, CodeGen &code, HostRegister place, HostRegister address, PlaceIn table);
     void leaveStub(CodeGen &code);
     void writeCrossing(const Shape &shape, CodeGen &code, CGLabel &slow);
     void writeBlockNote(const Shape &shape, HostRegister place, HostRegister distance, CodeGen &code);

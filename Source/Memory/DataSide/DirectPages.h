@@ -24,11 +24,9 @@ struct alignas(32) DirectRun {
 // is known there.
 struct DirectPageTable {
     static constexpr std::uint64_t pageSize = 4096;
-    // Most are read and written: translated code finds both side by side.
-    struct Place {
-        qx::DirectBlock read, written;
-    };
-    using Places = std::array<Place, 4096>;
+    using Places = qx::DirectBlockPlaces<4096>;
+    // How BEXTR takes the number of a block's place out of an address: from which bit on, and how many bits
+    static constexpr std::uint32_t controlFor(std::uint32_t blockSize) { return std::countr_zero(blockSize) | std::countr_zero(Places::count) << 8; }
     const qx::DirectBlocks blocks;
     static constexpr unsigned runShift = 21;
     std::array<DirectRun, 64> runs;
@@ -52,8 +50,8 @@ struct DirectPageTable {
     const DirectPageTable *loads = nullptr;
     DirectPageTable *stores = nullptr;
 
-    DirectPageTable(Places &places, qx::DirectBlock Place::*use, std::uint32_t blockSize)
-        : blocks(&(places[0].*use), std::tuple_size_v<Places>, sizeof(Place), blockSize)
+    DirectPageTable(Places &places, std::uint32_t blockSize)
+        : blocks(places, blockSize)
     {
     }
 
@@ -148,24 +146,28 @@ private:
 // Those of an address space
 struct DirectPageTables {
     explicit DirectPageTables(std::uint32_t blockSize = DirectPageTable::pageSize)
-        : reads(places, &DirectPageTable::Place::read, blockSize)
-        , writes(places, &DirectPageTable::Place::written, blockSize)
+        : reads(placesToRead, blockSize)
+        , writes(placesToWrite, blockSize)
     {
     }
 
-    // The first member: translated code needs short addresses. They lie equally far into a page in each run, since the host may take them for
-    // guest registers: see hostAliasing.
-    alignas(DirectPageTable::pageSize) DirectPageTable::Places places;
+    // The lowest 16 bits of the pointer that translated code has are the control of BEXTR.
+    const std::uint8_t *forCode() const { return reinterpret_cast<const std::uint8_t *>(this) + DirectPageTable::controlFor(reads.blocks.size()); }
+
+    // The places come right behind that, since translated code needs short distances.
+    alignas(1 << 16) std::array<std::uint8_t, (DirectPageTable::controlFor(DirectPageTable::pageSize) | 7) + 1> before;
+    DirectPageTable::Places placesToRead, placesToWrite;
     DirectPageTable reads, writes;
 };
 
 // What a kernel has lately accessed of its process for that.
 struct ProcessPageTable {
-    std::array<qx::DirectBlock, 128> places; // the first member, too
+    using Places = qx::DirectBlockPlaces<128>;
+    Places places; // the first member: translated code knows it by the table's address
     const qx::DirectBlocks blocks;
 
     explicit ProcessPageTable(std::uint32_t blockSize = DirectPageTable::pageSize)
-        : blocks(places.data(), std::tuple_size_v<decltype(places)>, sizeof(qx::DirectBlock), blockSize)
+        : blocks(places, blockSize)
     {
     }
     void add(std::uint64_t page, std::uint64_t distance) const

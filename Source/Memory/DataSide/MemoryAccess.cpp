@@ -170,7 +170,7 @@ MemoryAccess::AddressSpace<A>::AddressSpace(MemoryAccess &owner, DirectPages &re
     direct->reads.stores = &direct->writes;
 }
 
-static constexpr std::size_t maxSpaces = 128; // of some 140 KB each, and more for pages; to fill a new one takes ten times as long as to go back to one
+static constexpr std::size_t maxSpaces = 128; // of some 200 KB each, and more for pages; to fill a new one takes ten times as long as to go back to one
 
 template <class A>
 void MemoryAccess::Masters<A>::follow(const AddressSpaceIds &ids, MemoryAccess &owner)
@@ -288,7 +288,7 @@ void MemoryAccess::showDirectPages()
     if (!coreState)
         return;
     const auto show = [&](const auto &masters) {
-        coreState->directPages = masters ? masters->spaces.front().second->direct.get() : &none;
+        coreState->directPages = masters ? masters->spaces.front().second->direct->forCode() : none.forCode();
         processReads = masters ? &masters->processes.front().second->reads : &noneOfProcess;
         processWrites = masters ? &masters->processes.front().second->writes : &noneOfProcess;
     };
