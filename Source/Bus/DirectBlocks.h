@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <bit>
 #include <cstddef>
 #include <cstdint>
 
@@ -45,7 +46,7 @@ public:
     }
 
 private:
-    std::size_t placeOf(std::uint64_t address) const { return address / blockSize & last; }
+    std::size_t placeOf(std::uint64_t address) const { return address >> std::countr_zero(blockSize) & last; }
     void set(std::size_t place, const DirectBlock &block) const
     {
         addresses[place] = block.address;

@@ -152,7 +152,7 @@ struct DirectPageTables {
     }
 
     // The lowest 16 bits of the pointer that translated code has are the control of BEXTR.
-    const std::uint8_t *forCode() const { return reinterpret_cast<const std::uint8_t *>(this) + DirectPageTable::controlFor(reads.blocks.size()); }
+    const std::uint8_t *forCode(std::uint32_t blockSize) const { return reinterpret_cast<const std::uint8_t *>(this) + DirectPageTable::controlFor(blockSize); }
 
     // The places come right behind that, since translated code needs short distances.
     alignas(1 << 16) std::array<std::uint8_t, (DirectPageTable::controlFor(DirectPageTable::pageSize) | 7) + 1> before;

@@ -283,12 +283,12 @@ void MemoryAccess::followAddressSpace()
 
 void MemoryAccess::showDirectPages()
 {
-    static const DirectPageTables none{};
+    static const auto none = std::make_unique<DirectPageTables>(); // not every loader would align it
     static const ProcessPageTable noneOfProcess;
     if (!coreState)
         return;
     const auto show = [&](const auto &masters) {
-        coreState->directPages = masters ? masters->spaces.front().second->direct->forCode() : none.forCode();
+        coreState->directPages = (masters ? masters->spaces.front().second->direct : none)->forCode(blockSize());
         processReads = masters ? &masters->processes.front().second->reads : &noneOfProcess;
         processWrites = masters ? &masters->processes.front().second->writes : &noneOfProcess;
     };
