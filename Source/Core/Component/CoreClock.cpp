@@ -167,6 +167,8 @@ double CoreClock::greatestHaste() const
 
 std::int64_t CoreClock::leastCostOf(std::uint64_t instructions) const
 {
+    if (!isAnnotated)
+        return costOf(instructions); // each turn asks twice, and a division takes its time
     return nearest(static_cast<double>(costOf(instructions)) / greatestHaste());
 }
 
