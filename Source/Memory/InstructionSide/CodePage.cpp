@@ -145,8 +145,8 @@ void CodePage::leadTo(const CodePage &neighbour)
 
 void CodePage::mappingInvalidated(qx::MemoryMapping *old)
 {
-    // One call for each use
-    const auto known = std::ranges::find(uses, old, &CompileContext::Use::mapping);
+    // One call for each use. Those of processes that end come last.
+    const auto known = std::find_if(uses.rbegin(), uses.rend(), [old](const CompileContext::Use &use) { return use.mapping == old; });
     const CompileContext::Use use = *known;
     *known = uses.back();
     uses.pop_back();
