@@ -37,7 +37,7 @@ VMSATLB::VMSATLB(std::uint32_t capacity, Role role, bool conflictAborts, bool ha
     , conflictAborts(conflictAborts)
     , hasSets(hasSets)
     , crossCheck(TLBCrossCheck::get())
-    , buckets(std::bit_ceil(std::clamp(capacity, 4u, 1u << 16)), end)
+    , buckets(std::bit_ceil(4 * std::clamp(capacity, 1u, 1u << 14)), end)
 {
     firstOfAsids.fill(end);
     if (hasSets) {
