@@ -32,8 +32,10 @@ private:
         void *take()
         {
             Block *const taken = last;
-            if (taken)
+            if (taken) {
                 last = taken->before;
+                __builtin_prefetch(last, 1); // whoever takes it next reads it at once
+            }
             if (taken || room < most)
                 ++room;
             return taken;
