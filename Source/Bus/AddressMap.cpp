@@ -57,6 +57,8 @@ template <class A, class Access>
 PageEntry<A, Access> &AddressMap<A, Access>::getOrCreateEntry(A address)
 {
     const std::uint64_t number = address >> groupShift;
+    if (const Place &place = placeOf(number); place.number == number)
+        return place.entries[indexInGroup(address)];
     if (!ownPlaces) {
         ownPlaces = std::make_unique<Places>();
         recent = ownPlaces.get();
