@@ -140,7 +140,7 @@ Tx_Result BusSlave::access(DownstreamRequest<Access> *request)
 MemoryPage &BusSlave::pageAt(std::uint64_t address)
 {
     const std::uint64_t number = address / pageSize;
-    auto &page = pages[number / pagesInGroup][number % pagesInGroup];
+    std::unique_ptr<MemoryPage> &page = pages[number];
     if (!page)
         page = std::make_unique<MemoryPage>(*this, number * pageSize);
     return *page;
@@ -162,13 +162,10 @@ void BusSlave::forEachPage(const AddressRange &range, Visit &&visit)
 {
     if (range.empty())
         return;
-    const std::uint64_t first = range.lo / pageSize, last = range.hi / pageSize;
-    for (auto group = pages.lower_bound(first / pagesInGroup); group != pages.end() && group->first <= last / pagesInGroup; ++group) {
-        const std::uint64_t start = group->first * pagesInGroup;
-        for (std::uint64_t number = std::max(first, start); number <= std::min(last, start + pagesInGroup - 1); ++number)
-            if (const auto &page = group->second[number - start])
-                visit(*page);
-    }
+    pages.forRange(range.lo / pageSize, range.hi / pageSize, [&](const std::unique_ptr<MemoryPage> &page) {
+        if (page)
+            visit(*page);
+    });
 }
 
 void BusSlave::setFillPattern(std::uint32_t low, std::uint32_t high)

@@ -6,10 +6,10 @@
 #include "Bus/IntervalMap.h"
 #include "Bus/LegacyTransactionForwarder.h"
 #include "Bus/MemoryPage.h"
+#include "Bus/PageGroups.h"
 #include "Framework/Component.h"
 #include "Framework/Signal.h"
 
-#include <array>
 #include <map>
 #include <memory>
 
@@ -79,8 +79,7 @@ private:
     IntervalMap<accessMode> writeModes{accessMode::Device};
     IntervalMap<Region<const std::uint8_t>> readRegions{{}};
     IntervalMap<Region<std::uint8_t>> writeRegions{{}};
-    static constexpr std::uint64_t pagesInGroup = 1024;
-    std::map<std::uint64_t, std::array<std::unique_ptr<MemoryPage>, pagesInGroup>> pages; // by number, in groups of neighbours
+    PageGroups<std::unique_ptr<MemoryPage>, 1024> pages;
     std::map<std::uint32_t, std::vector<QXBusSlaveRegionInfo>> regionLists;
     std::uint32_t nextHandle = 1;
     bool isMissingDeviceReported = false;

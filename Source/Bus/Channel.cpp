@@ -148,10 +148,8 @@ ChannelAddressMap<Access>::~ChannelAddressMap()
 template <class Access>
 Channel<Access> *ChannelAddressMap<Access>::find(std::uint64_t address)
 {
-    const std::uint64_t page = address / pageSize;
-    if (const auto group = pages.find(page / pagesInGroup); group != pages.end())
-        if (const Reference &channel = group->second[page % pagesInGroup])
-            return channel.get();
+    if (const Reference *const channel = pages.find(address / pageSize); channel && *channel)
+        return channel->get();
     const auto other = others.lower_bound(address);
     return other != others.end() && other->second->getRange().contains(address) ? other->second.get() : nullptr;
 }
@@ -161,9 +159,8 @@ Channel<Access> *ChannelAddressMap<Access>::insert(const Reference &channel, std
 {
     if (Channel<Access> *const known = find(address); known || !channel)
         return known;
-    const std::uint64_t page = address / pageSize;
     if (channel->getRange() == AddressRange::page(address))
-        pages[page / pagesInGroup][page % pagesInGroup] = channel;
+        pages[address / pageSize] = channel;
     else if (!others.emplace(channel->getRange().hi, channel).second)
         return nullptr;
     channel->observers.append(this);
@@ -177,14 +174,11 @@ void ChannelAddressMap<Access>::removeOverlapping(const AddressRange &range)
 {
     if (range.empty())
         return;
-    // Revoking one may change the map in any way, but groups stay.
-    const std::uint64_t first = range.lo / pageSize, last = range.hi / pageSize;
-    for (auto group = pages.lower_bound(first / pagesInGroup); group != pages.end() && group->first <= last / pagesInGroup; ++group) {
-        const std::uint64_t start = group->first * pagesInGroup;
-        for (std::uint64_t page = std::max(first, start); page <= std::min(last, start + pagesInGroup - 1); ++page)
-            if (const Reference channel = std::move(group->second[page - start]))
-                channel->revoke(this);
-    }
+    // Revoking one may change the map in any way.
+    pages.forRange(range.lo / pageSize, range.hi / pageSize, [this](Reference &place) {
+        if (const Reference channel = std::move(place))
+            channel->revoke(this);
+    });
     for (auto found = others.lower_bound(range.lo); found != others.end() && found->second->getRange().overlaps(range); found = others.lower_bound(range.lo)) {
         const Reference channel = std::move(found->second);
         others.erase(found);
@@ -210,9 +204,8 @@ template <class Access>
 void ChannelAddressMap<Access>::channelRevoked(Channel<Access> &channel)
 {
     const AddressRange range = channel.getRange();
-    const std::uint64_t page = range.lo / pageSize;
-    if (const auto group = pages.find(page / pagesInGroup); group != pages.end() && group->second[page % pagesInGroup].get() == &channel)
-        group->second[page % pagesInGroup] = {};
+    if (Reference *const page = pages.find(range.lo / pageSize); page && page->get() == &channel)
+        *page = {};
     else if (const auto other = others.find(range.hi); other != others.end() && other->second.get() == &channel)
         others.erase(other);
     if (masterObserver)
@@ -225,13 +218,13 @@ Channel<Access> *ChannelCache<Access>::find(std::uint64_t address, const MemoryA
     // Privilege, side, and whether it is for reads or for writes
     const std::uint32_t word = attributes.attributes;
     Recent &known = recent[(word >> 10 ^ word >> 1) % recent.size()];
-    if (known.channel && known.channel->getRange().contains(address) && known.attributes == attributes)
-        return known.channel.get();
-    const auto map = maps.find(attributes);
-    Channel<Access> *const channel = map == maps.end() ? nullptr : map->second->find(address);
-    if (channel)
-        known = {attributes, typename Channel<Access>::Reference(channel)};
-    return channel;
+    if (!known.map || known.attributes != attributes) {
+        const auto map = maps.find(attributes);
+        if (map == maps.end())
+            return nullptr;
+        known = {attributes, map->second.get()};
+    }
+    return known.map->find(address);
 }
 
 template <class Access>

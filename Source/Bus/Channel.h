@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Bus/PageGroups.h"
 #include "Bus/TransactionAttributes.h"
 #include "Bus/TransactionResult.h"
 #include "Framework/IterationSafeList.h"
@@ -179,10 +180,10 @@ public:
 
     template <class Visit> void forEach(Visit &&visit)
     {
-        for (auto &[number, group] : pages)
-            for (const Reference &channel : group)
-                if (channel)
-                    visit(*channel);
+        pages.forEach([&](const Reference &channel) {
+            if (channel)
+                visit(*channel);
+        });
         for (const auto &[end, channel] : others)
             visit(*channel);
     }
@@ -192,8 +193,8 @@ public:
 private:
     using Reference = typename Channel<Access>::Reference;
 
-    static constexpr std::uint64_t pageSize = 0x1000, pagesInGroup = 512;
-    std::map<std::uint64_t, std::array<Reference, pagesInGroup>> pages; // of exactly one page, as most are: by its number, in groups of neighbours
+    static constexpr std::uint64_t pageSize = 0x1000;
+    PageGroups<Reference, 512> pages;          // of exactly one page, as most are
     std::map<std::uint64_t, Reference> others; // by the end of their range
     BusMasterObserver *masterObserver;
 };
@@ -220,10 +221,10 @@ public:
     void noteRouteChange();
 
 private:
-    // The channel that was used last, in the place that its attributes select. A revoked one covers no address.
+    // The channels that were used last, in the place that their attributes select
     struct Recent {
-        MemoryAttributes attributes; // as they were asked for
-        typename Channel<Access>::Reference channel;
+        MemoryAttributes attributes;
+        ChannelAddressMap<Access> *map = nullptr;
     };
 
     typename Channel<Access>::Handler &master;

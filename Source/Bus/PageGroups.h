@@ -1,0 +1,63 @@
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <map>
+#include <memory>
+
+namespace qx {
+
+// Something for each page that was used, by its number. Neighbours lie side by side in a group, which stays where it is.
+template <class Entry, std::size_t pagesInGroup>
+class PageGroups {
+public:
+    // Null when nothing near has been used.
+    Entry *find(std::uint64_t number)
+    {
+        Group *const group = findGroup(number / pagesInGroup);
+        return group ? &(*group)[number % pagesInGroup] : nullptr;
+    }
+    Entry &operator[](std::uint64_t number)
+    {
+        if (Entry *const known = find(number))
+            return *known;
+        std::unique_ptr<Group> &group = groups[number / pagesInGroup];
+        group = std::make_unique<Group>();
+        return (*group)[number % pagesInGroup];
+    }
+    // Those from the first number to the last, unused ones as well. Others may be used meanwhile.
+    template <class Visit> void forRange(std::uint64_t first, std::uint64_t last, Visit &&visit)
+    {
+        for (auto group = groups.lower_bound(first / pagesInGroup); group != groups.end() && group->first <= last / pagesInGroup; ++group) {
+            const std::uint64_t start = group->first * pagesInGroup;
+            for (std::uint64_t number = std::max(first, start); number <= std::min(last, start + pagesInGroup - 1); ++number)
+                visit((*group->second)[number - start]);
+        }
+    }
+    template <class Visit> void forEach(Visit &&visit) { forRange(0, ~std::uint64_t{0} >> 12, visit); }
+
+private:
+    using Group = std::array<Entry, pagesInGroup>;
+    Group *findGroup(std::uint64_t number)
+    {
+        Recent &known = recent[number % recent.size()];
+        if (known.number != number) {
+            const auto found = groups.find(number);
+            if (found == groups.end())
+                return nullptr;
+            known = {number, found->second.get()};
+        }
+        return known.group;
+    }
+
+    std::map<std::uint64_t, std::unique_ptr<Group>> groups;
+    struct Recent {
+        std::uint64_t number = ~std::uint64_t{0};
+        Group *group = nullptr;
+    };
+    std::array<Recent, 64> recent; // found without a search
+};
+
+} // namespace qx
