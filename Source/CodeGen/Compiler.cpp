@@ -230,7 +230,7 @@ void Compiler::writeProceedFromPlace(JumpTargetLookup &lookup)
 
     // Most that aren't in their own place lie beside it. Only once in a while they are searched for, which brings them there: several that are
     // jumped to by turns would change places each time.
-    code.lea(r8, memory(rdx, rax, JumpTargets::indexScale));
+    code.lea(r8, JumpTargets::place(rdx, rax));
     for (const std::uint32_t other : JumpTargets::otherPlaces) {
         code.mov(r9, r8);
         code.xor_(r9, other * JumpTargets::indexScale);
@@ -614,15 +614,18 @@ void Compiler::branchBack(std::uint64_t target, const std::uint8_t *entry)
     busyLoops->writeCount(code, cold, target, currentPc, branch, pendingBranches.back().label);
 }
 
-void Compiler::jumpToLoadedPc()
+void Compiler::jumpToLoadedPc(bool haveTargets)
 {
     if (singleInstruction || !holder->jumpTargets)
         return code.jump(singleInstruction ? stubs.leave : stubs.proceed);
     CGLabel search;
     search.bind(stubs.proceedFromPlace);
-    JumpTargets::emitIndex(code, rax);
-    JumpTargets::emitPage(code, guestPc);
-    jumpToTarget(memory(rdx, rax, JumpTargets::indexScale), search, true);
+    if (!haveTargets)
+        code.mov(rdx, variable(holder->jumpTargets));
+    code.mov(eax, r12d);
+    code.and_(eax, memory(rdx, offsetof(JumpTargets, maskOfIndex)).as(4));
+    code.and_(guestPc, memory(rdx, offsetof(JumpTargets, maskOfPage)));
+    jumpToTarget(JumpTargets::place(rdx, rax), search, true);
 }
 
 void Compiler::jumpToLoadedPage(std::uint64_t address, bool haveTargets)
@@ -632,22 +635,25 @@ void Compiler::jumpToLoadedPage(std::uint64_t address, bool haveTargets)
         return code.jump(stubs.proceed);
     }
     CGLabel &search = searches.emplace_back(PendingBranch{address, {}}).label;
-    const std::uint32_t place = JumpTargets::indexOf(address) * JumpTargets::indexScale;
-    jumpToTarget(memory(rdx, static_cast<std::int32_t>(place)), search, TranslationHolder::mmuPageOf(address) != TranslationHolder::mmuPageOf(currentPc), haveTargets);
-}
-
-void Compiler::jumpToTarget(HostMemory target, CGLabel &search, bool isOnOtherPage, bool haveTargets)
-{
-    state.emitCompareTime(code);
-    code.jump(HostCondition::LessOrEqual, search);
     if (!haveTargets)
         code.mov(rdx, variable(holder->jumpTargets));
+    jumpToTarget(JumpTargets::placeOf(rdx, address), search, TranslationHolder::mmuPageOf(address) != TranslationHolder::mmuPageOf(currentPc));
+}
+
+void Compiler::jumpToTarget(HostMemory target, CGLabel &search, bool isOnOtherPage)
+{
+    NearLabel mustSearch;
+    code.keepTogether(64);
+    state.emitCompareTime(code);
+    code.jump(HostCondition::LessOrEqual, mustSearch);
     code.cmp(guestPc, target);
-    code.jump(HostCondition::NotEqual, search);
+    code.jump(HostCondition::NotEqual, mustSearch);
     if (isA64() && isOnOtherPage)
         code.mov(variable(&state.codePage), guestPc);
     target.displacement += offsetof(JumpTargets::Target, code);
     code.jump(target);
+    code.bind(mustSearch);
+    code.jump(search);
 }
 
 void Compiler::emitRaise(CodeGen &to, const void *routine, std::initializer_list<HostArgument> arguments, const std::uint8_t *stub)

@@ -158,10 +158,10 @@ private:
     bool isPlainJump(std::uint64_t target) const;
     CGLabel &labelOf(std::uint64_t target);
     // Goes on at the guest address in r12.
-    void jumpToLoadedPc();
+    void jumpToLoadedPc(bool haveTargets = false);
     // ... at one that is known here: r12 has its page, as the jump targets take it.
     void jumpToLoadedPage(std::uint64_t address, bool haveTargets = false);
-    void jumpToTarget(HostMemory target, CGLabel &search, bool isOnOtherPage, bool haveTargets = false); // in rdx
+    void jumpToTarget(HostMemory target, CGLabel &search, bool isOnOtherPage);
     // The same behind an indirect branch. In AArch32 its lowest bit can choose between A32 and T32.
     void branchToRegister(bool exchange);
     void branchToRegisterM();

@@ -127,11 +127,14 @@ void Compiler::branchRegister(bool link, Reg target, bool isReturn)
     load(isA64() ? guestPc : guestPc.as(4), target);
     if (link)
         storeReturnAddress();
-    if (isA64() && state.mmu && state.traces->isAnyActive(CoreTrace::BraIndir, CoreTrace::Waypoint)) {
+    const bool isTraced = state.traces->isAnyActive(CoreTrace::BraIndir, CoreTrace::Waypoint);
+    if (isA64() && state.mmu && isTraced) {
         code.callHost(hostRoutine<&VMSA::stripTag>, state.mmu, guestPc);
         code.mov(guestPc, rax);
     }
     traceBranch(guestPc, CoreState::IsIndirectBranch | CoreState::ExchangesSet | (isReturn ? CoreState::IsReturnBranch : 0u) | (link ? CoreState::IsBranchWithLink : 0u));
+    if (isA64())
+        return jumpToLoadedPc(link && !isTraced && !tracesBranches);
     branchToRegister(true);
 }
 
@@ -139,7 +142,7 @@ void Compiler::storeReturnAddress()
 {
     if (!singleInstruction && holder->jumpTargets) { // The host's caches mostly have lost where the return will look.
         code.mov(rdx, variable(holder->jumpTargets));
-        code.prefetch(memory(rdx, static_cast<std::int32_t>(JumpTargets::indexOf(nextPc()) * JumpTargets::indexScale)));
+        code.prefetch(JumpTargets::placeOf(rdx, nextPc()));
     }
     if (isA64())
         return moveAddress({guest::x30}, nextPc());

@@ -1,9 +1,33 @@
 #pragma once
 
+#include <array>
+#include <cassert>
+#include <cstddef>
 #include <cstdint>
 #include <cstring>
 #include <utility>
 #include <vector>
+
+// One that lies a few bytes ahead of all jumps to it: see CodeGen::keepTogether.
+class NearLabel {
+public:
+    void addReference(std::uint8_t *field)
+    {
+        assert(count < fields.size());
+        fields[count++] = field;
+    }
+    void bind(const std::uint8_t *address)
+    {
+        for (std::size_t i = 0; i < count; ++i) {
+            assert(address - fields[i] <= 128);
+            *fields[i] = static_cast<std::uint8_t>(address - (fields[i] + 1));
+        }
+    }
+
+private:
+    std::array<std::uint8_t *, 2> fields;
+    std::size_t count = 0;
+};
 
 // A place in generated code that can be jumped to before it is known. Binding it fills in every jump written so far.
 class CGLabel {

@@ -594,6 +594,26 @@ void CodeGen::jumpOwing(HostCondition condition, CGLabel &target)
     relativeReference(target);
 }
 
+void CodeGen::keepTogether(unsigned bytes)
+{
+    while (end - position < tail + static_cast<std::ptrdiff_t>(bytes)) // r10 may have to be restored before
+        goToNextBlock();
+}
+
+void CodeGen::jump(HostCondition condition, NearLabel &target)
+{
+    pay();
+    byte(0x70 | static_cast<unsigned>(condition));
+    target.addReference(position);
+    byte(0);
+}
+
+void CodeGen::bind(NearLabel &label)
+{
+    pay();
+    label.bind(position);
+}
+
 void CodeGen::jump(const void *target)
 {
     pay();

@@ -40,8 +40,9 @@ DecoderDriver &CoreStateContext::getDriver()
         std::unique_ptr<OpTranslator> translator = ofPlugin ? ofPlugin->make(instructionSet) : nullptr;
         if (!translator)
             translator = std::make_unique<Compiler>(instructionSet, coreState, memory.getAccessCode(), [this] { return coreState.checkTurn(); });
-        driver = std::make_unique<DecoderDriver>(coreState, *decoder, memory.getInstructionSide()->getDecodeContext(instructionSet, exchangedFor(instructionSet)),
-            std::move(translator));
+        JumpTargets **const placeOfTargets = instructionSet == InstructionSet::A64 ? &coreState.jumpTargets : nullptr;
+        DecodeContext &context = memory.getInstructionSide()->getDecodeContext(instructionSet, exchangedFor(instructionSet), placeOfTargets);
+        driver = std::make_unique<DecoderDriver>(coreState, *decoder, context, std::move(translator));
     }
     return *driver;
 }

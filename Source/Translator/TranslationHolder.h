@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <array>
 #include <bitset>
+#include <cstddef>
 #include <cstdint>
 #include <cstring>
 #include <vector>
@@ -24,7 +25,13 @@ struct JumpTargets {
     static constexpr unsigned indexScale = sizeof(Target) / 4; // ... and by how much farther its place is
     static constexpr std::uint32_t indexOf(std::uint64_t address) { return address & indexMask; }
     static constexpr std::uint64_t pageOf(std::uint64_t address) { return address & ~std::uint64_t{inPage}; }
-    // The same for the address in r12
+    // The place, where a register has the address of this object
+    static HostMemory place(HostRegister object, HostRegister index) { return memory(object, index, indexScale, offsetof(JumpTargets, targets)); }
+    static HostMemory placeOf(HostRegister object, std::uint64_t address)
+    {
+        return memory(object, static_cast<std::int32_t>(offsetof(JumpTargets, targets) + indexOf(address) * indexScale));
+    }
+    // Index and page of the address in r12
     static void emitIndex(CodeGen &code, HostRegister index)
     {
         code.mov(index.as(4), x64::r12d);
@@ -47,6 +54,9 @@ struct JumpTargets {
     // Several that are jumped to by turns may have the same place: the older ones move to others in the same line of the host's cache, where only
     // the search looks. The page of what isn't in its own place has the bits by which the index differs.
     static constexpr std::uint32_t otherPlaces[] = {8, 4, 12}, isMoved = 12;
+    // Code that jumps takes both from here, which is shorter than to have them as constants.
+    alignas(64) std::uint32_t maskOfIndex = indexMask;
+    std::uint64_t maskOfPage = pageOf(~std::uint64_t{0});
     alignas(64) std::array<Target, places> targets;
     FilledEntries<Target, 2048> filled;
     std::uint64_t bit = 1; // for pages that have targets here: see TranslationHolder::Entries

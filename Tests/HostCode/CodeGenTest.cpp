@@ -210,6 +210,27 @@ TEST(CodeGen, GoesOnInTheNextBlockUnnoticed)
     EXPECT_EQ(routine(3), 3u * 4999 * 5000 / 2);
 }
 
+// However near the end of a block they begin.
+TEST(CodeGen, KeepsShortJumpsInOneBlock)
+{
+    Routine routine;
+    CodeGen &code = routine.code;
+    code.mov(eax, 0);
+    for (int i = 0; i < 500; ++i) {
+        NearLabel isSmall;
+        code.keepTogether(40);
+        code.cmp(rcx, i);
+        code.jump(C::LessOrEqual, isSmall);
+        code.cmp(rcx, 2 * i);
+        code.jump(C::LessOrEqual, isSmall);
+        code.add(rax, 1);
+        code.bind(isSmall);
+        code.lea(rcx, memory(rcx, i % 3 - 1));
+    }
+    code.ret();
+    EXPECT_EQ(routine(400), 200u);
+}
+
 U64 QUORIN_HOST_CALL digits(U64 a, U32 b, int c, U64 d, U64 e, U32 f)
 {
     alignas(16) volatile char aligned[16];

@@ -8,6 +8,7 @@
 #include <cstdint>
 
 struct DirectPageTables;
+struct JumpTargets;
 
 // The guest's registers and condition flags, and where each lies. Translated code reads and writes the fields by
 // address: the object must not move while translations exist. A host register points between the general registers,
@@ -70,6 +71,7 @@ public:
     static constexpr std::uint32_t FirstCompared = 1 << 1, ComparesDoublewords = 1 << 6, NamesComparison = 1 << 7, ComparesConstant = 1 << 9,
                                    SecondCompared = 1 << 16;
     const std::uint8_t *directPages = nullptr; // of the present translation context and address space, see DirectPageTables; translated code has this in r10
+    JumpTargets *jumpTargets = nullptr; // the same for A64 code, which looks there when it jumps
 
     std::uint64_t spTemporary = 0;
     std::uint64_t temporaries64[2] = {};

@@ -29,7 +29,7 @@ CodePage::CodePage(CompileContext &context, std::uint64_t address, const Identit
     isGuarded = identity.isGuarded;
     runsAnywhere = identity.onlyAddress == Identity::anywhere;
     guestCode = &memory;
-    jumpTargets = &context.jumpTargets;
+    jumpTargets = &context.targetsInUse;
     cache.pagesByPhysicalNumber.emplace(identity.physicalBase / pageSize, this);
 }
 

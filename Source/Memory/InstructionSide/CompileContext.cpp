@@ -12,7 +12,10 @@
 // Pages of the MMU are larger than ours.
 static constexpr unsigned mmuPageLog2 = 12;
 
-CompileContext::CompileContext(InstructionSide &cache, bool sharesPages) : cache(cache), sharesPages(sharesPages)
+CompileContext::CompileContext(InstructionSide &cache, bool sharesPages, JumpTargets *&targetsInUse)
+    : cache(cache)
+    , targetsInUse(targetsInUse)
+    , sharesPages(sharesPages)
 {
     targetsOfSmallSpaces.bit = std::uint64_t{1} << maxJumpTargets;
     changeAddressSpace(cache.addressSpace);
@@ -58,7 +61,9 @@ void CompileContext::chooseJumpTargets()
     AddressSpace &space = spaces.front();
     if (!space.jumpTargets && space.pages > many)
         space.jumpTargets = takeJumpTargets();
-    jumpTargets = space.jumpTargets ? space.jumpTargets.get() : &targetsOfSmallSpaces;
+    JumpTargets *const old = std::exchange(jumpTargets, space.jumpTargets ? space.jumpTargets.get() : &targetsOfSmallSpaces);
+    if (targetsInUse == old)
+        targetsInUse = jumpTargets;
 }
 
 // Those of the address space that was used longest ago, or new ones.

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "HostCode/HostAliasing.h"
 #include "Memory/InstructionSide/FetchRequest.h"
 #include "Memory/RecentSpaces.h"
 #include "Translator/TranslationHolder.h"
@@ -21,7 +20,7 @@ class MemoryMapping;
 // any address, processes share them, wherever each has the page.
 class CompileContext {
 public:
-    CompileContext(InstructionSide &cache, bool sharesPages);
+    CompileContext(InstructionSide &cache, bool sharesPages, JumpTargets *&targetsInUse);
     ~CompileContext();
 
     InstructionSide &cache;
@@ -67,9 +66,8 @@ public:
     }
     void noteEmptied(std::uint64_t id); // see MemoryAccess
     std::uint64_t spaceId = 0;
-    // Of the present address space. Translated code loads this right behind stores of registers: it lies as the first word of the core's
-    // state does, which nobody stores.
-    alignas(hostAliasing) JumpTargets *jumpTargets = nullptr;
+    JumpTargets *jumpTargets = nullptr; // of the present address space
+    JumpTargets *&targetsInUse;         // the same of the context that is selected: translated code looks here
     bool isRecent(std::uint64_t address) const { return findRecent(address); }
     const TranslationHolder *findRecentHolder(std::uint64_t address) const
     {

@@ -14,7 +14,11 @@ const CompileContext::RecentPages noPages;
 
 }
 
-DecodeContext::DecodeContext(InstructionSide &cache, DecodeContext *other) : cache(cache), other(other), recentPages(&noPages)
+DecodeContext::DecodeContext(InstructionSide &cache, DecodeContext *other, JumpTargets **placeOfTargets)
+    : cache(cache)
+    , other(other)
+    , recentPages(&noPages)
+    , targetsInUse(placeOfTargets ? *placeOfTargets : usualPlace)
 {
     if (other)
         other->other = this;
@@ -24,10 +28,12 @@ void DecodeContext::selectAmongKnown(std::uint64_t contextKey)
 {
     const auto found = std::ranges::find(compileContexts, contextKey, [](const auto &each) { return each.first; });
     selected = found == compileContexts.end() ? nullptr : found->second.get();
-    if (selected)
+    if (selected) {
         selected->selectAddressSpace(cache.addressSpace);
+        targetsInUse = selected->jumpTargets;
+    }
     recentPages = selected ? &selected->getRecentPages() : &noPages;
-    jumpTargets = selected ? &selected->jumpTargets : nullptr;
+    jumpTargets = selected ? &targetsInUse : nullptr;
 }
 
 void DecodeContext::setSharesPages(bool newValue)
@@ -40,7 +46,7 @@ CompileContext &DecodeContext::current()
 {
     if (!selected) {
         const std::uint64_t key = cache.contextKey();
-        compileContexts.emplace_back(key, std::make_unique<CompileContext>(cache, sharesPages));
+        compileContexts.emplace_back(key, std::make_unique<CompileContext>(cache, sharesPages, targetsInUse));
         select(key);
     }
     return *selected;
@@ -52,6 +58,7 @@ void DecodeContext::clear()
     selected = nullptr;
     recentPages = &noPages;
     jumpTargets = nullptr;
+    targetsInUse = nullptr;
 }
 
 void DecodeContext::emitExchange(CodeGen &code, CGLabel &notFound)
@@ -77,7 +84,7 @@ void DecodeContext::emitLookup(CodeGen &code, CGLabel &notFound, const HostMemor
             code.mov(eax, *place);
         else
             JumpTargets::emitIndex(code, rax);
-        code.lea(r8, memory(rdx, rax, JumpTargets::indexScale));
+        code.lea(r8, JumpTargets::place(rdx, rax));
     };
     const auto findOtherPlace = [&](std::uint32_t other) { // into r9
         code.mov(r9, r8);

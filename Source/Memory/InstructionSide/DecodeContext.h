@@ -1,5 +1,6 @@
 #pragma once
 
+#include "HostCode/HostAliasing.h"
 #include "Memory/InstructionSide/CompileContext.h"
 #include "Translator/OpTranslator.h"
 
@@ -12,8 +13,9 @@
 // (exception level, security state and so on), so there is a CompileContext for each.
 class DecodeContext final : public JumpTargetLookup {
 public:
-    // The other one is that of the instruction set to which branches can change, or null.
-    DecodeContext(InstructionSide &cache, DecodeContext *other);
+    // The other one is that of the instruction set to which branches can change, or null. Translated code finds its jump targets at a place of its
+    // own, if there is one.
+    DecodeContext(InstructionSide &cache, DecodeContext *other, JumpTargets **placeOfTargets);
 
     // Whether translated code can run at any address of its page: processes that have it at different ones share it then.
     void setSharesPages(bool newValue);
@@ -47,4 +49,8 @@ private:
     // Of the selected one, for translated code
     const CompileContext::RecentPages *recentPages;
     JumpTargets *const *jumpTargets = nullptr; // where there are recent pages
+
+    // Translated code loads this right behind stores of registers: it lies as the first word of the core's state does, which nobody stores.
+    alignas(hostAliasing) JumpTargets *usualPlace = nullptr;
+    JumpTargets *&targetsInUse;
 };

@@ -31,12 +31,12 @@ InstructionSide::InstructionSide(CoreMemory &memory, qx::Bus &port, const Surrou
 
 InstructionSide::~InstructionSide() = default;
 
-DecodeContext &InstructionSide::getDecodeContext(InstructionSet instructionSet, std::optional<InstructionSet> other)
+DecodeContext &InstructionSide::getDecodeContext(InstructionSet instructionSet, std::optional<InstructionSet> other, JumpTargets **placeOfTargets)
 {
     const auto known = std::ranges::find(decodeContexts, instructionSet, [](const auto &each) { return each.first; });
     if (known != decodeContexts.end())
         return *known->second;
-    auto context = std::make_unique<DecodeContext>(*this, other ? &getDecodeContext(*other) : nullptr);
+    auto context = std::make_unique<DecodeContext>(*this, other ? &getDecodeContext(*other) : nullptr, placeOfTargets);
     return *decodeContexts.emplace_back(instructionSet, std::move(context)).second;
 }
 

@@ -50,7 +50,7 @@ public:
     void setBlockAllocator(std::shared_ptr<BlockAllocator> allocator) { blocks = std::move(allocator); }
 
     // Of an instruction set, and maybe of another one to which branches change; made when it is first asked for.
-    DecodeContext &getDecodeContext(InstructionSet instructionSet, std::optional<InstructionSet> other = {});
+    DecodeContext &getDecodeContext(InstructionSet instructionSet, std::optional<InstructionSet> other = {}, JumpTargets **placeOfTargets = nullptr);
     void selectAddressSpace(std::uint64_t id);
     void noteEmptied(std::uint64_t id); // see MemoryAccess
     // Code is translated anew for whatever the key tells apart in how the core now sees memory.
