@@ -149,13 +149,19 @@ struct DirectPageTables {
         : reads(placesToRead, blockSize)
         , writes(placesToWrite, blockSize)
     {
+        for (std::size_t i = 0; i < ends.size(); ++i)
+            ends[i] = blockSize - std::min(1u << i, blockSize + 1) + 1;
     }
 
     // The lowest 16 bits of the pointer that translated code has are the control of BEXTR.
     const std::uint8_t *forCode(std::uint32_t blockSize) const { return reinterpret_cast<const std::uint8_t *>(this) + DirectPageTable::controlFor(blockSize); }
 
-    // The places come right behind that, since translated code needs short distances.
-    alignas(1 << 16) std::array<std::uint8_t, (DirectPageTable::controlFor(DirectPageTable::pageSize) | 7) + 1> before;
+    // Where in a block an access to 1, 2, 4, ... bytes can't begin any more. With such a constant in them, comparisons would be nearly twice as long.
+    using Ends = std::array<std::uint64_t, 6>;
+
+    // The ends and the places lie around that, since translated code needs short distances.
+    alignas(1 << 16) std::array<std::uint8_t, (DirectPageTable::controlFor(DirectPageTable::pageSize) | 7) + 1 - sizeof(Ends)> before;
+    Ends ends;
     DirectPageTable::Places placesToRead, placesToWrite;
     DirectPageTable reads, writes;
 };
