@@ -407,8 +407,6 @@ void Compiler::load(HostRegister to, Reg from)
 
 void Compiler::move(Reg to, HostRegister from)
 {
-    if (guest::isStackPointer(to.id))
-        known.isStackAligned = false;
     if (const auto host = pinnedHost(to)) {
         if (from.number != host->number)
             code.mov(host->as(isA64() ? 8 : 4), from.as(isA64() ? 8 : 4));

@@ -915,7 +915,7 @@ void Compiler::pstateFieldWriteImmediate(std::uint64_t value, std::uint64_t mask
     CGLabel heard, written;
     const std::int32_t debt = code.debt();
     if (!SpecialRegisters(ruvel()).emitQuietMaskWrite(code, value, mask, heard))
-        return code.callHost(hostRoutine<&CoreStateRuvel::writePstateField>, &ruvel(), value, mask);
+        return SpecialRegisters(ruvel()).emitFieldWrite(code, hostRoutine<&CoreStateRuvel::writePstateField>, value, mask);
     code.bindOwing(written);
     cold.bind(heard);
     cold.owe(debt);

@@ -45,9 +45,28 @@ void QUORIN_HOST_CALL noteUnalignedPcLoad(CoreState *core)
 
 // --- The address, in r12
 
+// Before an access by it
+void Compiler::checkStackAlignment(Reg base)
+{
+    if (!isA64() || !guest::isStackPointer(base.id) || known.isStackAligned)
+        return;
+    known.isStackAligned = true;
+    const HostRegister pointer = source(base, r12);
+    CGLabel misaligned, allowed;
+    code.test(pointer.as(1), 15);
+    code.jumpOwing(HostCondition::NotZero, misaligned);
+    code.bindOwing(allowed);
+    cold.bind(misaligned);
+    cold.test(variable(&ruvel().here.stackAlignmentMask), pointer.as(4));
+    cold.jump(HostCondition::Zero, allowed);
+    cold.owe(code.debt());
+    raise(cold, hostRoutine<&CoreStateRuvel::raiseSPAlignmentFault>);
+}
+
 void Compiler::formAddress(const Address &address)
 {
     known.page = {};
+    checkStackAlignment(address.base);
     const HostRegister sum = isA64() ? r12 : r12d;
     if (const auto base = pinnedHost(address.base); base && address.before) {
         const bool isIndexed = address.index.id != guest::zero;
@@ -57,18 +76,6 @@ void Compiler::formAddress(const Address &address)
             return code.lea(sum, sumInAddress(base->as(sum.size), address.index, address.extend, address.amount));
     }
     load(r12, address.base);
-    if (isA64() && guest::isStackPointer(address.base.id) && !known.isStackAligned) {
-        known.isStackAligned = true;
-        CGLabel misaligned, allowed;
-        code.test(r12.as(1), 15);
-        code.jumpOwing(HostCondition::NotZero, misaligned);
-        code.bindOwing(allowed);
-        cold.bind(misaligned);
-        cold.test(variable(&ruvel().here.stackAlignmentMask), r12d);
-        cold.jump(HostCondition::Zero, allowed);
-        cold.owe(code.debt());
-        raise(cold, hostRoutine<&CoreStateRuvel::raiseSPAlignmentFault>);
-    }
     if (address.before)
         addOffset(address);
 }
@@ -88,6 +95,7 @@ AccessInPlace Compiler::findAddress(const Address &address, bool isStore, unsign
         if (literal % bytes == 0)
             return {.base = r12, .literal = literal};
     }
+    checkStackAlignment(address.base);
     const auto pinned = pinnedHost(address.base);
     AccessInPlace access{.base = pinned.value_or(r12), .distance = distance};
     shareWithNeighbours(access, address, isStore, bytes);

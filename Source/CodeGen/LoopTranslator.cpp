@@ -494,8 +494,8 @@ const std::uint8_t *LoopTranslator::writeEntry()
         cold.jump(HostCondition::NotZero, denied);
     }
     if (usesStackPointer) {
-        cold.mov(rax, placeOf({guest::sp}, 8));
-        cold.test(variable(&state.asCoreStateRuvel()->here.stackAlignmentMask), eax);
+        static_assert(pinnedHosts[31] != notPinned);
+        cold.test(variable(&state.asCoreStateRuvel()->here.stackAlignmentMask), HostRegister{pinnedHosts[31], 4});
         cold.jump(HostCondition::NotZero, denied);
     }
     if (const std::uint64_t *const reservation = dataSide.reservationThatStoresEnd()) {

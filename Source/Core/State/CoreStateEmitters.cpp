@@ -328,10 +328,11 @@ void CoreState::emitStoreSchedulerWords(CodeGen &gen, bool isAArch64)
 template <class Visit>
 void CoreState::forEachPinnedRegister(bool isAArch64, Visit &&visit)
 {
-    const unsigned bytes = isAArch64 ? 8 : 4;
-    auto *const registers = static_cast<std::byte *>(getHotRegisterBlock(8 * bytes).address);
     for (const PinnedRegister &pinned : pinnedRegisters)
-        visit(pinned.host.as(bytes), variable(registers + pinned.number * bytes));
+        if (isAArch64)
+            visit(pinned.host, variable(pinned.number == 31 ? &sp : &x[pinned.number]));
+        else
+            visit(pinned.host.as(4), variable(&r[pinned.number32]));
 }
 
 void CoreState::emitLoadPinnedRegisters(CodeGen &gen, bool isAArch64)

@@ -42,10 +42,14 @@ std::uint64_t read(CoreStateRuvel &state, std::uint32_t key)
 void write(CoreStateRuvel &state, std::uint32_t key, std::uint64_t value)
 {
     Routine routine;
-    routine.code.push(r12);
+    constexpr HostRegister saved[] = {r12, r13, r14, r15, rsi, rdi};
+    for (const HostRegister r : saved)
+        routine.code.push(r);
+    state.emitLoadPinnedRegisters(routine.code, true);
     routine.code.mov(r12, rcx);
     SpecialRegisters(state).emitWrite(routine.code, key);
-    routine.code.pop(r12);
+    for (auto r = std::rbegin(saved); r != std::rend(saved); ++r)
+        routine.code.pop(*r);
     routine.code.ret();
     routine(value);
 }
