@@ -151,11 +151,12 @@ private:
     // Of instructions that were translated lately, in places that their addresses choose
     struct KnownPlace {
         std::uint64_t instruction = ~std::uint64_t{0};
-        const DirectRun *run = nullptr;         // what it accessed last, or null ...
-        std::uint64_t address = ~std::uint64_t{0}; // ... for those of loops that only leave this
+        const DirectRun *run = nullptr; // what it accessed last, or null ...
+        std::size_t note = 0;           // ... for those of loops: see DirectPageTables::notes
     };
     std::array<KnownPlace, 1024> knownPlaces;
     KnownPlace &knownPlace(std::uint64_t instruction) { return knownPlaces[instruction / 4 % knownPlaces.size()]; }
+    std::size_t nextNote = 0;
     BlockAllocator *blocks = nullptr;
     StreamAllocator stubs;
     std::map<Shape, const std::uint8_t *> stubFor;

@@ -151,6 +151,7 @@ struct DirectPageTables {
     {
         for (std::size_t i = 0; i < ends.size(); ++i)
             ends[i] = blockSize - std::min(1u << i, blockSize + 1) + 1;
+        notes.fill(DirectRun::none);
     }
 
     // The lowest 16 bits of the pointer that translated code has are the control of BEXTR.
@@ -159,8 +160,12 @@ struct DirectPageTables {
     // Where in a block an access to 1, 2, 4, ... bytes can't begin any more. With such a constant in them, comparisons would be nearly twice as long.
     using Ends = std::array<std::uint64_t, 6>;
 
-    // The ends and the places lie around that, since translated code needs short distances.
-    alignas(1 << 16) std::array<std::uint8_t, (DirectPageTable::controlFor(DirectPageTable::pageSize) | 7) + 1 - sizeof(Ends)> before;
+    // Where accesses of a loop went last: each instruction leaves its address in a place that it may share with one farther on.
+    using Notes = std::array<std::uint64_t, 10>;
+
+    // These and the places lie around that, since translated code needs short distances.
+    alignas(1 << 16) std::array<std::uint8_t, (DirectPageTable::controlFor(DirectPageTable::pageSize) | 7) + 1 - sizeof(Ends) - sizeof(Notes)> before;
+    Notes notes;
     Ends ends;
     DirectPageTable::Places placesToRead, placesToWrite;
     DirectPageTable reads, writes;
