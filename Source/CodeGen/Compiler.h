@@ -296,8 +296,6 @@ private:
     void nameFlags(); // of a comparison, before it is made
     // Tests a condition, on the host's flags where they are still those of the calculation before.
     HostCondition testCondition(std::uint32_t condition);
-    // The same behind a comparison whose flags aren't stored
-    HostCondition testComparison(std::uint32_t condition);
     void storeComparison(FlagsNeed);
     void compareAgain();
     void calculateShifted(Calculation, unsigned width, SecondOperand, bool setFlags, Reg rd, Reg rn, Reg rm, ShiftType shift,

@@ -103,16 +103,15 @@ void Compiler::calculate(Calculation calculation, const Place &to, const Operand
         code.add(to, operand);
         break;
     case Calculation::AddCarry:
-        state.emitCarryToHost(code);
+        state.emitBorrowToHost(code);
+        code.cmc();
         code.adc(to, operand);
         break;
     case Calculation::Subtract:
         code.sub(to, operand);
         break;
     case Calculation::SubtractCarry:
-        // The guest's carry means "no borrow".
-        state.emitCarryToHost(code);
-        code.cmc();
+        state.emitBorrowToHost(code);
         code.sbb(to, operand);
         break;
     }
@@ -390,17 +389,6 @@ void Compiler::addressOfPage(Reg rd, std::int32_t pages)
 
 // --- Conditions
 
-HostCondition Compiler::testComparison(std::uint32_t condition)
-{
-    constexpr HostCondition even[] = {HostCondition::Equal, HostCondition::AboveOrEqual, HostCondition::Negative, HostCondition::Overflow,
-                                      HostCondition::Above, HostCondition::GreaterOrEqual, HostCondition::Greater};
-    if (!conditionFlags.areInHost()) {
-        compareAgain();
-        conditionFlags.keepInHost();
-    }
-    return condition & 1 ? opposite(even[condition >> 1]) : even[condition >> 1];
-}
-
 void Compiler::storeComparison(FlagsNeed need)
 {
     const HostMemory flags = variable(&state.hostFlags);
@@ -411,7 +399,7 @@ void Compiler::storeComparison(FlagsNeed need)
         code.mov(flags, comparison.name);
         break;
     case FlagsNeed::EqualFlags:
-        code.mov(flags, state.HostFlagZ | state.HostFlagC);
+        code.mov(flags, state.HostFlagZ);
         break;
     case FlagsNeed::Flags:
         state.emitStoreNZCVSub(code);
@@ -434,8 +422,10 @@ void Compiler::compareAgain()
 
 HostCondition Compiler::testCondition(std::uint32_t condition)
 {
-    if (comparison.name)
-        return testComparison(condition);
+    if (comparison.name && !conditionFlags.areInHost()) {
+        compareAgain();
+        conditionFlags.keepInHost();
+    }
     if (conditionFlags.areInHost())
         return CoreState::emitTestHostFlags(code, condition);
     const bool asksForResult = condition >> 1 == 0 || condition >> 1 == 2; // EQ and NE, MI and PL

@@ -94,7 +94,7 @@ void Compiler::dataProcessing(DataOperation operation, bool setFlags, Reg rd, Re
         else if (isConstant && (operation == Mov || operation == Mvn))
             storeFlagsOf(constant);
         else if (movesShifted)
-            state.emitStoreFlags(code, CoreRegisters::HostFlagN | CoreRegisters::HostFlagZ | CoreRegisters::HostFlagC);
+            state.emitStoreFlags(code, CoreRegisters::HostFlagN | CoreRegisters::HostFlagZ | CoreRegisters::HostBorrow);
         else
             storeLogicalFlags(setsCarry);
         conditionFlags.noteStored(begin, setsCarry, isArithmetic);
@@ -118,7 +118,8 @@ void Compiler::storeLogicalFlags(bool setsCarry)
         return state.emitStoreFlags(code, CoreRegisters::HostFlagN | CoreRegisters::HostFlagZ);
     code.lahf();
     code.and_(eax, CoreRegisters::HostFlagN | CoreRegisters::HostFlagZ);
-    code.shl(r11d, std::countr_zero(CoreRegisters::HostFlagC));
+    code.shl(r11d, std::countr_zero(CoreRegisters::HostBorrow));
+    code.xor_(r11d, CoreRegisters::HostBorrow);
     code.or_(eax, r11d);
     code.and_(variable(&state.hostFlags), CoreRegisters::HostFlagV);
     code.or_(variable(&state.hostFlags), eax);
@@ -127,7 +128,7 @@ void Compiler::storeLogicalFlags(bool setsCarry)
 // N and Z of a known result
 void Compiler::storeFlagsOf(std::uint32_t result)
 {
-    code.and_(variable(&state.hostFlags), CoreRegisters::HostFlagC | CoreRegisters::HostFlagV);
+    code.and_(variable(&state.hostFlags), CoreRegisters::HostBorrow | CoreRegisters::HostFlagV);
     if (result == 0 || result >> 31)
         code.or_(variable(&state.hostFlags), result ? CoreRegisters::HostFlagN : CoreRegisters::HostFlagZ);
 }
@@ -172,7 +173,8 @@ void Compiler::loadShifterOperand(const ShifterOperand &operand, bool needsCarry
         break;
     default: // RRX
         code.mov(r9d, variable(&state.hostFlags));
-        code.and_(r9d, CoreRegisters::HostFlagC);
+        code.not_(r9d);
+        code.and_(r9d, CoreRegisters::HostBorrow);
         code.shl(r9d, 23);
         code.shr(r8d, 1);
         if (needsCarry)
@@ -191,7 +193,8 @@ void Compiler::shiftByRegister(ShiftType shift, Reg rs, bool needsCarry)
     CGLabel unchanged;
     if (needsCarry) {
         code.mov(r11d, variable(&state.hostFlags));
-        code.shr(r11d, std::countr_zero(CoreRegisters::HostFlagC));
+        code.not_(r11d);
+        code.shr(r11d, std::countr_zero(CoreRegisters::HostBorrow));
         code.and_(r11d, 1);
     }
     load(ecx, rs);

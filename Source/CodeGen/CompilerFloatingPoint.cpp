@@ -528,6 +528,7 @@ void Compiler::fpConvertToJavaScriptS32(Reg rd, Reg rn)
         code.set(HostCondition::Equal, al);
         code.movzx(rax, al);
         code.shl(eax, std::countr_zero(State::HostFlagZ));
+        code.or_(eax, State::HostBorrow);
         code.mov(variable(&state.hostFlags), eax);
         store(rd, rcx);
     };
@@ -566,8 +567,7 @@ void Compiler::compareFp(const FpRoutines &routines, FpFormat format, Reg rn, co
         // The host's carry says "less": the guest's N, and the opposite of its C.
         code.lahf();
         code.sbb(ecx, ecx);
-        code.and_(eax, State::HostFlagZ | State::HostFlagC);
-        code.xor_(eax, State::HostFlagC);
+        code.and_(eax, State::HostFlagZ | State::HostBorrow);
         code.and_(ecx, State::HostFlagN);
         code.or_(eax, ecx);
         if (hasModes)

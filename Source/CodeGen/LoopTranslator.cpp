@@ -366,7 +366,7 @@ void LoopTranslator::leaveIf(HostCondition condition)
     isLeft = true;
 }
 
-// Both ways leave the flags in the host as those of an addition.
+// Both ways leave the flags in the host as those of a difference.
 void LoopTranslator::storeFlags(CodeGen &to, Step::Flags flags)
 {
     if (flags == Step::OfDifference)
@@ -374,7 +374,7 @@ void LoopTranslator::storeFlags(CodeGen &to, Step::Flags flags)
     else
         state.emitStoreNZCVAdd(to);
     if (&to == &code)
-        flagsInHost = Step::OfOthers;
+        flagsInHost = Step::OfDifference;
 }
 
 // Into the core state, as they are before the current step.

@@ -79,12 +79,12 @@ std::uint32_t CoreRegisters::getNZCV() const
     if (hostFlags & NamesComparison)
         return flagsOfComparison();
     return (hostFlags & HostFlagN ? 0x80000000u : 0) | (hostFlags & HostFlagZ ? 0x40000000u : 0)
-        | (hostFlags & HostFlagC ? 0x20000000u : 0) | (hostFlags & HostFlagV ? 0x10000000u : 0);
+        | (hostFlags & HostBorrow ? 0 : 0x20000000u) | (hostFlags & HostFlagV ? 0x10000000u : 0);
 }
 
 void CoreRegisters::setNZCV(std::uint32_t word)
 {
-    hostFlags = (word & 0x80000000 ? HostFlagN : 0) | (word & 0x40000000 ? HostFlagZ : 0) | (word & 0x20000000 ? HostFlagC : 0)
+    hostFlags = (word & 0x80000000 ? HostFlagN : 0) | (word & 0x40000000 ? HostFlagZ : 0) | (word & 0x20000000 ? 0 : HostBorrow)
         | (word & 0x10000000 ? HostFlagV : 0);
 }
 

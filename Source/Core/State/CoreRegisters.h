@@ -61,10 +61,10 @@ public:
 
     // What translated code looks at all the time lies between the general registers, too.
     [[no_unique_address]] RunFlags runFlags;
-    // N, Z, C and V as the host delivers and takes them with the fewest instructions; the other bits mean nothing.
+    // N, Z, V and the opposite of C, as the host delivers them behind a comparison; the other bits mean nothing.
     // Written and read as a whole: what the host has just stored, it hands on at once only with the same width.
-    static constexpr std::uint32_t HostFlagV = 1, HostFlagC = 1 << 8, HostFlagZ = 1 << 14, HostFlagN = 1 << 15;
-    std::uint32_t hostFlags = 0;
+    static constexpr std::uint32_t HostFlagV = 1, HostBorrow = 1 << 8, HostFlagZ = 1 << 14, HostFlagN = 1 << 15;
+    std::uint32_t hostFlags = HostBorrow;
     // A comparison of AArch64 can leave its name there, in place of flags that others will replace before anybody asks. Its
     // registers keep their values until then; translated code is never left with a name. The upper half has the number of the second
     // register, or the constant.

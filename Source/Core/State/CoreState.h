@@ -339,17 +339,18 @@ public:
     // --- ... for condition flags. The first group takes them from the host's flags, which don't survive.
     void emitStoreNZCVAdd(CodeGen &);
     void emitStoreNZCVSub(CodeGen &); // the guest's carry is the opposite of the host's borrow
-    void emitStoreFlags(CodeGen &, std::uint32_t which); // of HostFlagN, HostFlagZ and HostFlagC; the others stay
+    void emitStoreFlags(CodeGen &, std::uint32_t which); // of HostFlagN, HostFlagZ and HostBorrow, from the host's carry; the others stay
     void emitSetNZCV(CodeGen &, unsigned nzcv);
     // Between the flags and bits 31:28 of a register, whose other bits read as zero. Storing changes the register.
     void emitLoadNZCV(CodeGen &, HostRegister to);
     void emitStoreNZCV(CodeGen &, HostRegister from);
-    // The host's carry flag becomes the guest's.
-    void emitCarryToHost(CodeGen &);
+    // The host's carry flag becomes the opposite of the guest's.
+    void emitBorrowToHost(CodeGen &);
 
     // Tests one of the 16 conditions. Returns the host condition under which it passes.
     HostCondition emitTestCondition(CodeGen &, unsigned condition);
-    // The same while the host's flags are the guest's, as they are behind emitStoreNZCVAdd, emitStoreNZCVSub and this:
+    // The same while the host's flags are the guest's, but for a borrow in place of the carry, as they are behind emitStoreNZCVAdd, emitStoreNZCVSub
+    // and this:
     void emitFlagsToHost(CodeGen &);
     static HostCondition emitTestHostFlags(CodeGen &, unsigned condition);
 

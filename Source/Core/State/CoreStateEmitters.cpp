@@ -110,23 +110,25 @@ void CoreState::emitStoreQRegisterHigh(CodeGen &gen, RegisterId id, HostRegister
         gen.mov(variable(address + 1), from.as(8));
 }
 
-// --- Condition flags: ah holds N, Z and C as the host does, al holds V
+// --- Condition flags: ah holds N, Z and the borrow as the host does, al holds V
 
 void CoreState::emitStoreNZCVAdd(CodeGen &gen)
+{
+    gen.cmc();
+    emitStoreNZCVSub(gen);
+}
+
+void CoreState::emitStoreNZCVSub(CodeGen &gen)
 {
     gen.lahf();
     gen.set(HostCondition::Overflow, al);
     gen.mov(variable(&hostFlags), eax);
 }
 
-void CoreState::emitStoreNZCVSub(CodeGen &gen)
-{
-    gen.cmc();
-    emitStoreNZCVAdd(gen);
-}
-
 void CoreState::emitStoreFlags(CodeGen &gen, std::uint32_t which)
 {
+    if (which & HostBorrow)
+        gen.cmc();
     gen.lahf();
     gen.xor_(eax, variable(&hostFlags));
     gen.and_(eax, which);
@@ -135,12 +137,13 @@ void CoreState::emitStoreFlags(CodeGen &gen, std::uint32_t which)
 
 void CoreState::emitSetNZCV(CodeGen &gen, unsigned nzcv)
 {
-    gen.mov(variable(&hostFlags), (nzcv & 8 ? HostFlagN : 0) | (nzcv & 4 ? HostFlagZ : 0) | (nzcv & 2 ? HostFlagC : 0) | (nzcv & 1 ? HostFlagV : 0));
+    gen.mov(variable(&hostFlags), (nzcv & 8 ? HostFlagN : 0) | (nzcv & 4 ? HostFlagZ : 0) | (nzcv & 2 ? 0 : HostBorrow) | (nzcv & 1 ? HostFlagV : 0));
 }
 
 void CoreState::emitLoadNZCV(CodeGen &gen, HostRegister to)
 {
     gen.mov(to.as(4), variable(&hostFlags));
+    gen.xor_(to.as(4), HostBorrow);
     gen.and_(to.as(4), anyHostFlag);
     multiply(gen, to, flagsToStatus);
     gen.and_(to.as(4), 0xF0000000);
@@ -151,10 +154,11 @@ void CoreState::emitStoreNZCV(CodeGen &gen, HostRegister from)
     gen.shr(from.as(4), 28);
     multiply(gen, from, statusToFlags);
     gen.and_(from.as(4), anyHostFlag);
+    gen.xor_(from.as(4), HostBorrow);
     gen.mov(variable(&hostFlags), from.as(4));
 }
 
-void CoreState::emitCarryToHost(CodeGen &gen)
+void CoreState::emitBorrowToHost(CodeGen &gen)
 {
     gen.mov(eax, variable(&hostFlags));
     gen.sahf();
@@ -167,9 +171,9 @@ HostCondition CoreState::emitTestCondition(CodeGen &gen, unsigned condition)
     case 0: // EQ, NE
         gen.test(flags, HostFlagZ);
         break;
-    case 1: // CS, CC
-        gen.test(flags, HostFlagC);
-        break;
+    case 1: // CC, CS
+        gen.test(flags, HostBorrow);
+        return condition & 1 ? HostCondition::NotZero : HostCondition::Zero;
     case 2: // MI, PL
         gen.test(flags, HostFlagN);
         break;
@@ -192,15 +196,13 @@ void CoreState::emitFlagsToHost(CodeGen &gen)
 
 HostCondition CoreState::emitTestHostFlags(CodeGen &gen, unsigned condition)
 {
-    constexpr HostCondition even[] = {HostCondition::Zero,     HostCondition::Carry, HostCondition::Negative,
-                                      HostCondition::Overflow, HostCondition::Above, HostCondition::GreaterOrEqual,
+    constexpr HostCondition even[] = {HostCondition::Equal,    HostCondition::AboveOrEqual, HostCondition::Negative,
+                                      HostCondition::Overflow, HostCondition::Above,        HostCondition::GreaterOrEqual,
                                       HostCondition::Greater};
     if (condition >= 14) { // always, whichever it is
         gen.cmp(eax, eax);
         return HostCondition::Zero;
     }
-    if (condition >> 1 == 4) // HI, LS: the host's carry says "lower"
-        gen.cmc();
     return condition & 1 ? opposite(even[condition >> 1]) : even[condition >> 1];
 }
 

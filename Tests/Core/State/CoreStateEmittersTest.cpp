@@ -70,8 +70,8 @@ const Case cases[] = {
      [](State &s, CodeGen &c) { s.emitSetNZCV(c, 15); c.test(rcx, rcx); s.emitStoreFlags(c, State::HostFlagN | State::HostFlagZ); s.emitLoadNZCV(c, rax); }, 0xB0000000},
     {"each flag keeps its place", 0xA5555555, 0,
      [](State &s, CodeGen &c) { s.emitStoreNZCV(c, rcx); s.emitLoadNZCV(c, rax); }, 0xA0000000},
-    {"the guest's carry reaches the host", 0, 0,
-     [](State &s, CodeGen &c) { s.emitSetNZCV(c, 2); s.emitCarryToHost(c); c.mov(eax, 0); c.adc(eax, 0); }, 1},
+    {"the opposite of the guest's carry reaches the host", 0, 0,
+     [](State &s, CodeGen &c) { s.emitSetNZCV(c, 13); s.emitBorrowToHost(c); c.mov(eax, 0); c.adc(eax, 0); }, 1},
 
     {"GE is read as a number", 15 << 16, 5 << 16,
      [](State &s, CodeGen &c) { s.emitStoreGe(c, ecx); s.emitStoreGe(c, edx); s.emitLoadGe(c, rax); }, 5},
