@@ -1,14 +1,11 @@
 #include "CodeGen/ComparisonNames.h"
 
 #include "Codec/A64Constants.h"
-#include "Core/State/CoreRegisters.h"
 #include "Translator/BranchTargets.h"
 #include "Translator/DecodedInst.h"
 #include "Translator/Decoder.h"
 
 namespace {
-
-using State = CoreRegisters;
 
 enum class Effect {
     ReplacesFlags, // all four, whatever they were
@@ -62,13 +59,18 @@ bool isConditionalComparison(std::uint32_t word) // CCMP, CCMN
     return (word & 0x3FE00410) == 0x3A400000;
 }
 
+bool asksForCarry(std::uint32_t condition)
+{
+    return condition >> 1 == 1 || condition >> 1 == 4;
+}
+
 class Look {
 public:
-    Look(TranslationHolder &holder, std::uint64_t checkInterval, std::uint32_t name)
+    Look(TranslationHolder &holder, std::uint64_t checkInterval, const A64Comparison &comparison)
         : holder(holder)
         , checkInterval(checkInterval)
-        , first(name / State::FirstCompared % 32)
-        , second(name & State::ComparesConstant ? first : name / State::SecondCompared)
+        , first(comparison.first)
+        , second(comparison.constant ? first : comparison.second)
     {
     }
 
@@ -125,17 +127,6 @@ private:
     unsigned steps = 32; // so far, at most
 };
 
-std::uint32_t nameOf(std::uint32_t word) // 0 for what isn't a comparison of two values
-{
-    constexpr std::uint32_t zeroRegister = 31;
-    const bool hasConstant = (word & 0x7FC0001F) == 0x7100001F, hasRegister = (word & 0x7FE0FC1F) == 0x6B00001F;
-    const std::uint32_t first = registerAt(word, 5), second = hasConstant ? extractBits(word, 21, 10) : registerAt(word, 16);
-    if ((!hasConstant && !hasRegister) || first == zeroRegister || (hasRegister && second == zeroRegister))
-        return 0;
-    return State::NamesComparison | first * State::FirstCompared | testBit(word, 31) * State::ComparesDoublewords
-           | hasConstant * State::ComparesConstant | second * State::SecondCompared;
-}
-
 } // namespace
 
 NamedComparison nameComparison(TranslationHolder &holder, std::uint64_t address, std::uint64_t checkInterval)
@@ -144,10 +135,13 @@ NamedComparison nameComparison(TranslationHolder &holder, std::uint64_t address,
     constexpr std::uint64_t reach = 32;
     if (!holder.guestCode || !holder.contains(address))
         return {};
-    NamedComparison found{.name = nameOf(holder.guestCode->fetchWord(address))};
-    if (!found.name)
+    NamedComparison found;
+    found.instruction = holder.guestCode->fetchWord(address);
+    const std::optional<A64Comparison> comparison = findComparison(found.instruction);
+    if (!comparison)
         return {};
-    Look look(holder, checkInterval, found.name);
+    found.isLogical = comparison->isLogical;
+    Look look(holder, checkInterval, *comparison);
     Look::Way way;
     for (std::uint64_t next = address + 4;; next += 4) {
         // Only who has compared may come to those who ask.
@@ -160,7 +154,8 @@ NamedComparison nameComparison(TranslationHolder &holder, std::uint64_t address,
             return found.atOnce == FlagsNeed::Flags ? NamedComparison{} : found;
         }
         const std::uint32_t condition = isBranch ? extractBits(word, 3, 0) : extractBits(word, 15, 12);
-        if ((asks && (way.areChanged || condition >= always)) || !look.pass(way, next, word, effect))
+        const bool isMissing = found.isLogical && asksForCarry(condition); // the host has the opposite of the guest's carry only behind a difference
+        if ((asks && (way.areChanged || condition >= always || isMissing)) || !look.pass(way, next, word, effect))
             return {};
         if (!asks)
             continue;
@@ -181,9 +176,11 @@ NamedComparison nameComparison(TranslationHolder &holder, std::uint64_t address,
         const std::uint64_t target = next + static_cast<std::uint64_t>(branchDistance(InstructionSet::A64, word));
         found.taken = findNeed(target, 0);
         found.skipped = findNeed(next + 4, 1);
-        // Behind the branch it takes longer to store them: that must be the rare way. Branches back are those of loops.
-        const FlagsNeed usualNeed = target <= next ? found.taken : found.skipped;
-        found.isJump = next == address + 4 && target > next && holder.contains(target) && found.taken == FlagsNeed::None;
-        return usualNeed == FlagsNeed::Flags ? NamedComparison{} : found;
+        const bool isAhead = target > next && holder.contains(target);
+        found.isJump = next == address + 4 && isAhead && found.taken == FlagsNeed::None;
+        // To store them behind the branch takes no longer: the host makes one step of a comparison and a jump. But a way ahead in the page would
+        // need code of its own for that, and the name would be for nothing where the usual way replaces it.
+        const bool isForNothing = found.taken == FlagsNeed::Flags || found.atOnce == FlagsNeed::Name;
+        return isAhead && found.skipped == FlagsNeed::Flags && isForNothing ? NamedComparison{} : found;
     }
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Codec/A64Comparison.h"
+
 #include <cstdint>
 
 class TranslationHolder;
@@ -16,11 +18,12 @@ enum class FlagsNeed {
 };
 
 struct NamedComparison {
-    std::uint32_t name = 0; // the value for hostFlags; 0 when its flags are stored at once
-    std::uint64_t lastAsked = 0;  // the instruction that is the last one to depend on the comparison
-    FlagsNeed atOnce{};           // what is needed before the next instruction: none or the name
-    FlagsNeed taken{}, skipped{}; // what the ways of the branch need, if that is the last one
-    bool isJump = false;          // the next instruction is the branch, and leads ahead in the page without more ado
+    std::uint32_t instruction = 0; // none when its flags are stored at once
+    bool isLogical = false;        // else a difference
+    std::uint64_t lastAsked = 0;   // the instruction that is the last one to depend on the comparison
+    FlagsNeed atOnce{};            // what is needed before the next instruction: none or the name
+    FlagsNeed taken{}, skipped{};  // what the ways of the branch need, if that is the last one
+    bool isJump = false;           // the next instruction is the branch, and leads ahead in the page without more ado
 };
 
 // Of the instruction at the address. Between instructions, blocks look at the time where one ends at a multiple of the interval.

@@ -686,7 +686,7 @@ void Compiler::startInstruction(std::uint64_t address, InstCompileMode mode, std
     currentOpcode = opcode;
     currentItState = itState;
     isConditional = looksAtTime = isAccessTraced = false;
-    if (comparison.name && address > comparison.lastAsked) {
+    if (comparison.instruction && address > comparison.lastAsked) {
         comparison = {};
         conditionFlags.loseInHost();
     }
@@ -919,7 +919,7 @@ void Compiler::conditionalSkip(std::uint32_t condition, CGLabel &failed, BranchT
         if (isPlain)
             conditionFlags.payTime(); // the host makes one step of a test and a jump
         const HostCondition passes = testCondition(condition);
-        keepsFlagsIfSkipped = !comparison.name && conditionFlags.areInHost();
+        keepsFlagsIfSkipped = !comparison.instruction && conditionFlags.areInHost();
         if (isPlain && comparison.taken == FlagsNeed::None) {
             branchPlace = BranchPlace::Complete;
             debtOfSkippedBranch = 0;

@@ -132,7 +132,7 @@ void Compiler::nameFlags()
 
 void Compiler::storeFlags(Calculation calculation)
 {
-    if (comparison.name)
+    if (comparison.instruction)
         return;
     switch (calculation) {
     case Calculation::Subtract:
@@ -161,8 +161,6 @@ template <class Operand>
 HostRegister Compiler::calculateWith(Calculation calculation, bool setFlags, Reg rd, Reg rn, HostRegister scratch, const Operand &operand)
 {
     if (setFlags && rd.id == guest::zero && (calculation == Calculation::Subtract || calculation == Calculation::And)) {
-        if (calculation == Calculation::Subtract)
-            nameFlags();
         if constexpr (std::is_same_v<Operand, HostImmediate>) {
             if (const auto place = placeInState(rn)) {
                 calculation == Calculation::Subtract ? code.cmp(place->as(scratch.size), operand) : code.test(place->as(scratch.size), operand);
@@ -223,6 +221,8 @@ template HostRegister Compiler::calculateWith(Calculation, bool, Reg, Reg, HostR
 void Compiler::calculateShifted(Calculation calculation, unsigned width, SecondOperand second, bool setFlags, Reg rd, Reg rn,
                                 Reg rm, ShiftType shift, std::uint32_t amount)
 {
+    if (setFlags)
+        nameFlags();
     const HostRegister scratch = with(width, rcx);
     const bool isInverted = second == SecondOperand::Inverted;
     const bool isPlain = (shift == shiftNone || (shift == shiftLsl && amount == 0)) && !isInverted;
@@ -263,6 +263,8 @@ void Compiler::calculateShifted(Calculation calculation, unsigned width, SecondO
 
 void Compiler::calculateConstant(Calculation calculation, unsigned width, bool setFlags, Reg rd, Reg rn, std::uint64_t value)
 {
+    if (setFlags)
+        nameFlags();
     const HostRegister scratch = with(width, rcx);
     const bool subtracts = calculation == Calculation::Subtract;
     if (width == 8 && isOperand(width, value) && calculateInPlace(calculation, setFlags, rd, rn, HostImmediate(value)))
@@ -396,13 +398,13 @@ void Compiler::storeComparison(FlagsNeed need)
     case FlagsNeed::None:
         break;
     case FlagsNeed::Name:
-        code.mov(flags, comparison.name);
+        code.mov(flags, state.nameOf(comparison.instruction));
         break;
     case FlagsNeed::EqualFlags:
-        code.mov(flags, state.HostFlagZ);
+        code.mov(flags, state.HostFlagZ | (comparison.isLogical ? state.HostBorrow : 0));
         break;
     case FlagsNeed::Flags:
-        state.emitStoreNZCVSub(code);
+        comparison.isLogical ? state.emitStoreNZCVAdd(code) : state.emitStoreNZCVSub(code);
         conditionFlags.keepInHost();
         break;
     }
@@ -410,19 +412,29 @@ void Compiler::storeComparison(FlagsNeed need)
 
 void Compiler::compareAgain()
 {
-    const std::uint32_t name = comparison.name;
+    const A64Comparison again = *findComparison(comparison.instruction);
     const auto place = [](std::uint32_t number) { return Reg{static_cast<RegisterId>(guest::x0 + number)}; };
-    const unsigned width = name & state.ComparesDoublewords ? 8 : 4;
-    const HostRegister first = source(place(name / state.FirstCompared % 32), rcx.as(width));
-    if (name & state.ComparesConstant)
-        code.cmp(first, name / state.SecondCompared);
-    else
-        code.cmp(first, source(place(name / state.SecondCompared), r8.as(width)));
+    const auto compare = [&](const auto &second) {
+        HostRegister first = source(place(again.first), rcx.as(again.width));
+        if (again.isLogical)
+            return code.test(first, second);
+        if (again.replacesFirst()) {
+            code.lea(rcx.as(again.width), sumOf(first, second));
+            first = rcx.as(again.width);
+        }
+        code.cmp(first, second);
+    };
+    if (again.constant && isOperand(again.width, *again.constant))
+        return compare(HostImmediate(*again.constant));
+    if (!again.constant)
+        return compare(source(place(again.second), r8.as(again.width)));
+    code.mov(r8.as(again.width), *again.constant);
+    compare(r8.as(again.width));
 }
 
 HostCondition Compiler::testCondition(std::uint32_t condition)
 {
-    if (comparison.name && !conditionFlags.areInHost()) {
+    if (comparison.instruction && !conditionFlags.areInHost()) {
         compareAgain();
         conditionFlags.keepInHost();
     }

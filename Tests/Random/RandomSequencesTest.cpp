@@ -394,8 +394,11 @@ private:
     {
         constexpr std::uint32_t load = 0xF9400000, add = 0x8B000000, choose = 0x9A800000, compareIf = 0xFA400000, compareConstantIf = 0x7A400800;
         const auto compare = [&] {
-            const std::uint32_t first = pick({0, 1, 2, 5, 6}) << 5, second = pick({0, 1, 2, 5, 6}) << 16;
-            return pick({0xEB00001F | second, 0x6B00001F | second, 0xF100001F | second, 0x7100041Fu}) | first;
+            constexpr std::uint32_t zeroRegister = 31, subtract = 0x6B000000, subtractConstant = 0x71000000, conjoin = 0x6A000000, doubleword = 1u << 31;
+            constexpr std::uint32_t conjoinTop = 0x72010000, conjoinUpperHalf = 0xF2607C00;
+            const std::uint32_t first = pick({0, 1, 2, 5, 6}) << 5, second = pick({0, 1, 2, 5, 6}) << 16, result = pick({zeroRegister, zeroRegister, 0, 1, 2, 5, 6});
+            return pick({subtract | second, subtract | second | doubleword, subtractConstant | second | doubleword, subtractConstant | 1 << 10, conjoin | second,
+                         conjoin | second | doubleword, conjoinTop, conjoinUpperHalf}) | first | result;
         };
         const auto any = [&] {
             const std::uint32_t condition = random() % 14 << 12;

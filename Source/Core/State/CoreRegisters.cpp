@@ -1,5 +1,7 @@
 #include "Core/State/CoreRegisters.h"
 
+#include "Codec/A64Comparison.h"
+
 #include <iterator>
 
 using namespace guest;
@@ -64,12 +66,16 @@ int CoreRegisters::coreRegisterIndex(RegisterId id) const
 
 std::uint32_t CoreRegisters::flagsOfComparison() const
 {
-    const std::uint32_t second = hostFlags / SecondCompared;
-    std::uint64_t a = x[hostFlags / FirstCompared % 32], b = hostFlags & ComparesConstant ? second : x[second];
-    if (!(hostFlags & ComparesDoublewords)) {
+    const A64Comparison comparison = *findComparison(std::rotr(hostFlags, std::countr_zero(nameOf(1))));
+    std::uint64_t a = x[comparison.first], b = comparison.constant ? *comparison.constant : x[comparison.second];
+    if (comparison.width == 4) {
         a <<= 32;
         b <<= 32;
     }
+    if (comparison.isLogical)
+        return static_cast<std::uint32_t>((a & b) >> 63 << 31 | std::uint64_t{(a & b) == 0} << 30);
+    if (comparison.replacesFirst())
+        a += b;
     const std::uint64_t difference = a - b, overflow = (a ^ b) & (a ^ difference);
     return static_cast<std::uint32_t>(difference >> 63 << 31 | std::uint64_t{difference == 0} << 30 | std::uint64_t{a >= b} << 29 | overflow >> 63 << 28);
 }

@@ -4,6 +4,7 @@
 #include "Features/RegisterId.h"
 #include "HostCode/HostAliasing.h"
 
+#include <bit>
 #include <cstddef>
 #include <cstdint>
 
@@ -66,10 +67,10 @@ public:
     static constexpr std::uint32_t HostFlagV = 1, HostBorrow = 1 << 8, HostFlagZ = 1 << 14, HostFlagN = 1 << 15;
     std::uint32_t hostFlags = HostBorrow;
     // A comparison of AArch64 can leave its name there, in place of flags that others will replace before anybody asks. Its
-    // registers keep their values until then; translated code is never left with a name. The upper half has the number of the second
-    // register, or the constant.
-    static constexpr std::uint32_t FirstCompared = 1 << 1, ComparesDoublewords = 1 << 6, NamesComparison = 1 << 7, ComparesConstant = 1 << 9,
-                                   SecondCompared = 1 << 16;
+    // registers keep their values until then; translated code is never left with a name. That is the instruction itself, rotated
+    // so that the bit by which it sets flags says that it is one.
+    static constexpr std::uint32_t NamesComparison = 1 << 7;
+    static constexpr std::uint32_t nameOf(std::uint32_t comparison) { return std::rotl(comparison, 10); }
     const std::uint8_t *directPages = nullptr; // of the present translation context and address space, see DirectPageTables; translated code has this in r10
     JumpTargets *jumpTargets = nullptr; // the same for A64 code, which looks there when it jumps
 
