@@ -30,33 +30,31 @@ void BusyLoops::writeStub(CodeGen &code, const std::uint8_t *leave, const LoopTr
     code.jump(leave);
 }
 
-void BusyLoops::writeCount(CodeGen &code, CodeGen &cold, std::uint64_t begin, std::uint64_t end, std::uint8_t *branch, CGLabel &goOn)
+void BusyLoops::writeCount(CodeGen &code, std::uint64_t begin, std::uint64_t end, std::uint8_t *branch, CGLabel &goOn)
 {
     Count &count = counts[nextCount % counts.size()];
     std::int32_t &branchesLeft = left[nextCount++ % left.size()];
     count = {};
     branchesLeft = looksAfter;
-    CGLabel isWatched, sameRun;
+    CGLabel sameRun;
     code.sub(variable(&branchesLeft), 1);
     code.jump(HostCondition::GreaterOrEqual, goOn);
-    code.jump(isWatched);
-    cold.bind(isWatched);
-    cold.mov(rax, variable(&count.lastBudget));
-    cold.mov(variable(&count.lastBudget), tickBudget);
-    cold.sub(rax, tickBudget);
-    cold.cmp(rax, static_cast<std::int32_t>((end - begin) / 4 + 1));
-    cold.jump(HostCondition::LessOrEqual, sameRun); // also where a new turn has renewed the budget: the first ones are short
-    cold.add(variable(&count.entries), 1);
-    cold.bind(sameRun);
-    cold.cmp(variable(&branchesLeft), -watched);
-    cold.jump(HostCondition::Greater, goOn);
-    state.emitLoadCodeAddress(cold, guestPc, begin, end);
-    cold.mov(rax, begin);
-    cold.mov(r8, end);
-    cold.mov(rcx, straightFrom);
-    cold.mov(r9, branch);
-    cold.mov(edx, nextCount - 1);
-    cold.jump(stub);
+    code.mov(rax, variable(&count.lastBudget));
+    code.mov(variable(&count.lastBudget), tickBudget);
+    code.sub(rax, tickBudget);
+    code.cmp(rax, static_cast<std::int32_t>((end - begin) / 4 + 1));
+    code.jump(HostCondition::LessOrEqual, sameRun); // also where a new turn has renewed the budget: the first ones are short
+    code.add(variable(&count.entries), 1);
+    code.bind(sameRun);
+    code.cmp(variable(&branchesLeft), -watched);
+    code.jump(HostCondition::Greater, goOn);
+    state.emitLoadCodeAddress(code, guestPc, begin, end);
+    code.mov(rax, begin);
+    code.mov(r8, end);
+    code.mov(rcx, straightFrom);
+    code.mov(r9, branch);
+    code.mov(edx, nextCount - 1);
+    code.jump(stub);
 }
 
 std::optional<BusyLoops::Loop> BusyLoops::take()

@@ -21,7 +21,7 @@ public:
     // All that come to the instruction that is being translated have executed those from here on.
     std::uint64_t straightFrom = 0;
     // Counts a branch back from "end" to "begin", which has its distance at "branch", and goes on at the label.
-    void writeCount(CodeGen &code, CodeGen &cold, std::uint64_t begin, std::uint64_t end, std::uint8_t *branch, CGLabel &goOn);
+    void writeCount(CodeGen &code, std::uint64_t begin, std::uint64_t end, std::uint8_t *branch, CGLabel &goOn);
 
     std::optional<Loop> take() override;
     OpEmitter &begin() override;

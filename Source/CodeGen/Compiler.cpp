@@ -608,8 +608,8 @@ void Compiler::branchBack(std::uint64_t target, const std::uint8_t *entry)
     pendingBranches.push_back({target, {}});
     if (entry)
         pendingBranches.back().label.bind(entry);
-    code.bind(counts);
-    busyLoops->writeCount(code, cold, target, currentPc, branch, pendingBranches.back().label);
+    cold.bind(counts); // soon, nobody comes here any more
+    busyLoops->writeCount(cold, target, currentPc, branch, pendingBranches.back().label);
 }
 
 void Compiler::jumpToLoadedPc(bool haveTargets)
