@@ -912,6 +912,9 @@ void Compiler::setUserAccessOverride(bool value)
 
 void Compiler::pstateFieldWriteImmediate(std::uint64_t value, std::uint64_t mask)
 {
+    constexpr std::uint64_t stackPointerSelection = 1;
+    if (mask & stackPointerSelection)
+        known.isStackAligned = false;
     CGLabel heard, written;
     const std::int32_t debt = code.debt();
     if (!SpecialRegisters(ruvel()).emitQuietMaskWrite(code, value, mask, heard))

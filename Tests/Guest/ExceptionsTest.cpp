@@ -49,6 +49,21 @@ TEST(Exceptions, ExceptionsSayWhatHappened)
         {"a return to a higher level makes the next instruction an illegal one",
          [](LeveledProgram &p) { p.set(spsrEL1, 0x3C9); p.set(elrEL1, p.here()); p.eret(); },
          vectorsEL1 + fromSameLevel, esrEL1, classAt, 6, 0x0E},
+        {"a stack pointer must be aligned, also the one that was selected behind an access by another",
+         [](LeveledProgram &p) {
+             constexpr SysRegEncoding stackPointerEL0{3, 0, 4, 1, 0};
+             constexpr std::uint64_t checksStack = 1 << 3;
+             constexpr std::uint32_t moveToStackPointer = 0x9100023F, loadByStackPointer = 0xF94003E5, selectThatOfEL0 = 0xD50040BF;
+             p.set(sctlrEL1, checksStack);
+             p.set(stackPointerEL0, 0x5008);
+             p.isb();
+             p.mov(17, 0x5000);
+             p.word(moveToStackPointer);
+             p.word(loadByStackPointer);
+             p.word(selectThatOfEL0);
+             p.word(loadByStackPointer);
+         },
+         vectorsEL1, esrEL1, classAt, 6, 0x26},
         {"SVC at EL1 stays there", [](LeveledProgram &p) { p.svc(0x55); }, vectorsEL1 + fromSameLevel, esrEL1, 0, 8, 0x55},
     };
     for (auto &test : cases) {
