@@ -283,7 +283,11 @@ void MemoryAccess::followAddressSpace()
 
 void MemoryAccess::showDirectPages()
 {
-    static const auto none = std::make_unique<DirectPageTables>(); // not every loader would align it
+    static const auto none = [] {
+        auto tables = std::make_unique<DirectPageTables>(); // not every loader would align it
+        tables->ends = {}; // for blocks of any size
+        return tables;
+    }();
     static const ProcessPageTable noneOfProcess;
     if (!coreState)
         return;
