@@ -60,9 +60,11 @@ std::uint32_t &VMSATLB::bucketOf(std::uint64_t page, unsigned sizeLog2, std::int
 {
     // Pages of kernels lie together, whichever ASID finds them: TLBI often concerns one of them for all processes.
     const std::uint32_t finder = isHigh(page << sizeLog2) ? 0 : static_cast<std::uint32_t>(asid);
-    std::uint64_t hash = page + (std::uint64_t{finder} << 20) + (std::uint64_t{vmid} << 40) + sizeLog2 + (static_cast<std::uint64_t>(regime) << 8);
+    // So do the buckets of neighbours, in one line of the host's cache: who uses a page mostly uses those beside it.
+    constexpr std::uint64_t neighbours = 16;
+    std::uint64_t hash = page / neighbours + (std::uint64_t{finder} << 20) + (std::uint64_t{vmid} << 40) + sizeLog2 + (static_cast<std::uint64_t>(regime) << 8);
     hash *= 0x9e3779b97f4a7c15;
-    return buckets[hash >> 32 & (buckets.size() - 1)];
+    return buckets[((hash >> 32) * neighbours + page % neighbours) & (buckets.size() - 1)];
 }
 
 std::uint32_t &VMSATLB::bucketOf(const TLBEntry &entry)
