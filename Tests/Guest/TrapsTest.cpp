@@ -250,3 +250,32 @@ TEST(Traps, KeepSecureSoftwareFromMonitorMode)
         }
     }
 }
+
+TEST(Traps, SoftwareLearnsEachTimeWhetherItMayClearBlocks)
+{
+    constexpr SysRegEncoding dczid{3, 3, 0, 0, 7};
+    constexpr std::uint64_t off = 0x30D00800, on = off | 1 << 14, done = 0x3000;
+    LeveledProgram program;
+    program.set(sctlrEL1, on);
+    program.isb();
+    program.mov(20, 0);
+    program.mov(21, 4);
+    program.mov(22, 1);
+    program.goToEL0();
+    program.mrs(9, dczid);
+    program.extract(9, 9, 4, 1);
+    program.add(20, 9, 20, 1);
+    program.svc(0);
+    program.at(vectorsEL1 + fromLowerLevel);
+    program.mrs(10, sctlrEL1);
+    program.mov(11, on + off);
+    program.subtract(10, 11, 10); // the other one
+    program.msr(sctlrEL1, 10);
+    program.subtract(21, 21, 22);
+    program.branchIfZero(21, done);
+    program.set(elrEL1, codeEL0);
+    program.eret();
+    program.at(done);
+    program.exit(20);
+    EXPECT_EQ(outcomeOf(program), std::to_string(0b0101));
+}

@@ -109,7 +109,7 @@ public:
     // Register banks: 1 is the non-secure (EL1&0) copy, 0 the secure (EL3) one, 2 that of EL2.
 
     using Register = std::uint64_t vmsa::TranslationRegisters::*;
-    std::uint64_t readRegister(Register reg, std::uint32_t bank) { return registersOfBank(bank).*reg; }
+    const std::uint64_t &readRegister(Register reg, std::uint32_t bank) { return registersOfBank(bank).*reg; }
     void writeRegister(std::uint64_t value, Register reg, std::uint32_t bank);
     std::uint64_t getPAR64(std::uint32_t bank) { return par[bank & 1]; }
     void setPAR64(std::uint64_t value, std::uint32_t bank);

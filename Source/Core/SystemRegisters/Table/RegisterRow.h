@@ -115,13 +115,16 @@ void writeUnit(typename MemberOf<decltype(set)>::Unit &unit, std::uint64_t value
         unit.*set = value;
 }
 
-// The field of such a register, if it has one that is as wide.
+// The field of such a register, if it has one that is as wide. Operations that only read it return a reference.
 template <auto get, auto... index>
 const std::uint64_t *storageIn(typename MemberOf<decltype(get)>::Unit &unit)
 {
-    if constexpr (!std::is_member_function_pointer_v<decltype(get)>)
-        if constexpr (std::is_same_v<decltype(fieldIn<get, index...>(unit)), std::uint64_t &>)
-            return &fieldIn<get, index...>(unit);
+    if constexpr (std::is_member_function_pointer_v<decltype(get)>) {
+        if constexpr (std::is_same_v<decltype((unit.*get)(index...)), const std::uint64_t &>)
+            return &(unit.*get)(index...);
+    } else if constexpr (std::is_same_v<decltype(fieldIn<get, index...>(unit)), std::uint64_t &>) {
+        return &fieldIn<get, index...>(unit);
+    }
     return nullptr;
 }
 

@@ -59,9 +59,14 @@ public:
     }
     AccessOutcome write(CoreState &, std::uint64_t, std::uint32_t) override { return AccessOutcome::Allowed; }
     unsigned getWidth() const override { return 32; }
+    // Whoever clears memory asks first.
+    const std::uint64_t *getStorage(std::vector<ObjectingBits> &unless, unsigned level) const override
+    {
+        return instruction.allowsWritesUnless(unless, level) ? &blockSize : nullptr;
+    }
 
 private:
-    std::uint32_t blockSize;
+    const std::uint64_t blockSize;
     RuvelSystemRegister &instruction;
 };
 
