@@ -181,12 +181,8 @@ TEST(GuestCaches, CoresReadWhatDevicesWroteAfterInvalidation)
     for (const bool invalidates : {false, true}) {
         TranslatedProgram program;
         program.mov(9, buffer);
-        program.mov(8, 1);
         program.load(5, 9);
-        program.mov(6, 100'000);
-        const std::uint64_t loop = program.here();
-        program.subtract(6, 6, 8);
-        program.word(0xB5000000 | ((loop - program.here()) / 4 & 0x7FFFF) << 5 | 6); // cbnz x6
+        program.countDown(6, 100'000);
         if (invalidates)
             program.msr(dcIvac, 9);
         program.load(5, 9);
@@ -262,11 +258,7 @@ TEST(GuestCaches, CodeThatDevicesChangedRunsOnceItIsInvalidated)
         TranslatedProgram program;
         addFunction(program);
         program.call(function);
-        program.mov(6, 100'000);
-        program.mov(8, 1);
-        const std::uint64_t loop = program.here();
-        program.subtract(6, 6, 8);
-        program.word(0xB5000000 | ((loop - program.here()) / 4 & 0x7FFFF) << 5 | 6); // cbnz x6
+        program.countDown(6, 100'000);
         program.mov(9, function);
         program.msr(operation, 9);
         program.dsb();
@@ -342,11 +334,7 @@ TEST(GuestCaches, ChangedCodeRunsAgainFromAnEarlierCheckpoint)
     program.msr(sctlrEL1, 0);
     program.isb();
     changeFunction(program, 2);
-    program.mov(6, 1000);
-    program.mov(8, 1);
-    const std::uint64_t loop = program.here();
-    program.subtract(6, 6, 8);
-    program.word(0xB5000000 | ((loop - program.here()) / 4 & 0x7FFFF) << 5 | 6); // cbnz x6
+    program.countDown(6, 1000);
     program.call(function);
     program.exit(5);
     host::Machine machine("QOR_Sarnv8-A_MP", allCaches);
@@ -523,12 +511,8 @@ TEST(GuestCaches, CanComeLater)
     TranslatedProgram program;
     program.mov(9, buffer);
     program.mov(5, 7);
-    program.mov(8, 1);
     program.store(5, 9);
-    program.mov(6, 100'000);
-    const std::uint64_t loop = program.here();
-    program.subtract(6, 6, 8);
-    program.word(0xB5000000 | ((loop - program.here()) / 4 & 0x7FFFF) << 5 | 6); // cbnz x6
+    program.countDown(6, 100'000);
     program.mov(5, 9);
     program.store(5, 9);
     program.load(5, 9);
@@ -593,7 +577,7 @@ TEST(GuestCaches, ChangedCodeRunsOnceCachesForDataCameLater)
     const std::uint64_t loop = program.here();
     program.call(function);
     program.subtract(6, 6, 5);
-    program.word(0xB5000000 | ((loop - program.here()) / 4 & 0x7FFFF) << 5 | 6); // cbnz x6
+    program.branchUnlessZero(6, loop);
     program.mov(9, function);
     program.mov(10, 0xD2800145); // mov x5, #10
     program.store32(10, 9);
@@ -774,11 +758,7 @@ TEST(GuestCaches, DebuggersSeeWhatTheyHold)
     program.mov(5, 7);
     program.store(5, 9);
     program.dsb();
-    program.mov(6, 100'000);
-    program.mov(8, 1);
-    const std::uint64_t loop = program.here();
-    program.subtract(6, 6, 8);
-    program.word(0xB5000000 | ((loop - program.here()) / 4 & 0x7FFFF) << 5 | 6); // cbnz x6
+    program.countDown(6, 100'000);
     program.load(5, 9);
     program.exit(5);
     host::Machine machine("QOR_Sarnv8-A_MP", dataCaches);

@@ -32,7 +32,6 @@ struct ExclusiveProgram : TranslatedProgram {
     void loadExclusive(unsigned rt, unsigned rn) { word(0xC85F7C00 | rn << 5 | rt); }
     // The status is 0 when it was performed.
     void storeExclusive(unsigned status, unsigned rt, unsigned rn) { word(0xC8007C00 | status << 16 | rn << 5 | rt); }
-    void branchUnlessZero(unsigned rt, std::uint64_t target) { word(0xB5000000 | ((target - here()) / 4 & 0x7FFFF) << 5 | rt); }
     // Goes on when another core has stored something there. X7 changes.
     void awaitStore(unsigned rn)
     {

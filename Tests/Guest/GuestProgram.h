@@ -52,6 +52,16 @@ public:
     void call(std::uint64_t target) { word(0x94000000 | offset(target, 26)); }
     void ret() { word(0xD65F03C0); }
     void branchIfZero(unsigned rt, std::uint64_t target) { word(0xB4000000 | offset(target, 19) << 5 | rt); }
+    void branchUnlessZero(unsigned rt, std::uint64_t target) { word(0xB5000000 | offset(target, 19) << 5 | rt); }
+    // Takes its time: twice as many instructions. X8 is 1 then.
+    void countDown(unsigned counter, std::uint64_t from)
+    {
+        mov(counter, from);
+        mov(8, 1);
+        const std::uint64_t loop = here();
+        subtract(counter, counter, 8);
+        branchUnlessZero(counter, loop);
+    }
     void eret() { word(0xD69F03E0); }
     void svc(unsigned comment) { word(0xD4000001 | comment << 5); }
     void hvc(unsigned comment) { word(0xD4000002 | comment << 5); }

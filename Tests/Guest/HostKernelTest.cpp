@@ -112,9 +112,6 @@ TEST(HostKernel, RunsApplicationsThatUseFloatingPointAndAreInterrupted)
     constexpr std::uint64_t applicationEnds = 0x3000, timerFires = 0x3400, floatingPoint = 3 << 20, floatingPointTrap = 0x07;
     constexpr std::uint64_t irq = 0x80;
     enum { Interrupts = 20, Traps = 21, Ended = 22, Sum = 23, First = 26, Second = 27, Third = 28 }; // registers of the kernel
-    const auto branchIfNotZero = [](GuestProgram &program, unsigned rt, std::uint64_t target) {
-        program.word(0xB5000000 | ((target - program.here()) / 4 & 0x7FFFF) << 5 | rt);
-    };
 
     HostProgram program;
     program.data(counter, 0);
@@ -141,7 +138,7 @@ TEST(HostKernel, RunsApplicationsThatUseFloatingPointAndAreInterrupted)
     program.extract(First, First, 26, 6);
     program.mov(Second, floatingPointTrap);
     program.subtract(First, First, Second);
-    branchIfNotZero(program, First, applicationEnds);
+    program.branchUnlessZero(First, applicationEnds);
     program.addConstant(Traps, Traps, 1);
     program.set(cpacrEL1, floatingPoint);
     program.isb();
@@ -165,7 +162,7 @@ TEST(HostKernel, RunsApplicationsThatUseFloatingPointAndAreInterrupted)
     program.addConstant(Ended, Ended, 1);
     program.mov(First, 2);
     program.subtract(First, First, Ended);
-    branchIfNotZero(program, First, startApplication);
+    program.branchUnlessZero(First, startApplication);
     program.mov(First, counter);
     program.load(5, First);
     program.subtract(5, 5, Interrupts);
@@ -184,11 +181,11 @@ TEST(HostKernel, RunsApplicationsThatUseFloatingPointAndAreInterrupted)
     program.word(0xC85F7D25); // ldxr x5, [x9]
     program.addConstant(5, 5, 1);
     program.word(0xC8067D25); // stxr w6, x5, [x9]
-    branchIfNotZero(program, 6, again);
+    program.branchUnlessZero(6, again);
     program.word(0x1E612800); // fadd d0, d0, d1
     program.mov(6, 1);
     program.subtract(10, 10, 6);
-    branchIfNotZero(program, 10, again);
+    program.branchUnlessZero(10, again);
     program.word(0x9E790005); // fcvtzu x5, d0
     program.svc(0);
     EXPECT_EQ(program.outcome(), "2") << "a trap for each application, and nothing lost";

@@ -757,11 +757,7 @@ TEST(ClusterMonitor, CountsCyclesAndWhatTheThirdLevelLacked)
         }
         program.mrs(5, count);
         program.subtract(5, 5, 6);
-        program.mov(7, 100'000);
-        program.mov(8, 1);
-        const std::uint64_t loop = program.here();
-        program.subtract(7, 7, 8);
-        program.word(0xB5000000 | ((loop - program.here()) / 4 & 0x7FFFF) << 5 | 7); // CBNZ x7
+        program.countDown(7, 100'000);
         program.mrs(6, cycles);
         program.extract(6, 6, 17, 1);
         program.add(5, 5, 6, 4);
@@ -810,7 +806,7 @@ TEST(ClusterMonitor, MeasuresShortCodeOnEachCore)
             program.mov(4, i);
         program.mrs(6, test.counter);
         program.subtract(7, 7, 8);
-        program.word(0xB5000000 | ((loop - program.here()) / 4 & 0x7FFFF) << 5 | 7); // CBNZ x7
+        program.branchUnlessZero(7, loop);
         program.subtract(5, 6, 5);
         program.mov(1, place);
         program.mrs(2, mpidr);

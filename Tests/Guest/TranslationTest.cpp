@@ -170,7 +170,7 @@ TEST(GuestMemory, AccessesSideBySideLieEachInItsOwnPage)
         program.call(group);
         program.addConstant(10, 10, 4);
         program.subtract(12, 12, 11);
-        program.word(0xB5000000 | ((next - program.here()) / 4 & 0x7FFFF) << 5 | 12); // cbnz x12
+        program.branchUnlessZero(12, next);
     }
     program.mov(9, border + page - 3 * 8); // behind which nothing is
     program.call(group);
@@ -477,7 +477,7 @@ TEST(GuestMemory, AnInstructionFollowsItsPage)
         program.add(11, 31, 12);
         program.add(12, 31, 7);
         program.subtract(13, 13, 14);
-        program.word(0xB5000000 | ((again - program.here()) / 4 & 0x7FFFF) << 5 | 13); // cbnz x13
+        program.branchUnlessZero(13, again);
         program.exit(5);
         EXPECT_EQ(outcomeOf(program), "52") << changesProcess; // 5 + 20 + 6 + 21
     }

@@ -210,7 +210,7 @@ GuestProgram racingCores()
     program.word(0xB5000045); // cbnz x5, .+8
     program.word(waitForInterrupt);
     program.subtract(11, 11, 12);
-    program.word(0xB5000000 | ((round - program.here()) / 4 & 0x7FFFF) << 5 | 11); // cbnz x11
+    program.branchUnlessZero(11, round);
     program.word(maskInterrupts);
     program.mov(10, finished);
     program.branchIfZero(13, program.here() + 24);
@@ -546,7 +546,7 @@ TEST(Checkpoint, CachesKeepWhatMemoryHasNot)
     program.add(5, 5, 8);
     program.store(5, 9);
     program.subtract(6, 6, 8);
-    program.word(0xB5000000 | ((loop - program.here()) / 4 & 0x7FFFF) << 5 | 6); // cbnz x6
+    program.branchUnlessZero(6, loop);
     program.extract(5, 5, 8, 8);
     program.exit(5);
     expectNoDifference([&](Machine &machine) { program.loadInto(machine); }, {20'000, 60'000},
@@ -756,7 +756,7 @@ TEST(Checkpoint, OverflowsAndInjectedFaultsComeAtTheSameInstructions)
         program.add(20, 6, 20, 1);
     }
     program.subtract(7, 7, 8);
-    program.word(0xB5000000 | ((round - program.here()) / 4 & 0x7FFFF) << 5 | 7); // CBNZ x7
+    program.branchUnlessZero(7, round);
     program.exit(20);
     expectNoDifference(loaderOf(program), {500, 333, 1000, 5000, 1}, {{"NUM_CORES", "2"}}, "QOR_Vindar");
 }
@@ -1275,7 +1275,7 @@ static TranslatedProgram loadsAndCount()
     const std::uint64_t loop = program.here();
     program.load(5, 9);
     program.subtract(6, 6, 8);
-    program.word(0xB5000000 | ((loop - program.here()) / 4 & 0x7FFFF) << 5 | 6); // cbnz x6
+    program.branchUnlessZero(6, loop);
     program.mrs(5, cntpct);
     program.extract(5, 5, 4, 8);
     program.exit(5);

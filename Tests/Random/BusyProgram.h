@@ -120,7 +120,6 @@ private:
     static constexpr SysRegEncoding mpidr{3, 0, 0, 0, 5}, cntpTval{3, 3, 14, 2, 0}, cntpCtl{3, 3, 14, 2, 1};
     static constexpr std::uint64_t period = 500;
 
-    void branchUnlessZero(unsigned rt, std::uint64_t target) { word(0xB5000000 | ((target - here()) / 4 & 0x7FFFF) << 5 | rt); }
     void increment(unsigned address, unsigned value, unsigned status)
     {
         const std::uint64_t again = here();
