@@ -913,12 +913,19 @@ void Compiler::setUserAccessOverride(bool value)
 void Compiler::pstateFieldWriteImmediate(std::uint64_t value, std::uint64_t mask)
 {
     constexpr std::uint64_t stackPointerSelection = 1;
-    if (mask & stackPointerSelection)
+    const bool selectsStackPointer = isA64() && mask & stackPointerSelection;
+    if (selectsStackPointer)
         known.isStackAligned = false;
     CGLabel heard, written;
     const std::int32_t debt = code.debt();
-    if (!SpecialRegisters(ruvel()).emitQuietMaskWrite(code, value, mask, heard))
-        return SpecialRegisters(ruvel()).emitFieldWrite(code, hostRoutine<&CoreStateRuvel::writePstateField>, value, mask);
+    if (!SpecialRegisters(ruvel()).emitQuietMaskWrite(code, value, mask, heard)) {
+        if (selectsStackPointer)
+            state.emitStorePinnedRegisters(code, true);
+        code.callHost(hostRoutine<&CoreStateRuvel::writePstateField>, &ruvel(), value, mask);
+        if (selectsStackPointer)
+            state.emitLoadPinnedRegisters(code, true);
+        return;
+    }
     code.bindOwing(written);
     cold.bind(heard);
     cold.owe(debt);

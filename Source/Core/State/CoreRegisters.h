@@ -8,7 +8,6 @@
 #include <cstddef>
 #include <cstdint>
 
-struct DirectPageTables;
 struct JumpTargets;
 
 // The guest's registers and condition flags, and where each lies. Translated code reads and writes the fields by

@@ -400,16 +400,6 @@ void SpecialRegisters::emitValue(CodeGen &code, std::uint32_t key) const
     }
 }
 
-void SpecialRegisters::emitFieldWrite(CodeGen &code, FieldWriter write, const HostArgument &value, std::uint64_t mask) const
-{
-    const bool choosesStackPointer = core.isAArch64State() && mask & stateFieldMask(special::spSel);
-    if (choosesStackPointer)
-        core.emitStorePinnedRegisters(code, true);
-    code.callHost(write, &core, value, mask);
-    if (choosesStackPointer)
-        core.emitLoadPinnedRegisters(code, true);
-}
-
 std::uint32_t SpecialRegisters::emitWrite(CodeGen &code, std::uint32_t key) const
 {
     if (!has(key))
@@ -420,7 +410,7 @@ std::uint32_t SpecialRegisters::emitWrite(CodeGen &code, std::uint32_t key) cons
     if (maybeInMemory)
         emitMemoryAccess(code, key, false, done);
     if (const std::uint32_t mask = stateFieldMask(key))
-        emitFieldWrite(code, hostRoutine<&CoreStateRuvel::writePstateFields>, r12, mask);
+        code.callHost(hostRoutine<&CoreStateRuvel::writePstateFields>, &core, r12, std::uint64_t{mask});
     else if (key == special::fpcr)
         code.callHost(hostRoutine<&CoreStateRuvel::writeFpcr>, &core, r12);
     else if (key == special::fpsr) {

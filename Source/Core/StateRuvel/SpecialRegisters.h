@@ -1,7 +1,5 @@
 #pragma once
 
-#include "Platform/HostCall.h"
-
 #include <cstdint>
 
 class CGLabel;
@@ -33,9 +31,6 @@ public:
     bool emitQuietWrite(CodeGen &, std::uint32_t key, CGLabel &heard) const;
     // The same for bits of PSTATE, or of the CPSR, while only interrupt masks among them change.
     bool emitQuietMaskWrite(CodeGen &, const HostArgument &value, std::uint64_t mask, CGLabel &heard) const;
-    // Has the core write bits of PSTATE, which can choose another stack pointer.
-    using FieldWriter = void(QUORIN_HOST_CALL *)(CoreStateRuvel *, std::uint64_t value, std::uint64_t mask);
-    void emitFieldWrite(CodeGen &, FieldWriter, const HostArgument &value, std::uint64_t mask) const;
 
     bool has(std::uint32_t key) const; // else look in the table
     // As MRS would read it now, without its checks.

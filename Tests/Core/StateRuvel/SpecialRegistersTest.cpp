@@ -42,14 +42,10 @@ std::uint64_t read(CoreStateRuvel &state, std::uint32_t key)
 void write(CoreStateRuvel &state, std::uint32_t key, std::uint64_t value)
 {
     Routine routine;
-    constexpr HostRegister saved[] = {r12, r13, r14, r15, rsi, rdi};
-    for (const HostRegister r : saved)
-        routine.code.push(r);
-    state.emitLoadPinnedRegisters(routine.code, true);
+    routine.code.push(r12);
     routine.code.mov(r12, rcx);
     SpecialRegisters(state).emitWrite(routine.code, key);
-    for (auto r = std::rbegin(saved); r != std::rend(saved); ++r)
-        routine.code.pop(*r);
+    routine.code.pop(r12);
     routine.code.ret();
     routine(value);
 }
