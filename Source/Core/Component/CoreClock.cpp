@@ -1,7 +1,7 @@
 #include "Core/Component/CoreClock.h"
 
+#include "Framework/CheckedField.h"
 #include "Framework/ClockDivider.h"
-#include "Framework/SerializationInterface.h"
 
 #include <algorithm>
 #include <cmath>
@@ -209,13 +209,15 @@ void CoreClock::endCycle(std::uint64_t time)
 
 void CoreClock::serialize(cp::SerializationInterface &serializer)
 {
+    // As the parameters of these names: with none, time would stand still.
+    constexpr auto isAtLeastOne = [](std::int64_t value) { return value >= 1; };
     std::uint32_t savedMultiplier = multiplier, savedDivisor = divisor;
-    serializer.field("clock_multiplier", &savedMultiplier);
-    serializer.field("clock_divider", &savedDivisor);
+    cp::checkedField(serializer, "clock_multiplier", savedMultiplier, isAtLeastOne);
+    cp::checkedField(serializer, "clock_divider", savedDivisor, isAtLeastOne);
     if (savedMultiplier != multiplier || savedDivisor != divisor)
         setRatio(savedMultiplier, savedDivisor);
-    serializer.field("cpi_mul", &cpiMul);
-    serializer.field("cpi_div", &cpiDiv);
+    cp::checkedField(serializer, "cpi_mul", cpiMul, isAtLeastOne);
+    cp::checkedField(serializer, "cpi_div", cpiDiv, isAtLeastOne);
     if (serializer.has("cycles")) {
         serializer.field("cycles", &cycles);
         serializer.field("cycles_counted_until", &countedUntil);

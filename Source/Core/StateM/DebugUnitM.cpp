@@ -8,6 +8,7 @@
 #include "Core/StateM/VectorUnit.h"
 #include "Core/StateM/WatchCountersM.h"
 #include "Features/CoreFeatures.h"
+#include "Framework/CheckedField.h"
 #include "Framework/SerializedObjects.h"
 #include "Memory/CoreMemory.h"
 #include "Memory/DataSide/AccessCode.h"
@@ -1025,7 +1026,7 @@ void DebugUnitM::serialize(cp::SerializationInterface &serializer)
     serializer.field("fp_remap", &replacements);
     objectsField(serializer, "dwt", watches, [&](Watch &watch) {
         serializer.field("comp", &watch.value);
-        serializer.field("mask", &watch.mask);
+        cp::checkedField(serializer, "mask", watch.mask, [](std::uint32_t bits) { return bits < 32; });
         serializer.field("function", &watch.function);
         serializer.field("vmask", &watch.valueMask);
     });

@@ -62,7 +62,7 @@ void CoreStateRuvel::serializeRegisters(SerializationInterface &serializer)
 
     // A debugger may have led the core where no program gets.
     cp::checkedField(serializer, "exception_level", exceptionLevel, [](std::uint32_t level) { return level <= 3; });
-    serializer.field("non_secure", &nonSecure);
+    cp::checkedField(serializer, "non_secure", nonSecure, [](std::uint32_t value) { return value <= 1; });
     if (isRestoring)
         memory->setTranslationContext(nonSecure, exceptionLevel, isRealm());
 
