@@ -5,7 +5,6 @@
 
 #include <chrono>
 #include <fcntl.h>
-#include <future>
 #include <thread>
 #include <unistd.h>
 
@@ -147,17 +146,13 @@ TEST(Semihosting, LetsDebuggersLookWhileAProgramWaitsForInput)
     program.loadInto(machine);
     AttachedDebugger debugger(machine);
     debugger.startStopped();
+    debugger.step(2); // to the call
     debugger.letGo();
-    std::future<std::uint64_t> operation = std::async(std::launch::async, [&] {
-        std::this_thread::sleep_for(std::chrono::milliseconds(100)); // now it waits
-        debugger.stop();
-        const std::uint64_t value = debugger.read("X0");
-        debugger.letGo();
-        return value;
-    });
-    EXPECT_EQ(operation.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    std::this_thread::sleep_for(std::chrono::milliseconds(100)); // now it waits, unless the host is very busy
+    debugger.stop();
+    EXPECT_EQ(debugger.read("X0"), std::uint64_t{SemihostingProgram::Read});
+    debugger.letGo();
     EXPECT_EQ(::write(input[1], "a\n", 2), 2);
-    EXPECT_EQ(operation.get(), std::uint64_t{SemihostingProgram::Read});
     debugger.finish();
     ::dup2(standard, 0);
     for (const int file : {input[0], input[1], standard})
