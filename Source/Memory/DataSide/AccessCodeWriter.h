@@ -91,8 +91,7 @@ private:
 
     void emitAccess(Shape shape, CodeGen &code, CGLabel &abort);
     void emitDirectAccess(Shape shape, std::uint32_t total, CodeGen &code, CGLabel &abort);
-    HostMemory findRunOfInstruction(const Shape &shape, std::uint32_t total, const DirectRun &place, HostRegister base,
-                                    std::int32_t distance, CodeGen &code, CGLabel &other);
+    HostMemory findRunOfInstruction(const Shape &shape, const DirectRun &place, HostRegister base, std::int32_t distance, CodeGen &code, CGLabel &other);
     HostMemory findRecentBlock(const Shape &shape, std::uint32_t total, HostRegister base, std::int32_t distance, HostRegister place, CodeGen &code,
                                CGLabel &other);
     void checkEndOfBlock(HostRegister offset, std::uint32_t bytes, CodeGen &code, CGLabel &other);
@@ -125,6 +124,8 @@ private:
     struct PlaceOfBlock {
         HostMemory address, distance; // as in qx::DirectBlock
     };
+    PlaceOfBlock findPlaceOfExclusives(CodeGen &code);
+    HostMemory findExclusivePage(const Shape &shape, std::uint32_t total, CodeGen &code, CGLabel &other);
     PlaceOfBlock findPlaceOfBlock(bool isRead, CodeGen &code, HostRegister place, HostRegister address, PlaceIn table);
     void leaveStub(CodeGen &code);
     void writeCrossing(const Shape &shape, CodeGen &code, CGLabel &slow);

@@ -49,6 +49,7 @@ struct DirectPageTable {
     // The table of loads and that of stores know each other: pages that can be written have a place only if they can be read, too.
     const DirectPageTable *loads = nullptr;
     DirectPageTable *stores = nullptr;
+    const qx::DirectBlocks *exclusives = nullptr; // that of stores knows those that have such a place, too
 
     DirectPageTable(Places &places, std::uint32_t blockSize)
         : blocks(places, blockSize)
@@ -105,9 +106,7 @@ struct DirectPageTable {
     }
     void drop(std::uint64_t page)
     {
-        dropBlocks(blocks, page);
-        if (stores)
-            dropBlocks(stores->blocks, page);
+        dropPlaces(page);
         if (!hasWideRuns) {
             cut(runAt(page), page);
             return;
@@ -117,6 +116,15 @@ struct DirectPageTable {
             cut(run, page);
             hasWideRuns |= isWide(run);
         }
+    }
+
+    void dropPlaces(std::uint64_t page) const
+    {
+        dropBlocks(blocks, page);
+        if (stores)
+            stores->dropPlaces(page);
+        if (exclusives)
+            exclusives->drop(page);
     }
 
     DirectRun &runAt(std::uint64_t address) { return runs[(address >> runShift) % runs.size()]; }
@@ -148,7 +156,9 @@ struct DirectPageTables {
     explicit DirectPageTables(std::uint32_t blockSize = DirectPageTable::pageSize)
         : reads(placesToRead, blockSize)
         , writes(placesToWrite, blockSize)
+        , exclusives(placesOfExclusives, DirectPageTable::pageSize)
     {
+        writes.exclusives = &exclusives;
         for (std::size_t i = 0; i < ends.size(); ++i)
             ends[i] = blockSize - std::min(1u << i, blockSize + 1) + 1;
         notes.fill(DirectRun::none);
@@ -168,7 +178,11 @@ struct DirectPageTables {
     Notes notes;
     Ends ends;
     DirectPageTable::Places placesToRead, placesToWrite;
+    // Pages that can be read and written, and that nobody monitors
+    using ExclusivePlaces = qx::DirectBlockPlaces<256>;
+    ExclusivePlaces placesOfExclusives;
     DirectPageTable reads, writes;
+    const qx::DirectBlocks exclusives;
 };
 
 // What a kernel has lately accessed of its process for that.
@@ -202,11 +216,10 @@ class DirectPages {
 public:
     DirectPages() { windows.reserve(ofTable.lengths.size()); } // translated code knows their addresses
 
-    // Places of instructions, in turn: two may share one if their accesses have the same room, but not an exclusive access and
-    // another, which knows its page alone.
-    const DirectRun *placeForInstruction(std::uint32_t bytes, bool isExclusive)
+    // Places of instructions, in turn: two may share one if their accesses have the same room.
+    const DirectRun *placeForInstruction(std::uint32_t bytes)
     {
-        Group &group = groups[isExclusive ? exclusives : std::countr_zero(roomFor(bytes))];
+        Group &group = groups[std::countr_zero(roomFor(bytes))];
         return &byInstruction[group.begin + group.next++ % group.size];
     }
     // In large programs most instructions come to another run than the last time: only the first ones get places.
@@ -319,11 +332,9 @@ private:
         std::uint16_t begin, size;
         std::uint32_t next = 0;
     };
-    // For 1 to 256 bytes, and for exclusive accesses
-    static constexpr unsigned exclusives = 9;
-    std::array<Group, exclusives + 1> groups{{{0, 48}, {48, 32}, {80, 64}, {144, 80}, {224, 32}, {256, 16}, {272, 16}, {288, 8}, {296, 8}, {304, 512}}};
-    Group tagPlaces{816, 16};
-    std::array<DirectRun, 832> byInstruction;
+    std::array<Group, 9> groups{{{0, 48}, {48, 32}, {80, 64}, {144, 80}, {224, 32}, {256, 16}, {272, 16}, {288, 8}, {296, 8}}}; // for 1 to 256 bytes
+    Group tagPlaces{304, 16};
+    std::array<DirectRun, 320> byInstruction;
     std::vector<DirectWindow> windows;
     DirectPageTable::Windows ofTable; // ... and how far they reach
 };
