@@ -283,7 +283,7 @@ void Compiler::reportExecution(CoreTrace source)
     if (source == CoreTrace::SimdInstSpec && !isA64())
         return;
     if (state.traces->isActive(source))
-        code.callHost(hostRoutine<&CoreState::reportExecution>, core(), source);
+        callCore(hostRoutine<&CoreState::reportExecution>, source);
 }
 
 void Compiler::recordBranch(const HostArgument &target, std::uint32_t kind)
@@ -754,7 +754,9 @@ void Compiler::endBlockAtNextInstruction()
 
 void Compiler::clearExclusive()
 {
+    storePosition(code, currentPc);
     dataSide.emitClearExclusive(code);
+    state.emitLoadSchedulerWords(code, isA64());
 }
 
 // --- System registers. The core state writes the code that checks and makes the access; it leaves an outcome in ecx and
@@ -912,26 +914,13 @@ void Compiler::setUserAccessOverride(bool value)
 
 void Compiler::pstateFieldWriteImmediate(std::uint64_t value, std::uint64_t mask)
 {
-    constexpr std::uint64_t stackPointerSelection = 1;
-    const bool selectsStackPointer = isA64() && mask & stackPointerSelection;
-    if (selectsStackPointer)
-        known.isStackAligned = false;
-    CGLabel heard, written;
+    CGLabel heard;
+    forget();
     const std::int32_t debt = code.debt();
-    if (!SpecialRegisters(ruvel()).emitQuietMaskWrite(code, value, mask, heard)) {
-        if (selectsStackPointer)
-            state.emitStorePinnedRegisters(code, true);
-        code.callHost(hostRoutine<&CoreStateRuvel::writePstateField>, &ruvel(), value, mask);
-        if (selectsStackPointer)
-            state.emitLoadPinnedRegisters(code, true);
-        return;
-    }
-    code.bindOwing(written);
-    cold.bind(heard);
-    cold.owe(debt);
-    cold.callHost(hostRoutine<&CoreStateRuvel::writePstateField>, &ruvel(), value, mask);
-    cold.owe(-debt);
-    cold.jump(written);
+    if (SpecialRegisters(ruvel()).emitQuietMaskWrite(code, value, mask, heard))
+        callCoreAside(heard, debt, hostRoutine<&CoreStateRuvel::writePstateField>, value, mask);
+    else
+        callCore(hostRoutine<&CoreStateRuvel::writePstateField>, value, mask);
 }
 
 CoreStateRuvel &Compiler::ruvel()

@@ -107,25 +107,14 @@ bool Compiler::isFpTraced() const
            || (isA64() && state.traces->isActive(CoreTrace::SysregUpdate32)); // of FPSR
 }
 
-void Compiler::callOthers(const std::function<void()> &call)
-{
-    const bool hasModes = isA64() && !state.usesHostArithmetic;
-    if (hasModes)
-        code.ldmxcsr(variable(&state.usualHostModes));
-    call();
-    if (hasModes)
-        code.ldmxcsr(variable(&state.hostStatus));
-}
-
 void Compiler::writeTracedRegister(Reg reg, HostRegister from)
 {
     const auto layout = isA64() ? CoreState::RegisterLayout::AArch64 : CoreState::RegisterLayout::AArch32;
-    callOthers([&] {
-        if (guest::isInClass(reg.id, guest::s0))
-            code.callHost(hostRoutine<&CoreState::writeSRegister>, core(), reg.number(), from.as(4), layout);
-        else
-            code.callHost(hostRoutine<&CoreState::writeDRegister>, core(), reg.number(), from.as(8), layout);
-    });
+    code.mov(r8, from.as(8));
+    if (guest::isInClass(reg.id, guest::s0))
+        callCore(hostRoutine<&CoreState::writeSRegister>, reg.number(), r8d, layout);
+    else
+        callCore(hostRoutine<&CoreState::writeDRegister>, reg.number(), r8, layout);
 }
 
 // The host register has zeros above the element.
@@ -192,9 +181,11 @@ void Compiler::callRoutine(CodeGen &to, const void *routine, std::uint64_t opera
 void Compiler::executeRoutine(const void *routine, std::uint64_t operands, bool followsControl,
                               const std::function<void(CGLabel &fails)> &host)
 {
-    // Only the routines report what they write.
-    if (isFpTraced())
-        return callOthers([&] { callRoutine(code, routine, operands); });
+    if (isFpTraced()) { // Only the routines report what they write.
+        storePosition(code, currentPc);
+        callRoutine(code, routine, operands);
+        return state.emitLoadSchedulerWords(code, isA64());
+    }
     if (!host || !hostHasAvx() || (followsControl && isA64() && !state.usesHostArithmetic))
         return callRoutine(code, routine, operands);
     CGLabel fails, done;

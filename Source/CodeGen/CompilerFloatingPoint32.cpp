@@ -220,17 +220,13 @@ void Compiler::readFpSystemRegister(Reg rt, std::uint32_t number)
 void Compiler::writeFpSystemRegister(std::uint32_t number, Reg rt)
 {
     FloatingPointState *const unit = &state;
-    load(ecx, rt);
-    if (number == Fpscr) {
-        state.emitStoreSchedulerWords(code, isA64());
-        code.callHost(hostRoutine<&FloatingPointState::writeFpscr>, unit, ecx);
-        state.emitLoadSchedulerWords(code, isA64());
-    } else if (number == Fpexc) {
-        code.callHost(hostRoutine<&FloatingPointState::writeFpexcMasked>, unit, ecx);
-        known.allowedAccess = 0; // it may have been switched off
-    } else if (number == Fpinst || number == Fpinst2) {
-        code.callHost(hostRoutine<&DovoriaUnit::writeInstruction>, ruvel().find<DovoriaUnit>(), ecx, number - Fpinst);
-    }
+    load(r12d, rt);
+    if (number == Fpscr)
+        callUnit(hostRoutine<&FloatingPointState::writeFpscr>, unit, r12d);
+    else if (number == Fpexc)
+        callUnit(hostRoutine<&FloatingPointState::writeFpexcMasked>, unit, r12d);
+    else if (number == Fpinst || number == Fpinst2)
+        code.callHost(hostRoutine<&DovoriaUnit::writeInstruction>, ruvel().find<DovoriaUnit>(), r12d, number - Fpinst);
 }
 
 // --- Loads and stores of registers that follow each other: words, whose addresses must be aligned always

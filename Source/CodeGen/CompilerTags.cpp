@@ -47,10 +47,10 @@ std::uint32_t QUORIN_HOST_CALL storeZeroedBlock(CoreState *core, std::uint64_t a
 
 void Compiler::insertRandomTag(Reg rd, Reg rn, Reg rm)
 {
-    load(rcx, rn);
+    load(r12, rn);
     load(rdx, rm);
-    code.callHost(hostRoutine<&AllocationTags::insertRandom>, ruvel().tags, rcx, rdx);
-    store(rd, rax);
+    callUnit(hostRoutine<&AllocationTags::insertRandom>, ruvel().tags, r12, rdx);
+    store(rd, rcx);
 }
 
 void Compiler::tagMaskInsert(Reg rd, Reg rn, Reg rm)

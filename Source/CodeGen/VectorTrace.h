@@ -32,10 +32,7 @@ public:
     ~VectorTrace()
     {
         if (tracesWrites)
-            compiler.callOthers([&] {
-                compiler.code.callHost(isQuad ? hostRoutine<&CoreState::reportQuadWrites> : hostRoutine<&CoreState::reportDoubleWrites>,
-                                       compiler.core(), first, count, writtenBytes);
-            });
+            compiler.callCore(isQuad ? hostRoutine<&CoreState::reportQuadWrites> : hostRoutine<&CoreState::reportDoubleWrites>, first, count, writtenBytes);
     }
     // Stores an element as the whole destination, of which trace tools hear here already.
     void storeElement(Reg to, HostRegister from) const { count ? compiler.placeElementValue(to, from) : compiler.storeElementValue(to, from); }
@@ -52,7 +49,7 @@ private:
         , tracesWrites(this->count && compiler.state.traces->isActive(isQuad ? CoreTrace::DovoQRegs : CoreTrace::DovoDRegs))
     {
         if (tracesWrites)
-            compiler.code.callHost(hostRoutine<&CoreState::rememberVectorRegisters>, compiler.core(), this->first, this->count);
+            compiler.callCore(hostRoutine<&CoreState::rememberVectorRegisters>, this->first, this->count);
     }
 
     Compiler &compiler;

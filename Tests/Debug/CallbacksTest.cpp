@@ -1,4 +1,5 @@
 #include "Core/Component/Core.h"
+#include "Core/State/CoreState.h"
 #include "Debug/ComponentTraces.h"
 #include "Guest/LeveledProgram.h"
 #include "Guest/MProfileProgram.h"
@@ -186,6 +187,52 @@ TEST(Callbacks, LetDebuggersWriteMemoryWhileACacheTells)
             const auto result = machine.run(100'000);
             EXPECT_EQ(result.exitCode, 7) << cache << " " << source << ": " << result.message;
         }
+}
+
+// The exit code after an instruction; the tool makes 42 of X3, or R3, where it finds 40 there.
+template <class Program>
+static int resultOf(Program program, const char *source, std::initializer_list<std::uint32_t> instructions, const host::Settings &settings)
+{
+    program.mov(3, 40);
+    for (const std::uint32_t instruction : instructions)
+        program.word(instruction);
+    program.exit(3);
+    host::Machine machine("QOR_Sarnv8-A_MP", settings);
+    program.loadInto(machine);
+    CoreState &state = machine.getCore().getState();
+    const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource(source), [&](const host::TraceEvent &) {
+        if (state.readRegisterByIndex(3) == 40)
+            state.writeRegisterByIndex(3, 42);
+    });
+    return machine.run(100'000).exitCode;
+}
+
+TEST(Callbacks, LetToolsReadAndWriteRegisters)
+{
+    constexpr SysRegEncoding sctlrEL3{3, 6, 1, 0, 0}, rgsr{3, 0, 1, 0, 5};
+    constexpr std::uint64_t usesTags = 1ull << 43, seed = 1 << 8;
+    GuestProgram program;
+    program.set(sctlrEL3, 0x30C50830 | usesTags);
+    program.set(rgsr, seed);
+    const struct {
+        const char *source;
+        std::initializer_list<std::uint32_t> instructions;
+    } rows[] = {
+        {"ISB", {0xD5033FDF}},
+        {"BRA_RET", {0x1000005E, 0xD65F03C0}},                   // ADR X30, #8; RET
+        {"SYSREG_WRITE64", {0xD50342DF}},                        // MSR DAIFSet, #2
+        {"SYSREG_WRITE64", {0xD50041BF}},                        // MSR SPSel, #1
+        {"SYSREG_UPDATE64", {0x9ADF1085}},                       // IRG X5, X4
+        {"LOCAL_MONITOR", {0xC85F7C85, 0xD2800503, 0xD5033F5F}}, // LDXR X5, [X4]; MOV X3, #40; CLREX
+        {"DOVO_Q_REGS", {0x4EA28420}},                           // ADD V0.4S, V1.4S, V2.4S
+        {"DOVO_D_REGS", {0x9E670080}},                           // FMOV D0, X4
+    };
+    for (const auto &[source, instructions] : rows)
+        EXPECT_EQ(resultOf(program, source, instructions, {{"memory_tagging_support_level", "2"}}), 42) << source << std::hex << ' ' << *instructions.begin();
+
+    AArch32Kernel kernel;
+    kernel.set({1, 0, 0, 2}, 0xF00000); // CPACR
+    EXPECT_EQ(resultOf(kernel, "DOVO_SYS_REGS", {0xEEE80A10}, AArch32Kernel::resetToAArch32), 42); // VMSR FPEXC, R0
 }
 
 // The program has a timer wake it, and ends with whether its interrupt is still there once the timer is off.
