@@ -103,7 +103,7 @@ void Compiler::loadVector(HostVector to, Reg from)
 
 bool Compiler::isFpTraced() const
 {
-    return state.traces->isAnyActive(CoreTrace::DovoSRegs, CoreTrace::DovoDRegs, CoreTrace::FpState)
+    return state.traces->isAnyActive(CoreTrace::DovoSRegs, CoreTrace::DovoDRegs, CoreTrace::DovoSysRegs, CoreTrace::FpState)
            || (isA64() && state.traces->isActive(CoreTrace::SysregUpdate32)); // of FPSR
 }
 
@@ -162,17 +162,21 @@ void Compiler::executeFp(FpRoutine routine, const FpOperands &operands, const st
 void Compiler::callRoutine(CodeGen &to, const void *routine, std::uint64_t operands)
 {
     constexpr std::uint32_t trapEnables = FloatingPointState::exceptionFlags << 8;
+    const bool isHeard = isFpTraced(); // by tools, which the routine tells what it writes
+    const HostRegister result = isHeard ? ecx : eax;
     if (&to == &code)
         finishSeries();
     // Conversions have general registers as source or destination.
-    state.emitStorePinnedRegisters(to, isA64());
+    isHeard ? storePosition(to, currentPc) : state.emitStorePinnedRegisters(to, isA64());
     emitHostCall(to, routine, {core(), operands});
-    state.emitLoadPinnedRegisters(to, isA64());
+    if (isHeard)
+        to.mov(result, eax);
+    isHeard ? state.emitLoadSchedulerWords(to, isA64()) : state.emitLoadPinnedRegisters(to, isA64());
     const bool mayTrap = state.fpscrControlMask & trapEnables && !(isA64() && state.usesHostArithmetic);
     if (!mayTrap)
         return;
     CGLabel complete;
-    to.test(eax, eax);
+    to.test(result, result);
     to.jump(HostCondition::Zero, complete);
     raise(to, hostRoutine<&CoreStateRuvel::raiseFpExceptionTrap>);
     to.bind(complete);
@@ -181,12 +185,8 @@ void Compiler::callRoutine(CodeGen &to, const void *routine, std::uint64_t opera
 void Compiler::executeRoutine(const void *routine, std::uint64_t operands, bool followsControl,
                               const std::function<void(CGLabel &fails)> &host)
 {
-    if (isFpTraced()) { // Only the routines report what they write.
-        storePosition(code, currentPc);
-        callRoutine(code, routine, operands);
-        return state.emitLoadSchedulerWords(code, isA64());
-    }
-    if (!host || !hostHasAvx() || (followsControl && isA64() && !state.usesHostArithmetic))
+    // Only the routines report what they write.
+    if (!host || isFpTraced() || !hostHasAvx() || (followsControl && isA64() && !state.usesHostArithmetic))
         return callRoutine(code, routine, operands);
     CGLabel fails, done;
     if (followsControl && !isA64()) { // whose translations aren't those of all modes
@@ -532,10 +532,8 @@ void Compiler::compareFp(const FpRoutines &routines, FpFormat format, Reg rn, co
 {
     const FpOperands operands{.n = placeOf(rn), .m = placeOf(rm)};
     const bool areHalves = format == FpFormat::Half, isWithZero = &routines == &fp::fpCompareZero || &routines == &fp::fpCompareSignalingZero;
-    if ((areHalves && !hostHasHalves()) || (!isA64() && state.traces->isActive(CoreTrace::DovoSysRegs))) {
-        callFpRoutine(code, routines[format], operands);
-        return;
-    }
+    if (areHalves && !hostHasHalves())
+        return executeFp(routines[format], operands, nullptr);
     const unsigned bytes = bytesOf(format);
     const bool hasModes = isA64() && !state.usesHostArithmetic && !singleInstruction && !areHalves;
     executeRoutine(reinterpret_cast<const void *>(routines[format]), std::bit_cast<std::uint64_t>(operands), !hasModes, [&](CGLabel &unordered) {

@@ -223,7 +223,7 @@ bool Compiler::addProductsOfBytes(VectorTwoSource operation, const VectorForm &f
 void Compiler::callVectorRoutine(VectorRoutine routine, const VectorOperands &operands)
 {
     finishSeries();
-    if (const VectorRoutine onIntegers = usesVectorInstructions ? vector::findIntegerRoutine(routine, operands) : nullptr)
+    if (const VectorRoutine onIntegers = usesVectorInstructions && !isFpTraced() ? vector::findIntegerRoutine(routine, operands) : nullptr)
         emitHostCall(code, reinterpret_cast<const void *>(onIntegers), {core(), std::bit_cast<std::uint64_t>(operands)});
     else
         executeRoutine(reinterpret_cast<const void *>(routine), std::bit_cast<std::uint64_t>(operands), false, findFloatCalculation(routine, operands));
@@ -373,7 +373,9 @@ void Compiler::storeSaturated(unsigned comparedBytes, const VectorOperands &oper
     cold.bind(saturated);
     cold.bt(variable(&state.fpscrStatus), saturationFlag);
     cold.jump(HostCondition::Carry, complete);
+    storePosition(cold, currentPc);
     cold.callHost(vector::twoSource, core(), std::bit_cast<std::uint64_t>(operands));
+    state.emitLoadSchedulerWords(cold, isA64());
     cold.jump(done);
 }
 

@@ -226,6 +226,8 @@ TEST(Callbacks, LetToolsReadAndWriteRegisters)
         {"LOCAL_MONITOR", {0xC85F7C85, 0xD2800503, 0xD5033F5F}}, // LDXR X5, [X4]; MOV X3, #40; CLREX
         {"DOVO_Q_REGS", {0x4EA28420}},                           // ADD V0.4S, V1.4S, V2.4S
         {"DOVO_D_REGS", {0x9E670080}},                           // FMOV D0, X4
+        {"SYSREG_UPDATE32", {0x4F03E7E1, 0x4E210C20}},           // MOVI V1.16B, #127; SQADD V0.16B, V1.16B, V1.16B
+        {"DOVO_SYS_REGS", {0x1E6E1001, 0x1E611002, 0x1E621820}}, // FMOV D1, #1; FMOV D2, #3; FDIV D0, D1, D2
     };
     for (const auto &[source, instructions] : rows)
         EXPECT_EQ(resultOf(program, source, instructions, {{"memory_tagging_support_level", "2"}}), 42) << source << std::hex << ' ' << *instructions.begin();
