@@ -151,6 +151,17 @@ struct OnesCounter final : kq::CoreExtension, private kq::ExtensionRegister {
     std::uint64_t total = 0;
 };
 
+// A register that software may only read while X1 is 42.
+struct LockedRegister final : kq::CoreExtension, private kq::ExtensionRegister {
+    using Kind = kq::CoreExtension;
+    explicit LockedRegister(kq::ExtensibleCore &core) : core(core) { core.addRegister({"LOCKED", 3, 3, 15, 14, 7, 1}, *this); }
+    kq::RegisterAccess check(bool, bool, unsigned) override { return core.readRegister(1) == 42 ? kq::RegisterAccess::Allowed : kq::RegisterAccess::Ignored; }
+    std::uint64_t read() override { return 7; }
+    bool write(std::uint64_t) override { return false; }
+
+    kq::ExtensibleCore &core;
+};
+
 // Doubles what thread registers are told, and says one more than they hold. Further registers keep what they are told, unless
 // that is odd; Non-secure software can't read them. One is there for Secure software alone.
 struct ChangedRegisters final : kq::CoreExtension, private kq::ExtensionRegister, private kq::RegisterInterceptor {
@@ -512,6 +523,20 @@ TEST(CorePlugins, AddInstructionsAndRegisters)
         EXPECT_EQ(machine.run(10'000).exitCode, isLoaded ? 100 + 8 + 8 + 8 + 70 : 0);
         EXPECT_EQ(isNamed, isLoaded);
     }
+}
+
+TEST(CorePlugins, SeeRegistersWhenTheyDecideAboutAccesses)
+{
+    Plugin<LockedRegister> plugin;
+    GuestProgram program;
+    program.mov(5, 0);
+    program.mov(1, 42);
+    program.mrs(5, {3, 3, 15, 14, 7});
+    program.exit(5);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+    EXPECT_EQ(machine.run(10'000).exitCode, 7);
 }
 
 TEST(CorePlugins, NameTheirRegistersToTraceTools)

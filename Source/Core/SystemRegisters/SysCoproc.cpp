@@ -263,7 +263,9 @@ AccessEmission SysCoproc::emitSystemRegisterCheck(CodeGen &gen, bool isRead, std
     RuvelSystemRegister *reg = registerFor(key);
     if (!reg)
         return AccessEmission::NotHandled;
+    core->emitStorePinnedRegisters(gen, true); // a plug-in's rule may look at them
     gen.callHost(isRead ? &checkAccess<true> : &checkAccess<false>, reg, core);
+    core->emitLoadPinnedRegisters(gen, true);
     gen.mov(x64::ecx, x64::eax);
     return AccessEmission::Emitted;
 }
