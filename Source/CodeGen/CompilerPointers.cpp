@@ -49,9 +49,16 @@ void Compiler::addPointerAuthCode(Reg rd, Reg pointer, Reg modifier, WhichKey ke
 void Compiler::authenticatePointer(Reg rd, Reg pointer, Reg modifier, WhichKey key, bool isCombined,
                                    std::uint32_t failureSyndrome)
 {
-    load(rcx, pointer);
+    constexpr auto authenticate = hostRoutine<&PointerAuthentication::authenticate>;
+    PointerAuthentication *const unit = unitOf(ruvel());
+    load(r12, pointer);
     load(rdx, modifier);
-    code.callHost(hostRoutine<&PointerAuthentication::authenticate>, unitOf(ruvel()), rcx, rdx, key, isCombined);
+    if (unit->isTraced()) {
+        callUnit(authenticate, unit, r12, rdx, key, isCombined);
+        code.mov(rax, rcx);
+    } else {
+        code.callHost(authenticate, unit, r12, rdx, key, isCombined);
+    }
     finishAuthentication(rd, failureSyndrome);
 }
 

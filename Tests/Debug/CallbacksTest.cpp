@@ -210,9 +210,9 @@ static int resultOf(Program program, const char *source, std::initializer_list<s
 TEST(Callbacks, LetToolsReadAndWriteRegisters)
 {
     constexpr SysRegEncoding sctlrEL3{3, 6, 1, 0, 0}, rgsr{3, 0, 1, 0, 5};
-    constexpr std::uint64_t usesTags = 1ull << 43, seed = 1 << 8;
+    constexpr std::uint64_t usesTags = 1ull << 43, usesKeyA = 1ull << 31, seed = 1 << 8;
     GuestProgram program;
-    program.set(sctlrEL3, 0x30C50830 | usesTags);
+    program.set(sctlrEL3, 0x30C50830 | usesTags | usesKeyA);
     program.set(rgsr, seed);
     const struct {
         const char *source;
@@ -223,6 +223,7 @@ TEST(Callbacks, LetToolsReadAndWriteRegisters)
         {"SYSREG_WRITE64", {0xD50342DF}},                        // MSR DAIFSet, #2
         {"SYSREG_WRITE64", {0xD50041BF}},                        // MSR SPSel, #1
         {"SYSREG_UPDATE64", {0x9ADF1085}},                       // IRG X5, X4
+        {"POINTER_AUTH", {0xDAC11085}},                          // AUTIA X5, X4
         {"LOCAL_MONITOR", {0xC85F7C85, 0xD2800503, 0xD5033F5F}}, // LDXR X5, [X4]; MOV X3, #40; CLREX
         {"DOVO_Q_REGS", {0x4EA28420}},                           // ADD V0.4S, V1.4S, V2.4S
         {"DOVO_D_REGS", {0x9E670080}},                           // FMOV D0, X4
@@ -230,7 +231,7 @@ TEST(Callbacks, LetToolsReadAndWriteRegisters)
         {"DOVO_SYS_REGS", {0x1E6E1001, 0x1E611002, 0x1E621820}}, // FMOV D1, #1; FMOV D2, #3; FDIV D0, D1, D2
     };
     for (const auto &[source, instructions] : rows)
-        EXPECT_EQ(resultOf(program, source, instructions, {{"memory_tagging_support_level", "2"}}), 42) << source << std::hex << ' ' << *instructions.begin();
+        EXPECT_EQ(resultOf(program, source, instructions, {{"has_qor_v8-8", "1"}, {"memory_tagging_support_level", "2"}}), 42) << source << std::hex << ' ' << *instructions.begin();
 
     AArch32Kernel kernel;
     kernel.set({1, 0, 0, 2}, 0xF00000); // CPACR

@@ -7,6 +7,7 @@
 #include "Framework/Bits.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/SerializationInterface.h"
+#include "Framework/TraceFields.h"
 #include "Memory/VMSA/VMSA.h"
 
 namespace {
@@ -53,9 +54,10 @@ std::uint64_t replaced(std::uint64_t value, std::uint64_t field, std::uint64_t b
 PointerAuthentication::PointerAuthentication(CoreStateRuvel &core)
     : core(core)
     , level(core.features.pointerAuthenticationLevel)
-    , checks("POINTER_AUTH", "Called when execution hits a pointer authentication check",
-             {{"KEY_USED", "Pointer authentication key", keyNames}, {"AUTH_STATE", "Authentication result"}})
+    , checks("POINTER_AUTH", "Called when execution hits a pointer authentication check", [&core] { core.requestCodeCacheFlush(); })
 {
+    checks.addField(kq::fields::choice("KEY_USED", 1, "Pointer authentication key", keyNames));
+    checks.addField(kq::fields::boolean("AUTH_STATE", "Authentication result"));
     core.lateRegisters.define(lateRegister::PointerKeys, [this] { keys = written; });
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Core/CoreUnit.h"
-#include "Framework/TraceSource.h"
+#include "Core/State/CoreTraceSources.h"
 #include "Memory/PointerLayout.h"
 
 #include <array>
@@ -40,6 +40,7 @@ public:
     std::uint64_t sign(std::uint64_t pointer, std::uint64_t modifier, WhichKey key);
     // A pointer whose code is wrong comes back unusable. Combined instructions use the pointer themselves.
     std::uint64_t authenticate(std::uint64_t pointer, std::uint64_t modifier, WhichKey key, bool isCombined);
+    bool isTraced() const { return checks.isActive(); } // when it authenticates
     std::uint64_t strip(std::uint64_t pointer, bool isData);
     std::uint64_t genericCode(std::uint64_t value, std::uint64_t modifier);
     void raiseException(std::uint32_t failureSyndrome);
@@ -75,5 +76,5 @@ private:
 
     CoreStateRuvel &core;
     const std::uint32_t level;
-    trace_source_t<std::uint8_t, bool> checks;
+    TranslatedTraceSource checks;
 };
