@@ -57,7 +57,6 @@ public:
 
     std::uint64_t x[31] = {};
     std::uint64_t codePage = 0;      // where the page of A64 code that runs is in guest memory: see emitLoadCodeAddress
-    std::uint64_t sp = 0;            // AArch64: the current one
 
     // What translated code looks at all the time lies between the general registers, too.
     [[no_unique_address]] RunFlags runFlags;
@@ -79,6 +78,7 @@ public:
     std::uint8_t writtenRegisters[32] = {}; // for trace tools: which of X0 to X30 and SP the instruction has written
     std::uint32_t r[16] = {};        // AArch32: R0 to R14 of the current mode, and a word that nothing names
     std::uint32_t temporaries32[2] = {};
+    std::uint64_t sp = 0;            // AArch64: the current one, which translated code has in a host register
 
     void settleFlags()
     {

@@ -302,7 +302,7 @@ void *CoreStateRuvel::getVectorRegisterAddress(RegisterId id)
 CoreRegisters::HotRegisterBlock CoreStateRuvel::getHotRegisterBlock(unsigned width)
 {
     // Instructions reach 16 words in each direction. The first registers are mostly in those of the host.
-    return width == 32 ? CoreState::getHotRegisterBlock(width) : HotRegisterBlock{x, x + 5 + 16};
+    return width == 32 ? CoreState::getHotRegisterBlock(width) : HotRegisterBlock{x, x + 4 + 16};
 }
 
 int CoreStateRuvel::coreRegisterIndex(RegisterId id) const
