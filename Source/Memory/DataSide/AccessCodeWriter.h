@@ -94,7 +94,7 @@ private:
     HostMemory findRunOfInstruction(const Shape &shape, const DirectRun &place, HostRegister base, std::int32_t distance, CodeGen &code, CGLabel &other);
     HostMemory findRecentBlock(const Shape &shape, std::uint32_t total, HostRegister base, std::int32_t distance, HostRegister place, CodeGen &code,
                                CGLabel &other);
-    void checkEndOfBlock(HostRegister offset, std::uint32_t bytes, CodeGen &code, CGLabel &other);
+    void checkEndOfBlock(HostRegister offset, std::uint32_t bytes, CodeGen &code, CGLabel &other, bool countsFromEnd = false);
     HostMemory findLiteral(std::uint32_t address, HostRegister place, CodeGen &code, CGLabel &other);
     HostMemory findFirstPage(std::uint32_t total, const AccessInPlace &access, HostRegister place, CodeGen &code, CGLabel &other);
     HostMemory findOtherPage(bool isRead, CodeGen &code, CGLabel &unknown);
