@@ -848,7 +848,11 @@ void Compiler::placeLabel(CGLabel &label)
             endAside();
         } else {
             code.owe(debtOfSkippedBranch);
-            code.bindOwing(label);
+            if (nearBranchEnd)
+                code.bindOwing(*nearBranchEnd);
+            else
+                code.bindOwing(label);
+            nearBranchEnd.reset();
         }
         if (keepsFlagsIfSkipped)
             conditionFlags.keepInHost();
@@ -930,7 +934,12 @@ void Compiler::conditionalSkip(std::uint32_t condition, CGLabel &failed, BranchT
             beginAside(passes);
         } else {
             debtOfSkippedBranch = code.debt();
-            code.jumpOwing(opposite(passes), failed);
+            if (watchesLoops) {
+                code.keepTogether(mostOfBranchBack);
+                code.jumpOwing(opposite(passes), nearBranchEnd.emplace());
+            } else {
+                code.jumpOwing(opposite(passes), failed);
+            }
         }
         storeComparison(comparison.taken);
         return;

@@ -603,6 +603,11 @@ void CodeGen::keepTogether(unsigned bytes)
 void CodeGen::jump(HostCondition condition, NearLabel &target)
 {
     pay();
+    jumpOwing(condition, target);
+}
+
+void CodeGen::jumpOwing(HostCondition condition, NearLabel &target)
+{
     byte(0x70 | static_cast<unsigned>(condition));
     target.addReference(position);
     byte(0);
@@ -611,7 +616,7 @@ void CodeGen::jump(HostCondition condition, NearLabel &target)
 void CodeGen::bind(NearLabel &label)
 {
     pay();
-    label.bind(position);
+    bindOwing(label);
 }
 
 void CodeGen::jump(const void *target)
