@@ -1,3 +1,4 @@
+#include "Framework/CheckedField.h"
 #include "Framework/SerializedObjects.h"
 #include "VGIC/GIC.h"
 
@@ -58,8 +59,9 @@ void GIC::serializeCore(unsigned core, SerializationInterface &serializer)
     Interface &interface = interfaces[core];
     serializer.field("GICC_CTLR_S", &interface.control);
     fieldAs<std::uint32_t>(serializer, "GICC_PMR", interface.priorityMask);
-    fieldAs<std::uint32_t>(serializer, "GICC_BPR_S", interface.binaryPoint[0]);
-    fieldAs<std::uint32_t>(serializer, "GICC_BPR_NS", interface.binaryPoint[1]);
+    constexpr auto isBinaryPoint = [](std::uint32_t value) { return value < 8; };
+    cp::checkedField<std::uint32_t>(serializer, "GICC_BPR_S", interface.binaryPoint[0], isBinaryPoint);
+    cp::checkedField<std::uint32_t>(serializer, "GICC_BPR_NS", interface.binaryPoint[1], isBinaryPoint);
     serializer.field("GICC_APR0", &interface.activePriorities[0]);
     serializer.field("GICC_NSAPR0", &interface.activePriorities[1]);
     serializer.field("LEGACYIRQ", &interface.bypassIrq);
@@ -161,6 +163,7 @@ void GICVirtualInterface::serialize(SerializationInterface &serializer)
     serializer.field("GICV_CTLR", &guestControl);
     serializer.field("GICV_PMR", &priorityMask);
     arrayField(serializer, "GICV_BPR", binaryPoint);
+    binaryPoint = {std::clamp(binaryPoint[0], +smallestBinaryPoint, 7u), std::clamp(binaryPoint[1], smallestBinaryPoint + 1, 7u)};
     serializer.field("GICV_APR0", &activePriorities);
     serializer.field("VIRQCPU", &outputs.irq);
     serializer.field("VFIQCPU", &outputs.fiq);

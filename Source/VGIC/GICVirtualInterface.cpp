@@ -41,7 +41,7 @@ constexpr unsigned endCount = 27;
 // GICV_CTLR
 constexpr std::uint32_t acknowledgesAll = 1 << 2, group0IsFiq = 1 << 3, commonBinaryPoint = 1 << 4, splitEnd = 1 << 9, guestBits = 0x21F;
 
-constexpr unsigned smallestBinaryPoint = 2, priorityShift = 3;
+constexpr unsigned priorityShift = 3;
 
 }
 

@@ -72,7 +72,8 @@ private:
     std::uint32_t control = 0;      // GICH_HCR
     std::uint32_t guestControl = 0; // GICV_CTLR
     unsigned priorityMask = 0;      // of 32 levels, as all priorities here
-    std::array<unsigned, 2> binaryPoint{2, 3};
+    static constexpr unsigned smallestBinaryPoint = 2;
+    std::array<unsigned, 2> binaryPoint{smallestBinaryPoint, smallestBinaryPoint + 1};
     std::uint32_t activePriorities = 0; // a bit for each
     Outputs outputs;
 };
