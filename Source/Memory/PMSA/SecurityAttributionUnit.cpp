@@ -1,5 +1,6 @@
 #include "Memory/PMSA/SecurityAttributionUnit.h"
 
+#include "Framework/CheckedField.h"
 #include "Framework/SerializedObjects.h"
 
 #include <algorithm>
@@ -133,7 +134,7 @@ void SecurityAttributionUnit::writeSauRlar(std::uint32_t value)
 void SecurityAttributionUnit::serialize(cp::SerializationInterface &serializer)
 {
     serializer.field("sau_ctrl", &control);
-    serializer.field("sau_rnr", &regionNumber);
+    cp::checkedField(serializer, "sau_rnr", regionNumber, [this](std::uint32_t number) { return number == 0 || number < regions.size(); });
     objectsField(serializer, "sau_regions", regions, [&](auto &region) {
         serializer.field("rbar", &region.base);
         serializer.field("rlar", &region.limit);

@@ -1,6 +1,7 @@
 #include "Memory/Processor/ExclusiveMonitor.h"
 
 #include "Bus/Bus.h"
+#include "Framework/CheckedField.h"
 #include "Framework/Random.h"
 #include "Memory/Processor/InnerShareableDomain.h"
 
@@ -228,7 +229,7 @@ void ExclusiveMonitor::serialize(const char *name, cp::SerializationInterface *s
     else if (isSaving && mark.isNormal && !isCompared())
         mark.size = 0; // which it doesn't tell
     serializer->field("marked_address", &mark.address);
-    serializer->field("marked_size", &mark.size);
+    cp::checkedField(*serializer, "marked_size", mark.size, [](std::uint32_t size) { return size <= sizeof(Contents); });
     serializer->field("marked_normal", &mark.isNormal);
     serializer->field("marked_attributes", &mark.attributes.attributes);
     serializer->field("marked_by", &mark.attributes.masterId);

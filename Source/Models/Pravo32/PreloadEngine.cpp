@@ -2,7 +2,7 @@
 
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
-#include "Framework/SerializationInterface.h"
+#include "Framework/CheckedField.h"
 
 #include <memory>
 
@@ -154,7 +154,7 @@ void PreloadEngine::serialize(cp::SerializationInterface &serializer)
     serializer.start_object("preload_engine");
     serializer.field("completed", &completed);
     serializer.field("permitted", &permitted);
-    serializer.field("channel", &channel);
+    cp::checkedField(serializer, "channel", channel, [this](std::uint32_t number) { return number < channels.size(); });
     serializer.field("parameters", &parameters);
     serializer.start_array("channels", nullptr);
     for (Channel &one : channels)
