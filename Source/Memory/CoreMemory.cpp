@@ -9,6 +9,7 @@
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
 #include "Features/UnpredictablePolicy.h"
+#include "Framework/CheckedField.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/EnvironmentVariables.h"
 #include "Framework/SerializedObjects.h"
@@ -19,6 +20,7 @@
 #include "Memory/Processor/ExclusiveMonitor.h"
 #include "Memory/TransactionLog.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
+#include "RAS/ErrorRecord.h"
 
 #include <algorithm>
 #include <bit>
@@ -181,7 +183,7 @@ void CoreMemory::serialize(cp::SerializationInterface &serializer)
     serializer.field("ext_type_fixed", &fault.extTypeFixed);
     serializer.field("async_wnr", &fault.asyncWnR);
     serializer.field("is_long_descriptor", &fault.isLongDescriptor);
-    serializer.field("ras_error_type", &fault.rasErrorType);
+    cp::checkedField(serializer, "ras_error_type", fault.rasErrorType, [](std::uint32_t type) { return type <= static_cast<std::uint32_t>(ras::ErrorType::Deferred); });
     serializer.field("ras_error_record", &fault.rasErrorRecord);
     serializer.end_object("asynchronous_abort");
     if (transaction)

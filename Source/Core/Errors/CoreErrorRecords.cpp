@@ -6,6 +6,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/Timer/TimerComponent.h"
 #include "Features/ForcedEvents.h"
+#include "Framework/CheckedField.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/SerializedObjects.h"
 #include "Memory/CoreMemory.h"
@@ -174,7 +175,7 @@ void CoreErrorRecords::serialize(cp::SerializationInterface &serializer)
             serializer.field(name, value);
     });
     if (countdown) {
-        serializer.field("counted_record", &countedRecord);
+        cp::checkedField(serializer, "counted_record", countedRecord, [this](std::uint32_t number) { return number == 0 || number < entries.size(); });
         serializer.field("countdown_due", &countdown->due);
         countdown->counter.serialize("countdown_clock", &serializer);
     }
