@@ -1471,7 +1471,7 @@ TEST(Checkpoint, NamesNoStatesThatTheCoreLacks)
         {"QOR_Sarnv8-A_MP", "low_water_mark", "18446744073709551615"},
         {"QOR_Sarnv8-A_MP", "non_secure", "2"},        {"QOR_Sarnv8-A_MP", "clock_divider", "0"}, {"QOR_Pravo-Orvik", "mask", "32"},
         {"QOR_Pravo-DabroMPx1", "GICC_BPR_S", "200"},  {"QOR_Pravo-Plovo", "sau_rnr", "200"},   {"QOR_Pravo-Bluvo", "channel", "2"},
-        {"QOR_Sarnv8-A_MP", "marked_size", "17"},      {"QOR_Sarnv8-A_MP", "ras_error_type", "7"},
+        {"QOR_Sarnv8-A_MP", "marked_size", "17"},      {"QOR_Sarnv8-A_MP", "ras_error_type", "7"}, {"QOR_Sarnv8-A_MP", "pmselr_el0", "32"},
         {"QOR_Sarnv8-A_MP", "regime", "200", {{"has_delayed_sysreg", "1"}}, {0xD50E871F, 0x14000000}}, // tlbi alle3, which waits for a barrier
     };
     for (const auto &[model, field, number, settings, code] : cases) {

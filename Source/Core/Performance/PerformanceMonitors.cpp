@@ -10,6 +10,7 @@
 #include "Core/State/InstructionSampler.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
+#include "Framework/CheckedField.h"
 
 #include <algorithm>
 #include <bit>
@@ -138,7 +139,7 @@ void PerformanceMonitors::serialize(cp::SerializationInterface &serializer)
     serializer.field("pmcntenset_el0", &enabled);
     serializer.field("pmintenset_el1", &interruptsEnabled);
     serializer.field("pmovsset_el0", &overflowed);
-    serializer.field("pmselr_el0", &selected);
+    cp::checkedField(serializer, "pmselr_el0", selected, [](std::uint32_t number) { return number < 32; });
     serializer.field("pmuserenr_el0", &userPermissions);
     std::size_t known = core.events.words.size(); // fewer in older checkpoints
     serializer.start_array("events", &known);
