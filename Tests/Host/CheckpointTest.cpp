@@ -1472,6 +1472,7 @@ TEST(Checkpoint, NamesNoStatesThatTheCoreLacks)
         {"QOR_Sarnv8-A_MP", "non_secure", "2"},        {"QOR_Sarnv8-A_MP", "clock_divider", "0"}, {"QOR_Pravo-Orvik", "mask", "32"},
         {"QOR_Pravo-DabroMPx1", "GICC_BPR_S", "200"},  {"QOR_Pravo-Plovo", "sau_rnr", "200"},   {"QOR_Pravo-Bluvo", "channel", "2"},
         {"QOR_Sarnv8-A_MP", "marked_size", "17"},      {"QOR_Sarnv8-A_MP", "ras_error_type", "7"}, {"QOR_Sarnv8-A_MP", "pmselr_el0", "32"},
+        {"QOR_Pravo-Obrin", "power_on_reset_aarch64", "false"},
         {"QOR_Sarnv8-A_MP", "regime", "200", {{"has_delayed_sysreg", "1"}}, {0xD50E871F, 0x14000000}}, // tlbi alle3, which waits for a barrier
     };
     for (const auto &[model, field, number, settings, code] : cases) {
@@ -1487,7 +1488,7 @@ TEST(Checkpoint, NamesNoStatesThatTheCoreLacks)
             units.push_back(file.substr(0, file.rfind('-')));
             const std::string key = '"' + std::string(field) + "\" : ";
             if (const std::size_t start = text.find(key); start != std::string::npos)
-                std::ofstream(directory.name() + '/' + file) << text.substr(0, start) + key + number + text.substr(text.find_first_not_of("0123456789", start + key.size()));
+                std::ofstream(directory.name() + '/' + file) << text.substr(0, start) + key + number + text.substr(text.find_first_of(",\n", start + key.size()));
         }
         host::CheckpointSeal(directory.name(), model, units).write();
         EXPECT_THROW(machine.restore(directory.name()), std::runtime_error) << field;

@@ -30,9 +30,10 @@ void CoreStateRuvel::serializeReset(SerializationInterface &serializer, bool ena
     serializer.end_object("register_widths");
     if (serializer.is_saving())
         return;
-    resetWidthAArch64 = isAArch64;
+    if (setResetRegisterWidth(atPowerOn) != atPowerOn || setResetRegisterWidth(isAArch64) != isAArch64)
+        throw std::runtime_error("the core can't begin with registers of that width");
     CoreState::serializeReset(serializer, enableFp);
-    resetWidthAArch64 = atPowerOn;
+    setResetRegisterWidth(atPowerOn);
 }
 
 void CoreStateRuvel::serialize(SerializationInterface &serializer)
