@@ -75,7 +75,7 @@ std::vector<std::uint64_t> BusyLoops::exits()
     // The way in and out must be worth it.
     constexpr std::int32_t leastInstructions = 60;
     const std::int32_t length = static_cast<std::int32_t>(found.end - found.begin) / 4 + 1;
-    isWorthIt = translator.isComplete() && watched / std::max(counts[found.count % counts.size()].entries, 1) * length >= leastInstructions;
+    isWorthIt = watched / std::max(counts[found.count % counts.size()].entries, 1) * length >= leastInstructions && translator.isComplete();
     return isWorthIt ? translator.exits() : std::vector<std::uint64_t>{};
 }
 

@@ -92,7 +92,10 @@ LoopTranslator::Step &LoopTranslator::record(std::uint64_t reads, std::uint64_t 
 // Instructions that are always executed must be known.
 bool LoopTranslator::isComplete()
 {
-    chooseWindows();
+    const auto isMissed = [&](const Step &step) { return step.isLeft && !isAvoidable(static_cast<std::size_t>(&step - steps.data())); };
+    if (!isPossible || std::ranges::any_of(steps, isMissed))
+        return false;
+    chooseWindows(); // which takes longer
     for (std::size_t i = 0; i < steps.size(); ++i) {
         Step &step = steps[i];
         if (!step.isLeft)
@@ -101,7 +104,7 @@ bool LoopTranslator::isComplete()
             return false;
         step = {.address = step.address, .write = {}, .mayLeave = true, .isLeft = true};
     }
-    return isPossible && steps.back().target == steps.front().address;
+    return steps.back().target == steps.front().address;
 }
 
 // An access without a known place is expected where another one of the loop goes, best one with the same register.
