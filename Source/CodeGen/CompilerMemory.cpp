@@ -113,7 +113,6 @@ void Compiler::shareWithNeighbours(AccessInPlace &access, const Address &address
     const bool isStackPointer = guest::isStackPointer(address.base.id);
     KeptPage &page = known.page;
     access.isPageKept = bool(page); // also by those that can't share it
-    access.isBaseKept = pinnedHost(address.base).has_value();
     if (!isA64() || singleInstruction || !holder->guestCode || !dataSide.keepsPages(accessFlags(address)))
         return;
     if (known.callsInCode != code.hostCalls || known.callsInCold != cold.hostCalls)
