@@ -99,7 +99,9 @@ AccessInPlace Compiler::findAddress(const Address &address, bool isStore, unsign
     const auto pinned = pinnedHost(address.base);
     AccessInPlace access{.base = pinned.value_or(r12), .distance = distance};
     shareWithNeighbours(access, address, isStore, bytes);
-    if (!pinned && !access.baseInState) {
+    if (isA64() && !pinned && !address.writeback && !guest::isProgramCounter(address.base.id)) {
+        access.baseInState = variable(static_cast<std::uint64_t *>(state.getRegisterAddress(address.base.id)));
+    } else if (!pinned) {
         const KeptPage page = known.page;
         formAddress({.base = address.base});
         known.page = page;
@@ -130,8 +132,6 @@ void Compiler::shareWithNeighbours(AccessInPlace &access, const Address &address
         access.behindFirst = behindFirst;
         access.bytesOfFirst = page.bytes;
         access.isPageWritten = !page.isRead;
-        if (!pinnedHost(address.base) && !address.writeback)
-            access.baseInState = variable(static_cast<std::uint64_t *>(state.getRegisterAddress(address.base.id)));
     } else if (!behindThis(page).isNeededFrom(*holder, nextPc())) {
         page = {};
         if (const KeptPage::Need need = behindThis(found).needFrom(*holder, nextPc()); need != KeptPage::Need::None) {

@@ -81,6 +81,15 @@ void add(CodeGen &code, HostRegister to, HostRegister from, std::int32_t distanc
     distance ? code.lea(to, memory(from, distance)) : code.mov(to, from.as(to.size));
 }
 
+void formAddress(CodeGen &code, HostRegister to, const AccessInPlace &access)
+{
+    if (!access.baseInState)
+        return add(code, to, access.base, access.distance);
+    code.mov(to, *access.baseInState);
+    if (access.distance)
+        code.add(to, access.distance);
+}
+
 // From what translated code has in r10
 std::int32_t firstPlace(bool isRead, std::uint32_t blockSize)
 {
@@ -427,7 +436,7 @@ HostMemory AccessCodeWriter::findLiteral(std::uint32_t address, HostRegister inB
 // The same for the first one of accesses side by side
 HostMemory AccessCodeWriter::findFirstPage(std::uint32_t total, const AccessInPlace &access, HostRegister place, CodeGen &code, CGLabel &other)
 {
-    add(code, firstInPage, access.base, access.distance);
+    formAddress(code, firstInPage, access);
     const PlaceOfBlock page = findPlaceOfBlock(!access.isPageWritten, code, place, firstInPage, PlaceIn::SpaceInR10);
     code.sub(firstInPage, page.address);
     code.mov(firstInHost, firstInPage);
@@ -550,11 +559,13 @@ void AccessCodeWriter::emitInPlace(bool isRead, std::uint32_t size, const Access
     const std::uint32_t total = size * access.count;
     const DirectRun *const place = access.page == Page::Own && !access.literal ? choosePlace(shape, total) : nullptr;
     CGLabel other, loaded, done;
+    if (access.baseInState && (place || followsLoadExclusive)) // these ways need it more than once
+        code.mov(access.base, *access.baseInState);
     endOwnReservation(shape, access.base, access.distance, code);
     const std::int32_t debt = code.debt();
     const HostRegister scratch = isRead || access.count == 1 || access.move ? rax : r8; // the second value may be in rax
     if (access.page == Page::Own && !access.literal && !place)
-        add(code, rdx.as(shape.sumWidth()), access.base, access.distance);
+        formAddress(code, rdx.as(shape.sumWidth()), access);
     HostMemory page = access.literal             ? findLiteral(*access.literal, scratch, code, other)
                       : access.page == Page::Same  ? findSamePage(total, access, code, other)
                       : access.page == Page::First ? findFirstPage(total, access, scratch, code, other)
