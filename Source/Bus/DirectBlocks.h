@@ -16,7 +16,7 @@ struct DirectBlock {
 // Places for so many of these: translated code selects one by the block's number.
 template <std::uint32_t places> struct DirectBlockPlaces {
     static constexpr std::uint32_t count = places;
-    std::array<std::uint64_t, places> addresses, inHost;
+    std::array<std::uint64_t, places> addresses, distances;
 };
 
 // Where it looks for them: blocks of one size, pages or the lines of a cache.
@@ -26,7 +26,7 @@ public:
     template <std::uint32_t count>
     DirectBlocks(DirectBlockPlaces<count> &places, std::uint32_t size)
         : addresses(places.addresses.data())
-        , inHost(places.inHost.data())
+        , distances(places.distances.data())
         , last(count - 1)
         , blockSize(size)
     {
@@ -50,13 +50,13 @@ private:
     void set(std::size_t place, const DirectBlock &block) const
     {
         addresses[place] = block.address;
-        inHost[place] = block.address + block.distance;
+        distances[place] = block.distance;
     }
     // Whatever the size, no block there begins at 0, nor does the next one, where an access may go on; in the first place and the last, none
     // begins at the other address.
     void clear(std::size_t place) const { set(place, {place == 0 || place == last ? 0xAAAA'AAAA'AAAA'AAAA : 0, 0}); }
 
-    std::uint64_t *const addresses, *const inHost;
+    std::uint64_t *const addresses, *const distances;
     const std::size_t last;
     const std::uint32_t blockSize;
 };

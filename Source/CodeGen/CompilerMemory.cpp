@@ -99,9 +99,7 @@ AccessInPlace Compiler::findAddress(const Address &address, bool isStore, unsign
     const auto pinned = pinnedHost(address.base);
     AccessInPlace access{.base = pinned.value_or(r12), .distance = distance};
     shareWithNeighbours(access, address, isStore, bytes);
-    if (isA64() && !pinned && !address.writeback && !guest::isProgramCounter(address.base.id)) {
-        access.baseInState = variable(static_cast<std::uint64_t *>(state.getRegisterAddress(address.base.id)));
-    } else if (!pinned) {
+    if (!pinned && !access.baseInState) {
         const KeptPage page = known.page;
         formAddress({.base = address.base});
         known.page = page;
@@ -115,6 +113,7 @@ void Compiler::shareWithNeighbours(AccessInPlace &access, const Address &address
     const bool isStackPointer = guest::isStackPointer(address.base.id);
     KeptPage &page = known.page;
     access.isPageKept = bool(page); // also by those that can't share it
+    access.isBaseKept = pinnedHost(address.base).has_value();
     if (!isA64() || singleInstruction || !holder->guestCode || !dataSide.keepsPages(accessFlags(address)))
         return;
     if (known.callsInCode != code.hostCalls || known.callsInCold != cold.hostCalls)
@@ -132,6 +131,8 @@ void Compiler::shareWithNeighbours(AccessInPlace &access, const Address &address
         access.behindFirst = behindFirst;
         access.bytesOfFirst = page.bytes;
         access.isPageWritten = !page.isRead;
+        if (!pinnedHost(address.base) && !address.writeback)
+            access.baseInState = variable(static_cast<std::uint64_t *>(state.getRegisterAddress(address.base.id)));
     } else if (!behindThis(page).isNeededFrom(*holder, nextPc())) {
         page = {};
         if (const KeptPage::Need need = behindThis(found).needFrom(*holder, nextPc()); need != KeptPage::Need::None) {

@@ -31,11 +31,12 @@ struct AccessInPlace {
     // Memory for several elements, and for 16 bytes, which a store finds there too: not every access can do without.
     std::byte *buffer = nullptr;
     // Accesses side by side: the first one leaves in r11 where it was in the host, and in r9 where it begins in its page, counted from the page's
-    // end. Those in the same page need no more than that.
+    // end. Those in the same page need no more than that, and only load a base from the core state if they turn out to be in another one.
     enum class Page : std::uint8_t { Own, First, Same } page = Page::Own;
     std::int32_t behindFirst = 0, bytesOfFirst = 0;
+    bool isBaseKept = false; // in the same register for all of them: then r11 has the distance from guest addresses to those of the host
     bool isPageWritten = false; // by one of them
-    std::optional<HostMemory> baseInState{}; // which the register doesn't have yet
+    std::optional<HostMemory> baseInState{};
     bool isPageKept = false; // some access behind this one counts on r9 and r11
 };
 

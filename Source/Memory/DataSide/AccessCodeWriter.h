@@ -92,7 +92,8 @@ private:
     void emitAccess(Shape shape, CodeGen &code, CGLabel &abort);
     void emitDirectAccess(Shape shape, std::uint32_t total, CodeGen &code, CGLabel &abort);
     HostMemory findRunOfInstruction(const Shape &shape, const DirectRun &place, HostRegister base, std::int32_t distance, CodeGen &code, CGLabel &other);
-    HostMemory findRecentBlock(const Shape &shape, std::uint32_t total, HostRegister place, CodeGen &code, CGLabel &other);
+    HostMemory findRecentBlock(const Shape &shape, std::uint32_t total, HostRegister base, std::int32_t distance, HostRegister place, CodeGen &code,
+                               CGLabel &other);
     void checkEndOfBlock(HostRegister offset, std::uint32_t bytes, CodeGen &code, CGLabel &other, bool countsFromEnd = false);
     HostMemory findLiteral(std::uint32_t address, HostRegister place, CodeGen &code, CGLabel &other);
     HostMemory findFirstPage(std::uint32_t total, const AccessInPlace &access, HostRegister place, CodeGen &code, CGLabel &other);
@@ -121,7 +122,7 @@ private:
     void writeDirectLookup(const Shape &shape, CodeGen &code);
     enum class PlaceIn { Space, SpaceInR10, Process }; // stubs use r10 for other things
     struct PlaceOfBlock {
-        HostMemory address, inHost; // where it begins
+        HostMemory address, distance; // as in qx::DirectBlock
     };
     PlaceOfBlock findPlaceOfExclusives(CodeGen &code);
     HostMemory findExclusivePage(const Shape &shape, std::uint32_t total, CodeGen &code, CGLabel &other);
