@@ -848,11 +848,7 @@ void Compiler::placeLabel(CGLabel &label)
             endAside();
         } else {
             code.owe(debtOfSkippedBranch);
-            if (nearBranchEnd)
-                code.bindOwing(*nearBranchEnd);
-            else
-                code.bindOwing(label);
-            nearBranchEnd.reset();
+            code.bindOwing(label);
         }
         if (keepsFlagsIfSkipped)
             conditionFlags.keepInHost();
@@ -934,12 +930,7 @@ void Compiler::conditionalSkip(std::uint32_t condition, CGLabel &failed, BranchT
             beginAside(passes);
         } else {
             debtOfSkippedBranch = code.debt();
-            if (watchesLoops) {
-                code.keepTogether(mostOfBranchBack);
-                code.jumpOwing(opposite(passes), nearBranchEnd.emplace());
-            } else {
-                code.jumpOwing(opposite(passes), failed);
-            }
+            code.jumpOwing(opposite(passes), failed);
         }
         storeComparison(comparison.taken);
         return;

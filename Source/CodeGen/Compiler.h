@@ -148,7 +148,6 @@ private:
     void waitForPlatform(SyncReason reason);
     void branchTo(std::uint64_t target);
     void branchBack(std::uint64_t target, const std::uint8_t *entry);
-    static constexpr unsigned mostOfBranchBack = 64; // bytes, also with the flags that it stores
     // The way of a branch to another page is long: what is written between the two only stands in the way of those who go straight on.
     bool goesElsewhere(std::uint64_t target) const { return !singleInstruction && !holder->contains(target); }
     // Such branches are connected with their targets: see TranslationHolder::SideBranch.
@@ -602,7 +601,6 @@ private:
     std::int32_t debtOfSkippedBranch = 0;
     bool keepsFlagsIfSkipped = false; // in the host
     enum class BranchPlace { Here, Aside, Complete } branchPlace{}; // of what is executed when it is taken
-    std::optional<NearLabel> nearBranchEnd; // in place of the label behind a few bytes
     std::uint64_t currentPc = 0;
     std::uint32_t currentSize = 4, currentOpcode = 0, currentItState = 0;
     // What code has found out since it could last be entered: no instruction behind it has to look again.

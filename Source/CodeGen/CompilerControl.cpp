@@ -245,14 +245,6 @@ void Compiler::branchIf(HostCondition isNonZero, bool ifNonZero, std::int32_t of
         branchTo(target);
         return endAside();
     }
-    if (watchesLoops) {
-        NearLabel next;
-        code.keepTogether(mostOfBranchBack);
-        code.jumpOwing(opposite(taken), next);
-        branchTo(target);
-        code.owe(debt);
-        return code.bindOwing(next);
-    }
     code.jumpOwing(opposite(taken), notTaken);
     traceCondition(isA64() ? CoreTrace::CcPass : CoreTrace::CcPassUnc, ifNonZero);
     traceBranch(target, CoreState::IsConditionalBranch);

@@ -603,11 +603,6 @@ void CodeGen::keepTogether(unsigned bytes)
 void CodeGen::jump(HostCondition condition, NearLabel &target)
 {
     pay();
-    jumpOwing(condition, target);
-}
-
-void CodeGen::jumpOwing(HostCondition condition, NearLabel &target)
-{
     byte(0x70 | static_cast<unsigned>(condition));
     target.addReference(position);
     byte(0);
@@ -616,7 +611,7 @@ void CodeGen::jumpOwing(HostCondition condition, NearLabel &target)
 void CodeGen::bind(NearLabel &label)
 {
     pay();
-    bindOwing(label);
+    label.bind(position);
 }
 
 void CodeGen::jump(const void *target)

@@ -54,9 +54,7 @@ public:
     // Jumps over less than 128 bytes are shorter. Those bytes, and the jumps, must lie in one block.
     void keepTogether(unsigned bytes);
     void jump(HostCondition, NearLabel &target);
-    void jumpOwing(HostCondition, NearLabel &target);
     void bind(NearLabel &label);
-    void bindOwing(NearLabel &label) { label.bind(position); }
 
     // The guest's instructions cost ticks. Code that runs straight through owes them to the tick budget, and pays for all of
     // them at once before anything else can happen: at each jump, call and label, or where its writer wants it.
