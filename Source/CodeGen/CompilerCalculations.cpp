@@ -119,7 +119,10 @@ void Compiler::calculate(Calculation calculation, const Place &to, const Operand
 
 void Compiler::nameFlags()
 {
-    if (!isA64() || singleInstruction || tracesInstructions || !checkInterval || tracesConditions(BranchType::Immediate))
+    using enum CoreTrace;
+    const bool mayBeRead = tracesInstructions || tracesAccesses || tracesConditions(BranchType::Immediate)
+                           || state.traces->isAnyActive(CcPassUnc, CcFailUnc, BraDir);
+    if (!isA64() || singleInstruction || !checkInterval || mayBeRead)
         return;
     comparison = nameComparison(*holder, currentPc, checkInterval);
     storeComparison(comparison.atOnce);

@@ -238,6 +238,34 @@ TEST(Callbacks, LetToolsReadAndWriteRegisters)
     EXPECT_EQ(resultOf(kernel, "DOVO_SYS_REGS", {0xEEE80A10}, AArch32Kernel::resetToAArch32), 42); // VMSR FPEXC, R0
 }
 
+TEST(Callbacks, LetToolsReadFlagsThatTheProgramNeedsNoMore)
+{
+    const struct {
+        const char *source;
+        std::uint32_t behind; // the first comparison
+    } rows[] = {
+        {"CCPASS_UNC", 0x9A9FB7E5}, // CSINC X5, XZR, XZR, LT
+        {"CCFAIL_UNC", 0x9A9FA7E5}, // CSINC X5, XZR, XZR, GE
+        {"BRA_DIR", 0x5400004B},    // B.LT #8
+        {"CORE_LOADS", 0xF9400063}, // LDR X3, [X3]: has changed what was compared
+    };
+    for (const auto &[source, behind] : rows) {
+        GuestProgram program;
+        for (const std::uint32_t instruction : {0xF1000C7Fu, behind, 0x910004C6u, 0xEB03007Fu}) // CMP X3, #3; ...; ADD X6, X6, #1; CMP X3, X3
+            program.word(instruction);
+        program.exit(3);
+        host::Machine machine("QOR_Sarnv8-A_MP", {});
+        program.loadInto(machine);
+        const CoreState &state = machine.getCore().getState();
+        std::vector<std::uint32_t> flags;
+        const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource(source),
+                                           [&](const host::TraceEvent &) { flags.push_back(state.getNZCV() >> 28); });
+        machine.run(100'000);
+        ASSERT_FALSE(flags.empty()) << source;
+        EXPECT_EQ(flags[0], 8) << source;
+    }
+}
+
 // The program has a timer wake it, and ends with whether its interrupt is still there once the timer is off.
 TEST(Callbacks, ResetForGoodWhatASignalHasJustChanged)
 {
