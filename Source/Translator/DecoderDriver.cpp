@@ -192,7 +192,8 @@ void DecoderDriver::translate(std::uint64_t start, TranslationHolder &holder)
     }
     choosePage(holder);
     const TranslationState context = captureState(false);
-    translator->checkInterval = context.hasBreakpoints || context.patches || context.stopsAfterAccesses ? 0 : context.checkInterval;
+    const bool mayMeetOthers = context.hasPluginInstructions || context.hasBreakpoints || context.patches || context.stopsAfterAccesses;
+    translator->checkInterval = mayMeetOthers ? 0 : context.checkInterval;
     decoder.beginTranslation(*translator, *this, context);
     translator->beginTranslation(holder, false);
     pendingBlocks.assign(1, start);

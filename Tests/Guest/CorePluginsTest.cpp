@@ -151,6 +151,17 @@ struct OnesCounter final : kq::CoreExtension, private kq::ExtensionRegister {
     std::uint64_t total = 0;
 };
 
+// Stands for ADD X6, X6, #1, and keeps the condition flags in X6 instead.
+struct FlagsReader final : kq::CoreExtension {
+    using Kind = kq::CoreExtension;
+    static constexpr std::uint32_t add = 0x910004C6;
+    explicit FlagsReader(kq::ExtensibleCore &core) : core(core) {}
+    bool replaces(const kq::Instruction &instruction) override { return instruction.opcode == add; }
+    bool execute(const kq::Instruction &instruction) override { return instruction.opcode == add && (core.writeRegister(6, core.readFlags() >> 28), true); }
+
+    kq::ExtensibleCore &core;
+};
+
 // A register that software may only read while X1 is 42.
 struct LockedRegister final : kq::CoreExtension, private kq::ExtensionRegister {
     using Kind = kq::CoreExtension;
@@ -523,6 +534,19 @@ TEST(CorePlugins, AddInstructionsAndRegisters)
         EXPECT_EQ(machine.run(10'000).exitCode, isLoaded ? 100 + 8 + 8 + 8 + 70 : 0);
         EXPECT_EQ(isNamed, isLoaded);
     }
+}
+
+TEST(CorePlugins, ReadFlagsThatTheInstructionWouldNotHaveNeeded)
+{
+    Plugin<FlagsReader> plugin;
+    GuestProgram program;
+    for (const std::uint32_t instruction : {0xF1000C7Fu, FlagsReader::add, 0xEB03007Fu}) // CMP X3, #3; ...; CMP X3, X3
+        program.word(instruction);
+    program.exit(6);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+    EXPECT_EQ(machine.run(10'000).exitCode, 8);
 }
 
 TEST(CorePlugins, SeeRegistersWhenTheyDecideAboutAccesses)
