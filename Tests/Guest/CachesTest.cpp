@@ -555,10 +555,7 @@ TEST(GuestCaches, ComeLaterAndLeaveMovedPagesToBeFound)
     program.mov(7, level3 + 5 * 8);
     program.mov(5, after | attributes);
     program.store(5, 7);
-    program.dsb();
-    program.msr(tlbiVmalle1, 31);
-    program.dsb();
-    program.isb();
+    program.forgetTranslations();
     load();
     program.exit(5);
     host::Machine machine("QOR_Sarnv8-A_MP", {});

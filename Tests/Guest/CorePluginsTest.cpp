@@ -61,6 +61,16 @@ struct Plugin : kq::CorePlugin<typename Model::Kind> {
     int models = 0;
 };
 
+// The exit code of a program on a model that has the plug-in
+template <class Model, class Program>
+int outcomeWith(Plugin<Model> &plugin, const Program &program, const char *model = "QOR_Sarnv8-A_MP", const host::Settings &settings = {})
+{
+    host::Machine machine(model, settings);
+    program.loadInto(machine);
+    EXPECT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+    return machine.run(10'000).exitCode;
+}
+
 bool isMultiplication(std::uint64_t opcode) { return opcode == mulX4; }
 
 struct SlowMultiplications final : kq::CycleModel {
@@ -543,10 +553,7 @@ TEST(CorePlugins, ReadFlagsThatTheInstructionWouldNotHaveNeeded)
     for (const std::uint32_t instruction : {0xF1000C7Fu, FlagsReader::add, 0xEB03007Fu}) // CMP X3, #3; ...; CMP X3, X3
         program.word(instruction);
     program.exit(6);
-    host::Machine machine("QOR_Sarnv8-A_MP", {});
-    program.loadInto(machine);
-    ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
-    EXPECT_EQ(machine.run(10'000).exitCode, 8);
+    EXPECT_EQ(outcomeWith(plugin, program), 8);
 }
 
 TEST(CorePlugins, SeeRegistersWhenTheyDecideAboutAccesses)
@@ -557,10 +564,7 @@ TEST(CorePlugins, SeeRegistersWhenTheyDecideAboutAccesses)
     program.mov(1, 42);
     program.mrs(5, {3, 3, 15, 14, 7});
     program.exit(5);
-    host::Machine machine("QOR_Sarnv8-A_MP", {});
-    program.loadInto(machine);
-    ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
-    EXPECT_EQ(machine.run(10'000).exitCode, 7);
+    EXPECT_EQ(outcomeWith(plugin, program), 7);
 }
 
 TEST(CorePlugins, NameTheirRegistersToTraceTools)
@@ -607,15 +611,9 @@ TEST(CorePlugins, ChangeWhatRegistersSay)
     refused.leaveSecureState();
     refused.mrc(4, ChangedRegisters::ofSecure);
     refused.exit(4);
-    const auto run = [&](const char *model, const auto &guest) {
-        host::Machine machine(model, {});
-        guest.loadInto(machine);
-        EXPECT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
-        return machine.run(10'000).exitCode;
-    };
-    EXPECT_EQ(run("QOR_Sarnv8-A_MP", program), 11);
-    EXPECT_EQ(run("QOR_Pravo-Dimor", kernel), 111);
-    EXPECT_EQ(run("QOR_Pravo-Dimor", refused), static_cast<int>(Pravo32Kernel::undefined));
+    EXPECT_EQ(outcomeWith(plugin, program), 11);
+    EXPECT_EQ(outcomeWith(plugin, kernel, "QOR_Pravo-Dimor"), 111);
+    EXPECT_EQ(outcomeWith(plugin, refused, "QOR_Pravo-Dimor"), static_cast<int>(Pravo32Kernel::undefined));
 }
 
 // A guest hypervisor at EL1 finds the register in memory.
@@ -634,10 +632,7 @@ TEST(CorePlugins, LeaveAloneWhatLiesInMemoryInPlaceOfARegister)
     program.set(tpidrEL2, 5);
     program.mrs(5, tpidrEL2);
     program.exit(5);
-    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-6", "1"}});
-    program.loadInto(machine);
-    ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
-    EXPECT_EQ(machine.run(10'000).exitCode, 5);
+    EXPECT_EQ(outcomeWith(plugin, program, "QOR_Sarnv8-A_MP", {{"has_qor_v8-6", "1"}}), 5);
 }
 
 TEST(CorePlugins, ChangeRegistersThatAProgramUsesAlready)
@@ -756,10 +751,7 @@ TEST(CorePlugins, ComputeWithVectorRegistersThatSoftwareMayUse)
         program.code({0xED20, 0x1100}); // vcx1 p1, d1, #0
         program.code({0xEC51, 0x0B11}); // vmov r0, r1, d1
         program.exit(0);
-        host::Machine machine("QOR_Pravo-Pelko", withCoprocessors);
-        program.loadInto(machine);
-        ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
-        EXPECT_EQ(machine.run(10'000).exitCode, test.result) << test.rule;
+        EXPECT_EQ(outcomeWith(plugin, program, "QOR_Pravo-Pelko", withCoprocessors), test.result) << test.rule;
     }
 }
 
@@ -775,10 +767,7 @@ TEST(CorePlugins, AreNotAskedAboutSkippedInstructions)
         else
             program.halfwords({0x2005, 0x4280, 0xBF14, 0xEE00, 0x0110, 0xEE00, 0x0110}); // movs; cmp; ite ne; cdpne; cdpeq
         program.call();
-        host::Machine machine("QOR_Sarnv8-A_MP", {});
-        program.loadInto(machine);
-        ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
-        EXPECT_EQ(machine.run(10'000).exitCode, 10);
+        EXPECT_EQ(outcomeWith(plugin, program), 10);
     }
 }
 
@@ -793,10 +782,7 @@ TEST(CorePlugins, LeaveOtherSkippedInstructionsToTheCore)
         kernel.word(0xE3500001); // cmp r0, #1
         kernel.word(instruction);
         kernel.exit(0);
-        host::Machine machine("QOR_Sarnv8-A_MP", AArch32Kernel::resetToAArch32);
-        kernel.loadInto(machine);
-        ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
-        EXPECT_EQ(machine.run(10'000).exitCode, static_cast<int>(outcome)) << std::hex << instruction;
+        EXPECT_EQ(outcomeWith(plugin, kernel, "QOR_Sarnv8-A_MP", AArch32Kernel::resetToAArch32), static_cast<int>(outcome)) << std::hex << instruction;
     }
 }
 
@@ -808,10 +794,7 @@ TEST(CorePlugins, AddRegistersForAArch32)
     program.set(Supervisor::free, 3);
     program.mrc(4, Supervisor::free);
     program.exit(4);
-    host::Machine machine("QOR_Sarnv8-A_MP", AArch32Kernel::resetToAArch32);
-    program.loadInto(machine);
-    ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
-    EXPECT_EQ(machine.run(10'000).exitCode, 23);
+    EXPECT_EQ(outcomeWith(plugin, program, "QOR_Sarnv8-A_MP", AArch32Kernel::resetToAArch32), 23);
 }
 
 // All cores that a simulation has, or gets later.

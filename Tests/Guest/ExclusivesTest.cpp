@@ -164,10 +164,7 @@ TEST(GuestExclusives, AnAddressThatMeansOtherMemoryFailsTheStore)
         }
         program.loadExclusive(5, 9);
         program.store(11, 10);
-        program.dsb();
-        program.msr(tlbiVmalle1, 31);
-        program.dsb();
-        program.isb();
+        program.forgetTranslations();
         program.storeExclusive(6, 5, 9);
         program.exit(6);
         EXPECT_EQ(outcomeOf(program), "1") << times;
@@ -193,10 +190,7 @@ TEST(GuestExclusives, ReachTheMemoryThatTheirAddressMeansNow)
     for (int i = 0; i < 3; ++i) // translated code knows the page then
         increment();
     program.store(11, 10);
-    program.dsb();
-    program.msr(tlbiVmalle1, 31);
-    program.dsb();
-    program.isb();
+    program.forgetTranslations();
     increment();
     program.load(6, 12);
     program.exit(6);

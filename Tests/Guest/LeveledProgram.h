@@ -48,6 +48,14 @@ struct LeveledProgram : GuestProgram {
         eret();
         at(codeEL0);
     }
+    // Behind a change of the tables
+    void forgetTranslations()
+    {
+        dsb();
+        msr(tlbiVmalle1, 31);
+        dsb();
+        isb();
+    }
 };
 
 // Tables for 39 bits of addresses: the first gigabyte maps to itself, the second through the table at level2, the third

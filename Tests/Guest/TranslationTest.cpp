@@ -25,10 +25,7 @@ TEST(GuestMemory, NewTranslationHoldsAfterMaintenance)
     program.mov(10, TranslatedProgram::level2);
     program.mov(11, second | TranslatedProgram::memory);
     program.store(11, 10);
-    program.dsb();
-    program.msr(tlbiVmalle1, 31);
-    program.dsb();
-    program.isb();
+    program.forgetTranslations();
     program.load(6, 9);
     program.add(5, 5, 6);
     program.exit(5);
@@ -57,10 +54,7 @@ TEST(GuestMemory, ClearedBlocksFollowTheirPage)
         program.mov(10, P::level2);
         program.mov(11, descriptor);
         program.store(11, 10);
-        program.dsb();
-        program.msr(tlbiVmalle1, 31);
-        program.dsb();
-        program.isb();
+        program.forgetTranslations();
     };
     program.mov(5, 0);
     clearAndAdd(0);
