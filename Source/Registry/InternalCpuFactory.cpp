@@ -43,8 +43,11 @@ public:
     std::uint32_t instantiate(kq::Component **component, kq::SimulationContext *context, const std::string &instanceName,
                               const kq::ParameterMap &hostParameters, std::string *error) override
     {
-        if (!model)
+        if (!model) {
+            if (error)
+                *error = "there is no model '" + modelName + "'";
             return Success;
+        }
         return guarded(error, "Unable to create CPU component", [&] {
             kq::ParameterMap parameters = completeParameters(*model, modelName, hostParameters, instanceName);
             *component = model->create(context, instanceName, parameters).release();

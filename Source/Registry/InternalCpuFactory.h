@@ -19,8 +19,9 @@ public:
     virtual std::uint32_t getParameterCount() const = 0;
     virtual const TargetInfoEntry *getParameter(std::uint32_t index) const = 0;
 
-    // The component belongs to the caller. The parameters of a part carry its instance name and a full stop. Where one of them
-    // only asks for a list, that comes in place of an error, and no component is made.
+    // The component belongs to the caller. The parameters of a part carry its instance name and a full stop.
+    // Success can come without a component, which then stays as it was, and with a text in place of an error: where there is
+    // no such model, and where a parameter only asks for a list.
     virtual std::uint32_t instantiate(kq::Component **component, kq::SimulationContext *context, const std::string &instanceName,
                                       const kq::ParameterMap &parameters, std::string *error) = 0;
 

@@ -91,12 +91,23 @@ TEST_F(Library, DescribesItsModels)
     EXPECT_STREQ(cluster.parameters[0].name, "NUM_CORES");
     EXPECT_STREQ(cluster.targetInfo.componentName, "Cluster_QORSarnv8-A_MP");
     EXPECT_STREQ(factory->getParameter(2)->targetInfo.instanceName, "cpu1");
-
-    ASSERT_EQ(make("qor_sarnv8-a_mp", &made, &error), InternalCpuFactory::Success) << "an unknown name is no failure";
-    EXPECT_EQ(std::unique_ptr<InternalCpuFactory>(made)->getParameterCount(), 0u);
 }
 
-// The example for makers of platforms: a core, memory, and a device that interrupts the core and is asked why.
+TEST_F(Library, NamesAModelThatItLacks)
+{
+    host::Simulation simulation;
+    InternalCpuFactory *made = nullptr;
+    kq::Component *cpu = nullptr;
+    std::string error;
+    ASSERT_EQ(find<decltype(makeCpuFactory)>("makeCpuFactory")("qor_sarnv8-a_mp", &made, &error), InternalCpuFactory::Success);
+    const std::unique_ptr<InternalCpuFactory> factory(made);
+    EXPECT_EQ(factory->getParameterCount(), 0u);
+    EXPECT_EQ(factory->instantiate(&cpu, &simulation, "cpu", {}, &error), InternalCpuFactory::Success) << "hosts may rely on it";
+    EXPECT_EQ(cpu, nullptr);
+    EXPECT_EQ(error, "there is no model 'qor_sarnv8-a_mp'");
+}
+
+// A core, memory, and a device that interrupts the core and is asked why.
 TEST_F(Library, RunsOnAPlatformOfSomebodyElse)
 {
     struct Button {
