@@ -1,3 +1,4 @@
+#include "Framework/EnvironmentVariables.h"
 #include "Framework/RequestedList.h"
 #include "Host/Machine.h"
 #include "Models/ModelNames.h"
@@ -52,6 +53,9 @@ void printHelp(const Options &defaults)
                 defaults.model.c_str(), static_cast<unsigned long long>(host::Machine::ramSize - 1),
                 static_cast<unsigned long long>(host::Machine::ramSizeOfMProfile - 1),
                 host::describeModels().c_str());
+    std::printf("\nEnvironment variables:\n");
+    for (const EnvironmentVariable &variable : environmentVariables)
+        std::printf("  %-41s %s\n", variable.name, variable.purpose);
 }
 
 std::uint64_t parseCount(const std::string &text)

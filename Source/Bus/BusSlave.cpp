@@ -37,11 +37,11 @@ AddressRange rangeTo(std::uint64_t start, std::uint64_t end)
 // Says how the pages of memory are to lie in the host's. Ours are aligned as the host likes it, whatever is asked for.
 void readAlignmentShares()
 {
-    constexpr const char *variable = "KORVEX_BUS_SLAVE_UNALIGNED";
+    constexpr VariableName variable("KORVEX_BUS_SLAVE_UNALIGNED");
     const std::optional<std::string> text = EnvironmentVariables::get_env(variable);
     if (!text)
         return;
-    const std::string failure = std::string("Failed to parse environment variable ") + variable + ":-\n    " + *text + "\n";
+    const std::string failure = std::string("Failed to parse environment variable ") + variable.text + ":-\n    " + *text + "\n";
     std::optional<unsigned long> hostPage, kilobyte;
     std::istringstream items(*text);
     for (std::string item; std::getline(items, item, ',');) {
@@ -60,7 +60,7 @@ void readAlignmentShares()
     if (wholePages + aligned > 100)
         std::fprintf(stderr, "%sTotal percentages add up to more than 100!\n    percent_aligned_host_page  = %ld\n    percent_aligned_1KiB       = %ld\n", failure.c_str(),
                      wholePages, aligned);
-    std::printf("%s:-\n    percent_aligned_host_page  = %ld\n    percent_aligned_1KiB       = %ld\n    percent_unaligned_1KiB     = %ld\n", variable, wholePages, aligned,
+    std::printf("%s:-\n    percent_aligned_host_page  = %ld\n    percent_aligned_1KiB       = %ld\n    percent_unaligned_1KiB     = %ld\n", variable.text, wholePages, aligned,
                 100 - aligned - wholePages);
 }
 

@@ -19,10 +19,10 @@ EnvMutex &environmentLock()
 
 } // namespace
 
-std::optional<std::string> EnvironmentVariables::get_env(const char *name)
+std::optional<std::string> EnvironmentVariables::get_env(VariableName name, const std::string &ending)
 {
     std::lock_guard lock(environmentLock());
-    const char *value = std::getenv(name);
+    const char *value = std::getenv((name.text + ending).c_str());
     return value ? std::optional<std::string>(value) : std::nullopt;
 }
 
@@ -32,13 +32,13 @@ bool EnvironmentVariables::set_env_nonempty(const char *name, const std::string 
     return setenv(name, value.c_str(), 1) == 0;
 }
 
-std::int64_t EnvironmentVariables::getNumber(const char *name)
+std::int64_t EnvironmentVariables::getNumber(VariableName name)
 {
     auto text = get_env(name);
     return text ? std::strtoll(text->c_str(), nullptr, 0) : 0;
 }
 
-bool getEnvUnsigned(const char *name, std::uint32_t &value, std::uint32_t defaultValue)
+bool getEnvUnsigned(VariableName name, std::uint32_t &value, std::uint32_t defaultValue)
 {
     auto text = EnvironmentVariables::get_env(name);
     if (!text) {

@@ -122,9 +122,11 @@ void ObjectLoader::setLoaderParameter(const std::string &loaderName, const std::
     throw ObjectLoaderError("unknown loader '" + loaderName + "'");
 }
 
-void ObjectLoader::applyEnvironmentParameters(const std::string &variable, const std::string &loaderName)
+void ObjectLoader::applyEnvironmentParameters(const std::string &loaderName, const std::string &ending)
 {
-    const auto setting = EnvironmentVariables::get_env(variable.c_str());
+    constexpr VariableName name("OBJECT_LOADER_PARAMETERS");
+    const auto setting = EnvironmentVariables::get_env(name, ending);
+    const std::string variable = name.text + ending;
     if (!setting) {
         if (verbose & General)
             std::printf("Not found params in env-var %s\n", variable.c_str());
@@ -164,7 +166,7 @@ void ObjectLoader::load(FileInterface &file)
     if (file.seek(0, SEEK_END) != 0)
         throw ObjectLoaderError(fileName + " - system error message: " + std::strerror(errno));
     file.rewind();
-    applyEnvironmentParameters("OBJECT_LOADER_PARAMETERS", "ObjectLoader");
+    applyEnvironmentParameters("ObjectLoader", "");
 
     const bool trace = verbose & General;
     std::string formats;
@@ -172,10 +174,10 @@ void ObjectLoader::load(FileInterface &file)
         const std::string name = loader->getName();
         if (!loader->isUnlisted())
             formats += (formats.empty() ? "" : ", ") + name;
-        std::string variable = "OBJECT_LOADER_PARAMETERS_" + name;
+        std::string ending = "_" + name;
         std::replace_if(
-            variable.begin(), variable.end(), [](unsigned char c) { return !std::isalnum(c); }, '_');
-        applyEnvironmentParameters(variable, name);
+            ending.begin(), ending.end(), [](unsigned char c) { return !std::isalnum(c); }, '_');
+        applyEnvironmentParameters(name, ending);
         if (trace)
             std::printf("ObjectLoader: trying '%s' loader ... \n", name.c_str());
         try {

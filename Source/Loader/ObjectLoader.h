@@ -140,7 +140,7 @@ public:
 private:
     const AddressSpaceInfo *resolveSectionPlacement(const char *sectionName, std::uint32_t flags);
     const AddressSpaceInfo &placementOrDefault(const char *sectionName);
-    void applyEnvironmentParameters(const std::string &variable, const std::string &loaderName);
+    void applyEnvironmentParameters(const std::string &loaderName, const std::string &ending);
 
     const AddressSpaceTable &addressSpaces;
     const AddressSpaceInfo &defaultSpace;

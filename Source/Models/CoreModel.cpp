@@ -248,14 +248,17 @@ void CoreModel::forgetTranslations()
 // The first mode has short turns in which signals are seen at once. The environment has the last word.
 static void setPace(ProcessorCore &processor, std::uint32_t mode)
 {
-    constexpr std::pair<const char *, const char *> settings[] = {
+    static constexpr struct {
+        const char *name;
+        VariableName variable;
+    } settings[] = {
         {"Korvex-MaxLatency", "KORVEX_OVERRIDE_MAX_LATENCY"},
         {"Korvex-TicksPerCall", "KORVEX_OVERRIDE_TICKS_PER_CALL"},
     };
     for (const auto &[name, variable] : settings) {
         std::uint32_t instructions = 1;
         if (!getEnvUnsigned(variable, instructions, 1))
-            throw std::invalid_argument(std::string("Environment variable \"") + variable + "\" isn't a number");
+            throw std::invalid_argument(std::string("Environment variable \"") + variable.text + "\" isn't a number");
         if (mode == 1 || EnvironmentVariables::is_env_present(variable))
             processor.setRuntimeParameter(name, instructions);
     }

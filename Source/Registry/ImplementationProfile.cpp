@@ -11,7 +11,7 @@
 void applyImplementationProfile(kq::ParameterMap &parameters, const kq::ParameterMap &given, const std::string &instanceName,
                                 ProductGeneration generation, const std::function<std::string(const std::string &name)> &hostNameOf)
 {
-    const char *const variable = generation == ProductGeneration::Version8 ? "KORVEX_SARNV8_PROFILE" : "KORVEX_SARN_A_PROFILE";
+    const VariableName variable = generation == ProductGeneration::Version8 ? VariableName("KORVEX_SARNV8_PROFILE") : VariableName("KORVEX_SARN_A_PROFILE");
     static constexpr const char *parameter = "impdef_regs_and_unpred_from_implementation";
 
     const auto fromEnvironment = EnvironmentVariables::get_env(variable);
@@ -28,7 +28,7 @@ void applyImplementationProfile(kq::ParameterMap &parameters, const kq::Paramete
         if (name == "list")
             throw std::invalid_argument("No profile selected");
         std::string problem = fromEnvironment ? "Environment variable \"" : "Parameter \"";
-        problem.append(fromEnvironment ? variable : parameter).append("\" is set but the value did not match any available profile");
+        problem.append(fromEnvironment ? variable.text : parameter).append("\" is set but the value did not match any available profile");
         throw std::invalid_argument(problem);
     }
     constexpr CpuProfile::Cores all{.count = 16, .threads = 16};

@@ -27,7 +27,7 @@ TargetInfoV8ABase::Texts TargetInfoProduct::getTexts() const
     return {"Cluster_" + name, words + " Cluster JX model", name, words + " JX model"};
 }
 
-static constexpr const char *coresOfTestBench = "KORVEX_NUM_CORES";
+static constexpr VariableName coresOfTestBench("KORVEX_NUM_CORES");
 
 bool TargetInfoProduct::asksForCores(const kq::ParameterMap &parameters) const
 {

@@ -21,15 +21,17 @@ TEST(EnvironmentVariables, ReadWholeNumbersOnly)
         {"0x10", true, 16}, {"010", true, 8}, {"  7", true, 7}, {"+7", true, 7}, {"4294967295", true, UINT32_MAX},
         {"08", false, 0}, {"7 ", false, 0}, {"-1", false, 0}, {"4294967296", false, 0}, {"", false, 0},
     };
+    constexpr VariableName variable("KORVEX_OVERRIDE_MAX_LATENCY");
     for (const auto &test : cases) {
-        ASSERT_TRUE(EnvironmentVariables::set_env_nonempty("QUORIN_TEST", test.text));
+        ASSERT_TRUE(EnvironmentVariables::set_env_nonempty(variable.text, test.text));
         std::uint32_t value = 99;
-        EXPECT_EQ(getEnvUnsigned("QUORIN_TEST", value, 5), test.valid) << test.text;
+        EXPECT_EQ(getEnvUnsigned(variable, value, 5), test.valid) << test.text;
         EXPECT_EQ(value, test.valid ? test.value : 99) << test.text;
     }
-    EXPECT_TRUE(EnvironmentVariables::is_env_present("QUORIN_TEST"));
+    EXPECT_TRUE(EnvironmentVariables::is_env_present(variable));
+    unsetenv(variable.text);
     std::uint32_t value = 99;
-    EXPECT_TRUE(getEnvUnsigned("QUORIN_TEST_ABSENT", value, 5));
+    EXPECT_TRUE(getEnvUnsigned("KORVEX_OVERRIDE_TICKS_PER_CALL", value, 5));
     EXPECT_EQ(value, 5u);
 }
 

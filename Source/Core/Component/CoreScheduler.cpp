@@ -29,7 +29,7 @@ std::int64_t capped(std::uint64_t value)
 }
 
 // Unchanged while the variable isn't set; a word that is neither true nor false counts as false.
-void readSwitch(const char *name, bool &value)
+void readSwitch(VariableName name, bool &value)
 {
     if (const auto text = EnvironmentVariables::get_env(name))
         value = kq::parseBoolString(*text).value_or(false);
@@ -79,7 +79,7 @@ void CoreScheduler::readEnvironment()
         autoSync &= annotatesTime();
     }
     const struct {
-        const char *name;
+        VariableName name;
         bool &value;
     } switches[] = {
         {"KORVEX_DISABLE_NON_DMI_AUTO_SYNC", waitsBefore.devices},

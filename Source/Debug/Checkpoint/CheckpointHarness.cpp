@@ -1,8 +1,6 @@
 #include "Debug/Checkpoint/CheckpointHarness.h"
 
-#include "Framework/EnvironmentVariables.h"
-
-std::unique_ptr<CheckpointVector> CheckpointHarness::make(zorvane::CAInterface &owner, const char *variable, std::function<void()> forget)
+std::unique_ptr<CheckpointVector> CheckpointHarness::make(zorvane::CAInterface &owner, VariableName variable, std::function<void()> forget)
 {
     if (EnvironmentVariables::getNumber(variable) == 0)
         return std::make_unique<CheckpointVector>(owner);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Debug/Checkpoint/CheckpointVector.h"
+#include "Framework/EnvironmentVariables.h"
 
 #include <functional>
 #include <memory>
@@ -11,7 +12,7 @@
 class CheckpointHarness final : public CheckpointVector {
 public:
     // Such a checkpoint where this variable of the environment holds a number other than 0, and otherwise a plain one.
-    static std::unique_ptr<CheckpointVector> make(zorvane::CAInterface &owner, const char *variable, std::function<void()> forget);
+    static std::unique_ptr<CheckpointVector> make(zorvane::CAInterface &owner, VariableName variable, std::function<void()> forget);
 
     CheckpointHarness(zorvane::CAInterface &owner, std::function<void()> forget)
         : CheckpointVector(owner)

@@ -1,5 +1,6 @@
 #include "Debug/Nuvio/NuvioInstance.h"
 
+#include "Framework/EnvironmentVariables.h"
 #include "Framework/SimulationContext.h"
 
 #include <algorithm>
@@ -66,8 +67,7 @@ NuvioValue describe(const NuvioFunction &function)
 // Clients with a spelling mistake may want to know.
 bool refusesUnknownArguments()
 {
-    const char *const setting = std::getenv("NUVIO_CHECK_UNSUPPORTED_ARGUMENTS");
-    return setting && std::strtoull(setting, nullptr, 0) != 0;
+    return EnvironmentVariables::getNumber("NUVIO_CHECK_UNSUPPORTED_ARGUMENTS") != 0;
 }
 
 void requireKnown(const NuvioValue &function, const NuvioValue::Object &arguments)

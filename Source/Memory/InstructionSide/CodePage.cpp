@@ -330,7 +330,7 @@ void CodePage::traceLines(CodeTraceSources::Reason reason)
 // How translated code learns of stores is not for users to choose any more, except for this.
 static std::uint32_t readSnooperMode()
 {
-    constexpr const char *name = "KORVEX_WRITE_SNOOPER";
+    constexpr VariableName name("KORVEX_WRITE_SNOOPER");
     constexpr std::uint32_t highest = 3;
     const std::optional<std::string> text = EnvironmentVariables::get_env(name);
     std::uint32_t mode = 0;
@@ -338,7 +338,7 @@ static std::uint32_t readSnooperMode()
     const std::optional<std::string> quiet = EnvironmentVariables::get_env("KORVEX_WRITE_SNOOPER_NO_WARN");
     const bool warns = !quiet || !kq::parseBoolString(*quiet).value_or(false);
     if (text && (!isKnown || warns))
-        std::fprintf(stderr, "WARNING: Environment variable '%s' set to '%s'\n", name, text->c_str());
+        std::fprintf(stderr, "WARNING: Environment variable '%s' set to '%s'\n", name.text, text->c_str());
     if (text && !isKnown)
         std::fprintf(stderr, "This value is unsupported.  Values 0..%u are supported.\n", highest);
     else if (text && warns)

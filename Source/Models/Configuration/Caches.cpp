@@ -67,12 +67,12 @@ cache::Latencies readLatencies(const kq::ParameterMap &parameters, const std::st
 struct Prefetches {
     explicit Prefetches(const kq::ParameterMap &cluster)
     {
-        const auto flag = [&](const char *parameter, const char *variable) {
+        const auto flag = [&](const char *parameter, VariableName variable) {
             if (const auto text = EnvironmentVariables::get_env(variable))
                 return kq::parseBoolString(*text).value_or(false);
             return cluster.isOn(parameter);
         };
-        const auto number = [&](const char *parameter, const char *variable, std::uint32_t otherwise, std::uint32_t highest) {
+        const auto number = [&](const char *parameter, VariableName variable, std::uint32_t otherwise, std::uint32_t highest) {
             if (const auto text = EnvironmentVariables::get_env(variable))
                 return static_cast<std::uint32_t>(std::clamp(std::strtol(text->c_str(), nullptr, 10), 0L, long{highest}));
             return cluster.findNumber(parameter, otherwise);

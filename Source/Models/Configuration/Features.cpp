@@ -3,6 +3,7 @@
 #include "Features/CoreFeatures.h"
 #include "RAS/ErrorRecordSettings.h"
 #include "Framework/Component.h"
+#include "Framework/EnvironmentVariables.h"
 #include "Framework/JSONReader.h"
 #include "Framework/ParameterMap.h"
 #include "Models/Configuration/ArchitectureOptions.h"
@@ -296,7 +297,7 @@ private:
     void readInstructionSets()
     {
         // Tests can leave the atomic instructions out of versions that have them.
-        features.hasAtomics = std::getenv("KORVEX_FEATURE_27604") ? cluster.getBool("has_large_system_ext") : options.hasLargeSystemExtension;
+        features.hasAtomics = EnvironmentVariables::is_env_present("KORVEX_FEATURE_27604") ? cluster.getBool("has_large_system_ext") : options.hasLargeSystemExtension;
         if (features.hasUnalignedAtomicity)
             features.unalignedFaults = cluster.getUint32("fault_unalign_to_unsupported_access");
         features.refusesAtomics = cluster.getUint32("unsupported_atomic_fault_type") != 0;

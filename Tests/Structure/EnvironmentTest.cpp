@@ -1,0 +1,20 @@
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <set>
+#include <sstream>
+
+// So that the table of variables has all that count.
+TEST(EnvironmentVariables, AreReadInOnePlace)
+{
+    // ProcessSingleton has the lock that EnvironmentVariables takes, and so has to do without.
+    const std::set<std::string> readers = {"EnvironmentVariables.cpp", "ProcessSingleton.cpp"};
+    for (const char *const folder : {"/Source", "/Host", "/Plugins"})
+        for (const auto &file : std::filesystem::recursive_directory_iterator(QUORIN_ROOT + std::string(folder))) {
+            std::ostringstream text;
+            text << std::ifstream(file.path()).rdbuf();
+            EXPECT_EQ(text.str().find("getenv(") != std::string::npos, readers.contains(file.path().filename()))
+                << file.path() << ": read variables through Framework/EnvironmentVariables.h";
+        }
+}
