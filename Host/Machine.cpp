@@ -84,7 +84,7 @@ public:
         throw ObjectLoaderError(text);
     }
     void putSymbol(std::uint32_t, const char *, std::uint64_t, std::uint64_t, std::uint32_t, std::uint32_t) override { }
-    void putProgramExecutionStartAddress(std::uint64_t) override { }
+    void putProgramExecutionStartAddress(std::uint64_t address) override { start = address; }
     void putSourceReference(std::uint32_t, std::uint64_t, const char *, int) override { }
     void putSpecificObjectInfo(std::uint32_t, const char *key, const char *text, std::uint64_t, void *) override
     {
@@ -99,6 +99,7 @@ public:
     }
 
     std::optional<bool> isAArch64; // where the image says it
+    std::uint64_t start = 0;       // the same
 
 private:
     Machine &machine;
@@ -153,6 +154,7 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
         throw std::runtime_error("'" + modelName + "' is no processor; there are: " + modelNames());
     kq::ParameterMap parameters = modelParameters(*factory, settings);
     canChooseWidth = parameters.contains("max_32bit_el");
+    startParameter = host::startParameter(*factory);
     const auto reads = parameters.noteReads();
     kq::Component *component = nullptr;
     std::string error;
@@ -267,6 +269,7 @@ void Machine::load(const std::string &fileName)
     ObjectLoader loader(nullptr, &writer);
     loader.setLoaderParameter("ObjectLoader", "putPacketChunks", "1");
     loader.load(fileName);
+    imageStart = writer.start;
     if (writer.isAArch64)
         startIn(*writer.isAArch64);
 }
@@ -580,7 +583,12 @@ std::string Machine::describeException()
                                      !isEmpty ? "" : pc ? ", where the memory is empty" : ", where cores start (see --help) but the memory is empty", reason);
     if (isAArch64)
         std::snprintf(text + length, sizeof text - length, " (ESR_EL%u is 0x%" PRIx64 ")", level, syndrome);
-    return text;
+    std::string message = text;
+    if (isEmpty && pc == 0 && imageStart != 0 && !startParameter.empty()) {
+        std::snprintf(text, sizeof text, "; the image begins at 0x%" PRIx64 ": try --set %s=0x%" PRIx64, imageStart, startParameter.c_str(), imageStart);
+        message += text;
+    }
+    return message;
 }
 
 } // namespace host

@@ -136,6 +136,8 @@ private:
     std::optional<Unhandled> unhandled;
     std::uint32_t repetitions = 0; // of an exception that its own handler begins with
     bool canChooseWidth = false;   // of the registers after a reset, by a parameter
+    std::string startParameter;    // as the function of that name has it
+    std::uint64_t imageStart = 0;  // 0 also where the image doesn't say it
     std::string lockup; // why an M-profile core can't go on
 };
 

@@ -72,6 +72,15 @@ kq::ParameterMap modelParameters(const InternalCpuFactory &factory, const Settin
     return parameters;
 }
 
+std::string startParameter(const InternalCpuFactory &factory)
+{
+    for (const ModelPart &part : factory.getParts())
+        for (const ParameterRow &parameter : part.parameters)
+            if (const std::string_view name = parameter.name; name == "RVBAR" || name == "RVBARADDR")
+                return fullName(part, parameter);
+    return "";
+}
+
 std::string describeParameters(const InternalCpuFactory &factory)
 {
     std::string text;

@@ -16,6 +16,9 @@ using Settings = std::vector<std::pair<std::string, std::string>>;
 // The user's settings as the model takes them. Throws std::runtime_error for one that it can't take.
 kq::ParameterMap modelParameters(const InternalCpuFactory &factory, const Settings &settings);
 
+// The name of the parameter that says where the first core starts; empty where the model has none.
+std::string startParameter(const InternalCpuFactory &factory);
+
 // For people: a line for each parameter, with its default, its range and what it is for.
 std::string describeParameters(const InternalCpuFactory &factory);
 
