@@ -5,6 +5,7 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <sstream>
 #include <stdexcept>
 #include <utility>
 
@@ -76,9 +77,14 @@ void CheckpointSeal::write() const
 
 void CheckpointSeal::check() const
 {
-    std::ifstream seal(file());
-    if (!seal)
+    std::ifstream stream(file());
+    if (!stream)
         throw std::runtime_error("the checkpoint in '" + directory + "' isn't complete");
+    std::stringstream seal;
+    seal << stream.rdbuf();
+    const std::runtime_error damaged("the checkpoint's file '" + file() + "' is damaged");
+    if (!seal.str().ends_with('\n' + std::string(endOfList) + '\n'))
+        throw damaged;
     std::string line;
     std::getline(seal, line);
     if (line != model)
@@ -94,8 +100,8 @@ void CheckpointSeal::check() const
         if (std::to_string(sumOf(directory + '/' + name)) != line.substr(0, space))
             throw std::runtime_error("the checkpoint's file '" + directory + '/' + name + "' has changed since it was saved");
     }
-    if (line != endOfList || seal.eof() || !files.empty())
-        throw std::runtime_error("the checkpoint's file '" + file() + "' is damaged");
+    if (!files.empty())
+        throw damaged;
 }
 
 } // namespace host

@@ -1562,7 +1562,7 @@ TEST(Checkpoint, ItsSealNamesAllFilesOfOneModelToTheEnd)
     std::filesystem::remove(files + "/core-more");
     for (auto size = std::filesystem::file_size(files + "/seal"); size-- > 0;) {
         std::filesystem::resize_file(files + "/seal", size);
-        EXPECT_NE(problem(seal), "") << "cut to " << size;
+        EXPECT_TRUE(problem(seal).ends_with("is damaged")) << "cut to " << size << ": " << problem(seal);
     }
 }
 
