@@ -2,6 +2,10 @@
 
 #include <cstdint>
 
+namespace cp {
+class SerializationInterface;
+}
+
 namespace GICv3 {
 
 // An interrupt's number tells what it is: one that software sends, one of a core, one that all cores share, or a message
@@ -68,5 +72,9 @@ struct Interrupt {
 
     bool operator==(const Interrupt &) const = default;
 };
+
+// As they stand in checkpoints: an interrupt's fields lie in the object that is open.
+void serializeInterrupt(cp::SerializationInterface &serializer, Interrupt &interrupt);
+void serializeGroups(cp::SerializationInterface &serializer, const char *name, GroupFlags &flags);
 
 }
