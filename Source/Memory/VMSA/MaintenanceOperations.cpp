@@ -1,7 +1,5 @@
 #include "Memory/VMSA/MaintenanceOperations.h"
 
-// clang-format off
-
 // The TLB maintenance instructions of AArch64 (op0 1, CRn 8; CRn 9 for the nXS forms).
 static constexpr TlbiOperation tlbiRows[] = {
     // name        op1 CRm op2 scope                          target                        address ASID  last   range  trap
