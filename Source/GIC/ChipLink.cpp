@@ -38,7 +38,7 @@ constexpr std::uint32_t groupEnables = 7, agreed = 0xF7;
 
 constexpr std::uint64_t field(std::uint64_t word, unsigned msb, unsigned lsb) { return word >> lsb & (~std::uint64_t{0} >> (63 - msb + lsb)); }
 
-// Numbers of extended interrupts need one more bit than there are, which is free.
+// Extended interrupts' numbers don't fit the field: a bit that the message format leaves free marks them.
 constexpr std::uint64_t idField(std::uint32_t id, unsigned extendedBit) { return std::uint64_t{id & 0x3FF} << 16 | std::uint64_t{id >= firstExtendedShared} << extendedBit; }
 constexpr std::uint32_t idOf(std::uint64_t word, unsigned extendedBit) { return static_cast<std::uint32_t>(field(word, 25, 16) + (word >> extendedBit & 1) * firstExtendedShared); }
 constexpr unsigned extendedInLong = 31, extendedInShort = 26;
@@ -75,7 +75,7 @@ unsigned lengthOf(std::uint64_t word, std::uint64_t next)
 
 }
 
-// What a chip is at with others. While the table changes, no other change begins.
+// Marks for its lifetime what this chip is doing with others. While that changes the table of chips, no other change begins.
 class ChipLink::Running {
 public:
     Running(ChipLink &link, Flow flow)
@@ -160,7 +160,7 @@ void ChipLink::receive(std::uint32_t offset, unsigned bytes, std::uint64_t value
     incoming.length += bytes;
     if (incoming.length < lengthOf(incoming.words[0], incoming.words[1]))
         return;
-    const Message message = std::exchange(incoming, {{}, 0}); // answers may bring new ones
+    const Message message = std::exchange(incoming, {{}, 0}); // handling it may bring the next message
     handle(message);
 }
 
@@ -211,7 +211,7 @@ void ChipLink::handle(const Message &message)
 
 // --- Shared interrupts
 
-// 32 interrupts are a block.
+// Interrupts are given to chips in blocks of 32.
 std::uint8_t ChipLink::blockOf(std::uint32_t id) const
 {
     if (id >= firstShared && id < firstShared + 32 * ordinaryBlocks)
@@ -246,7 +246,7 @@ std::uint8_t ChipLink::chipOf(std::uint32_t affinity) const
     return isOnline() && chip < maxChips && chip != number && chips[chip].isOnline ? chip : +nobody;
 }
 
-// The lower bits of the priority, what group 1 it is and whether it can be masked lie in bits that are free.
+// The format lacks fields for the priority's lower bits, Secure group 1 and non-maskable interrupts: they use free bits.
 void ChipLink::give(std::uint8_t chip, const Interrupt &interrupt, std::uint32_t affinity, bool isByRegister)
 {
     constexpr std::uint64_t isPending = 1 << 10;
@@ -373,7 +373,7 @@ void ChipLink::acknowledge(std::uint8_t chip, bool isRefused, bool isDeferred)
     send(chip, {{RegisterWriteAnswer | std::uint64_t{isDeferred} << 6 | std::uint64_t{isRefused} << 7 | std::uint64_t{number} << 12}, 2});
 }
 
-// Before and after interrupts are withdrawn from other chips
+// Tells the table's owner when this chip begins and ends to withdraw interrupts from other chips.
 void ChipLink::tellBusy(bool isBusyNow)
 {
     if (!isOnline() || tableOwner == number)
@@ -510,7 +510,7 @@ void ChipLink::setState(State newState)
         checkParameters();
 }
 
-// What doesn't matter as long as a chip is alone
+// Warns of parameters that keep chips from working together. A single chip works with them.
 void ChipLink::checkParameters() const
 {
     const std::string level = std::to_string(configuration.chipLevel);
@@ -526,7 +526,7 @@ void ChipLink::setTableOwner(std::uint8_t chip)
     tableOwner = chip;
 }
 
-// Before version 4.1, software finds the fields elsewhere.
+// Before version 4.1, GICD_CHIPR has its fields in other places.
 std::uint64_t ChipLink::readChip(unsigned chip) const
 {
     const std::uint64_t entry = entryOf(chip);
@@ -566,7 +566,7 @@ void ChipLink::writeChip(unsigned chip, std::uint64_t value)
         return setEntry(chip, value);
     if (chips[chip].isOnline || !hasQuietControl("GICD_CHIPR") || (chip != number && !hasOwnRange("GICD_CHIPR", chip, value)))
         return;
-    // The first one owns the table.
+    // The chip on which software makes the first entry owns the table.
     setTableOwner(number);
     setState(Consistent);
     chips[number].isOnline = true;
@@ -657,7 +657,7 @@ bool ChipLink::changeChip(unsigned chip, std::uint64_t value)
     return value & online ? !chips[chip].isOnline && hasOwnRange(reg, chip, value) && connect(chip, value) : disconnect(chip, value);
 }
 
-// The new chip gets the table, then all get its entry.
+// The new chip gets the table, then all chips get the new chip's entry.
 bool ChipLink::connect(unsigned chip, std::uint64_t value)
 {
     trace(UnitEvent::ChipConnects, number, chip, value);
@@ -677,7 +677,7 @@ bool ChipLink::connect(unsigned chip, std::uint64_t value)
     return isAccepted;
 }
 
-// It gives back what it has, and has left when it is told a second time.
+// The chip that leaves is told twice: first it gives back its interrupts, the second time it disconnects.
 bool ChipLink::disconnect(unsigned chip, std::uint64_t value)
 {
     if (chip == number) {
@@ -761,7 +761,7 @@ void ChipLink::sendSGI(std::uint64_t command, bool toAll)
             }
         return;
     }
-    message |= field(command, 47, 16) << 16 | field(command, 59, 56) << 48; // the latter, which 16 cores are meant, in bits that are free
+    message |= field(command, 47, 16) << 16 | field(command, 59, 56) << 48; // the range of 16 cores uses free bits
     const std::uint64_t cluster = field(command, 47, 32), targets = field(command, 31, 16);
     const std::uint32_t affinity = static_cast<std::uint32_t>(field(command, 39, 32) << 8 | field(command, 47, 40) << 16 | field(command, 55, 48) << 24);
     const auto chip = static_cast<std::uint8_t>(affinity >> 8 * configuration.chipLevel);
@@ -779,7 +779,7 @@ bool ChipLink::isElsewhere(std::uint32_t core) const
     return isOnline() && chip < maxChips && chip != number && chips[chip].isOnline;
 }
 
-// Where an order's fields are in its message. Those that the format has no place for lie in bits that are free.
+// Where the fields of an order are in its message, by their lowest bit. What the format has no field for uses free bits.
 //     first word     4: kind, 12: this chip, 16: interrupt, 32: core or guest, 48: other core, or the guest's core
 //     second word    guests: 0: page of the table of pending interrupts, 40: doorbell; else 0: new interrupt
 //     third word     0: page of the properties, 36: other core, 52: bits of interrupts' numbers, 57: doorbell rings, 58: first

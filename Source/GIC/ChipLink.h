@@ -21,14 +21,14 @@ class InterruptTranslationService;
 enum class UnitEvent : std::uint16_t;
 struct MessageOrder;
 
-// Makes the interrupt controllers of several chips one. Each shared interrupt belongs to one chip, which keeps its registers
-// for all and gives it to another one when its route leads there. One chip owns the table of all and changes it for them. They
-// write messages into a register of each other; a message has been handled when the write returns.
+// Joins the interrupt controllers of several chips, so that software sees one. Each shared interrupt is owned by one chip, which
+// keeps its registers for all chips, and hands it to another chip when it is routed to a core there. One chip owns the table of
+// chips and changes it for all. Chips send each other messages by writing a register; the write returns when the message is handled.
 class ChipLink {
 public:
     static constexpr unsigned maxChips = 16;
     static constexpr std::uint8_t nobody = 0xFF;
-    static constexpr std::uint32_t port = 0xFFC0, portSize = 24; // GICD_DGIPORT, with the bytes that follow in one message
+    static constexpr std::uint32_t port = 0xFFC0, portSize = 24; // GICD_DGIPORT, where messages of other chips arrive, and its size: the longest message
 
     ChipLink(Distributor &distributor, ControllerTables &bus, const Configuration &configuration);
 
@@ -44,32 +44,32 @@ public:
     void writeOwner(std::uint32_t value);
     std::uint64_t readChip(unsigned chip) const;
     void writeChip(unsigned chip, std::uint64_t value);
-    // Changes what all chips have to agree on. False: the register is this chip's alone.
+    // Changes the bits of GICD_CTLR that all chips have to agree on. False when that isn't needed: the caller writes its own register.
     bool writeControl(std::uint32_t value);
 
     // --- Shared interrupts
     bool isOnline() const { return state == Consistent; }
-    // The chip that keeps its registers
+    // The chip that keeps the interrupt's registers
     std::uint8_t ownerOf(std::uint32_t id) const;
     bool belongsHere(std::uint32_t id) const { return !isOnline() || ownerOf(id) == number; }
-    // An input of this chip, which counts them from the first interrupt that belongs to it.
+    // The interrupt that an input of this chip drives: inputs are counted from the first interrupt that the chip owns.
     std::optional<std::uint32_t> interruptOfInput(std::uint32_t id) const;
-    // Where a core is, if that is another chip.
+    // The other chip that has the core; nobody if there is none.
     std::uint8_t chipOf(std::uint32_t affinity) const;
     void give(std::uint8_t chip, const Interrupt &interrupt, std::uint32_t affinity, bool isByRegister);
-    // Its line has fallen, or software has changed something.
+    // Withdraws an interrupt from a chip. isOver: only because its line has fallen.
     void takeBack(std::uint8_t chip, std::uint32_t id, bool isOver);
-    // A core of this chip, or of a third one, has ended it.
+    // Tells the chip that has the interrupt that a core of another chip has ended it.
     void endThere(std::uint8_t chip, std::uint32_t id);
-    // A core here has taken or ended one that belongs to another chip.
+    // Tell the owner of an interrupt that a core of this chip has activated or ended it.
     void taken(std::uint32_t id);
     void ended(std::uint32_t id, bool isPending);
 
-    // --- For the owner, if that is another chip
+    // --- What goes to the owner of an interrupt, if that is another chip
     struct RegisterWrite {
-        unsigned code, index; // which register, and which of its family
+        unsigned code, index; // which register, and its number among those of the same name
         std::uint64_t value;
-        std::uint64_t bits;   // that are written
+        std::uint64_t bits;   // the bits that software writes
         bool isNonSecure;
     };
     void forward(std::uint32_t id, const RegisterWrite &write);
@@ -77,11 +77,11 @@ public:
     void tellBusy(bool isBusyNow);
     void forwardInput(std::uint32_t id, bool level, bool isMessage, bool isNonSecure);
 
-    // --- Interrupts that software sends, as the CPU interface's command says it
+    // --- Interrupts that software sends. The command has the format of the CPU interface.
     void sendSGI(std::uint64_t command, bool toAll);
-    // Messages of devices, at a core by its number, which begins with that of its chip
+    // Messages of devices (LPIs) for cores of other chips. A core's number begins with that of its chip.
     bool isElsewhere(std::uint32_t core) const;
-    // Hears of what others order.
+    // This translation service tells trace tools of the orders that other chips send.
     void setTranslationService(const InterruptTranslationService &service) { translationService = &service; }
     void send(const MessageOrder &order);
     std::uint32_t numberOf(std::uint32_t core) const { return std::uint32_t{number} << configuration.coreNumberBits | (core & coreMask()); }
@@ -93,7 +93,7 @@ private:
     class Running;
     struct Chip {
         bool isOnline = false;
-        std::uint8_t firstBlock = 0, blocks = 0; // of 32 interrupts each
+        std::uint8_t firstBlock = 0, blocks = 0; // blocks of 32 interrupts that the chip owns
         std::uint64_t address = 0;
     };
     struct Message {
@@ -117,14 +117,14 @@ private:
     bool write(std::uint8_t chip, unsigned code, unsigned index, std::uint64_t value, bool isNonSecure = true, unsigned size = 8, unsigned firstByte = 0);
     bool writeToAll(unsigned code, unsigned index, std::uint64_t value, std::uint8_t but = nobody);
 
-    // --- What the table's owner does
+    // --- For the chip that owns the table
     bool changeChip(unsigned chip, std::uint64_t value);
     bool connect(unsigned chip, std::uint64_t value);
     bool disconnect(unsigned chip, std::uint64_t value);
     bool moveOwner(std::uint8_t chip);
     void broadcastControl(std::uint32_t value);
 
-    // What has to be before a register may change
+    // Conditions for changes of the table; trace tools are told of each check.
     bool hasQuietControl(const char *reg) const;
     bool hasOwnRange(const char *reg, unsigned chip, std::uint64_t value) const;
     bool overlapsOthers(unsigned chip, std::uint64_t value) const;
@@ -151,11 +151,11 @@ private:
     bool isBusy = false; // while the table changes
     bool isLeaving = false;
     std::array<Chip, maxChips> chips{};
-    std::set<std::uint32_t> guests; // interrupts of other chips
+    std::set<std::uint32_t> guests; // interrupts of other chips that cores of this one have
 
     Message incoming{{}, 0};
-    std::optional<bool> answer; // to the last register write
-    std::uint64_t data = 0;     // the same, to a read
+    std::optional<bool> answer; // of the other chip, to the last write
+    std::uint64_t data = 0;     // of the other chip, for the last read
 };
 
 }

@@ -23,7 +23,7 @@ struct EventRow {
     const char *name, *description;
     std::vector<TraceField> fields;
 };
-// In the order of the events
+// In the order of Event
 const EventRow rows[] = {
     {"GICv3CommsQXBus_ProcessedMessage", "Processed message from connected GICv3Comms port.", {source, messageLength, data}},
     {"GICv3CommsQXBus_FailedMessage", "Processed message from connected GICv3Comms port and sent out, but QXBus transaction failed.", {source, messageLength, data}},
@@ -95,7 +95,7 @@ qx::Tx_Result CommsBridge::access(qx::DownstreamRequest<Access> *request)
 
 qx::Tx_Result CommsBridge::serve(qx::DownstreamRequest<qx::AccessRead> &)
 {
-    return qx::Tx_Result::SlaveError; // there is nothing to read
+    return qx::Tx_Result::SlaveError; // the bridge's address only takes messages
 }
 
 qx::Tx_Result CommsBridge::serve(qx::DownstreamRequest<qx::AccessWrite> &request)
@@ -113,7 +113,7 @@ qx::Tx_Result CommsBridge::serve(qx::DownstreamRequest<qx::AccessWrite> &request
     return result;
 }
 
-// How long a message is, as far as its first byte tells
+// The length of a message by its first byte. Register writes have more bytes, which the caller adds.
 unsigned CommsBridge::lengthOf(std::uint8_t firstByte) const
 {
     constexpr std::uint8_t towardsController[16] = {0, 4, 0, 4, 2, 2, 4, 8, 2, 2, 0, 2}, towardsCores[16] = {0, 6, 0, 6, 2, 0, 6, 6, 2, 2, 2, 0};
@@ -136,7 +136,7 @@ qx::Tx_Result CommsBridge::receiveByte(std::uint32_t link, std::uint8_t byte)
     parts.push_back(byte);
     if (--missing)
         return qx::Tx_Result::Ok;
-    const std::vector<std::uint8_t> message = std::move(parts); // an answer may come before this has been delivered
+    const std::vector<std::uint8_t> message = std::move(parts); // moved: an answer may come before the receiver returns
     return receive(link, message.data(), message.size());
 }
 

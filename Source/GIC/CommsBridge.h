@@ -13,9 +13,9 @@
 
 namespace GICv3 {
 
-// Carries the messages between an interrupt controller and CPU interfaces over a bus, for platforms that join them that way.
-// One bridge stands at each side: its "qxbus_m" leads to the other's "qxbus_s". A message is one write, by a master whose
-// number is that of the link.
+// Carries the messages between an interrupt controller and CPU interfaces over a bus, for platforms that connect them that way.
+// There is one bridge at each end: "qxbus_m" of one leads to "qxbus_s" of the other. Each message is a bus write, whose master
+// number says which core's link it belongs to.
 class CommsBridge final : public kq::Component {
 public:
     enum Side { AtController, AtCores };
@@ -46,8 +46,8 @@ private:
 
     const Side side;
     std::array<Comms, links> comms;
-    std::array<kq::ValuePort, links> masterIds; // what a CPU interface says of itself goes beside the bus
-    std::vector<std::uint8_t> parts;            // of a message that comes byte by byte
+    std::array<kq::ValuePort, links> masterIds; // CPU interfaces tell their master number through these ports, not over the bus
+    std::vector<std::uint8_t> parts;            // bytes received so far of a message that comes byte by byte
     unsigned missing = 0;
 
     qx::Bus out, in;
@@ -57,7 +57,7 @@ private:
     qx::LegacyTransactionForwarder forwarder{in};
 
     kq::ComponentTrace traces;
-    std::array<kq::EventSourceBase *, eventCount> events; // the registry's
+    std::array<kq::EventSourceBase *, eventCount> events; // owned by the registry
 };
 
 }

@@ -13,7 +13,7 @@ namespace GICv3 {
 
 namespace {
 
-// As many bits as the numbers of these interrupts need.
+// How many bits interrupt numbers need at least, for each kind of interrupt to exist.
 constexpr unsigned bitsForMessages = 14, bitsForExtendedShared = 13, bitsForExtendedPrivate = 11, usualBits = 10;
 
 // --- Where interrupts are routed
@@ -27,7 +27,7 @@ public:
     {
     }
 
-    // "40=0.0.1.0, 41=*"
+    // Parses a list like "40=0.0.1.0, 41=*".
     std::map<std::uint32_t, Route> readList(const char *name, const char *what, bool allowsAny) const
     {
         std::map<std::uint32_t, Route> routes;
@@ -107,7 +107,7 @@ unsigned checkIdBits(unsigned asked, const Configuration &configuration, const C
     return usualBits;
 }
 
-// The two bits of each interrupt that there is
+// GICD_ICFGR has two bits for each interrupt: those of the interrupts that exist.
 std::uint32_t kindBitsOf(std::uint16_t interrupts)
 {
     std::uint32_t bits = 0;
@@ -220,7 +220,7 @@ Configuration::Configuration(const kq::ParameterMap &parameters, const Warn &war
     coresOfChip = std::max(number("max-pe-on-chip"), 1u);
     const auto cores = parseAffinities(readParameterText(parameters, "CPU-affinities"));
     coreNumberBits = std::bit_width(std::max<std::size_t>(coresOfChip, cores ? cores->size() : 0) - 1);
-    constexpr unsigned entryWords = 5; // what an entry takes
+    constexpr unsigned entryWords = 5; // the size of this model's entries
     virtualCoreEntryWords = std::max(number("vPE-table-entry-size-in-doubleword"), entryWords);
     if (hasVirtualCoreTable && number("vPE-table-entry-size-in-doubleword") < entryWords)
         warn("The architecture requires the vPE table entry size to be between 4 and 8 double words, and the model implementation for the vPE table entry demands a size of at least "

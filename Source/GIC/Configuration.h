@@ -15,7 +15,7 @@ class ParameterMap;
 
 namespace GICv3 {
 
-// Where a shared interrupt goes: to one core, or to any that takes part.
+// Where a shared interrupt goes: to the core with this affinity, or to any core that accepts it.
 struct Route {
     std::uint32_t affinity = 0;
     bool toAny = false;
@@ -23,49 +23,49 @@ struct Route {
     bool operator==(const Route &) const = default;
 };
 
-// What software can tell apart in interrupt controllers, as the parameters of the model say it.
+// The properties of an interrupt controller that software can see, computed from the model's parameters.
 struct Configuration {
-    // Tells of parameters that don't fit each other; throws when nothing can be built from them.
+    // Called for parameters that contradict each other. The constructor throws when nothing can be built from them.
     using Warn = std::function<void(const std::string &text, bool isError)>;
     Configuration(const kq::ParameterMap &parameters, const Warn &warn);
 
     // --- Identification
     std::uint32_t implementation; // GICD_IIDR, GICR_IIDR and GITS_IIDR
-    bool hasOneProperties; // what a core's GICR_PROPBASER says holds for all
+    bool hasOneProperties; // all cores share the value of GICR_PROPBASER
     std::uint64_t distributorId, redistributorId, translationId; // the bytes of the PIDR registers; 0: the architecture's own
     unsigned architecture() const { return isVersion2 ? 2 : hasVirtualMessages ? 4 : 3; }
-    bool hasStatus;         // registers that record wrong accesses
-    bool isLaterProduct;    // with the registers of the products since OrbCinder
-    bool isVersion2;        // pretends to be of the version before
+    bool hasStatus;         // GICD_STATUSR and its like record wrong accesses
+    bool isLaterProduct;    // has the registers that products have since OrbCinder
+    bool isVersion2;        // looks like a controller of version 2
 
     // --- Security and routing
     bool hasTwoSecurityStates, isSecurityAlwaysOn;
-    bool isRoutingFixed;        // by affinity; otherwise software can ask for that of version 2
-    bool hasLegacyRegisters;    // even so
-    unsigned legacyCores;       // that software of version 2 can name
-    bool hasFixedTargets;       // for it, all shared interrupts go to the first core
+    bool isRoutingFixed;        // always by affinity; otherwise software can choose the routing of version 2
+    bool hasLegacyRegisters;    // the registers of version 2 exist even if routing is fixed
+    unsigned legacyCores;       // number of cores that software of version 2 can address
+    bool hasFixedTargets;       // for software of version 2, all shared interrupts go to the first core
     bool hasAffinity3, hasRangeSelector;
     bool hasNoAnyCoreRouting;
     std::map<std::uint32_t, Route> fixedRoutes, resetRoutes;
     Route defaultRoute;
     std::map<std::uint32_t, std::uint32_t> routeMasks;
     std::uint32_t defaultRouteMask;
-    bool hasGroupSelection;     // cores can decline interrupts that others could take (DPG)
-    bool selectsRoutedOnly;     // DPG-ARE-only
+    bool hasGroupSelection;     // GICR_CTLR.DPG: software can exclude cores from interrupts that go to any core
+    bool selectsRoutedOnly;     // DPG has no effect on the routing of version 2
     bool hasActivityInputs;
 
     // --- Interrupts
     unsigned priorityBits, idBits;
     unsigned sharedInterrupts, extendedSharedInterrupts, extendedPrivateInterrupts;
     std::vector<std::pair<std::uint32_t, std::uint32_t>> missing; // ranges of shared interrupts that don't exist
-    std::uint16_t privateInterrupts; // which of 16 to 31 exist
+    std::uint16_t privateInterrupts; // which of the interrupts 16 to 31 exist, a bit for each
     unsigned lockableInterrupts;
     bool hasNonMaskable;
-    bool hasSharedMessages;     // shared interrupts are also sent as messages
-    bool alwaysEnablesSoftwareInterrupts; // for software of version 2
-    bool ignoresUnroutedSGIs;             // of system registers, while nothing is routed by affinity
-    bool isSecureWithOneState;            // software of the only security state
-    // Two bits for each of 16 interrupts, and one for each
+    bool hasSharedMessages;     // devices can also set shared interrupts by writing to registers
+    bool alwaysEnablesSoftwareInterrupts; // while routing is that of version 2
+    bool ignoresUnroutedSGIs;             // requests by system registers are dropped while no group is routed by affinity
+    bool isSecureWithOneState;            // with one security state, software counts as Secure
+    // For 16 interrupts: two bits for each (kinds), or one (groups)
     struct Fields {
         std::uint32_t writable, reset;
     };
@@ -81,13 +81,13 @@ struct Configuration {
     bool hasDirectMessages, hasInvalidation;
     bool hasMessages() const { return !isVersion2 && (translationServices || hasDirectMessages); }
     bool canDisableMessages, showsThat;
-    bool cachesProperties, checksProperties, tracesAllProperties; // that software has in memory
+    bool cachesProperties, checksProperties, tracesAllProperties; // the table of properties that software keeps in memory
     bool hasFixedProperties;
     std::uint64_t propertiesReset;
-    unsigned sharedProperties; // how many levels of affinity share a table
+    unsigned sharedProperties; // GICR_TYPER.CommonLPIAff: which affinity levels cores with the same table have in common
     unsigned addressBits;
-    bool supportsShareability, supportsOuterCacheability; // software chooses how tables are accessed
-    bool hasPartitions;         // and for which memory partition
+    bool supportsShareability, supportsOuterCacheability; // software chooses shareability and cacheability of tables
+    bool hasPartitions;         // software chooses the memory partition of accesses to tables
     std::uint16_t maxPartition;
     std::uint8_t maxPartitionGroup;
     qx::PartitionLabels partitionLabels;
@@ -96,22 +96,22 @@ struct Configuration {
 
     // --- Messages to guests, sent without their hypervisors
     bool hasVirtualMessages;      // version 4
-    bool showsLoading;            // GICR_VPENDBASER.Dirty also while a guest comes
+    bool showsLoading;            // GICR_VPENDBASER.Dirty is also set while a guest's interrupts are loaded
     bool hasVirtualCoreTable;     // version 4.1
     bool hasNoIndividualDoorbells;
-    bool groupsControlDoorbell;   // none for guests that have the interrupt's group off
-    unsigned virtualCoreEntryWords; // of 8 bytes
+    bool groupsControlDoorbell;   // no doorbell for interrupts whose group the guest has switched off
+    unsigned virtualCoreEntryWords; // in units of 8 bytes
     std::uint32_t type2;          // GICD_TYPER2
 
     // --- Several chips that work as one
     bool hasOtherChips;
-    unsigned chip;              // its number
-    unsigned chipLevel;         // of affinities
-    unsigned coresOfChip;       // at most, on any of them
-    unsigned coreNumberBits;    // the lower part of a core's number, which tells it from others of its chip
+    unsigned chip;              // this chip's number
+    unsigned chipLevel;         // the affinity level that holds the chip's number
+    unsigned coresOfChip;       // the most cores that any chip has
+    unsigned coreNumberBits;    // lower bits of a core's number, which count the cores of a chip; the chip's number is above them
 
     std::uint8_t implementedPriority() const { return static_cast<std::uint8_t>(0xFF << (8 - priorityBits)); }
-    // Of a shared interrupt, which needn't be implemented
+    // Whether this can be the number of a shared interrupt. The interrupt itself may be missing.
     bool isSharedNumber(std::uint32_t id) const { return isShared(id) && (id < endOfShared || extendedSharedInterrupts); }
     bool hasExtendedInterrupts() const { return extendedSharedInterrupts || extendedPrivateInterrupts; }
 };

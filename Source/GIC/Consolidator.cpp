@@ -27,7 +27,7 @@ std::vector<Consolidator::Settings> Consolidator::Settings::parse(const std::str
             if (number && scanner.atEnd())
                 numbers.push_back(*number);
             else
-                numbers.assign(4, 0); // more than there are
+                numbers.assign(4, 0); // four numbers make the item wrong, as three are expected
         }
         if (numbers.size() != 3) {
             wrongItem = static_cast<int>(all.size());
@@ -141,7 +141,8 @@ void Consolidator::setInput(std::uint32_t input, kq::Signal::State level)
         send(input, isSet);
 }
 
-// While the consolidator is off, nobody hears of levels; those that last are told when it is switched.
+// Level-sensitive lines count only while the consolidator is on: when it is switched, the interrupts of those that are set are set
+// or cleared.
 void Consolidator::sendLevels(bool isSet)
 {
     Lines lasting = levels;

@@ -19,8 +19,8 @@ class SerializationInterface;
 
 namespace GICv3 {
 
-// Collects interrupt lines and tells the distributor of their changes by messages, as devices do that can write to memory.
-// Software says where the distributor is.
+// Turns interrupt lines into messages to the distributor, as if they came from devices that signal interrupts by writes to
+// memory. Software sets the distributor's address.
 class Consolidator {
 public:
     static constexpr std::uint64_t frameSize = 0x10000;
@@ -30,10 +30,11 @@ public:
         std::uint64_t address; // of the registers
         std::uint32_t inputs, firstInterrupt;
 
-        // "0x3f100000:64:4096, 0x3f200000:64:4224"; a wrong item ends the list and tells its place.
+        // Parses a list of address:inputs:firstInterrupt, like "0x3f100000:64:4096, 0x3f200000:64:4224". Stops at the first wrong item and
+        // returns its index in wrongItem.
         static std::vector<Settings> parse(const std::string &text, int &wrongItem);
     };
-    // Returns whether somebody has taken it.
+    // Writes a message to the bus; false if the write fails.
     using Write = std::function<bool(std::uint64_t address, std::uint32_t value, const qx::MemoryAttributes &attributes)>;
 
     Consolidator(const Settings &settings, std::uint32_t implementation, bool hasSecurity, Write write);
@@ -47,7 +48,7 @@ public:
 
 private:
     static constexpr unsigned maxWords = maxInputs / 32;
-    using Lines = std::array<std::uint32_t, maxWords>; // a bit for each
+    using Lines = std::array<std::uint32_t, maxWords>; // a bit for each line
     static std::span<const qx::FrameRow<Consolidator>> registerRows();
 
     unsigned words() const { return (settings.inputs + 31) / 32; }

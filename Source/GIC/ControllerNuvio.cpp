@@ -11,7 +11,7 @@ using namespace zorvane;
 
 namespace GICv3 {
 
-// Tells clients of the accesses to a unit's registers.
+// Sends clients an event for each access to a unit's registers.
 class ControllerNuvio::Accesses final : public qx::FrameObserver {
 public:
     Accesses(ControllerNuvio &owner, Unit given)
@@ -35,7 +35,7 @@ public:
         if (const auto found = ids().find(name); found != ids().end())
             tell(emitter, found->second, false, event.isWrite, event.before, event.isWrite ? event.after : event.value);
     }
-    // Frames don't tell of debuggers: these accesses come from clients.
+    // Accesses by clients count as those of debuggers, which register frames don't report.
     void noteDebugger(const Register &reg, bool isWrite, std::uint64_t before, std::uint64_t value) { tell(emitters[reg.isWide][isWrite], reg.id, true, isWrite, before, value); }
     const std::string &groupName() const { return unit.group; }
     void listSources(std::vector<NuvioEventSource> &sources)

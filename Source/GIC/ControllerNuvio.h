@@ -20,15 +20,15 @@ namespace GICv3 {
 class ControllerView;
 class UnitMonitor;
 
-// The registers of an interrupt controller for those who talk to it in messages, and events for each access to them. Numbers
-// of registers are those of the view for debuggers.
+// Shows the registers of an interrupt controller to clients of the host's message connection, and sends them an event for each
+// access. Registers have the same numbers as in the view for debuggers.
 class ControllerNuvio {
 public:
     struct Unit {
-        std::string group;  // in the view
-        std::string events; // begins their names
+        std::string group;  // name of the register group in the debuggers' view
+        std::string events; // prefix of the events' names
         UnitMonitor *monitor;
-        // Of registers that each core has for itself, whose is accessed; null where there are none
+        // Where each core has its own copy of registers: the name of the core whose copy this requester accesses. Null for other units.
         std::function<std::string(std::uint32_t requester)> ownerOf = {};
     };
 
@@ -45,7 +45,7 @@ private:
         std::string name;
         Value description;
         bool isWide, canRead, canWrite;
-        Accesses *accesses; // null where nobody follows them
+        Accesses *accesses; // null if no events are sent for the register
     };
     struct Group {
         std::string name;
@@ -72,7 +72,7 @@ private:
     std::once_flag listed;
     std::vector<Group> groups;
     std::map<std::uint64_t, const Register *> registers; // by number
-    std::vector<std::unique_ptr<Accesses>> accesses; // of each unit
+    std::vector<std::unique_ptr<Accesses>> accesses; // one for each unit
     nuvio::r0master::NuvioInstanceEvent events;
 };
 

@@ -6,7 +6,7 @@
 
 namespace GICv3 {
 
-// The tables that software keeps in memory for the interrupt controller.
+// Reads and writes the tables that software keeps in memory for the interrupt controller.
 class ControllerTables {
 public:
     ControllerTables()
@@ -16,12 +16,12 @@ public:
 
     qx::Bus port;
 
-    // How software wants a table to be accessed, as the fields of its base register say it. An outer type of 0 is that of
-    // the inner one.
+    // The bus attributes for the shareability and cacheability fields of a table's base register. Outer cacheability 0 means the
+    // same as the inner one.
     static qx::MemoryAttributes attributesOf(unsigned shareability, unsigned inner, unsigned outer);
     static constexpr qx::MemoryAttributes usual{.attributes = qx::MemoryAttributes::NonSecure | qx::MemoryAttributes::Modifiable | qx::MemoryAttributes::OuterShareable};
 
-    // Nothing where there is no memory.
+    // Nothing if the bus refuses the access.
     template <class Value>
     std::optional<Value> read(std::uint64_t address, const qx::MemoryAttributes &attributes = usual)
     {

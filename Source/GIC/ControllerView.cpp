@@ -10,7 +10,7 @@ namespace GICv3 {
 
 namespace {
 
-// In a register's identifier, above its offset: whose it is
+// A register's identifier: the index of the core that owns it, above the register's offset.
 constexpr unsigned ownerShift = 24;
 constexpr std::uint32_t offsetMask = (1u << ownerShift) - 1;
 

@@ -11,10 +11,10 @@
 
 namespace GICv3 {
 
-// What debuggers see of an interrupt controller: the registers of its units, a group for each.
+// Shows the registers of an interrupt controller to debuggers, in one group for each unit.
 class ControllerView final : public kq::OskiBase {
 public:
-    // A core that has some registers for itself
+    // A core that has its own copy of some registers, and its number on the bus
     struct Owner {
         std::uint32_t requester;
         std::string name;
@@ -22,10 +22,10 @@ public:
 
     ControllerView(const std::string &instanceName, kq::Component *host, kq::ComponentTrace &trace, const char *targetName = "GICv3IRI");
 
-    // The model that the component was made as, and what the parameters of that are.
+    // Tells debuggers which model the component is, and the values of its parameters.
     void describeAs(const ModelPart &model, const kq::ParameterMap &values, kq::Component &component);
 
-    // The registers are listed when a debugger asks for the first time: large controllers have tens of thousands.
+    // Adds a unit's registers. They are listed when a debugger first asks: large controllers have tens of thousands.
     template <class Unit>
     void addUnit(const std::string &group, qx::RegisterFrame<Unit> &frame, std::function<std::vector<Owner>()> owners = {})
     {
@@ -39,7 +39,7 @@ public:
         });
     }
 
-    // Of a register that has been listed, in its unit's frame
+    // The offset of a listed register in its unit's frame
     std::uint32_t offsetOf(std::uint32_t number) const { return offsets[number]; }
 
     Status OskiRegGetGroups(std::uint32_t start, std::uint32_t wanted, std::uint32_t *actual, zorvane::OskiRegGroup_t *groups) override;
@@ -50,7 +50,7 @@ private:
     void list(const std::string &group, std::vector<qx::FrameRegister> registers, const Access &access, const std::vector<Owner> &owners);
     void listAll();
 
-    std::vector<std::function<void()>> units; // that aren't listed yet
+    std::vector<std::function<void()>> units; // list the units that were added since the last listing
     std::vector<std::uint32_t> offsets; // by the register's number
     std::mutex listing;
     std::unique_ptr<kq::ComponentRuntimeParameters> shownParameters; // null within a cluster

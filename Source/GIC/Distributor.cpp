@@ -137,7 +137,7 @@ void Distributor::offerInterrupt(std::uint32_t id)
         monitor.fire(UnitEvent::ReservedGroup, id);
     if (destination.chip != ChipLink::nobody)
         withdrawInterrupt(id);
-    // Software may have moved it to a group that this core doesn't take.
+    // Software may have moved the interrupt to a group that this core doesn't take.
     if (const Redistributor *const core = destination.offeredTo;
         core && destination.isAsked && !core->isAsleep() && (!core->groupsOfCPU()[group] || core->declines(group, isRouted(interrupt.isGroup1))))
         withdrawInterrupt(id);
@@ -164,7 +164,7 @@ void Distributor::offerInterrupt(std::uint32_t id)
         destination.offeredTo->offer(destination.isAsked ? Redistributor::Type::Ask : Redistributor::Type::Set, offered);
 }
 
-// A device or software asks for one that another chip has got already.
+// Tells trace tools that a device or software has changed an interrupt that another chip has already.
 void Distributor::tellOfAway(std::uint32_t id, bool on)
 {
     const std::uint8_t chip = destinationOf(id).chip;
@@ -176,7 +176,7 @@ void Distributor::tellOfAway(std::uint32_t id, bool on)
         monitor.fire(UnitEvent::InterruptIsAway, link->getNumber(), chip, id);
 }
 
-// One that a core of another chip is at stays there until its end, as on one chip.
+// An interrupt that is active on a core of another chip stays there until its end.
 void Distributor::withdrawInterrupt(std::uint32_t id)
 {
     Destination &destination = destinationOf(id);
@@ -190,7 +190,7 @@ void Distributor::withdrawInterrupt(std::uint32_t id)
     link->takeBack(std::exchange(destination.chip, ChipLink::nobody), id, isOver);
 }
 
-// Where the way to a core ends if there isn't one
+// Requests for a core that doesn't exist are reported by the redistributor with the closest affinity.
 Redistributor &Distributor::closestTo(std::uint32_t affinity) const
 {
     return **std::ranges::min_element(redistributors, {}, [affinity](const auto &core) { return (core->getAffinity() ^ affinity) & ~0xFFu; });
@@ -202,7 +202,7 @@ Redistributor *Distributor::findCore(std::uint32_t affinity) const
     return core == coresByAffinity.end() ? nullptr : core->second;
 }
 
-// A given core gets its interrupts even if it sleeps. Others go round among those that would take them.
+// An interrupt that is routed to one core goes there even if the core sleeps. Others go in turn to the cores that accept them.
 void Distributor::chooseCore(const DistributorInterrupt &interrupt, Destination &destination)
 {
     destination.isAsked = false;
@@ -325,7 +325,7 @@ void Distributor::setSharedInput(std::uint32_t id, bool level)
         setAbsentInput(id, level);
 }
 
-// A platform may have more wires than there are interrupts.
+// A platform may connect inputs of interrupts that don't exist. They are only reported.
 void Distributor::setAbsentInput(std::uint32_t id, bool level)
 {
     if (!(level ? absentInputs.insert(id).second : absentInputs.erase(id) != 0))
@@ -391,7 +391,7 @@ void Distributor::takenThere(std::uint32_t id, std::uint8_t chip)
     interrupt.isLatched = false;
 }
 
-// Nothing is left to do for one that has been taken back.
+// An interrupt comes back from another chip, unless it was withdrawn from there before.
 void Distributor::returned(std::uint32_t id, std::uint8_t chip)
 {
     if (!contains(id) || destinationOf(id).chip != chip)
@@ -407,7 +407,7 @@ void Distributor::endInterrupt(std::uint32_t id)
     deactivated(id, {true, true, true}, false);
 }
 
-// The command of the CPU interface there, in another order
+// The message has the fields of a CPU interface's command in other places.
 void Distributor::receiveRemoteSGI(std::uint64_t message)
 {
     const auto field = [message](unsigned msb, unsigned lsb) { return message >> lsb & ((1ull << (msb - lsb + 1)) - 1); };
@@ -447,7 +447,7 @@ bool Distributor::hasCore(std::uint32_t number) const
     return coreOfNumber(number) || (link && link->isElsewhere(number));
 }
 
-// --- What translation services want
+// --- Orders of translation services
 
 void Distributor::carryOut(const MessageOrder &order)
 {
@@ -470,7 +470,7 @@ void Distributor::carryOut(const MessageOrder &order)
     case MessageOrder::Move:
         if (!core->takesMessages())
             return;
-        // What the other core remembers of their properties is from the last time that they were there.
+        // The other core may have cached older properties of these messages.
         if (order.newId != none && (!hasOwnCore(order.otherCore) || takesMessages(order.otherCore)))
             carryOut({MessageOrder::Reload, order.otherCore, order.newId ? order.newId : order.id});
         for (const std::uint32_t id : order.id ? std::vector{order.id} : core->allMessages()) {
@@ -502,7 +502,7 @@ void Distributor::carryOut(const MessageOrder &order)
     case MessageOrder::MoveGuest:
         if (own.isMappedAs(order.guest.number, order.address, order.doorbell, order.rings))
             return core->getMonitor().fire(UnitEvent::GuestMovedNowhere, order.guest.number, order.oldAddress, order.address, order.rings, order.doorbell);
-        // A doorbell that has rung goes on ringing at the new core.
+        // A doorbell that is pending at the old core moves to the new one, or is dropped if the command says so.
         if (const std::uint32_t old = own.take(order.guest.number, order.address, order.doorbell, order.rings); old != none)
             carryOut({MessageOrder::Move, order.otherCore, old, order.core, order.rings ? order.doorbell : +none});
         return;
@@ -592,7 +592,7 @@ void Distributor::sendSGI(const Redistributor *source, const Command &request)
     const bool toAllOthers = request.get(7);
     const std::uint32_t targets = request.get(31, 16), firstTarget = configuration.hasRangeSelector ? request.get(59, 56) * 16 : 0;
     const std::uint32_t cluster = request.get(39, 32) << 8 | request.get(47, 40) << 16 | (configuration.hasAffinity3 ? request.get(55, 48) << 24 : 0);
-    const bool hasList = !toAllOthers && !(link && link->chipOf(cluster) != ChipLink::nobody); // of cores here
+    const bool hasList = !toAllOthers && !(link && link->chipOf(cluster) != ChipLink::nobody); // a list of cores on this chip
     std::uint32_t missing = hasList ? targets : 0;
     for (const auto &core : redistributors) {
         const std::uint32_t affinity = core->getAffinity(), target = (affinity & 0xFF) - firstTarget;
@@ -606,7 +606,8 @@ void Distributor::sendSGI(const Redistributor *source, const Command &request)
     tellOfAbsent(cluster, missing, request);
 }
 
-// Trace tools hear it from where the way ends: here, or at the closest redistributor, which knows each core of its cluster.
+// Tells trace tools of cores that software has sent an interrupt to, but that don't exist. The report comes from the closest
+// redistributor, or from the distributor if none shares the highest affinity level.
 void Distributor::tellOfAbsent(std::uint32_t cluster, std::uint32_t missing, const Command &request) const
 {
     Redistributor &closest = closestTo(cluster);
@@ -619,7 +620,7 @@ void Distributor::tellOfAbsent(std::uint32_t cluster, std::uint32_t missing, con
         closest.getMonitor().fire(UnitEvent::SGIToAbsentCore, level(3), level(2), level(1), targets, request.get(59, 56), id);
 }
 
-// Software of version 2 writes GICD_SGIR.
+// GICD_SGIR, by which software of version 2 sends interrupts
 void Distributor::sendLegacySGI(std::uint32_t value, const qx::RegisterAccess &access)
 {
     enum { Listed, AllOthers, Itself };
@@ -633,7 +634,7 @@ void Distributor::sendLegacySGI(std::uint32_t value, const qx::RegisterAccess &a
     if (filter > Itself)
         return monitor.fire(UnitEvent::WrongSGIFilter, value, "GICD_SGIR");
     const bool isNonSecure = access.security == nonSecure, forGroup1 = isNonSecure || value >> 15 & 1;
-    // Cores that this software can't name are among the others all the same.
+    // "All others" includes cores beyond the eight that software of version 2 can address.
     if (filter == AllOthers && !isNonSecure && control & routesNonSecure) {
         for (const auto &core : redistributors)
             if (core.get() != source)
@@ -663,7 +664,7 @@ std::uint8_t Distributor::legacyBitOf(const Redistributor *core) const
     return found == legacyCores.end() ? 0 : static_cast<std::uint8_t>(1 << (found - legacyCores.begin()));
 }
 
-// Cores have told their number on the bus. That of others says where they are.
+// CPU interfaces tell the number of their core on the bus. For cores that haven't, the number is taken as an affinity.
 Redistributor *Distributor::requesterOf(const qx::RegisterAccess &access)
 {
     const std::uint32_t id = access.requester;

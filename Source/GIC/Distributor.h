@@ -26,38 +26,38 @@ class ErrorRecords;
 class ControllerTables;
 enum class SoftwareError : std::uint8_t;
 
-// The part of the interrupt controller that all cores share: it has the shared interrupts, chooses a core for each, and
-// takes interrupts that software sends to where they belong. Software of version 2 finds all interrupts here, and names up
-// to eight cores by a bit for each; others route interrupts by affinity.
+// The part of the interrupt controller that all cores share. It keeps the shared interrupts, chooses a core for each, and
+// delivers interrupts that software sends. Software of version 2 finds all interrupts here and addresses up to eight cores, by a
+// bit for each; newer software routes interrupts by affinity.
 class Distributor final : public OrderReceiver {
 public:
     Distributor(const Configuration &configuration, ControllerTables &memory);
     Distributor(const Distributor &) = delete;
     Distributor &operator=(const Distributor &) = delete;
 
-    // Those of this controller; the distributor also says who may see them.
+    // Where errors of software are recorded. The distributor decides whether Non-secure software sees the records (GICD_SAC).
     void setErrorRecords(ErrorRecords &records) { errorRecords = &records; }
-    // Returns whether anybody records what software does wrong.
+    // Records an error of software. False if this controller has no error records.
     bool report(SoftwareError error, std::optional<std::uint64_t> information = {}) const;
     void reportRefusal(std::uint32_t offset, unsigned bytes, bool isWrite) const;
     void reportCommand(bool isExtra, std::uint32_t error) const override;
-    // Tells the user what software does wrong.
+    // Shows the user a warning about wrong use.
     std::function<void(const char *text)> warn = [](const char *) {};
 
-    // Before anything else, in the order of their frames.
+    // To be called before anything else, in the order of the redistributors' frames.
     Redistributor &addRedistributor(std::uint32_t affinity, std::uint32_t number);
     const std::vector<std::unique_ptr<Redistributor>> &getRedistributors() const { return redistributors; }
 
     void reset();
-    // The same unheard by others
+    // A reset that drives no signal and fires no trace event, to test checkpoints
     void forget();
-    // With all redistributors
+    // Includes all redistributors
     void serialize(cp::SerializationInterface &serializer);
     void setSharedInput(std::uint32_t id, bool level);
-    // Locks interrupts for good measure (CFGSDISABLE), if there are any that can be.
+    // The input "cfgsdisable": while it is set, software can't reconfigure the lockable Secure interrupts.
     void setLocked(bool locked);
 
-    // --- Registers: the second half of the frame repeats those that make interrupts pending, for devices.
+    // --- Registers. The frame's second half repeats those by which devices set interrupts.
     static constexpr unsigned frameSize = 0x10000;
     qx::RegisterFrame<Distributor> &getRegisters() { return frame; }
     UnitMonitor &getMonitor() { return monitor; }
@@ -66,54 +66,55 @@ public:
 
     // --- For the redistributors
     bool hasSecurity() const { return !(control & securityDisabled); }
-    // Interrupts of the group are routed by affinity.
+    // Whether interrupts of group 1 or of the others are routed by affinity.
     bool isRouted(bool isGroup1) const { return control & (isGroup1 || !hasSecurity() ? routesNonSecure : routesSecure); }
-    // Otherwise they count as group 0.
+    // Whether there is a Secure group 1. Otherwise its interrupts count as group 0.
     bool hasSecureGroup1() const { return hasSecurity() && control & routesSecure; }
     GroupFlags enabledGroups() const;
     const Configuration &getConfiguration() const { return configuration; }
     ControllerTables &getMemory() { return memory; }
     void sendSGI(const Redistributor &source, const Command &request);
-    // What a core did with an interrupt
+    // A core has activated, given back or ended a shared interrupt.
     void activated(std::uint32_t id, const Redistributor &core);
     void released(std::uint32_t id, const Redistributor &core);
     void deactivated(std::uint32_t id, GroupFlags allowed, bool isOfCore = true);
     // A core has fallen asleep or woken up, or has switched groups on or off.
     void coreChanged();
 
-    // By which software knows a core
+    // The number by which software addresses a core
     std::uint32_t numberOf(const Redistributor &core) const;
     bool hasOwnCore(std::uint32_t number) const override { return coreOfNumber(number) != nullptr; }
     bool takesMessages(std::uint32_t number) const override;
-    // On this chip or another one that is there
+    // Whether the core exists on this chip, or its number is that of another chip which is online
     bool hasCore(std::uint32_t number) const;
     void carryOut(const MessageOrder &order) override;
-    // Where a guest runs, by its table of pending interrupts; null: nowhere
+    // The core that runs the guest with this table of pending interrupts; null if none does.
     Redistributor *hostOf(std::uint64_t pendingTable) const;
     void setHost(std::uint64_t pendingTable, Redistributor *host);
 
-    // --- For the other chips; null without any
+    // --- Several chips. The link is null if there is only one.
     ChipLink *getLink() { return link.get(); }
     std::uint8_t ownChip() const override { return link ? link->getNumber() : 0; }
     std::uint32_t getControl() const { return control; }
     void setControl(std::uint32_t value);
     void setOwnInput(std::uint32_t id, bool level);
-    // Software there uses registers of interrupts that belong to this chip.
+    // Accesses by software on another chip to registers of interrupts that this chip owns
     void writeForOther(const ChipLink::RegisterWrite &write);
     std::uint64_t readForOther(unsigned code, unsigned index, bool isNonSecure);
-    // An interrupt of another chip, for a core of this one
+    // Takes an interrupt that another chip owns, for a core of this one.
     void receiveInterrupt(const Interrupt &interrupt, std::uint32_t affinity);
-    // Returns whether it was pending.
+    // Gives up an interrupt that another chip owns. Returns whether it was pending.
     bool dropInterrupt(std::uint32_t id);
-    // What becomes of an interrupt that another chip has
+    // An interrupt that this chip has given to another one was activated there, came back, or has ended.
     void takenThere(std::uint32_t id, std::uint8_t chip);
     void returned(std::uint32_t id, std::uint8_t chip);
     void endInterrupt(std::uint32_t id);
     void receiveRemoteSGI(std::uint64_t message);
 
-    // A device's message, and the register that took it. Non-secure ones need a permission for Secure interrupts.
+    // A device has set or cleared a shared interrupt by writing the register that is named. Non-secure writes change Secure interrupts
+    // only if GICD_NSACR permits it.
     void setByMessage(std::uint32_t id, bool on, bool isNonSecure, const char *reg);
-    // With one security state nobody sends these.
+    // The same by the Secure registers, which do nothing if there is only one security state.
     void setBySecureMessage(std::uint32_t id, bool on);
 
 private:
@@ -124,17 +125,17 @@ private:
         routesSecure = 1 << 4,
         routesNonSecure = 1 << 5,
         securityDisabled = 1 << 6,
-        wakesForAny = 1 << 7, // interrupts that any core could take
+        wakesForAny = 1 << 7, // E1NWF: interrupts for any core may wake a sleeping one
     };
-    static constexpr std::uint32_t testAccess = 1, recordAccess = 2, traceAccess = 4; // for Non-secure software (GICD_SAC)
+    static constexpr std::uint32_t testAccess = 1, recordAccess = 2, traceAccess = 4; // GICD_SAC: what Non-secure software may access
     struct Destination {
         Route route;
         Redistributor *offeredTo = nullptr;
-        bool isAsked = false; // the core may give it back
+        bool isAsked = false; // another core could take it as well, so this one may give it back
         const Redistributor *lastTaker = nullptr;
-        std::uint8_t chip = ChipLink::nobody; // that has it for one of its cores
-        bool isTaken = false;                 // a core there is at it
-        Interrupt given;                      // as that chip knows it
+        std::uint8_t chip = ChipLink::nobody; // the chip that the interrupt was given to
+        bool isTaken = false;                 // a core of that chip has activated it
+        Interrupt given;                      // the interrupt as that chip was told it
     };
     static std::span<const qx::FrameRow<Distributor>> registerRows();
     std::map<std::uint64_t, Redistributor *> guestHosts;
@@ -172,7 +173,7 @@ private:
     std::uint64_t readRoute(std::uint32_t id, const qx::RegisterAccess &access);
     void writeRoute(std::uint32_t id, std::uint64_t value, const qx::RegisterAccess &access);
     void sendLegacySGI(std::uint32_t value, const qx::RegisterAccess &access);
-    // Of the core that accesses a register; null when it isn't one of ours.
+    // The core that accesses a register; null if this chip doesn't have it.
     Redistributor *requesterOf(const qx::RegisterAccess &access);
     std::uint8_t legacyBitOf(const Redistributor *core) const;
 
@@ -190,13 +191,13 @@ private:
     ControllerTables &memory;
     DistributorInterruptSet interrupts, extendedInterrupts;
     std::vector<Destination> destinations; // of the shared interrupts
-    std::set<std::uint32_t> absentInputs;  // wires of interrupts that aren't there, while they are set
+    std::set<std::uint32_t> absentInputs;  // inputs of missing interrupts that are set
     std::vector<std::unique_ptr<Redistributor>> redistributors;
     std::unordered_map<std::uint32_t, Redistributor *> coresByAffinity;
-    std::vector<Redistributor *> legacyCores; // as software of version 2 numbers them
+    std::vector<Redistributor *> legacyCores; // by the numbers that software of version 2 uses
     std::uint32_t control = 0;                // GICD_CTLR
     bool isLocked = false;
-    std::uint32_t accessControl = traceAccess;         // GICD_SAC, but for what the error records know
+    std::uint32_t accessControl = traceAccess;         // GICD_SAC, without the bit that the error records keep
     bool isTestAccessFixed = false;
     ErrorRecords *errorRecords = nullptr;
     std::unique_ptr<ChipLink> link;

@@ -8,7 +8,7 @@ namespace {
 
 constexpr bool isSoftware(std::uint32_t id) { return id < firstPrivate; }
 
-// How much Non-secure software may do with Secure interrupts, by the permission that each one carries.
+// GICD_NSACR has a permission for each Secure interrupt. An access by Non-secure software needs at least the value named here.
 enum Permission : std::uint8_t { ToSetPending = 1, ToClearPending = 2, ToSeeActive = 2, ToRoute = 3, Always = 0, Never = 4 };
 
 }
@@ -124,7 +124,7 @@ void DistributorInterruptSet::write(InterruptField field, std::uint32_t firstId,
         const bool isKept = field == InterruptField::Group1 ? interrupt.isLocked : field != InterruptField::NonSecureAccess && interrupt.isFixed();
         if (!interrupt.isImplemented || !view.shows(interrupt) || isKept)
             continue;
-        // Of private interrupts the permission is for something else: who may send them.
+        // For private interrupts, GICD_NSACR says who may send them, not who may change them.
         if (view.nonSecure && !interrupt.isGroup1 && interrupt.nonSecureAccess < (isShared(id) ? access.nonSecureWrites : Never))
             continue;
         if (field == InterruptField::Priority)

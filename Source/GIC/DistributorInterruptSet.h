@@ -11,23 +11,23 @@ class SerializationInterface;
 
 namespace GICv3 {
 
-// What software configures of an interrupt, and how far it is.
+// The configuration and state of one interrupt.
 struct DistributorInterrupt {
     bool isImplemented = true;
-    bool isLocked = false; // software can't change its group, and only others' rights while it is of group 0
+    bool isLocked = false; // software can't change its group and, while that is group 0, nothing but nonSecureAccess
     bool isGroup1 = false;
-    bool isSecureGroup1 = false; // instead of group 0
+    bool isSecureGroup1 = false; // Secure group 1 instead of group 0
     bool isEnabled = false;
     bool isActive = false;
     bool isNonMaskable = false;
     bool isEdgeTriggered = false;
-    bool goesToOne = false; // of several cores; means something to software of version 2 only
-    bool isLatched = false; // made pending until somebody takes it
+    bool goesToOne = false; // one of several target cores handles it; only software of version 2 uses this
+    bool isLatched = false; // pending until a core activates it
     bool line = false;
-    bool isHeldByMessage = false; // level-sensitive, as the line
+    bool isHeldByMessage = false; // a message has set it, and holds it pending as a level of the line does
     std::uint8_t priority = 0;
-    std::uint8_t nonSecureAccess = 0; // what Non-secure software may do with an interrupt that isn't its own
-    std::uint8_t prohibitedClasses = 0; // of cores
+    std::uint8_t nonSecureAccess = 0; // GICD_NSACR: what Non-secure software may do with a Secure interrupt
+    std::uint8_t prohibitedClasses = 0; // classes of cores that don't get it (GICD_ICLAR)
     std::uint8_t targets = 0, senders = 0; // cores as software of version 2 numbers them, a bit for each
 
     void setLine(bool level)
@@ -40,7 +40,7 @@ struct DistributorInterrupt {
         isEdgeTriggered = value;
         isHeldByMessage = false;
     }
-    // Those sent by software of version 2 are pending while there is a sender.
+    // An interrupt that software of version 2 sends is pending as long as it has a sender.
     void setSenders(std::uint8_t value)
     {
         if (!senders != !value)
@@ -49,13 +49,13 @@ struct DistributorInterrupt {
     }
     bool isFixed() const { return isLocked && !isGroup1 && !isSecureGroup1; }
     bool isPending() const { return isLatched || (!isEdgeTriggered && (line || isHeldByMessage)); }
-    bool isReady() const { return isPending() && isEnabled && !isActive; } // for a core
+    bool isReady() const { return isPending() && isEnabled && !isActive; } // can be offered to a core
     Group group(bool hasSecureGroup1) const { return isGroup1 ? Group::NonSecureOne : isSecureGroup1 && hasSecureGroup1 ? Group::SecureOne : Group::Zero; }
-    // Those of group 0 can always be masked, whatever software has asked for before.
+    // Interrupts of group 0 can always be masked, even if their non-maskable bit is set.
     Priority priorityIn(Group group) const { return {priority, isNonMaskable && group != Group::Zero}; }
 };
 
-// What registers have for each interrupt, some bits of a word.
+// The registers that have a field for each interrupt.
 enum class InterruptField : std::uint8_t {
     Group1, SecureGroup1, Enable, Disable, SetPending, ClearPending, SetActive, ClearActive, Priority, Kind, NonSecureAccess, NonMaskable, Targets, Classes,
     SetSenders, ClearSenders,
@@ -65,38 +65,38 @@ constexpr unsigned bitsOf(InterruptField field)
     using enum InterruptField;
     return field == Kind || field == NonSecureAccess || field == Classes ? 2 : field == Priority || field == Targets || field >= SetSenders ? 8 : 1;
 }
-// As in the names of their registers
+// The register's name without its prefix
 constexpr const char *nameOf(InterruptField field)
 {
     constexpr const char *names[] = {"IGROUPR", "IGRPMODR", "ISENABLER", "ICENABLER", "ISPENDR", "ICPENDR", "ISACTIVER", "ICACTIVER", "IPRIORITYR", "ICFGR", "NSACR", "INMIR",
                                      "ITARGETSR", "ICLAR", "SPENDSGIR", "CPENDSGIR"};
     return names[static_cast<unsigned>(field)];
 }
-// One register sets them, and one clears them.
+// Whether writing 1 sets or clears a bit, and writing 0 does nothing.
 constexpr bool onlyOnesCount(InterruptField field)
 {
     return (field >= InterruptField::Enable && field <= InterruptField::ClearActive) || field >= InterruptField::SetSenders;
 }
 
-// Which interrupts an access reaches.
+// Which interrupts an access can see.
 struct InterruptView {
     bool nonSecure = false;
-    // Private interrupts are in the distributor's registers while their group is routed as in version 2, otherwise in those
-    // of the redistributor.
+    // Private interrupts whose group is routed by affinity are in the redistributor's registers, the others in those of the
+    // distributor.
     bool hasGroup1 = true, hasOthers = true;
 
     bool shows(const DistributorInterrupt &interrupt) const { return interrupt.isGroup1 ? hasGroup1 : hasOthers; }
 };
 
-// Interrupts with numbers that follow each other, and the registers that hold a field for each.
+// A range of interrupts, and the registers that have a field for each of them.
 class DistributorInterruptSet {
 public:
-    // Called after a write, for each interrupt that it names.
+    // Called after a write, for each interrupt that it may have changed.
     using Changed = std::function<void(std::uint32_t id)>;
 
     DistributorInterruptSet(std::uint32_t first, std::uint32_t count, std::uint8_t implementedPriority, Changed changed);
 
-    // The kinds are those of 16 interrupts, two bits each, for all that follow each other.
+    // The kinds (GICD_ICFGR) of 16 interrupts, two bits for each, are repeated for all of the range.
     void reset(std::uint32_t kinds);
     void setKinds(std::uint32_t firstId, std::uint32_t kinds);
     void serialize(const char *name, cp::SerializationInterface &serializer);
@@ -107,11 +107,11 @@ public:
     std::uint32_t begin() const { return first; }
     std::uint32_t end() const { return first + static_cast<std::uint32_t>(interrupts.size()); }
 
-    // Registers have 32 bits, and the lowest field belongs to the interrupt firstId.
+    // One register of 32 bits; its lowest field is that of firstId.
     bool isReadable(InterruptField field, std::uint32_t id, const InterruptView &view) const;
     bool isAnyShown(InterruptField field, std::uint32_t firstId, const InterruptView &view) const;
     std::uint32_t read(InterruptField field, std::uint32_t firstId, const InterruptView &view) const;
-    // Fields outside the written bits stay as they are.
+    // Only fields within the written bits change.
     void write(InterruptField field, std::uint32_t firstId, std::uint32_t value, const InterruptView &view, std::uint32_t bits);
 
 private:

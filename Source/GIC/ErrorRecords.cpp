@@ -8,7 +8,7 @@ namespace GICv3 {
 
 namespace {
 
-constexpr unsigned ownRecords = 13, maxServices = 16; // and one for each translation service
+constexpr unsigned ownRecords = 13, maxServices = 16; // each translation service has one more
 
 std::uint64_t featuresOf(const kq::ParameterMap &parameters)
 {
@@ -23,7 +23,7 @@ std::uint64_t featuresOf(const kq::ParameterMap &parameters)
 
 unsigned servicesOf(const kq::ParameterMap &parameters) { return std::min(parameters.getUint32("ITS-count"), maxServices); }
 
-// What an error is of
+// The kind of an error in a record (SERR)
 enum Kind : unsigned { IllegalAccess = 14, IllegalState = 15, MemoryError = 18 };
 
 bool isDescribed(const ras::Record &record, ras::Status part) { return record.status & ras::Valid && record.status & part; }
@@ -67,7 +67,7 @@ void ErrorRecords::reportCommand(bool isExtra, std::uint32_t error)
         enter(records[ownRecords], isExtra << 8, error);
 }
 
-// Software's own errors can always be recovered from.
+// Errors of software are always recoverable.
 void ErrorRecords::enter(ras::Record &record, unsigned code, std::optional<std::uint64_t> information, std::optional<std::uint64_t> address)
 {
     constexpr ras::ErrorType type = ras::ErrorType::Restartable;
@@ -97,7 +97,7 @@ std::span<const qx::FrameRow<ErrorRecords>> ErrorRecords::registerRows()
     constexpr auto nothing = qx::constant<0>;
     constexpr auto ignore = [](E &, std::uint64_t, const Access &) {};
     constexpr qx::FrameRow<E>::Shape perRecord{.count = maxRecords, .bytes = 8, .stride = stride, .exists = exists, .isOpen = mayAccess};
-    // The syndrome stays as long as the error is there.
+    // ERR<n>MISC can't be written while it describes an error.
     constexpr auto details = []<unsigned index>() -> qx::FrameRow<E> {
         constexpr const char *names[] = {"ERR#MISC0", "ERR#MISC1", "ERR#MISC2", "ERR#MISC3"};
         return {0x20 + 8 * index, names[index], [](E &e, const Access &access) { return e.records[access.index].misc[index]; },
@@ -109,7 +109,7 @@ std::span<const qx::FrameRow<ErrorRecords>> ErrorRecords::registerRows()
     };
 
     static constexpr qx::FrameRow<E> rows[] = {
-        // All records are of one node: the first one speaks for it.
+        // All records belong to one node, whose features and control are in the first record.
         {0x0000, "ERR#FR", [](E &e, const Access &access) { return access.index ? 0 : e.features; }, nullptr, perRecord},
         {0x0008, "ERR#CTLR", [](E &e, const Access &access) { return access.index ? 0 : e.control; },
          [](E &e, std::uint64_t value, const Access &access) { e.control = access.index ? e.control : value; }, perRecord},
@@ -144,7 +144,7 @@ std::uint64_t ErrorRecords::readStates() const
     return states;
 }
 
-// Less than a word clears nothing. A corrected error is only cleared by both of its bits.
+// Only writes of the whole word clear anything. Both bits of a corrected error (CE) have to be cleared together.
 void ErrorRecords::writeStatus(std::uint64_t value, const qx::RegisterAccess &access)
 {
     constexpr std::uint64_t word = 0xFFFFFFFF, writable = 0xFFF8FFFF;

@@ -19,7 +19,7 @@ class ParameterMap;
 
 namespace GICv3 {
 
-// What software can do wrong, by the numbers that it finds in a record (IERR).
+// Errors of software, by their number in a record (IERR).
 enum class SoftwareError : std::uint8_t {
     AccessWhilePoweredDown = 1,
     PowerDownWhileAwake = 2,
@@ -44,12 +44,12 @@ enum class SoftwareError : std::uint8_t {
     SetWhileOff = 43,
     ClearWhileOff = 44,
     InvalidateWhileOff = 45,
-    PropertiesUnreadable = 64, // these three are the memory's
+    PropertiesUnreadable = 64, // these three: memory has refused an access
     PendingTableUnreadable = 68,
     PendingTableUnwritable = 69,
 };
 
-// The interrupt controller's error records: what went wrong first stays in one until software clears it.
+// The interrupt controller's error records. A record keeps the first error until software clears it.
 class ErrorRecords {
 public:
     static constexpr std::uint64_t frameSize = 0x10000;
@@ -59,11 +59,11 @@ public:
     void reset();
     void serialize(cp::SerializationInterface &serializer);
     void report(SoftwareError error, std::optional<std::uint64_t> information);
-    // An access to a register that there isn't, or that doesn't allow it
+    // An access to a register that doesn't exist or doesn't allow it
     void reportRefusal(std::uint32_t offset, unsigned bytes, bool isWrite);
-    // Of a translation service's command, which the number tells with what was wrong
+    // A command of a translation service has failed. Its number holds the command and the cause.
     void reportCommand(bool isExtra, std::uint32_t error);
-    // Software forbids others the records (GICD_SAC).
+    // Whether Non-secure software may access the records (GICD_SAC).
     void setOpen(bool toNonSecure) { isOpenToNonSecure = toNonSecure; }
     bool isOpen() const { return isOpenToNonSecure; }
 
@@ -77,7 +77,7 @@ private:
     void enter(ras::Record &record, unsigned code, std::optional<std::uint64_t> information, std::optional<std::uint64_t> address = {});
 
     const std::uint64_t features; // of all records
-    const unsigned shownCount;    // what software is told
+    const unsigned shownCount;    // the number of records that software reads
     std::uint64_t control = 0;
     std::vector<ras::Record> records;
     const bool startsOpen;

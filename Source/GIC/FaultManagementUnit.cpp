@@ -14,7 +14,7 @@ namespace {
 constexpr std::uint32_t recordSize = 64, endOfRecords = 0xE00, keyOffset = 0xEA0, pingMaskOffset = 0xEC0;
 constexpr std::uint32_t noBlock = 0xFFFFFFFF;
 constexpr std::uint64_t frameSize = 0x1000;
-constexpr unsigned widestAccess = 4; // 16 bytes: refused, as others are
+constexpr unsigned widestAccess = 4; // 2^4 bytes, so that accesses of all sizes get here, and wrong ones are reported
 
 namespace status {
 constexpr std::uint32_t valid = 1 << 30, uncorrected = 1 << 29, overflow = 1 << 27, corrected = 3 << 24, correctedOnce = 2 << 24, mechanism = 0xFF << 8, code = 0xFF,
@@ -27,7 +27,7 @@ namespace pinging {
 constexpr std::uint32_t isOn = 1, now = 1 << 8, acknowledged = 1 << 9;
 }
 
-// Number 0 is none in any block.
+// The safety mechanisms of a block, by their numbers, which begin with 1.
 enum class Mechanism : std::uint8_t { None, Comparison, Link, CorrectedMemory, Memory, MissingAnswer };
 constexpr Mechanism mechanismsOfDistributor[] = {
     Mechanism::None, Mechanism::Comparison,      Mechanism::Link,   Mechanism::Link,            Mechanism::Link,   Mechanism::Link,            Mechanism::Link,
@@ -51,7 +51,7 @@ std::uint64_t blocksOf(unsigned services, unsigned cores)
 
 constexpr std::uint64_t allBlocks = (std::uint64_t{1} << FaultManagementUnit::blockCount) - 1;
 
-// Their words can be accessed together.
+// Whether the register has two words that can be accessed together.
 constexpr bool isHalf(std::uint32_t offset) { return offset <= endOfRecords || offset == pingMaskOffset; }
 
 struct Field {
@@ -206,7 +206,7 @@ void FaultManagementUnit::readWord(const Request &request, std::uint32_t offset,
     wordRead.fire(request.isDebugger, offset, value);
 }
 
-// The key opens one register, with both of its halves if it has two.
+// Writing the key allows one write of a register, or one to each half of a register with two words.
 void FaultManagementUnit::writeWord(const Request &request, std::uint32_t offset, std::uint8_t *data)
 {
     std::uint32_t value = 0;
@@ -234,9 +234,9 @@ struct FaultManagementUnit::Register {
     enum Id { Features, FeaturesHigh, Control, ControlHigh, Status, StatusHigh, States, PingControl, PingNow, Enable, Inject, PingMask, PingMaskHigh, UnitStatus, Identity };
 
     Id id;
-    std::uint32_t offset; // in its record, or in the frame
+    std::uint32_t offset; // in the block's record, or in the frame if there is only one such register
     const char *name;
-    std::uint32_t kept; // of what is written
+    std::uint32_t kept; // bits that software can write
     std::vector<Field> fields;
 };
 
@@ -341,7 +341,7 @@ FaultManagementUnit::Refusal FaultManagementUnit::read(std::uint32_t offset, std
         value = static_cast<std::uint32_t>(pingMask >> 32);
         break;
     case Register::UnitStatus:
-        value = 1; // nothing to do
+        value = 1; // idle: the unit has always finished
         break;
     case Register::Identity:
         value = blockCount;
@@ -418,7 +418,7 @@ std::uint32_t FaultManagementUnit::readStates() const
     return states;
 }
 
-// Only all of an error can be cleared.
+// The status bits of an error are only cleared all at once.
 void FaultManagementUnit::writeStatus(const Register &reg, std::uint32_t offset, std::uint32_t ones)
 {
     constexpr std::uint32_t clearable = status::valid | status::uncorrected | status::overflow | status::corrected;
@@ -514,7 +514,7 @@ FaultManagementUnit::Refusal FaultManagementUnit::injectError(std::uint32_t valu
     return !hasBlock ? Reason::NoSuchBlock : !exists ? Reason::NoSuchMechanism : Reason::MechanismIsOff;
 }
 
-// --- Pings: blocks that are there answer at once.
+// --- Pings, to which all existing blocks answer at once
 
 std::string FaultManagementUnit::ping(std::uint32_t value)
 {

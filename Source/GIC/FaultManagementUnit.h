@@ -18,15 +18,15 @@ class SerializationInterface;
 
 namespace GICv3 {
 
-// Watches over the blocks of an interrupt controller for vehicles and the like: safety mechanisms in them find errors, which
-// software finds here, in a record for each block. Software can switch mechanisms off, and try them with errors of its own.
-// Each write needs the key once more, so that nothing changes by accident. Ports:
+// Reports hardware faults in the blocks of an interrupt controller, for systems with functional safety. Safety mechanisms in the
+// blocks detect errors, which software reads here, in one record for each block. Software can switch mechanisms off, and inject
+// errors to test them. Before each write the key has to be written, so that nothing changes by accident. Ports:
 //     APB_port                       registers
-//     reset, cold_reset_in           act on each change. Errors outlast the first, which locks the registers and stops pings.
+//     reset, cold_reset_in           act on each change. The first locks the registers and stops pings, but keeps errors.
 //     fmu_fault_int, fmu_error_int
 class FaultManagementUnit final : public kq::Component {
 public:
-    static constexpr unsigned blockCount = 44; // the controller's own ones, 8 translation services and 32 cores
+    static constexpr unsigned blockCount = 44; // 4 for the controller itself, 8 translation services and 32 cores
     static constexpr std::uint8_t key = 0xBE;
 
     FaultManagementUnit(const std::string &instanceName, kq::SimulationContext *context, unsigned services, unsigned cores);
@@ -49,7 +49,7 @@ private:
     struct Record {
         std::uint32_t features = 0, control = 0, status = 0, block = 0;
     };
-    // Set while any record asks for it.
+    // An output that is set while any record requests it.
     struct Interrupt {
         Interrupt(const char *source, const char *description);
 
@@ -90,10 +90,10 @@ private:
 
     const std::uint64_t presentBlocks;
     std::array<Record, blockCount> records;
-    std::array<std::uint32_t, blockCount> enabled; // mechanisms, a bit for each
+    std::array<std::uint32_t, blockCount> enabled; // safety mechanisms of each block, a bit for each
     Interrupt faults, errors;
     Lock lock = Lock::Locked;
-    std::uint32_t otherHalf = 0; // of the register that has just been written
+    std::uint32_t otherHalf = 0; // offset of the word that belongs to the one that was written last
     std::uint32_t pingControl = 0, pingNow = 0;
     std::uint64_t pingMask = 0;
 
@@ -104,7 +104,7 @@ private:
     trace_source_t<std::uint8_t, std::uint32_t, std::uint32_t, trace_fixed_length_string<2200>> registerWritten;
     trace_source_t<std::uint32_t, bool, bool, bool, std::uint32_t, std::uint32_t, bool, bool, std::uint32_t, std::uint32_t> errorRaised;
     trace_source_t<std::uint32_t, std::uint32_t, bool, std::uint32_t> mechanismSwitched;
-    trace_source_t<std::uint32_t, bool> blockPower; // they stay on
+    trace_source_t<std::uint32_t, bool> blockPower; // never fired: blocks are always on
     trace_source_t<std::uint32_t, std::uint32_t, std::uint32_t, bool, bool, bool, bool> injectionRefused;
 };
 

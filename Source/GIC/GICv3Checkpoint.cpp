@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
-// What the parts of the interrupt controller write into checkpoints. Both ends of a link are restored as they were: nothing
-// is sent, since the other end and the memory may not be there yet.
+// How the units of the interrupt controller are saved to checkpoints. Both ends of a link restore their own state; no message is sent,
+// since the other end and the memory may not be restored yet.
 
 using cp::SerializationInterface;
 
@@ -161,7 +161,7 @@ void Distributor::serialize(SerializationInterface &serializer)
     if (link)
         link->serialize(serializer);
     if (!serializer.is_saving())
-        guestHosts.clear(); // the redistributors know who is there
+        guestHosts.clear(); // each redistributor enters its guest again
     objectsField(serializer, "Redistributors", redistributors, [&](const auto &redistributor) { redistributor->serialize(serializer); });
 }
 
@@ -255,14 +255,14 @@ void InterruptTranslationService::serialize(SerializationInterface &serializer)
 {
     if (serializer.has("DelayedOrders"))
         elementObjectsField<MessageOrder>(serializer, "DelayedOrders", orders, [&](MessageOrder &order) { serializeOrder(serializer, order); });
-    else // older checkpoints: they were carried out before
+    else // older checkpoints: all orders had been carried out
         orders.clear();
     serializer.field("GITS_CTLR", &control);
     serializer.field("GITS_FCTLR", &functions);
     serializer.field("Stalled", &isStalled);
     serializer.field("Retry", &hasRetried);
     serializer.field("GITS_CBASER", &queue);
-    for (const auto &[name, offset] : {std::pair{"GITS_CWRITER", &writeOffset}, {"GITS_CREADR", &readOffset}}) // or one never reaches the other
+    for (const auto &[name, offset] : {std::pair{"GITS_CWRITER", &writeOffset}, {"GITS_CREADR", &readOffset}}) // multiples of a command's size, or reading would miss the end of the queue
         cp::checkedField(serializer, name, *offset, [](std::uint32_t value) { return value % sizeof(Words) == 0; });
     arrayField(serializer, "GITS_BASER", tables);
     serializer.field("GITS_STATUSR", &errors);

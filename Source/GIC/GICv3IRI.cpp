@@ -26,7 +26,7 @@ std::string hexadecimal(std::uint64_t value)
     return text.str();
 }
 
-// Which units tell which events: from the first one up to the one behind the last
+// The events of each kind of unit: the first one, and the one behind the last.
 using EventRange = std::pair<UnitEvent, UnitEvent>;
 constexpr EventRange eventsOfBoth{UnitEvent{}, UnitEvent::SharedInputChanged}, updatesOfService{UnitEvent::RegisterUpdated, UnitEvent::SharedInputChanged}, eventsOfDistributor{eventsOfBoth.second, UnitEvent::SecureChipRegister},
     eventsOfChips{eventsOfDistributor.second, UnitEvent::WakeRequestChanged}, eventsOfRedistributor{eventsOfChips.second, UnitEvent::GuestEntered},
@@ -34,7 +34,7 @@ constexpr EventRange eventsOfBoth{UnitEvent{}, UnitEvent::SharedInputChanged}, u
     eventsOfLaterService{eventsOfService.second, UnitEvent::RouterVMOVPSynchronization}, eventsOfRouter{eventsOfLaterService.second, UnitEvent::RouterVSGIInterruptForwarding},
     eventsOfLaterRouter{eventsOfRouter.second, UnitEvent::ConsolidatorInputChanged}, eventsOfConsolidator{eventsOfLaterRouter.second, UnitEvent::MessageOutOfRange},
     eventsOfMessageFrame{eventsOfConsolidator.second, UnitEvent::Count},
-    lockEvents{UnitEvent::LockChanged, UnitEvent::SecureChipRegister}, longUpdates{UnitEvent::WideRegisterUpdated, UnitEvent::CommandComplete}; // within others
+    lockEvents{UnitEvent::LockChanged, UnitEvent::SecureChipRegister}, longUpdates{UnitEvent::WideRegisterUpdated, UnitEvent::CommandComplete}; // these two are parts of other ranges
 
 }
 
@@ -50,7 +50,7 @@ GICv3IRI::GICv3IRI(const std::string &instanceName, kq::SimulationContext *conte
     , slave(colonQualifiedName("bus_decoder"), context, 0, 3)
     , view(getHierarchicalName(), context ? context->getHostComponent() : nullptr, traces)
 {
-    // That of OrbEmber hears of nothing.
+    // OrbEmber has error records, but nothing is recorded there.
     if (errorRecords && parameters.getString("device") != "OrbEmber")
         distributor.setErrorRecords(*errorRecords);
     addRedistributors();
@@ -230,7 +230,7 @@ void GICv3IRI::addRedistributors()
     else
         for (std::uint32_t i = 0; i < affinities.size(); ++i)
             numbers[affinities[i]] = i;
-    // Software of version 2 numbers them without gaps.
+    // The cores that software of version 2 addresses have to be numbered without gaps.
     for (std::uint32_t number = 0; number < std::min<std::size_t>(configuration.legacyCores, affinities.size()); ++number)
         if (std::ranges::none_of(affinities, [&](std::uint32_t affinity) { return numbers[affinity] == number; }))
             throw std::runtime_error("parameters non-ARE-core-count and processor-numbers are incompatible. Need there to be at least non-ARE-core-count processors numbered contiguously from 0.");
@@ -256,7 +256,7 @@ kq::Port &GICv3IRI::linkOf(Redistributor &core) const
     return checker == checkers.end() ? static_cast<kq::Port &>(core.comms) : checker->second->findPort("cpu_comms");
 }
 
-// Products let their user group cores. That changes nothing here, but they are told of mistakes.
+// Products have parameters that group cores. Groups have no effect here; only mistakes in them are reported.
 void GICv3IRI::checkGroups()
 {
     if (!parameters.contains("redistributor-group"))
@@ -308,7 +308,7 @@ void GICv3IRI::addConsolidators()
         message("Too many consolidators specified (maximum allowed = 4); Ignoring any extra consolidators specified", Error);
         all.resize(most);
     }
-    // Messages reach the controller's own registers, or memory.
+    // Consolidators write their messages to registers of this controller, or else to memory.
     const auto write = [this](std::uint64_t address, std::uint32_t value, const qx::MemoryAttributes &attributes) {
         const Window *const window = findWindow(address);
         std::uint64_t word = value;
@@ -404,7 +404,7 @@ void GICv3IRI::map(std::uint64_t start, std::uint64_t size, std::uint32_t offset
     windows.push_back({start, start + size, offset, text, access});
 }
 
-// Of the window that was mapped last
+// Has refused accesses to the window that was mapped last entered into the error records.
 void GICv3IRI::recordRefusals(UnitMonitor &monitor)
 {
     if (!errorRecords)
@@ -445,7 +445,7 @@ void GICv3IRI::buildMemoryMap()
     if (errorRecords)
         map(base + 0x20000, ErrorRecords::frameSize, 0, "GICT registers.", *errorRecords);
 
-    // Frames without an address of their own follow each other.
+    // Redistributors without an address of their own lie one behind the other.
     std::uint64_t next = base + Distributor::frameSize;
     const std::uint64_t frame = configuration.hasVirtualMessages ? 0x40000 : 0x20000;
     std::map<std::uint32_t, std::uint64_t> given;
@@ -504,7 +504,7 @@ void GICv3IRI::buildMemoryMap()
     std::ranges::stable_sort(windows, {}, &Window::start);
 }
 
-// One message is enough.
+// Reports the first two redistributors whose frames overlap.
 void GICv3IRI::checkDistances(std::uint64_t frame)
 {
     std::map<std::uint64_t, std::uint32_t> affinities; // by address

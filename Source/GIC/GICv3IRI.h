@@ -38,7 +38,7 @@ namespace GICv3 {
 
 // The interrupt controller of a platform whose cores have a CPU interface of version 3. Ports:
 //     qxbus_s              registers
-//     qxbus_filtermiss_m   where accesses go that aren't for them, if the controller is a filter
+//     qxbus_filtermiss_m   accesses to other addresses than registers, if the controller is a filter
 //     qxbus_m              to the tables that software keeps in memory
 //     redistributor_m[n]   to the CPU interface of core n
 //     spi_in[n]            shared interrupt 32 + n, and extended_spi_in[n] 4096 + n
@@ -72,7 +72,7 @@ private:
     void addRedistributors();
     void addConsolidators();
     void addProtocolCheckers();
-    // To the core's CPU interface
+    // The port that leads to the core's CPU interface
     kq::Port &linkOf(Redistributor &core) const;
     void publishPorts();
     void publishProductPorts(const std::string &device);
@@ -84,8 +84,8 @@ private:
     // --- Where registers lie
     using Access = std::function<bool(bool isWrite, std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &access)>;
     struct Window {
-        std::uint64_t start, end; // behind the last one
-        std::uint32_t offset;     // of the first, in its unit
+        std::uint64_t start, end; // the addresses from start on, before end
+        std::uint32_t offset;     // of the window's first register in its unit
         std::string text;
         Access access;
     };
@@ -108,14 +108,14 @@ private:
     const InterruptTranslationService::Settings translationSettings;
     ControllerTables memory;
     qx::Bus memoryBus; // "qxbus_m"
-    std::unique_ptr<qx::FastRAMSwitch> sharedMemory; // null unless models share some
-    const std::unique_ptr<ErrorRecords> errorRecords; // null without
+    std::unique_ptr<qx::FastRAMSwitch> sharedMemory; // null unless several models share one memory
+    const std::unique_ptr<ErrorRecords> errorRecords; // null if this controller has none
     Distributor distributor;
-    UnitMonitor router; // of what translation services tell redistributors
+    UnitMonitor router; // for trace tools: orders of translation services to redistributors
     std::vector<std::unique_ptr<InterruptTranslationService>> translationServices;
     std::vector<std::unique_ptr<MessageFrame>> messageFrames;
     std::vector<std::unique_ptr<Consolidator>> consolidators;
-    std::vector<std::uint64_t> redistributorAddresses; // in their order; 0: none
+    std::vector<std::uint64_t> redistributorAddresses; // one for each redistributor; 0: it has none
     std::vector<Window> windows;                       // by address
 
     std::unique_ptr<qx::QXBusMapper> filter;
@@ -124,14 +124,14 @@ private:
     qx::Device device;
     std::vector<std::unique_ptr<kq::Signal>> sharedInputs;
     kq::Signal resetInput, powerOnResetInput, lockInput;
-    kq::Signal errorInterrupt; // of all translation services
+    kq::Signal errorInterrupt; // set while any translation service has an error
     kq::ValuePort chipId;
-    FaultManagementUnit *faultManagement = nullptr; // a child of OrbDaro
-    std::map<const Redistributor *, ProtocolChecker *> checkers; // children
+    FaultManagementUnit *faultManagement = nullptr; // owned as a child component; only OrbDaro has it
+    std::map<const Redistributor *, ProtocolChecker *> checkers; // owned as child components
 
     kq::ComponentTrace traces{"GICv3IRI", quorinVersion};
     ControllerView view;
-    std::unique_ptr<ControllerNuvio> clients; // null where the host has no connection for them
+    std::unique_ptr<ControllerNuvio> clients; // null if the host offers no message connection
     const kq::ParameterMap comparedParameters = withTextsOfFiles(parameters);
     SavedParameters savedParameters{comparedParameters};
     std::unique_ptr<CheckpointVector> checkpoint;

@@ -7,7 +7,7 @@
 #include <string>
 #include <utility>
 
-// What software finds in a service's registers, and what becomes of devices' messages. TranslationCommands.cpp has the commands.
+// The service's registers, and the translation of devices' messages. TranslationCommands.cpp has the commands.
 
 namespace GICv3 {
 
@@ -17,7 +17,7 @@ constexpr std::uint64_t valid = 1ull << 63, twoLevels = 1ull << 62;
 constexpr std::uint64_t queueAddress = 0xFFFFFFFFF0000, implementedQueue = 0xB8EFFFFFFFFF0CFF;
 constexpr std::uint32_t offsetMask = 0xFFFE0;
 constexpr std::uint64_t fixedTableFields = 0x071F000000000000; // type and size of entries
-constexpr std::uint32_t keptControl = 2; // software can write it, and it means nothing
+constexpr std::uint32_t keptControl = 2; // a bit of GITS_CTLR that software can write, without effect
 
 constexpr bool fits(std::uint64_t value, unsigned bits) { return bits > 63 || value >> bits == 0; }
 
@@ -32,7 +32,7 @@ constexpr std::uint64_t tableAddress(std::uint64_t table)
     return pageSizeOf(table) == 0x10000 ? (table & 0xFFFFFFFF0000) | (table & 0xF000) << 36 : table & 0xFFFFFFFFF000;
 }
 
-// By which trace tools know it
+// The number that trace tools know the order by
 std::uint32_t routingKindOf(const MessageOrder &order)
 {
     const bool isForAll = order.id == 0, isSoftwareInterrupt = order.id < firstPrivate;
@@ -158,7 +158,7 @@ void InterruptTranslationService::forget()
     errorsChanged = tell;
 }
 
-// As software wants the queue and the tables to be accessed
+// Bus attributes for the queue or a table, from the fields of its base register
 qx::MemoryAttributes InterruptTranslationService::attributesOf(std::uint64_t base) const
 {
     const auto field = [base](unsigned lsb, unsigned width) { return static_cast<unsigned>(base >> lsb & ((1u << width) - 1)); };
@@ -214,7 +214,7 @@ std::span<const qx::FrameRow<InterruptTranslationService>> InterruptTranslationS
         identificationRegisters<S, &S::identification>(0xFFD0, "GITS_PIDR#", 4),
         identificationRegisters<S, &S::identification>(0xFFE0, "GITS_PIDR#", 0),
         componentRegisters<S>(0xFFF0, "GITS_CIDR#"),
-        // A device is known by its number on the bus, or says it itself.
+        // The device's number is that of the bus master, or stands in the upper word of a write of 64 bits.
         {0x10040, "GITS_TRANSLATER", nullptr, [](S &s, std::uint64_t event, const Access &access) { s.translate(access.requester, static_cast<std::uint32_t>(event)); }, {.merging = Zero, .exists = earlier}},
         {0x10040, "GITS_TRANSLATE64R", nullptr, translateEither, {.bytes = 8, .merging = Zero, .exists = later}},
         {0x10048, "GITS_TRANSLATE64R", nullptr, translateWide, {.bytes = 8, .merging = Zero, .exists = wide}},
@@ -255,7 +255,7 @@ bool InterruptTranslationService::isQuiescent() const
     return !isEnabled() && !hasCommands() && orders.empty() && !(functions & staysBusy);
 }
 
-// Software that waits for the service sends off what waits here.
+// Software reads this register until the service is quiescent: delayed orders are carried out then.
 std::uint32_t InterruptTranslationService::readControl(const qx::RegisterAccess &access)
 {
     const std::uint32_t value = control | std::uint32_t{isQuiescent()} << 31;
@@ -330,7 +330,7 @@ void InterruptTranslationService::writeTable(unsigned index, std::uint64_t value
     }
 }
 
-// --- Messages that nobody wants
+// --- Messages that can't be translated
 
 void InterruptTranslationService::recordError(std::uint32_t device, std::uint32_t event, Reason reason)
 {
@@ -353,14 +353,14 @@ void InterruptTranslationService::writeErrors(std::uint32_t ones)
         errorsChanged();
 }
 
-// --- What commands and messages name
+// --- Looking up what commands and messages refer to
 
 unsigned InterruptTranslationService::tableOf(TableType type) const
 {
     return static_cast<unsigned>(std::ranges::find(settings.tables, type, &Settings::Table::type) - settings.tables.begin());
 }
 
-// Whether software has given the memory for an entry. The entries themselves are kept here.
+// Whether the table that software has allocated is large enough for an entry. The model keeps the entries itself.
 bool InterruptTranslationService::checkTable(TableType type, std::uint32_t index, const char *name)
 {
     const unsigned number = tableOf(type);
@@ -453,7 +453,7 @@ const std::uint64_t *InterruptTranslationService::findCollection(std::uint16_t i
     return &collection->second;
 }
 
-// The name is that of a command that can't do without.
+// name: a command that fails if the guest doesn't exist, for trace tools; null: none does.
 const InterruptTranslationService::Guest *InterruptTranslationService::findGuest(std::uint16_t id, const char *name) const
 {
     const auto guest = guests.find(id);
@@ -606,7 +606,7 @@ void InterruptTranslationService::orderForGuest(std::uint16_t id, const Guest &g
     order(what);
 }
 
-// The oldest ones
+// Carries out the oldest orders that wait.
 void InterruptTranslationService::release(std::size_t count)
 {
     for (; count && !orders.empty(); --count) {
@@ -617,7 +617,7 @@ void InterruptTranslationService::release(std::size_t count)
     }
 }
 
-// Everything up to the last one for the core
+// Carries out the orders for a core, and all that are older than the last of these, in their order.
 void InterruptTranslationService::releaseFor(std::uint32_t core)
 {
     const auto last = std::ranges::find(orders.rbegin(), orders.rend(), core, &MessageOrder::core);

@@ -31,45 +31,45 @@ namespace GICv3 {
 
 struct Configuration;
 
-// Turns the messages of devices into interrupts (LPIs) for cores, or for the virtual processors of guests. A device writes
-// the number of an event; software has said, by commands that it leaves in memory, which interrupt that is and where it goes.
+// Turns the messages of devices into interrupts (LPIs) for cores, or for the virtual processors of guests. A device writes the
+// number of an event. Software has assigned an interrupt and its destination to the event, by commands in a queue in memory.
 class InterruptTranslationService {
 public:
     static constexpr unsigned tableCount = 8;
     enum TableType : unsigned { NoTable, Devices, VirtualCores, PhysicalCores, Collections };
 
-    // What the parameters of the controller say of all its services
+    // The controller's parameters for translation services, the same for all of them
     struct Settings {
         explicit Settings(const kq::ParameterMap &parameters);
-        // Tells what software will miss: nothing is translated without tables for it.
+        // Warns if tables are missing without which nothing can be translated.
         void checkTables(const Configuration::Warn &warn, bool hasVirtualMessages) const;
 
         struct Table {
             unsigned type, entryBytes;
-            bool isFlat; // always
+            bool isFlat; // can't have two levels
         };
         std::array<Table, tableCount> tables;
         unsigned eventBits, deviceBits, entrySize;
-        unsigned ownCollections;      // that need no memory
-        unsigned collectionBits;      // 0: 16, and nobody can tell
+        unsigned ownCollections;      // collections that the service holds itself, without a table in memory
+        unsigned collectionBits;      // 0: 16 bits, which GITS_TYPER doesn't tell
         bool countsOwnCollections, findsCoresByAddress, movesCollections, hasSwappedIdentification, hasWideTranslater, alignsTables, forgetsWhenOff;
-        bool movesGuestsForAll;       // one command is enough for all services
-        unsigned sharedGuestTable;    // by how many levels of affinity
-        std::vector<std::uint32_t> guestTableOwners; // for each service, a core that uses the same
-        bool isPartOfDistributor, hasLocalErrors; // as software is told
-        bool recordsErrors;           // of commands, and stops at them
-        bool delaysOrders;            // until software waits for them
-        unsigned shownTables;         // whose registers there are
+        bool movesGuestsForAll;       // VMOVP has to be sent to one service only, which tells the others
+        unsigned sharedGuestTable;    // which affinity levels the cores with the same table of guests have in common
+        std::vector<std::uint32_t> guestTableOwners; // for each service, the affinity of a core with the same table of guests
+        bool isPartOfDistributor, hasLocalErrors; // only shown to software
+        bool recordsErrors;           // records wrong commands, and stops at them
+        bool delaysOrders;            // orders to redistributors wait until software needs their effect
+        unsigned shownTables;         // the number of GITS_BASER registers that exist
         enum ErrorReport : std::uint8_t { None, InRegisters, WithInterrupt } errorReport;
     };
     // Commands name cores by the addresses of their frames, or by their numbers.
     struct Cores {
-        std::function<std::optional<std::uint32_t>(std::uint64_t target)> find; // its number, if there is such a core
-        std::function<std::uint64_t(std::uint32_t number)> addressOf;           // 0: none
+        std::function<std::optional<std::uint32_t>(std::uint64_t target)> find; // the core's number, if it exists
+        std::function<std::uint64_t(std::uint32_t number)> addressOf;           // 0: the core has no frame
     };
     using Services = std::vector<std::unique_ptr<InterruptTranslationService>>;
 
-    // All services are those of the controller, this one included. The router hears what they tell redistributors.
+    // "all" holds every service of the controller, this one included. The router tells trace tools of orders to redistributors.
     InterruptTranslationService(const Configuration &configuration, const Settings &settings, ControllerTables &memory, OrderReceiver &receiver, Cores cores, const Services &all,
                                 const UnitMonitor &router);
 
@@ -79,14 +79,14 @@ public:
     qx::RegisterFrame<InterruptTranslationService> &getRegisters() { return frame; }
     UnitMonitor &getMonitor() { return monitor; }
 
-    // A device's write to the translation register
+    // A device has written to the translation register.
     void translate(std::uint32_t device, std::uint32_t event);
-    // Another chip orders something from this one. Only trace tools hear of it here.
+    // Tells trace tools of an order that another chip has sent to this one.
     void receivedOrder(const MessageOrder &order, std::uint8_t chip) const;
-    // Software hasn't seen to a message yet that nobody wanted.
+    // Whether a message couldn't be translated, and software hasn't cleared that error yet.
     bool hasError() const { return errors & recordedError; }
     std::function<void()> errorsChanged = [] {};
-    // A reset of which nobody hears
+    // A reset that fires no trace event, to test checkpoints
     void forget();
 
 private:
@@ -97,20 +97,20 @@ private:
 
     struct Device {
         unsigned eventBits;
-        std::uint64_t table; // tells devices' events apart, which lie in memory nowhere
+        std::uint64_t table; // address of the device's table of events: only a key for them, nothing is stored there
     };
     struct Event {
         std::uint32_t interrupt;
-        std::uint16_t target;            // a collection, or a guest's processor
+        std::uint16_t target;            // number of a collection, or of a guest's virtual processor
         bool isForGuest = false;
-        std::uint32_t doorbell = none;   // while the guest is away
+        std::uint32_t doorbell = none;   // interrupt that the hypervisor gets while the guest is away
     };
     struct Guest {
         std::uint64_t pendingTable, core;
         unsigned idBits;
     };
 
-    // How a command ended, as error records say it below the command's number
+    // The result of a command. Error records show it below the command's number.
     enum Outcome : std::uint32_t {
         Done = 0,
         WrongDevice = 0x01,
@@ -131,15 +131,15 @@ private:
         // These are found only where errors are recorded.
         NoCore = 0x20,
         NoOtherCore = 0x21,
-        CoreIsOff = 0x23, // for messages
+        CoreIsOff = 0x23, // the core has messages (LPIs) switched off
         OtherCoreIsOff = 0x24,
         Ignored = 0x888888,
         Unknown = 0xFFFFFF,
-        Untold, // nobody hears of its end
+        Untold, // nothing to report, or the command has reported it already
     };
-    // What became of a device's message, as trace tools know it
+    // The result of a device's message, by the numbers of trace tools
     enum class Translation : std::uint32_t { Done = 0, WrongDevice = 1, NoDevice = 4, WrongEvent = 5, NoTarget = 9, NoEvent = 10, CoreIsOff = 11, NoCore = 13 };
-    // Why software finds a message among the errors
+    // Why a message couldn't be translated, as GITS_UMSIR shows it
     enum Reason : unsigned { IsOff = 0, WrongNumber = 2, UnknownDevice = 3, EventTooLarge = 4, UnknownEvent = 5, UnknownCollection = 7, UnknownGuest = 9 };
 
     // --- Registers
@@ -152,11 +152,11 @@ private:
     void writeTable(unsigned index, std::uint64_t value);
     void writeErrors(std::uint32_t ones);
     void recordError(std::uint32_t device, std::uint32_t event, Reason reason);
-    std::uint32_t number() const { return control >> 4 & 15; } // by which software names this service in commands for guests
+    std::uint32_t number() const { return control >> 4 & 15; } // the number of this service in commands for guests
     bool isEnabled() const { return control & 1; }
     qx::MemoryAttributes attributesOf(std::uint64_t base) const;
 
-    // --- The queue
+    // --- The command queue
     std::uint32_t queueSize() const { return ((queue & 0xFF) + 1) * 0x1000; }
     bool hasCommands() const;
     void processCommands();
@@ -166,7 +166,7 @@ private:
     void reportError(unsigned command, unsigned cause);
     void traceCommand(const Words &command) const;
 
-    // --- Whether what a command names can be; tells trace tools if not
+    // --- Looking up what a command refers to; trace tools are told if it doesn't exist
     unsigned tableOf(TableType type) const;
     bool checkTable(TableType type, std::uint32_t index, const char *name);
     bool checkDevice(std::uint32_t device, const char *name);
@@ -181,7 +181,7 @@ private:
     std::optional<std::uint32_t> findCore(std::uint64_t target, const char *name) const;
     std::uint64_t addressOf(std::uint64_t target) const;
     std::uint64_t numberOrAddress(std::uint64_t target) const { return settings.findsCoresByAddress ? target : target >> 16; }
-    // Whether a core can't take messages, where that is looked at; other chips know it of theirs
+    // The error for a core that can't take messages. Cores of other chips are checked there.
     std::optional<Outcome> refusalOf(const std::optional<std::uint32_t> &core) const;
 
     // --- Commands
@@ -196,7 +196,7 @@ private:
     Outcome invalidateAll(const Words &command);
     Outcome synchronize(const Words &command);
 
-    // --- Those for guests
+    // --- Commands for guests
     Outcome mapGuest(const Words &command);
     Outcome mapGuestEvent(const Words &command, std::uint32_t interrupt, const char *name);
     Outcome moveGuestEvent(const Words &command);
@@ -208,7 +208,7 @@ private:
     Outcome ringAnew(const Words &command);
     void sendToGuest(std::uint16_t id, std::uint32_t interrupt);
 
-    // --- What redistributors are told. Orders may wait here until a message or software needs their effect.
+    // --- Orders to redistributors. They may wait here until a message or software needs their effect.
     void order(const MessageOrder &order);
     void orderForGuest(std::uint16_t id, const Guest &guest, MessageOrder order);
     void release(std::size_t count);
@@ -240,7 +240,7 @@ private:
     std::deque<MessageOrder> orders;
 
     std::map<std::uint32_t, Device> devices;
-    std::map<std::pair<std::uint64_t, std::uint32_t>, Event> events; // by table and number
+    std::map<std::pair<std::uint64_t, std::uint32_t>, Event> events; // by the device's table and the event's number
     std::map<std::uint16_t, std::uint64_t> collections;
     std::map<std::uint16_t, Guest> guests;
 

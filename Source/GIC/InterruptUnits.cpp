@@ -9,7 +9,7 @@
 
 #include <algorithm>
 
-// Units of interrupt controllers, and what platforms put between these and their cores.
+// The models of an interrupt controller's units, and of helpers that platforms connect between controllers and cores.
 
 namespace {
 
@@ -66,7 +66,7 @@ std::span<const TargetInfoPeripheral> getInterruptUnits()
     };
     constexpr auto makeService = [](Context context, Name name, Parameters given) -> std::unique_ptr<kq::Component> {
         kq::ParameterMap parameters = withControllerDefaults(given);
-        if (!given.contains("ITS-ID-bits")) // alone, it isn't limited by what a controller can take
+        if (!given.contains("ITS-ID-bits")) // a service by itself isn't limited by the interrupt numbers of a controller
             parameters.set("ITS-ID-bits", 32);
         return described(std::make_unique<LoneTranslationService>(name, context, parameters), "GICv3InterruptTranslationService", given);
     };

@@ -57,7 +57,7 @@ void LPITableHandler::setEnabled(bool on)
 void LPITableHandler::readPendingTable()
 {
     pending.clear();
-    // Software has promised that once: by the next time, messages may have been left there.
+    // Software's promise that the table is empty holds for one reading only: later, pending messages may have been written there.
     const bool isEmpty = pendingTable & tableIsEmpty;
     pendingTable &= ~tableIsEmpty;
     if (isEmpty || !isInRange(firstMessage))

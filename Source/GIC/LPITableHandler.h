@@ -19,9 +19,9 @@ struct Configuration;
 enum class SoftwareError : std::uint8_t;
 class UnitMonitor;
 
-// Messages of devices (LPIs) that wait for a core. Software describes each one in a table in memory: whether it is on, and
-// its priority. Another table has a bit for each: which ones wait. Both are read when the messages are switched on; the
-// second one is written back when somebody else may want to know.
+// The messages of devices (LPIs) that are pending for a core. Software describes each message in a table in memory: whether it is
+// enabled, and its priority. A second table has a pending bit for each message. It is read when software enables messages, and
+// written back when they are disabled or the redistributor goes to sleep.
 class LPITableHandler {
 public:
     LPITableHandler(ControllerTables &memory, const Configuration &configuration, const UnitMonitor &monitor)
@@ -31,7 +31,7 @@ public:
     {
     }
 
-    // Memory has refused an access for this message.
+    // Called when memory refuses an access for a message.
     std::function<void(SoftwareError error, std::uint32_t id)> report = [](SoftwareError, std::uint32_t) {};
 
     void reset();
@@ -40,7 +40,7 @@ public:
     bool isEnabled() const { return enabled; }
     void setEnabled(bool on);
 
-    // GICR_PROPBASER and GICR_PENDBASER, with the attributes for the bus
+    // GICR_PROPBASER and GICR_PENDBASER, and the bus attributes that follow from them
     std::uint64_t getProperties() const { return properties; }
     void setProperties(std::uint64_t value, const qx::MemoryAttributes &attributes);
     std::uint64_t getPendingTable() const { return pendingTable; }
@@ -58,7 +58,7 @@ public:
         std::uint8_t priority = 0;
     };
     Properties readProperties(std::uint32_t id);
-    // Software has changed them.
+    // Software has changed the message's properties in memory.
     void reloadProperties(std::uint32_t id);
     void forgetAllProperties() { known.clear(); }
 
@@ -73,8 +73,8 @@ private:
     bool enabled = false;
     std::uint64_t properties = 0, pendingTable = 0;
     qx::MemoryAttributes propertiesAttributes = ControllerTables::usual, pendingAttributes = ControllerTables::usual;
-    std::map<std::uint32_t, std::uint8_t> pending; // bytes of the table that aren't 0, and those that were written, by their number
-    std::map<std::uint32_t, std::uint8_t> known; // properties, by interrupt
+    std::map<std::uint32_t, std::uint8_t> pending; // bytes of the table of pending bits that aren't 0 or have been written, by their offset
+    std::map<std::uint32_t, std::uint8_t> known; // cached properties of messages
 };
 
 }

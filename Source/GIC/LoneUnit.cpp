@@ -78,7 +78,7 @@ LoneConsolidator::LoneConsolidator(const std::string &instanceName, kq::Simulati
 
 namespace {
 
-constexpr unsigned pageShift = 16; // a core's number here is where its first frame lies
+constexpr unsigned pageShift = 16; // cores are numbered by the address of their first frame, without these lower bits
 
 }
 
@@ -122,7 +122,7 @@ void LoneTranslationService::carryOut(const MessageOrder &order)
         return write(0x20048, guest | order.id);
     case MessageOrder::ReloadForGuest:
         return order.id ? write(0x200A0, guest | order.id) : write(0x200B0, guest);
-    default: // of version 4.1, which this service doesn't speak
+    default: // only version 4.1 has further orders, and this service is older
         return;
     }
 }

@@ -16,11 +16,11 @@
 
 namespace GICv3 {
 
-// A unit of an interrupt controller that platforms can also have by itself. Ports: "qxbus_s" to its registers, and "qxbus_m"
-// to where it writes.
+// Base of those units of an interrupt controller that platforms can also have by themselves. Ports: "qxbus_s" to its registers, and
+// "qxbus_m" to where it writes.
 class LoneUnit : public kq::Component, private cp::Serializable {
 public:
-    // For debuggers
+    // Tells debuggers which model this is, and its parameters.
     void describeAs(const ModelPart &model, const kq::ParameterMap &values) { view.describeAs(model, values, *this); }
 
 protected:
@@ -28,7 +28,7 @@ protected:
 
     LoneUnit(const std::string &instanceName, kq::SimulationContext *context, const char *typeName, std::uint64_t size, bool hasSecurity, const kq::ParameterMap &parameters);
 
-    // The unit is a member of the derived class. Returns the registry, for more trace sources.
+    // To be called by the derived class, which has the unit as a member. Returns the trace registry, so that more sources can be added.
     template <class Unit>
     kq::ComponentTrace &show(Unit &unit, const std::string &group, const std::string &tracePrefix)
     {
@@ -42,7 +42,7 @@ protected:
         return traces;
     }
     virtual void onReset() {}
-    virtual void forget() {} // the same unheard by others
+    virtual void forget() {} // a reset that fires no trace event, to test checkpoints
 
     ControllerTables memory;
 
@@ -59,7 +59,7 @@ private:
     const bool hasSecurity;
     const kq::ParameterMap parameters;
     Access access;
-    std::function<void(cp::SerializationInterface &)> transfer; // of the unit's state
+    std::function<void(cp::SerializationInterface &)> transfer; // saves or restores the unit's state
     qx::BusSlave slave;
     qx::Device device;
     kq::Signal resetInput, powerOnResetInput;
@@ -69,7 +69,7 @@ private:
     std::unique_ptr<CheckpointVector> checkpoint;
 };
 
-// Port "interruptLine[n]": the lines that become messages
+// A consolidator by itself. Port: "interruptLine[n]" for the lines that it turns into messages.
 class LoneConsolidator final : public LoneUnit {
 public:
     LoneConsolidator(const std::string &instanceName, kq::SimulationContext *context, const Consolidator::Settings &settings, std::uint32_t implementation, bool hasSecurity);
@@ -78,10 +78,10 @@ private:
     Consolidator consolidator;
 };
 
-// Writes to the registers of redistributors, which software names by their addresses.
+// A translation service by itself. It writes its orders into registers of redistributors, whose addresses its commands contain.
 class LoneTranslationService final : public LoneUnit, private OrderReceiver {
 public:
-    // The parameters are those of the whole controller.
+    // Takes the same parameters as the whole controller.
     LoneTranslationService(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters);
 
 private:
@@ -93,7 +93,7 @@ private:
 
     const Configuration configuration;
     const InterruptTranslationService::Settings settings;
-    const InterruptTranslationService::Services others; // none
+    const InterruptTranslationService::Services others; // empty: this service is the only one
     UnitMonitor router;
     InterruptTranslationService service;
 };

@@ -15,7 +15,7 @@ namespace GICv3 {
 
 class Distributor;
 
-// A page through which devices make some of the shared interrupts pending: they write the interrupt's number.
+// A page of registers through which devices set shared interrupts, by writing their numbers.
 class MessageFrame {
 public:
     static constexpr std::uint64_t frameSize = 0x1000;
@@ -23,10 +23,10 @@ public:
     struct Settings {
         unsigned number;
         bool isNonSecure;
-        std::uint32_t first, last; // interrupts
-        std::uint64_t address;     // 0: behind others
+        std::uint32_t first, last; // the shared interrupts that can be set here
+        std::uint64_t address;     // 0: chosen by the controller
 
-        // As the parameters of the frame say; none when there is no such frame. Throws when they make no sense.
+        // Reads the parameters of one frame; null if it doesn't exist. Throws if they contradict each other.
         static std::unique_ptr<Settings> read(const kq::ParameterMap &parameters, unsigned number, bool isNonSecure, std::uint32_t endOfInterrupts);
         std::string text() const;
     };

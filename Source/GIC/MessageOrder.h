@@ -6,21 +6,21 @@
 
 namespace GICv3 {
 
-// What a translation service has done to messages of devices, at a core by its number. If the core is on another chip, the
-// order goes there; the kinds are the codes that chips know.
+// An order of a translation service to the redistributor of a core, about devices' messages that are pending there. If the core is
+// on another chip, the order is sent to that chip, with the kind as its code.
 struct MessageOrder {
     enum Kind : std::uint8_t {
-        Move = 0,   // all, or the one that waits at the core, to another core
-        Reload = 1, // the properties of one or all
+        Move = 0,   // moves one pending message, or all, to another core
+        Reload = 1, // software has changed the properties of one message, or of all
         SetForGuest = 4,
         ReloadForGuest = 5,
         ClearForGuest = 6,
         UnmapGuest = 9,
         MapGuest = 11,
-        MoveGuest = 12, // here, from another core
+        MoveGuest = 12, // to this core, from another one
         ReloadDoorbell = 13,
         ConfigureGuest = 14,
-        Set = 16, // these two are messages of their own
+        Set = 16, // to other chips, these two go in a message of another format
         Clear = 17,
     };
 
@@ -28,30 +28,30 @@ struct MessageOrder {
     std::uint32_t core = 0;
     std::uint32_t id = 0; // 0: all
     std::uint32_t otherCore = 0;
-    std::uint32_t newId = 0; // Move: as which it goes on; 0: as the same, none: not at all
+    std::uint32_t newId = 0; // Move: the message's number at the other core; 0: the same, none: the message is dropped
 
     // --- For guests
     ResidentProcessor::Guest guest{};
     std::uint32_t doorbell = none;
-    bool rings = false; // MoveGuest: the doorbell goes on ringing
-    std::uint64_t properties = 0, address = 0; // MapGuest and MoveGuest: of the guest's table, and of the core as software says it
-    std::uint64_t oldAddress = 0; // MoveGuest: of the core that it leaves
+    bool rings = false; // MoveGuest: a doorbell that is pending is moved, too
+    std::uint64_t properties = 0, address = 0; // MapGuest and MoveGuest: address of the guest's properties, and the core as the command names it
+    std::uint64_t oldAddress = 0; // MoveGuest: the core that the guest leaves, as the command names it
     unsigned idBits = 0;
-    bool isFirstOrLast = false, isEmpty = false; // as software says of a guest, and of its table
+    bool isFirstOrLast = false, isEmpty = false; // MapGuest: first or last mapping of the guest; its table of pending bits is empty
     ResidentProcessor::SoftwareInterrupt settings{};
 };
 
-// Where a translation service's orders go: to the redistributors of its controller, or over a bus.
+// Carries out the orders of a translation service: the distributor of its controller does, or a bus master.
 class OrderReceiver {
 public:
     virtual ~OrderReceiver() = default;
 
     virtual void carryOut(const MessageOrder &order) = 0;
     virtual bool takesMessages(std::uint32_t core) const = 0;
-    // Others are on other chips.
+    // Whether the core is on this chip.
     virtual bool hasOwnCore(std::uint32_t core) const = 0;
     virtual std::uint8_t ownChip() const { return 0; }
-    // A command's error, for whoever records these
+    // Enters a command's error into the error records, if there are any.
     virtual void reportCommand(bool, std::uint32_t) const {}
 };
 

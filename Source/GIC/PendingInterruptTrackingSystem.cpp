@@ -82,7 +82,7 @@ void PendingInterruptTrackingSystem::activated(std::uint32_t id)
 
 void PendingInterruptTrackingSystem::released(std::uint32_t id)
 {
-    // Offering the same at once would go on for ever.
+    // Until this is done, the interrupt isn't offered again: the CPU interface would give it back again and again.
     const std::uint32_t outer = std::exchange(releasing, id);
     answered(id);
     returnIfAsked(id);

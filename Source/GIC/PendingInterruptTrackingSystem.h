@@ -14,27 +14,27 @@ class SerializationInterface;
 
 namespace GICv3 {
 
-// All interrupts that wait for one core. The CPU interface is offered the one of the highest priority; it answers by
-// activating it or by giving it back.
+// The interrupts that are pending for one core. The one of the highest priority is offered to the core's CPU interface, which
+// activates it or gives it back.
 class PendingInterruptTrackingSystem {
 public:
-    // The redistributor that the interrupts are with.
+    // The redistributor, or the part of it that serves guests.
     class Owner {
     public:
         virtual void sendSet(const Interrupt &interrupt) = 0;
         virtual void sendClear(std::uint32_t id) = 0;
-        // The distributor may choose another core for it.
+        // The core doesn't take the interrupt: the distributor may choose another one.
         virtual void returnToDistributor(std::uint32_t id) = 0;
-        // Nothing can be offered for now.
+        // While this is true, nothing can be sent to the CPU interface.
         virtual bool isLinkBusy() const = 0;
         virtual GroupFlags enabledGroups() const = 0;
-        virtual void queueChanged() {} // or may have
+        virtual void queueChanged() {} // called whenever interrupts may have been added or removed
 
     protected:
         ~Owner() = default;
     };
 
-    // Some CPU interfaces have to give an interrupt back before they are offered another one.
+    // offersOneAtATime: the CPU interface has to give an interrupt back before it is offered another one.
     PendingInterruptTrackingSystem(Owner &owner, bool offersOneAtATime, const UnitMonitor &monitor)
         : owner(owner)
         , offersOneAtATime(offersOneAtATime)
@@ -43,29 +43,29 @@ public:
     }
 
     enum class Type : bool {
-        Ask, // the distributor could as well choose another core
+        Ask, // another core could take it as well
         Set,
     };
     void add(Type type, const Interrupt &interrupt);
     void remove(std::uint32_t id);
     bool isEmpty() const;
     bool contains(std::uint32_t id) const { return waiting.contains(id); }
-    // The CPU interface still has some.
+    // Whether the CPU interface still has interrupts that it hasn't answered.
     bool hasOffers() const { return offers != 0; }
-    // All messages (LPIs)
+    // Removes all messages of devices (LPIs).
     void removeMessages();
     void serialize(cp::SerializationInterface &serializer);
 
-    // --- What the CPU interface says
+    // --- Answers of the CPU interface
     void activated(std::uint32_t id);
     void released(std::uint32_t id);
     void cleared();
-    // It has given back everything, and goes to sleep.
+    // The CPU interface has given back all interrupts and goes to sleep.
     void quiesced();
-    // The core won't take interrupts of these groups for now: other cores may.
+    // The core has switched these groups off: interrupts that other cores could take go back to the distributor.
     void returnAsked(GroupFlags groups);
 
-    // Offers what is to be offered now; to be called when the owner's answers change.
+    // Offers the best interrupt, or withdraws one; to be called when an answer of the owner's functions changes.
     void update();
 
 private:
@@ -73,7 +73,7 @@ private:
         Interrupt interrupt;
         Type type;
 
-        // The order in which they are offered
+        // By priority, then by number
         bool operator<(const QueuedInterrupt &other) const
         {
             return interrupt.priority == other.interrupt.priority ? interrupt.id < other.interrupt.id : interrupt.priority < other.interrupt.priority;
@@ -84,24 +84,24 @@ private:
 
     void insert(const QueuedInterrupt &queued);
     void erase(std::uint32_t id);
-    // Erases those for which matches(queued), and returns their numbers.
+    // Erases the interrupts for which matches(queued) is true, and returns their numbers.
     template <class Matches>
     std::vector<std::uint32_t> eraseIf(Matches matches);
     void answered(std::uint32_t id);
-    // The CPU interface doesn't have it any more: another core may take it.
+    // The CPU interface has given the interrupt back: the distributor gets it, if another core could take it.
     void returnIfAsked(std::uint32_t id);
-    // Takes back what was offered last.
+    // Asks the CPU interface to give back the last offer.
     void withdraw();
 
-    // The CPU interface gives an interrupt back that a better one replaces.
+    // A better interrupt may be offered before the last offer is answered: the CPU interface then gives back the other one.
     static constexpr unsigned maxOffers = 2;
 
     Owner &owner;
     const bool offersOneAtATime;
     const UnitMonitor &monitor;
-    std::map<std::uint32_t, QueuedInterrupt> waiting; // by number
-    std::array<Queue, groupCount> queues;             // the same
-    QueuedInterrupt lastSet{{}, Type::Set}; // offered, and not answered
+    std::map<std::uint32_t, QueuedInterrupt> waiting; // all of them, by number
+    std::array<Queue, groupCount> queues;             // all of them, by group and in the order in which they are offered
+    QueuedInterrupt lastSet{{}, Type::Set}; // the last offer, until it is answered
     unsigned offers = 0;
     std::uint32_t clearing = none;
     std::uint32_t releasing = none;

@@ -25,7 +25,7 @@ public:
     std::ostringstream addresses;
 };
 
-constexpr std::uint32_t defaultImplementation = 0x02 << 24 | 1 << 16 | 7 << 12 | 0x43B; // the latest one
+constexpr std::uint32_t defaultImplementation = 0x02 << 24 | 1 << 16 | 7 << 12 | 0x43B; // GICD_IIDR of the latest revision
 
 }
 
@@ -89,11 +89,11 @@ kq::ParameterMap translateOrb(const kq::ParameterMap &parameters, const std::str
         result.set("A3-affinity-supported", true);
     result.set("SPI-count", 32 * parameters.getUint32("SPI-blocks"));
 
-    constexpr std::uint32_t eight = 0x6FC0, twelve = 0xFFF0, all = 0xFFFF; // 22 to 27, 29 and 30; 20 to 31
+    constexpr std::uint32_t eight = 0x6FC0, twelve = 0xFFF0, all = 0xFFFF; // private interrupts 22 to 27, 29 and 30; 20 to 31; 16 to 31
     const std::uint32_t privates = parameters.getUint32("PPI-count");
     result.set("PPI-implemented-mask", privates < 12 ? eight : privates < 16 ? twelve : all);
 
-    // Version 4.1 has a service, whatever is asked for.
+    // Version 4.1 always has a translation service.
     const std::uint32_t services = std::max(parameters.getUint32("ITS-count"), isEmber && parameters.getBool("has-gicv4.1") ? 1u : 0u);
     if (services)
         result.set("direct-lpi-support", false);
@@ -171,7 +171,7 @@ kq::ParameterMap withTextsOfFiles(const kq::ParameterMap &parameters)
         result.set(name, readParameterText(parameters, name));
         result.set(std::string(name) + "-file", "");
     }
-    for (const char *const groups : {"redistributor-group", "redistributor-group-file"}) // which change nothing
+    for (const char *const groups : {"redistributor-group", "redistributor-group-file"}) // they have no effect on the model
         result.erase(groups);
     return result;
 }

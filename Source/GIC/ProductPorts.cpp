@@ -1,7 +1,7 @@
 #include "GIC/GICv3IRI.h"
 
-// By which names a platform finds the ports of each product. There are ports for as many cores and interrupts as a product
-// can have. Those of absent cores lead nowhere, wires of absent interrupts only to trace tools.
+// The names under which platforms find the ports of each product. There are ports for as many cores and interrupts as a product
+// can have. Those of missing cores lead nowhere, inputs of missing interrupts only to trace tools.
 
 namespace GICv3 {
 
@@ -67,7 +67,7 @@ void GICv3IRI::publishProductPorts(const std::string &device)
     }
 }
 
-// The ports of OrbBrisa name each core by its cluster and its place there.
+// OrbBrisa names ports by the core's cluster and its number there.
 void GICv3IRI::publishClusterPorts()
 {
     const bool hasLinksByCluster = parameters.getBool("has-cluster-ports");

@@ -148,7 +148,7 @@ void ProtocolChecker::checkSet(const Message &message)
         report("Distributor sent a SET packet to interface ", number, " while there are 2 outstanding SET packets waiting for response");
     if (isSpecial(id))
         return report("Distributor sent a SET with special id ", id, " to interface ", number);
-    // Between these, numbers also say who has sent an interrupt to software of version 2.
+    // Numbers in this range are those of interrupts that software of version 2 has sent, with the sender's number in the upper bits.
     const bool isSent = id > none && id < firstMessage;
     if (isSent && (isRouted || id >> 4 & 0x3F))
         return report("Distributor sent a SET with invalid id ", id, " to interface ", number, " and ARE is ", isRouted ? "set" : "clear");
@@ -164,7 +164,7 @@ void ProtocolChecker::checkVirtualSet(const Message &message)
         report("Distributor sent a VSET with Interrupt ID ", id, " to interface ", number, " which is already waiting for Activate or Release response");
     else if (offeredToGuest.size() >= mostOffers)
         report("Distributor sent a VSET packet to interface ", number, " while there are 2 outstanding VSET packets waiting for response");
-    else if (id >= firstPrivate && id < firstMessage) // guests send those below each other
+    else if (id >= firstPrivate && id < firstMessage) // guests only get software-generated interrupts and messages directly
         report("Distributor sent a SET with special id ", id, " to interface ", number);
     else
         offeredToGuest.push_back(id);

@@ -16,25 +16,25 @@ class SerializationInterface;
 
 namespace GICv3 {
 
-// Stands between a redistributor ("gicv3_comms") and a core's CPU interface ("cpu_comms"), passes all messages on, and tells
-// trace tools of those that break the rules of the protocol.
+// Sits between a redistributor ("gicv3_comms") and a core's CPU interface ("cpu_comms"), passes all messages on, and reports
+// violations of the protocol to trace tools.
 class ProtocolChecker final : public kq::Component {
 public:
-    // The number is that of the core in warnings. Without checks, this is a wire.
+    // The number stands for the core in warnings. Without checks, messages are only passed on.
     ProtocolChecker(const std::string &instanceName, kq::SimulationContext *context, unsigned number, bool checks);
 
     void serialize(cp::SerializationInterface &serializer);
 
 private:
     using Ids = std::vector<std::uint32_t>; // the oldest first
-    // What one side has to answer before the other may go on
+    // Answers that one side has to send before the other may go on
     enum Answer { ToClear, ToVirtualClear, ToQuiesce, ToDownstreamWrite, ToSGI, ToDeactivate, answerCount };
     struct Awaited {
         const char *name;
         bool isPending = false;
         std::uint32_t id = none;
     };
-    // The fields of a message that rules look at
+    // Gives the checks access to the fields of a message.
     class Message;
 
     void checkDownstream(std::uint8_t length, const std::uint8_t *bytes);

@@ -12,8 +12,8 @@ namespace GICv3 {
 
 namespace {
 
-constexpr unsigned senderShift = 10; // in the number of an interrupt that software of version 2 has sent
-constexpr std::uint8_t nonMaskablePriority = 0xFF; // on the link
+constexpr unsigned senderShift = 10; // the number of an interrupt that software of version 2 has sent holds the sender from this bit on
+constexpr std::uint8_t nonMaskablePriority = 0xFF; // marks a non-maskable interrupt in messages to the CPU interface
 
 }
 
@@ -162,7 +162,7 @@ void Redistributor::handleActivate(const Command &activate)
         if (!interrupt.isPending())
             tellOfUpdate(InterruptField::SetPending, plain);
     } else if (id >= firstMessage) {
-        messages.setPending(id, false); // they are never active
+        messages.setPending(id, false); // messages have no active state
     } else {
         distributor.activated(id, *this);
     }
@@ -211,7 +211,7 @@ void Redistributor::handleUpstreamWrite(const Command &write)
 {
     monitor.fire(UnitEvent::PacketFromCore, write.kind(), write.get(11, 4), 0, write.length(), kq::TraceBytes{write.data(), write.length()});
     if (write.get(11, 4) == Command::PhysicalInterfaceEnables) {
-        // Software of version 2 doesn't know that it could wake us.
+        // Software of version 2 doesn't know GICR_WAKER: a core that uses its CPU interface is awake.
         if (configuration.isVersion2 && power == Asleep)
             setProcessorSleep(false);
         enabledByCPU = {write.get(16), write.get(18), write.get(17)};
@@ -372,7 +372,7 @@ void Redistributor::setInput(std::uint32_t id, kq::Signal::State level)
     interruptChanged(id);
 }
 
-// The register that shows an interrupt has changed, and nobody has written it.
+// Tells trace tools a register's new value when the interrupt has changed without a write to that register.
 void Redistributor::tellOfUpdate(InterruptField field, std::uint32_t id) const
 {
     if (!monitor.isWanted(UnitEvent::RegisterUpdated))
@@ -398,7 +398,8 @@ void Redistributor::withdraw(std::uint32_t id)
     waiting.remove(id);
 }
 
-// Tools know some registers by other names here. They hear of interrupts that are routed by affinity, then of all others.
+// Tells trace tools the registers after a reset, by the names that they expect. Each register of interrupts is told twice: with the
+// interrupts that are routed by affinity, then with the others.
 void Redistributor::tellOfReset() const
 {
     if (!monitor.isWanted(UnitEvent::RegisterUpdated))
@@ -427,7 +428,7 @@ void Redistributor::setActivity(kq::Signal::State level)
 
 bool Redistributor::declines(Group group, bool isRouted) const
 {
-    constexpr unsigned groupBits[] = {24, 26, 25}; // by Group
+    constexpr unsigned groupBits[] = {24, 26, 25}; // bits of GICR_CTLR, in the order of Group
     return control >> groupBits[static_cast<unsigned>(group)] & 1 && (isRouted || !configuration.selectsRoutedOnly);
 }
 
@@ -502,7 +503,7 @@ bool Redistributor::receiveLegacySGI(std::uint32_t id, std::uint8_t sender, bool
     return true;
 }
 
-// Secure software has the rights of the software that it sends for.
+// An interrupt for group 1 is checked as if Non-secure software had sent it, even though Secure software did.
 void Redistributor::receiveLegacySGIForAll(std::uint32_t id, std::uint8_t sender, bool forGroup1)
 {
     const DistributorInterrupt &interrupt = interrupts[id];
@@ -551,7 +552,7 @@ void Redistributor::offerMessage(std::uint32_t id)
 
 bool Redistributor::refusesMessage(std::uint32_t id, SoftwareError error) const
 {
-    constexpr unsigned whileOff = 3; // further on is the same for messages that are off
+    constexpr unsigned whileOff = 3; // added to the code of an error, gives that of the same error while messages are off
     if (messages.isEnabled() && id >= firstMessage)
         return false;
     const auto code = static_cast<unsigned>(error) + (messages.isEnabled() ? 0 : whileOff);
@@ -569,7 +570,7 @@ void Redistributor::messageChanged(std::uint32_t id)
 void Redistributor::allMessagesChanged()
 {
     messages.forgetAllProperties();
-    // The CPU interface may take some of them meanwhile.
+    // The loop has a copy of the list, since the CPU interface may activate messages as soon as they are offered.
     for (const std::uint32_t id : messages.allPending())
         offerMessage(id);
 }
@@ -588,7 +589,7 @@ void Redistributor::updateMessages()
 
 // --- Power
 
-// Firmware puts the core to sleep first, then the redistributor, and wakes them in the other order.
+// Firmware puts the core to sleep first, then the redistributor, and wakes them in reverse order.
 void Redistributor::writeWaker(std::uint32_t value)
 {
     if (const bool sleeping = value & processorSleep; sleeping != isProcessorAsleep()) {
@@ -641,7 +642,7 @@ void Redistributor::setSleep(bool sleep)
     if (sleep == sleeps)
         return;
     sleeps = sleep;
-    // Meanwhile somebody else may have the table.
+    // While the redistributor sleeps, others may use its table of pending messages.
     if (messages.isEnabled())
         sleep ? messages.writeBack() : messages.readPendingTable();
     allMessagesChanged();
@@ -671,7 +672,7 @@ void Redistributor::wake()
 
 void Redistributor::updateWakeRequest()
 {
-    const bool canSleep = power == Asleep || configuration.isVersion2; // whose software tells nobody but the power controller
+    const bool canSleep = power == Asleep || configuration.isVersion2; // software of version 2 tells only the power controller that a core sleeps
     const bool needed = canSleep && (wakeAsked || !waiting.isEmpty());
     if (needed == wakeRequested || monitor.isSilent)
         return;

@@ -23,31 +23,31 @@ class Distributor;
 enum class SoftwareError : std::uint8_t;
 struct Configuration;
 
-// The part of the interrupt controller that serves one core: it has the core's private interrupts, keeps whatever waits for
-// the core, and speaks with the core's CPU interface.
+// The part of the interrupt controller that serves one core. It has the core's private interrupts, holds all interrupts that are
+// pending for the core, and exchanges messages with the core's CPU interface.
 class Redistributor : private PendingInterruptTrackingSystem::Owner {
 public:
     static constexpr unsigned privateInputs = firstShared - firstPrivate, extendedInputs = endOfExtendedPrivate - firstExtendedPrivate;
 
-    // Affinities are four bytes, the lowest level in the lowest one. The number is that of GICR_TYPER.
+    // The affinity has one byte for each level, the lowest level in the lowest byte. The number is that in GICR_TYPER.
     Redistributor(Distributor &distributor, std::uint32_t affinity, std::uint32_t number);
     Redistributor(const Redistributor &) = delete;
     Redistributor &operator=(const Redistributor &) = delete;
 
     void reset();
     void serialize(cp::SerializationInterface &serializer);
-    // No other one's frame follows.
+    // Whether this is the last frame in a row of redistributors (GICR_TYPER.Last).
     void setLast(bool last) { isLast = last; }
-    // Before each access to a register
+    // To be called before each register access: records an error if the redistributor is powered down.
     void noteAccess(std::uint32_t offset, const qx::RegisterAccess &access) const;
     std::uint32_t getAffinity() const { return affinity; }
     std::uint32_t getNumber() const { return number; }
-    // By which the bus knows the core, once it has said so.
+    // The core's number as a bus master, once the CPU interface has told it.
     std::uint32_t getMasterId() const { return masterId; }
 
-    Comms comms;            // to the CPU interface
-    kq::Signal wakeRequest; // while an interrupt waits for a core that sleeps
-    kq::Signal activity;    // set while the core runs; others then get what any core could take
+    Comms comms;            // link to the CPU interface
+    kq::Signal wakeRequest; // set while an interrupt is pending for a sleeping core
+    kq::Signal activity;    // set while the core runs: such cores are preferred for interrupts that any core could take
     std::array<kq::Signal, privateInputs> inputs;
     std::array<kq::Signal, extendedInputs> extendedInputPorts;
 
@@ -65,43 +65,43 @@ public:
     bool isActive() const { return isCoreActive; }
     GroupFlags groupsOfCPU() const { return enabledByCPU; }
     unsigned getClass() const { return coreClass; }
-    // Software has asked that this core be left out when others could take an interrupt of the group.
+    // Whether software has excluded this core from interrupts of the group that go to any core (GICR_CTLR.DPG).
     bool declines(Group group, bool isRouted) const;
-    // An interrupt has nobody else.
+    // Requests that the core be woken: an interrupt is pending, and all cores that could take it sleep.
     void wake();
-    // Its control register has changed.
+    // The distributor's control register has changed.
     void settingsChanged();
-    // A core has written one of the registers for software-generated interrupts.
+    // A core has sent a software-generated interrupt through the system register with this number.
     void receiveSGI(std::uint32_t id, unsigned reg, bool isNonSecure);
-    // False when it is for another group.
+    // GICD_SGIR. Returns false if the interrupt belongs to another group, and the sender may not send it.
     bool receiveLegacySGI(std::uint32_t id, std::uint8_t sender, bool forGroup1, bool isNonSecure);
     void receiveLegacySGIForAll(std::uint32_t id, std::uint8_t sender, bool forGroup1);
-    // Private interrupts, as software of version 2 finds them in the distributor
+    // Private interrupts that the distributor's registers show, as in version 2
     std::uint32_t readPrivateInterrupts(InterruptField field, std::uint32_t firstId, const InterruptView &view) const;
     void writePrivateInterrupts(InterruptField field, std::uint32_t firstId, std::uint32_t value, const InterruptView &view, std::uint32_t bits);
     bool isAnyPrivateShown(InterruptField field, std::uint32_t firstId, const InterruptView &view) const { return interrupts.isAnyShown(field, firstId, view); }
     bool hasPrivateInterrupt(std::uint32_t id, const InterruptView &view) const { return interrupts.isReadable(InterruptField::Targets, id, view); }
 
-    // --- For the translation of devices' messages
+    // --- Messages of devices (LPIs)
     void setMessage(std::uint32_t id, bool pending);
-    // From a device: it gets lost while the redistributor sleeps.
+    // A device has written the message directly. It gets lost if the redistributor sleeps.
     void receiveMessage(std::uint32_t id);
     bool isSleeping() const { return sleeps; }
-    // Software has changed its properties in memory.
+    // Software has changed the properties of one message, or of all, in memory.
     void messageChanged(std::uint32_t id);
     void allMessagesChanged();
     std::vector<std::uint32_t> allMessages() const { return messages.allPending(); }
     bool hasMessage(std::uint32_t id) const { return messages.isPending(id); }
     bool takesMessages() const { return messages.isEnabled(); }
 
-    // --- For guests. Who serves one: the redistributor of the core that it runs on, or this one while it is away.
+    // --- Guests. Each is served by the redistributor of the core that it runs on, or by this one while it doesn't run.
     ResidentProcessor &serverOf(std::uint64_t pendingTable);
     ResidentProcessor &getGuests() { return guests; }
     void guestChanged(std::uint64_t pendingTable, bool isHere);
     void sendToGuest(const Interrupt &interrupt);
     void takeFromGuest(std::uint32_t id);
     bool isReachable() const { return !isLinkBusy(); }
-    // As software wants tables to be accessed whose base register this is.
+    // Bus attributes for accesses to a table, from the fields of its base register.
     qx::MemoryAttributes attributesOf(std::uint64_t base) const;
 
 private:
@@ -131,7 +131,7 @@ private:
     bool contains(std::uint32_t id) const { return interrupts.contains(id) || extendedInterrupts.contains(id); }
     template <class Visit>
     void forEachPrivate(Visit visit);
-    // For software of version 2 the number of an interrupt that it has sent also says who did.
+    // Whether the interrupt is a software-generated one as in version 2, whose number also holds the sender.
     bool isLegacySGI(std::uint32_t id) const;
     bool hasSender(std::uint32_t id) const;
     std::uint32_t plainId(std::uint32_t id) const;
@@ -163,9 +163,9 @@ private:
     void setProcessorSleep(bool sleep);
     void setSleep(bool sleep);
     void writePower(std::uint32_t value, const qx::RegisterAccess &access);
-    // For error records: which core, and who accessed its registers
+    // Information in error records: the core, and the bus master that accessed its registers
     std::uint32_t accessInformation(std::uint32_t requester) const;
-    // Whether a request for a message is recorded as an error, and dropped for that
+    // Whether a request for a message is wrong, and error records exist: it is then recorded and ignored.
     bool refusesMessage(std::uint32_t id, SoftwareError error) const;
     void setMasterId(std::uint32_t id) { masterId = id; }
     void send(const Command &command);
@@ -177,11 +177,11 @@ private:
     const Configuration &configuration;
     const std::uint32_t affinity, number;
     std::uint32_t masterId = ~0u;
-    qx::MemoryPartition partition; // of accesses to the core's tables
+    qx::MemoryPartition partition; // for accesses to the core's tables
     bool isLast = false;
 
     DistributorInterruptSet interrupts, extendedInterrupts;
-    std::array<std::uint32_t, firstPrivate> offeredAs{}; // each software-generated interrupt, with its sender
+    std::array<std::uint32_t, firstPrivate> offeredAs{}; // for each software-generated interrupt, the number with its sender that was offered
     LPITableHandler messages;
     PendingInterruptTrackingSystem waiting;
     ResidentProcessor guests;
@@ -191,8 +191,8 @@ private:
     std::uint8_t coreClass = 0;
     bool isCoreActive = true;
 
-    PowerState power = Asleep; // of the core and its link
-    bool sleeps = false;       // itself: messages wait in their table
+    PowerState power = Asleep; // state of the core and of the link to its CPU interface
+    bool sleeps = false;       // the redistributor itself sleeps: pending messages are in their table
     bool isPoweredDown = true; // GICR_PWRR
     bool settingsSent = false, settingsNeeded = false;
     bool hadSecurity = true;

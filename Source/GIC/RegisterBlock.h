@@ -2,23 +2,23 @@
 
 #include "Core/Interrupts/StatusRecorder.h"
 
-// What the registers of all units of an interrupt controller have in common.
+// Registers that all units of an interrupt controller have.
 namespace GICv3 {
 
-// The identification registers at the end of a frame: PIDR4 to PIDR7, PIDR0 to PIDR3, and CIDR. The bytes are those of the
-// product, or the architecture's own if that is 0.
+// The identification registers at the end of a frame: PIDR4 to PIDR7, PIDR0 to PIDR3, and CIDR. If the product's bytes are 0, the
+// architecture's own are used.
 struct Identification {
     Identification(std::uint64_t product, unsigned part, unsigned architecture);
 
     std::uint8_t read(unsigned index) const { return static_cast<std::uint8_t>(bytes >> 8 * index); }
     static std::uint8_t readComponent(unsigned index);
-    // Who designed the unit, in these bytes
+    // The designer's fields in these bytes
     static constexpr std::uint64_t designer = 4ull << 32 | 1 << 19 | 0x3B << 12;
 
     std::uint64_t bytes;
 };
 
-// Rows for them
+// Register rows for PIDR and CIDR
 template <class Unit, Identification Unit::*identification>
 constexpr qx::FrameRow<Unit> identificationRegisters(std::uint32_t offset, const char *name, std::uint16_t first)
 {

@@ -13,20 +13,21 @@ namespace GICv3 {
 namespace {
 
 constexpr std::uint64_t valid = 1ull << 63;
-// GICR_VPENDBASER: what a hypervisor asks for when a guest leaves, and what it is told
+// GICR_VPENDBASER: bits that a hypervisor writes when a guest leaves, and reads afterwards
 constexpr std::uint64_t asksForDoorbell = 1ull << 62, pendingLast = 1ull << 61, dirty = 1ull << 60;
 constexpr unsigned group0Bit = 59, group1Bit = 58;
 constexpr std::uint64_t tableAddress = 0xFFFFFFFFFF000, pendingAddress = 0xFFFFFFFFF0000;
 
-// Entries of the table of guests; the size is the least that it can have.
+// Entries of the table of guests: the smallest size that software can choose, and the fields of the third word.
 constexpr std::uint64_t entryBytes = 40;
 constexpr std::uint32_t noDoorbell = none;
 constexpr std::uint64_t doorbellField = 0x1FFFFFF, rings = 1ull << 63;
-// The upper half of the last word holds what is remembered of a guest that is away.
+// The upper half of an entry's last word holds what is remembered of a guest that doesn't run.
 enum AbsentFlag : unsigned { HasRung = 32, IsAwaited = 33, HasNoGroup0 = 34, HasNoGroup1 = 35 };
 constexpr std::uint64_t absentFlags = ~0ull << 32;
 
-// Interrupts that guests send lie before those of devices in a guest's table, with their properties.
+// In a guest's table of pending bits, those of devices' messages begin at byte 1024. Before them lie the interrupts that guests send,
+// with their properties.
 constexpr std::uint64_t softwareInterruptsOffset = 1008;
 enum Flag : unsigned { Pending = 0, Enabled = 16, InGroup1 = 32, NonMaskable = 48 };
 
@@ -151,7 +152,7 @@ std::uint8_t ResidentProcessor::readProperties(std::uint64_t properties, std::ui
     return memory.read<std::uint8_t>(properties + id - firstMessage, attributes).value_or(0);
 }
 
-// --- The guest that runs
+// --- The guest that runs on this core
 
 void ResidentProcessor::enter(const Resident &guest)
 {
@@ -215,7 +216,7 @@ void ResidentProcessor::activated(std::uint32_t id)
 
 void ResidentProcessor::setEnables(bool group0, bool group1)
 {
-    if (!configuration.hasVirtualCoreTable) // there, the hypervisor tells us
+    if (!configuration.hasVirtualCoreTable) // otherwise GICR_VPENDBASER has these bits
         enabled = {.group0 = group0, .nonSecureGroup1 = group1};
     waiting.update();
 }
@@ -304,7 +305,7 @@ void ResidentProcessor::configure(const Guest &guest, std::uint32_t id, const So
         ring(guest, noDoorbell);
 }
 
-// Version 4.1: one doorbell is enough while the guest is away, and only for what it would take.
+// Version 4.1: a guest that is away gets one doorbell only, and only for an interrupt that it would take.
 bool ResidentProcessor::mayRing(const Guest &guest, std::uint32_t id)
 {
     return !absentIn(readEntry(guest.number)).hasRung && isEnabled(guest, id);
@@ -376,7 +377,7 @@ void ResidentProcessor::writeControl(std::uint64_t value)
 
 bool ResidentProcessor::belongsHere(const Entry &entry) const
 {
-    constexpr std::uint32_t shared[] = {0, 0xFF000000, 0xFFFF0000, 0xFFFFFF00}; // of the affinities of cores with the same properties
+    constexpr std::uint32_t shared[] = {0, 0xFF000000, 0xFFFF0000, 0xFFFFFF00}; // affinity levels that cores with the same table have in common
     const std::uint32_t difference = static_cast<std::uint32_t>(entry[4]) ^ core.getAffinity();
     return difference == 0 || (core.takesMessages() && !(difference & shared[configuration.sharedProperties & 3]));
 }
@@ -397,7 +398,7 @@ void ResidentProcessor::controlByNumber(std::uint64_t value)
             return monitor.fire(UnitEvent::GuestNotAllocated, number);
         monitor.fire(UnitEvent::GuestEntered, number, table & tableAddress);
         control = value;
-        remember(number, {.isAwaited = true}); // another chip that gets a message for it can only ring
+        remember(number, {.isAwaited = true}); // other chips see the guest as away, and ring its doorbell for new messages
         enabled = {.group0 = (value >> group0Bit & 1) != 0, .nonSecureGroup1 = (value >> group1Bit & 1) != 0};
         enter({{number, pendingTableOf(entry)}, entry[0] & tableAddress, std::min(configuration.idBits, static_cast<unsigned>(entry[2] >> 32 & 31))});
     } else if (value & valid) {
@@ -455,7 +456,7 @@ std::uint32_t ResidentProcessor::take(std::uint16_t number, std::uint64_t addres
     entry[3] = address;
     if (static_cast<std::uint32_t>(entry[4]) != core.getAffinity()) {
         entry[4] = core.getAffinity();
-        setAbsent(entry, {.isAwaited = true}); // whatever was when it slept here before
+        setAbsent(entry, {.isAwaited = true}); // what this core's earlier stay left behind no longer counts
     }
     writeEntry(number, entry);
     return old;

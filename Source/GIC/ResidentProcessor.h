@@ -15,12 +15,12 @@ namespace GICv3 {
 class Redistributor;
 struct Configuration;
 
-// The virtual processor of a guest that runs on a core, as far as it gets interrupts without its hypervisor: messages of
-// devices, and those that guests send (version 4.1). What waits has a bit in a table of the guest's, which lies in memory.
-// While a guest is away, a message to its hypervisor (a doorbell) says that something waits.
+// Delivers interrupts to the guest that runs on a core, without its hypervisor: messages of devices, and in version 4.1 interrupts
+// that guests send. Pending interrupts have a bit in a table in memory, one table for each guest. While a guest is away, an
+// interrupt to its hypervisor (a doorbell) tells that something is pending.
 class ResidentProcessor final : private PendingInterruptTrackingSystem::Owner {
 public:
-    // As translation services know it. Version 4.0 only has the table.
+    // How translation services identify a guest. In version 4.0 there is only its table of pending bits.
     struct Guest {
         std::uint16_t number = 0;
         std::uint64_t pendingTable = 0;
@@ -39,52 +39,52 @@ public:
     void querySoftwareInterrupts(std::uint16_t number);
     std::uint32_t readSoftwareInterrupts() const { return queried; }
 
-    // --- Interrupts of any guest
+    // --- Interrupts of any guest, whether it runs or not
     const Guest &getResident() const { return resident; }
     bool isHere(std::uint64_t pendingTable) const { return isResident && resident.pendingTable == pendingTable; }
     static bool isPending(ControllerTables &memory, const Guest &guest, std::uint32_t id, const qx::MemoryAttributes &attributes = ControllerTables::usual);
     void setPending(const Guest &guest, std::uint32_t id, std::uint32_t doorbell);
     void clearPending(const Guest &guest, std::uint32_t id);
-    // Software has changed their properties.
+    // Software has changed the properties of one interrupt, or of all, in memory.
     void propertiesChanged(const Guest &guest, std::uint32_t id);
     void allPropertiesChanged(const Guest &guest);
-    // Version 4.1: how a guest takes an interrupt that another one sends
+    // Version 4.1: the properties of an interrupt that software sends to a guest
     struct SoftwareInterrupt {
         bool isEnabled = false, isGroup1 = false, isNonMaskable = false;
         std::uint8_t priority = 0;
     };
     void configure(const Guest &guest, std::uint32_t id, const SoftwareInterrupt &settings);
 
-    // --- Version 4.1: redistributors have a table of all guests, which they write as translation services tell them.
+    // --- Version 4.1: the table of all guests, which redistributors write on orders of translation services.
     struct Mapping {
         std::uint64_t properties, pendingTable, core;
         unsigned idBits;
         std::uint32_t doorbell;
-        bool isNew; // nobody knew the guest before
+        bool isNew; // first mapping of this guest
     };
     void map(std::uint16_t number, const Mapping &mapping);
     void unmap(std::uint16_t number);
     bool promisesEmptyTables() const { return table >> 52 & 1; } // GICR_VPROPBASER.Z
-    // A move there would change nothing.
+    // Whether the guest has exactly this mapping already.
     bool isMappedAs(std::uint16_t number, std::uint64_t core, std::uint32_t doorbell, bool rings);
-    // It comes from another core. Returns the doorbell that it had there, or none.
+    // The guest moves here from another core. Returns the doorbell that it had there, or none.
     std::uint32_t take(std::uint16_t number, std::uint64_t core, std::uint32_t doorbell, bool rings);
     void doorbellChanged(std::uint16_t number);
-    // Without a table of pending interrupts if it isn't mapped; trace tools hear of that.
+    // Finds a guest by its number. If it isn't mapped, trace tools are told, and the result has no table.
     Guest find(std::uint16_t number);
 
-    // --- What the CPU interface says
+    // --- Messages from the CPU interface
     void activated(std::uint32_t id);
     void released(std::uint32_t id) { waiting.released(id); }
     void cleared() { waiting.cleared(); }
     void quiesced() { waiting.quiesced(); }
     void setEnables(bool group0, bool group1);
-    // The link may have become free.
+    // Offers the next interrupt, if the link to the CPU interface is free.
     void update() { waiting.update(); }
 
 private:
     using Entry = std::array<std::uint64_t, 5>;
-    // Flags of the 16 interrupts in four fields, and their priorities, four bits each
+    // The 16 interrupts that software can send: four fields of flags, and priorities of four bits each
     struct SoftwareInterrupts {
         std::uint64_t flags, priorities;
     };
@@ -92,9 +92,9 @@ private:
         std::uint64_t properties = 0;
         unsigned idBits = 0;
     };
-    // What is remembered of one that is away, wherever it has run: cores that share the table of guests share this, on all chips.
+    // What is remembered of a guest that doesn't run. It is part of the table of guests, so that all cores with that table know it.
     struct Absent {
-        bool hasRung = false;   // or needn't
+        bool hasRung = false;   // the doorbell has rung, or needn't ring
         bool isAwaited = false; // its hypervisor has asked for a doorbell
         std::array<bool, 2> groups{true, true};
     };
@@ -132,7 +132,7 @@ private:
     qx::MemoryAttributes attributes = ControllerTables::usual;
     Resident resident;
     bool isResident = false, isLoading = false;
-    bool leftInterrupts = false; // the last guest, when it went away
+    bool leftInterrupts = false; // the last guest had pending interrupts when it left
     GroupFlags enabled;
     PendingInterruptTrackingSystem waiting;
     std::uint32_t queried = 0;

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <utility>
 
-// The commands that software leaves in memory for a translation service
+// The commands that software puts into the queue of a translation service
 
 namespace GICv3 {
 
@@ -34,7 +34,7 @@ enum Code : std::uint8_t {
     VMAPP = 0x29,
     VMAPTI = 0x2A,
     VMAPI = 0x2B,
-    VINV = 0x2C, // has a number, but isn't one
+    VINV = 0x2C, // not a command of software: trace tools know INV for a guest by this number
     VINVALL = 0x2D,
     INVDB = 0x2E,
 };
@@ -42,7 +42,7 @@ enum Code : std::uint8_t {
 struct CommandName {
     Code command;
     const char *name;
-    bool isLater = false; // version 4.1
+    bool isLater = false; // exists since version 4.1
 };
 constexpr CommandName commandNames[] = {
     {MOVI, "MOVI"},   {INT, "INT"},         {CLEAR, "CLEAR"}, {SYNC, "SYNC"},   {MAPD, "MAPD"},     {MAPC, "MAPC"},       {MAPTI, "MAPVI"},
@@ -71,7 +71,7 @@ void InterruptTranslationService::processCommands()
         processCommand();
 }
 
-// A command that stops the service stays in the queue until software wants it tried again.
+// A command that stops the service stays in the queue until software has it tried again.
 void InterruptTranslationService::processCommand()
 {
     const std::uint64_t address = (queue & queueAddress) + readOffset;
@@ -124,12 +124,12 @@ void InterruptTranslationService::complete(unsigned command, Outcome outcome)
         tell(false, Unknown);
     else if ((command == MAPC || command == MOVALL) && outcome <= NoOtherCore)
         tell(false, Ignored);
-    const bool stopsAlways = command == MAPC && outcome == NoCore; // also where no errors are recorded
+    const bool stopsAlways = command == MAPC && outcome == NoCore; // even without error records
     if (command < firstForGuests && (settings.recordsErrors || stopsAlways))
         reportError(command == CLEAR ? clearInErrors : command, outcome);
 }
 
-// Most errors stop the service; software chooses whether these are recorded.
+// Most errors stop the service. Software chooses whether these are recorded as well.
 void InterruptTranslationService::reportError(unsigned command, unsigned cause)
 {
     const bool isExtra = cause >= NoCore || cause == 0;
@@ -655,7 +655,7 @@ InterruptTranslationService::Outcome InterruptTranslationService::moveGuest(cons
     return Done;
 }
 
-// All services that are on do the same at once, this one among them.
+// VMOVP for all services that are enabled, this one included
 void InterruptTranslationService::moveGuestEverywhere(const Words &command)
 {
     using enum UnitEvent;
@@ -665,7 +665,7 @@ void InterruptTranslationService::moveGuestEverywhere(const Words &command)
         return std::ranges::find(all, &service, [](const auto &one) { return one.get(); }) - all.begin();
     };
     Words forwarded = command;
-    forwarded[0] &= 0xFFFFFFFF; // nobody has to wait for anybody else
+    forwarded[0] &= 0xFFFFFFFF; // without the sequence number, by which software makes services wait for each other
     forwarded[1] &= ~std::uint64_t{0xFFFF};
     monitor.fire(VMOVPSynchronizationStarted, number(), id, target >> 16);
     monitor.fire(VMOVPSynchronization, true, number(), id, target);
@@ -735,7 +735,7 @@ InterruptTranslationService::Outcome InterruptTranslationService::configureGuest
     return Done;
 }
 
-// Software has changed a guest's doorbell.
+// INVDB: software has changed the properties of a guest's doorbell.
 InterruptTranslationService::Outcome InterruptTranslationService::ringAnew(const Words &command)
 {
     const std::uint16_t id = guestOf(command);

@@ -94,7 +94,7 @@ void TrickboxBreakout::reset(int)
         clear(word, false);
 }
 
-// --- What the test bench wants
+// --- Requests of the test bench
 
 template <TrickboxBreakout::ErrorLine line>
 void TrickboxBreakout::setError(int core, bool level)
@@ -128,7 +128,7 @@ std::uint32_t TrickboxBreakout::getSPI(int word)
     return lines ? lines->wanted : 0;
 }
 
-// The core, and above it which of its words: its usual interrupts come first.
+// The selector holds the core's number and, above it, a word: 0 for ordinary interrupts, then the extended ones.
 TrickboxBreakout::Lines *TrickboxBreakout::privateWord(std::uint32_t selector)
 {
     const std::uint32_t core = selector & 0xFFFFFFF, word = selector >> 28 & 3;

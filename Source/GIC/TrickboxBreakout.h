@@ -9,7 +9,7 @@
 
 namespace GICv3 {
 
-// What a test bench asks of the lines below. Requests wait until setControl says which lines follow them.
+// The port through which a test bench sets interrupt and error lines. Lines take on their new levels when setControl names their kind.
 class TrickboxStimulus : public kq::Port {
 public:
     TrickboxStimulus();
@@ -24,7 +24,7 @@ public:
     kq::PeerConnector<std::uint32_t()> getControl;
 };
 
-// Drives all interrupt inputs of a controller, and two error lines of each core, as a test bench says through one port.
+// Drives all interrupt inputs of a controller, and two error lines of each core, as a test bench requests through one port.
 class TrickboxBreakout final : public kq::Component {
 public:
     TrickboxBreakout(const std::string &instanceName, kq::SimulationContext *context, std::uint32_t extendedPrivateInterrupts);
@@ -32,15 +32,15 @@ public:
 private:
     static constexpr std::uint32_t cores = 32, wordsOfShared = 32;
 
-    // Up to 32 lines that are asked for together
+    // Up to 32 lines that are set together
     struct Lines {
-        std::array<kq::Signal *, 32> signals{}; // null: nobody can connect it
+        std::array<kq::Signal *, 32> signals{}; // null: there is no such port
         std::uint32_t wanted = 0, driven = 0;
 
         void follow(bool isForced);
     };
     struct Core {
-        std::array<Lines, 2> errors; // a line each
+        std::array<Lines, 2> errors; // one line in each: REI and SEI
         Lines interrupts;
         std::array<Lines, 2> extendedInterrupts;
     };
@@ -62,7 +62,7 @@ private:
     const std::uint32_t extendedWords; // of each core
     std::vector<kq::Signal> signals;
     std::array<Core, cores> ofCores;
-    std::array<Lines, 2 * wordsOfShared> shared; // then the extended ones
+    std::array<Lines, 2 * wordsOfShared> shared; // ordinary interrupts, then extended ones
     bool isNew = true; // until the first reset, lines of cores are driven whether they change or not
     TrickboxStimulus stimulus;
 };

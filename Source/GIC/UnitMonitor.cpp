@@ -17,7 +17,7 @@ using kq::fields::number;
 constexpr TraceField text(const char *name, const char *description, std::uint16_t length = 30) { return {name, description, kq::FieldKind::Text, 0, length}; }
 constexpr TraceField bytes(const char *name, const char *description, std::uint16_t length) { return {name, description, kq::FieldKind::Unsigned, 0, length}; }
 
-// What chips say to each other
+// Types of messages between chips
 constexpr kq::EnumName messageTypes[] = {
     {0, "type_CC_LPI_REQ"},  {1, "type_CC_LPI_ACK"},  {2, "type_CC_LPI_CMD_REQ"}, {3, "type_CC_LPI_CMD_ACK"}, {4, "type_CC_REG_WRITE"},
     {5, "type_CC_REG_WACK"}, {6, "type_CC_REG_READ"}, {7, "type_CC_REG_RDATA"},   {8, "type_CC_SPI"},         {9, "type_CC_SGI"},
@@ -28,12 +28,12 @@ constexpr kq::EnumName interruptOperations[] = {
     {4, "subop_RETURN"},   {5, "subop_RETURN_ACK"}, {6, "subop_DEACT"},  {7, "subop_DEACT_ACK"},
 };
 
-// What redistributors and cores say to each other
+// Messages between redistributors and cores
 constexpr kq::EnumName upstreamCommands[] = {{8, "UpstreamWrite"}}, upstreamRegisters[] = {{0, "PhysicalInterfaceEnables"}, {1, "VirtualInterfaceEnables"}, {2, "PriorityChanged"}};
 constexpr kq::EnumName downstreamCommands[] = {{8, "DownstreamWrite"}}, downstreamRegisters[] = {{0, "Settings"}};
 constexpr kq::EnumName sgiRegisters[] = {{0, "ICC_SGI0R_EL1"}, {1, "ICC_SGI1R_EL1"}, {2, "ICC_ASGI1R_EL1"}};
 
-// What translation services do
+// Commands of translation services
 constexpr kq::EnumName commandTypes[] = {
     {0x1, "ITSCommandType_MOVI"}, {0x3, "ITSCommandType_INT"}, {0x4, "ITSCommandType_CLEAR"}, {0x5, "ITSCommandType_SYNC"},
     {0x8, "ITSCommandType_MAPD"}, {0x9, "ITSCommandType_MAPC"}, {0xa, "ITSCommandType_MAPVI"}, {0xb, "ITSCommandType_MAPI"},

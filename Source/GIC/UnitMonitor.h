@@ -9,7 +9,7 @@
 
 namespace GICv3 {
 
-// What units tell trace tools beside accesses to their registers, unit by unit
+// The trace events of all units, unit by unit
 enum class UnitEvent : std::uint16_t {
 #define EVENT(id, ...) id,
 #include "GIC/UnitEvents.inc"
@@ -17,7 +17,7 @@ enum class UnitEvent : std::uint16_t {
     Count,
 };
 
-// Follows what a unit does, for trace tools, and the accesses to its registers.
+// Reports what a unit does, and the accesses to its registers, to trace tools.
 class UnitMonitor final : public AccessMonitor {
 public:
     explicit UnitMonitor(const char *unit = "", bool hasStatus = false)
@@ -28,10 +28,10 @@ public:
     UnitMonitor(const UnitMonitor &) = delete;
     UnitMonitor &operator=(const UnitMonitor &) = delete;
 
-    qx::FrameObserver *next = nullptr; // hears of accesses, too
-    // An access has been to a register that there isn't, or that doesn't allow it.
+    qx::FrameObserver *next = nullptr; // another observer of accesses; null if there is none
+    // Set when an access was refused: the register doesn't exist, or can't be read or written.
     bool hasRefused = false;
-    // The unit does nothing that others would hear of: a test has it forget its state.
+    // While a test resets the unit silently: it fires no events and drives no signals.
     bool isSilent = false;
 
     template <class... Values>
@@ -41,17 +41,17 @@ public:
             source->fire(values...);
     }
 
-    // Before costly values are gathered
+    // Whether anybody follows the event. To be asked before costly values are gathered.
     bool isWanted(UnitEvent event) const { return events[static_cast<unsigned>(event)] && events[static_cast<unsigned>(event)]->isActive(); }
 
-    // Adds sources for the events from the first one up to the end.
+    // Adds trace sources for the events from first up to end, which isn't included.
     void publishEvents(kq::ComponentTrace &registry, UnitEvent first, UnitEvent end);
 
     void onAccess(const qx::FrameEvent &event) override;
     bool comparesValues() const override;
 
 private:
-    std::array<kq::EventSourceBase *, static_cast<unsigned>(UnitEvent::Count)> events{}; // the registry's
+    std::array<kq::EventSourceBase *, static_cast<unsigned>(UnitEvent::Count)> events{}; // owned by the registry
 };
 
 }
