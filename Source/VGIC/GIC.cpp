@@ -108,7 +108,7 @@ void GIC::setPrivateInput(unsigned core, unsigned id, bool level)
     update(core);
 }
 
-// A line that doesn't pass is an interrupt like others.
+// While the legacy input isn't passed on to the core, it drives an ordinary private interrupt.
 void GIC::setBypassIrq(unsigned core, bool level)
 {
     interfaces[core].bypassIrq = level;
@@ -136,7 +136,7 @@ void GIC::setResetInput(bool level)
         reset();
         return;
     }
-    // What has come meanwhile comes now.
+    // Input changes during the reset take effect now.
     const auto notice = [](Interrupt &interrupt) {
         interrupt.level = interrupt.line;
         interrupt.latched |= interrupt.line && interrupt.isEdge;
@@ -199,7 +199,7 @@ GIC::Candidate GIC::findBest(unsigned core) const
     return best;
 }
 
-// While the best interrupt's group is off, nothing comes of others either.
+// If the group of the best interrupt is disabled in GICD_CTLR, the core gets no interrupt, not even a pending one of the other group.
 GIC::Candidate GIC::findCandidate(unsigned core) const
 {
     const Candidate best = findBest(core);
@@ -221,7 +221,7 @@ bool GIC::isSignalled(const Interface &interface, const Candidate &candidate) co
     const unsigned running = runningPriority(interface);
     if (running == idlePriority)
         return candidate.priority < interface.priorityMask;
-    // Only a higher group of priorities interrupts what the core is at.
+    // An active interrupt is only pre-empted by one of a higher group priority.
     const bool ownPoint = candidate.group1 && !(interface.control & commonBinaryPoint);
     const unsigned ignored = ownPoint ? interface.binaryPoint[1] : interface.binaryPoint[0] + !candidate.group1;
     const auto groupStart = [ignored](unsigned priority) { return priority >> ignored << ignored; };
@@ -237,7 +237,7 @@ void GIC::noteGuestOutputs(unsigned core)
     outputs.maintenance = guest.maintenance;
 }
 
-// Software may not expect that.
+// Warns that a pending interrupt whose group is disabled holds back all others.
 void GIC::warnOfDisabledGroup(unsigned core)
 {
     const Candidate best = findBest(core);

@@ -24,22 +24,22 @@ public:
     static constexpr unsigned maxCores = 8, privateInterrupts = 32, softwareInterrupts = 16;
     enum PrivateInterrupt : unsigned { PerformanceMonitor = 23, Maintenance = 25, HypTimer = 26, VirtualTimer = 27, HypVirtualTimer = 28, SecureTimer = 29, NonSecureTimer = 30 };
 
-    // What a core gets; called when something of it changes.
+    // The signals that a core gets. Drive is called when one of them changes.
     struct Outputs {
         bool irq = false, fiq = false;
-        bool wakeIrq = false, wakeFiq = false; // an interrupt is there for the core, even if its interface is off
+        bool wakeIrq = false, wakeFiq = false; // an interrupt is pending for the core, even if its interface is disabled
         bool virtualIrq = false, virtualFiq = false;
-        bool maintenance = false; // the hypervisor's list registers need attention, which is a private interrupt
+        bool maintenance = false; // a private interrupt: the hypervisor's list registers need attention
 
         bool operator==(const Outputs &) const = default;
     };
     using Drive = std::function<void(unsigned core, const Outputs &outputs)>;
 
-    // Throws when the style can't be so large. The reporter may be null.
+    // Throws if the style doesn't allow that many cores or interrupts. The reporter may be null.
     GIC(const GICStyle &style, Drive drive, GICReporter *reporter = nullptr);
 
     void reset();
-    // No line is driven.
+    // Restoring drives no output.
     void serialize(cp::SerializationInterface &serializer);
 
     const GICStyle &getStyle() const { return style; }
@@ -48,25 +48,25 @@ public:
     // --- Inputs
     void setSharedInput(unsigned id, bool level);
     void setPrivateInput(unsigned core, unsigned id, bool level);
-    // Lines that reach the core while its interface doesn't use the same output.
+    // A core's legacy inputs. They are passed on to the core while its interface doesn't use the same output.
     void setBypassIrq(unsigned core, bool level);
     void setBypassFiq(unsigned core, bool level);
-    // Software can't change any more how some Secure interrupts are configured.
+    // The input "cfgsdisable": while it is set, software can't reconfigure the lockable Secure interrupts.
     void setLocked(bool level) { isLocked = level; }
     bool isConfigurationLocked() const { return isLocked; }
-    // Meanwhile the other inputs are only remembered.
+    // While the controller is held in reset, changes of other inputs are only remembered.
     void setResetInput(bool level);
     bool isHeldInReset() const { return isInReset; }
 
     // --- Registers
-    // The frames of registers, each of which every core has for itself
+    // The frames of registers. Each core has its own of every frame.
     enum class Frame : std::uint8_t { Interface, Distributor, Hypervisor, Guest };
     struct Access {
         unsigned core = 0;
         bool nonSecure = false;
-        bool isDebugger = false; // reads acknowledge nothing
+        bool isDebugger = false; // reading has no side effects
     };
-    // 1, 2 or 4 bytes. False: the bus refuses the access.
+    // Accesses have 1, 2 or 4 bytes. False: the bus reports an error.
     bool read(Frame frame, unsigned offset, unsigned bytes, std::uint32_t &value, const Access &access);
     bool write(Frame frame, unsigned offset, unsigned bytes, std::uint32_t value, const Access &access);
 
@@ -74,8 +74,8 @@ private:
     static constexpr unsigned none = 1023, otherGroup = 1022;
 
     struct Interrupt {
-        bool line = false;  // the input
-        bool level = false; // of it, as far as it was noticed
+        bool line = false;  // the input's level
+        bool level = false; // the level that makes it pending: some changes of the input go unnoticed
         bool latched = false;
         bool isEdge = false;
         bool enabled = false;
@@ -99,7 +99,7 @@ private:
         }
     };
 
-    // What a core of version 1 is at
+    // Version 1: an interrupt that a core has acknowledged and not ended yet
     struct Started {
         unsigned id;
         std::uint8_t priority;
@@ -108,27 +108,27 @@ private:
 
     struct Interface {
         std::array<Interrupt, privateInterrupts> interrupts;
-        std::uint32_t control = 0; // as Secure software sees it
+        std::uint32_t control = 0; // GICC_CTLR, as Secure software sees it
         std::uint8_t priorityMask = 0;
-        unsigned heldBack = none; // the interrupt that users have last heard of
+        unsigned heldBack = none; // the interrupt of a disabled group that the last warning was about
         std::array<std::uint8_t, 2> binaryPoint{}; // of groups 0 and 1
-        // Priorities of the interrupts that the core is at, a bit for each, by group
+        // For groups 0 and 1, the priorities of active interrupts, a bit for each
         std::array<std::uint32_t, 2> activePriorities{};
-        std::vector<Started> started; // version 1
+        std::vector<Started> started; // version 1 only, the latest one last
         std::array<std::uint8_t, softwareInterrupts> activeSources{};
         bool bypassIrq = false, bypassFiq = false;
-        std::uint32_t waiting = 0; // private interrupts that could be taken
+        std::uint32_t waiting = 0; // private interrupts that are enabled, pending and not active
         Outputs outputs;
     };
 
-    // The interrupt that a core would take next, whether it is told or not.
+    // The interrupt that a core would take next, even if it isn't signalled to the core.
     struct Candidate {
         unsigned id = none;
         unsigned priority = 0x100;
         bool group1 = false;
     };
 
-    // The written bytes of a register
+    // A write to a register: the mask has the bits of the written bytes
     struct Written {
         std::uint32_t value, mask;
         std::uint32_t over(std::uint32_t old) const { return (old & ~mask) | (value & mask); }
@@ -147,11 +147,11 @@ private:
     std::uint8_t implementedPriority() const { return static_cast<std::uint8_t>(0xFF << priorityShift()); }
     unsigned smallestBinaryPoint() const { return priorityShift() - 1; }
     std::uint32_t allLevels() const { return ~std::uint32_t{0} >> (32 - (1u << style.priorityBits)); }
-    unsigned nonSecureLevels() const { return 1u << (style.priorityBits - 1); } // the first level that Non-secure software has
+    unsigned nonSecureLevels() const { return 1u << (style.priorityBits - 1); } // also the first of these levels, which are the lower half
 
     // --- Which interrupt a core takes
     void setInput(Interrupt &interrupt, bool level);
-    void noteWaiting(unsigned word); // interrupts 32 * word and behind it have changed
+    void noteWaiting(unsigned word); // the 32 interrupts from 32 * word on have changed
     Candidate findBest(unsigned core) const;
     Candidate findCandidate(unsigned core) const;
     void warnOfDisabledGroup(unsigned core);
@@ -166,7 +166,7 @@ private:
     bool isAccepted(Frame frame, unsigned offset, unsigned bytes) const;
     void traceGuestAccess(Frame frame, const char *what, unsigned offset, std::uint32_t value, unsigned core) const;
 
-    // --- The distributor's registers, by number in their family
+    // --- The distributor's registers. "number" counts the registers of the same name.
     const Block *findBlock(unsigned offset, bool isWrite, const Access &access) const;
     std::uint32_t readDistributor(unsigned offset, const Access &access) const;
     void writeDistributor(unsigned offset, Written written, const Access &access);
@@ -236,9 +236,9 @@ private:
     const Drive drive;
     const GICMessages messages;
     std::vector<Interface> interfaces;
-    std::vector<std::unique_ptr<GICVirtualInterface>> guests; // version 2
+    std::vector<std::unique_ptr<GICVirtualInterface>> guests; // one for each core, with version 2 only
     std::vector<Interrupt> shared;
-    std::vector<std::uint32_t> waiting; // shared interrupts that could be taken, a bit for each
+    std::vector<std::uint32_t> waiting; // shared interrupts that are enabled, pending and not active, a bit for each
     std::uint8_t enabledGroups = 0;     // GICD_CTLR
     bool isLocked = false, isInReset = false;
 };

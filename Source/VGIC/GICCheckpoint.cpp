@@ -7,18 +7,18 @@
 #include <stdexcept>
 #include <string>
 
-// The checkpoint of the interrupt controller shows it as its registers do: words with a field for each interrupt, all of
-// them for every core.
+// Checkpoints of the interrupt controller have the layout of its registers: words with a field for each interrupt, repeated for every
+// core.
 
 using cp::SerializationInterface;
 
 namespace {
 
-// "_LVL" is pending by the level of its line alone.
+// With "_LVL", the interrupt is pending only because its line is high.
 constexpr const char *stateNames[] = {"INACTIVE", "PENDING", "PENDING_LVL", "ACTIVE", "ACTIVEPENDING", "ACTIVEPENDING_LVL"};
 enum { Pending = 1, PendingByLevel = 2, Active = 3 };
 
-// An array of words, made of fields of equal width. With get(number) and set(number, value).
+// Saves or restores fields of equal width, packed into an array of words. get(number) and set(number, value) access one field.
 template <class Get, class Set>
 void packedField(SerializationInterface &serializer, const std::string &name, unsigned fields, unsigned width, const Get &get, const Set &set)
 {
@@ -113,8 +113,8 @@ void GIC::serializeCore(unsigned core, SerializationInterface &serializer)
     serializer.end_array("PPIs");
 }
 
-// An edge doesn't show the level behind it, which counts when the latch is cleared or software makes the line a level. It is that
-// of the line, unless a second bit says that a change of the line wasn't noticed.
+// The level of a latched or edge-triggered interrupt isn't part of the saved state, but counts again when the latch is cleared or
+// software makes the interrupt level-sensitive. It is that of the line, unless the second bit is set.
 void GIC::serializeLine(Interrupt &interrupt, SerializationInterface &serializer)
 {
     const bool isHidden = interrupt.latched || interrupt.isEdge;

@@ -6,13 +6,13 @@
 #include <iterator>
 #include <string_view>
 
-// The distributor's registers. Most have a field for each interrupt; the first ones are those of the core that asks.
+// The distributor's registers. Most have a field for each interrupt; those of private interrupts exist once for each core.
 
 namespace {
 
 constexpr std::uint32_t allBytes = 0x01010101;
 
-// Non-secure software has the lower half of the priorities for itself. In each byte:
+// Non-secure software sees the lower half of the priorities as if it were all of them. Each word has four priorities.
 std::uint32_t nonSecureView(std::uint32_t priorities)
 {
     return (priorities & ~(0x80 * allBytes)) << 1;
@@ -27,13 +27,13 @@ constexpr auto warning = GICSeverity::Warning;
 
 }
 
-// A family of registers
+// Registers of the same name
 struct GIC::Block {
     unsigned start, count;
     const char *text;
-    unsigned width; // bits for each interrupt; 0: they aren't of interrupts
+    unsigned width; // bits for each interrupt; 0: the register isn't about interrupts
     std::uint32_t (GIC::*read)(unsigned number, const Access &access) const;
-    void (GIC::*write)(unsigned number, Written written, const Access &access); // null: can't be written
+    void (GIC::*write)(unsigned number, Written written, const Access &access); // null: read-only
     bool isOfVersion2 = false;
 };
 
@@ -92,9 +92,9 @@ void GIC::writeDistributor(unsigned offset, Written written, const Access &acces
         (this->*block->write)((offset - block->start) / 4, written, access);
 }
 
-// --- What a register's fields are allowed to do
+// --- Which fields of a register an access can change
 
-// Ones in the fields of those interrupts of a register that match.
+// Returns ones in the fields of a register whose interrupts match.
 template <class Matches>
 std::uint32_t GIC::fieldsWhere(unsigned number, unsigned width, unsigned core, const Matches &matches) const
 {
@@ -111,7 +111,7 @@ std::uint32_t GIC::existing(unsigned number, unsigned width) const
     return fieldsWhere(number, width, 0, [this](unsigned id, const Interrupt &) { return exists(id); });
 }
 
-// Others are hidden from Non-secure software.
+// The fields that the access may see: for Non-secure software, only those of group 1.
 std::uint32_t GIC::open(unsigned number, unsigned width, const Access &access) const
 {
     return !access.nonSecure ? ~0u : fieldsWhere(number, width, access.core, [](unsigned, const Interrupt &interrupt) { return interrupt.group1; });
@@ -126,7 +126,7 @@ std::uint32_t GIC::unlocked(unsigned number, unsigned width) const
     });
 }
 
-// The value that a register gets, and a warning if the lock has changed it.
+// The register's new value after a write. Warns if locked fields would have changed.
 std::uint32_t GIC::overUnlocked(const char *name, unsigned number, unsigned width, std::uint32_t old, Written written, const Access &access) const
 {
     const std::uint32_t allowed = unlocked(number, width);
@@ -137,7 +137,7 @@ std::uint32_t GIC::overUnlocked(const char *name, unsigned number, unsigned widt
     return result;
 }
 
-// Which of a register's written ones do something.
+// The written ones that have an effect. Warns of the others.
 std::uint32_t GIC::effective(const char *name, unsigned number, Written written, const Access &access) const
 {
     std::uint32_t value = written.value & written.mask;
@@ -289,7 +289,7 @@ void GIC::clearPending(unsigned number, Written written, const Access &access)
 {
     written.value &= ~ofSoftware(number);
     changeEach(number, effective("GICD_ICPENDR", number, written, access), access.core, [](Interrupt &interrupt) {
-        // Without a latch, an active one isn't looked at again until its end or another level.
+        // Clearing an active interrupt without a latch also drops its level, until it ends or its line changes.
         interrupt.level = interrupt.latched ? interrupt.line : interrupt.level && !interrupt.active;
         interrupt.latched = false;
     });
@@ -300,7 +300,7 @@ void GIC::setActive(unsigned number, Written written, const Access &access)
     if (!style.isVersion2)
         return;
     changeEach(number, effective("GICD_ISACTIVER", number, written, access), access.core, [this](Interrupt &interrupt) {
-        if (interrupt.enabled && !interrupt.active) // as if a core had taken it
+        if (interrupt.enabled && !interrupt.active) // the same effects as when a core acknowledges it
             interrupt.begin(style.acknowledgeEndsLevel);
         interrupt.active = true;
     });
@@ -409,7 +409,7 @@ void GIC::send(unsigned, Written written, const Access &access)
     updateAll();
 }
 
-// A byte for each interrupt, with a bit for each core that can have sent it.
+// The senders of software-generated interrupts that the access may see: a byte for each interrupt, with a bit for each core.
 std::uint32_t GIC::visibleSenders(unsigned number, const Access &access) const
 {
     return ((1u << interfaces.size()) - 1) * allBytes & open(number, 8, access);

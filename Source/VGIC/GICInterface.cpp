@@ -8,11 +8,11 @@
 namespace {
 
 constexpr unsigned idlePriority = 0xFF, softwareInterrupts = GIC::softwareInterrupts;
-constexpr unsigned firstReserved = 1020, lastWarned = 1021; // what follows stands for none
+constexpr unsigned firstReserved = 1020, lastWarned = 1021; // 1022 and 1023 are read when there is no interrupt, and may be written back
 
 // GICC_CTLR
 constexpr std::uint32_t acknowledgesAll = 1 << 2, commonBinaryPoint = 1 << 4;
-constexpr unsigned splitEnd = 9; // and one bit on for Non-secure software
+constexpr unsigned splitEnd = 9; // EOImode for Secure software; the next bit is that for Non-secure software
 
 std::uint8_t nonSecureView(std::uint8_t priority)
 {
@@ -30,7 +30,7 @@ unsigned idOf(std::uint32_t value)
 
 // --- Acknowledging
 
-// What the acknowledge register would say.
+// The interrupt number that the acknowledge register would return.
 unsigned GIC::acknowledged(unsigned core, bool nonSecure) const
 {
     const Candidate candidate = findCandidate(core);
@@ -96,7 +96,7 @@ void GIC::endInterrupt(std::uint32_t value, const Access &access, bool aliased)
     std::uint32_t &group0 = interface.activePriorities[0], &group1 = interface.activePriorities[1];
     const bool isGroup1Highest = group1 && (!group0 || std::countr_zero(group1) <= std::countr_zero(group0));
     const auto drop = [](std::uint32_t &levels) { levels &= levels - 1; };
-    bool ends = true; // or the write means nothing
+    bool ends = true; // false: the active interrupt belongs to the other group
     if (!group0 && !group1)
         messages.log(warning, access.nonSecure || aliased ? "UNPREDICTABLE: CPU %u has written to GICC_(A)EOIR when there are no active interrupts"
                                                           : "UNPREDICTABLE: CPU %u has written to GICC_EOIR when there are no active interrupts", core);

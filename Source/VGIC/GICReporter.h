@@ -5,7 +5,7 @@
 
 enum class GICSeverity : std::uint8_t { Trace, Warning, Error };
 
-// Hears from an interrupt controller of version 2 what software does wrong, and what each access does.
+// Receives the messages of an interrupt controller of version 2: mistakes of software, and a trace of accesses.
 class GICReporter {
 public:
     virtual ~GICReporter() = default;
@@ -13,19 +13,19 @@ public:
     virtual void report(GICSeverity severity, const std::string &text) = 0;
 };
 
-// What a controller tells its reporter. Texts are only made if they are wanted.
+// Formats a controller's messages for its reporter, unless nobody wants them.
 class GICMessages {
 public:
     // The reporter may be null.
     explicit GICMessages(GICReporter *reporter);
 
     bool areWanted(GICSeverity severity) const { return reporter && reporter->wants(severity); }
-    // A line that begins with its severity and the controller's number
+    // Reports a line that begins with its severity and the controller's number.
     void log(GICSeverity severity, const char *format, ...) const __attribute__((format(printf, 3, 4)));
-    // A text that begins with "VGIC: "
+    // Reports a text that begins with "VGIC: ".
     void tell(GICSeverity severity, const char *format, ...) const __attribute__((format(printf, 3, 4)));
 
 private:
     GICReporter *const reporter;
-    const unsigned number; // of the controller in this process
+    const unsigned number; // counts the controllers of this process
 };

@@ -102,7 +102,7 @@ std::uint32_t GICVirtualInterface::maintenanceReasons() const
 {
     const auto used = std::popcount(listsThat([](std::uint32_t list) { return (list & (pending | active)) != 0; }));
     const bool group0 = guestControl & 1, group1 = guestControl & 2;
-    // In the order of the enable bits of GICH_HCR, which begin with that of the second
+    // The bits of GICH_MISR. All but the first have an enable bit at the same place in GICH_HCR.
     const bool reasons[] = {readControl(0x20) || readControl(0x24), used <= 1, field(control, endCount, 5) != 0,
                             listsThat([](std::uint32_t list) { return (list & (pending | active)) == pending; }) == 0,
                             group0, !group0, group1, !group1};
@@ -124,13 +124,13 @@ void GICVirtualInterface::update()
     changed();
 }
 
-// What software reads for a list register, for one of the other group if it asks for that one only.
+// The interrupt number that the guest reads for a list register, or a special number if this register doesn't show its group.
 std::uint32_t GICVirtualInterface::viewOf(std::uint32_t list, bool aliased) const
 {
     const bool group1 = list & group1Bit;
     if (aliased ? !group1 : group1 && !(guestControl & acknowledgesAll))
         return aliased ? none : otherGroup;
-    return list & isHardware ? idOf(list) : field(list, 0, 13); // with the sender
+    return list & isHardware ? idOf(list) : field(list, 0, 13); // including the sender's number
 }
 
 std::uint32_t GICVirtualInterface::highestPending(bool aliased) const
@@ -177,7 +177,7 @@ std::string GICVirtualInterface::print(const std::vector<unsigned> &numbers) con
     return text;
 }
 
-// What the guest, or its hypervisor, has confused. Nothing is refused.
+// Reports ends that don't fit the active interrupts: mistakes of the guest or its hypervisor. They take effect all the same.
 void GICVirtualInterface::reportCompletion(const std::vector<unsigned> &matching, std::uint32_t value, Ending how) const
 {
     const unsigned id = idOf(value), sender = senderOf(value);
@@ -226,7 +226,7 @@ void GICVirtualInterface::reportCompletion(const std::vector<unsigned> &matching
     }
 }
 
-// Ends nobody knows of are counted: the hypervisor keeps the interrupt elsewhere.
+// Ends of interrupts that no list register has are counted in GICH_HCR: the hypervisor has stored these interrupts elsewhere.
 void GICVirtualInterface::complete(std::uint32_t value, Ending how, bool isCounted)
 {
     std::vector<unsigned> matching;

@@ -13,16 +13,16 @@ namespace cp {
 class SerializationInterface;
 }
 
-// What the guest of a hypervisor takes for the interface of its core to the interrupt controller. The hypervisor writes
-// the interrupts that it has for the guest into list registers; a maintenance interrupt tells when it should look at them.
+// The interface that a core offers to the guest of a hypervisor: to the guest, it looks like that to the real interrupt controller.
+// The hypervisor writes the guest's interrupts into list registers, and gets a maintenance interrupt when these need attention.
 class GICVirtualInterface {
 public:
     struct Outputs {
         bool irq = false, fiq = false, maintenance = false;
         bool operator==(const Outputs &) const = default;
     };
-    using Changed = std::function<void()>; // of the outputs
-    // Ends a physical interrupt that the guest has handled; a Secure one stays.
+    using Changed = std::function<void()>; // called when the outputs have changed
+    // What has become of the physical interrupt behind one that the guest has ended. Refused: it is Secure.
     enum class Deactivated : std::uint8_t { Refused, WasInactive, Done };
     using Deactivate = std::function<Deactivated(unsigned id)>;
     using IsSecure = std::function<bool(unsigned id)>;
@@ -42,7 +42,7 @@ public:
 private:
     static constexpr unsigned none = 1023, otherGroup = 1022, endOfInterrupts = 1020;
 
-    // The list register of the interrupt that the guest would take next, or how many there are.
+    // The list register with the interrupt that the guest would take next; lists.size() if there is none.
     unsigned findCandidate() const;
     bool isSignalled(unsigned candidate) const;
     std::uint32_t viewOf(std::uint32_t list, bool aliased) const;
@@ -71,9 +71,9 @@ private:
     std::vector<std::uint32_t> lists;
     std::uint32_t control = 0;      // GICH_HCR
     std::uint32_t guestControl = 0; // GICV_CTLR
-    unsigned priorityMask = 0;      // of 32 levels, as all priorities here
+    unsigned priorityMask = 0;      // priorities have 32 levels here
     static constexpr unsigned smallestBinaryPoint = 2;
     std::array<unsigned, 2> binaryPoint{smallestBinaryPoint, smallestBinaryPoint + 1};
-    std::uint32_t activePriorities = 0; // a bit for each
+    std::uint32_t activePriorities = 0; // a bit for each priority level
     Outputs outputs;
 };

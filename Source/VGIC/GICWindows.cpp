@@ -52,7 +52,7 @@ void GICWindows::moveTo(std::uint64_t newBase)
         window->control.allBusMapChanging();
 }
 
-// Between the frames there is nothing to find or to change.
+// Outside of the frames, writes do nothing, and reads return zeros or an error.
 template <class Transaction, class Access>
 qx::Tx_Result GICWindows::access(std::uint32_t core, Transaction transaction, const Access &access)
 {

@@ -12,22 +12,23 @@ class ParameterMap;
 }
 class VGIC_Component;
 
-// Puts the registers of a cluster's interrupt controller on the way between its cores and their bus. Each core finds its own
-// view of them at the cluster's peripheral base.
+// Makes a cluster's interrupt controller visible to the cluster's cores: accesses to the cluster's peripheral base go there instead of
+// to the bus. Each core finds its own registers.
 class GICWindows {
 public:
     struct Kind {
-        bool hasFramesOfOthers = false; // behind its own of a hypervisor, a core finds those of all cores
-        bool refusesReads = false;      // where no frame lies; else they find zeros
+        bool hasFramesOfOthers = false; // behind its own hypervisor frame, a core finds those of all cores
+        bool refusesReads = false;      // reads outside of the frames fail; otherwise they return zeros
     };
     // The parameters are those of the cluster.
     GICWindows(const std::string &name, const kq::ParameterMap &parameters, const Kind &kind, VGIC_Component &controller);
 
-    // The registers lie there from now on.
+    // Moves the registers to another base address.
     void moveTo(std::uint64_t newBase);
 
     qx::CoreWindow &window(unsigned core) { return *windows[core]; }
-    // On a way of the platform's masters: each stands for the core whose number it has, or else for the first.
+    // Adds a window for other masters of the platform. A master whose number is a core's sees that core's registers, any other those of
+    // the first core.
     qx::CoreWindow &addForOthers() { return add(byMaster); }
 
 private:

@@ -27,7 +27,7 @@ OrbAlma::OrbAlma(const std::string &instanceName, kq::SimulationContext *context
     for (unsigned output = 0; output < outputCount; ++output)
         publishAll(outputs[output], publishedOutputs[output]);
 
-    // Also private interrupts, counted from the first one
+    // Inputs with names, and the private interrupts that they drive, counted from interrupt 16
     const struct {
         const char *name;
         Signals &signals;
@@ -58,7 +58,7 @@ void OrbAlma::checkConfiguration()
         configure(number, interfaces[number]);
 }
 
-// Masters show their cluster and core in one of two forms, the older of which has room for four cores.
+// A core's master number holds its cluster and its number there, in one of two formats. The older one has room for four cores.
 void OrbAlma::configure(std::uint32_t number, const Interface &interface)
 {
     constexpr std::uint32_t newForm = 1 << 14;

@@ -4,7 +4,7 @@
 
 #include <map>
 
-// The product: a controller for up to eight cores, each of which parameters name by its cluster and its number there.
+// A product: the controller for up to eight cores. Parameters identify each core by its cluster and its number there.
 class OrbAlma final : public v7_VGIC {
 public:
     OrbAlma(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters);
@@ -20,6 +20,6 @@ private:
 
     const std::uint32_t sharedInterrupts;
     std::array<Interface, places> interfaces;
-    std::map<std::uint32_t, std::uint32_t> owners; // of masters' numbers: the interfaces
+    std::map<std::uint32_t, std::uint32_t> owners; // the interface that each master number belongs to
     std::array<Signals, 4> timerInputs;
 };

@@ -98,12 +98,12 @@ constexpr Row distributorIdentification[] = {
     {"GICD_CIDR3", "Tesvar ID 3", 0xFFC, ro},
 };
 
-// Registers with a field for each interrupt; the first ones belong to one core.
+// Registers with a field for each interrupt. Those of private interrupts exist once for each core.
 struct Family {
     const char *name, *description;
     unsigned offset, width;
     Access access = rw;
-    unsigned interrupts = ~0u; // that have one
+    unsigned interrupts = ~0u; // interrupts that have a field here
 };
 constexpr Family families[] = {
     {"GICD_IGROUPR", "Interrupt Security", 0x080, 1},
@@ -144,7 +144,7 @@ constexpr Row oldDistributorRows[] = {
     {"ICDIIDR", "Distributor Implementer ID", 0x008, ro},
 };
 constexpr unsigned allShared = ~0u, all = ~0u - 1;
-// The registers are named by the interrupts that they are for.
+// Registers that are named after the interrupts that they hold.
 struct Range {
     const char *name, *description;
     unsigned offset, first, count, perRegister;

@@ -7,7 +7,7 @@
 #include <memory>
 #include <string>
 
-// What a stand-alone interrupt controller of version 2 tells trace tools.
+// The trace events of an interrupt controller of version 2 that is a component of its own.
 class VGICTraces {
 public:
     enum Event : std::uint8_t {
@@ -15,7 +15,7 @@ public:
         InterfaceAccess, DistributorAccess, HypervisorAccess, GuestAccess,
         // In the order of GICSeverity
         TraceText, WarningText, ErrorText,
-        FatalText, // tools look for it, but nothing is that bad
+        FatalText, // never fired, but tools expect it
         LegacyFiqIn, LegacyIrqIn, SharedInput, Reset, Lock,
         IrqOut, FiqOut, WakeupIrq, WakeupFiq, VirtualIrq, VirtualFiq, Maintenance,
         Count
@@ -23,7 +23,7 @@ public:
 
     explicit VGICTraces(const GICStyle &style);
 
-    // Once; the sources belong to whoever has this.
+    // To be called once. The registry uses sources that belong to this object.
     void addTo(kq::ComponentTrace &registry);
 
     bool hearsTexts(GICSeverity severity) { return sources[eventOf(severity)]->isActive(); }
@@ -32,7 +32,7 @@ public:
     {
         sources[event]->fire(values...);
     }
-    // Texts are numbered, whether anybody hears them or not.
+    // Texts are counted even if no tool follows them.
     void fireText(GICSeverity severity, const std::string &text);
     void fireAccess(GIC::Frame frame, const GIC::Access &access, unsigned offset, unsigned bytes, std::uint32_t value, bool isRead);
 

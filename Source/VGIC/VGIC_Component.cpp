@@ -39,7 +39,7 @@ private:
 
 // --- Ports with behaviours of their own
 
-// A peer hears of mistakes that it has switched on.
+// Reports mistakes of software to a peer, which switches on the kinds that it wants.
 struct VGIC_Component::ReportingPort : kq::Port {
     ReportingPort()
     {
@@ -60,7 +60,7 @@ struct VGIC_Component::ReportingPort : kq::Port {
     }
 
     kq::MasterConnector<void(const std::string &)> logWarnings, logErrors, logFatal;
-    kq::SlaveConnector<std::uint32_t(std::uint32_t)> setEnables; // 1 for warnings, 2 for errors, 4 for what ends the simulation
+    kq::SlaveConnector<std::uint32_t(std::uint32_t)> setEnables; // bits: 1 for warnings, 2 for errors, 4 for what ends the simulation
     std::uint32_t enabled = 0;
 };
 
@@ -229,7 +229,7 @@ void VGIC_Component::driveOutput(unsigned output, std::uint32_t core, bool level
 
 // --- Registers
 
-// Twice as much as a register has is two accesses, and the second one only comes after a good first one.
+// An access of 8 bytes is made as two of 4 bytes. If the first one fails, the second one isn't made.
 
 qx::Tx_Result VGIC_Component::read(GIC::Frame frame, std::uint32_t core, const qx::ReadTransaction &transaction, bool isDebugger)
 {

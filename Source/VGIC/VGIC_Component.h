@@ -30,14 +30,14 @@
 //     export_trace         who wants the trace sources, if debuggers don't get them
 class VGIC_Component : public kq::Component, public cp::Serializable, private GICReporter {
 public:
-    // The parameters may hold "export_trace_to_oski" and, for checkpoints, whatever the controller was made from. Debuggers
-    // know the component by its description.
+    // The parameters may contain "export_trace_to_oski". Checkpoints only fit a controller with the same parameters. The description is
+    // shown to debuggers.
     VGIC_Component(const std::string &instanceName, const std::string &description, kq::SimulationContext *context, const GICStyle &style,
                    const kq::ParameterMap &parameters = {});
     ~VGIC_Component() override;
 
     GIC &getController() { return controller; }
-    // What cores get, for those who don't use the ports.
+    // Called when a core's outputs change, for clusters, which don't use the ports.
     std::function<void(unsigned core, const GIC::Outputs &outputs)> onOutputs;
 
     // --- Inputs
@@ -45,21 +45,21 @@ public:
     void setBypassFiq(std::uint32_t core, bool level);
     void setSharedInput(std::uint32_t id, bool level);
     void setPrivateInput(std::uint32_t core, std::uint32_t id, bool level) { controller.setPrivateInput(core, id, level); }
-    // By signals of somebody else
+    // Lets a signal of another component drive the interrupt.
     void connectSharedInput(kq::Signal &signal, std::uint32_t number) { signal.setValue.addOwnedBehaviour<&VGIC_Component::onShared>(this, number); }
     void connectPrivateInput(kq::Signal &signal, std::uint32_t core, std::uint32_t id) { signal.setValue.addOwnedBehaviour<&VGIC_Component::onPrivate>(this, id * GIC::maxCores + core); }
     void setLocked(bool level);
     void setResetInput(bool level);
 
-    // --- Registers. The address is an offset in the frame.
+    // --- Registers. The transaction's address is an offset in the frame.
     qx::Tx_Result read(GIC::Frame frame, std::uint32_t core, const qx::ReadTransaction &transaction, bool isDebugger);
     qx::Tx_Result write(GIC::Frame frame, std::uint32_t core, const qx::WriteTransaction &transaction);
 
     // --- Ports
-    // Once. Components that have outputs of their own don't publish these.
+    // To be called once. Components with output ports of their own don't publish these.
     void publishPorts(bool withOutputs);
 
-    // Where the frames lie on their buses, for publishPorts()
+    // Where the frames lie on their buses; to be set before publishPorts().
     std::array<std::uint32_t, 4> frameOffsets{};
     std::uint32_t interfaceMask = 0x1FFF;
     bool isAlwaysSecure = false;
@@ -79,13 +79,13 @@ protected:
     };
     Ports &getPorts() { return *ports; }
 
-    // --- Who hears of software's mistakes beside trace tools
+    // --- Reports of software's mistakes, beside those to trace tools
     bool wants(GICSeverity severity) override;
     void report(GICSeverity severity, const std::string &text) override;
     virtual bool isReported(GICSeverity severity) const;
     virtual void passOn(GICSeverity severity, const std::string &text);
 
-    // One of the outputs, by its place in outputNames, has changed.
+    // Called when an output has changed; "output" is its index in outputNames.
     virtual void driveOutput(unsigned output, std::uint32_t core, bool level);
     static const char *const outputNames[outputCount];
 

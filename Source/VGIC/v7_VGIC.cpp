@@ -64,7 +64,7 @@ v7_VGIC::v7_VGIC(const std::string &instanceName, const std::string &description
     applyInitValues();
 }
 
-// --- Whose the masters and places are
+// --- Which core a bus master and a set of ports belong to
 
 bool v7_VGIC::mapMaster(std::uint32_t master, std::uint32_t mask, std::uint32_t coreAndFlag, std::uint32_t portGroup, std::uint32_t portNumber)
 {
@@ -115,7 +115,7 @@ qx::Tx_Result v7_VGIC::access(Transaction transaction, bool isSilent, const Acce
     struct Area {
         std::uint32_t start, size;
         GIC::Frame frame;
-        bool isOfEachCore = false; // one behind the other
+        bool isOfEachCore = false; // there is one for each core, one behind the other
     };
     constexpr std::uint32_t hypervisorFrame = 0x200;
     constexpr Area areas[] = {
@@ -166,7 +166,7 @@ qx::Tx_Result v7_VGIC::debugWriteBus(qx::WriteTransaction transaction)
     return access(transaction, true, [this](GIC::Frame frame, std::uint32_t core, const auto &moved) { return write(frame, core, moved); });
 }
 
-// --- What debuggers switch on and off
+// --- Settings that debuggers can change
 
 std::string v7_VGIC::placeInPlatform() const
 {

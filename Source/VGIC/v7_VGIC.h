@@ -9,9 +9,9 @@
 #include <string>
 #include <vector>
 
-// An interrupt controller that a platform places on its bus, at "qxbus_s". The master of an access says which core it
-// comes from: until somebody says otherwise at the port "configuration", all come from the first one. The outputs, and the
-// private inputs "ppi_core0" to "ppi_core7", are those of places that are given to cores.
+// An interrupt controller that a platform connects to its bus, at "qxbus_s". The master number of an access tells which core it comes
+// from. The port "configuration" assigns masters to cores; until then, all accesses count as the first core's. It also assigns each
+// core its place among the ports: outputs, and private inputs "ppi_core0" to "ppi_core7".
 class v7_VGIC : public VGIC_Component, private kq::ComponentRuntimeParameters {
 public:
     struct Size {
@@ -21,13 +21,13 @@ public:
 
 protected:
     static constexpr std::uint32_t places = 8, nobody = ~std::uint32_t{0}, placesPerGroup = 4;
-    // In a core's number: the masters come on top of those that it already has.
+    // Flag in the core number for mapMaster(): the core keeps the masters that it has.
     static constexpr std::uint32_t furtherMatch = 1u << 31;
 
-    // False for a core that there isn't.
+    // Assigns masters to a core, and the core to a set of ports. False if one of these doesn't exist.
     bool mapMaster(std::uint32_t master, std::uint32_t mask, std::uint32_t core, std::uint32_t portGroup, std::uint32_t portNumber);
 
-    std::array<Signals, outputCount> publishedOutputs; // in the order of the component's
+    std::array<Signals, outputCount> publishedOutputs; // in the order of outputNames
     std::array<std::array<kq::Signal, 16>, places> privateInputPorts;
 
 private:
