@@ -8,7 +8,7 @@
 #include <utility>
 #include <vector>
 
-// One that lies a few bytes ahead of all jumps to it: see CodeGen::keepTogether.
+// A label less than 128 bytes behind all jumps to it: see CodeGen::keepTogether.
 class NearLabel {
 public:
     void addReference(std::uint8_t *field)
@@ -55,10 +55,10 @@ public:
         else
             addOther(field);
     }
-    // Before it is bound: the field of the first jump.
+    // The field of the first jump to a label that isn't bound yet.
     std::uint8_t *firstReference() const { return first; }
 
-    // Has the jump with this field lead to another place from now on.
+    // Makes the jump with this field lead to another place.
     static void redirect(std::uint8_t *field, const std::uint8_t *target)
     {
         const auto distance = static_cast<std::int32_t>(target - (field + sizeof(std::int32_t)));
@@ -71,6 +71,6 @@ private:
     void patchOthers();
 
     const std::uint8_t *target = nullptr;
-    std::uint8_t *first = nullptr, *second = nullptr; // few labels have more
+    std::uint8_t *first = nullptr, *second = nullptr; // most labels need no vector
     std::vector<std::uint8_t *> others;
 };

@@ -9,12 +9,13 @@
 namespace {
 
 constexpr std::size_t longestInstruction = 15;
-// Kept free in every block: one instruction, and the jump to the next block or what immediate() writes too much.
+// Room that stays free at the end of every block: one instruction, and behind it the jump to the next block, or the bytes that
+// immediate() writes too much.
 constexpr std::ptrdiff_t tail = longestInstruction + sizeof(std::int64_t);
 
-constexpr unsigned rexB = 1; // the prefix makes the register one of the upper eight
+constexpr unsigned rexB = 1; // the bit of the REX prefix that makes the register one of r8 to r15
 
-// The same for all registers of an instruction
+// These bits for all registers of an instruction
 constexpr unsigned upperHalves(unsigned reg, unsigned index, unsigned base)
 {
     return ((reg >> 3) * 2 + (index >> 3)) * 2 + (base >> 3);
@@ -26,7 +27,7 @@ bool fits(std::int64_t value)
     return value == static_cast<Integer>(value);
 }
 
-// A constant that an operand of this size can hold, signed or unsigned, as the instruction wants it: sign-extended.
+// Sign-extends a constant that fits the operand size as a signed or an unsigned number: instructions hold constants in that form.
 std::int64_t signedOperand(std::int64_t value, unsigned size)
 {
     if (size == 8)
@@ -36,7 +37,7 @@ std::int64_t signedOperand(std::int64_t value, unsigned size)
     return static_cast<std::int64_t>(static_cast<std::uint64_t>(value) << unused) >> unused;
 }
 
-// These write at a place and return the one behind it: whoever writes a whole instruction has that in a register until the end.
+// The following functions write at a place and return the one behind it. So the place stays in a host register for a whole instruction.
 
 inline std::uint8_t *writeByte(std::uint8_t *at, unsigned value)
 {
@@ -44,7 +45,7 @@ inline std::uint8_t *writeByte(std::uint8_t *at, unsigned value)
     return at + 1;
 }
 
-// Half of all instructions need none, and the host can't foresee which: the next byte replaces it then.
+// Writes the REX prefix without a branch, which the host would often predict wrongly. If there is none, the next byte overwrites it.
 inline std::uint8_t *writeRex(std::uint8_t *at, unsigned rex)
 {
     writeByte(at, 0x40 | rex);
@@ -57,7 +58,7 @@ inline std::uint8_t *writeOpcode(std::uint8_t *at, std::uint32_t bytes)
     return at + (bytes >> 24);
 }
 
-// Inlined, so that most of it is constant for variables near the base.
+// Inlined, since most of it is constant for variables near the base.
 [[gnu::always_inline]] inline std::uint8_t *writeMemoryOperand(std::uint8_t *at, unsigned reg, unsigned base, unsigned index, unsigned scale, std::int64_t displacement)
 {
     // Without a displacement, rbp and r13 as base would mean something else.
@@ -70,7 +71,7 @@ inline std::uint8_t *writeOpcode(std::uint8_t *at, std::uint32_t bytes)
         at = writeByte(at, modeAndReg | (base & 7));
     }
     std::memcpy(at, &displacement, sizeof displacement);
-    return at + mode * mode; // it has no byte, one or four
+    return at + mode * mode; // the displacement has no byte, one or four
 }
 
 } // namespace
@@ -153,7 +154,7 @@ void CodeGen::bind(CGLabel &label)
     label.bind(cursor());
 }
 
-// Nearly every guest instruction that accesses memory or branches pays, and mostly for a few: this has the usual "lea rbp, [rbp - ticks]" at hand.
+// Writes the usual "lea rbp, [rbp - ticks]" as one constant: nearly every guest instruction that accesses memory or branches needs it.
 void CodeGen::payDebt()
 {
     const std::int32_t change = -std::exchange(owedTicks, 0);
@@ -217,15 +218,15 @@ void CodeGen::goToNextBlock()
 
 bool CodeGen::isNearBase(std::int64_t address) const
 {
-    // Constants may lie anywhere: the distance is taken without regard to overflow.
+    // The address may be any constant: computed as unsigned numbers, the distance can't overflow.
     const std::uint64_t distance = static_cast<std::uint64_t>(address) - reinterpret_cast<std::uint64_t>(base);
     return baseRelative && fits<std::int32_t>(static_cast<std::int64_t>(distance));
 }
 
-// An operand out of rbx's reach, for an instruction behind this one
+// Loads the address of a variable that rbx can't reach into r10, for the next instruction.
 HostMemory CodeGen::throughR10(HostMemory far)
 {
-    if (endOfBlock) // nobody needs what the one before has changed
+    if (endOfBlock) // r10 is overwritten here, so restoring it before would be in vain
         end = std::exchange(endOfBlock, nullptr);
     mov(x64::r10, far.displacement);
     far.base = x64::r10.number;
@@ -247,8 +248,8 @@ void CodeGen::instruction(unsigned prefix, Opcode op, unsigned reg, HostRegister
     position = writeByte(at, 0xc0 | (reg & 7) << 3 | (rm.number & 7));
 }
 
-// Most of the code is written here. What is rare goes on in another call, so that the rest needs no stack. Operands are taken apart early:
-// copied as a whole right after they were put together, they would keep the host waiting.
+// Writes most instructions, so rare cases are functions of their own, and this one needs no stack. The operand's members are read one by
+// one: a copy of the whole, just after it was put together, would make the host wait.
 void CodeGen::instruction(unsigned prefix, Opcode op, unsigned reg, const HostMemory &operand, unsigned rex)
 {
     const bool isVariable = operand.base >= HostMemory::none;
@@ -596,7 +597,7 @@ void CodeGen::jumpOwing(HostCondition condition, CGLabel &target)
 
 void CodeGen::keepTogether(unsigned bytes)
 {
-    while (end - position < tail + static_cast<std::ptrdiff_t>(bytes)) // r10 may have to be restored before
+    while (end - position < tail + static_cast<std::ptrdiff_t>(bytes)) // room for restoring r10, too
         goToNextBlock();
 }
 

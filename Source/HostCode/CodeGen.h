@@ -18,12 +18,12 @@
 //     code.callHost(hostRoutine<&CoreState::traceSkippedBranch>, &state, r12);
 //     code.bind(done);
 //
-// The operand size is that of the register, or of the memory operand where there is none. When a block of the stream
-// is full, the writer goes on in the next one behind a jump; nobody above notices.
+// The operand size is that of the register, or of the memory operand if there is no register. When a block of the stream is full,
+// the writer jumps to a new one and goes on there; callers needn't care.
 class CodeGen {
 public:
-    // With a base, the code relies on rbx holding that address: fields near it need no address of their own.
-    // r10 has the value of the other variable, which must be near: see restoreR10.
+    // base: the address that rbx holds while the code runs, so that the code reaches variables near it by rbx. inR10: a variable near the
+    // base whose value r10 holds, see restoreR10.
     explicit CodeGen(const void *base = nullptr, const void *inR10 = nullptr)
         : inR10(inR10)
         , base(static_cast<const std::uint8_t *>(base))
@@ -33,70 +33,69 @@ public:
     CodeGen(const CodeGen &) = delete;
     CodeGen &operator=(const CodeGen &) = delete;
 
-    // Between the two, code goes to the stream, after what the stream already has.
+    // Between open and close, code is appended to the stream.
     void open(StreamAllocator &owner, StreamAllocator::Stream stream);
     void close();
 
-    // What is written next goes where the other one has been writing, and owes what that does, until this is called again.
+    // Exchanges the places where the two writers write, and the ticks that they owe, until this is called again.
     void changePlaces(CodeGen &other);
 
-    // Where the next instruction goes.
+    // The address of the next instruction.
     std::uint8_t *cursor();
-    // Starts a piece of code that is only jumped to or called: at a multiple of 16, and not on a jump between blocks.
+    // Starts code that is only jumped to or called: at a multiple of 16, and never with the jump to another block.
     std::uint8_t *startRoutine();
-    void align(unsigned bytes); // with instructions that do nothing
+    void align(unsigned bytes); // fills up with NOPs
 
-    // Puts instructions that do nothing in place of those written there, unless they lie in two blocks.
+    // Overwrites code with NOPs, unless it lies in two blocks.
     static void erase(std::uint8_t *begin, std::uint8_t *end);
 
     void bind(CGLabel &label);
 
-    // Jumps over less than 128 bytes are shorter. Those bytes, and the jumps, must lie in one block.
+    // Reserves this many bytes in one block, for jumps to a NearLabel and all code up to it: short jumps reach less than 128 bytes.
     void keepTogether(unsigned bytes);
     void jump(HostCondition, NearLabel &target);
     void bind(NearLabel &label);
 
-    // The guest's instructions cost ticks. Code that runs straight through owes them to the tick budget, and pays for all of
-    // them at once before anything else can happen: at each jump, call and label, or where its writer wants it.
+    // Guest instructions cost ticks. In straight code, their costs are summed up here, and taken from the tick budget by one instruction
+    // before anything else can happen: at each jump, call and label, or where the caller wants it.
     void owe(std::int32_t ticks) { owedTicks += ticks; }
-    void pay() // leaves the flags alone
+    void pay() // keeps the flags
     {
         if (owedTicks)
             payDebt();
     }
-    void payAndCompare(); // the flags are those of what is left, compared with zero
-    // To rarely taken code and back without paying: that code owes the same, pays when it goes elsewhere, and on its way back
-    // gets it again (a negative debt).
+    void payAndCompare(); // sets the flags as a comparison of the remaining budget with zero
+    // Jumps to rarely taken code and back that don't pay. That code begins with the same debt, and pays it when it leaves for elsewhere.
+    // Before it jumps back, it takes the debt on again, as a negative sum.
     std::int32_t debt() const { return owedTicks; }
     void jumpOwing(HostCondition, CGLabel &target);
     void bindOwing(CGLabel &label) { label.bind(cursor()); }
 
     const void *baseAddress() const { return base; }
-    // Whether rbx holds the base here.
+    // Tells whether rbx holds the base in the code that follows.
     void setBaseRelative(bool loaded) { baseRelative = loaded && base; }
-    // Else r10 is used up by each operand there.
+    // Whether rbx reaches the address. If not, each operand there overwrites r10.
     bool isNearBase(std::int64_t address) const;
 
-    // Whoever has changed r10 says so behind it: the next instruction, or label, comes behind one that loads it again. Calls of the host and
-    // operands out of rbx's reach do that by themselves.
+    // To be called after code that changes r10: its value is loaded again before the next instruction or label. Calls of the host and
+    // operands that rbx can't reach do this by themselves.
     void restoreR10()
     {
         if (inR10 && !endOfBlock)
             endOfBlock = std::exchange(end, position);
     }
-    const void *inR10; // null while it is scratch
+    const void *inR10; // null while r10 is a scratch register
 
-    // Words pushed since this code was entered by a call; push and pop count. Where two paths join, the writer of the
-    // code sets it right.
+    // Words that are on the stack since this code was called. push and pop count them; where two paths join, the caller has to correct it.
     unsigned stackDepth = 0;
 
-    // Calls of host routines written so far. Each changes all vector registers.
+    // Number of calls of host routines written so far. Each call changes all vector registers.
     unsigned hostCalls = 0;
 
     // --- Moves
     void mov(HostRegister to, HostRegister from)
     {
-        if (to != from || to.size == 4) // which clears the upper half
+        if (to != from || to.size == 4) // a move of 4 bytes clears the upper half
             sized(0x8a, to, from);
     }
     void mov(HostRegister to, const HostMemory &from) { sized(0x8a, to, from); }
@@ -118,12 +117,12 @@ public:
     void movsx(HostRegister to, HostRegister from);
     void movsx(HostRegister to, const HostMemory &from);
     void lea(HostRegister to, const HostMemory &from) { instruction(0, 0x8d, to.number, from, rexFor(to)); }
-    void prefetch(const HostMemory &from) { instruction(0, 0x0f18, 1, from); } // its line is wanted soon
+    void prefetch(const HostMemory &from) { instruction(0, 0x0f18, 1, from); } // loads the cache line
     void push(HostRegister);
     void pop(HostRegister);
     void bswap(HostRegister);
     void cmov(HostCondition, HostRegister to, HostRegister from);
-    void set(HostCondition, HostRegister to); // the low byte only
+    void set(HostCondition, HostRegister to); // sets only the low byte
     void set(HostCondition, const HostMemory &to);
 
     // --- Arithmetic and logic. A 64-bit operand takes constants that fit 32 bits signed; for others load a register.
@@ -184,7 +183,8 @@ public:
     void rol(HostRegister r, unsigned count) { shift(0, r, count); }
     void ror(HostRegister r, unsigned count) { shift(1, r, count); }
     void ror(HostRegister to, HostRegister from, unsigned count);
-    // Takes less than 32 bits out of a register, from the first one on. The lowest 16 bits of the control have to say the same: first | count << 8.
+    // Extracts up to 31 bits, beginning with bit "first". The lowest 16 bits of the control register must hold the same: first | count <<
+    // 8.
     void bextr(HostRegister to, HostRegister from, unsigned first, unsigned count, HostRegister control);
     void shl(HostRegister r, unsigned count) { shift(4, r, count); }
     void shr(HostRegister r, unsigned count) { shift(5, r, count); }
@@ -193,32 +193,32 @@ public:
     void shlCl(HostRegister r) { shiftCl(4, r); }
     void shrCl(HostRegister r) { shiftCl(5, r); }
     void sarCl(HostRegister r) { shiftCl(7, r); }
-    void shrd(HostRegister to, HostRegister from, unsigned count); // shifts bits of "from" in from above
+    void shrd(HostRegister to, HostRegister from, unsigned count); // shifts right, and fills up with bits of "from"
 
-    // --- Bits. The carry flag gets the bit.
+    // --- Bits. bt and its like copy the bit to the carry flag.
     void bt(HostRegister r, unsigned bit);
     void bt(const HostMemory &m, unsigned bit);
     void bt(HostRegister r, HostRegister bit);
-    void bsr(HostRegister to, HostRegister from); // position of the highest one; zero flag when there is none
-    void crc32(HostRegister to, HostRegister from); // on processors with SSE4.2: adds 1, 4 or 8 bytes to a checksum, CRC-32C
+    void bsr(HostRegister to, HostRegister from); // position of the highest 1; the zero flag is set if there is none
+    void crc32(HostRegister to, HostRegister from); // with SSE4.2: adds 1, 4 or 8 bytes to a CRC-32C checksum
 
     // --- Flags. ah has the sign flag in bit 7, zero in bit 6 and carry in bit 0.
     void cmc();
     void lahf();
-    void sahf(); // leaves the overflow flag alone
+    void sahf(); // keeps the overflow flag
 
     // --- Jumps and calls
     void jump(CGLabel &target);
     void jump(HostCondition, CGLabel &target);
     void jump(const void *target);
     void jump(HostRegister target);
-    void jump(const HostMemory &target); // to the address that is there
-    void call(CGLabel &target); // within generated code: pushes nothing that stackDepth counts
+    void jump(const HostMemory &target); // to the address that the operand holds
+    void call(CGLabel &target); // within generated code; stackDepth doesn't count the return address
     void call(HostRegister target);
-    void call(const void *function); // changes rax when the function is far away
+    void call(const void *function); // changes rax if the function is more than 2 GiB away
     void ret();
 
-    // Calls a host routine; see emitHostCall for what it needs and what it leaves.
+    // Calls a host routine. See emitHostCall for the rules.
     template <class Result, class... Parameters, class... Arguments>
     void callHost(Result(QUORIN_HOST_CALL *function)(Parameters...), const Arguments &...arguments)
     {
@@ -231,78 +231,78 @@ public:
     void movdqu(const HostMemory &to, HostVector from);
     void movq(HostVector to, HostRegister from);
     void movq(HostRegister to, HostVector from);
-    void movq(const HostMemory &to, HostVector from);   // the lower half
-    void movq(HostVector to, HostVector from);          // the same, with zeros above
+    void movq(const HostMemory &to, HostVector from);   // moves the lower half
+    void movq(HostVector to, HostVector from);          // moves the lower half, and clears the upper one
     void movdqa(HostVector to, HostVector from);
     void clearUpperHalf(HostVector);
     void xorps(HostVector to, HostVector from);
-    // A memory operand is 16 bytes at a multiple of 16, or for instructions that widen elements these alone, anywhere.
+    // A memory operand has 16 bytes and is aligned to 16. Instructions that widen elements read just these, from any address.
     void vector(VectorInstruction, HostVector to, HostVector from);
     void vector(VectorInstruction, HostVector to, const HostMemory &from);
-    // On processors with AVX: "a op b" goes to another register, and b may be anywhere in memory.
+    // With AVX: to = a op b. b may have any address.
     void vector(VectorInstruction, HostVector to, HostVector a, const HostMemory &b);
     void shift(VectorShift, HostVector, unsigned count);
-    void pmovmskb(HostRegister to, HostVector from); // the highest bit of each byte
-    // On processors with AVX: two of the four words of a, then two of b, each by two bits of the selection.
+    void pmovmskb(HostRegister to, HostVector from); // collects the highest bit of each byte
+    // With AVX: selects two of the four words of a, then two of b. The selection has two bits for each.
     void shuffleWords(HostVector to, HostVector a, HostVector b, unsigned selection);
 
-    // The control and status word of floating point
+    // The control and status register of floating point (MXCSR)
     void ldmxcsr(const HostMemory &from) { instruction(0, 0x0fae, 2, from); }
     void stmxcsr(const HostMemory &to) { instruction(0, 0x0fae, 3, to); }
 
-    // --- Floating point, on a whole register. "bytes" are those of an element.
+    // --- Floating point, on all elements of a register. "bytes" is the size of an element.
     void packed(PackedInstruction, HostVector to, HostVector from, unsigned bytes);
     void fusedPacked(PackedInstruction, HostVector to, HostVector a, const HostMemory &b, unsigned bytes);
     enum Comparison { ComparesEqual, ComparesLess, ComparesLessOrEqual, IsUnordered, IsOrdered = 7, IsEqualOrUnordered = 8 };
     void cmpp(Comparison, HostVector to, HostVector from, unsigned bytes);
-    // On processors with AVX: the result of a and b goes elsewhere, and b may be anywhere in memory.
+    // With AVX: to = a op b. b may have any address.
     void packed(PackedInstruction, HostVector to, HostVector a, const HostMemory &b, unsigned bytes);
-    void cmpp(Comparison, HostVector to, HostVector a, const HostMemory &b, unsigned bytes); // the last one only here
-    void scalar(PackedInstruction, HostVector to, HostVector a, const HostMemory &b, unsigned bytes); // above the element is a
-    void roundp(HostVector to, HostVector from, unsigned direction, unsigned bytes); // see rounds
-    // Four numbers of half precision are in the lower half of a register. Only processors with F16C have these.
+    void cmpp(Comparison, HostVector to, HostVector a, const HostMemory &b, unsigned bytes); // only this form has IsEqualOrUnordered
+    void scalar(PackedInstruction, HostVector to, HostVector a, const HostMemory &b, unsigned bytes); // one element; the ones above come from a
+    void roundp(HostVector to, HostVector from, unsigned direction, unsigned bytes); // for "direction" see rounds
+    // With F16C: four numbers of half precision are in the lower half of a register.
     void vcvtph2ps(HostVector to, HostVector from);
-    void vcvtps2ph(HostVector to, HostVector from); // rounds as MXCSR says, and clears the upper half
-    void cvtdq2ps(HostVector to, HostVector from);  // of 32 bits
-    void cvttps2dq(HostVector to, HostVector from); // the most negative number stands for whatever doesn't fit
+    void vcvtps2ph(HostVector to, HostVector from); // rounds as MXCSR says, clears the upper half
+    void cvtdq2ps(HostVector to, HostVector from);  // from integers of 32 bits
+    void cvttps2dq(HostVector to, HostVector from); // numbers that don't fit become the most negative one
 
-    // --- Floating point, on one element. The size of the memory operand, or "bytes", makes it single or double precision;
-    // what is above the element stays, but a load clears it.
+    // --- Floating point, on one element. The size of the memory operand, or "bytes", decides between single and double precision.
+    // Elements above it keep their value, but loads clear them.
     void movs(HostVector to, const HostMemory &from) { scalar(0x10, to, from); }
     void movs(const HostMemory &to, HostVector from) { scalar(0x11, from, to); }
     void mins(HostVector to, const HostMemory &from) { scalar(0x5d, to, from); }
     void maxs(HostVector to, const HostMemory &from) { scalar(0x5f, to, from); }
-    void cvts(HostVector to, const HostMemory &from) { scalar(0x5a, to, from); } // to the other precision
+    void cvts(HostVector to, const HostMemory &from) { scalar(0x5a, to, from); } // converts to the other precision
     void cvtsi2s(HostVector to, HostRegister from, unsigned bytes);
     void cvtts2si(HostRegister to, const HostMemory &from);
     void cvtts2si(HostRegister to, HostVector from, unsigned bytes);
-    void ucomis(HostVector a, const HostMemory &b); // parity: unordered; carry: less
+    void ucomis(HostVector a, const HostMemory &b); // parity flag: unordered; carry flag: less
     void ucomis(HostVector a, HostVector b, unsigned bytes);
-    // On processors with SSE4.1: the next integral value, 0 nearest, 1 below, 2 above, 3 towards zero; plus 8: never inexact
+    // With SSE4.1: rounds to an integral value. direction: 0 nearest, 1 down, 2 up, 3 towards zero; plus 8: never inexact.
     void rounds(HostVector to, const HostMemory &from, unsigned direction);
-    // On processors with FMA: to = +-(a * b) +- to
+    // With FMA: to = +-(a * b) +- to
     void vfmadd231s(HostVector to, HostVector a, const HostMemory &b) { fused(0xb9, to, a, b); }
     void vfmsub231s(HostVector to, HostVector a, const HostMemory &b) { fused(0xbb, to, a, b); }
     void vfnmadd231s(HostVector to, HostVector a, const HostMemory &b) { fused(0xbd, to, a, b); }
     void vfnmsub231s(HostVector to, HostVector a, const HostMemory &b) { fused(0xbf, to, a, b); }
 
 private:
-    // Room for one instruction in the present block, or in the next one behind a jump.
+    // Makes sure that one instruction fits into the block; if not, goes on in the next one.
     void reserve();
     bool isFull() const;
     void goToNextBlock();
-    // The usual way needs no stack: whoever finds no room ends with a call of this, to begin again in the next block.
+    // Writes an instruction again that found no room. Callers return with this call, so that they need no stack in the usual case.
     template <class Write> [[gnu::noinline]] void inNextBlock(const Write &write)
     {
         goToNextBlock();
         write();
     }
-    // Unlike characters, it can't be a part of this object: the compiler needn't read the position again for each.
+    // A type of its own for written bytes: unlike characters, they can't alias members, which the compiler then needn't read again.
     enum class CodeByte : std::uint8_t {};
     void byte(unsigned value) { *reinterpret_cast<CodeByte *>(position++) = static_cast<CodeByte>(value); }
     void immediate(std::int64_t value, unsigned size);
-    // Opcodes of more than one byte are named with the first byte highest: 0x0faf. They are written as a whole, from a number that has the first
-    // byte lowest, and above the bytes how many there are: mostly a constant.
+    // Opcodes of several bytes are given with the first byte highest, like 0x0faf. "bytes" is mostly computed by the compiler: it has the
+    // first byte lowest, and the number of bytes in the highest one, so that all are written at once.
     struct Opcode {
         constexpr Opcode(unsigned name)
             : bytes(name > 0xffff ? 3u << 24 | (name & 0xff) << 16 | (name & 0xff00) | name >> 16
@@ -316,19 +316,20 @@ private:
     void instruction(unsigned prefix, Opcode, unsigned reg, HostRegister rm, unsigned rex = 0);
     void instruction(unsigned prefix, Opcode, unsigned reg, const HostMemory &rm, unsigned rex = 0);
     void farInstruction(unsigned prefix, Opcode, unsigned reg, const HostMemory &rm, unsigned rex);
-    // The REX prefix that an operand needs by its size. spl to dil, the low bytes of registers 4 to 7, need one that says nothing.
+    // The REX prefix that the operand size requires. spl, bpl, sil and dil need one without any bit set.
     static constexpr unsigned rexWide = 0x48, rexOfByte = 0x40;
     static constexpr unsigned rexFor(HostRegister r) { return r.size == 8 ? rexWide : r.size == 1 && r.number >= 4 ? rexOfByte : 0; }
     static constexpr unsigned rexFor(const HostMemory &m) { return m.size == 8 ? rexWide : 0; }
-    // The bytes that name a register and a memory operand.
+    // Writes the bytes that encode a register and a memory operand.
     void memoryOperand(unsigned reg, unsigned base, unsigned index, unsigned scale, std::int64_t displacement);
     void scalar(unsigned op, HostVector to, const HostMemory &from);
     void fused(unsigned op, HostVector to, HostVector a, const HostMemory &b);
-    // What the newer encodings tell beside the opcode: which bytes older ones have before it.
+    // In VEX encodings, a field stands for the prefix byte that older encodings have before the opcode.
     enum class Prefix : std::uint8_t { None, Byte66, ByteF3, ByteF2 };
     enum class OpcodeMap : std::uint8_t { Byte0F = 1, Bytes0F38, Bytes0F3A };
     void vex(Prefix, OpcodeMap, bool wide, unsigned op, HostVector to, HostVector a, const HostMemory &b);
-    // An instruction whose byte form has the opcode op and whose other sizes have op + 1. Callers mostly know the register: all of this is constant then.
+    // An instruction whose opcode is op for bytes, and op + 1 for other sizes. Inlined, since it is constant where the caller knows the
+    // register.
     void sized(unsigned op, HostRegister reg, HostRegister rm)
     {
         assert(reg.size == rm.size);
@@ -366,7 +367,7 @@ private:
     StreamAllocator::Stream stream = StreamAllocator::Main;
     std::uint8_t *position = nullptr;
     std::uint8_t *end = nullptr;
-    std::uint8_t *endOfBlock = nullptr; // while r10 is to be restored: the next instruction seems to find no room
+    std::uint8_t *endOfBlock = nullptr; // end of the block while r10 has to be restored: "end" then lets the next instruction find no room
     const std::uint8_t *base;
     bool baseRelative;
     std::int32_t owedTicks = 0;

@@ -6,7 +6,7 @@
 
 namespace {
 
-std::atomic<unsigned> coresMade; // in this process, never fewer
+std::atomic<unsigned> coresMade; // in this process; it never falls
 
 } // namespace
 

@@ -6,7 +6,7 @@
 // share of each.
 class CoreCodeBlockAllocator : public BlockAllocator {
 public:
-    // discardTranslations gives back the blocks of all the core's translations.
+    // discardTranslations has to release the blocks of all the core's translations.
     CoreCodeBlockAllocator(std::uint64_t maxCodeCacheMb, std::function<void()> discardTranslations);
 
     static std::size_t regionBytes(std::uint64_t maxCodeCacheMb, unsigned coresMade);

@@ -7,10 +7,10 @@
 #include <cstddef>
 #include <cstdint>
 
-// Which entries of a table translated code has filled, so that mostly a few are cleared in place of all.
+// Remembers which entries of a table translated code has filled, so that clearing the table needn't touch all of them.
 template <class Entry, std::size_t most = 64>
 struct FilledEntries {
-    std::uint32_t count = 0; // of more than the list holds, nobody knows which
+    std::uint32_t count = 0; // if it is more than the list holds, the whole table is cleared
     std::array<Entry *, most> entries;
 
     template <class Table>
@@ -24,7 +24,7 @@ struct FilledEntries {
     }
 
     void note(Entry &entry) { entries[count++ % entries.size()] = &entry; }
-    // Writes code that notes an entry, whose address is in a register, in the object at base + offset. rax is lost.
+    // Writes code that notes an entry. "entry" holds its address; this object is at base + offset. Changes rax.
     static void emitNote(CodeGen &code, HostRegister base, std::size_t offset, HostRegister entry)
     {
         const auto at = static_cast<std::int32_t>(offset);

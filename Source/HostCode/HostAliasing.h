@@ -2,6 +2,6 @@
 
 #include <cstddef>
 
-// A load whose address has the same lowest bits as that of a store just before it has to wait for it on some hosts. What translated code
-// uses most is aligned by them, so that chance doesn't decide which loads that are.
+// On some hosts, a load has to wait for a store just before it if the lowest bits of both addresses are equal. The data that translated
+// code uses most is aligned to this, so that speed doesn't depend on where it happens to lie.
 constexpr std::size_t hostAliasing = 1024;

@@ -18,7 +18,7 @@ struct Move {
     HostArgument argument;
 };
 
-// Loads all registers "at once": none is overwritten before everybody who reads it has done so.
+// Loads all registers as if at once: none is overwritten while another argument still has to be read from it.
 void placeInRegisters(CodeGen &code, Move *moves, std::size_t count)
 {
     while (count > 0) {
@@ -33,7 +33,7 @@ void placeInRegisters(CodeGen &code, Move *moves, std::size_t count)
         while (next < count && isStillRead(next))
             ++next;
         if (next == count) {
-            // Everything waits for something else: free one register by moving its value aside.
+            // Each register is still needed for another: move the value of the first one to r10.
             next = 0;
             const HostRegister wanted = moves[0].target;
             code.mov(r10, wanted);
@@ -91,7 +91,7 @@ void emitHostCall(CodeGen &code, const void *function, std::initializer_list<Hos
     const unsigned depth = code.stackDepth;
     ++code.hostCalls;
     const void *const inR10 = std::exchange(code.inR10, nullptr);
-    // The return address of the call that entered this code counts too.
+    // The return address of the call that entered this code is on the stack, too.
     const unsigned padding = (depth + 1 + onStack) % 2 * 8;
 
     if (onStack && padding)

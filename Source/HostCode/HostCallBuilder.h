@@ -7,8 +7,8 @@
 
 class CodeGen;
 
-// One argument of a call from generated code: a constant, a register or a memory operand. A memory operand needs its
-// size; what is smaller than 4 bytes is zero-extended.
+// One argument of a call from generated code: a constant, a register or a memory operand. A memory operand needs a size; less than
+// 4 bytes are zero-extended.
 class HostArgument {
 public:
     HostArgument() = default;
@@ -56,7 +56,6 @@ struct HostRoutine<method> {
 template <auto method>
 inline constexpr auto hostRoutine = &HostRoutine<method>::call;
 
-// Writes the call: arguments into their places whatever registers they come from, stack aligned, home space given.
-// Arguments must not come from r10, which serves as scratch. Afterwards the result is in rax; rcx, rdx, r8 to r11,
-// the vector registers and the flags are lost.
+// Writes a call of a host function: moves the arguments into their places and aligns the stack. Arguments can be in any register but
+// r10, which is scratch. The result is in rax. The call changes rcx, rdx, r8 to r11, the vector registers and the flags.
 void emitHostCall(CodeGen &, const void *function, std::initializer_list<HostArgument> arguments);

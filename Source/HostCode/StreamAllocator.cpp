@@ -17,7 +17,7 @@ StreamAllocator::Room StreamAllocator::newChunk(Stream stream)
 
 void StreamAllocator::commit(Stream stream, std::uint8_t *end)
 {
-    // Code in the emergency block is nobody's: the next translation starts a block of its own.
+    // Code in the emergency block doesn't belong to the stream: the next translation starts a new block.
     Chunks &chunks = streams[stream];
     const bool owned = !chunks.blocks.empty() && end >= chunks.blocks.back()
         && end <= chunks.blocks.back() + BlockAllocator::blockSize;

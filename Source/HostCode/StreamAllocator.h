@@ -6,12 +6,12 @@
 #include <cstdint>
 #include <vector>
 
-// Owner of generated code: main code in one stream of blocks, out-of-line code in another. Each translation goes on
-// where the last one into the same owner stopped.
+// Owns generated code: main code in one stream of blocks, rarely executed code in another. Each translation is written behind the
+// last one of the same owner.
 class StreamAllocator {
 public:
     enum Stream { Main, OutOfLine };
-    // Where to write next, and the end of that block; both null when the stream has no block.
+    // Where to write next, and the end of that block. Both are null if the stream has no block.
     struct Room {
         std::uint8_t *position = nullptr;
         std::uint8_t *end = nullptr;
@@ -21,16 +21,16 @@ public:
         : blocks(blocks)
     {
     }
-    // Gives all blocks back.
+    // Releases all blocks.
     virtual ~StreamAllocator();
     StreamAllocator(const StreamAllocator &) = delete;
     StreamAllocator &operator=(const StreamAllocator &) = delete;
 
-    // Only while it owns no code.
+    // Only allowed while this owns no code.
     void setBlockAllocator(BlockAllocator *allocator) { blocks = allocator; }
     BlockAllocator *getBlockAllocator() const { return blocks; }
 
-    // Asked when a translation starts to write.
+    // The place where a new translation begins.
     Room currentChunk(Stream stream) const
     {
         const Chunks &chunks = streams[stream];
@@ -39,7 +39,7 @@ public:
         return {chunks.position, chunks.blocks.back() + BlockAllocator::blockSize};
     }
     Room newChunk(Stream stream);
-    // The code written so far ends here.
+    // To be called at the end of a translation: "end" is the end of its code.
     void commit(Stream stream, std::uint8_t *end);
 
     void releaseStream(Stream stream);
