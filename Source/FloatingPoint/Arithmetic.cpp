@@ -17,7 +17,7 @@ typename Format::Value finish(Instance<Format> instance, Rounded<Format> result)
     return result.value;
 }
 
-// The same after an input flush.
+// The same for an operation whose denormal operands were flushed to zero before.
 template <class Format>
 typename Format::Value finish(Instance<Format> instance, std::uint32_t flushExceptions, Rounded<Format> result)
 {
@@ -32,8 +32,8 @@ template <class Format>
     return result;
 }
 
-// The usual end of an operation. Mostly the flag for inexact results is set already. Whether this result is one can't
-// be predicted, so that is no branch of its own.
+// The usual end of an operation. Whether a result is inexact can't be predicted, but the flag for that is mostly set already: both are
+// tested by one branch, which is rarely taken.
 template <class Format>
 [[gnu::always_inline]] inline typename Format::Value finishNormal(Instance<Format> instance, RoundedNormal<Format> result)
 {
@@ -58,7 +58,7 @@ Rounded<Format> propagate(Instance<Format> instance, Value chosen, const Value (
     return {quieted<Format>(instance.context, chosen, instance.hasDefaultNaN), signaling ? InvalidOperation : 0u};
 }
 
-// With alternate handling the first of two NaNs wins, signalling or not.
+// With alternate handling, the first of two NaNs is the result, signalling or not.
 template <class Format, class Value>
 Rounded<Format> propagateOfTwo(Instance<Format> instance, Value a, Value b)
 {
@@ -75,7 +75,7 @@ Value signOfProduct(Value a, Value b)
 struct WholeNumber {
     std::uint64_t magnitude;
     bool inexact;
-    bool tooLarge; // 2^64 or more; the magnitude is its lower half
+    bool tooLarge; // 2^64 or more; the magnitude has only the lower 64 bits
 };
 
 // x * 2^fractionBits
@@ -154,7 +154,7 @@ auto Unrounded<Format, FZ>::roundToIntegral(Value a, Rounding rounding, bool sup
 template <class Format, bool FZ>
 auto Unrounded<Format, FZ>::roundToIntegralBounded(Value a, Rounding rounding, unsigned width) -> Value
 {
-    // No half-precision number reaches the bound.
+    // Half precision has no number as large as the limit: only infinity exceeds it.
     const Value bound = Format::isHalf ? Format::infinity : static_cast<Value>(Value(Format::bias + width - 1) << Format::fractionBits);
     const auto lowest = static_cast<Value>(Format::signBit | bound);
 
@@ -281,7 +281,7 @@ template <class Format, bool FZ, Rounding rounding>
 auto Arithmetic<Format, FZ, rounding>::add(Value a, Value b) -> Value
 {
     if (Format::isNormal(a) && Format::isNormal(b)) [[likely]] {
-        // Exchanged without a branch: nobody could predict it.
+        // Swaps the operands without a branch, since the host can't predict which one is larger.
         const Value exchange = (a ^ b) & -static_cast<Value>(Format::magnitude(a) < Format::magnitude(b));
         const auto larger = term<std::uint64_t>(unpackNormal<Format>(a ^ exchange));
         const auto smaller = term<std::uint64_t>(unpackNormal<Format>(b ^ exchange));
@@ -375,7 +375,7 @@ auto Arithmetic<Format, FZ, rounding>::fusedOf(Value a, Value b, Value addend, b
         const bool alternate = context.AH;
         if (!alternate && !Format::isSignalingNaN(nan) && isInfinityTimesZero<Format>(a, b))
             return invalid(*this);
-        // With alternate handling a factor wins over another NaN.
+        // With alternate handling, a NaN among the factors is preferred to that of the addend.
         const bool several = Format::isNaN(a) + Format::isNaN(b) + Format::isNaN(addend) > 1;
         const Value chosen = !alternate || !several ? nan : Format::isNaN(a) ? a : b;
         return propagate(*this, chosen, {addend, a, b});
@@ -508,7 +508,7 @@ auto Arithmetic<Format, FZ, rounding>::sumOfProducts(Value a0, Value a1, Value b
     if (!fused)
         return add(mul(operands[0], operands[2]), mul(operands[1], operands[3]));
 
-    // Bits beyond the format's precision don't count. Products of BFloat16 numbers have none in single precision.
+    // Products are cut to the format's precision. In single precision, products of BFloat16 numbers are exact.
     const auto truncatedProduct = [](Value a, Value b, bool isZero) {
         if (isZero)
             return Real::zero(Format::signMask(a ^ b));

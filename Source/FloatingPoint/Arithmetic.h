@@ -5,10 +5,10 @@
 
 #include <limits>
 
-// What computes FloatingPointOperations, written once for all formats. The modes are constants: an operation on normal numbers
-// tests none of them. What else differs between instances matters to NaNs and exceptions only.
+// Computes the FloatingPointOperations, in one template for all formats. Modes that normal numbers depend on are template parameters,
+// so that operations needn't test them; the other modes only matter to NaNs and exceptions.
 //
-// Unrounded holds what doesn't round to the instance's rounding mode.
+// Unrounded has the operations that don't depend on the rounding mode of the instance.
 template <class Format, bool FZ>
 class Unrounded : public FloatingPointOperations<Format> {
 public:
@@ -74,12 +74,12 @@ private:
     using Result = Rounded<Format>;
     static constexpr TinyResult flushed = FZ ? TinyResult::Flushed : TinyResult::Kept;
 
-    // What add(), mul() and mulAdd() leave when an operand or the result is not a normal number.
+    // The rare cases of add(), mul() and mulAdd(): an operand or the result isn't a normal number.
     Value addAny(Value a, Value b);
     Value mulAny(Value a, Value b);
     Value mulAddAny(Value a, Value b, Value addend);
 
-    // Operands whose denormals have been flushed as the operation wants it.
+    // Compute a result from operands whose denormals have already been flushed to zero, if the mode says so.
     Result sumOf(Value a, Value b, TinyResult tinyResult);
     Result productOf(Value a, Value b, TinyResult tinyResult);
     Result quotientOf(Value a, Value b);

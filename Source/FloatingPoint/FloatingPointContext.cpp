@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr int roundings = 5; // all but ToOdd
+constexpr int roundings = 5; // all modes but ToOdd
 
 int scalarIndex(bool DN, bool FZ, bool FZ16, Rounding rounding)
 {
@@ -25,7 +25,7 @@ FloatingPointContext::FloatingPointContext(FloatingPointState &core, bool hasFp1
         for (const bool FZ16 : {false, true}) {
             advSimdInstances[i + roundings * FZ16] = std::make_unique<OperationsInMode>(*this, true, true, FZ16, rounding, true);
             if (FZ16 && !hasFp16)
-                continue; // the core can't set FZ16
+                continue; // FZ16 can't be set on this core
             for (const bool FZ : {false, true}) {
                 for (const bool DN : {false, true})
                     scalarInstances[scalarIndex(DN, FZ, FZ16, rounding)] = std::make_unique<OperationsInMode>(*this, DN, FZ, FZ16, rounding);

@@ -8,8 +8,8 @@
 class FloatingPointState;
 class OperationsInMode;
 
-// The floating-point unit of one core: its modes, and an instance of the operations for each combination of them.
-// It belongs to the core's simulation thread.
+// The floating-point unit of one core: its modes, and for each combination of them an instance of the operations. Only the core's
+// simulation thread uses it.
 //
 // An instruction calls operations, commits their exceptions, and writes its result only if none of them traps.
 class FloatingPointContext {
@@ -17,19 +17,19 @@ public:
     FloatingPointContext(FloatingPointState &core, bool hasFp16, bool hasExtendedRecpEstimate);
     ~FloatingPointContext();
 
-    // After every change of RMode, DN, FZ, FZ16 or EBF.
+    // To be called after every change of RMode, DN, FZ, FZ16 or EBF.
     void selectImplementation();
 
     // --- Instances for the current modes
     OperationsInMode *currentScalar = nullptr;
-    OperationsInMode *currentAdvSimd = nullptr; // default NaN, flush to zero, to nearest: vectors of AArch32
+    OperationsInMode *currentAdvSimd = nullptr; // for vectors of AArch32: default NaN, flush to zero, round to nearest
     OperationsInMode *currentBf16 = nullptr;
-    // As currentScalar, but for an instruction that brings its own rounding.
+    // Like currentScalar, for an instruction with a rounding mode of its own.
     OperationsInMode &scalarWith(Rounding rounding) { return *scalarInstance(DN, FZ, FZ16, rounding); }
     OperationsInMode *scalarInstance(bool DN, bool FZ, bool FZ16, Rounding rounding);
     OperationsInMode *advSimdInstance(bool FZ16, Rounding rounding);
 
-    // --- Between formats. ieeeHalf: half precision has infinities and NaNs, whatever AHP says.
+    // --- Conversions between formats. ieeeHalf: half precision has infinities and NaNs, even if AHP is set.
     std::uint64_t convertF32ToF64(std::uint32_t a);
     std::uint64_t convertF16ToF64(std::uint16_t a, bool ieeeHalf);
     std::uint32_t convertF16ToF32(std::uint16_t a, bool ieeeHalf);
@@ -43,28 +43,28 @@ public:
     bool DN = false;   // every NaN result is the default NaN
     bool FZ = false;   // flush to zero, single and double precision
     bool FZ16 = false; // the same for half precision
-    bool AHP = false;  // half precision without infinities and NaNs, in conversions
+    bool AHP = false;  // conversions use the half precision without infinities and NaNs
     bool AH = false;   // alternate handling
     bool FIZ = false;  // flush inputs to zero
     bool NEP = false;
     bool EBF = false;
-    std::uint32_t trapEnables = 0; // at the places of the exception flags
-    std::uint8_t tellsEachFlag = 0; // somebody hears of flags that are raised again, too
+    std::uint32_t trapEnables = 0; // at the same bits as the exception flags
+    std::uint8_t tellsEachFlag = 0; // not 0 while a tool is told of every exception, even if its flag is set already
     const bool hasFp16;
     const bool hasExtendedRecpEstimate;
 
-    // --- Exceptions, raised and not committed yet. Each is its flag in FPSCR and, if it may trap, its trap enable 8 bits above.
+    // --- Exceptions that were raised and not committed yet. Exceptions.h has their bits.
     void raiseException(std::uint32_t mask, bool trapAllowed);
-    // After an operation, or each element of a vector. True: a trap is pending, write no result and stop here.
+    // To be called after an operation, or each element of a vector. True: an exception traps, so that no result may be written.
     bool commitExceptionFlags();
-    // At the end of an instruction: moves the flags to FPSCR. True: the instruction must trap.
+    // To be called at the end of an instruction: copies the flags to FPSCR. True: the instruction traps.
     bool coreExceptionPending();
     bool trapTaken() const;
     bool isUnderflowTrapEnabled() const;
 
-    // --- What operations ask of the core
+    // --- Access to the core for operations
     void setCoreNZCV(std::uint32_t nzcv);
-    bool altHandlingCoreQuery() const; // alternate handling, and the core is in AArch64 state
+    bool altHandlingCoreQuery() const; // whether alternate handling is on and the core is in AArch64 state
 
     FloatingPointState &core;
 

@@ -28,7 +28,7 @@ Rounded<To> convertPattern(const FloatingPointContext &context, typename From::V
     Real x = unpack<From>(a);
     x.exponent += To::bias - From::bias;
     Rounded<To> result = round<To>(x, rounding, tinyResult, context);
-    // Arithmetic on brain floats rounds to odd too, and overflows to infinity.
+    // When rounding to odd, round() returns infinity on overflow, as arithmetic on BFloat16 does. Conversions return a finite number.
     if (hasInfinity<To> && rounding == Rounding::ToOdd && To::isInfinity(result.value))
         --result.value; // the largest finite number
     return result;
@@ -37,7 +37,7 @@ Rounded<To> convertPattern(const FloatingPointContext &context, typename From::V
 template <class To, class From>
 typename To::Value convert(FloatingPointContext &context, typename From::Value a, Rounding rounding)
 {
-    // FZ16 doesn't apply to conversions.
+    // FZ16 has no effect on conversions.
     const std::uint32_t flushExceptions = From::isHalf ? 0 : flushInputs<From>(context, context.FZ, a);
     const TinyResult tinyResult = context.FZ && !To::isHalf ? TinyResult::Flushed : TinyResult::Kept;
     const Rounded<To> result = convertPattern<To, From>(context, a, rounding, tinyResult);
@@ -94,7 +94,7 @@ std::uint16_t FloatingPointContext::convertF32ToBF16(std::uint32_t a, Rounding r
 {
     if (!AH)
         return convert<BFloat16, SinglePrecision>(*this, a, rounding);
-    // Alternate handling rounds to nearest, flushes on both sides, and reports nothing.
+    // With alternate handling, the conversion rounds to nearest, flushes denormal operands and results, and raises no exception.
     flushDenormals<SinglePrecision>(a);
     std::uint16_t result = convertPattern<BFloat16, SinglePrecision>(*this, a, Rounding::TiesToEven, TinyResult::Kept).value;
     flushDenormals<BFloat16>(result);

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <type_traits>
 
-// A floating-point format: its constants, and what a raw pattern is.
+// A floating-point format: its constants, and tests of values that are given as raw bits.
 template <class T, int exponentWidth, int fractionWidth>
 struct FloatingPointFormat {
     using Value = T;
@@ -12,8 +12,8 @@ struct FloatingPointFormat {
     static constexpr int fractionBits = fractionWidth;
     static constexpr int precision = fractionWidth + 1;
     static constexpr int bias = (1 << (exponentWidth - 1)) - 1;
-    static constexpr int largestExponent = (1 << exponentWidth) - 2; // of finite numbers, with the bias
-    static constexpr bool isHalf = exponentWidth == 5; // has its own flush mode, and reports no input denormal
+    static constexpr int largestExponent = (1 << exponentWidth) - 2; // of finite numbers, including the bias
+    static constexpr bool isHalf = exponentWidth == 5; // has a flush mode of its own, and never raises InputDenormal
 
     static constexpr T signBit = static_cast<T>(T{1} << (width - 1));
     static constexpr T implicitBit = static_cast<T>(T{1} << fractionWidth);
@@ -47,7 +47,7 @@ using SinglePrecision = FloatingPointFormat<std::uint32_t, 8, 23>;
 using DoublePrecision = FloatingPointFormat<std::uint64_t, 11, 52>;
 using BFloat16 = FloatingPointFormat<std::uint16_t, 8, 7>;
 
-// Half precision in which the exponent of infinities and NaNs is one of finite numbers.
+// Half precision without infinities and NaNs: their exponent is that of further finite numbers.
 struct AlternativeHalf : HalfPrecision {
     static constexpr int largestExponent = HalfPrecision::largestExponent + 1;
     static constexpr std::uint16_t largestFinite = 0x7FFF;

@@ -10,7 +10,7 @@ static typename Format::Value packedExactly(const FloatingPointContext &context,
     return round<Format>(x, Rounding::TowardsZero, TinyResult::Kept, context).value;
 }
 
-// Standard modes flush, but half precision always follows the context.
+// The standard modes of AArch32 vectors flush to zero. Half precision always follows FZ16.
 template <class Format>
 bool FloatingPointOperations<Format>::flushMode(bool fpscrControlled) const
 {
@@ -91,7 +91,7 @@ auto FloatingPointOperations<Format>::extreme(Value a, Value b, bool greatest, b
     const bool several = Format::isNaN(a) && Format::isNaN(b);
     const bool signaling = Format::isSignalingNaN(nan);
     if (numberWins && !several && !signaling) {
-        // The number wins over the infinity that stands for the NaN.
+        // The quiet NaN is replaced by the infinity that loses against every number.
         const Value infinity = greatest ? Format::negated(Format::infinity) : Format::infinity;
         return Format::isNaN(a) ? extreme(infinity, b, greatest, true, fpscrControlled) : extreme(a, infinity, greatest, true, fpscrControlled);
     }
@@ -105,7 +105,7 @@ auto FloatingPointOperations<Format>::extreme(Value a, Value b, bool greatest, b
 
 // --- Estimates
 
-// True if the operand now counts as 0.
+// Whether an estimate takes the operand as 0.
 template <class Format>
 bool FloatingPointOperations<Format>::flushEstimated(Value a)
 {
@@ -118,7 +118,7 @@ bool FloatingPointOperations<Format>::flushEstimated(Value a)
     return byMode || (!Format::isHalf && (context.AH || context.FIZ));
 }
 
-// The estimates have 8 bits after the point. With alternate handling single precision has 12 if the core can do that.
+// Estimates have 8 fraction bits. With alternate handling, those of single precision have 12 on cores with the extended estimate.
 template <class Format>
 auto FloatingPointOperations<Format>::recipEstimate(Value a) -> Value
 {
@@ -134,7 +134,7 @@ auto FloatingPointOperations<Format>::recipEstimate(Value a) -> Value
     }
 
     const Real x = unpack<Format>(a);
-    if (x.exponent < -1) { // the reciprocal is too large
+    if (x.exponent < -1) { // the reciprocal overflows
         const auto result = roundOverflow<Format>(x.sign, alternate ? Rounding::TiesToEven : context.RMode);
         raise(alternate ? 0 : result.exceptions);
         return result.value;
@@ -147,7 +147,7 @@ auto FloatingPointOperations<Format>::recipEstimate(Value a) -> Value
 
     const bool extended = alternate && context.hasExtendedRecpEstimate && std::is_same_v<Format, SinglePrecision>;
     const int indexBits = extended ? 11 : 8;
-    const std::uint64_t middle = x.significand >> (63 - indexBits) << 1 | 1; // of the numbers with the same index
+    const std::uint64_t middle = x.significand >> (63 - indexBits) << 1 | 1; // the middle of all significands that get the same estimate
     const std::uint64_t estimate = ((std::uint64_t{1} << (extended ? 26 : 19)) / middle + 1) / 2;
     return packedExactly<Format>(context, normalized(x.sign, 2 * Format::bias - 1 - x.exponent, estimate << (extended ? 51 : 55)));
 }

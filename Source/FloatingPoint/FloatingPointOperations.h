@@ -5,10 +5,11 @@
 
 #include <type_traits>
 
-// Floating-point arithmetic on the raw patterns of one format, right to the bit and the exception flag.
+// Floating-point arithmetic on numbers of one format, given as raw bits. Results and exception flags are exactly those of the
+// architecture.
 //
-// Exceptions go to the core when they arise; whoever calls asks the context afterwards whether one of them traps, and writes
-// the result only if none does.
+// Exceptions are raised in the context. After the operations, callers ask the context whether one of them traps, and write the result
+// only if none does.
 template <class Format>
 class FloatingPointOperations {
 public:
@@ -32,40 +33,40 @@ public:
     virtual Value div(Value a, Value b) = 0;
     virtual Value sqrt(Value a) = 0;
     virtual Value mulAdd(Value a, Value b, Value addend) = 0;
-    virtual Value mulX(Value a, Value b) = 0; // as mul, but infinity times zero is 2
+    virtual Value mulX(Value a, Value b) = 0; // like mul, but infinity times zero is 2
     virtual Value scale(Value a, std::int64_t n) = 0; // a * 2^n
 
-    // --- Steps of Newton's iteration, fused: 2 - a * b and (3 - a * b) / 2
-    // No exceptions while the core's alternate handling is on.
+    // --- Fused steps of Newton's iteration: 2 - a * b and (3 - a * b) / 2
+    // With alternate handling, these raise no exceptions.
     virtual Value recipStepFusedAlt(Value a, Value b) = 0;
     virtual Value rsqrtStepFusedAlt(Value a, Value b) = 0;
-    // The same for mulAdd.
+    // mulAdd that raises no exceptions with alternate handling
     virtual Value mulAddAlt(Value a, Value b, Value addend) = 0;
 
-    // --- For BFloat16 products: no exceptions at all. The sum is a0 * b0 + a1 * b1, rounded once if fused.
+    // --- For products of BFloat16 numbers. None of these raises exceptions. The sum is a0 * b0 + a1 * b1, rounded once if fused.
     virtual Value addQuiet(Value a, Value b) = 0;
     virtual Value mulQuiet(Value a, Value b) = 0;
     virtual Value sumOfProducts(Value a0, Value a1, Value b0, Value b1, bool fused) = 0;
 
-    // --- Comparisons that write N, Z, C and V of the core, unless an exception traps. The signalling one takes
-    // exception to quiet NaNs too.
+    // --- Comparisons that write the core's N, Z, C and V flags, unless an exception traps. For compareSignaling, quiet NaNs are invalid
+    // operands, too.
     virtual void compare(Value a, Value b) = 0;
     virtual void compareSignaling(Value a, Value b) = 0;
 
-    // --- Integral values in the same format. The bounded one is for results that must fit a signed integer of 32 or 64
-    // bits; others become the most negative such integer.
+    // --- Rounding to integral values in the same format. If the bounded result doesn't fit a signed integer of 32 or 64 bits, it is the
+    // most negative one.
     virtual Value roundToIntegral(Value a, Rounding rounding, bool suppressInexact) = 0;
     virtual Value roundToIntegralBounded(Value a, Rounding rounding, unsigned width) = 0;
 
-    // --- Exponents, and accelerators of exponential and trigonometric functions
+    // --- Exponents, and instructions that help to compute exponential and trigonometric functions
     virtual Integer logb(Value a) = 0;
     virtual Value expAccel(Value a) = 0;
     virtual Value trigStartMul(Value a, Value b) = 0;
     virtual Value trigSelect(Value a, Value b) = 0;
     virtual Value trigMulAdd(unsigned index, Value a, Value b) = 0;
 
-    // --- Integers and fixed point. What doesn't fit becomes the nearest limit; toInt32JS wraps around instead, and sets Z of the
-    // core when nothing was lost.
+    // --- Conversions to and from integers and fixed point. Results that don't fit become the nearest limit. toInt32JS wraps around
+    // instead, and sets the core's Z flag if the conversion was exact.
     virtual std::int32_t toInt32JS(Value a) = 0;
     virtual std::int64_t toFixedS64(Value a, unsigned fractionBits) = 0;
     virtual std::uint64_t toFixedU64(Value a, unsigned fractionBits) = 0;
@@ -78,18 +79,18 @@ public:
     virtual Value fromFixed(std::int32_t value, unsigned fractionBits) = 0;
     virtual Value fromFixed(std::uint32_t value, unsigned fractionBits) = 0;
 
-    // --- What follows is the same in all instances: it looks up the core's modes. Or, unless fpscrControlled, it has the
-    // standard ones (default NaN, flush to zero, to nearest) of vectors in AArch32.
+    // --- The following operations are the same in all instances: they read the core's modes. If fpscrControlled is false, they have the
+    // standard modes of AArch32 vectors instead: default NaN, flush to zero, round to nearest.
 
     Value max(Value a, Value b) { return extreme(a, b, true, false, true); }
     Value min(Value a, Value b) { return extreme(a, b, false, false, true); }
-    // A number wins over a quiet NaN.
+    // A number is preferred to a quiet NaN.
     Value maxNumber(Value a, Value b, bool fpscrControlled = true) { return extreme(a, b, true, true, fpscrControlled); }
     Value minNumber(Value a, Value b, bool fpscrControlled = true) { return extreme(a, b, false, true, fpscrControlled); }
 
     // 0 for equal, -1 for less, 1 for greater and 2 for unordered
     std::int32_t relation(Value a, Value b, bool fpscrControlled = true);
-    // Masks: all ones where it is true.
+    // Masks: all ones if the condition is true, otherwise 0.
     Value compareEqual(Value a, Value b);
     Value greater(Value a, Value b) { return relation(a, b) == 1 ? static_cast<Value>(~Value{0}) : 0; }
     Value greaterOrEqual(Value a, Value b)
@@ -98,15 +99,15 @@ public:
         return relation == 0 || relation == 1 ? static_cast<Value>(~Value{0}) : 0;
     }
 
-    // Alternate handling leaves the sign of a NaN alone.
+    // With alternate handling, the sign of a NaN doesn't change.
     Value absolute(Value a) const { return context.AH && Format::isNaN(a) ? a : Format::magnitude(a); }
     Value negated(Value a) const { return context.AH && Format::isNaN(a) ? a : Format::negated(a); }
 
-    // Estimates of the reciprocal and of its square root, and the exponent of the reciprocal
+    // Estimates of the reciprocal and of the reciprocal square root, and the exponent of the reciprocal
     Value recipEstimate(Value a);
     Value rsqrtEstimate(Value a);
     Value recipExponent(Value a);
-    // Steps of Newton's iteration, rounded after each operation
+    // Steps of Newton's iteration that round after each operation
     Value recipStep(Value a, Value b) { return step(a, b, false); }
     Value rsqrtStep(Value a, Value b) { return step(a, b, true); }
 

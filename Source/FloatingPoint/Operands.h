@@ -4,14 +4,15 @@
 #include "FloatingPoint/FloatingPointContext.h"
 #include "FloatingPoint/FloatingPointFormat.h"
 
-// What happens to denormal and NaN operands before an operation computes anything.
+// How denormal and NaN operands are treated before the actual operation.
 
 template <class Format, class... Values> constexpr void flushDenormals(Values &...operands)
 {
     ((operands = Format::isDenormal(operands) ? Format::sign(operands) : operands), ...);
 }
 
-// FZ is the flush mode of the format. Half precision has its own, and never reports a denormal.
+// Flushes denormal operands to zero if the modes say so, and returns the exception. FZ is the flush mode of the format: half precision
+// has one of its own, and raises no exception.
 template <class Format, class... Values>
 std::uint32_t flushInputs(const FloatingPointContext &context, bool FZ, Values &...operands)
 {
@@ -34,14 +35,14 @@ template <class Format> typename Format::Value defaultNaN(const FloatingPointCon
     return Format::defaultNaN | (context.AH ? Format::signBit : 0);
 }
 
-// A NaN operand as a result.
+// The result for a NaN operand.
 template <class Format>
 typename Format::Value quieted(const FloatingPointContext &context, typename Format::Value nan, bool asDefaultNaN)
 {
     return asDefaultNaN ? defaultNaN<Format>(context) : nan | Format::quietBit;
 }
 
-// The NaN that decides the result: signalling ones before quiet ones, otherwise in this order. 0 if there is none.
+// The NaN that becomes the result: the first signalling one, or else the first quiet one. 0 if there is none.
 template <class Format, class Value, std::size_t count> constexpr Value firstNaN(const Value (&operands)[count])
 {
     for (const Value operand : operands) {

@@ -23,7 +23,7 @@ std::unique_ptr<FloatingPointOperations<Format>> create(FloatingPointContext &co
     case Rounding::TiesAway: return createRounding<Format, Rounding::TiesAway>(context, DN, FZ, isVector);
     case Rounding::ToOdd: break;
     }
-    // Only BFloat16 arithmetic rounds to odd, and it always flushes.
+    // Only BFloat16 arithmetic rounds to odd, and it always flushes to zero.
     return std::make_unique<Arithmetic<Format, true, Rounding::ToOdd>>(context, DN, isVector);
 }
 

@@ -5,7 +5,7 @@
 #include <memory>
 #include <tuple>
 
-// The operations of all formats, in one combination of the modes that results depend on.
+// The operations of all formats for one combination of modes.
 class OperationsInMode {
 public:
     // For vectors, exceptions set flags but never trap.

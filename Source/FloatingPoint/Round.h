@@ -10,11 +10,11 @@ template <class Format> struct Rounded {
     std::uint32_t exceptions;
 };
 
-// What becomes of results below the normal range.
+// What happens to results below the normal range.
 enum class TinyResult {
     Kept,
-    Flushed,           // with alternate handling, only if they are still tiny after rounding
-    FlushedAsBFloat16, // the same, but alternate handling counts only together with EBF
+    Flushed,           // with alternate handling, only results that are still tiny after rounding
+    FlushedAsBFloat16, // the same, but alternate handling also needs EBF
     FlushedBeforeRounding,
     FlushedAfterRounding,
 };
@@ -24,7 +24,7 @@ struct RoundedInteger {
     bool inexact;
 };
 
-// Shifts right by 1 to 63. Inlined so that a rounding known beforehand costs no test.
+// Shifts right by 1 to 63 and rounds. Inlined, so that a constant rounding mode needs no test.
 [[gnu::always_inline]] constexpr RoundedInteger shiftRightRounded(std::uint64_t word, int distance, bool negative,
                                                                   Rounding rounding)
 {
@@ -42,7 +42,7 @@ struct RoundedInteger {
     return {magnitude, lost != 0};
 }
 
-// The same for any distance from 1; the word's top bit is 1.
+// The same for any distance from 1 on. The word's top bit must be 1.
 [[gnu::always_inline]] constexpr RoundedInteger shiftRightFarRounded(std::uint64_t word, int distance, bool negative,
                                                                      Rounding rounding)
 {
@@ -53,7 +53,7 @@ struct RoundedInteger {
     return shiftRightRounded(word, distance, negative, rounding);
 }
 
-// True if a number rounds up to the next power of two when its exponent has no limits.
+// Whether a number would round up to the next power of two if exponents had no limit.
 template <class Format> constexpr bool carries(Real x, Rounding rounding)
 {
     const RoundedInteger mantissa = shiftRightRounded(x.significand, 63 - Format::fractionBits, x.sign, rounding);
@@ -71,8 +71,8 @@ template <class Format> [[gnu::cold, gnu::noinline]] Rounded<Format> roundOverfl
     return {static_cast<Value>(sign | (finite ? Format::largestFinite : Format::infinity)), Overflow | Inexact};
 }
 
-// For 0 and numbers below the normal range. Without alternate handling a number is tiny when it lies there, with it
-// only when rounding with an unlimited exponent leaves it there.
+// Rounds 0 and numbers below the normal range. With alternate handling, a number that rounds up to the normal range doesn't count as
+// tiny.
 template <class Format>
 [[gnu::cold, gnu::noinline]] Rounded<Format> roundTiny(Real x, Rounding rounding, TinyResult tinyResult,
                                                        const FloatingPointContext &context)
@@ -102,10 +102,10 @@ template <class Format>
     return {static_cast<Value>(sign | denormal.magnitude), exceptions};
 }
 
-// A normal number rounded to a normal number, which is the usual case and quick. The largest ones are left out: they
-// could round to infinity.
+// The quick way to round a normal number, if the result is normal, too. Numbers with the largest exponent are left out, since they could
+// round to infinity.
 template <class Format> struct RoundedNormal {
-    bool isNormal; // or else the rest means nothing
+    bool isNormal; // false: the other members have no meaning
     bool inexact;
     typename Format::Value value;
 };

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-// Numbered as the architecture's control register numbers the first four.
+// The first four have the numbers of the architecture's control register.
 enum class Rounding : std::uint8_t {
     TiesToEven,
     TowardsPlus,

@@ -2,9 +2,9 @@
 
 #include "FloatingPoint/FloatingPointFormat.h"
 
-// Tables of the architecture for the accelerator operations.
+// The architecture's tables for operations that help to compute exponential and trigonometric functions.
 
-// Fractions of 2^(i/64), rounded to double precision. Rounded once more they are those of the other formats.
+// Fraction bits of 2^(i/64) in double precision. Rounded once more, they are those of the other formats.
 constexpr std::uint64_t exponentialFractions[64] = {
     0x0000000000000, 0x02C9A3E778061, 0x059B0D3158574, 0x0874518759BC8,
     0x0B5586CF9890F, 0x0E3EC32D3D1A2, 0x11301D0125B51, 0x1429AAEA92DE0,
@@ -24,7 +24,7 @@ constexpr std::uint64_t exponentialFractions[64] = {
     0xEA4AFA2A490DA, 0xEFA1BEE615A27, 0xF50765B6E4540, 0xFA7C1819E90D8,
 };
 
-// Coefficients of the polynomials for sine and, from 8, cosine.
+// Coefficients of the polynomials: for sine, and from index 8 on for cosine.
 template <class Format>
 constexpr typename Format::Value trigonometricCoefficients[16] = {};
 template <>
