@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::uint16_t magic = 0x0019;
 constexpr std::uint32_t fileHeaderBytes = 20, optionalHeaderBytes = 28, sectionHeaderBytes = 40;
-// Flags of sections that are not loaded, and of those that take no place in the file.
+// Flags of sections that aren't loaded, and of those without contents in the file.
 constexpr std::uint32_t notLoaded = 0xe12, notStored = 0xe13;
 
 struct Header {
@@ -88,7 +88,7 @@ void ObjectLoaderFormatSpecificLoaderCOFFType::load(FileInterface &file, ObjectL
         }
         if (section.flags & notLoaded)
             continue;
-        // A section that the sum above left out must not ask for more than there is either.
+        // The total above doesn't include all sections. The others can't be larger than the file either.
         if (section.size > fileSize)
             throw wrongSize;
         if (file.seek(section.position, SEEK_SET) != 0)

@@ -3,7 +3,7 @@
 #include <cstdarg>
 #include <cstdio>
 
-// What a loader prints about its work when somebody wants to know.
+// Prints what a loader does, if the user wants to know.
 struct Commentary {
     __attribute__((format(printf, 2, 3))) void operator()(const char *format, ...) const
     {

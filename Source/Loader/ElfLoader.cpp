@@ -12,9 +12,9 @@
 
 namespace {
 
-using Number = unsigned long long; // what %llX takes
+using Number = unsigned long long; // the type for %llX
 
-constexpr unsigned machine32 = 40; // e_machine of the 32-bit instruction sets
+constexpr unsigned machine32 = 40; // e_machine for 32-bit instruction sets
 
 enum SectionType : std::uint32_t {
     ProgramBits = 1,
@@ -55,7 +55,7 @@ bool hasContents(std::uint32_t type)
     return type == ProgramBits || type == NoBits || type == MipsDwarf;
 }
 
-// Debug information, which is no part of the image.
+// Whether a section has debug information, which isn't loaded into memory.
 bool isDebugSection(const std::string &name)
 {
     static const char *const names[] = {
@@ -87,7 +87,7 @@ struct Section {
 
 } // namespace
 
-// One file on its way through the loader.
+// Loads one file.
 class ObjectLoaderFormatSpecificLoaderELFType::Load {
 public:
     Load(const ObjectLoaderFormatSpecificLoaderELFType &loader, FileInterface &file, ObjectLoaderRawInterface &sink,
@@ -115,7 +115,7 @@ public:
     }
 
 private:
-    // A field of 1 to 8 bytes in the file's byte order.
+    // Reads a field of 1 to 8 bytes in the file's byte order.
     std::uint64_t decode(const std::uint8_t *bytes, unsigned size) const
     {
         std::uint64_t value = 0;
@@ -139,7 +139,7 @@ private:
             throwSystemError("fseek");
     }
 
-    // Also bounds what a damaged header can make us allocate.
+    // Also limits how much memory the loader allocates for a damaged header.
     void requireInFile(std::uint64_t offset, std::uint64_t size, const char *what) const
     {
         if (offset > fileSize || size > fileSize - offset)
@@ -264,7 +264,7 @@ private:
         return useVirtual;
     }
 
-    // False when no segment holds anything.
+    // False if all segments are empty.
     bool loadSegments()
     {
         say("ELF loader: loading segments from program header table ...\n");
@@ -309,7 +309,7 @@ private:
                 static_cast<Number>(address + segment.fileSize - 1), static_cast<Number>(segment.fileSize));
             requireInFile(segment.offset, segment.fileSize, "a segment");
             bound(segment.fileSize);
-            constexpr std::uint64_t piece = 1 << 18; // which stays in the host's caches
+            constexpr std::uint64_t piece = 1 << 18; // small enough to stay in the host's caches
             for (std::uint64_t done = 0; done < segment.fileSize; done += piece) {
                 const auto bytes = readBytes(segment.offset + done, std::min(segment.fileSize - done, piece), "a segment");
                 sink.putRawData("PT_LOAD", address + done, bytes.size(), bytes.data(), flags, section::Data);
@@ -326,7 +326,7 @@ private:
             putZeroes("PT_LOAD", start, size, flags, section::Zeroes);
     }
 
-    // A damaged image can claim any size for its zeroes, and the same bytes for each of its segments.
+    // Limits the bytes that are loaded: in a damaged image, zeroes can have any size, and many segments can refer to the same bytes.
     void bound(std::uint64_t size)
     {
         constexpr std::uint64_t mostZeroes = std::uint64_t{1} << 32;
@@ -336,7 +336,7 @@ private:
         loaded += size;
     }
 
-    // In pieces: the size is the image's claim and needs no backing in the file.
+    // Writes zeroes in pieces, since the image can claim any size.
     void putZeroes(const char *name, std::uint64_t address, std::uint64_t size, std::uint32_t flags, std::uint32_t type)
     {
         bound(size);
@@ -376,7 +376,7 @@ private:
         return reinterpret_cast<const char *>(table.data()) + offset;
     }
 
-    // String tables end in a zero byte, damaged ones too.
+    // Makes sure that string tables end in a zero byte, even damaged ones.
     std::vector<std::uint8_t> readNames(std::uint32_t index)
     {
         std::vector<std::uint8_t> table = readSection(index, true).contents;
@@ -392,7 +392,7 @@ private:
         say("ELF loader: loading section name string table\n");
         const auto names = readNames(nameSection);
 
-        // The sections' real flags must be known before a symbol mentions them.
+        // All sections are declared with their flags first, since symbols refer to them.
         say("ELF loader: first pass: declaring sections\n");
         for (std::uint32_t i = 0; i < sectionCount; ++i) {
             const Section section = readSection(i, false);
@@ -411,7 +411,7 @@ private:
         say("ELF loader: second pass: loading data and symbols and debug info from sections\n");
         for (std::uint32_t i = 0; i < sectionCount; ++i) {
             const std::string &name = sectionNames[i];
-            // Segments have brought what belongs into memory.
+            // If segments were loaded, they had the contents of all sections but debug information.
             const Section header = readSection(i, false);
             const bool isLoaded = segmentsLoaded && hasContents(header.type) && !isDebugSection(name);
             const Section section = isLoaded ? header : readSection(i, true);
@@ -442,7 +442,7 @@ private:
         case 0:
             return "<SHN_UNDEF>";
         case 0xfff1:
-            return ""; // absolute: outside every section
+            return ""; // absolute: belongs to no section
         case 0xfff2:
             return "<SHN_COMMON>";
         }
@@ -483,7 +483,7 @@ private:
         }
     }
 
-    // What the debug information takes from the symbols.
+    // Adds a symbol to the debug information, if it is of use there.
     void noteSymbol(const std::string &name, std::uint64_t value, std::uint64_t size, std::uint32_t binding,
                     std::uint32_t type, std::uint32_t number)
     {
@@ -549,7 +549,7 @@ private:
                                   section(".debug_str"),  section(".debug_ranges"), bigEndian,
                                   wordSize};
 
-        // Without the caller's, only lines are wanted.
+        // Without debug information of the caller's, only the line numbers are used.
         DebugInfoDB::DebugInfoRoot onlyForLines;
         COFFDebugSymbols &coffSymbols = (debugInfo ? debugInfo : &onlyForLines)->coffSymbols;
         const auto symbols = section("dbg_syms"), strings = section("dbg_strs");
@@ -616,7 +616,7 @@ private:
     std::map<std::uint32_t, std::string> sectionNames;
 
     DebugInfoDB::DebugInfoRoot *const debugInfo;
-    LineInfoDB *lineInfo = nullptr; // of the debug information, or our own when only lines are asked for
+    LineInfoDB *lineInfo = nullptr; // that of debugInfo, or ownLineInfo if only line numbers are wanted
     LineInfoDB ownLineInfo;
     std::map<std::string, std::vector<std::uint8_t>> debugSections;
     bool hasCoffLines = false;

@@ -10,23 +10,23 @@ public:
     void setLoaderParameter(const std::string &name, const std::string &value) override;
 
 private:
-    // Whether zero-filled regions are written.
+    // Whether regions of zeroes are written to memory.
     bool shouldLoadZeroRegions(unsigned machine) const;
 
     class Load;
 
     bool ignoreProgramHeader = false;
-    // 0 physical, 1 virtual segment addresses; 2 and 3 the same unless they are all zero.
+    // Which addresses of segments count: 0 physical, 1 virtual; 2 and 3 the same, unless all of them are zero.
     int useVirtualAddresses = 2;
-    // 0 never, 1 always, 2 unless the image is for a 32-bit core.
+    // Whether regions of zeroes are written: 0 never, 1 always, 2 unless the image is for a 32-bit core.
     int loadNOBITSRegions = 1;
 
-    // --- What goes into the debug information
+    // --- Contents of the debug information
     bool loadLocalFunctionsForFunctionInfo = false;
     bool loadWeakFunctionsForFunctionInfo = false;
     std::string localFunctionPrefix, weakFunctionPrefix;
     bool putLineInfoIntoSimulator = false; // also report each line as a source reference
-    // The value of the image's shift symbol with which its section of shifted lines counts.
+    // The section of shifted line numbers is only loaded if the image's symbol for the shift has this value.
     int tryToLoadExtLineInfo = -1;
     bool loadDWARFDebugInfo = true;
 };

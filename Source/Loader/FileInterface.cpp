@@ -13,7 +13,7 @@ RawFileInterface::RawFileInterface(const std::string &name)
 {
     if (!file)
         throw std::runtime_error("unable to open file");
-    // Folders and devices open too. Loaders need a size, and to go back to the beginning.
+    // Directories and devices can be opened, too, but loaders need a size, and have to return to the beginning.
     struct stat information;
     if (fstat(fileno(file), &information) != 0 || !S_ISREG(information.st_mode)) {
         std::fclose(file);

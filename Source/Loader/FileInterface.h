@@ -5,7 +5,7 @@
 #include <cstdio>
 #include <string>
 
-// A file as the format loaders read it.
+// The file that a format loader reads.
 class FileInterface {
 public:
     explicit FileInterface(std::string name)
@@ -16,7 +16,7 @@ public:
     FileInterface(const FileInterface &) = delete;
     FileInterface &operator=(const FileInterface &) = delete;
 
-    // The origin is the C library's; 0 on success.
+    // "origin" is as for fseek(). Returns 0 on success.
     virtual int seek(std::int64_t offset, int origin) = 0;
     virtual std::int64_t tell() = 0;
     // True once a read has hit the end of the file.
@@ -44,9 +44,9 @@ private:
     std::FILE *file;
 };
 
-// What the format loaders share.
+// Helpers of all format loaders.
 
-// Reads count bytes. At the end of the file it warns and fills up with zeroes; on a read error it throws.
+// Reads count bytes. At the end of the file, it warns and returns zeroes for the rest. It throws on a read error.
 void readChecked(void *buffer, std::size_t count, FileInterface &file);
 std::uint64_t getFileSize(FileInterface &file);
 // Throws the last system error; ObjectLoaderErrorCouldNotOpenFile when the action is "open".

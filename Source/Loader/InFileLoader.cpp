@@ -25,7 +25,7 @@ const char *skipSpace(const char *text)
     return text;
 }
 
-// Moves on behind a hexadecimal number; false where there is none.
+// Reads a hexadecimal number and moves the text pointer behind it. False if there is none.
 bool readHex(const char *&text, std::uint32_t &value)
 {
     char *end;
@@ -149,7 +149,7 @@ private:
         }
     }
 
-    // An address and a name. False for an empty text.
+    // Reads an address and a name. False if the text is empty.
     bool parseSymbolLine(const char *text)
     {
         text = skipSpace(text);
@@ -208,7 +208,7 @@ private:
     LineReader reader;
     ObjectLoaderRawInterface &sink;
     const bool verbose;
-    bool confirmed = false; // something proved the format
+    bool confirmed = false; // whether the file is known to be of this format
     std::uint32_t blockStart = 0;
     std::vector<std::uint8_t> block;
 };

@@ -51,7 +51,7 @@ void ObjectLoaderFormatSpecificLoaderHexType::load(FileInterface &file, ObjectLo
         if (line.size() % 2 == 0)
             throw ObjectLoaderErrorFormatNotRecognized("Intel-Hex records must have an even number of hex digits.");
 
-        // Count, two bytes of address, type, contents and checksum.
+        // A record: count, two bytes of address, type, contents and checksum.
         std::vector<std::uint8_t> bytes;
         for (std::size_t i = 1; i < line.size(); i += 2)
             bytes.push_back(static_cast<std::uint8_t>(std::stoul(line.substr(i, 2), nullptr, 16)));

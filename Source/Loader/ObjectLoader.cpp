@@ -22,7 +22,7 @@ namespace {
 
 constexpr std::uint32_t chunkBytes = 0x40000000;
 
-using Number = unsigned long long; // what %llX takes
+using Number = unsigned long long; // the type for %llX
 
 const AddressSpaceTable builtInTable{{{0, 1, 1, 64, "default"}}, {}, 0};
 
@@ -31,7 +31,7 @@ const char *textOf(const char *text)
     return text ? text : "(NULL)";
 }
 
-// Hexadecimal bytes and, behind a colon, their characters; at most 16 of them.
+// Shows up to 16 bytes as hexadecimal numbers and, behind a colon, as characters.
 std::string formatDataBytes(const std::uint8_t *bytes, std::uint64_t count)
 {
     const char *suffix = count > 16 ? " ..." : "";
@@ -207,7 +207,7 @@ const AddressSpaceInfo *ObjectLoader::resolveSectionPlacement(const char *sectio
 {
     if (!sectionName)
         return nullptr;
-    // The first mention of a section settles where it goes.
+    // A section stays in the address space that was chosen when it was first mentioned.
     if (const auto known = placementCache.find(std::string_view(sectionName)); known != placementCache.end())
         return known->second;
 
@@ -366,7 +366,7 @@ bool GlobStyleMatch(std::string_view pattern, std::string_view text)
         bool found = false;
         const auto character = [&](std::size_t at) { return static_cast<unsigned char>(rest[at]); };
         const auto wanted = text.empty() ? -1 : static_cast<unsigned char>(text[0]);
-        // A closing bracket in first place stands for itself, a dash at either end too.
+        // A closing bracket at the beginning of the set is an ordinary character, and so is a dash at either end.
         for (; i < rest.size() && (i == first || rest[i] != ']'); ++i) {
             if (rest[i] == '-' && i > first && i + 1 < rest.size() && rest[i + 1] != ']') {
                 found |= wanted >= character(i - 1) && wanted <= character(i + 1);

@@ -13,22 +13,22 @@ namespace DebugInfoDB {
 struct DebugInfoRoot;
 }
 
-// Section flags and types carry the values of ELF files, whatever the format.
+// Section flags and types have the values of ELF files in all formats.
 namespace section {
 enum Flag : std::uint32_t { Writable = 1, OccupiesMemory = 2, Executable = 4 };
 enum Type : std::uint32_t { Data = 1, Zeroes = 8 };
 } // namespace section
 
-// What a format loader reports of an image.
+// Receives the contents of an image from a format loader.
 class ObjectLoaderRawInterface {
 public:
     virtual ~ObjectLoaderRawInterface() = default;
 
-    // Without data, the call declares a section with its flags.
+    // A call without data only declares a section with its flags.
     virtual void putRawData(const char *sectionName, std::uint64_t address, std::uint64_t size,
                             const std::uint8_t *data, std::uint32_t flags, std::uint32_t type)
         = 0;
-    // An empty section name stands for a symbol outside every section.
+    // The section name is empty for a symbol that belongs to no section.
     virtual void putSymbol(const char *name, std::uint64_t address, std::uint64_t size, const char *sectionName,
                            std::uint32_t binding, std::uint32_t type)
         = 0;
@@ -39,10 +39,10 @@ public:
         = 0;
 };
 
-// What the consumer of an image receives: everything by address space.
+// The consumer of an image. It receives the contents, sorted into address spaces.
 class ObjectLoaderInterface {
 public:
-    // The space of a symbol outside every section.
+    // The address space of symbols that belong to no section.
     static constexpr std::uint32_t noSpace = 0x7fffffff;
 
     virtual ~ObjectLoaderInterface() = default;
@@ -60,14 +60,14 @@ public:
     }
 };
 
-// One image format. It throws ObjectLoaderErrorFormatNotRecognized until something has proved the format.
+// Loads one image format. Throws ObjectLoaderErrorFormatNotRecognized as long as the file may be of another format.
 class ObjectLoaderFormatSpecificLoader {
 public:
     virtual ~ObjectLoaderFormatSpecificLoader() = default;
     virtual void load(FileInterface &file, ObjectLoaderRawInterface &sink, bool verbose) = 0;
     virtual const char *getName() const = 0;
     virtual void setLoaderParameter(const std::string &name, const std::string &value);
-    // Tried, but not named among the supported formats.
+    // Whether the format is left out of the list of supported ones in messages. It is tried all the same.
     virtual bool isUnlisted() const { return false; }
 
     ObjectLoader *owner = nullptr;
@@ -76,14 +76,14 @@ public:
 struct AddressSpaceInfo {
     std::uint32_t id;
     std::uint32_t bytesPerPacket; // size of an addressable unit
-    std::uint32_t addressIncrement; // how far the address moves for each unit
+    std::uint32_t addressIncrement; // difference between the addresses of two units
     std::uint32_t addressBits;
     std::string name;
 
     std::uint64_t addressMask() const;
 };
 
-// Sections whose names match the pattern go into a space, or nowhere.
+// Sections whose names match the pattern are loaded into an address space, or ignored.
 struct SectionMappingRule {
     std::string pattern;
     std::uint32_t spaceIndex;
@@ -99,15 +99,15 @@ struct AddressSpaceTable {
 // Reads an image file of any known format and hands its contents to a consumer.
 class ObjectLoader : public ObjectLoaderRawInterface {
 public:
-    // Without a table there is one space of bytes, named "default". The consumer may be null.
+    // Without a table there is one address space of bytes, named "default". The consumer may be null.
     ObjectLoader(const AddressSpaceTable *addressSpaces, ObjectLoaderInterface *consumer);
     ~ObjectLoader() override;
 
-    // Throws ObjectLoaderError; what was already delivered is not taken back.
+    // Throws ObjectLoaderError. The consumer may have received a part of the contents by then.
     void load(const std::string &fileName);
     void load(FileInterface &file);
 
-    // Tried last, or first.
+    // Adds a format that is tried last (append) or first.
     void registerObjectLoaderFormatSpecificLoader(std::unique_ptr<ObjectLoaderFormatSpecificLoader> loader,
                                                   bool append);
     // The loader name "ObjectLoader" stands for this object; its only parameter is "putPacketChunks".
@@ -125,7 +125,7 @@ public:
         ObjectInfo = 0x100,
     };
     void setVerbose(std::uint32_t mask) { verbose = mask; }
-    // Where images leave what they say for debuggers; null for nowhere.
+    // Receives the image's information for debuggers; null if nobody wants it.
     DebugInfoDB::DebugInfoRoot *debugInfo = nullptr;
 
     void putRawData(const char *sectionName, std::uint64_t address, std::uint64_t size, const std::uint8_t *data,
@@ -146,11 +146,11 @@ private:
     const AddressSpaceInfo &defaultSpace;
     ObjectLoaderInterface *consumer;
     std::vector<std::unique_ptr<ObjectLoaderFormatSpecificLoader>> loaders; // in the order in which they are tried
-    std::map<std::string, const AddressSpaceInfo *, std::less<>> placementCache; // for the whole life; null: dropped
+    std::map<std::string, const AddressSpaceInfo *, std::less<>> placementCache; // address space of each section that was mentioned; null: ignored
     std::uint32_t verbose = 0;
     bool putPacketChunks = false;
 };
 
-// Whether the whole text matches: * ? [set] [!set] and a backslash before a character that stands for itself.
-// Throws std::runtime_error for an unfinished pattern.
+// Whether the whole text matches the pattern, which can have *, ?, [set], [!set], and a backslash before a character that stands for
+// itself. Throws std::runtime_error for an unfinished pattern.
 bool GlobStyleMatch(std::string_view pattern, std::string_view text);

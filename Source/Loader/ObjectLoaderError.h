@@ -6,7 +6,7 @@
 // A defect in an image file, or a wrong parameter.
 class ObjectLoaderError : public std::exception {
 public:
-    // A line number of 0 or more is added to the text.
+    // If the line number is 0 or more, the text mentions it.
     explicit ObjectLoaderError(std::string text, int line = -1);
     const char *what() const noexcept override { return message.c_str(); }
 

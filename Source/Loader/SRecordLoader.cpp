@@ -51,7 +51,7 @@ private:
 
     [[noreturn]] static void throwNotRecognized() { throw ObjectLoaderErrorFormatNotRecognized("not an SRec file"); }
 
-    // Once a record was right, the file is one of S-records and a defect is an error.
+    // After the first valid record, the file must be of this format, and a defect is an error.
     [[noreturn]] void fail(const std::string &message) const
     {
         if (!confirmed)
@@ -69,7 +69,7 @@ private:
 
     Record parseSRecRecord(unsigned addressBytes)
     {
-        const bool isSymbol = line[1] == '4'; // with a name as it stands, a comma behind it
+        const bool isSymbol = line[1] == '4'; // its contents are a name in plain text and a comma
         std::size_t position = 2;
         std::uint8_t sum = 0;
         const auto next = [&] {
@@ -204,7 +204,7 @@ private:
     ObjectLoaderRawInterface &sink;
     std::string line, sectionName = "default";
     bool confirmed = false;
-    std::uint32_t dataRecords = 0; // since the last record that counts them
+    std::uint32_t dataRecords = 0; // number since the last record that counts them
 };
 
 void ObjectLoaderFormatSpecificLoaderSRecType::load(FileInterface &file, ObjectLoaderRawInterface &sink, bool)

@@ -14,7 +14,7 @@ public:
 private:
     class Load;
 
-    // The base with the first number that this loader has not used for it.
+    // Appends the first number to the base that gives a new name.
     std::string makeUniqueSectionName(const std::string &base);
 
     // Which records start a new section.
@@ -22,5 +22,5 @@ private:
     bool sectionNameInS0 = true;
     bool newSectionOnS5 = false;
     bool newSectionOnS789 = false;
-    std::set<std::string> generatedNames; // also those of earlier files
+    std::set<std::string> generatedNames; // of all files that this loader has loaded
 };

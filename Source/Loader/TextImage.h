@@ -8,16 +8,16 @@
 class FileInterface;
 class ObjectLoaderRawInterface;
 
-// What the loaders of text formats share.
+// Helpers of the loaders for text formats.
 
 // Reads a file from its beginning, line by line.
 class LineReader {
 public:
     explicit LineReader(FileInterface &file);
 
-    // False at the end of the file. The newline is not part of the line; a line beyond the limit comes in pieces.
+    // False at the end of the file. The line comes without its newline. Lines longer than the limit come in pieces.
     bool next(std::string &line, std::size_t limit = std::string::npos);
-    // Of the line that came last; the first is 1.
+    // The number of the last line, counted from 1.
     int number() const { return lineNumber; }
 
 private:
@@ -29,10 +29,10 @@ private:
 
 void trimWhitespace(std::string &text);
 bool isHexText(std::string_view text);
-// The extension of the file's name with its dot, or ".hex".
+// A name for the section of a text image: the extension of the file's name with its dot, or ".hex".
 std::string sectionNameFromExtension(const std::string &path);
 
-// Takes an empty line, a comment, or a line "L<address> <file>:<line>" that refers to source text.
-// False for everything else, which is for the format to read.
+// Handles lines that all text formats have: empty ones, comments, and "L<address> <file>:<line>", which refers to source text. Returns
+// false for all others.
 bool takeCommonLine(const std::string &line, const LineReader &reader, const std::string &path,
                     const std::string &sectionName, const char *formatText, ObjectLoaderRawInterface &sink);

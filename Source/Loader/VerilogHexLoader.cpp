@@ -10,7 +10,7 @@
 
 namespace {
 
-// Removes the comments of a line; a comment may go on from the line before and into the next.
+// Removes comments from a line. They can go on over several lines.
 void removeComments(std::string &line, bool &insideComment)
 {
     for (std::size_t start = 0;;) {
@@ -43,8 +43,8 @@ void ObjectLoaderFormatSpecificLoaderVerilogHexType::load(FileInterface &file, O
     const std::string name = getName(), sectionName = sectionNameFromExtension(file.fileName);
     LineReader reader(file);
     bool insideComment = false;
-    std::size_t wordBytes = 0; // the first word tells
-    std::uint64_t address = 0; // in words until then, then in bytes
+    std::size_t wordBytes = 0; // the length of the first word in the file
+    std::uint64_t address = 0; // counts words until the first word was read, then bytes
 
     for (std::string line; reader.next(line);) {
         if (line.find('\0') != std::string::npos)

@@ -2,7 +2,7 @@
 
 #include "Loader/ObjectLoader.h"
 
-// Loads memory images as Verilog test benches read them: hexadecimal words, "@" with the number of a word, comments.
+// Loads memory images in the format that Verilog test benches read: hexadecimal words, "@" with the number of a word, comments.
 class ObjectLoaderFormatSpecificLoaderVerilogHexType : public ObjectLoaderFormatSpecificLoader {
 public:
     void load(FileInterface &file, ObjectLoaderRawInterface &sink, bool verbose) override;

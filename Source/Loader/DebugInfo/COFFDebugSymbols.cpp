@@ -15,7 +15,7 @@ enum StorageClass : std::uint8_t { Automatic = 1, External = 2, Static = 3, Regi
 
 constexpr std::uint32_t entrySize = 20;
 
-// Of types, by their numbers; so many become nodes.
+// The basic types, by their numbers. The first "typeNodes" of them get a node in the tree.
 struct BaseType {
     const char *name;
     std::uint8_t encoding = 0, size = 0;
@@ -30,7 +30,7 @@ constexpr BaseType types[] = {
     {"quad short"}, {"quad unsigned short"}, {"quad char"}, {"quad unsigned char"},
 };
 
-// What is told of symbols that nothing becomes of
+// Classes of symbols that aren't used, and the message for each
 constexpr struct {
     std::uint8_t storageClass;
     const char *text;
@@ -63,7 +63,7 @@ struct Scope {
 
 const char *nameOfType(std::uint32_t type) { return type < std::size(types) ? types[type].name : "undefined"; }
 
-// Words of four characters, the last one first.
+// Names are stored in words of four characters, each in reverse order.
 std::string unpackName(std::span<const std::uint8_t> bytes, std::size_t length)
 {
     std::string name;
@@ -150,9 +150,9 @@ private:
     {
         const std::span<const std::uint8_t> entry = symbols.subspan(position, entrySize);
         DwarfReader reader(entry, bigEndian);
-        const std::uint32_t place[] = {reader.ReadU32(), reader.ReadU32()}; // of the name, unless it is here
+        const std::uint32_t place[] = {reader.ReadU32(), reader.ReadU32()}; // where the name is in the string table, unless the first word is part of a short name
         Symbol symbol{.name = place[0] ? unpackName(entry, 8) : stringAt(place[1]), .value = reader.ReadU32(), .type = reader.ReadU32(), .storageClass = 0, .section = 0};
-        std::uint8_t others = reader.ReadU8(); // entries that follow
+        std::uint8_t others = reader.ReadU8(); // further entries of the same symbol
         symbol.storageClass = reader.ReadU8();
         symbol.section = reader.ReadU16();
         position += entrySize;
@@ -251,7 +251,7 @@ private:
         }
     }
 
-    // Of blocks outside of functions nobody wants to know.
+    // Begins or ends a block. Blocks outside of functions are ignored.
     void changeBlock(const Symbol &symbol)
     {
         if (symbol.name == ".bb") {
@@ -277,7 +277,7 @@ private:
     const std::span<const std::uint8_t> symbols, strings;
     const bool bigEndian;
     std::uint32_t position = 0;
-    std::string name; // of the last external symbol: that of the function that begins
+    std::string name; // name of the last external symbol, which is that of the function that begins next
     std::vector<Scope> functions, openFunctions, openBlocks;
     std::vector<Variable> globals;
     Node *unit = nullptr;

@@ -8,22 +8,22 @@
 
 class DWARFInfoDB;
 
-// What older compilers say of functions and variables, in the sections "dbg_syms" and "dbg_strs" of an ELF image. It becomes
-// a unit of the tree that DWARF has, and lives as long as that.
+// Reads the functions and variables that older compilers describe in the sections "dbg_syms" and "dbg_strs" of an ELF image. They are
+// added to the tree of DWARF information as one more unit. This object owns the texts there, and has to live as long as the tree.
 class COFFDebugSymbols {
 public:
-    // An image with such sections has no other debug information.
+    // Whether the image has such sections. It then has no other debug information.
     bool isPresent = false;
-    // The base of a function's frame.
+    // The register that holds the base of a function's frame.
     std::uint32_t frameRegister = 0;
 
-    // Nothing unless the first symbol is a source file. A symbol of an unknown class ends the symbols. Tells people what it
-    // finds if asked to.
+    // Does nothing unless the first symbol is a source file, and stops at a symbol of an unknown class. If verbose, it prints what it
+    // finds.
     void Load(std::span<const std::uint8_t> symbols, std::span<const std::uint8_t> strings, bool bigEndian, DWARFInfoDB &tree, bool verbose = false);
 
     struct File {
         std::string name;
-        std::uint32_t position; // in the symbols, of what follows the file's
+        std::uint32_t position; // byte offset of the entry behind the file's symbol
     };
     const std::vector<File> &GetFiles() const { return files; }
 

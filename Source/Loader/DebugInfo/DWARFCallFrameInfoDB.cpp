@@ -11,7 +11,7 @@ void DWARFCallFrameInfoDB::LoadDWARF(std::span<const std::uint8_t> section, bool
     cies.clear();
     fdes.clear();
 
-    std::map<std::uint32_t, std::uint32_t> cieAt; // by offset in the section
+    std::map<std::uint32_t, std::uint32_t> cieAt; // index in cies, by offset in the section
     DwarfReader reader(section, bigEndian);
     while (reader.left() >= 8) {
         const auto offset = static_cast<std::uint32_t>(reader.position());
@@ -31,7 +31,7 @@ void DWARFCallFrameInfoDB::LoadDWARF(std::span<const std::uint8_t> section, bool
             FDEEntry fde;
             fde.initialLocation = entry.ReadUnsigned(addressSize);
             fde.lastAddress = fde.initialLocation + entry.ReadUnsigned(addressSize) - 1;
-            fde.cieIndex = id; // its offset, until all are known
+            fde.cieIndex = id; // still an offset; replaced by the index at the end
             fde.instructions = rest();
             fdes.push_back(std::move(fde));
             continue;

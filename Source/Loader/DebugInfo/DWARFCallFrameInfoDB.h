@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-// What the frames of several functions have in common.
+// Call-frame information that several functions share.
 struct CIEEntry {
     std::uint8_t version = 0;
     std::string augmentation;
@@ -15,7 +15,7 @@ struct CIEEntry {
     std::vector<std::uint8_t> initialInstructions;
 };
 
-// How a debugger finds the caller from an address of a function.
+// Tells how to find the caller from any address of one function.
 struct FDEEntry {
     std::uint64_t initialLocation = 0, lastAddress = 0;
     std::uint32_t cieIndex = 0;
@@ -25,7 +25,7 @@ struct FDEEntry {
 // The call-frame information of an image (".debug_frame"); its instructions are kept as they are.
 class DWARFCallFrameInfoDB {
 public:
-    // Replaces the contents. A damaged entry ends the load.
+    // Replaces the contents. Loading stops at a damaged entry.
     void LoadDWARF(std::span<const std::uint8_t> section, bool bigEndian, unsigned addressSize);
 
     const std::vector<CIEEntry> &GetCIEs() const { return cies; }

@@ -40,7 +40,7 @@ enum Form : std::uint32_t {
     FormRefSig8 = 0x20,
 };
 
-// What a form holds, whatever the attribute.
+// The kind of value that a form holds, for any attribute.
 enum class Content { Number, Block, Text, Reference, Other };
 
 Content contentOf(std::uint32_t form)
@@ -70,7 +70,7 @@ Content contentOf(std::uint32_t form)
     }
 }
 
-// What the tree keeps of an attribute.
+// The kind of value that the tree keeps for an attribute.
 enum class Kept { Nothing, Number, Text, Reference, Location };
 
 Kept keptOf(std::uint32_t attribute)
@@ -145,7 +145,7 @@ std::span<const std::uint8_t> readBlock(DwarfReader &reader, std::uint32_t form)
 
 constexpr int deepest = 1000;
 
-// Strings may lack their end, so zeroes follow.
+// Zeroes behind each section, so that an unterminated string ends there.
 constexpr std::size_t zeroesBehind = 16;
 
 std::vector<std::uint8_t> copy(std::span<const std::uint8_t> section)
@@ -269,7 +269,7 @@ bool DWARFInfoDB::readUnitHeader(Unit &unit, DwarfReader &reader)
     return true;
 }
 
-// Units may share their declarations.
+// The declarations (abbreviations) at an offset are read once, since several units can use them.
 const DWARFInfoDB::Declarations &DWARFInfoDB::declarationsAt(std::uint32_t offset)
 {
     const auto [place, isNew] = declarations.try_emplace(offset);
@@ -302,7 +302,7 @@ void DWARFInfoDB::LoadCompileUnit(Node &unitNode)
     DwarfReader reader(contents(info).first(unit.end), bigEndian);
     reader.seek(unit.firstChild);
     Node *parent = &unitNode;
-    int depth = 0; // bounded, as whoever walks the tree does so by recursion
+    int depth = 0; // limited, since the tree is walked by recursion
     while (reader.left() && parent != root.get() && depth < deepest) {
         const auto offset = static_cast<std::uint32_t>(reader.position());
         const std::uint64_t code = reader.ReadULEB128();
@@ -331,7 +331,7 @@ void DWARFInfoDB::LoadCompileUnit(Node &unitNode)
     resolveReferences();
 }
 
-// One compiler writes local variables under the wrong function; their own ranges tell the right one.
+// The function that a local variable belongs to. One compiler puts variables below the wrong function, but their address ranges are right.
 DWARFInfoDB::Node &DWARFInfoDB::placeOf(const Unit &unit, const Node &node, Node &parent)
 {
     if (node.tag != TagVariable || parent.tag != TagSubprogram || node.ranges.empty()
@@ -427,7 +427,7 @@ void DWARFInfoDB::readAttribute(const Unit &unit, DwarfReader &reader, Node &nod
     }
     case Content::Number: {
         const std::uint64_t number = readNumber(unit, reader, node, attribute, form);
-        // Up to version 3 long constants are offsets of lists too.
+        // Up to version 3, constants of 4 and 8 bytes can also be offsets of lists.
         const bool isList = form == FormSecOffset || (unit.version < 4 && (form == FormData4 || form == FormData8));
         if (kept == Kept::Location && isList)
             keep(readLocations(unit, number));
@@ -481,7 +481,7 @@ std::uint64_t DWARFInfoDB::readNumber(const Unit &unit, DwarfReader &reader, con
     return reader.ReadUnsigned(size);
 }
 
-// Texts stay where they are in the sections' copies.
+// The tree points to texts in the copies of the sections.
 const char *DWARFInfoDB::readText(DwarfReader &reader, std::uint32_t form)
 {
     if (form == FormString) {
@@ -500,7 +500,7 @@ const char *DWARFInfoDB::readText(DwarfReader &reader, std::uint32_t form)
 
 namespace {
 
-// Calls visit for each pair of addresses of a list, made absolute, until the list ends or visit says so.
+// Calls visit with each pair of absolute addresses of a list, until the list ends or visit returns false.
 template <class Visit>
 void forEachRange(DwarfReader &reader, unsigned addressSize, std::uint64_t base, const Visit &visit)
 {
@@ -545,7 +545,7 @@ std::vector<AddressRange> DWARFInfoDB::readRanges(const Unit &unit, std::uint64_
     return list;
 }
 
-// Finding a target can read another unit, whose references then wait here too.
+// Looking for a target can cause another unit to be read, which adds more references to the list.
 void DWARFInfoDB::resolveReferences()
 {
     if (isResolving)
@@ -569,7 +569,7 @@ DWARFInfoDB::Node *DWARFInfoDB::findNode(std::uint32_t offset)
     const auto known = nodes.find(offset);
     if (known != nodes.end())
         return known->second;
-    // In a unit that nobody has read yet?
+    // The target may be in a unit whose entries haven't been read yet.
     const auto unit = std::find_if(units.begin(), units.end(),
                                    [&](const Unit &candidate) { return offset >= candidate.begin && offset < candidate.end; });
     if (unit == units.end() || !unit->node->unread)
@@ -585,7 +585,7 @@ DWARFInfoDB::Node *DWARFInfoDB::FindFunctionByAddress(std::uint64_t address, Nod
         return nullptr;
     if (node.tag == TagSubprogram && !node.IsDeclaration())
         return node.ContainsAddress(address) ? &node : nullptr;
-    // By number: reading one unit can add to another.
+    // By index, since reading one unit can add nodes to another.
     for (std::size_t i = 0; i < node.GetChildren().size(); ++i)
         if (Node *const function = FindFunctionByAddress(address, node.children[i].get()))
             return function;

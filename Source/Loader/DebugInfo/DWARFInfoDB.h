@@ -9,15 +9,15 @@
 
 class DwarfReader;
 
-// The contents of an image's debug sections; empty when absent.
+// The contents of an image's debug sections; empty if the image lacks them.
 struct DwarfSections {
     std::span<const std::uint8_t> info = {}, abbrev = {}, loc = {}, str = {}, ranges = {};
     bool bigEndian = false;
     unsigned addressSize = 4;
 };
 
-// The tree of an image's debug information, DWARF versions 2 to 4. Loading reads only what a unit says of itself; its
-// entries are read when somebody asks for them.
+// The tree of an image's debug information, DWARF versions 2 to 4. Loading reads only the header of each unit; its entries are read when
+// they are first asked for.
 class DWARFInfoDB {
 public:
     using Node = DebugInfoDB::DWARFInfoTreeNode;
@@ -29,14 +29,14 @@ public:
     // Replaces the contents; the sections are copied.
     void LoadDWARF(const DwarfSections &sections);
     void Clear();
-    // Without messages on standard error, as at first.
+    // Whether messages on standard error are suppressed. By default they are.
     void SetQuiet(bool on) { quiet = on; }
 
-    // Its children are the units.
+    // The root of the tree; its children are the units.
     Node &GetRoot() { return *root; }
-    // The function, no mere declaration, whose code lies there, below the node or anywhere; null for none.
+    // The function whose code contains the address, below a node or in the whole tree; null if there is none. Declarations don't count.
     Node *FindFunctionByAddress(std::uint64_t address, Node *below = nullptr);
-    // What was loaded, for people.
+    // A summary of what was loaded, as text for people.
     std::string GetHRInfo() const;
 
 private:
@@ -44,7 +44,7 @@ private:
     struct Declaration {
         std::uint32_t tag = 0;
         bool hasChildren = false;
-        std::vector<std::pair<std::uint32_t, std::uint32_t>> attributes; // with their forms
+        std::vector<std::pair<std::uint32_t, std::uint32_t>> attributes; // attributes and their forms
     };
     using Declarations = std::unordered_map<std::uint64_t, Declaration>; // by abbreviation code
 
@@ -52,9 +52,9 @@ private:
         std::uint32_t begin = 0, end = 0;
         std::uint16_t version = 0;
         unsigned addressSize = 4;
-        std::uint64_t baseAddress = 0; // of its location and range lists
+        std::uint64_t baseAddress = 0; // base of the addresses in location and range lists
         const Declarations *declarations = nullptr;
-        std::size_t firstChild = 0; // where its own entry ends
+        std::size_t firstChild = 0; // offset behind the unit's own entry
         Node *node = nullptr;
     };
     struct Reference {
@@ -79,13 +79,13 @@ private:
     Node &placeOf(const Unit &unit, const Node &node, Node &parent);
     __attribute__((format(printf, 2, 3))) void complain(const char *format, ...) const;
 
-    std::vector<std::uint8_t> info, abbrev, loc, str, ranges; // followed by zeroes
+    std::vector<std::uint8_t> info, abbrev, loc, str, ranges; // copies of the sections, followed by zeroes
     bool bigEndian = false, quiet = true;
     unsigned addressSize = 4;
     std::unique_ptr<Node> root;
     std::vector<Unit> units;
     std::map<std::uint32_t, Declarations> declarations;
-    std::unordered_map<std::uint32_t, Node *> nodes; // by offset, of the units that were read
+    std::unordered_map<std::uint32_t, Node *> nodes; // nodes that were read, by offset
     std::vector<Reference> unresolved;
     bool isResolving = false;
     std::set<std::string> producers;

@@ -35,7 +35,7 @@ const DWARFInfoTreeNode::Value *DWARFInfoTreeNode::find(Attribute attribute) con
 
 const DWARFInfoTreeNode::Value *DWARFInfoTreeNode::findOrInherit(Attribute attribute) const
 {
-    // A place in memory is that of one instance, unless both are of one kind.
+    // The location of an origin is only inherited by a node with the same tag.
     const bool isOfKind = attribute == AtLocation || attribute == AtSegment || attribute == AtFrameBase;
     if (const Value *own = find(attribute))
         return own;

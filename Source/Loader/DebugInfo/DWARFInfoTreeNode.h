@@ -21,7 +21,7 @@ enum Tag : std::uint32_t {
     TagPartialUnit = 0x3c,
 };
 
-// DWARF's numbers of the attributes that a node keeps.
+// The attributes that a node keeps, by their DWARF numbers.
 enum Attribute : std::uint32_t {
     AtLocation = 0x02,
     AtName = 0x03,
@@ -65,18 +65,18 @@ enum Attribute : std::uint32_t {
 };
 
 struct AddressRange {
-    std::uint64_t low, high; // the first address behind it
+    std::uint64_t low, high; // the end isn't included
 };
 
-// An expression that says where something is while the PC lies in the range.
+// An expression for the location of a variable, valid while the PC is in the range.
 struct LocationEntry {
     std::uint64_t low, high;
     std::span<const std::uint8_t> expression;
 };
 using LocationList = std::vector<LocationEntry>;
 
-// An entry of the debug information: a unit, a function, a variable, a type. What a concrete instance of a function
-// doesn't say is taken from the abstract one that it names as its origin.
+// An entry of the debug information: a unit, a function, a variable, a type. Attributes that a concrete instance of a function lacks are
+// taken from its abstract origin.
 class DWARFInfoTreeNode {
 public:
     DWARFInfoTreeNode(DWARFInfoDB &db, std::uint32_t tag, std::uint32_t offset)
@@ -86,11 +86,11 @@ public:
     {
     }
 
-    static constexpr std::uint32_t noOffset = ~0u; // not from a section
-    const std::uint32_t tag, offset; // its place in the section
+    static constexpr std::uint32_t noOffset = ~0u; // for nodes that don't come from a section
+    const std::uint32_t tag, offset; // offset in the section
     DWARFInfoTreeNode *parent = nullptr;
 
-    // The entries of a unit are read when somebody asks for them.
+    // Reads the entries of a unit when called for the first time.
     const std::vector<std::unique_ptr<DWARFInfoTreeNode>> &GetChildren();
     bool ContainsAddress(std::uint64_t address) const;
 
@@ -104,13 +104,13 @@ public:
     const char *GetProducer() const { return GetText(AtProducer); }
     DWARFInfoTreeNode *GetType() const { return GetNode(AtType); }
     bool IsDeclaration() const { return GetNumber(AtDeclaration); }
-    // All ones when the unit has no line-number program.
+    // Offset of the unit's line-number program; all ones if it has none.
     std::uint64_t GetStmtList() const { return GetNumber(AtStmtList, ~std::uint64_t{0}); }
-    // Of an array without a size of its own: that of its elements times their number.
+    // For an array without a size of its own, the size of its elements times their number.
     std::uint32_t GetByteSize();
     const LocationList &GetLocation() const { return GetLocationList(AtLocation); }
 
-    // For debug information that doesn't come as DWARF. Texts and expressions belong to the caller.
+    // --- To build nodes from debug information other than DWARF. The caller owns texts and expressions.
     DWARFInfoTreeNode &AddChild(std::uint32_t childTag);
     void AddRange(const AddressRange &range) { ranges.push_back(range); }
     void SetNumber(Attribute attribute, std::uint64_t value) { attributes.emplace_back(attribute, value); }
@@ -131,7 +131,7 @@ private:
     std::vector<std::pair<Attribute, Value>> attributes;
     std::vector<AddressRange> ranges;
     std::vector<std::unique_ptr<DWARFInfoTreeNode>> children;
-    std::size_t unread = 0; // number + 1 of the unit whose entries are to be read
+    std::size_t unread = 0; // number + 1 of the unit, until its entries are read
 };
 
 } // namespace DebugInfoDB

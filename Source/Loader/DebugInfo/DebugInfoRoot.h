@@ -8,7 +8,7 @@
 
 namespace DebugInfoDB {
 
-// All that an image says for debuggers. Whoever wants it gives one to the object loader.
+// An image's information for debuggers. The object loader fills it in.
 struct DebugInfoRoot {
     LineInfoDB lineInfo;
     FunctionInfoDB functionTable;
@@ -16,7 +16,7 @@ struct DebugInfoRoot {
     DWARFInfoDB dwarfInfo;
     COFFDebugSymbols coffSymbols;
 
-    // Of the image; all ones until one is loaded.
+    // From the image's header; all ones until an image is loaded.
     std::uint32_t machine = ~0u;
     std::uint64_t entryAddress = ~std::uint64_t{0};
     bool bigEndian = false;

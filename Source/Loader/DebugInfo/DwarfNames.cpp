@@ -41,7 +41,7 @@ constexpr const char *forms[] = {
     "sec_offset", "exprloc", "flag_present", nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, "ref_sig8",
 };
 
-// Codes of the user's range are told from its start.
+// Codes in the range for users are shown as distances from its start.
 std::string nameOf(const char *vocabulary, std::span<const char *const> names, std::uint32_t code,
                    std::uint32_t firstOfUser, std::uint32_t lastOfUser)
 {

@@ -17,7 +17,7 @@ std::uint64_t DwarfReader::ReadUnsigned(unsigned size)
     return value;
 }
 
-// Seven bits a byte, the lowest first; bit 7 says that more follow.
+// Numbers have seven bits in each byte, the lowest first. Bit 7 tells that another byte follows.
 std::uint64_t DwarfReader::readGroups(unsigned &bits, std::uint8_t &last)
 {
     std::uint64_t value = 0;

@@ -4,7 +4,7 @@
 #include <span>
 #include <string>
 
-// Reads the numbers and texts of a debug section, one after the other. What would lie behind the end reads as 0.
+// Reads numbers and texts of a debug section, one after the other. Behind its end, everything is 0.
 class DwarfReader {
 public:
     DwarfReader(std::span<const std::uint8_t> bytes, bool bigEndian)
@@ -15,7 +15,7 @@ public:
 
     std::size_t position() const { return at; }
     std::size_t left() const { return bytes.size() - at; }
-    // Neither goes beyond the end.
+    // Both stop at the end of the section.
     void seek(std::uint64_t position) { at = position < bytes.size() ? position : bytes.size(); }
     void skip(std::uint64_t count) { at += count < left() ? count : left(); }
 

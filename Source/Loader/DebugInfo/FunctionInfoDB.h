@@ -6,15 +6,15 @@
 
 struct FunctionInfoEntry {
     std::string name;
-    std::uint64_t start, end; // the first address behind it
+    std::uint64_t start, end; // the end isn't included
 };
 
-// The functions and sections that an image's symbols name, in their order.
+// The functions and sections that have symbols in an image, in the order of the symbols.
 class FunctionInfoDB {
 public:
     void AddFunction(FunctionInfoEntry entry) { functions.push_back(std::move(entry)); }
     void AddSection(FunctionInfoEntry entry) { sections.push_back(std::move(entry)); }
-    // The lowest bit of a function's address only says which instruction set it is written in.
+    // Clears the lowest bit of functions' addresses, which only marks functions in T32 code.
     void AdjustT32Functions()
     {
         for (FunctionInfoEntry &function : functions)

@@ -47,7 +47,7 @@ void LineInfoDB::LoadCOFF(std::span<const std::uint8_t> section, bool bigEndian)
         const std::size_t offset = reader.position();
         value = reader.ReadU32();
         line = reader.ReadU16();
-        if (line == 0) { // the file changes
+        if (line == 0) { // the value is the number of a file, for the rows that follow
             const auto found = std::find_if(files.begin(), files.end(), [&](const SourceFileEntry &entry) {
                 return entry.coffFileIndex == value;
             });
@@ -70,7 +70,7 @@ void LineInfoDB::LoadCOFF(std::span<const std::uint8_t> section, bool bigEndian)
             .endSequence = true});
 }
 
-// A line of 0 begins a function. The others count from where the symbol of the function says.
+// A row with line 0 begins a function and refers to its symbol. That has the line from which the next rows count.
 void LineInfoDB::LoadCOFFDebugLines(std::span<const std::uint8_t> section, std::span<const std::uint8_t> symbols, std::span<const COFFDebugSymbols::File> sources)
 {
     constexpr std::size_t entryBytes = 8, firstLineOffset = 47;

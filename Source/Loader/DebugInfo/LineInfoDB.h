@@ -9,7 +9,7 @@
 
 struct DwarfSections;
 
-// The source position of the code from an address on.
+// The source position of the code that begins at an address.
 struct LineInfoRow {
     std::uint64_t address = 0;
     std::uint32_t line = 0;
@@ -17,36 +17,36 @@ struct LineInfoRow {
     std::uint16_t column = 0; // 0 when unknown
     bool isStmt = false;
     bool basicBlock = false;
-    bool endSequence = false; // the code ends before this address
+    bool endSequence = false; // no code follows: only the address counts
 
     bool operator==(const LineInfoRow &) const = default;
 };
 
-// Maps code addresses of an image to source positions. Loaders add rows; whoever reads them calls Finalize first.
+// Maps code addresses of an image to source positions. Loaders add rows; Finalize has to be called before these are read.
 class LineInfoDB {
 public:
     void Clear();
 
-    // Entries are told apart by their whole name.
+    // Returns the file's index. Files with the same full name have one index.
     std::uint32_t AddSourceFile(const std::string &name);
-    // The number under which the image knows a file.
+    // Sets the number by which rows of a COFF section refer to a file.
     void SetCOFFFileIndex(const std::string &name, std::int64_t number);
     void AddRow(const LineInfoRow &row);
 
-    // Rows of a COFF ".line" section.
+    // Adds the rows of a COFF ".line" section.
     void LoadCOFF(std::span<const std::uint8_t> section, bool bigEndian);
-    // Rows of a "dbg_line" section, whose functions are in these symbols and files.
+    // Adds the rows of a "dbg_line" section. "symbols" has the functions that they refer to, "sources" the files.
     void LoadCOFFDebugLines(std::span<const std::uint8_t> section, std::span<const std::uint8_t> symbols, std::span<const COFFDebugSymbols::File> sources);
     // Replaces the contents by the rows of DWARF line-number programs, versions 2 and 3.
     void LoadDWARF(std::span<const std::uint8_t> section, const DwarfSections &companions);
 
-    // Puts the rows in the order of their addresses and drops those that say nothing new.
+    // Sorts the rows by address and drops redundant ones.
     void Finalize();
     const std::vector<LineInfoRow> &GetRows() const { return rows; }
-    // Empty for an index that is none.
+    // Empty if there is no such file.
     const std::string &GetSourceFile(std::uint32_t index) const;
 
-    // By how much the addresses of the rows are to be shifted right.
+    // The number of bits by which users have to shift the rows' addresses right.
     std::uint32_t extendedAddressShift = 0;
 
 private:
@@ -61,5 +61,5 @@ private:
     bool dirty = false;
 };
 
-// One path from a directory and a name, with "/" between the parts and without "." and "..".
+// Joins a directory and a name with "/", and resolves "." and "..".
 std::string MakeFullSourcePath(const std::string &directory, const std::string &name);

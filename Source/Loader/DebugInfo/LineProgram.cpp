@@ -26,7 +26,7 @@ std::string MakeFullSourcePath(const std::string &directory, const std::string &
     return (path.starts_with('/') ? "/" : "") + result;
 }
 
-// The line-number program of one unit: a header with directories and files, then instructions that build the rows.
+// Runs the line-number program of one unit: a header with directories and files, then instructions that produce the rows.
 class LineInfoDB::LineProgram {
 public:
     LineProgram(LineInfoDB &lines, std::span<const std::uint8_t> bytes, bool bigEndian)
@@ -63,7 +63,7 @@ private:
     };
     enum ExtendedOpcode : std::uint8_t { EndSequence = 1, SetAddress = 2, DefineFile = 3 };
 
-    // False when this is no program that can be read.
+    // False if this isn't a program of a known version.
     bool readHeader()
     {
         constexpr std::size_t leastBytes = 16;
@@ -103,8 +103,8 @@ private:
     void readFile(const std::string &name)
     {
         const std::uint64_t directory = reader.ReadULEB128();
-        reader.ReadULEB128(); // when it was changed
-        reader.ReadULEB128(); // its size
+        reader.ReadULEB128(); // time of the last change
+        reader.ReadULEB128(); // size of the file
         const std::string path
             = MakeFullSourcePath(directory < directories.size() ? directories[directory] : "", name);
         lines.SetCOFFFileIndex(path, static_cast<std::int64_t>(files.size()));
@@ -192,7 +192,7 @@ private:
         case SetAddress: {
             const std::size_t size = end - reader.position();
             if (size != 2 && size != 4 && size != 8) {
-                reader.skip(reader.left()); // whatever follows would lie at a wrong address
+                reader.skip(reader.left()); // stop here: all further rows would have wrong addresses
                 return;
             }
             row.address = reader.ReadUnsigned(static_cast<unsigned>(size));
@@ -210,8 +210,8 @@ private:
     const bool bigEndian;
     std::uint8_t minimumInstructionLength = 0, defaultIsStmt = 0, lineRange = 0, opcodeBase = 0;
     std::int8_t lineBase = 0;
-    std::vector<std::uint8_t> operandCounts; // of the standard opcodes
-    // Both are counted from 1; directory 0 is that of the compilation.
+    std::vector<std::uint8_t> operandCounts; // for each standard opcode
+    // Both are numbered from 1. Directory 0 is the one in which the compiler ran.
     std::vector<std::string> directories{""}, files{"<invalid source file>"};
     LineInfoRow row;
 };
@@ -219,7 +219,7 @@ private:
 void LineInfoDB::LoadDWARF(std::span<const std::uint8_t> section, const DwarfSections &companions)
 {
     Clear();
-    // The units say where their programs begin.
+    // The units have the offsets of their line-number programs.
     DWARFInfoDB units;
     units.LoadDWARF(companions);
     bool found = false;
