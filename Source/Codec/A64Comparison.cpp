@@ -8,7 +8,7 @@ std::optional<A64Comparison> findComparison(std::uint32_t instruction)
     const auto registerAt = [&](unsigned bit) { return instruction >> bit & 31; };
     const bool is64 = instruction & doubleword;
     A64Comparison found{.isLogical = !(instruction & isSum), .width = is64 ? 8u : 4u, .first = registerAt(5), .second = registerAt(16), .result = registerAt(0), .constant = {}};
-    if (found.first == zeroRegister) // or the stack pointer
+    if (found.first == zeroRegister) // for SUBS with a constant, the stack pointer
         return {};
     switch (instruction & (instruction & hasConstant ? 0x7F800000 : 0x7FE0FC00)) {
     case 0x71000000: // SUBS

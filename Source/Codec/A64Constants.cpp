@@ -15,7 +15,7 @@ std::optional<std::uint64_t> expandBitmask(std::uint32_t packed)
     std::uint64_t value = (1ull << ones) - 1;
     for (unsigned width = size; width < 64; width *= 2)
         value |= value << width;
-    // Rotating the pattern within its element and rotating the whole come to the same.
+    // Rotating the whole value rotates each copy of the pattern alike.
     return std::rotr(value, static_cast<int>(rotation));
 }
 
@@ -26,7 +26,7 @@ std::optional<std::uint32_t> packBitmask(std::uint64_t value)
     unsigned size = 64;
     while (size > 2 && std::rotr(value, static_cast<int>(size / 2)) == value)
         size /= 2;
-    // Rotated so far that its run of ones starts at bit 0.
+    // The rotation that moves the run of ones to bit 0.
     const int start = value & 1 ? 64 - std::countl_one(value) : std::countr_zero(value);
     const std::uint64_t element = std::rotr(value, start) & (~0ull >> (64 - size));
     if (element & (element + 1))

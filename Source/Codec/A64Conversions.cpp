@@ -13,7 +13,7 @@ namespace {
 constexpr unsigned zeroRegister = 31, stackPointer = 32;
 constexpr std::uint32_t isAdded = 0x8000;
 
-// What fills a record has the part "w" in front where the width matters.
+// Conversions that depend on the operand width stand behind "w" in a row, so that the record has it by then.
 bool is64Bit(const GenericInstruction &record)
 {
     return !(record.qualifiers & 0x200);
@@ -27,7 +27,7 @@ std::uint64_t cut(std::uint64_t value, bool is64)
     return is64 ? value : static_cast<std::uint32_t>(value);
 }
 
-// Register 31 is SP in some places and zero in others.
+// Where a field can name SP, its register 31 is SP in the record, and not the zero register.
 template <unsigned lowestBit> void readRegisterOrSp(GenericInstruction &record, std::uint64_t number)
 {
     record.registers |= static_cast<std::uint32_t>(number == zeroRegister ? stackPointer : number) << lowestBit;
@@ -38,7 +38,7 @@ template <unsigned lowestBit> std::uint64_t findRegisterOrSp(const GenericInstru
     return number < zeroRegister ? number : number == stackPointer ? zeroRegister : noField;
 }
 
-// Constants. Where several encodings hold the same one, a decoded record keeps the one that it had.
+// --- Constants. If several encodings hold the same constant, a decoded record keeps its own.
 
 void readArithmetic(GenericInstruction &record, std::uint64_t packed)
 {
@@ -107,7 +107,7 @@ std::uint64_t findShortAddress(const GenericInstruction &record)
     return static_cast<std::uint64_t>(static_cast<std::int32_t>(record.immediate));
 }
 
-// Bitfields: immr and imms. A shift to the left, and a field that is inserted, turn round.
+// --- Bitfields: immr and imms. For left shifts and insertions, immr counts from the register's other end.
 
 void readLeftShift(GenericInstruction &record, std::uint64_t packed)
 {
@@ -149,7 +149,8 @@ void readExtension(GenericInstruction &record, std::uint64_t option)
     record.operands |= extensions[option];
 }
 
-// Offsets, and operands beside SP, have LSL for what is no extension; the fields are "is 64 bits wide" and the option.
+// The extension of an offset register, or of an operand beside SP. If it changes nothing, the record has LSL. The fields are "is 64 bits
+// wide" and the option.
 void readExtensionOrShift(GenericInstruction &record, std::uint64_t packed)
 {
     const unsigned plain = packed >> 3 ? uxtx : uxtw, kind = extensions[packed & 7];
@@ -218,7 +219,7 @@ std::uint64_t findSignedOffset(const GenericInstruction &record)
     return static_cast<std::uint64_t>(record.operands & isAdded ? offset : -offset);
 }
 
-// The fields are the size and the offset in that size.
+// The fields are the base-2 logarithm of the access size, and the offset in units of that size.
 void readScaledOffset(GenericInstruction &record, std::uint64_t packed)
 {
     record.immediate = (packed & 0xfff) << (packed >> 12);
@@ -229,7 +230,7 @@ std::uint64_t findScaledOffset(const GenericInstruction &record)
     return size > 3 || offset & ((1u << size) - 1) || offset >> size > 0xfff ? noField : size << 12 | offset >> size;
 }
 
-// An offset register is shifted by the size of the access or not at all.
+// An offset register is either shifted by the base-2 logarithm of the access size, or not at all.
 void readScaling(GenericInstruction &record, std::uint64_t packed)
 {
     record.immediate = packed >> 2 ? packed & 3 : 0;
@@ -240,7 +241,7 @@ std::uint64_t findScaling(const GenericInstruction &record)
     return size > 3 || (record.immediate && record.immediate != size) ? noField : (record.immediate != 0) << 2 | size;
 }
 
-// Acquire and release
+// Codes of the record for plain, acquiring, releasing, and acquiring and releasing accesses
 constexpr unsigned orders[] = {0, 5, 4, 7};
 
 void readOrder(GenericInstruction &record, std::uint64_t bits)
@@ -255,7 +256,7 @@ std::uint64_t findOrder(const GenericInstruction &record)
     return noField;
 }
 
-// The base moves on by the size of the structure for register 31, or else by that register.
+// After an access to a structure, the base is incremented by this register, or for register 31 by the size of the structure.
 void readStructurePostIndex(GenericInstruction &record, std::uint64_t number)
 {
     record.registers |= number == zeroRegister ? 0 : number << 14;
@@ -267,7 +268,7 @@ std::uint64_t findStructurePostIndex(const GenericInstruction &record)
     return mode == 1 ? zeroRegister : mode == 2 && record.rm() < zeroRegister ? record.rm() : noField;
 }
 
-// What only the first encoding of A64 has
+// --- Only in the first encoding of A64
 
 void readShiftedConstant(GenericInstruction &record, std::uint64_t packed)
 {
@@ -289,7 +290,7 @@ std::uint64_t findShiftedConstant(const GenericInstruction &record)
     return found;
 }
 
-// Elements of a register: the record holds a code for their size, or 0 for the whole register.
+// Instructions on elements of a register: the record has a code for the element size, or 0 for the whole register.
 constexpr std::uint32_t elementCode = 0x340;
 
 void setElementSize(GenericInstruction &record, unsigned size)
@@ -372,7 +373,7 @@ std::uint64_t findPosition(const GenericInstruction &record)
     return packed == noField ? noField : packed >> 12 << 6 | (packed & 63);
 }
 
-// Which part of a register is extended: signed or not, and a byte, a halfword or (3) a word
+// The part of a register that is extended. The fields are "unsigned" and the size: byte, halfword or (3) word.
 void readExtendedPart(GenericInstruction &record, std::uint64_t packed)
 {
     readExtension(record, (packed >> 2 ? 0 : 4) + ((packed & 3) == 3 ? 2 : packed & 3));
@@ -385,7 +386,7 @@ std::uint64_t findExtendedPart(const GenericInstruction &record)
     return (option < 4) << 2 | ((option & 3) == 2 ? 3 : option & 3);
 }
 
-// What a load or store transfers
+// The kinds of loads and stores, by their code
 constexpr struct {
     std::uint8_t size;
     bool isSigned, isLoad, is64;
@@ -411,7 +412,7 @@ std::uint64_t findTransfer(const GenericInstruction &record)
     return noField;
 }
 
-// What literals and pairs transfer: a word, a word into 64 bits, a doubleword, or a signed word
+// The kinds of accesses by literal loads and pairs: a word, a word into 64 bits, a doubleword, or a signed word
 constexpr std::uint8_t pairTransfers[] = {5, 12, 14, 13};
 
 void readPairTransfer(GenericInstruction &record, std::uint64_t index)
@@ -426,7 +427,7 @@ std::uint64_t findPairTransfer(const GenericInstruction &record)
     return found == std::end(pairTransfers) ? noField : static_cast<std::uint64_t>(found - pairTransfers);
 }
 
-// Offsets count in the size of the access, and their highest bits have moved to the bottom, one for each power of 2.
+// Offsets are in units of the access size. For size 2^n, the highest n bits of the offset are at the bottom of the field.
 template <unsigned width> std::uint64_t turn(std::uint64_t field, std::uint64_t by)
 {
     return (field >> by | field << (width - by)) & ((1u << width) - 1);
@@ -442,7 +443,7 @@ template <unsigned width> std::uint64_t findTurnedOffset(const GenericInstructio
     return size > 3 || field >> width || field << size != record.immediate ? noField : turn<width>(field, width - size);
 }
 
-// With a bit on top that is set for positive ones
+// The same with a sign: the bit above the offset is set for positive ones.
 void readTurnedSigned(GenericInstruction &record, std::uint64_t packed)
 {
     const std::uint64_t size = accessLogarithm(record);
@@ -458,7 +459,7 @@ std::uint64_t findTurnedSigned(const GenericInstruction &record)
     return (offset >= 0) << 8 | turn<8>(static_cast<std::uint64_t>(offset >> size) & 0xff, 8 - size);
 }
 
-// Fields sf, N, immr and imms of a constant; an own one is none that MOVZ or MOVN would give.
+// The fields sf, N, immr and imms of a constant. isOwnBitmask: neither MOVZ nor MOVN can make it.
 bool isBitmask(std::uint64_t fields)
 {
     const bool is64 = fields >> 13;
@@ -472,7 +473,7 @@ bool isOwnBitmask(std::uint64_t fields)
     const std::uint64_t value = *expandBitmask(fields & 0x1fff);
     return onlyHalfword(cut(value, is64)) < 0 && onlyHalfword(cut(~value, is64)) < 0;
 }
-// Fields N, immr and imms, without needless rotation
+// The fields N, immr and imms, with the smallest possible rotation
 bool isExactBitmask(std::uint64_t fields)
 {
     const auto value = expandBitmask(static_cast<std::uint32_t>(fields));

@@ -15,7 +15,7 @@ CodecContext contextFor(const CodecContext &architecture, IsaMode mode)
     return context.selectIsa(mode) ? context : CodecContext{};
 }
 
-// Instructions near enough for 16 bits that an assembler may have widened on purpose.
+// Whether a 32-bit instruction is shown with its width even if the encoder would choose it, too: with another offset, 16 bits could do.
 bool keepsWidth(const GenericInstruction &record)
 {
     const bool isLoadStore = record.category == LoadStoreImm, isSubtracted = isLoadStore && !(record.operands & 0x8000);
@@ -44,7 +44,7 @@ bool hasOneWidth(const GenericInstruction &record)
            || (record.category == Hint && record.operation >= 5 && record.operation < 240);
 }
 
-// The width is worth a word only where the encoder would have chosen another one.
+// Drops the width from the text if the encoder would choose the same one unasked.
 void dropExpectedWidth(CodecContext context, GenericInstruction &record)
 {
     if (keepsWidth(record) || hasOneWidth(record))
@@ -59,7 +59,7 @@ void dropExpectedWidth(CodecContext context, GenericInstruction &record)
         record.setWidth(Width::Any);
 }
 
-// The form that writes to its first operand is the expected one where the encoder chooses it unasked.
+// Drops the form whose first operand is also the result, if the encoder would choose it unasked.
 void dropExpectedForm(CodecContext context, GenericInstruction &record)
 {
     if (record.form != 4)
@@ -72,7 +72,7 @@ void dropExpectedForm(CodecContext context, GenericInstruction &record)
         record.form = 0;
 }
 
-// MOVZ and MOVN go by MOV where the encoder would choose them for the constant.
+// MOVZ and MOVN are shown as MOV if the encoder would choose the same instruction for the constant.
 void dropExpectedMove(const CodecContext &context, GenericInstruction &record, std::uint32_t word)
 {
     constexpr unsigned mov = 1;

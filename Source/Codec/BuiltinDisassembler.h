@@ -5,7 +5,7 @@
 
 #include <cstddef>
 
-// Prints instruction after instruction: the address moves on, and an IT instruction holds for those that follow it.
+// Disassembles one instruction after the other. It counts the address on, and remembers IT instructions for those behind them.
 class BuiltinDisassembler {
 public:
     // For version 8 of the architecture with floating point and Advanced SIMD.
@@ -16,11 +16,11 @@ public:
     void setAddress(std::uint64_t newAddress) { address = newAddress; }
     void setSymbolLookup(Icodec::SymbolLookup newLookup, void *context);
     void setKestrix(bool isOn) { isKestrix = isOn; }
-    // For who knows it better than the instructions that were printed last
+    // Replaces the IT state that follows from the last instructions, for callers that know the right one.
     void setItState(std::uint8_t state) { t32.itState = kestrix.itState = state; }
 
-    // All return the instruction's length in bytes, or 0 when the line doesn't fit (the text is cut, and the address
-    // stays) or the architecture lacks the instruction set. The second halfword of a 16-bit instruction doesn't matter.
+    // All return the instruction's length in bytes. They return 0 if the architecture lacks the instruction set, or if the line doesn't fit
+    // the buffer: then the text is cut, and the address isn't counted on. For a 16-bit instruction, the second halfword is ignored.
     unsigned disassembleA32(std::uint32_t word, char *text, std::size_t size);
     unsigned disassembleT32(std::uint16_t first, std::uint16_t second, char *text, std::size_t size);
     unsigned disassembleA64(std::uint32_t word, char *text, std::size_t size);

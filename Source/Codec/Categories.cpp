@@ -29,7 +29,7 @@ std::vector<std::string> split(std::string_view text)
     return parts;
 }
 
-// Hints are numbers of which a few have names.
+// Hints are numbered; only a few numbers have names.
 std::vector<std::string> hintNames()
 {
     constexpr struct {

@@ -5,7 +5,7 @@
 
 namespace Icodec {
 
-// What kind of instruction a record holds; see Categories.inc.
+// The kinds of instructions; see Categories.inc.
 enum Category : std::uint8_t {
 #define CATEGORY(name, gimop, operationSet, extensionClass, operations) name,
 #include "Codec/Categories.inc"
@@ -13,11 +13,11 @@ enum Category : std::uint8_t {
     categoryCount
 };
 
-// Texts are constant and outlive everything. Numbers without a name get a text that says so.
+// The returned texts are constants. For numbers without a name, the text says so.
 const char *categoryName(unsigned category); // "gimop_dp_imm"
 const char *genericEnumName(unsigned category, unsigned operation); // the mnemonic, in lower case
 
-// The number of the operation that has this name, -1 without one.
+// The number of the operation with this name; -1 if there is none.
 int findOperation(Category category, std::string_view name);
 
 } // namespace Icodec

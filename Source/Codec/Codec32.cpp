@@ -58,7 +58,7 @@ void makeUndefined(const CodecContext &context, GenericInstruction &record, std:
     record.immediate = word;
 }
 
-// What else than one 16-bit instruction that leaves the PC alone an IT block should hold.
+// IT blocks should only hold one 16-bit instruction that doesn't use the PC; all others are deprecated.
 bool isDeprecatedInItBlock(std::uint32_t word)
 {
     constexpr WordPattern patterns[] = {
@@ -87,7 +87,7 @@ Result encodeUndefined(const CodecContext &context, GenericInstruction &record, 
     return 0;
 }
 
-// Pairs of operations that do the same with an inverted or negated immediate.
+// Pairs of operations with the same effect, if the immediate is inverted or negated.
 constexpr struct {
     Category category;
     std::string_view operations[2];
@@ -101,7 +101,7 @@ constexpr struct {
     {CompareImm, {"cmp", "cmn"}, true},
 };
 
-// False when there is none.
+// Replaces an operation by the other one of its pair. False if it has none.
 bool complement(GenericInstruction &record)
 {
     for (const auto &row : complements) {
@@ -143,7 +143,7 @@ void decodeA32(const CodecContext &context, GenericInstruction &record, std::uin
 
 void decodeT32(const CodecContext &context, GenericInstruction &record, std::uint32_t word)
 {
-    // Without 32-bit instructions, two halfwords make a branch with link all the same.
+    // Architectures without 32-bit instructions have a branch with link that is made of two 16-bit ones.
     const bool hasWide = context.has(hasKesto2Instructions), looksWide = word >> 27 >= 0x1d;
     const bool isPair = !hasWide && !context.options.halvesApart && word >> 27 == 0x1e;
     if (!isPair && !(hasWide && looksWide))

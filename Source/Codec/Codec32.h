@@ -4,7 +4,7 @@
 #include "Codec/GenericInstruction.h"
 #include "Codec/Result.h"
 
-// The codecs of A32 and T32 without what is common to all instruction sets; see Codec.h.
+// The codecs of A32 and T32. Codec.h has what all instruction sets have in common.
 namespace Icodec {
 
 // An UNDEFINED word gives a record of the category Undefined. T32 words have the first halfword in bits 31-16.

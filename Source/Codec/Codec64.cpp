@@ -31,7 +31,7 @@ const EncodingTable &a64Table(const CodecContext &context)
     return table;
 }
 
-// The first encodings take either number of register 31 for the base of an access.
+// In the first encodings of A64, register 31 as the base of an access may be named zero register or SP. Records have SP.
 void nameBase(const CodecContext &context, GenericInstruction &record)
 {
     constexpr Category categories[] = {LoadStoreImm, LoadStoreReg, MemoryHintImm, MemoryHintReg, Vldrstr, VldrstrReg};

@@ -4,8 +4,8 @@
 #include "Codec/GenericInstruction.h"
 #include "Codec/Result.h"
 
-// The codec of A64 without what is common to all instruction sets; see Codec.h. General register 31 of a record is the
-// zero register, 32 SP and 33 the PC.
+// The codec of A64. Codec.h has what all instruction sets have in common. In records, register 31 is the zero register, 32 SP and 33 the
+// PC.
 namespace Icodec {
 
 // An UNDEFINED word gives a record of the category Undefined.

@@ -12,7 +12,7 @@ constexpr Words variants[] = {
 #include "Codec/ArchitectureVariants.inc"
 };
 
-// One hexadecimal digit of a word, to which a configuration or extension raises it.
+// A hexadecimal digit of an identification word, and the value that a configuration or extension gives it.
 struct Digit {
     std::uint8_t word, digit, value;
 };
@@ -25,7 +25,7 @@ constexpr Words withDigits(Words words, std::initializer_list<Digit> digits)
     return words;
 }
 
-// Versions 8.1 to 8.3 are 8.0 with more in a few words; state is 0 for both, 1 for 32 bits only, 2 for 64 bits only.
+// Versions 8.1 to 8.3 differ from 8.0 in a few words. state: 0 for A32, T32 and A64, 1 for 32 bits only, 2 for 64 bits only.
 constexpr Words laterVersion(unsigned minor, unsigned state)
 {
     Words words = withDigits(variants[21 + state], {{7, 6, 1}});
@@ -47,13 +47,13 @@ Words variantWords(unsigned variant)
 {
     if (variant >= 26 && variant <= 34)
         return laterVersion((variant - 26) / 3 + 1, (variant - 26) % 3);
-    // 8 for 32 bits with a protected memory system and a coprocessor that divides.
+    // Version 8, 32 bits, with a protected memory system and division by a coprocessor.
     if (variant == 35)
         return withDigits(variants[24], {{15, 5, 1}});
     return variants[variant < std::size(variants) ? variant : 0];
 }
 
-// Floating point and Advanced SIMD: MVFR0 to MVFR2, and words that a few configurations raise besides.
+// Configurations of floating point and Advanced SIMD: MVFR0 to MVFR2, and changes to other words.
 constexpr struct {
     std::uint32_t registers[3];
     Digit more[4] = {};
@@ -179,7 +179,7 @@ CodecContext::CodecContext(unsigned variant, unsigned subVariant)
     std::copy(std::begin(configuration.registers), std::end(configuration.registers), words.begin() + 11);
     merge(withDigits(words,
                      {configuration.more[0], configuration.more[1], configuration.more[2], configuration.more[3]}));
-    // The M profile has no short vectors.
+    // The M profile doesn't have the short vectors of old floating-point units.
     if (profile() == 3)
         idWords[11] &= ~0x0f000000u;
 }
@@ -192,7 +192,7 @@ void CodecContext::addExtension(unsigned extension)
     merge(withDigits({}, {digits[0], digits[1], digits[2], digits[3], digits[4]}));
 }
 
-// Digit by digit the larger one: what is merged only ever adds.
+// Keeps the larger one of each pair of hexadecimal digits, so that nothing is ever taken away.
 void CodecContext::merge(const Words &words)
 {
     for (std::size_t word = 0; word < words.size(); word++)
@@ -254,7 +254,7 @@ bool CodecContext::selectIsa(IsaMode wanted)
     if (mode == IsaMode::ByteCode)
         return true;
     const unsigned column = mode == IsaMode::A32 ? 0 : mode == IsaMode::A64 && variant != 17 ? 2 : 1;
-    // Rules may look at features with higher numbers, which in turn may do so: three rounds settle all.
+    // Rules can refer to features with higher numbers, whose rules can do the same: after three rounds, all are settled.
     for (int round = 0; round < 3; round++)
         for (const auto &row : featureRules)
             features.set(row.number, ruleHolds(row.rules[column], idWords, features));

@@ -8,7 +8,7 @@ namespace Icodec {
 
 enum class IsaMode : std::uint8_t { None, A32, T32, ByteCode, Kestrix, A64 };
 
-// Numbered as in the result codes for missing features; see Features.inc.
+// The numbers are those in the result codes for missing features; see Features.inc.
 enum Feature : std::uint8_t {
     stateIsQOR,
     stateIsKesto,
@@ -21,30 +21,30 @@ enum Feature : std::uint8_t {
     featureLimit
 };
 
-// Wishes of whoever decodes or encodes.
+// Options for decoding and encoding.
 struct CodecOptions {
-    bool shiftsApart = false; // a move with a shift decodes as the shift
-    bool listsApart = false; // the stack forms of loads and stores decode as push and pop
-    bool extensionsAsOperands = false; // an addition of part of a register decodes as one with an extended operand
-    bool halvesApart = false; // the halves of a BL that is two 16-bit instructions decode one by one
-    bool mayComplement = false; // an immediate that can't be encoded may be, negated or inverted, in the opposite operation
-    bool rawUndefined = false; // an undefined record encodes as the word that it holds
-    bool ignoresFixedBits = false; // bits that should be zero or one may be anything
+    bool shiftsApart = false; // decodes a move with a shift as the shift
+    bool listsApart = false; // decodes loads and stores on the stack as push and pop
+    bool extensionsAsOperands = false; // decodes an addition of a part of a register as one with an extended operand
+    bool halvesApart = false; // decodes the halves of a BL that consists of two 16-bit instructions one by one
+    bool mayComplement = false; // if an immediate can't be encoded, uses the opposite operation with the negated or inverted immediate
+    bool rawUndefined = false; // encodes an undefined record as the word that it holds
+    bool ignoresFixedBits = false; // accepts any value for bits that should be zero or one
 };
 
-// The architecture that instructions are decoded and encoded for: identification words as the registers of that name
-// hold them, the current instruction set, and the features that follow from both.
+// The architecture for which instructions are decoded and encoded: its identification words, as the registers of that name hold them,
+// the current instruction set, and the features that follow from both.
 class CodecContext {
 public:
     static constexpr unsigned subVariantCount = 31, extensionCount = 21;
 
-    // The architecture's rows of the tables; features follow with selectIsa.
+    // Sets the identification words from the tables. selectIsa then derives the features.
     CodecContext() = default;
     CodecContext(unsigned variant, unsigned subVariant);
     void addExtension(unsigned extension);
 
-    // Derives the features. None chooses the first instruction set that there is; false, without a change, when the one
-    // asked for doesn't exist.
+    // Sets the instruction set and its features. With IsaMode::None, that is the first one that the architecture has. Returns false, and
+    // changes nothing, if the architecture lacks the instruction set.
     bool selectIsa(IsaMode mode);
 
     bool has(Feature feature) const { return features[feature]; }
@@ -53,13 +53,13 @@ public:
     unsigned profile() const;
     unsigned doubleRegisterCount() const { return (idWords[11] & 15) * 16; }
     bool hasT32State() const { return idWords[0] >> 4 & 15; }
-    // VMRS and VMSR.
+    // Whether VMRS or VMSR can access the register.
     bool canAccessFloatSystemRegister(unsigned number, bool forRead) const;
 
     unsigned variant = 0, subVariant = 0;
     std::array<std::uint32_t, 30> idWords{};
     CodecOptions options;
-    // First condition and mask of the current IT block, 0 outside one.
+    // First condition and mask of the current IT block; 0 outside of IT blocks.
     std::uint8_t itState = 0;
 
     bool isInItBlock() const { return itState != 0; }

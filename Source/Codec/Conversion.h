@@ -9,22 +9,22 @@
 
 namespace Icodec {
 
-// For a record that there are no fields for.
+// Returned when no fields can hold the record's value.
 inline constexpr std::uint64_t noField = 1ull << 63;
 
-// Fills several parts of a record, or one in a way of its own, from a group of fields, and finds the fields for them.
+// Converts between a group of fields and several parts of a record, or one part that needs a function of its own.
 struct Conversion {
     std::string_view name;
     void (*read)(GenericInstruction &record, std::uint64_t packed);
     std::uint64_t (*find)(const GenericInstruction &record);
-    Result error; // 0 when the size of the field says it
-    std::uint32_t operands = 0; // what it may fill of them
-    std::uint32_t preferred = 0; // what of these only tells which of several equal encodings it was
+    Result error; // 0: the code follows from the width of the field
+    std::uint32_t operands = 0; // the bits of "operands" that it can fill
+    std::uint32_t preferred = 0; // those of these bits that only choose between equal encodings
 };
 
 std::span<const Conversion> a64Conversions();
 
-// What fields must be for a row to match, where no comparison says it.
+// A condition on fields that a comparison can't express. The row only matches if it holds.
 struct FieldTest {
     std::string_view name;
     bool (*holds)(std::uint64_t fields);

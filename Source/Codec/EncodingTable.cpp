@@ -15,7 +15,7 @@ enum class Field : std::uint8_t { Registers, Immediate, Operands, Qualifiers, Fo
 constexpr Result unspecified = 0x30000000;
 constexpr Result immediateRange = 0; // the code follows from the size of the field
 
-// Parts of a record, and what an encoder says when a row has no room for their value.
+// Parts of a record, and the error if a row has no room for their value.
 constexpr struct Place {
     std::string_view name;
     Field field;
@@ -40,7 +40,7 @@ constexpr struct Place {
     {"msb", Field::Immediate, 13, 7, 0x30000013},
     {"lane", Field::Immediate, 16, 8, 0x30000000},
     {"scalar", Field::Immediate, 24, 8, 0x30000039},
-    {"crm", Field::Immediate, 0, 4, unspecified}, // coprocessor fields stay where A32 has them
+    {"crm", Field::Immediate, 0, 4, unspecified}, // coprocessor fields have the same places as in A32 words
     {"opc2", Field::Immediate, 5, 3, unspecified},
     {"crd", Field::Immediate, 12, 4, unspecified},
     {"crn", Field::Immediate, 16, 4, unspecified},
@@ -66,7 +66,7 @@ constexpr struct Place {
     {"up", Field::Operands, 2, 1, 0x30000027},
     {"wback1", Field::Operands, 0, 1, 0x30000026},
     {"all", Field::Operands, 8, 2, 0x30000028}, // 1 exception return, 2 user registers
-    {"number", Field::Operands, 8, 5, unspecified}, // of a processor mode
+    {"number", Field::Operands, 8, 5, unspecified}, // number of a processor mode
     {"aif", Field::Operands, 0, 3, 0x30000033},
     {"action", Field::Operands, 3, 2, 0x30000032},
     {"changes", Field::Operands, 15, 1, 0x30000034},
@@ -74,15 +74,15 @@ constexpr struct Place {
     {"flags", Field::Operands, 5, 4, 0x30000055},
     {"first", Field::Operands, 0, 4, 0x30000018},
     {"then", Field::Operands, 12, 4, 0x30000023},
-    {"wback", Field::Operands, 0, 2, unspecified}, // of vector structures: none, by their size, by a register
+    {"wback", Field::Operands, 0, 2, unspecified}, // for vector structures: none, by their size, by a register
     {"spacing", Field::Operands, 2, 1, 0x30000040},
     {"align", Field::Operands, 13, 3, 0x30000041},
     {"form", Field::Form, 0, 8, unspecified},
 
     // A64
     {"w", Field::Qualifiers, 9, 1, unspecified}, // 32-bit operands
-    {"count", Field::Immediate, 0, 16, 0x3000003f}, // of registers
-    {"system", Field::Immediate, 5, 16, 0x30000048}, // register and instruction lie in the record as in the word
+    {"count", Field::Immediate, 0, 16, 0x3000003f}, // number of registers
+    {"system", Field::Immediate, 5, 16, 0x30000048}, // the fields have the same order as in the word
     {"instruction", Field::Immediate, 5, 14, unspecified},
     {"index", Field::Operands, 13, 2, 0x30000010},
     {"unprivileged", Field::Operands, 6, 1, 0x30000029},
@@ -138,7 +138,7 @@ std::uint64_t findA32Immediate(const GenericInstruction &record)
             = std::rotl(static_cast<std::uint32_t>(record.immediate), static_cast<int>(rotation * 2));
         return value < 256 ? rotation << 8 | value : noField;
     };
-    // A record that was decoded keeps the rotation it had.
+    // A decoded record keeps its own rotation.
     if (record.form == 1 && packed(record.operands & 15) != noField)
         return packed(record.operands & 15);
     for (unsigned rotation = 0; rotation < 16; rotation++)
@@ -171,7 +171,7 @@ std::uint64_t findT32Immediate(const GenericInstruction &record)
     return top & 0x00ffffff ? noField : static_cast<std::uint64_t>(zeros + 8) << 7 | (top >> 24 & 0x7f);
 }
 
-// Type and amount: shifts to the right by nothing are by 32, a rotation by nothing includes the carry.
+// Shift type and amount. An amount of 0 stands for 32 if the shift is to the right, and a rotation by 0 is one through the carry flag.
 void readShift(GenericInstruction &record, std::uint64_t packed)
 {
     const unsigned type = packed >> 5, amount = packed & 31;
@@ -201,7 +201,7 @@ std::uint64_t findRightShift(const GenericInstruction &record)
     return record.immediate && record.immediate <= 32 ? record.immediate & 31 : noField;
 }
 
-// Width less one, lowest bit: the record has the highest bit.
+// The fields are the width less 1 and the lowest bit. The record has the highest and the lowest bit.
 void readBitfield(GenericInstruction &record, std::uint64_t packed)
 {
     const std::uint64_t lowest = packed & 31;
@@ -214,7 +214,7 @@ std::uint64_t findBitfield(const GenericInstruction &record)
     return lowest < 32 && highest >= lowest && highest - lowest < 32 ? (highest - lowest) << 5 | lowest : noField;
 }
 
-// The register after the transferred one, of accesses to a doubleword.
+// The second register of a doubleword access, which is the one after the first.
 void readNextRegister(GenericInstruction &record, std::uint64_t first)
 {
     record.registers |= ((first + 1) & 15) << 26;
@@ -224,7 +224,7 @@ std::uint64_t findNextRegister(const GenericInstruction &record)
     return (record.rt2() - 1) & 15;
 }
 
-// T32 has the register of some instructions twice.
+// A register that some T32 instructions contain twice.
 void readTwice(GenericInstruction &record, std::uint64_t packed)
 {
     record.registers |= (packed & 15) << 14;
@@ -234,7 +234,7 @@ std::uint64_t findTwice(const GenericInstruction &record)
     return (record.rm() & 15) * 17;
 }
 
-// Offset register of vector structures: the PC stands for none, SP for an offset by their size.
+// The register that is added to the base after an access to vector structures. PC means none, and SP the size of the structures.
 void readPostIndex(GenericInstruction &record, std::uint64_t number)
 {
     record.registers |= number << 14;
@@ -245,7 +245,7 @@ std::uint64_t findPostIndex(const GenericInstruction &record)
     return record.rm() & 15;
 }
 
-// iWMMXt has moves as calculations with the same register two or three times.
+// iWMMXt moves are calculations in which the same register is named two or three times.
 void readBothSources(GenericInstruction &record, std::uint64_t packed)
 {
     record.registers |= (packed & 15) << 8;
@@ -274,7 +274,7 @@ std::uint64_t findOneRegister(const GenericInstruction &record)
                                                                                : noField;
 }
 
-// Offset of a T32 branch: sign, J1, J2 and the rest. The Js are offset bits, turned over unless the offset is negative.
+// Offset of a T32 branch: sign, J1, J2 and the rest. J1 and J2 are offset bits, inverted unless the offset is negative.
 void readT32Branch(GenericInstruction &record, std::uint64_t packed)
 {
     const std::uint32_t halfwords = packed >> 23 ? packed | 0xff000000 : packed ^ 0x600000;
@@ -398,7 +398,7 @@ Comparison parseComparison(const WordFormat &format, std::string_view text)
 }
 
 struct Part {
-    const Place *place = nullptr; // or else a conversion
+    const Place *place = nullptr; // null for a conversion
     const Conversion *conversion = nullptr;
     FieldExpression source;
 
@@ -411,7 +411,7 @@ struct Part {
             conversion->read(record, value);
     }
 
-    // 0 when the word can have it.
+    // Puts the record's value into the word. Returns 0 if it fits, otherwise the error.
     Result place_(const GenericInstruction &record, std::uint32_t &word, bool hasDirection) const
     {
         if (!place) {
@@ -420,7 +420,7 @@ struct Part {
                 return 0;
             return conversion->error ? conversion->error : rangeError(false);
         }
-        if (place->field == Field::Form) // what is asked for is settled before
+        if (place->field == Field::Form) // encode() has already chosen rows of the requested form
             return 0;
         std::int64_t value = read(record, *place);
         if (source.isSigned)
@@ -428,14 +428,14 @@ struct Part {
         return source.place(value, word) ? 0 : place->error == immediateRange ? rangeError(hasDirection) : place->error;
     }
 
-    // Codes for immediates have the width and the base-2 logarithm of what they must be a multiple of.
+    // The error for an immediate that doesn't fit: it holds the width, and the base-2 logarithm of the number that divides valid values.
     Result rangeError(bool hasDirection) const
     {
         const unsigned multiple = source.scale > 1 ? std::countr_zero(static_cast<unsigned>(source.scale)) : 0;
         const unsigned width = source.width() + multiple;
         if (source.isSigned)
             return 0x40020000 | multiple << 20 | width << 8 | width;
-        // With a direction beside it, an offset counts as a signed number.
+        // If the direction has a field of its own, the offset is a signed number with one more bit.
         return hasDirection ? 0x40020000 | multiple << 20 | (width + 1) << 8 | (width + 1)
                             : 0x40000000 | multiple << 20 | width;
     }
@@ -444,12 +444,12 @@ struct Part {
 struct RuleCall {
     Rule rule = nullptr;
     std::vector<FieldExpression> operands;
-    // Without a rule the comparison alone makes it unpredictable or deprecated.
+    // If there is no rule, the word is UNPREDICTABLE or deprecated as soon as the comparison is true.
     Comparison comparison{};
     bool isUnpredictable = false;
 };
 
-// One of them is needed.
+// At least one of the features is needed.
 struct FeatureChoice {
     std::vector<Feature> features;
     Result missing;
@@ -462,7 +462,7 @@ struct Chooser {
 
 enum class FlagSetting : std::uint8_t { Keeps, Sets, SetsOutsideItBlock, Field };
 
-// The word for a record means something else, mostly because of a PC in it.
+// The error if a record's word has another meaning, mostly because one of the registers is the PC.
 Result takenResult(const GenericInstruction &record)
 {
     constexpr Result rnIsPc = 0x30000017, rdIsPcWithS = 0x3000004a;
@@ -484,7 +484,7 @@ bool hasNegatableOffset(const GenericInstruction &record, bool isA64)
     }
 }
 
-// A negative offset is a positive one the other way.
+// Changes a negative offset to a positive one that is subtracted.
 Result normaliseNegativeOffset(GenericInstruction &record, bool isA64)
 {
     constexpr unsigned isAdded = 0x8000, mode = 0xe000, unindexed = 0x8000, postIndexed = 0x2000;
@@ -506,18 +506,18 @@ struct EncodingTable::Encoding {
     FlagSetting flagSetting = FlagSetting::Keeps;
     WordPattern fixed, expected;
     FieldExpression condition, flagSettingBit, operationField;
-    std::uint32_t operandsFixed = 0, operandsVarying = 0; // the record's operands for this row
-    std::uint32_t operandsPreferred = 0; // what only says which of several equal forms it was
+    std::uint32_t operandsFixed = 0, operandsVarying = 0; // bits of the record's operands that the row sets, and those that come from fields
+    std::uint32_t operandsPreferred = 0; // bits that only tell equal encodings apart
     bool hasCondition = false;
-    bool isAlways = false; // even in an IT block
-    std::vector<std::int16_t> operations; // by the value of their field, -1 for none
+    bool isAlways = false; // unconditional even in an IT block
+    std::vector<std::int16_t> operations; // by the value of the operation field; -1 for none
     std::vector<Part> parts;
     std::vector<Comparison> comparisons;
     std::vector<FeatureChoice> features;
-    bool CodecOptions::*option = nullptr; // who decodes must ask for it
-    std::vector<Chooser> choosers; // without them the word means something else
+    bool CodecOptions::*option = nullptr; // when decoding, the row only counts with this option
+    std::vector<Chooser> choosers; // features that decide between rows for the same word
     std::vector<RuleCall> rules;
-    std::uint32_t upperBankBits = 0; // set where a register is one of the upper 16 doubles
+    std::uint32_t upperBankBits = 0; // bits that are only set for the upper 16 double registers
     bool hasDirection = false;
     std::uint8_t form = 0;
 
@@ -531,10 +531,10 @@ struct EncodingTable::Encoding {
                                                                      : -1;
     }
 
-    // Whether the row is about this word at all.
+    // Whether the row can match the word.
     bool applies(const CodecContext &context, std::uint32_t word) const
     {
-        // Where A32 has unconditional instructions, the condition 15 means nothing else.
+        // Where A32 has unconditional instructions, condition 15 marks these.
         if (word >> 28 == 15 && context.isa() == IsaMode::A32
             && hasCondition == context.has(hasPredictableNeverSpace))
             return false;
@@ -579,7 +579,7 @@ struct EncodingTable::Encoding {
     void fill(const CodecContext &context, GenericInstruction &record, std::uint32_t word) const;
     Result judge(const CodecContext &context, GenericInstruction &record, std::uint32_t word) const;
 
-    // Whether what the row doesn't get from fields is as in the record: that rules most rows out.
+    // Whether the record's operands have the bits that the row sets without fields. A quick test that rules out most rows.
     bool suits(const GenericInstruction &record) const
     {
         return !((record.operands ^ operandsFixed) & ~operandsVarying);
@@ -587,7 +587,7 @@ struct EncodingTable::Encoding {
 
     struct Attempt {
         Result error;
-        unsigned progress; // how much of the record had a place
+        unsigned progress; // how many parts of the record could be encoded
         std::uint32_t word;
     };
     Attempt compose(const CodecContext &context, const GenericInstruction &record) const;
@@ -790,7 +790,7 @@ Result EncodingTable::Encoding::judge(const CodecContext &context, GenericInstru
     return judgement.warning;
 }
 
-// Puts what the record says into the row's fields. Whether that was all shows only when the word is read back.
+// Encodes the record as this row. At the end, the word is decoded again, to see whether it really holds all of the record.
 EncodingTable::Encoding::Attempt EncodingTable::Encoding::compose(const CodecContext &context,
                                                                   const GenericInstruction &record) const
 {
@@ -826,7 +826,7 @@ EncodingTable::Encoding::Attempt EncodingTable::Encoding::compose(const CodecCon
     else if (wantedFlags && (wantedFlags == 1) != setsFlags(context, word))
         return fail(0x30000002);
     progress++;
-    // In an IT block, branches leave their condition to it.
+    // Branches have no condition field in an IT block: the condition must be that of the block.
     if ((hasCondition && (context.isInItBlock() || !condition.place(wantedCondition, word)))
         || wantedCondition != conditionOf(context, word))
         return fail(0x30000003);
@@ -844,7 +844,7 @@ EncodingTable::Encoding::Attempt EncodingTable::Encoding::compose(const CodecCon
         progress++;
     }
 
-    // Fields that no part fills may have to equal others.
+    // Fields that no part of the record fills may have to be equal to others.
     for (const Comparison &comparison : comparisons)
         if (comparison.relation == Comparison::Equal)
             comparison.left.place(comparison.right.evaluate(word), word);
@@ -899,7 +899,7 @@ const EncodingTable::Encoding *EncodingTable::find(const CodecContext &context, 
     return found;
 }
 
-// Where several rows match an A64 word, they are names for the same instruction.
+// Whether the word is decoded as the wanted row. If several rows match an A64 word, they are other names for the same instruction.
 bool EncodingTable::means(const CodecContext &context, std::uint32_t word, const Encoding &wanted) const
 {
     const Encoding *found = find(context, word, &wanted);
@@ -923,11 +923,11 @@ Result EncodingTable::encode(const CodecContext &context, GenericInstruction &re
     if (const Result error = normaliseNegativeOffset(record, context.isa() == IsaMode::A64))
         return error;
     Encoding::Attempt closest{unspecified, 0, 0};
-    // A record that asks for one of several forms gets it where that can hold it, and else another one. Plain
-    // immediates (MOVW) come last unasked.
+    // If a record asks for one of several forms, rows of that form are tried first, then all others. If it doesn't ask, plain immediates
+    // (MOVW) are tried last.
     constexpr unsigned plainImmediate = 3;
     const auto isWanted = [&](unsigned form) { return record.form ? form == record.form : form != plainImmediate; };
-    // Rows that don't suit only serve to tell what is wrong with the record.
+    // In the second round, rows that can't match are tried, too, to find the error that describes the record best.
     for (bool isForReason : {false, true}) {
         for (bool isLastResort : {false, true}) {
             for (std::uint16_t index : byCategory[record.category]) {

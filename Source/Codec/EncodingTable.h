@@ -16,15 +16,15 @@ namespace Icodec {
 
 // One form of an instruction: where the parts of a record lie in the word. The same row decodes and encodes.
 //
-// `bits` is a WordFormat; field c is the condition. Bits that should be zero or one but aren't make it UNPREDICTABLE, in
-// A64 only for who is strict.
+// `bits` is a WordFormat; field c is the condition. If bits that should be zero or one aren't, the instruction is UNPREDICTABLE, in
+// A64 only for callers that are strict.
 // `meaning` starts with the operation, or operations of which a field chooses ("udiv|sdiv:o"), and goes on with what
 // the parts of the record are: "rd=d imm=i*4". The parts, and the conversions that fill several of them, are listed in
 // EncodingTable.cpp. A part that isn't named is zero. "S" is the flag-setting bit, "sets" says that the flags are set,
 // "maySet" that they are outside an IT block.
-// `needs` are features without which the word is UNDEFINED, and what chooses between rows: comparisons of fields
-// ("n!15"), options (see CodecOptions), and features with "?" or "?!" in front. `rules` say what is UNPREDICTABLE,
-// deprecated or worth knowing; see Rules.cpp.
+// `needs` are features without which the word is UNDEFINED, and conditions that choose between rows: comparisons of fields
+// ("n!15"), options (see CodecOptions), and features with "?" or "?!" in front. `rules` find out what is UNPREDICTABLE,
+// deprecated or otherwise remarkable; see Rules.cpp.
 struct EncodingRow {
     const char *bits;
     Category category;
@@ -33,7 +33,7 @@ struct EncodingRow {
     const char *rules = "";
 };
 
-// What the rules find out about a decoded instruction.
+// Collects what the rules find out about a decoded instruction.
 struct Judgement {
     const CodecContext &context;
     GenericInstruction &record;
@@ -47,34 +47,33 @@ struct Judgement {
 };
 
 using Rule = void (*)(Judgement &, std::span<const std::int64_t> operands);
-// Null for a name that there isn't.
+// Null if there is no such rule.
 Rule findRule(std::string_view name);
 
-// Rows that belong together, and how their bits are to be read; null takes them as they are.
+// A list of rows of one width. convertBits rewrites their bits for this instruction set; null leaves them as they are.
 struct EncodingRows {
     std::span<const EncodingRow> rows;
     Width width;
     std::string (*convertBits)(std::string_view) = nullptr;
 };
 
-// The rows of one instruction set. Where several match a word, the first one whose needs are met counts.
+// The rows of one instruction set. If several match a word, the first one whose needs are met is taken.
 class EncodingTable {
 public:
     // Throws std::invalid_argument on a malformed row.
     explicit EncodingTable(std::initializer_list<EncodingRows> lists);
     ~EncodingTable();
 
-    // False for an UNDEFINED word, which leaves the record alone.
+    // False for an UNDEFINED word; the record then keeps its contents.
     bool decode(const CodecContext &context, GenericInstruction &record, std::uint32_t word) const;
 
-    // On success the record says what the word says, as if it had been decoded from it. An error tells what kept the
-    // closest row from holding the record.
+    // On success, the record is what decode() would make of the word. An error is that of the row that could hold most of the record.
     Result encode(const CodecContext &context, GenericInstruction &record, std::uint32_t &word) const;
 
 private:
     struct Encoding;
 
-    // Rows that only count when asked for count when wanted.
+    // The first row that matches the word. A row that needs an option is only considered if the option is set, or if it is the wanted one.
     const Encoding *find(const CodecContext &context, std::uint32_t word, const Encoding *wanted) const;
     bool means(const CodecContext &context, std::uint32_t word, const Encoding &wanted) const;
 

@@ -4,38 +4,38 @@
 
 namespace Icodec {
 
-// Which encoding of an instruction a record asks for, or was decoded from.
+// The width that a record asks for, or was decoded from.
 enum class Width : std::uint8_t { Any, Narrow, Wide };
 
 // Bits of a record's status.
 enum StatusBit : std::uint16_t {
     IsUnpredictable = 1 << 0,
-    IsTwoHalves = 1 << 1, // four bytes, although the width is narrow
+    IsTwoHalves = 1 << 1, // two 16-bit instructions that make one
     ChangesIsa = 1 << 2,
     ChangesMode = 1 << 3,
-    IsEncoded = 1 << 4, // set by encode() when there is a word
-    IsLiteral = 1 << 5, // relative to the PC
+    IsEncoded = 1 << 4, // set when encode() succeeds
+    IsLiteral = 1 << 5, // the address is relative to the PC
     IsDeprecated = 1 << 6,
     KeepsItState = 1 << 7,
     HasOverlap = 1 << 8, // UNPREDICTABLE because of overlapping registers
-    IsUnpredictableToo = 1 << 9, // decode() and encode() make both of these IsUnpredictable,
-    IsUnpredictableIfStrict = 1 << 10, // this one only on demand
+    IsUnpredictableToo = 1 << 9, // decode() and encode() set IsUnpredictable, too
+    IsUnpredictableIfStrict = 1 << 10, // decode() sets IsUnpredictable only with the option rawUndefined
 };
 
-// One instruction of any instruction set. What the parts hold depends on the category.
+// One instruction of any instruction set. The meaning of the members depends on the category.
 struct GenericInstruction {
     std::uint32_t registers = 0; // rd, rn, rm, rt and rt2; see below
     std::uint64_t immediate = 0; // constant, offset, amount or register of a shift, register list, ...
     std::uint8_t category = 200; // see Categories.h; 200 is "unrecognised"
     std::uint8_t operation = 0; // numbered within the category
-    // Bits 4-0 the kind of shift, 8-5 what is special about an access, 12-10 its size and 15-13 its addressing (add,
-    // indexed, writeback), or 20-16 the type of vector elements; other categories have layouts of their own.
+    // Bits 4-0 the kind of shift, 8-5 the special kind of an access, 12-10 its size and 15-13 its addressing (add, indexed, writeback), or
+    // 20-16 the type of vector elements. Other categories have other layouts.
     std::uint32_t operands = 0;
     // Condition (bits 4-0, 14 is always), flag setting (6-5), width (8-7) and whether an A64 instruction has 32-bit
     // operands (9).
     std::uint16_t qualifiers = 78;
     std::uint16_t status = 0; // StatusBit
-    std::uint8_t form = 0; // one of several encodings that say the same; 0 lets the encoder choose
+    std::uint8_t form = 0; // chooses one of several encodings with the same meaning; 0 leaves that to the encoder
     std::uint8_t flagsAccess = 0; // N, Z, C and V: written (bits 7-4) and read (3-0)
 
     constexpr unsigned rd() const { return registers & 63; }

@@ -39,7 +39,7 @@ std::uint64_t maskOf(unsigned number)
     return std::uint64_t{number < 64} << (number & 63);
 }
 
-// Bits of a view's low half: those for `bytes` bytes of the register file from `first` on.
+// The registers of this size that contain `bytes` bytes of the register file, beginning with byte `first`: the lower half of a view.
 std::uint64_t lowHalf(View view, unsigned first, unsigned bytes)
 {
     const unsigned shift = 2 + static_cast<unsigned>(view), limit = view == View::Q ? 16 : 32;

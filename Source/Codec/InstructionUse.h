@@ -4,14 +4,14 @@
 
 #include <cstdint>
 
-// What an instruction reads and writes. All answers are 0 for categories that there aren't.
+// The registers and status that an instruction reads and writes. All functions return 0 for unknown categories.
 namespace Icodec {
 
-// Bit n for the register number n of the record: in A64, 31 is the zero register, 32 SP and 33 the PC.
+// Bit n stands for register n of the record: in A64, 31 is the zero register, 32 SP and 33 the PC.
 std::uint64_t coreRegistersRead(const GenericInstruction &record);
 std::uint64_t coreRegistersWritten(const GenericInstruction &record);
 
-// Registers that the record doesn't name.
+// Registers that are used without being named in the record.
 enum SpecialRegister : std::uint8_t { UsesSP = 1, UsesLR = 2, UsesPC = 4, UsesZero = 8 };
 std::uint32_t specialRegistersRead(const GenericInstruction &record);
 std::uint32_t specialRegistersWritten(const GenericInstruction &record);
@@ -19,13 +19,13 @@ std::uint32_t specialRegistersWritten(const GenericInstruction &record);
 std::uint32_t bytesLoaded(const GenericInstruction &record);
 std::uint32_t bytesStored(const GenericInstruction &record);
 
-// Bits 31-0 are the registers of this size that overlap with those used; bits 63-32 the registers V0 to V31 of which
-// the first so many bytes are.
+// Bits 31-0 are the registers of this size that overlap with the used ones. Bits 63-32 are the registers V0 to V31 whose lowest bytes,
+// as many as this size has, overlap with them.
 enum class ExtensionView : std::uint8_t { S, D, Q };
 std::uint64_t extRegistersRead(const GenericInstruction &record, ExtensionView view);
 std::uint64_t extRegistersWritten(const GenericInstruction &record, ExtensionView view);
 
-// The status other than the flags N, Z, C and V, which the record itself tells of.
+// The status, without the flags N, Z, C and V, which are in the record's flagsAccess.
 enum StatusUse : std::uint8_t {
     ReadsQFlag = 1,
     WritesQFlag = 2,

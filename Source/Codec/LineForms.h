@@ -12,8 +12,8 @@
 
 namespace Icodec {
 
-// How the lines of categories read: text, and items in braces. The mnemonic comes first by itself unless the first item
-// prints it, and the first blank goes on to the operand column.
+// The text of instructions, by categories: plain text, and items in braces. The mnemonic is printed first, unless the first item prints
+// it. The first blank fills up to the operand column.
 struct LineForm {
     std::string_view categories, text;
 };
@@ -25,7 +25,7 @@ template <class Line> struct LineItem {
 
 template <class Line> class LineForms {
 public:
-    // The heads are the items that print the mnemonic, or what stands for it.
+    // heads: the items that print the mnemonic or replace it.
     LineForms(std::span<const LineForm> rows, std::span<const LineItem<Line>> heads, std::span<const LineItem<Line>> items)
         : forms(categoryCount)
     {
@@ -36,7 +36,7 @@ public:
         }
     }
 
-    // False for a category that has no form.
+    // False if the category has no form.
     bool print(Line &line) const
     {
         const unsigned category = line.record.category;

@@ -22,7 +22,7 @@ constexpr std::string_view dataTypes[] = {
     "P8", "P16", "?32", "P64", "?8", "F16", "F32", "F64", "8",  "16",  "32",  "64",
 };
 
-// One line being printed. The operations print a piece each; the forms put them together.
+// Prints one line. Each method prints a piece; LineForms32.inc puts them together.
 struct LinePrinter : LineWriter {
     void coprocessorRegister(unsigned number)
     {
@@ -162,7 +162,7 @@ struct LinePrinter : LineWriter {
     void elementTransfer();
 };
 
-// An encoding that an assembler wouldn't choose is spelled out, with the value as a comment.
+// If an assembler would encode the value otherwise, prints the byte and its rotation, and the value as a comment.
 void LinePrinter::modifiedImmediate()
 {
     const std::uint32_t value = static_cast<std::uint32_t>(record.immediate);
@@ -185,7 +185,7 @@ void LinePrinter::modifiedImmediate()
                     : value);
 }
 
-// Three or more neighbours are a range.
+// Three or more consecutive registers are printed as a range.
 void LinePrinter::registerList()
 {
     text("{");
@@ -276,7 +276,7 @@ void LinePrinter::hint()
     text(record.status & IsUnpredictable ? ", Unpredictable" : "");
 }
 
-// MOVW and its like: "W" tells them from the forms that could hold the value too.
+// MOVW and its like get a "W" if other forms could hold the value, too.
 void LinePrinter::plainImmediate()
 {
     const std::uint32_t value = static_cast<std::uint32_t>(record.immediate);
@@ -294,7 +294,7 @@ void LinePrinter::moveImmediate()
     modifiedImmediate();
 }
 
-// A move with a shift goes by the shift's name.
+// A move with a shift is printed as the shift.
 void LinePrinter::moveRegister()
 {
     const unsigned kind = shiftKind();
@@ -372,7 +372,7 @@ void LinePrinter::trap()
         comment("formerly SMI");
 }
 
-// Marks of loads and stores: acquire and release replace the last letter of LDR and STR, the others follow.
+// Prints the mnemonic of a load or store. Acquire and release replace the last letter of LDR and STR; other suffixes follow it.
 void LinePrinter::access()
 {
     constexpr std::string_view sizes[] = {"B", "H", "", "D", "X"};
@@ -400,7 +400,7 @@ void LinePrinter::memoryHint()
     comment("? Undefined, Memory Hint");
 }
 
-// Before and up; increment after goes without saying, except where the mode is always shown.
+// The addressing mode of a register list. Increment after (IA) is left out, unless the mode is always printed.
 void LinePrinter::listMode(bool always)
 {
     constexpr std::string_view modes[] = {"DA", "IA", "DB", "IB"};
@@ -435,7 +435,7 @@ void LinePrinter::banked()
         comment("? RESERVED");
 }
 
-// Registers of the M profile; bit 7 asks for the non-secure one, which not all have.
+// Registers of the M profile. Bit 7 selects the Non-secure copy, if the register has one.
 void LinePrinter::specialRegister()
 {
     constexpr struct {
@@ -656,7 +656,7 @@ void LinePrinter::floatSystemRegister()
     text(floatSystemRegisters[rm()]);
 }
 
-// Bitwise operations have no data type; shifts by a register name the amount last.
+// Bitwise operations are printed without a data type, and shifts by a register with the amount last.
 void LinePrinter::threeSame()
 {
     const unsigned operation = record.operation;
@@ -740,7 +740,7 @@ void LinePrinter::table()
     text("}");
 }
 
-// Whether a pair of core registers comes first or what it goes to is a matter of the direction.
+// A pair of core registers comes first if it is the destination, and last if it is the source.
 void LinePrinter::pairTransfer()
 {
     const auto other = [&] { record.category == XscaleMove ? text("acc0") : wmmx(rt()); };
@@ -774,7 +774,7 @@ void LinePrinter::elementTransfer()
     toCore ? wmmx(rt()) : core(rn());
 }
 
-// These print the mnemonic, or what stands for it, and some of them the whole line.
+// Items that print the mnemonic or replace it; some print the whole line.
 constexpr LineItem<LinePrinter> heads[] = {
     {"zero",
      [](LinePrinter &line) {
@@ -923,7 +923,7 @@ constexpr LineItem<LinePrinter> items[] = {
     {"statusFields", [](LinePrinter &line) { line.statusFields(); }},
     {"formerly", [](LinePrinter &line) { line.formerly(); }},
 
-    // Coprocessors, whose fields lie in the record where the word has them
+    // Coprocessors. The record's fields have the same places as those of the word.
     {"coproc", [](LinePrinter &line) { line.decimal(line.record.operands >> 8 & 15); }},
     {"opc", [](LinePrinter &line) { line.hexadecimal(line.record.immediate >> 20 & 15); }},
     {"opc1", [](LinePrinter &line) { line.hexadecimal(line.record.immediate >> 21 & 7); }},
@@ -934,7 +934,7 @@ constexpr LineItem<LinePrinter> items[] = {
     {"crm", [](LinePrinter &line) { line.coprocessorRegister(line.record.immediate); }},
     {"coprocAddress", [](LinePrinter &line) { line.coprocessorAddress(); }},
 
-    // Extension registers: of the record's sort, or of the one named
+    // Extension registers: with the size in the record, or the one that is named
     {"vd", [](LinePrinter &line) { line.vectorOperand(0, line.rt2()); }},
     {"vn", [](LinePrinter &line) { line.vectorOperand(1, line.rn()); }},
     {"vm", [](LinePrinter &line) { line.vectorOperand(2, line.rm()); }},
@@ -972,7 +972,7 @@ constexpr LineForm formRows[] = {
 void printA32Form(LinePrinter &line)
 {
     static const LineForms<LinePrinter> forms(formRows, heads, items);
-    // Registers without a name are those of a coprocessor.
+    // System registers without a name are printed as a transfer from or to the coprocessor.
     if (const unsigned number = line.rm(); (line.record.category == Vmrs || line.record.category == Vmsr)
         && (number >= std::size(floatSystemRegisters) || floatSystemRegisters[number].empty())) {
         constexpr unsigned mcr = 0, mrc = 1, opcode = 7, floatingPoint = 10;

@@ -7,7 +7,7 @@
 
 namespace Icodec {
 
-// What an address in an instruction is for. The numbers are those that callers of the disassembler know.
+// How an instruction uses an address. Callers of the disassembler know these numbers.
 enum class SymbolKind : std::uint8_t {
     Branch,
     LiteralLoad,
@@ -24,18 +24,18 @@ enum class SymbolKind : std::uint8_t {
     Address = 14,
 };
 
-// A name for an address, null for none. The size is that of the access in bytes, 0 where there is none.
+// Returns the name of an address, or null. The size is that of the access in bytes; 0 if there is none.
 using SymbolLookup
     = const char *(*)(SymbolKind kind, std::int64_t offset, std::uint64_t target, unsigned size, void *context);
 
-// What a line depends on besides the record.
+// What the text depends on beside the record.
 struct LineSurroundings {
     const CodecContext &context;
     std::uint64_t address = 0;
     std::uint32_t word = 0;
-    std::uint32_t pcOffset = 0; // how far the PC reads ahead of the address
+    std::uint32_t pcOffset = 0; // distance of the PC from the instruction's address
     bool isInItBlock = false;
-    Result reencoded = 0; // what the encoder said about the record
+    Result reencoded = 0; // result of encoding the record again
     SymbolLookup lookup = nullptr;
     void *lookupContext = nullptr;
 };

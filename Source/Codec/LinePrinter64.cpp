@@ -12,13 +12,13 @@ namespace Icodec {
 namespace {
 
 enum TypeClass : unsigned { Signed, Unsigned, Integer, Polynomial, Float, Untyped };
-constexpr unsigned bytes = 20; // the type of any 8 bits
+constexpr unsigned bytes = 20; // type of elements of 8 bits
 
 constexpr TypeClass classOf(unsigned type)
 {
     return static_cast<TypeClass>(type >> 2 & 7);
 }
-// Of an element: 0 for a byte, 4 for 128 bits
+// The size of an element: 0 for a byte, 4 for 128 bits
 constexpr unsigned sizeOf(unsigned type)
 {
     return type & 32 ? 4 : type & 3;
@@ -34,7 +34,7 @@ struct A64Line : LineWriter {
     std::string_view operationName() const { return genericEnumName(record.category, record.operation); }
     void mnemonic() { upperCase(operationName()); }
     void general(unsigned number) { core(number, is64()); }
-    // Decimal from -9 to 9
+    // Numbers from -9 to 9 are decimal, others hexadecimal
     void numeral(std::int64_t value) { value >= -9 && value <= 9 ? decimal(value) : hexadecimal(static_cast<std::uint64_t>(value)); }
     void shifted(std::int64_t value, unsigned amount)
     {
@@ -82,7 +82,7 @@ struct A64Line : LineWriter {
         typeLetter(record.dataType());
         plain();
     }
-    void pairwise() // "vpadd" is ADDP
+    void pairwise() // "vpadd" is printed as ADDP
     {
         typeLetter(record.dataType());
         upperCase(operationName().substr(2));
@@ -154,7 +154,7 @@ void A64Line::hint()
 {
     const CodecContext &context = surroundings.context;
     const unsigned number = record.operation;
-    constexpr std::uint32_t authentication = 0xff005580; // the hints 7, 8, 10, 12, 14 and 24 to 31
+    constexpr std::uint32_t authentication = 0xff005580; // a bit for each hint that signs or authenticates addresses: 7, 8, 10, 12, 14 and 24 to 31
     const bool isKnown = number < 5 || number == 20 || (number == 5 && context.has(hasSEVL))
                          || (number == 16 && context.has(hasRAS)) || (number == 17 && context.has(hasStatisticalProfiling))
                          || (number < 32 && authentication >> number & 1 && context.has(hasV83AddrSign));
@@ -184,7 +184,7 @@ void A64Line::trap()
         comment("formerly SMI");
 }
 
-// The form tells which instruction it was where another one would be expected for this constant.
+// Prints MOVZ or MOVN in place of MOV if the encoder would choose another instruction for the constant.
 void A64Line::moveImmediate()
 {
     constexpr unsigned movt = 2, inverted = 9;
@@ -202,7 +202,7 @@ void A64Line::moveImmediate()
                 shift);
 }
 
-// LDR or STR, with letters for order and privilege in their middle
+// Prints LDR or STR, with letters for ordering and privilege inserted.
 void A64Line::loadOrStore(std::string_view rest)
 {
     text(isLoad() ? "LD" : "ST");
@@ -269,7 +269,7 @@ void A64Line::registerAddress()
     text(isPost ? "" : indexMode() == 3 ? "]!" : "]");
 }
 
-// An amount of nothing goes without saying, but among offsets only for the bytes that have none.
+// LSL by 0 isn't printed, except for offsets of byte accesses, which have one encoding with and one without it.
 void A64Line::shift()
 {
     constexpr unsigned withoutAmount = 12, uxtx = 24, sxtx = 26; // a form, and kinds of extension
@@ -376,7 +376,7 @@ void A64Line::maintenance()
                                                 : "TLBI");
 }
 
-// Instructions that act on everything show a register only if there is one all the same.
+// Operations on all addresses, like IC IALLU, are only printed with a register if they have one all the same.
 bool A64Line::takesRegister() const
 {
     constexpr std::uint32_t everyEntry = 0xc003f011;
@@ -411,7 +411,7 @@ void A64Line::same3()
         return text(type == Float ? "FCMEQ" : "CMEQ");
     case vtst:
         return text("CMTST");
-    case 25: // the pairwise ones
+    case 25: // pairwise operations
     case 26:
     case 29:
     case 38:
@@ -436,7 +436,7 @@ void A64Line::same2()
     }
 }
 
-// Conversions: the type of the record is that of the source, and that of the destination lies in the place of Rn.
+// --- Conversions. The record's type is that of the source; the destination's type is in place of Rn.
 
 void A64Line::convert()
 {
@@ -514,7 +514,7 @@ void A64Line::convertedCore()
 
 void A64Line::constant()
 {
-    constexpr unsigned ofBytes = 9; // each bit stands for a byte
+    constexpr unsigned ofBytes = 9; // a constant in which each bit stands for a byte
     constexpr std::string_view shiftOf[] = {"", "", "", "", ",LSL #8", ",MSL #8", ",LSL #16", ",MSL #16", ",LSL #24"};
     const unsigned kind = record.operands & 15;
     const std::uint64_t value = record.immediate & 255;
@@ -542,7 +542,7 @@ void A64Line::elementAndCore()
     toCore ? element() : general(rt());
 }
 
-// The base moves on by as many bytes as the structure has, or by a register.
+// After the access, the base is incremented by the size of the structure, or by a register.
 void A64Line::structureAddress()
 {
     const unsigned count = record.immediate & 0xffff, elementBytes = 1u << (record.dataType() & 3);
@@ -621,7 +621,7 @@ constexpr LineItem<A64Line> items[] = {
          line.text(code == (line.is64() ? 7 : 6) ? "" : names[code]);
      }},
 
-    // General registers: as wide as the instruction says, or always X or W
+    // General registers: as wide as the record says, or always X or W
     {"rd", [](A64Line &line) { line.general(line.rd()); }},
     {"rn", [](A64Line &line) { line.general(line.rn()); }},
     {"rm", [](A64Line &line) { line.general(line.rm()); }},
@@ -733,7 +733,7 @@ constexpr LineItem<A64Line> items[] = {
     {"branch", [](A64Line &line) { line.target(SymbolKind::Branch, line.immediate()); }},
     {"page",
      [](A64Line &line) {
-         // ADRP counts from the start of the page.
+         // ADRP adds its offset to the start of the page.
          const std::uint64_t address = line.surroundings.address;
          const std::int64_t start = line.record.operation ? -static_cast<std::int64_t>(address & 0xfff) : 0;
          line.target(SymbolKind::Address, static_cast<std::int64_t>(line.record.immediate) + start);
@@ -756,7 +756,7 @@ constexpr LineItem<A64Line> items[] = {
     {"vd", [](A64Line &line) { line.operand(0, line.rt2()); }},
     {"pairwiseOrD",
      [](A64Line &line) {
-         constexpr unsigned vpaddl = 3, vpadal = 4; // give a vector even of one element
+         constexpr unsigned vpaddl = 3, vpadal = 4; // their results are printed as vectors even if they have one element
          const unsigned operation = line.record.operation;
          operation == vpaddl || operation == vpadal
              ? line.arranged(operandSort(line.record, 0), operandDataType(line.record, 0), line.rt2())

@@ -23,7 +23,7 @@ inline constexpr std::string_view conditions[] = {
 inline constexpr std::string_view shifts[] = {
     "LSL", "LSR", "ASR", "ROR", "RRX", "UXTB", "UXTH", "UXTW", "SXTB", "SXTH", "SXTW", "ROL", "UXTX", "SXTX",
 };
-// Without and with the options for loads.
+// The options of barriers: without and with those for loads.
 inline constexpr std::string_view barriers[2][16] = {
     {"#0x0", "#0x1", "OSHST", "OSH", "#0x4", "#0x5", "NSHST", "NSH", "#0x8", "#0x9", "ISHST", "ISH", "#0xc", "#0xd",
      "ST", "SY"},
@@ -37,10 +37,10 @@ std::string_view nameOf(const std::string_view (&names)[count], unsigned index, 
     return index < count ? names[index] : illegal;
 }
 
-// What an 8-bit floating-point constant stands for.
+// The value of an 8-bit floating-point constant.
 double expandFloat(unsigned byte);
 
-// A line being printed: the pieces that all instruction sets share.
+// A line that is being printed, with the pieces that all instruction sets share.
 struct LineWriter {
     const LineSurroundings &surroundings;
     const GenericInstruction &record;
@@ -78,7 +78,7 @@ struct LineWriter {
         text("0x");
         text({digits, std::to_chars(digits, digits + sizeof digits, value, 16).ptr});
     }
-    // Unsigned, decimal below 10.
+    // Unsigned; decimal below 10, else hexadecimal.
     void small(std::uint64_t value) { value < 10 ? decimal(static_cast<std::int64_t>(value)) : hexadecimal(value); }
     void signedSmall(std::int64_t value)
     {
@@ -96,7 +96,7 @@ struct LineWriter {
         text(commentSeparator);
         text(characters);
     }
-    // Of A64, the 32-bit registers go by other names.
+    // In A64, registers have other names when 32 bits are used.
     void core(unsigned number, bool is64 = true)
     {
         constexpr std::string_view names[] = {"sp", "lr", "pc"}, wideNames[] = {"xzr", "sp", "pc"},
@@ -163,7 +163,7 @@ struct LineWriter {
             text(name);
         return name != nullptr;
     }
-    // The PC is aligned for literals, which tells in T32.
+    // The distance of the PC from the address. For literals, the PC is aligned to 4 bytes, which makes a difference in T32.
     std::int64_t pcAdjustment() const
     {
         return record.status & IsLiteral && surroundings.address & 2 ? 2 : surroundings.pcOffset;

@@ -21,7 +21,7 @@ constexpr unsigned withKind(unsigned kind, unsigned size)
     return kind << 2 | size;
 }
 
-// Results of another size are integers of either sign, unless the kind is one that keeps.
+// The kind of elements that become wider or narrower: plain integers, except for the kinds above these, which stay.
 constexpr unsigned resultKind(unsigned type)
 {
     return type >> 2 & 7 ? std::max(type >> 2 & 7, integerKind) : integerKind;
@@ -41,7 +41,7 @@ constexpr unsigned narrow(unsigned type)
     return smaller(withKind(resultKind(type), sizeOf(type)));
 }
 
-// Element widths of a conversion, whose destination type lies in the slot of Rn.
+// The element sizes of a conversion, in bits. The record has the destination type in place of Rn.
 struct ConversionWidths {
     unsigned to, from;
 };
@@ -76,7 +76,7 @@ unsigned typeFor(OperandShape shape, unsigned operand, unsigned type)
     }
 }
 
-// Operations whose destination has a type of its own.
+// How the destination's type differs from the record's.
 enum class Destination : std::uint8_t { Untyped, Unsigned, Smaller, SmallerUnsigned, Wider };
 
 constexpr struct {

@@ -12,20 +12,20 @@ constexpr struct {
     std::string_view name;
     bool (*holds)(const GenericInstruction &);
 } conditionNames[] = {
-    {"byRegister", [](const GenericInstruction &record) { return (record.operands & 1) != 0; }}, // the shift's amount
-    {"doubleword", [](const GenericInstruction &record) { return (record.operands >> 10 & 7) == 3; }}, // transferred
+    {"byRegister", [](const GenericInstruction &record) { return (record.operands & 1) != 0; }}, // the amount of a shift is in a register
+    {"doubleword", [](const GenericInstruction &record) { return (record.operands >> 10 & 7) == 3; }}, // the access has 64 bits
     {"indexed",
      [](const GenericInstruction &record) { return (record.operands & 0x2000) != 0; }}, // writes the base back
     {"listWriteback", [](const GenericInstruction &record) { return (record.operands & 1) != 0; }},
     {"structureWriteback", [](const GenericInstruction &record) { return (record.operands & 3) != 0; }},
     {"structureByRegister", [](const GenericInstruction &record) { return (record.operands & 3) == 2; }},
     {"partOfRegister",
-     [](const GenericInstruction &record) { return (record.immediate >> 6 & 0x3fff) != 31 << 7; }}, // a bitfield
+     [](const GenericInstruction &record) { return (record.immediate >> 6 & 0x3fff) != 31 << 7; }}, // a bitfield that isn't the whole register
     {"rtNotPc", [](const GenericInstruction &record) { return record.rt() != 15; }},
     {"fpscr", [](const GenericInstruction &record) { return record.rm() == 1; }},
     {"fpsr", [](const GenericInstruction &record) { return record.immediate == 0x433441; }},
     {"restoresStatus", [](const GenericInstruction &record) { return (record.operands >> 8 & 255) == 1; }},
-    {"current", [](const GenericInstruction &record) { return !(record.operands & 0x8000); }}, // not the saved status
+    {"current", [](const GenericInstruction &record) { return !(record.operands & 0x8000); }}, // the current status, not the saved one
     {"statusNumber", [](const GenericInstruction &record) { return (record.operands & 255) <= 3; }},
     {"flagsField", [](const GenericInstruction &record) { return record.operands & 3 || record.operands & 0x800; }},
     {"statusField", [](const GenericInstruction &record) { return record.operands & 3 || record.operands & 0x400; }},

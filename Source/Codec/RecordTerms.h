@@ -9,12 +9,11 @@
 
 namespace Icodec {
 
-// What tables about records say: names, and behind ":" when each of them counts. That is for some operations
-// ("rn:=bfi|ubfx", by name or number), for all others ("rn:!bfc"), or under a condition ("rs:byRegister"; see
-// RecordTerms.cpp); "&" joins them.
+// A term in tables about records: a name and, behind ":", the cases in which it counts. These can be some operations ("rn:=bfi|ubfx", by
+// name or number), all but some ("rn:!bfc"), or a condition ("rs:byRegister"; see RecordTerms.cpp). "&" joins several.
 class RecordTerm {
 public:
-    // Throws std::invalid_argument for a condition that there isn't. Operations that the category lacks don't count.
+    // Throws std::invalid_argument for an unknown condition. Operations that the category lacks are ignored.
     RecordTerm(Category category, std::string_view text);
 
     bool holds(const GenericInstruction &record) const
@@ -38,10 +37,10 @@ private:
     bool exceptOperations = false;
 };
 
-// By the name of the enumerator; throws std::invalid_argument for any other.
+// Finds a category by the name of its enumerator. Throws std::invalid_argument if there is none.
 Category findCategory(std::string_view name);
 
-// The text before the separator, which goes away with it.
+// Removes the text before the first separator, and the separator, and returns that text.
 inline std::string_view takePart(std::string_view &text, char separator = ' ')
 {
     const std::string_view part = text.substr(0, text.find(separator));

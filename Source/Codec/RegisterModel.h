@@ -4,8 +4,8 @@
 
 namespace Icodec {
 
-// What an instruction uses, in the register numbers of an execution state: 13 to 15 in AArch32 and 30 to 33 in AArch64
-// are the link register, SP, PC and zero register, whether the record names them or not.
+// The registers that an instruction uses, by the numbers of an execution state. The link register, SP, PC and zero register have the
+// numbers 13 to 15 in AArch32 and 30 to 33 in AArch64, even if the record doesn't name them.
 class RegisterModel {
 public:
     constexpr explicit RegisterModel(bool isAArch64)
@@ -13,13 +13,13 @@ public:
     {
     }
 
-    // 0 SP, 1 the link register, 2 the PC, 3 the zero register; 63 for what there isn't.
+    // kind: 0 SP, 1 the link register, 2 the PC, 3 the zero register. Returns 63 if the state has no such register.
     unsigned specialRegisterNumber(unsigned kind) const;
 
-    // The general registers; in AArch64 only those up to 30.
+    // A bit for each general register; in AArch64 only for those up to 30.
     std::uint64_t registersRead(const GenericInstruction &record) const;
     std::uint64_t registersWritten(const GenericInstruction &record) const;
-    // As SpecialRegister.
+    // Bits of SpecialRegister.
     std::uint32_t specialRegistersRead(const GenericInstruction &record) const;
     std::uint32_t specialRegistersWritten(const GenericInstruction &record) const;
     // AArch64 has the registers V0 to V31.

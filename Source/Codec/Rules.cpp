@@ -2,8 +2,8 @@
 
 #include <bit>
 
-// What makes a decoded instruction UNPREDICTABLE or deprecated, and what else is to be known about it. Rows of the
-// encoding tables name these rules; operands are the values of the fields that the row gives.
+// Rules that find out whether a decoded instruction is UNPREDICTABLE, deprecated or otherwise remarkable. Rows of the encoding tables name
+// them. Operands are the values of the fields that the row gives.
 
 namespace Icodec {
 
@@ -41,7 +41,7 @@ void notPc(Judgement &judgement, Operands numbers)
             judgement.unpredictable(usesPc);
 }
 
-// Unconditional instructions: AL in A32, outside IT blocks in T32.
+// Unconditional instructions: the condition must be AL in A32, and in T32 they can't be in an IT block.
 void always(Judgement &judgement, Operands)
 {
     if (judgement.isA32() ? judgement.record.condition() != 14 : judgement.context.isInItBlock())
@@ -103,7 +103,7 @@ void overlap(Judgement &judgement, Operands numbers)
         judgement.unpredictable();
 }
 
-// Loads of two registers need two.
+// The two registers that a load writes must be different. The first operand is 0 for stores.
 void distinct(Judgement &judgement, Operands operands)
 {
     if (operands[0] && operands[1] == operands[2])
@@ -149,7 +149,7 @@ void dataFlags(Judgement &judgement, const DataProcessing &what, bool isShifted,
     judgement.record.flagsAccess = (judgement.record.setsFlags() ? written : 0) | (usesCarry ? 2 : 0);
 }
 
-// Where A32 wants neither SP nor PC: the exceptions are what compilers need for the stack and for jumps.
+// Deprecated uses of SP and PC in A32. Those that compilers need for the stack and for jumps aren't deprecated.
 bool isDeprecatedA32(const Judgement &judgement, const DataProcessing &what, bool isImmediate, bool isReturn)
 {
     const unsigned d = judgement.record.rd(), n = judgement.record.rn(), m = judgement.record.rm();
@@ -243,14 +243,14 @@ void data(Judgement &judgement, Operands)
                                        : judgement.record.operands & 31 || judgement.record.immediate;
     dataFlags(judgement, what, isShifted, byRegister);
     if (byRegister)
-        return; // the row says which registers can't be SP or PC
+        return; // rows with a shift by a register have a rule for SP and PC
     if (judgement.isA32())
         dataA32(judgement, what, isImmediate);
     else
         dataT32(judgement, what, isImmediate);
 }
 
-// A byte that T32 repeats can't be zero; one that it rotates changes C. The operand is the packed immediate.
+// In T32 immediates, a byte that is repeated can't be zero, and one that is rotated changes C. The operand is the packed immediate.
 void repeated(Judgement &judgement, Operands operands)
 {
     const std::int64_t packed = operands[0];
@@ -260,7 +260,7 @@ void repeated(Judgement &judgement, Operands operands)
         judgement.record.flagsAccess |= 0x20;
 }
 
-// What 16-bit forms do to the flags outside an IT block.
+// The flags that a 16-bit instruction writes outside of IT blocks, and those that it reads.
 template <unsigned written, unsigned read = 0> void narrowFlags(Judgement &judgement, Operands)
 {
     judgement.record.flagsAccess = (judgement.record.setsFlags() ? written : 0) | read;
@@ -360,7 +360,7 @@ void interworks(Judgement &judgement, Operands)
         judgement.mark(ChangesIsa);
 }
 
-// STR Rt, [SP, #-4]! and LDR Rt, [SP], #4, whichever way they are decoded.
+// STR Rt, [SP, #-4]! and LDR Rt, [SP], #4, even if they are decoded as push and pop.
 void stack(Judgement &judgement, Operands operands)
 {
     const bool isLoad = judgement.record.operation == 1;
@@ -372,7 +372,7 @@ void stack(Judgement &judgement, Operands operands)
         interworks(judgement, {});
 }
 
-// The offset register of A32.
+// Checks the offset register of an A32 access.
 void offsetRegister(Judgement &judgement, const Access &what)
 {
     const unsigned n = judgement.record.rn(), m = judgement.record.rm();
@@ -414,7 +414,7 @@ void word(Judgement &judgement, Operands)
         judgement.deprecated(deprecatedPc);
 }
 
-// Halfwords, doublewords and signed bytes of A32.
+// A32 accesses to halfwords, doublewords and signed bytes.
 void extra(Judgement &judgement, Operands)
 {
     const Access what = access(judgement.record);
@@ -567,7 +567,7 @@ void highMove(Judgement &judgement, Operands)
         judgement.deprecated();
 }
 
-// BX to the PC would leave the T32 state, which these don't have.
+// BX PC would leave the T32 state: UNPREDICTABLE where there is no other.
 void stateOfPc(Judgement &judgement, Operands operands)
 {
     if (operands[0] == 15 && (judgement.context.has(targeting6M) || judgement.context.isa() == IsaMode::Kestrix))
@@ -616,7 +616,7 @@ void notKestrix(Judgement &judgement, Operands)
 void literalBase(Judgement &judgement, Operands operands)
 {
     if (operands[0] == 15) {
-        judgement.record.status &= ~1; // an address, not a use of the PC
+        judgement.record.status &= ~1; // the PC is only the base of a literal here, which is allowed
         judgement.warning = 0;
         const std::int64_t d = judgement.record.rd();
         registers(judgement, {&d, 1});
@@ -686,7 +686,7 @@ void pairAccess(Judgement &judgement, Operands)
         judgement.unpredictable(writesPcBase);
 }
 
-// Registers of the M profile by their number; bit 7 asks for the non-secure one.
+// Registers of the M profile by their number. Bit 7 selects the Non-secure copy.
 void specialRegister(Judgement &judgement, Operands)
 {
     const CodecContext &context = judgement.context;
@@ -730,7 +730,7 @@ void floatSystemRegister(Judgement &judgement, Operands)
         judgement.unpredictable();
 }
 
-// Fixed-point numbers can't have more bits behind the point than there are.
+// Fixed-point numbers can't have more fraction bits than bits.
 void fraction(Judgement &judgement, Operands)
 {
     if (judgement.record.immediate >> 31 & 1)
@@ -768,7 +768,7 @@ void notZero(Judgement &judgement, Operands operands)
         judgement.unpredictable(0x2000d);
 }
 
-// Exchanges of a register with itself leave it with an unknown value.
+// Exchanging a register with itself leaves an unknown value in it.
 void overlapping(Judgement &judgement, Operands)
 {
     if (judgement.record.rt2() == judgement.record.rm()) {
@@ -792,7 +792,7 @@ void structure(Judgement &judgement, Operands)
 
 // A64
 
-// The first operand is a base register, which isn't SP and is among the others.
+// The first operand is a base register that is written back. Unless it is SP, it can't be one of the other operands.
 void overwritesBase(Judgement &judgement, Operands operands)
 {
     constexpr std::int64_t stackPointer = 31;
@@ -801,14 +801,14 @@ void overwritesBase(Judgement &judgement, Operands operands)
             judgement.unpredictable();
 }
 
-// The first operand is the index mode; the two that write the base back are odd.
+// The first operand is the index mode, which is odd if the base is written back.
 void pairBase(Judgement &judgement, Operands operands)
 {
     if (operands[0] & 1)
         overwritesBase(judgement, operands.subspan(1));
 }
 
-// An atomic operation whose old value nobody gets can't be ordered after it.
+// An atomic operation that drops the old value has no acquire semantics, even if it asks for them.
 void acquires(Judgement &judgement, Operands operands)
 {
     constexpr std::int64_t zeroRegister = 31;
@@ -823,7 +823,7 @@ void loadsTwice(Judgement &judgement, Operands operands)
         judgement.unpredictable();
 }
 
-// Fields N, immr and imms: rotations by more than an element say nothing new.
+// The fields N, immr and imms. Rotations by more than an element are redundant.
 void rotatesTooFar(Judgement &judgement, Operands operands)
 {
     const std::uint64_t elementBits = operands[0] ? 63 : std::bit_floor(static_cast<std::uint64_t>(~operands[2] & 63)) - 1;
@@ -871,7 +871,7 @@ constexpr struct {
     {"always", always},
     {"last", endsItBlock}, // only at the end of an IT block
     {"never", never},
-    {"exchanges", exchanges}, // may go on in another instruction set
+    {"exchanges", exchanges}, // may switch to another instruction set
     {"literal", literal},
     {"keepsIt", keepsIt},
     {"twoHalves", [](Judgement &judgement, Operands) { judgement.mark(IsTwoHalves); }},

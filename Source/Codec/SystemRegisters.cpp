@@ -16,13 +16,13 @@ namespace {
 
 using enum RegisterKind;
 
-// States that have registers, one of which is enough, and what a register needs besides.
+// Bits of an entry. A register exists if the context has one of its "states", and all other things that it needs.
 constexpr std::uint64_t inA64 = bit(22), withDotProduct = bit(25), withJavascript = bit(26), states = 0x7f00000;
 constexpr std::uint64_t Version8 = bit(29), Read = bit(30), Write = bit(31), HostExtensions = bit(32), LimitedOrdering = bit(33),
                         PrivilegedAccessNever = bit(34), UserAccessOverride = bit(35), ErrorRecords = bit(39),
                         StatisticalProfiling = bit(40), AuthenticatedAddresses = bit(42), LargeCaches = bit(43),
                         TraceUnit = bit(28);
-// In place of the A64 state.
+// Registers that need one of these features, and not just the A64 state.
 constexpr std::uint64_t LaterInstructions = withDotProduct | withJavascript;
 
 constexpr struct Row {
@@ -37,8 +37,8 @@ constexpr struct Row {
 
 constexpr std::uint32_t encodingMask = 0xfffff;
 
-// Bits 19-0 are the encoding, a hexadecimal digit each for op0, op1, CRn, CRm and op2. Above are the states that have
-// the register (26-20) and what it needs besides (43-28). Records hold the whole entry.
+// Bits 19-0 are the encoding, a hexadecimal digit each for op0, op1, CRn, CRm and op2. Above are the states in which the register exists
+// (26-20) and what else it needs (43-28). Records hold the whole entry.
 struct SystemRegister {
     std::uint64_t entry;
     const char *name;
@@ -50,7 +50,7 @@ std::uint32_t encodingOf(const SystemRegister &systemRegister)
 }
 
 struct Registers {
-    std::vector<SystemRegister> ofKind[4]; // by their encoding
+    std::vector<SystemRegister> ofKind[4]; // sorted by encoding
     std::deque<std::string> names;
 
     Registers()
@@ -110,7 +110,7 @@ std::uint64_t available(const CodecContext &context)
     return result;
 }
 
-// The categories of moves by kind, and what an encoder says of registers that there aren't.
+// The categories of moves for each kind of register, and the error for an unknown one.
 constexpr struct {
     RegisterKind kind;
     Category read, write;
@@ -124,7 +124,7 @@ constexpr struct {
 
 constexpr std::uint64_t flags = 0x433420;
 
-// Null where the context has no such register, or none for this direction.
+// Null if the context lacks the register, or if it can't be read or written.
 const SystemRegister *findSystemRegister(const CodecContext &context, RegisterKind kind, std::uint32_t encoding, bool isRead)
 {
     const std::uint64_t mask = available(context) | (isRead ? Read : Write);
@@ -158,7 +158,7 @@ void nameSystemRegister(const CodecContext &context, GenericInstruction &record)
     const std::uint32_t op0 = fields >> 19 & 3, crn = fields >> 12 & 15;
     const std::uint32_t encoding
         = op0 << 16 | (fields >> 16 & 7) << 12 | crn << 8 | (fields >> 8 & 15) << 4 | (fields >> 5 & 7);
-    constexpr std::uint32_t priorityMask = 0x30460; // lies among the special registers, but isn't one
+    constexpr std::uint32_t priorityMask = 0x30460; // a system register with the encoding of a special one
     const bool isRead = record.operation;
     for (const auto &move : moves) {
         const bool isSpecial = crn == 4 && encoding != priorityMask;

@@ -6,18 +6,18 @@
 
 #include <cstdint>
 
-// The registers that A64 reads by MRS and writes by MSR.
+// The registers that MRS and MSR access in A64.
 namespace Icodec {
 
 enum class RegisterKind : std::uint8_t { Special, System, Debug, Trace };
 
-// For the immediate of a record; a text that says so for one that is no entry.
+// The register's name. "entry" is the immediate of a record; if it isn't valid, the text says so.
 const char *systemRegisterName(RegisterKind kind, std::uint64_t entry);
 
-// A move of a system register that the context has names it; decoders know the encoding only.
+// Decoders leave a register's encoding in the record of a move. This replaces it by the entry, if the context has the register.
 void nameSystemRegister(const CodecContext &context, GenericInstruction &record);
 
-// The other way, for encoders.
+// The opposite of nameSystemRegister, for encoders.
 Result unnameSystemRegister(const CodecContext &context, GenericInstruction &record);
 
 } // namespace Icodec

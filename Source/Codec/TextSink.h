@@ -3,7 +3,7 @@
 #include <cstddef>
 #include <string_view>
 
-// Text in a caller's buffer, which gets what fits; the length counts all of it.
+// Writes text to a caller's buffer. What doesn't fit is cut off, but counts in the length.
 class TextSink {
 public:
     TextSink(char *buffer, std::size_t size)

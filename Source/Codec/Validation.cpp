@@ -33,7 +33,7 @@ template <unsigned lowestBit, unsigned count, unsigned last> bool immediateUpTo(
     return bits(record.immediate, lowestBit, count) <= last;
 }
 
-// The index must lie within a 128-bit register of elements whose size the selector tells.
+// Whether the index is that of an element in a register of 128 bits. The selector holds the size of the elements.
 bool isElement(Record record)
 {
     const unsigned selector = bits(record.operands, 6, 1) | bits(record.operands, 8, 2) << 1;
@@ -97,7 +97,7 @@ constexpr struct {
 
 struct Check {
     RecordTerm condition;
-    bool (*passes)(Record); // or else the operation must be below the limit
+    bool (*passes)(Record); // null: the operation has to be below the limit
     unsigned operationLimit;
     Result error;
 };

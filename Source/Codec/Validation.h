@@ -5,8 +5,8 @@
 
 namespace Icodec {
 
-// 0, or which field of the record holds what means nothing. Whether an instruction set has such an instruction is for
-// the encoders to say.
+// Returns 0, or the error for a field of the record whose value has no meaning. This doesn't tell whether an instruction set has the
+// instruction; encoders do.
 Result validate(const GenericInstruction &record);
 
 } // namespace Icodec

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <string_view>
 
-// A number worked out from fields of an instruction word: the fields side by side, times scale, plus constant.
+// A number that is computed from fields of an instruction word: the fields side by side, times scale, plus constant.
 struct FieldExpression {
     struct Field {
         std::uint8_t lowestBit;
@@ -31,7 +31,7 @@ struct FieldExpression {
         return static_cast<std::int64_t>(value) * scale + constant;
     }
 
-    // Puts the fields that give this value into the word; false when there are none.
+    // Sets the fields so that the expression has this value; false if that is impossible.
     bool place(std::int64_t value, std::uint32_t &word) const;
 
     unsigned width() const
@@ -51,12 +51,12 @@ public:
     explicit WordFormat(std::string_view bits);
 
     WordPattern pattern() const { return {required, fixed}; }
-    // What the bits that should be zero or one should be.
+    // The bits that should be zero or one, and these values.
     WordPattern expected() const { return {expectedOnes, expectedBits}; }
     std::uint32_t fieldMask(char name) const { return positions[static_cast<unsigned char>(name) & 127]; }
 
-    // "[~]fields[*scale][+constant]", "-" in place of "+" or a constant in front ("32-i") also serves; "~" makes the
-    // fields a signed number. Throws std::invalid_argument on anything else.
+    // Parses "[~]fields[*scale][+constant]". "-" in place of "+" and a constant in front ("32-i") are allowed, too; "~" makes the fields a
+    // signed number. Throws std::invalid_argument for anything else.
     FieldExpression expression(std::string_view text) const;
 
 private:

@@ -20,7 +20,7 @@ std::uint32_t WordTree::build(std::span<const std::uint32_t> members)
         return !(pattern.fixedMask & bit) || ((pattern.value & bit) != 0) == set;
     };
 
-    // The best bit leaves the fewest patterns on its worse side.
+    // The best bit to test is the one whose larger branch has the fewest patterns.
     std::uint32_t best = 0;
     std::size_t lowestCost = members.size();
     if (members.size() > leafSize) {

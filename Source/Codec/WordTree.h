@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-// The bits that a word must have to be meant.
+// The bits that a word must have to match.
 struct WordPattern {
     std::uint32_t value;
     std::uint32_t fixedMask;
@@ -18,7 +18,7 @@ public:
     WordTree() = default;
     explicit WordTree(std::vector<WordPattern> patterns);
 
-    // Calls visit with the number of each matching pattern, in their order, until it returns true.
+    // Calls visit with the index of each matching pattern, in their order, until it returns true.
     template <class Visitor> void visitMatches(std::uint32_t word, Visitor visit) const
     {
         if (nodes.empty())
