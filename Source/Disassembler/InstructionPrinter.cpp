@@ -15,7 +15,7 @@
 
 namespace {
 
-// The architecture as the codec knows it: one of its variants for each version, which add what isn't in all cores.
+// Describes the core's architecture to the codec: the variant for its version, with the extensions that only some cores have.
 std::unique_ptr<BuiltinDisassembler> makeBuiltin(const CoreFeatures &features)
 {
     struct Variant {
@@ -60,7 +60,7 @@ InstructionPrinter::~InstructionPrinter() = default;
 
 void InstructionPrinter::setCustomCoprocessors(std::uint8_t coprocessors)
 {
-    std::uint64_t configuration = 0; // a byte for each
+    std::uint64_t configuration = 0; // a byte for each coprocessor
     for (unsigned number = 0; number < 8; ++number)
         configuration |= std::uint64_t{coprocessors >> number & 1u} << 8 * number;
     if (library32)
@@ -73,7 +73,7 @@ void InstructionPrinter::setNames(Names newNames)
     builtin->setSymbolLookup(
         [](Icodec::SymbolKind kind, std::int64_t, std::uint64_t target, unsigned, void *self) -> const char * {
             using enum Icodec::SymbolKind;
-            // The other kinds have registers for addresses.
+            // All other kinds of access get their address from registers, which aren't known here.
             if (kind != Branch && kind != LiteralLoad && kind != LiteralStore && kind != AddressAbove && kind != AddressBelow)
                 return nullptr;
             return static_cast<InstructionPrinter *>(self)->nameOf(target, kind == Branch);
@@ -99,7 +99,7 @@ void InstructionPrinter::print(InstructionSet instructionSet, std::uint64_t addr
                                std::uint8_t itState, char *text, std::size_t size)
 {
     const Instruction instruction{instructionSet, address, opcode, itState};
-    if (names || ofVersion8_1) // what they print depends on more
+    if (names || ofVersion8_1) // the text also depends on names, or on the instructions before
         return write(instruction, text, size);
     Line &line = lines[(address >> 1 ^ opcode) % lines.size()];
     if (line.size != size || line.instruction != instruction) {

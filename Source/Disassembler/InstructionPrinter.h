@@ -13,21 +13,21 @@ struct CoreFeatures;
 struct velin_handle;
 enum class InstructionSet : std::uint32_t;
 
-// Prints the instructions of a core with the disassembler that it is configured for: the library, which leaves what it
-// doesn't know to the built-in one, or that alone.
+// Disassembles the instructions of a core, as the core is configured: by the disassembler library, and by the built-in disassembler for
+// what the library doesn't know, or by the latter alone.
 class InstructionPrinter {
 public:
     explicit InstructionPrinter(const CoreFeatures &features);
     ~InstructionPrinter();
 
-    // The opcode as manuals write it, with the first of two halfwords on top, and the IT state that it finds.
+    // The opcode of a 32-bit T32 instruction has its first halfword on top. itState is the IT state before the instruction.
     void print(InstructionSet instructionSet, std::uint64_t address, std::uint32_t opcode, std::uint8_t itState,
                char *text, std::size_t size);
 
-    // Those of the M profile that a plug-in replaces by instructions of its own, a bit for each
+    // Sets the coprocessors of the M profile whose instructions a plug-in defines, a bit for each.
     void setCustomCoprocessors(std::uint8_t coprocessors);
 
-    // What a program calls an address, shown with it; empty for nothing. A branch leads to a function.
+    // Returns the name of an address, which is added to the text, or nothing. For the target of a branch, isFunction is true.
     using Names = std::function<std::string(std::uint64_t address, bool isFunction)>;
     void setNames(Names newNames);
 
@@ -51,16 +51,16 @@ private:
 
     using Handle = std::unique_ptr<velin_handle, void (*)(velin_handle *)>;
 
-    Handle libraryA64, library32; // null where the built-in one does all
+    Handle libraryA64, library32; // null if only the built-in disassembler is used
     std::unique_ptr<BuiltinDisassembler> builtin;
-    std::unique_ptr<OvalinPrinter> ofVersion8_1; // of the M profile: asked first
+    std::unique_ptr<OvalinPrinter> ofVersion8_1; // null unless the core has version 8.1 of the M profile; tried first
     Names names;
     std::string lastName;
 
-    // Trace tools ask for the same instructions again and again.
+    // The last lines are kept, since trace tools ask for the same instructions again and again.
     struct Line {
         Instruction instruction;
-        std::size_t size = 0; // of the room that there was; 0 for no line
+        std::size_t size = 0; // size of the caller's buffer; 0: no line is stored here
         std::string text;
     };
     std::vector<Line> lines{1024};

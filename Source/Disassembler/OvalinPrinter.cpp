@@ -19,7 +19,7 @@ struct Field {
 };
 constexpr struct {
     OvalinEncoding encoding;
-    Field fields[9]; // up to one without a name
+    Field fields[9]; // the first field without a name ends the list
 } layouts[] = {
 #include "Disassembler/Patterns/OvalinFields.inc"
 };
@@ -113,7 +113,7 @@ void OvalinPrinter::beginBlock(std::uint32_t address, std::uint8_t mask)
     places[address + 4] = {mask, false, false};
 }
 
-// What was a block here has been overwritten.
+// Forgets the VPT block that began at this address: another instruction has been written there.
 void OvalinPrinter::dropBlock(std::uint32_t address)
 {
     places.erase(address);

@@ -11,29 +11,29 @@
 struct OvalinInstruction;
 enum class OvalinEncoding : std::uint8_t;
 
-// How the instructions of one encoding read: the first row whose conditions hold.
+// The text of one encoding's instructions. The first row whose conditions hold is used.
 struct OvalinRow {
     OvalinEncoding encoding;
     PatternRow pattern;
 };
 std::span<const OvalinRow> getOvalinRows();
 
-// Prints the instructions that version 8.1 of the M profile adds. Behind VPT and VPST those of a block have a T or an E, also
-// when each address is asked for by itself.
+// Disassembles the instructions that version 8.1 of the M profile adds. It remembers where VPT and VPST have begun blocks, so that the
+// instructions there get their T or E, even if they are asked for one by one.
 class OvalinPrinter {
 public:
-    // Names fields and their values in place of operands, if that is wanted.
+    // printsFields: prints the names and values of fields in place of operands.
     explicit OvalinPrinter(bool printsFields = false);
 
-    // False for words that are none of them.
+    // False if the word is none of these instructions.
     bool print(std::uint32_t address, std::uint32_t word, bool inItBlock, TextSink &sink);
-    // Another instruction lies there: it doesn't count for a block.
+    // To be called for all other instructions, which don't belong to VPT blocks.
     void passOver(std::uint32_t address, std::uint32_t size);
 
 private:
     struct Place {
-        std::uint8_t mask; // of the instructions from here on, as VPT has it
-        bool isElse, begins; // the second: a block, behind this instruction
+        std::uint8_t mask; // mask of the instructions from here on, in the format of VPT
+        bool isElse, begins; // begins: this instruction begins a block, which follows it
     };
 
     static void printFields(const OvalinInstruction &instruction, std::uint32_t word, TextSink &sink);

@@ -13,11 +13,11 @@ constexpr struct {
     std::uint8_t detail;
 } itemKinds[] = {
     {"r", Register32, 0},
-    {"w", RegisterWX, 0},             // bit 5 makes it an X register; 31 is the zero register
-    {"sp", RegisterWXOrSP, 0},        // likewise, 31 is the stack pointer
+    {"w", RegisterWX, 0},             // with bit 5 an X register, else a W register; 31 is the zero register
+    {"sp", RegisterWXOrSP, 0},        // the same, but 31 is the stack pointer
     {"list", RegisterList, 0},        // general registers, a bit each
-    {"cleared", RegisterList, 1},     // those that CLRM names: the flags and lr, then r12 to r0
-    {"base!", BaseWriteback, 0},      // base, list: "!" unless the base is loaded
+    {"cleared", RegisterList, 1},     // the registers that CLRM clears: flags and lr, then r12 to r0
+    {"base!", BaseWriteback, 0},      // base, list: "!" unless the list contains the base
     {"slist", ExtensionRange, 's'},   // first register, count
     {"dlist", ExtensionRange, 'd'},
     {"v", VectorRegister, 0},         // bit Q, then the number of the D register: "d3", or "q1" when Q is set
@@ -31,7 +31,7 @@ constexpr struct {
     // A64 operands
     {"shift64", ImmediateShift, 1},
     {"extended", ExtendedRegister, 0},// is 64 bits wide, extension, number; amount
-    {"addend", ExtendedRegister, 1},  // likewise beside the stack pointer, where plain extensions are shifts
+    {"addend", ExtendedRegister, 1},  // the same together with the stack pointer, where an extension that changes nothing is a shift
     {"index", IndexRegister, 0},      // extension, number; amount
     {"transfer", TransferRegister, 0},// size, operation, number
     {"sized", TransferRegister, 1},   // size, number
@@ -45,18 +45,18 @@ constexpr struct {
     {"it", BlockMask, 0},             // first condition, mask: the letters after "IT"
     {"vpt", VectorPredicateMask, 0},  // mask: the letters after "VPT"
     {"bits", Bitmask, 0},             // is 64 bits wide, N, immr, imms
-    {"movbits", Bitmask, 1},          // only what MOVZ and MOVN can't give
+    {"movbits", Bitmask, 1},          // only constants that neither MOVZ nor MOVN can make
     {"movz", WideImmediate, 0},       // shift, value
     {"movn", WideInverted, 0},        // is 64 bits wide, shift, value
     {"a32", ModifiedA32, 0},
     {"t32", ModifiedT32, 0},
     {"simd", ModifiedVector, 0},      // op, cmode, imm8
     {"fp", FloatImmediate, 0},
-    // The highest one of a shift's immediate tells the size of an element, the rest how far to shift.
+    // For shifts by an immediate: the highest 1 tells the size of an element, the bits below it how far to shift.
     {"lane", ShiftedLane, 1},
-    {"lanesize", ShiftedLane, 0},     // as a register's prefix
-    {"lanes", ShiftedLanes, 0},       // as an arrangement; the lowest bit of the operand is Q
-    {"wide", ShiftedLane, 2},         // for shifts that halve the elements
+    {"lanesize", ShiftedLane, 0},     // the prefix of a register of that size
+    {"lanes", ShiftedLanes, 0},       // the arrangement of a vector; the operand's lowest bit is Q
+    {"wide", ShiftedLane, 2},         // for shifts that halve the size of elements
     {"shr", RightShift, 0},
     {"shl", LeftShift, 0},
     {"scalar", VectorScalar, 0},      // size, M, number: "d3[1]"
@@ -123,7 +123,7 @@ private:
                 add(OperandColumn);
                 text.remove_prefix(1);
             } else {
-                // A doubled brace is the character itself.
+                // A doubled brace stands for one brace in the text.
                 const std::size_t skip = text[0] == '{';
                 const std::size_t end = text.find_first_of(inOperands ? "{" : "{ ", skip + 1);
                 add(Text, text.substr(skip, end == text.npos ? end : end - skip));

@@ -6,8 +6,7 @@
 #include <string_view>
 #include <vector>
 
-// How one form of an instruction looks, as a word and as text. Where several rows match a word, the first one whose
-// conditions hold is printed.
+// The word and the text of one form of an instruction. If several rows match a word, the first one whose conditions hold is printed.
 //
 // `bits` is a WordFormat. In `text` the first blank moves to the operand column, and items in braces print fields:
 //   {c}            the condition: field c, or that of the IT block where the word has no such field
@@ -37,16 +36,16 @@ enum class PatternOperation : std::uint8_t {
 
 struct PatternStep {
     PatternOperation operation;
-    std::uint8_t detail = 0;        // bytes of an access, or the prefix of a register
+    std::uint8_t detail = 0;        // size of an access in bytes, or prefix of a register
     std::string_view text;
     FieldExpression first, second;
 };
 
-// A row made ready for matching and printing. It refers to the row's text.
+// A compiled row. It refers to the row's text.
 struct Pattern {
     WordPattern bits;
     std::vector<PatternStep> steps;
 };
 
-// Throws std::invalid_argument with the row's text when the row is malformed.
+// Throws std::invalid_argument with the row's text if the row is malformed.
 Pattern compilePattern(const PatternRow &row, bool isA64);

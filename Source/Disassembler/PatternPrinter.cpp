@@ -11,12 +11,12 @@ constexpr std::string_view conditionNames[] = {
     "EQ", "NE", "CS", "CC", "MI", "PL", "VS", "VC", "HI", "LS", "GE", "LT", "GT", "LE", "AL", "NV",
 };
 
-// By the size of an element, then by whether the whole register takes part.
+// By the size of an element, and by whether the vector uses the whole register.
 constexpr std::string_view arrangements[] = {"8B", "16B", "4H", "8H", "2S", "4S", "1D", "2D"};
 
 std::uint32_t rotateRight(std::uint64_t value, unsigned amount) { return std::rotr(static_cast<std::uint32_t>(value), amount); }
 
-// Whether MOVZ or MOVN gives it, which assemblers prefer to ORR.
+// Whether MOVZ or MOVN can make the constant: assemblers prefer these to ORR.
 bool isWideConstant(std::uint64_t value, bool is64)
 {
     const std::uint64_t width = is64 ? ~0ull : 0xffffffff;
@@ -70,7 +70,7 @@ std::uint64_t expandVectorImmediate(std::uint32_t packed)
     return (sign << 31 | (byte & 64 ? 0x3e000000ull : 0x40000000ull) | low << 19) * everyWord;
 }
 
-// The part of the expanded immediate that the instruction's data type shows.
+// The expanded immediate, cut to the size of the instruction's data type.
 std::uint64_t vectorImmediateLane(std::uint32_t packed)
 {
     const unsigned mode = packed >> 8 & 15;
@@ -158,7 +158,7 @@ private:
     PrintedPattern &result;
 };
 
-// Three or more neighbours up to r12 become a range; sp, lr and pc always stand alone.
+// Three or more consecutive registers up to r12 are printed as a range. sp, lr and pc are always printed one by one.
 void Printer::registerList(std::uint32_t list, std::string_view name15)
 {
     sink.append('{');
@@ -213,7 +213,7 @@ void Printer::address(const PatternStep &step, std::int64_t offset)
     if (isKnown) {
         const std::uint64_t alignment = step.operation == PatternOperation::BranchTarget ? 1
             : step.operation == PatternOperation::FormedPage ? 4096 : 4;
-        // The PC is what gets aligned, and it is ahead by 4 in T32: the same as aligning the address.
+        // The architecture aligns the PC. In T32 that is 4 bytes ahead, so that aligning the address gives the same.
         target = (address & ~(alignment - 1)) + displacement;
         if (!context.isA64)
             target &= 0xffffffff;
@@ -284,7 +284,7 @@ bool Printer::print(const PatternStep &step)
         }
         return true;
     case VectorPredicateMask: {
-        // A one in the mask turns from then to else or back; the lowest one only ends the block.
+        // Each 1 in the mask switches between then and else. The lowest 1 only marks the end of the block.
         bool isElse = false;
         for (unsigned mask = value & 15; mask & 7; mask = mask << 1 & 15) {
             isElse ^= mask >> 3;
@@ -370,7 +370,7 @@ bool Printer::print(const PatternStep &step)
         return true;
     }
     case VectorElement: {
-        // Halfwords use M for the element's number, which leaves them the lower sixteen registers.
+        // For halfwords, bit M belongs to the element's number, so that only the lower sixteen registers can be named.
         const unsigned size = value >> 7, high = value >> 4 & 7;
         const bool isHalf = size == 1;
         sink.append('v');
@@ -478,7 +478,7 @@ bool Printer::print(const PatternStep &step)
     }
     case ModifiedA32: {
         const std::uint32_t constant = value & 0xff, rotation = value >> 8 << 1;
-        // An encoding that an assembler wouldn't choose is spelled out, so that the text gives the same word again.
+        // If an assembler would encode the value otherwise, byte and rotation are printed, so that the text assembles to the same word.
         if (isCanonicalA32(value)) {
             unsignedNumber(rotateRight(constant, rotation));
         } else {
@@ -521,7 +521,7 @@ bool Printer::print(const PatternStep &step)
         number(value - std::bit_floor(static_cast<std::uint64_t>(value)));
         return value >= 8;
     case VectorScalar: {
-        // The register takes three bits for halfwords and four for words; the others choose the element.
+        // For halfwords, three bits are the register's number, for words four. The others are the element's number.
         const bool isWord = value >> 5 == 2;
         sink.append('d');
         number(value & (isWord ? 15 : 7));
@@ -540,7 +540,7 @@ bool Printer::print(const PatternStep &step)
     case BranchTarget:
     case AlignedBranchTarget:
         if (step.detail) {
-            // J1 and J2 are the upper offset bits, turned over unless the offset is negative.
+            // J1 and J2 are the upper offset bits, inverted unless the offset is negative.
             const std::int32_t offset = value >> 23 & 1 ? value | ~0xffffff : value ^ 0x600000;
             address(step, offset * 2);
             return true;

@@ -4,16 +4,16 @@
 #include "Codec/TextSink.h"
 #include "Disassembler/velin.h"
 
-// An instruction with everything about its surroundings that its text depends on.
+// An instruction, and everything else that its text depends on.
 struct DisassemblyContext {
-    // No instruction has this address: it says that the real one isn't known.
+    // Stands for an address that isn't known. No instruction has it.
     static constexpr std::uint64_t unknownAddress = 2;
 
     velin_lookup_query query{};
     const velin_callbacks *callbacks = nullptr;
-    std::string_view condition{};   // of the IT block
+    std::string_view condition{};   // that of the IT block
     char vectorPredicate = 0;       // T or E inside a VPT block
-    std::uint8_t pcOffset = 0;      // how far the PC reads ahead of the instruction
+    std::uint8_t pcOffset = 0;      // distance of the PC from the instruction's address
     bool isA64 = false;
     bool capitalNames = true;
     bool spaceAfterComma = false;
@@ -22,8 +22,8 @@ struct DisassemblyContext {
 
 struct PrintedPattern {
     bool usesVectorPredicate = false;
-    std::uint8_t vectorPredicateMask = 0;   // what a VPT or VPST leaves for the instructions after it
+    std::uint8_t vectorPredicateMask = 0;   // the mask of VPT or VPST, for the instructions that follow
 };
 
-// False when the word is no valid instruction of this form; the sink then holds the part before the fault.
+// False if the word is no valid instruction of this form. The sink then has the text up to the error.
 bool printPattern(const DisassemblyContext &context, const Pattern &pattern, TextSink &sink, PrintedPattern &result);

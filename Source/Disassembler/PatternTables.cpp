@@ -63,7 +63,7 @@ constexpr PatternRow a64VectorRows[] = {
 
 using Rows = std::span<const PatternRow>;
 
-// Earlier lists take precedence.
+// If several patterns match a word, that of the earlier list is preferred.
 PatternTree build(std::initializer_list<Rows> lists, bool isA64 = false)
 {
     std::vector<Pattern> patterns;
@@ -73,7 +73,7 @@ PatternTree build(std::initializer_list<Rows> lists, bool isA64 = false)
     return PatternTree(std::move(patterns));
 }
 
-// The M profile has eight vector registers, of 128 bits: of the extra register bits only zeros are left.
+// The M profile has only eight vector registers of 128 bits, so that the upper bits of register numbers must be 0.
 void restrictToWholeVectors(const PatternRow &row, Pattern &pattern)
 {
     const WordFormat format(t32FormOfA32(row.bits));
@@ -103,7 +103,7 @@ PatternTree buildT32(std::initializer_list<Rows> own, std::initializer_list<Rows
     return PatternTree(std::move(patterns));
 }
 
-// Here operands are in lower case, and without blanks.
+// In these lists, operands are in lower case and without blanks. Rows of version 8.1 are adapted to that.
 std::string withPlainOperands(std::string text)
 {
     constexpr std::pair<std::string_view, std::string_view> changes[] = {

@@ -7,7 +7,7 @@
 #include <deque>
 #include <string>
 
-// Sets of instructions that are disassembled together.
+// Groups of instructions with tables of their own.
 enum class PatternGroup : std::uint8_t { Application, Microcontroller, A64, GenericCoprocessor, CustomDatapath };
 
 // The patterns of one instruction set.
@@ -27,16 +27,17 @@ private:
     WordTree tree;
 };
 
-// What one group has for each instruction set; where it has nothing, no word is decoded.
+// The patterns of one group, for each instruction set. If there are none, all words are undecodable.
 struct PatternTables {
     explicit PatternTables(PatternGroup group);
 
-    // Of an instruction that version 8.1 of the M profile adds, or null. Those that name addresses are in t32Extension.
+    // The patterns of an instruction that version 8.1 of the M profile adds; null if there are none. Those with addresses are in
+    // t32Extension.
     const PatternTree *findOvalin(std::uint32_t word) const;
 
     PatternTree t16, t32, t32Extension, kestrix, a32, a64;
 
 private:
     std::vector<PatternTree> ovalin; // by encoding
-    std::deque<std::string> texts;   // that they refer to
+    std::deque<std::string> texts;   // the patterns refer to these
 };

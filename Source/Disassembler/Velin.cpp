@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::uint32_t liveHandle = 5;
 
-// Shared by clones and copies, whose creation and end the caller puts in order.
+// Tables that clones and copies share. The reference count isn't atomic: callers create and destroy handles one after the other.
 struct SharedTables {
     explicit SharedTables(PatternGroup group) : patterns(group) {}
 
@@ -44,11 +44,11 @@ private:
 };
 
 struct PredicateState {
-    std::uint8_t it = 0;    // condition and mask, as an IT instruction carries them
-    std::uint8_t vpt = 0;   // bit 4 for an else, then the mask
+    std::uint8_t it = 0;    // condition and mask, in the format of an IT instruction
+    std::uint8_t vpt = 0;   // bit 4: the next instruction is an else; below it the mask
 };
 
-// How an instruction set is decoded, and what its undecodable words look like.
+// The patterns of an instruction set, and the text for words that none of them matches.
 struct Slot {
     const PatternTree &tree;
     std::string_view undecodable;
@@ -96,10 +96,10 @@ struct velin_handle {
 
 namespace {
 
-// The first pattern that holds wins, except that inside a VPT block one that can be predicated is preferred.
+// The first pattern that matches is used. Inside a VPT block, one that can be predicated is preferred.
 bool disassemble(const DisassemblyContext &context, std::uint32_t variant, const Slot &slot, TextSink &sink, PrintedPattern &printed)
 {
-    // Lookups belong to the text that the caller gets, so trials go without.
+    // Callbacks that look up names are only called for the final text, not for trials.
     DisassemblyContext trial = context;
     trial.callbacks = nullptr;
     const Pattern *chosen = nullptr, *inSink = nullptr;
@@ -138,7 +138,7 @@ constexpr char conditionLetters[2][33] = {"eqnecsccmiplvsvchilsgeltgtlealnv", "E
 
 bool isInBlock(std::uint8_t state) { return state & 15; }
 
-// Hints share the encoding with a mask of zero; they are ordinary members of a block.
+// Hints have the same encoding with a mask of 0, and are ordinary instructions of a block.
 bool isIt(std::uint16_t instruction) { return (instruction & 0xff00) == 0xbf00 && instruction & 15; }
 
 std::uint8_t nextItState(std::uint8_t state, std::uint16_t instruction)
@@ -267,7 +267,7 @@ std::uint64_t velin_disass_kesto(velin_handle *handle, std::uint32_t mode, std::
     const PredicateState state = itState ? PredicateState{*itState, 0} : handle->current;
     PredicateState next{nextItState(state.it, first), nextVptState(state.vpt)};
     const std::uint32_t word = static_cast<std::uint32_t>(first) << 16 | (isWide ? second : 0);
-    // An unknown address has to stay recognisable; it is even, so that dropping bit 0 leaves it alone.
+    // Clearing bit 0 doesn't change unknownAddress, which is even.
     DisassemblyContext context = handle->context(mode, address & ~1u, word, callbacks);
     context.pcOffset = 4;
     if (isInBlock(state.it) && !isIt(first))
@@ -299,7 +299,7 @@ std::uint64_t velin_disass_kesto(velin_handle *handle, std::uint32_t mode, std::
     } else {
         if (mode == kestrixMode)
             decode(handle->tables->kestrix);
-        // Halfwords from 0xc000 on belong to Kestrix alone.
+        // In Kestrix, halfwords from 0xc000 on have no T16 meaning.
         if (!isDecoded && !(mode == kestrixMode && (first & 0xf000) == 0xc000))
             decode(handle->tables->t16);
     }
