@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-// Identification values that the cluster's parameters give to cores without values of their own.
+// Values of identification registers that the cluster's parameters give to all cores.
 struct CoreIdentification {
     std::uint32_t midr = 0;
     std::uint32_t aidr = 0;

@@ -6,50 +6,50 @@ namespace cp {
 class SerializationInterface;
 }
 
-// What a test bench decides in place of the core, to compare it with the design of a processor. Only a core for test benches has
-// one, and asks it where instructions, exceptions and interrupts come from.
+// Events that a test bench dictates, to compare the model with the hardware design of a processor. Only cores for test benches have this
+// object. They consult it before they take exceptions, interrupts and instructions.
 struct ForcedEvents {
-    // --- Exceptions of instructions, by the numbers that test benches have for them
+    // --- Exceptions of instructions, numbered as test benches do
     enum Kind : std::uint32_t {
         StackAlignment, DataAlignment, PointerAuthentication, BranchTarget, Watchpoint, PcAlignment, PseudoFault, Fetch, Breakpoint, TagCheck, ExternalAbort, FetchPermission, KindCount,
     };
-    std::uint16_t prevented = 0, raised = 0; // a bit for each
+    std::uint16_t prevented = 0, raised = 0; // a bit for each Kind
     bool prevents(Kind kind) const { return prevented >> kind & 1; }
     bool raises(Kind kind) const { return raised >> kind & 1; }
     bool decide(Kind kind, bool usual) const { return raises(kind) || (usual && !prevents(kind)); }
-    bool trapsNext = false; // the next instruction, to EL3
-    // Translated code doesn't ask.
+    bool trapsNext = false; // the next instruction is trapped to EL3
+    // Whether the core has to execute single steps, since translated code doesn't consult this object.
     bool needsSteps() const { return raised || prevented || trapsNext || interruptToTake; }
 
-    // --- What the next single step executes in place of what is in memory
+    // --- The instruction that the next single step executes, whatever is in memory
     struct Opcode {
         std::uint32_t word = 0;
-        bool isGiven = false, isWhole = true; // else a halfword
-    } opcode, nextOpcode; // the latter behind a prefix
+        bool isGiven = false, isWhole = true; // false: a halfword
+    } opcode, nextOpcode; // nextOpcode: the instruction behind a prefix
     bool givesOpcodeInDebugState = false;
 
-    // --- Interrupts: FIQ, virtual FIQ, IRQ, virtual IRQ, SError and virtual SError, from the lowest bit
+    // --- Interrupts: from the lowest bit on FIQ, virtual FIQ, IRQ, virtual IRQ, SError and virtual SError
     bool holdsInterrupts = false;
-    std::uint8_t interruptToTake = 0; // now, and no other
-    // Those that have waited since the last exception, and of these the ones that went before the test bench wanted them: they wait
-    // again until the core has looked.
+    std::uint8_t interruptToTake = 0; // the only ones that can be taken now
+    // Interrupts that were pending at any time since the last exception. The revived ones were no longer pending when the test bench wanted
+    // them: their inputs are set again until the core has had the chance to take them.
     std::uint8_t recentInterrupts = 0, revivedInterrupts = 0;
-    // Whether the core would go on waiting if it waited
+    // The core's answer when the test bench asks whether it would wait, or go on waiting
     enum WaitState : std::uint8_t { Waits, HasStepped, DoesNotWait, Refused, StillWaits };
     struct Wait {
         bool isActive = false, countsMasked = false;
         std::uint8_t state = Waits;
-        std::uint64_t begunAt = 0; // instruction count
+        std::uint64_t begunAt = 0; // instruction count at that time
     } wait;
-    // Of the barriers for errors at exceptions: none while an interrupt waits, and each before the exception changes the state.
+    // Implicit error synchronization at exceptions: not while an interrupt is pending, or always before the exception changes the state.
     bool hasNoErrorBarrier = false, synchronizesErrorsFirst = false;
 
     // --- Others
-    bool keepsResetPending = false, hasPendingReset = false; // that software asks for by RMR
-    bool givesTags = false; // to instructions that load them: sixteen, each in its turn
+    bool keepsResetPending = false, hasPendingReset = false; // resets that software requests through RMR
+    bool givesTags = false; // loads of allocation tags get these sixteen in turn
     std::uint64_t givenTags = 0;
     std::uint8_t tagsTaken = 0;
-    bool discardsSamples = false; // of the statistical profiler
+    bool discardsSamples = false; // samples of the statistical profiler
 
     void serialize(cp::SerializationInterface &serializer);
 };

@@ -2,24 +2,24 @@
 
 #include <cstdint>
 
-// What an instruction that copies or sets a block of memory says (FEAT_MOPS). Three of them make up the work: a prologue,
-// a main part and an epilogue. It fits a register of translated code.
+// An instruction that copies or sets a block of memory (FEAT_MOPS). The work is shared by three of them: a prologue, a main part and an
+// epilogue. The structure fits into a host register, so that translated code can pass it.
 struct MemoryBlockInstruction {
     enum Part : std::uint8_t { Prologue, Main, Epilogue };
 
-    // Numbers of registers. A set has its value in the source.
+    // Register numbers. The source of a set is the value to write.
     std::uint8_t destination, size, source;
     Part part;
-    bool isExtended; // a copy that may run backwards, for blocks that overlap, or a set of allocation tags too
+    bool isExtended; // a copy that may run backwards, since blocks can overlap, or a set that also writes allocation tags
     bool isCopy;
-    // As the instruction has them: unprivileged stores, then unprivileged loads of a copy; the others are hints.
+    // The field of the instruction. Bit 0: stores are unprivileged; bit 1: loads of a copy are; the others are hints.
     std::uint16_t options;
 
     bool writesUnprivileged() const { return options & 1; }
     bool readsUnprivileged() const { return options & 2; }
     bool operator==(const MemoryBlockInstruction &) const = default;
 
-    // As choices of an implementation are told.
+    // The number that UnpredictablePolicy gets as "option".
     std::int32_t kind() const { return part + 3 * isExtended; }
 };
 static_assert(sizeof(MemoryBlockInstruction) == 8);

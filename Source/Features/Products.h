@@ -3,7 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 
-// The 32-bit products, a bit for each, for the tables that say which of them have something
+// A set of 32-bit products, a bit for each, for tables that say which products have something
 using Products = std::uint32_t;
 
 namespace product {
@@ -13,7 +13,7 @@ enum : Products {
     Bluvo = 1 << 8, Lambro = 1 << 9, Lefto = 1 << 10, Lidvo = 1 << 11, Lonka = 1 << 12, Qualdo = 1 << 13,
 };
 
-// Those that one design unites.
+// Products with a common design.
 constexpr Products dimors = Dimor | Delso | Dovra | Bofra, dabros = DabroMP | DabroUP, bexils = BexilMP | BexilUP,
                    lambros = Lambro | Lefto, lidvos = Lidvo | Lonka, // of the R profile
                    rProfile = lambros | lidvos, withSnoopControl = DabroMP | BexilMP;
@@ -22,7 +22,7 @@ constexpr Products upToVersion7 = 2 * Qualdo - 1;
 
 }
 
-// A table with a row for each of the wanted products says so in a static_assert: a missing row doesn't compile, nor does a second one.
+// Whether a table has exactly one row for each of the wanted products. A static_assert behind each table checks this.
 template <class Row, std::size_t size>
 consteval bool coversEach(const Row (&rows)[size], Products Row::*product, Products wanted)
 {

@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-// The guest's registers as decoders, translators and the core state name them: one small number for each register and
-// each width that an instruction sees it with. A class of registers is a range: x0 + 5 is X5.
+// The guest's registers, as decoders, translators and the core state name them. Each register has a number for each width that instructions
+// access. Registers of a kind have consecutive numbers: x0 + 5 is X5.
 using RegisterId = std::uint32_t;
 
 namespace guest {
@@ -12,13 +12,13 @@ inline constexpr RegisterId
     r0 = 0, r13 = 13, r14 = 14, // AArch32
     pc32 = 15,
     x0 = 16, x30 = 46,
-    z0 = 48,                    // scalable vectors, the same storage as v0 on
+    z0 = 48,                    // scalable vectors, in the same storage as v0 and its like
     v0 = 80,                    // 128 bits
     d0 = 112,                   // 64 bits
     s0 = 144,                   // 32 bits
     temporary0 = 481,           // four scratch registers of the translator
-    sp = 485,                   // the current stack pointer, of either execution state
-    spAlternative = 486,        // R13 as the AArch32 decoders name it in some modes
+    sp = 485,                   // the current stack pointer, in both execution states
+    spAlternative = 486,        // R13, under which name AArch32 decoders use it in some modes
     spTemporary = 487,
     pc64 = 488,
     elr = 489,                  // of the current exception level

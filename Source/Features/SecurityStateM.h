@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-// The security states of an M-profile core with the Security Extension, which is in one of them. What such a core has
-// twice is indexed by them; other cores only have what is Secure.
+// The security states of an M-profile core with the Security Extension. Arrays of what such a core has twice are indexed by these. Other
+// cores only use the Secure element.
 namespace msecurity {
 
 enum State : std::uint32_t { Secure, NonSecure };

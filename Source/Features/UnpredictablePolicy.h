@@ -10,126 +10,130 @@ class UnpredictableDecodeModifier;
 struct MemoryAttributes;
 
 enum class ExclusiveOutcome : std::uint8_t { Allowed, UnsupportedExclusiveFault, ExternalAbort };
-// The access flag or the dirty state of a table entry is left as it is, or the walk ends in a fault.
+// What a table walk does that can't update an entry's access flag or dirty state: it updates it all the same, skips that, or faults.
 enum class TableUpdate : std::uint8_t { Made, Skipped, Refused };
 enum class AtomicOutcome : std::uint8_t { Allowed, UnsupportedFault, ExternalAbort, AsyncExternalAbort };
 
-// Decides what a core does wherever the architecture leaves the behaviour open. Whoever meets such a
-// case asks here; a null policy means the architected or simplest behaviour.
+// Decides what a core does where the architecture leaves the behaviour open. Code that meets such a case asks the core's policy; without a
+// policy (null), it does what the architecture recommends, or the simplest thing.
 //
-// Operations either return a choice or rewrite an argument. The base
-// answers keep the architected behaviour, so a model overrides only those in which it differs.
-// An argument that comes back rewritten is checked again by the caller.
+// Functions return a choice, or rewrite an argument, which the caller then checks again. The defaults here are the architecture's
+// recommendations, so a model only overrides those in which it differs.
 class UnpredictablePolicy {
 public:
     virtual ~UnpredictablePolicy() = default;
 
-    // Whoever meets a case also notes it here, whatever is decided.
+    // Code that meets a case also reports it here, whatever the policy decides.
     UnpredictableWarnings warnings;
 
-    // Has somebody make again those choices that parameters can make. They have the names of these.
+    // Lets a function replace the choices that parameters make. It is called for each, with the parameter's name.
     using Chooser = std::function<std::int64_t(const char *parameter, std::int64_t usual)>;
     virtual void reconsider(const Chooser &) {}
 
     // --- Decoding and translation ---
 
-    // The modifier that stands in front of every decoder's emitter, always the same one; may be null.
+    // Rewrites what all decoders emit; must always be the same object. May be null.
     virtual UnpredictableDecodeModifier *getDecodeModifier() { return nullptr; }
-    // While IT blocks are disabled, IT and the one halfword that it makes conditional are one instruction.
+    // While IT blocks are disabled, whether IT and the one 16-bit instruction behind it count as a single instruction.
     virtual bool joinsIfThenWithNext() { return false; }
     virtual std::uint32_t accessWrapsAroundMemory(std::uint8_t) { return 0; }
     virtual std::uint32_t loadMultipleUserRegistersFromUserMode(bool) = 0;
-    // A branch to an A32 address that isn't aligned; else it is made so.
+    // Whether a branch to an unaligned A32 address faults. If not, the address is aligned.
     virtual bool unalignedBranchFaults() { return false; }
-    // A load of the PC in AArch32 from an address that isn't a multiple of 4; else it branches to what is there.
+    // Whether an AArch32 load of the PC from an unaligned address faults. If not, it branches to the loaded value.
     virtual bool unalignedPcLoadFaults() { return true; }
 
     // --- Memory, translation and caches ---
 
-    // Bits above the virtual address size, which the policy may correct.
+    // Whether the address in VNCR_EL2 can have bits above the virtual address size. The policy may correct them.
     virtual bool acceptsUpperBits(std::uint64_t & /*address*/) { return true; }
     virtual ExclusiveOutcome exclusiveToNonNormal(std::uint64_t address) = 0;
     virtual ExclusiveOutcome exclusiveToNonWriteback(std::uint64_t address) = 0;
-    // Alignment faults of atomic instructions where other memory of the kind has none.
+    // Whether unaligned atomic instructions fault in memory in which other unaligned accesses don't.
     virtual bool unalignedAtomicFaults(std::uint64_t /*physicalAddress*/) { return false; }
-    // To memory that isn't shareable and cached with write-back. Some only store, and give the core no result.
+    // Atomic instructions in memory that isn't shareable or isn't write-back cached. hasResult: the instruction returns the old value.
     virtual AtomicOutcome atomicToUnsupportedMemory(bool /*hasResult*/, bool /*isShared*/) { return AtomicOutcome::Allowed; }
-    // By a walk, in such memory. Address translation instructions only ask what it finds.
+    // Updates of translation tables in such memory by a walk. isQuestion: the walk is that of an address translation instruction.
     virtual TableUpdate updateUnsupportedTable(const MemoryAttributes &, bool /*isQuestion*/) { return TableUpdate::Made; }
-    // Alignment faults; else the access is made.
+    // Whether unaligned accesses fault. If not, they are made.
     virtual bool unalignedToDeviceFaults(std::uint64_t address, std::uint64_t size, std::uint64_t attributes) = 0;
     virtual bool unalignedToStronglyOrderedFaults(std::uint64_t address, std::uint64_t size, std::uint64_t attributes) = 0;
-    // TEX, C and B of a short descriptor that are reserved, or left to the implementation by remapping.
+    // Chooses the attributes for values of TEX, C and B that are reserved or IMPLEMENTATION DEFINED.
     virtual void reservedMemoryType(std::uint32_t /*texCB*/, bool /*texRemap*/, MemoryAttributes &) {}
-    // A byte of MAIR_ELx that has no meaning.
+    // Replaces a reserved byte of MAIR_ELx.
     virtual void reservedAttribute(std::uint8_t & /*byte*/) {}
-    // What translation says of the memory, before it is used.
+    // Changes the attributes that a translation has found, before they are used.
     virtual void adjustMemoryAttributes(MemoryAttributes &) {}
     virtual bool executesFromDeviceMemory() = 0;
-    // A translation size field out of range is a translation fault; else it is forced into range.
+    // Whether a reserved address size in a translation control register causes translation faults. If not, the nearest valid size is used.
     virtual bool tsizeOutOfRangeFaults() = 0;
     virtual bool stage2SizeTooLargeFaults() { return tsizeOutOfRangeFaults(); }
-    // The value to use of a register whose masked bits should be zero.
+    // The value to use for a register in which software should have written the masked bits as zero.
     virtual std::uint64_t maskValue(std::uint64_t, std::uint64_t value, std::uint64_t mask) = 0;
-    // A tag store to Device memory: true is an alignment fault, false stores the data.
+    // Whether storing tags to Device memory is an alignment fault. If not, only the data is stored.
     virtual bool mteTagStoreToDeviceAsAlignmentFault(std::uint64_t, std::uint64_t, std::uint64_t) { return false; }
-    // Entries that should be contiguous and aren't; an abort while the others are read.
+    // Translation table entries that are marked as contiguous, but don't fit each other; and aborts while the others are read to check
+    // that.
     virtual bool contiguousBitError(std::uint64_t /*entry*/, std::uint64_t /*contents*/, std::uint64_t /*first entry*/, std::uint64_t /*expected*/) = 0;
     virtual bool contiguousBitCheckAbort(std::uint64_t /*entry*/, std::uint64_t) = 0;
-    // Granules are given as log2 of their bytes.
+    // Sizes of granules are the log2 of their bytes.
     virtual void chooseTcrGranule(std::uint32_t /*requested*/, std::uint32_t & /*used*/, bool /*tg1*/) {}
     virtual void mteInMemAttrNotSupported(std::uint32_t & /*attribute*/) {}
-    // A TLB maintenance instruction without an operand is UNDEFINED when Xt isn't 31.
+    // Whether TLB maintenance without an operand is UNDEFINED if its register field isn't 31.
     virtual bool tlbiInvalidXtBehavesAsUndef() { return true; }
 
     // --- System registers and debug ---
 
-    // The mode that is tried in place of one that the core lacks or may not enter. Without any, the state becomes illegal.
+    // The mode to enter in place of one that the core lacks or may not enter. With noMode, the state becomes illegal.
     static constexpr std::uint32_t noMode = ~0u;
     virtual std::uint32_t replaceRefusedMode(std::uint32_t /*refused*/, std::uint32_t /*present*/) { return noMode; }
 
-    // The same for the mode on whose stack SRS is to store; without any the instruction is UNDEFINED.
+    // The same for the mode whose stack SRS uses. With noMode, the instruction is UNDEFINED.
     virtual std::uint32_t replaceStackMode(std::uint32_t /*refused*/, std::uint32_t /*present*/) { return noMode; }
-    // Whether a write of the CPSR leads from Hyp mode to those below it.
+    // Whether writing the CPSR can leave Hyp mode for a lower exception level.
     virtual bool canLeaveHypMode() { return false; }
 
-    // Of banked registers that there aren't, MRS reads zero; else they are UNDEFINED.
+    // Whether MRS reads missing banked registers as zero. If not, it is UNDEFINED.
     virtual bool readsAbsentBankedRegisters() { return false; }
 
-    // The level that CSSELR selects when software selects one without caches, and the cache that CCSIDR describes in place of an
-    // absent one: a value of CSSELR.
+    // Missing caches: the level that CSSELR keeps when software selects one without caches; another selection for CCSIDR to describe; and
+    // the
+    // value of CCSIDR if there is no cache for that either.
     virtual std::uint32_t selectAbsentCacheLevel(std::uint32_t level) { return level; }
     virtual void replaceAbsentCache(std::uint32_t & /*selection*/) {}
     virtual std::uint32_t describeAbsentCache() { return 0; }
-    // What HCR_EL2 comes to with NV1 set and NV clear.
+    // The effective value of HCR_EL2 if NV1 is set without NV.
     virtual std::uint64_t resolveNestedVirtualization(std::uint64_t hcr) { return hcr; }
 
-    // A breakpoint on an instruction of AArch32 whose byte selection isn't made for it: on one of A32 that it selects in part, on
-    // one of T32 in the second half of a word that it selects whole.
+    // Whether a breakpoint matches an AArch32 instruction although its byte selection doesn't fit: it selects only a part of an A32
+    // instruction,
+    // or a whole word in whose second half the T32 instruction lies.
     struct PartialBreakpoint {
         std::uint64_t instruction, address;
         std::uint32_t bytes;
         bool isOfT32, isMismatch;
     };
     virtual bool matchesPartialBreakpoint(const PartialBreakpoint &breakpoint) { return breakpoint.isOfT32; }
-    // Of two debug events at an instruction the breakpoint is taken; else the catch of its vector.
+    // If a breakpoint and a vector catch match the same instruction, whether the breakpoint is reported.
     virtual bool breakpointsComeBeforeVectors() { return false; }
-    // The breakpoint that a control register names as linked when software names one that can't be, or links none.
+    // The linked breakpoint to use if software names one that can't be linked, or names one without linking it.
     virtual std::uint32_t replaceBreakpointLink(std::uint32_t number, bool isLinked, bool /*isOfBreakpoint*/) { return isLinked ? 0 : number; }
-    // One that can't match contexts and is to do so takes the address instead; else it never matches.
+    // Whether a breakpoint that is set to match contexts, but can't, matches its address. If not, it never matches.
     virtual bool ignoresContextOfBreakpoints() { return false; }
-    // A watchpoint that selects bytes as well as a masked range. Both repeat the selection, the first for each doubleword.
+    // Watchpoints that have both a byte selection and an address mask. "Repeats": the selection holds for each doubleword of the range;
+    // with
+    // "OfValue", for each word if the address is that of an upper word.
     enum class MaskedWatchpoint : std::uint32_t { UsesBytes, UsesMask, RepeatsBytes, RepeatsBytesOfValue };
     virtual MaskedWatchpoint maskedWatchpoint() { return MaskedWatchpoint::UsesMask; }
-    // The address that is reported: the lowest of the access, the first watched one, or what lies between them.
+    // The address to report: the lowest one of the access, the first watched one, or any between them.
     virtual std::uint64_t watchpointAddress(std::uint64_t /*lowest*/, std::uint64_t watched) { return watched; }
 
-    // --- Memory copy and set: how the signed number of bytes n is shared out ---
+    // --- Memory copy and set: how many of the n bytes each instruction handles. n is signed ---
 
     virtual std::int64_t mopsCopyBlockSize(std::uint64_t, std::uint64_t, std::int64_t n, std::uint64_t) { return n; }
     virtual std::int64_t mopsCopyPrologueSize(std::uint64_t, std::uint64_t, std::int64_t n) { return n; }
     virtual std::int64_t mopsCopyEpilogueSize(std::uint64_t, std::uint64_t, std::int64_t n, std::int32_t /*option*/) { return n; }
-    // False sends the caller to its other check of the instruction's operands.
+    // Whether the registers' values show that the prologue used another option. The instruction then faults.
     virtual bool mopsCopyOptionCheck(std::uint64_t, std::uint64_t, std::int64_t, bool, bool, bool, std::int32_t /*option*/) { return false; }
     virtual std::int64_t mopsSetBlockSize(std::uint64_t, std::int64_t n, std::uint64_t) { return n; }
     virtual std::int64_t mopsSetPrologueSize(std::uint64_t, std::int64_t n, std::int32_t /*option*/) { return n; }

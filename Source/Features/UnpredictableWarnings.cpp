@@ -20,8 +20,8 @@ using enum UnpredictableWarning;
 
 struct Row {
     UnpredictableWarning id;
-    const char *name;        // behind "ArchMsg.Warning."
-    const char *description; // for tools, which put the fields in the places of their names
+    const char *name;        // without its prefix "ArchMsg.Warning."
+    const char *description; // tools replace the fields' names in it by their values
     std::vector<TraceField> fields = {};
 };
 
@@ -376,7 +376,7 @@ private:
     const std::function<void()> requestCodeCacheFlush;
 };
 
-// The kinds that decoders report; all others are "unpredictable" without a reason.
+// The warning for each kind of case that decoders report. All other kinds are reported as "unpredictable" without a reason.
 constexpr struct DecodeCase {
     std::uint32_t kind;
     UnpredictableWarning warning;

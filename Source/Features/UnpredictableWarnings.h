@@ -19,7 +19,7 @@ struct DecodeCaseReport {
     bool operator==(const DecodeCaseReport &) const = default;
 };
 
-// What software can do that the architecture leaves open, as trace tools hear of it.
+// Behaviour of software that the architecture leaves open, and of which trace tools are warned.
 enum class UnpredictableWarning : std::uint8_t {
     DecodeFixedBits, DecodeInItBlock, DecodeNotLastInItBlock, DecodeConditionNotAlways, DecodePcOperand,
     DecodeR13Operand, DecodeRegisterMismatch, DecodeRegisterOverlap, DecodeInvalidValue, DecodeInvalidFields,
@@ -59,11 +59,12 @@ enum class UnpredictableWarning : std::uint8_t {
     Count
 };
 
-// One trace source for each of them. Whoever meets the case notes it, with the values of the source's fields in their order.
+// Has a trace source for each warning. Code that meets the case calls note() with the values of the source's fields, in their order.
 class UnpredictableWarnings {
 public:
-    // The registry keeps the sources; before, nothing is reported. Trace tools find all of them on every core, also what it can't meet.
-    // Translated code leaves out the cases that nobody watches: it is to be translated anew when that changes.
+    // Adds the sources to the registry; before, nothing is reported. All cores have all sources, even for cases that they can't meet.
+    // Translated
+    // code doesn't report cases that no tool follows: when that changes, it has to be translated again.
     void publish(kq::ComponentTrace &registry, const std::function<void()> &requestCodeCacheFlush);
 
     template <class... Values>
@@ -72,23 +73,24 @@ public:
         if (kq::EventSourceBase *const source = sources[static_cast<std::size_t>(warning)])
             source->fire(values...);
     }
-    // For cases that take time to find.
+    // To be asked before a case that takes time to detect.
     bool isWatched(UnpredictableWarning warning) const
     {
         kq::EventSourceBase *const source = sources[static_cast<std::size_t>(warning)];
         return source && source->isActive();
     }
-    // Those that a decoder has met in one instruction. Whoever executes it notes them each time, unless there is nobody to hear of them (null).
+    // The cases that a decoder has found in one instruction. Translated code notes them each time that it executes the instruction. keep()
+    // returns null if no tool follows them.
     using DecodeCases = std::vector<DecodeCaseReport>;
     const DecodeCases *keep(std::span<const DecodeCaseReport> cases);
     void note(const DecodeCases &cases) const;
 
-    // Also of what is predictable from version 8 on.
+    // Also reports behaviour that is only unpredictable before version 8.
     bool includesVersion7 = true;
 
 private:
     static UnpredictableWarning warningOf(const DecodeCaseReport &report);
 
-    std::deque<DecodeCases> kept; // code refers to them
+    std::deque<DecodeCases> kept; // translated code refers to these
     std::array<kq::EventSourceBase *, static_cast<std::size_t>(UnpredictableWarning::Count)> sources{};
 };
