@@ -6,20 +6,20 @@
 
 namespace platform {
 
-// A body with a stack of its own that runs on the host thread that resumes it, until it suspends itself:
-// a switch costs a few nanoseconds and no system call.
+// A function with a stack of its own. It runs on the host thread that resumes it, until it suspends itself. A switch costs a few
+// nanoseconds and no system call.
 class Fiber {
 public:
     // The stack gets a guard page. Throws std::bad_alloc when there is no memory for it.
     Fiber(std::size_t stackSize, std::function<void()> body);
-    // A body that has started but not finished is dropped: nothing on its stack is destroyed.
+    // If the function has started but not returned, its stack is freed without running any destructors.
     ~Fiber();
     Fiber(const Fiber &) = delete;
     Fiber &operator=(const Fiber &) = delete;
 
-    // Runs the body from where it left off; returns when it suspends or ends, or throws what ended it.
+    // Runs the function from where it was suspended. Returns when it suspends itself or ends, or throws the exception that ended it.
     void resume();
-    // Called by the body: goes back to whoever resumed it.
+    // Called by the function, to return from resume().
     void suspend();
 
     bool finished() const { return done; }
@@ -35,7 +35,7 @@ private:
     bool done = false;
     std::exception_ptr failure;
 
-    // What the address sanitizer wants to know of a stack switch.
+    // Needed by the address sanitizer when stacks are switched.
     void *ownFakeStack = nullptr, *resumerFakeStack = nullptr;
     const void *resumerStack = nullptr;
     std::size_t resumerStackSize = 0;

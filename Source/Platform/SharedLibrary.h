@@ -4,11 +4,11 @@
 
 namespace platform {
 
-// A function of a shared library, which is loaded for good. Throws std::runtime_error with the reason when there is no such library,
-// or it lacks the function.
+// Loads a shared library for the rest of the process, and returns one of its functions. Throws std::runtime_error with the reason if that
+// fails.
 void *loadFunction(const std::string &library, const char *function);
 
-// This library stays in the process, even when those who have loaded it give it up.
+// Keeps this library in the process, even if whoever loaded it unloads it.
 void keepLoaded();
 
 }

@@ -5,18 +5,18 @@
 
 namespace platform {
 
-// Lets exceptions of host routines leave translated code. All that lies in the region runs behind one way in, which has pushed
-// rbx, rbp, rsi, rdi and r12 to r15 behind its return address, and then noted the stack pointer.
+// Lets C++ exceptions pass through translated code. All code in the region is entered by a routine that pushes rbx, rbp, rsi, rdi and r12
+// to r15 behind its return address, and then saves the stack pointer in *noted.
 class Unwinding {
 public:
-    // Both have to last as long as this.
+    // The region and *noted have to exist as long as this object.
     Unwinding(const void *region, std::size_t size, void *const *noted);
     ~Unwinding();
     Unwinding(const Unwinding &) = delete;
     Unwinding &operator=(const Unwinding &) = delete;
 
 private:
-    // As .eh_frame has it.
+    // An entry in the format of .eh_frame.
     struct [[gnu::packed]] {
         std::uint32_t commonSize, commonMark;
         std::uint8_t version, augmentation, codeUnit, dataUnit, returnColumn;
@@ -31,7 +31,7 @@ private:
         std::size_t regionSize;
         std::uint32_t end;
     } table;
-    void *links[16] = {}; // for the unwinder
+    void *links[16] = {}; // storage for the unwinder
 };
 
 }

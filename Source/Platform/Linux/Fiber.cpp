@@ -14,8 +14,8 @@
 #error "a fiber switch is written for x86-64 only"
 #endif
 
-// quorinSwitchStack(void **saved, void *next): keeps what a call preserves on the current stack, stores the
-// stack pointer and goes on where the other stack was left.
+// quorinSwitchStack(void **saved, void *next): pushes the registers that functions have to preserve, saves the stack pointer, and
+// continues on the other stack.
 asm(R"(
     .text
     .type quorinSwitchStack, @function
@@ -60,13 +60,13 @@ namespace platform {
 
 namespace {
 
-// What quorinSwitchStack finds on a stack, lowest address first.
+// What quorinSwitchStack pops from a stack, from the lowest address on.
 struct SavedFrame {
     std::uint32_t mxcsr;
     std::uint32_t x87Control;
     std::uint64_t r15, r14, r13, r12, rbx, rbp;
     std::uint64_t returnAddress;
-    std::uint64_t end; // a zero return address: the outermost frame
+    std::uint64_t end; // return address 0 marks the outermost frame
 };
 
 } // namespace
@@ -95,7 +95,7 @@ Fiber::Fiber(std::size_t wanted, std::function<void()> body_)
 Fiber::~Fiber()
 {
 #ifdef __SANITIZE_ADDRESS__
-    __asan_unpoison_memory_region(stack, stackSize); // of calls that never returned: something else will lie there
+    __asan_unpoison_memory_region(stack, stackSize); // functions that never returned have left marks here, and the memory will be used again
 #endif
     releasePages(stack, stackSize);
 }

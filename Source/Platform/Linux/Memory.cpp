@@ -37,8 +37,7 @@ static constexpr std::size_t hugePage = std::size_t{2} << 20;
 
 void *allocatePages(std::size_t size, Access access)
 {
-    // Large regions are guest memory and code, of which what lies close together is used together: they get huge pages, and
-    // begin at one.
+    // Large regions hold guest memory or code, where neighbouring pages are used together. They get huge pages, and are aligned to these.
     const bool isLarge = size >= 8 * hugePage;
     const std::size_t spare = isLarge ? hugePage : 0;
     void *const address = mmap(nullptr, size + spare, protection(access), MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
@@ -60,8 +59,8 @@ void *allocatePages(std::size_t size, Access access)
 void useHugePages(void *region, std::size_t size)
 {
     madvise(region, size, MADV_HUGEPAGE);
-    // What is filled already lies at the beginning. Older kernels refuse, and may do it later by themselves.
-    constexpr int collapse = 25; // MADV_COLLAPSE, which older headers lack
+    // The first huge page is filled already. Newer kernels can merge its small pages at once; older ones do it later, if at all.
+    constexpr int collapse = 25; // for older headers, which lack MADV_COLLAPSE
     if (size >= hugePage)
         madvise(region, hugePage, collapse);
 }
@@ -80,7 +79,7 @@ bool releasePages(void *address, std::size_t size)
 
 void prepareHeap(std::size_t size)
 {
-    // The heap grows by this much for a block that it has no place for, and keeps it when that is freed.
+    // Allocating a large block makes the heap grow by "size". When the block is freed, the heap keeps that memory.
     constexpr int largestBlock = 32 << 20, usualGrowth = 128 << 10;
     mallopt(M_MMAP_THRESHOLD, largestBlock);
     mallopt(M_TRIM_THRESHOLD, static_cast<int>(2 * size));
@@ -91,7 +90,7 @@ void prepareHeap(std::size_t size)
         return;
     const std::uintptr_t begin = (reinterpret_cast<std::uintptr_t>(block) + pageSize() - 1) & ~(pageSize() - 1);
     madvise(reinterpret_cast<void *>(begin), size, MADV_HUGEPAGE);
-#ifdef MADV_POPULATE_WRITE // what lies before the first huge page
+#ifdef MADV_POPULATE_WRITE // small pages before the first huge one
     madvise(reinterpret_cast<void *>(begin), -begin % hugePage, MADV_POPULATE_WRITE);
 #endif
     std::free(block);
@@ -99,7 +98,7 @@ void prepareHeap(std::size_t size)
 
 bool readMemory(const void *from, void *to, std::size_t size)
 {
-    // The kernel checks the address when it fills the pipe.
+    // Writing to a pipe makes the kernel check the address: it returns an error where the program would crash.
     int ends[2];
     if (pipe(ends))
         return false;

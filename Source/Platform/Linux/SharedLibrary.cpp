@@ -5,7 +5,7 @@
 
 void *platform::loadFunction(const std::string &library, const char *function)
 {
-    // Only a path with a slash isn't looked for elsewhere.
+    // A name without a slash would be searched for in system directories.
     void *const handle = dlopen((library.find('/') == library.npos ? "./" + library : library).c_str(), RTLD_NOW | RTLD_LOCAL);
     void *const address = handle ? dlsym(handle, function) : nullptr;
     if (!address)

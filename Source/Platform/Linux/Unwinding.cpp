@@ -2,7 +2,7 @@
 
 #include <cstddef>
 
-// Of the compiler's run-time library, which has no header for them.
+// Functions of the compiler's run-time library, which no header declares.
 extern "C" {
 void __register_frame_info(const void *table, void *links);
 void *__deregister_frame_info(const void *table);
@@ -27,7 +27,7 @@ Unwinding::Unwinding(const void *region, std::size_t size, void *const *noted)
         .findFrame = {CfaExpression, expressionSize, Address},
         .noted = noted,
         .addFrameSize = {Dereference, Add, 8 * words},
-        .places = {{Offset | returnAddress, 1}, {Offset | 3, 2}, {Offset | 6, 3}, {Offset | 4, 4}, {Offset | 5, 5}, // rbx, rbp, rsi, rdi
+        .places = {{Offset | returnAddress, 1}, {Offset | 3, 2}, {Offset | 6, 3}, {Offset | 4, 4}, {Offset | 5, 5}, // register numbers 3, 6, 4 and 5 are rbx, rbp, rsi and rdi
                    {Offset | 12, 6}, {Offset | 13, 7}, {Offset | 14, 8}, {Offset | 15, 9}},
         .padding = {},
         .size = 4 + sizeof region + sizeof size,
