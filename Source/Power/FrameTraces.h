@@ -9,7 +9,7 @@ namespace kq {
 class ComponentTrace;
 }
 
-// What software does with a unit's registers, for trace tools: five sources, whose names begin with the unit's.
+// Reports accesses to a unit's registers to trace tools: five sources, whose names begin with the unit's.
 class FrameTraces final : public qx::FrameObserver {
 public:
     explicit FrameTraces(const std::string &unit);

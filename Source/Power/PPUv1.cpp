@@ -15,7 +15,7 @@
 namespace {
 
 constexpr std::uint32_t bitOf(PowerMode mode) { return 1u << static_cast<unsigned>(mode); }
-// The power modes above this one
+// The power modes above this one, a bit for each
 constexpr std::uint32_t above(PowerMode mode) { return 0x7FF & ~(2 * bitOf(mode) - 1); }
 
 constexpr bool isEmulatedExit(PowerMode from, PowerMode to)
@@ -29,11 +29,11 @@ std::uint32_t resetValue(const kq::ParameterMap &parameters, const char *name, s
     return parameters.findNumber(name, otherwise);
 }
 
-// How software finds out about the modes (PPU_IDR0), and what makes the unit support them: a parameter, for the policies
-// that stay and those that the device may choose itself. Modes without a parameter are supported where the register says so.
+// The bits of PPU_IDR0 that tell whether a mode is supported, as a static policy and as a dynamic one, and the parameter that decides it.
+// Without a parameter, the parameter for the whole register does.
 const struct ModeRow {
     PowerMode mode;
-    std::uint8_t staticBit, dynamicBit; // 0: none
+    std::uint8_t staticBit, dynamicBit; // 0: there is none
     const char *parameter;
 } modeRows[] = {
     {PowerMode::Off, 8, 20, "dynamic_off"},
@@ -57,7 +57,7 @@ std::uint32_t identify(const kq::ParameterMap &parameters)
         if (!row.parameter)
             continue;
         const bool isPlain = std::string_view(row.parameter).starts_with("dynamic_");
-        std::uint32_t support = parameters.getUint32(row.parameter); // 1: static, 2: dynamic too
+        std::uint32_t support = parameters.getUint32(row.parameter); // 1: static policy only, 2: dynamic, too
         if (isPlain)
             support = parameters.getBool(row.parameter) ? 2 : 1;
         else if (row.mode == PowerMode::LogicRetention && parameters.getUint32("device_channels"))
@@ -85,7 +85,7 @@ const kq::EnumName PPUv1::transitionNames[] = {
 const kq::EnumName PPUv1::lockNames[] = {{0, "LOCK_ENABLE"}, {1, "LOCK_DISABLE"}, {2, "LOCK_DISABLE_ONETIME"}, {3, "LOCK_ACTIVE"}};
 const kq::EnumName PPUv1::activityNames[] = {{0, "RECEIVE_SIG"}, {1, "SEND_SIG"}, {2, "RECEIVE_WAKEUP_SIG"}};
 
-// Debuggers' accesses are like those of the guest.
+// Debuggers use the same accesses as the guest.
 struct PPUv1::View final : kq::OskiBase, private kq::ComponentRuntimeParameters {
     explicit View(PPUv1 &unit)
         : OskiBase(unit.getHierarchicalName(), unit.getSimulationContext()->getHostComponent(), unit.traces)
@@ -177,7 +177,7 @@ void PPUv1::onReset(kq::Signal::State level)
         reset();
 }
 
-// What the device reports as active stays: it says so only once.
+// deviceActive keeps its value, since the device only reports changes.
 void PPUv1::reset()
 {
     const bool isOn = parameters.getBool("default_power_state_on"), wasOn = status.power == PowerMode::On;
@@ -198,11 +198,11 @@ void PPUv1::reset()
     reportedStatus = PowerMode::OffEmulated;
 
     powerDownOutput.drive(!isOn);
-    if (isOn && wasOn && isForCore && deviceStartsItself) // Nobody has switched it off. A cluster waits to be asked.
+    if (isOn && wasOn && isForCore && deviceStartsItself) // A core is still on after the reset. A cluster waits for a request.
         status.power = PowerMode::On;
     if (isOn) {
         evaluatePolicy();
-        if (isForCore && deviceStartsItself && status.power != PowerMode::On) { // A core refuses that its own reset has switched on already.
+        if (isForCore && deviceStartsItself && status.power != PowerMode::On) { // The core's own reset has switched it on already, and it has refused the request.
             status.power = policy.power = PowerMode::On;
             clearInterrupts(~0u);
             clearAdditionalInterrupts(~0u);
@@ -230,7 +230,7 @@ void PPUv1::serialize(const char *, cp::SerializationInterface *serializer)
     enum : std::uint32_t { unknown, clear, set };
     cp::fieldBy(*serializer, "wake_request", isWoken ? *isWoken ? +set : +clear : +unknown,
                 [this](std::uint32_t value) { isWoken = value == unknown ? std::nullopt : std::optional(value == set); });
-    // What was to follow is still to come.
+    // Signals that were pending when the checkpoint was saved are sent now.
     if (!serializer->is_saving()) {
         statusUpdate.signal();
         if (isWakeDelayed)
@@ -334,12 +334,12 @@ void PPUv1::evaluatePolicy()
     transitionTrace.fire(Transition::Accepted);
     if (!isPending && !isPowerDynamic && policy.isPowerDynamic) {
         status.isPowerDynamic = isPowerDynamic = true;
-        if (dynamicPowerMode() != status.power) // which the device has asked for before
+        if (dynamicPowerMode() != status.power) // the device has asked for another mode before
             evaluatePolicy();
     }
 }
 
-// The device itself needs more or less than it has.
+// Changes to the modes that the device itself has asked for.
 void PPUv1::changeDynamically(Modes to)
 {
     transitionTrace.fire(Transition::Started);
@@ -372,7 +372,7 @@ bool PPUv1::request(Modes wanted)
     return answer == kq::PChannel::Accept;
 }
 
-// A device that goes on by itself must be let go, too.
+// Drives "powerdown". A device that starts by itself needs it, too, to be released.
 void PPUv1::drivePowerDown(PowerMode before)
 {
     if (status.power != before && (status.power == PowerMode::On || status.power == PowerMode::Off))
@@ -420,7 +420,7 @@ void PPUv1::reportDenied(Modes from, Modes to)
         raise(DynamicDenied);
 }
 
-// The device still needs a mode above that of the policy, or one that only a static policy can give it.
+// False if the device still needs a mode above that of the policy, or one that only a static policy can give it.
 bool PPUv1::mayGoDown() const
 {
     return !(active & staticModes & above(status.power)) && !(active & above(policy.power) & ~above(status.power));
@@ -428,13 +428,13 @@ bool PPUv1::mayGoDown() const
 
 PowerMode PPUv1::dynamicPowerMode() const
 {
-    // A core that somebody wants awake isn't switched off only to be woken.
+    // A core with an active wake request isn't switched off, since it would be woken at once.
     const bool staysOn = isForCore && status.power == PowerMode::On && isWoken.value_or(false);
     const std::uint32_t modes = (active | (staysOn ? bitOf(PowerMode::On) : 0)) & dynamicModes & above(policy.power);
     return modes ? static_cast<PowerMode>(std::bit_width(modes) - 1) : policy.power;
 }
 
-// Inputs are the mode's number, or each is for a mode of its own.
+// The device's inputs are either the number of the mode, or one for each mode.
 std::uint8_t PPUv1::dynamicOperatingMode() const
 {
     constexpr std::uint32_t inputsAreNumber = 1 << 10;
@@ -453,7 +453,7 @@ void PPUv1::lock()
     lockTrace.fire(Lock::Active);
 }
 
-// Once: the lock stays engaged for the next time that the device is off.
+// Unlocks the device once. It is locked again when it is off the next time.
 void PPUv1::unlock(std::uint32_t value)
 {
     stored[Unlock] = value;
@@ -465,14 +465,14 @@ void PPUv1::unlock(std::uint32_t value)
     updateLater();
 }
 
-// --- What the device reports, and whoever wakes it
+// --- Activity that the device reports, and wake requests
 
 std::uint32_t PPUv1::wakeBits() const
 {
     return bitOf(isWoken.value_or(false) ? PowerMode::On : PowerMode::Off);
 }
 
-// What it says before it has answered a request can only be judged by the mode that follows.
+// What the device reports during a request is handled when the request has changed the mode.
 void PPUv1::onDeviceActive(std::uint32_t word)
 {
     const std::uint32_t before = std::exchange(deviceActive, word);
@@ -492,11 +492,11 @@ void PPUv1::onWakeRequest(kq::Signal::State level)
     wakeTrace.fire(isAsserted ? "Set" : "CLR");
     if (isAsserted)
         activityTrace.fire(Activity::Woken, 1u);
-    if (isRequesting) { // as for what the device reports meanwhile
+    if (isRequesting) { // handled later, like reports of the device
         hasReportedMeanwhile = true;
         return;
     }
-    // A core that keeps its state wakes up by itself.
+    // A core that isn't off wakes up by itself.
     const bool isHeldBack = isAsserted && isForCore && !isOff();
     handleActivity(deviceActive | (isHeldBack ? 0 : wakeBits()));
     if (isAsserted && status.power != PowerMode::On)
@@ -537,8 +537,8 @@ void PPUv1::reportEdges(std::uint32_t before, std::uint32_t after)
         interruptOutput.drive(true);
 }
 
-// The platform sees what has changed only when this is over. A core that has gone off although somebody wants it awake is
-// woken then.
+// Signals to the platform are only sent when the current call has returned. If a core has been switched off despite a wake request, it is
+// woken by one of them.
 void PPUv1::updateLater()
 {
     if (std::exchange(hasReportedMeanwhile, false))
@@ -552,7 +552,7 @@ void PPUv1::updateLater()
 
 void PPUv1::onDelayedWake()
 {
-    isWakeDelayed = true; // again, if a reset has come between
+    isWakeDelayed = true; // a reset may have cleared it in between
     if (isForCore && isOff()) {
         handleActivity(deviceActive | wakeBits());
         if (isOff())
@@ -636,7 +636,7 @@ constexpr qx::FrameRow<PPUv1> PPUv1::storedRegister(std::uint32_t offset, const 
 
 std::uint8_t PPUv1::readIdentification(const qx::RegisterAccess &access) const
 {
-    // PIDR0 to PIDR7: part 0x01D of revision 1 of the implementer, and a change of the wiring
+    // PIDR0 to PIDR7: part 0x01D, revision 1, the implementer, and revisions of the chip
     const std::uint32_t company = 0x43B;
     const std::uint8_t bytes[] = {0x1D, static_cast<std::uint8_t>((company & 15) << 4), static_cast<std::uint8_t>(1 << 4 | 1 << 3 | (company >> 4 & 7)), 0x10,
                                   static_cast<std::uint8_t>(company >> 8)};
@@ -685,7 +685,7 @@ std::span<const qx::FrameRow<PPUv1>> PPUv1::registerRows()
     return rows;
 }
 
-// Whole registers only. Debuggers are treated like the guest.
+// Accesses have to be of whole registers. Those of debuggers are no different.
 qx::Tx_Result PPUv1::read(qx::ReadTransaction transaction)
 {
     const std::uint64_t bytes = transaction.record->beatSize();

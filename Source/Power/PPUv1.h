@@ -17,15 +17,15 @@
 #include <memory>
 #include <optional>
 
-// As software and power channels number them; a higher one keeps more of the device alive, up to On.
+// Numbered as for software and power channels. Up to On, a higher mode keeps more of the device powered.
 enum class PowerMode : std::uint8_t {
     Off, OffEmulated, MemoryRetention, MemoryRetentionEmulated, LogicRetention, FullRetention, MemoryOff, FunctionalRetention,
     On, WarmReset, DebugRecovery,
 };
 
-// The power policy unit of a device, a core or a cluster. Software writes which power and operating mode the device shall have,
-// or the lowest ones that it may choose itself by what it reports as active. The unit asks the device for each transition,
-// and reports by registers, an interrupt and wires. Ports:
+// The power policy unit of a device, a core or a cluster. Software writes the power and operating mode that the device is to have (a static
+// policy), or the lowest ones that it may change to when it reports less activity (a dynamic policy). The unit asks the device to accept
+// each transition, and reports the result by registers, an interrupt and wires. Ports:
 //     qxbus_s       registers
 //     devpactive    to the device's power channel
 //     wakerequest   wakes the device up
@@ -35,7 +35,7 @@ enum class PowerMode : std::uint8_t {
 //     reset_in
 class PPUv1 final : public kq::Component, private cp::Serializable {
 public:
-    // The parameters are those that the factory lists, each with a value.
+    // Needs all parameters that the factory lists.
     PPUv1(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters);
     ~PPUv1() override;
 
@@ -48,7 +48,7 @@ private:
         std::uint32_t word() const { return operating << 4 | static_cast<std::uint32_t>(power); }
         bool operator==(const Modes &) const = default;
     };
-    // PPU_PWPR, what software wants, and PPU_PWSR, how it is
+    // PPU_PWPR, the modes that software asks for, and PPU_PWSR, the present ones
     struct Policy : Modes {
         bool isPowerDynamic = false, isLocked = false, isOperatingDynamic = false;
 
@@ -62,7 +62,7 @@ private:
         EmulatedAccepted = 1 << 3,
         EmulatedDenied = 1 << 4,
         LockedOff = 1 << 5,
-        Additional = 1 << 7, // one of the following
+        Additional = 1 << 7, // an AdditionalInterrupt is pending
     };
     enum AdditionalInterrupt : std::uint32_t {
         UnsupportedPolicy = 1 << 0,
@@ -74,7 +74,7 @@ private:
     enum class Transition : std::uint32_t { Started, Pending, Resumed, Accepted, Denied, Unsupported, Ignored };
     enum class Lock : std::uint32_t { Enabled, Disabled, DisabledOnce, Active };
     enum class Activity : std::uint32_t { Received, Sent, Woken };
-    // Registers that only keep what software writes
+    // Registers that only store what software writes
     enum Stored { Emulation, Unlock, PowerControl, PowerTest, FunctionalRatio, FullRatio, MemoryRatio, EntryDelay0, EntryDelay1, DeviceDelay0, DeviceDelay1, storedCount };
 
     void reset();
@@ -98,18 +98,18 @@ private:
     void applyPolicy();
     void evaluatePolicy();
     void changeDynamically(Modes wanted);
-    bool request(Modes wanted); // false: the device refuses
+    bool request(Modes wanted); // false: the device has refused
     void drivePowerDown(PowerMode before);
     void reportAccepted(Modes from, Modes to);
     void reportDenied(Modes from, Modes to);
     bool mayGoDown() const;
     PowerMode dynamicPowerMode() const;
     std::uint8_t dynamicOperatingMode() const;
-    // Whether the device gets stuck in the mode it is off in, until software unlocks it.
+    // Whether the device is locked in an off mode, until software unlocks it.
     bool locksAt(PowerMode reached, PowerMode from, PowerMode to) const;
     void lock();
 
-    // --- What the device reports, and whoever wakes it
+    // --- Activity that the device reports, and wake requests
     void onDeviceActive(std::uint32_t word);
     void onWakeRequest(kq::Signal::State level);
     void handleActivity(std::uint32_t word);
@@ -129,22 +129,22 @@ private:
     const kq::ParameterMap parameters;
     const bool isForCore, deviceStartsItself, hasLock, hasLatestLockInterrupt;
     const std::uint32_t identification0, identification1, implementer;
-    const std::uint32_t staticModes, dynamicModes; // that are supported, a bit for each
+    const std::uint32_t staticModes, dynamicModes; // supported modes, a bit for each
 
     Policy policy, status;
-    bool isPowerDynamic = false, isOperatingDynamic = false; // in force
-    bool isPending = false;                                  // the policy waits until the device needs less
+    bool isPowerDynamic = false, isOperatingDynamic = false; // the policy in force
+    bool isPending = false;                                  // a static policy waits until the device reports less activity
     bool isLockEngaged = false, wasLocked = false;
     std::uint32_t interruptMask = 0, additionalMask = 0, interrupts = 0, additionalInterrupts = 0;
-    std::uint32_t powerEdges = 0, operatingEdges = 0; // that interrupt, two bits for each input
+    std::uint32_t powerEdges = 0, operatingEdges = 0; // edges of the device's inputs that cause interrupts, two bits for each input
     std::array<std::uint32_t, storedCount> stored{};
 
-    std::uint32_t deviceActive = 1; // as the device says; power modes from bit 0, operating inputs from bit 16
-    std::uint32_t active = 1;       // the same, with wake requests
+    std::uint32_t deviceActive = 1; // as the device reports it: power modes from bit 0 on, operating modes from bit 16 on
+    std::uint32_t active = 1;       // the same, combined with wake requests
     bool isRequesting = false, hasReportedMeanwhile = false;
     std::optional<bool> isWoken;
     bool isWakeDelayed = false;
-    PowerMode reportedStatus = PowerMode::OffEmulated; // not reported yet
+    PowerMode reportedStatus = PowerMode::OffEmulated; // last value of "ppuhwstat"
 
     qx::BusSlave slave;
     qx::Device device;

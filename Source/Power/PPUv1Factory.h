@@ -12,8 +12,8 @@ class ParameterMap;
 class SimulationContext;
 }
 
-// From what a host gives; the rest has its published default.
+// Creates a unit with the host's parameters; missing ones have their default.
 std::unique_ptr<kq::Component> makePowerPolicyUnit(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters);
 
-// What hosts can set
+// The parameters that hosts can set
 std::span<const ParameterRow> powerPolicyUnitParameters();
