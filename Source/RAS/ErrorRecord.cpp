@@ -13,7 +13,7 @@ Outcome meet(ErrorType held, ErrorType arriving, bool isVersion1_1)
 {
     constexpr Outcome nothing{false, false, false}, replace{false, true, false}, replaceAndOverflow{false, true, true}, overflow{false, false, true},
         features{true, false, false}, featuresAndOverflow{true, false, true};
-    // By the type held, then by the new one
+    // Indexed by the type of the old error, then of the new one
     static constexpr Outcome version1_0[7][7] = {
         {nothing, replace, replace, replace, replace, replace, replace},
         {nothing, overflow, overflow, overflow, overflow, nothing, nothing},
@@ -37,7 +37,7 @@ Outcome meet(ErrorType held, ErrorType arriving, bool isVersion1_1)
 
 std::uint64_t withError(std::uint64_t status, ErrorType arriving, bool isPersistent)
 {
-    constexpr unsigned severities[] = {0, 1, 3, 2}; // the lowest is the worst
+    constexpr unsigned severities[] = {0, 1, 3, 2}; // the lowest is the most severe
     switch (arriving) {
     case ErrorType::None:
         return status;
@@ -62,11 +62,11 @@ std::uint64_t clear(std::uint64_t status, std::uint64_t ones, std::uint64_t writ
         return left & (Valid | errors | Overflow) ? status : left & writable;
 
     std::uint64_t result = left;
-    if (left & Overflow) // there was more than one
+    if (left & Overflow) // software can't have seen all errors, so that they stay
         result = (result & ~errors) | (status & errors);
     if (result & errors)
         result = (result & ~std::uint64_t{Valid}) | (status & Valid);
-    // While the error that the syndrome is about is there, the syndrome stays.
+    // The syndrome can't be cleared as long as the error that it describes is there.
     const bool isDescribed = result & Uncorrected || (!(status & Uncorrected) && result & DeferredError)
                           || (!(status & (Uncorrected | DeferredError)) && result & CorrectedMask);
     if (isDescribed) {
@@ -78,7 +78,7 @@ std::uint64_t clear(std::uint64_t status, std::uint64_t ones, std::uint64_t writ
 
 namespace {
 
-// A field of the features, with its one or two enable bits
+// Whether a feature is enabled: "choice" is its field in ERR<n>FR, the bits are its enable bits in ERR<n>CTLR
 constexpr bool isEnabled(unsigned choice, std::uint64_t control, unsigned bit, unsigned secondBit)
 {
     return choice == 1 || (choice >= 2 && control >> bit & 1) || (choice == 3 && control >> secondBit & 1);
@@ -118,7 +118,7 @@ std::uint64_t counterMask(std::uint64_t features)
     return counters << 32;
 }
 
-// Each counter has a bit above it that says that it went over.
+// Above each counter there is an overflow bit.
 std::uint64_t countCorrected(std::uint64_t misc, std::uint64_t features, bool isRepeated)
 {
     const unsigned layout = feature::correctedCount.of(features);

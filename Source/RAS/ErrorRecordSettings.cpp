@@ -17,7 +17,7 @@ namespace {
 
 using kq::JSONValue;
 
-// Each for all cores of the process
+// Warnings that are only shown once in the process
 enum Once { FileWins, Timestamp, Critical, Injection, onceCount };
 
 class Warnings {
@@ -40,8 +40,8 @@ private:
 struct Key {
     const char *name;
     unsigned lsb, width;
-    std::uint32_t allowed; // a bit for each value
-    const char *values;    // as the message says it
+    std::uint32_t allowed; // a bit for each allowed value
+    const char *values;    // text for the message
 };
 constexpr std::uint32_t upTo1 = 3, upTo2 = 7, upTo3 = 15, not1 = 13;
 constexpr Key keys[] = {
@@ -51,13 +51,13 @@ constexpr Key keys[] = {
     {"CEO", 18, 2, upTo1, "0x0 or 0x1"},            {"CI", 22, 2, upTo2, "0x0, 0x1 or 0x2"},          {"TS", 24, 2, upTo2, "0x0, 0x1 or 0x2"},
     {"INJ", 20, 2, upTo1, "0x0 or 0x1"},            {"FRX", 31, 1, upTo1, "0x0 or 0x1"},
 };
-// Of extended registers only
+// Only in extended registers
 constexpr Key extendedKeys[] = {
     {"UC", 48, 1, upTo1, "0x0 or 0x1"}, {"UEU", 49, 1, upTo1, "0x0 or 0x1"}, {"UER", 50, 1, upTo1, "0x0 or 0x1"},
     {"UEO", 51, 1, upTo1, "0x0 or 0x1"}, {"DE", 52, 1, upTo1, "0x0 or 0x1"}, {"CE", 53, 2, upTo3, "betwn 0x0 & 0x3"},
 };
 
-// Parameters that said of the first record what its features say now
+// Old parameters for the first record, which fields of its features have replaced
 const struct Deprecated {
     Once kind;
     const char *parameter, *key;
@@ -119,7 +119,7 @@ void readFeatures(ErrorRecordSettings &settings, const kq::ParameterMap &paramet
     settings.injectsAnyway = text.empty() && injectsFaults;
     if (text.empty())
         return;
-    // Some products have more text behind the value.
+    // For some products, more text follows the JSON value.
     const std::optional<JSONValue> value = kq::parseJSON(text);
     if (!value)
         throw std::runtime_error("Core's RAS Feature Register JSON format not correct.");
@@ -147,7 +147,7 @@ void readFeatures(ErrorRecordSettings &settings, const kq::ParameterMap &paramet
     }
 }
 
-// What faults software can inject
+// Reads which faults software can inject.
 void readInjection(ErrorRecordSettings &settings, const std::string &text, const ErrorRecordSettings::Warn &warn)
 {
     if (text.empty())

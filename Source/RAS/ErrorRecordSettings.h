@@ -12,28 +12,29 @@ class ParameterMap;
 
 namespace ras {
 
-// The error records of one core, as its parameters describe them.
+// The error records of one core, as parameters describe them.
 struct ErrorRecordSettings {
     struct Record {
         std::uint64_t features = 0; // ERR<n>FR
         std::uint64_t injection = 0; // ERR<n>PFGF
-        bool startsNode = false;    // the first record of a node has its features and its control register
-        bool isOfCluster = false;   // all cores have the same one
+        bool startsNode = false;    // the first record of a node; only this one has ERR<n>FR and ERR<n>CTLR
+        bool isOfCluster = false;   // all cores share one record
         std::uint64_t miscWritable = 0, miscReset = 0; // ERR<n>MISC0
-        std::uint32_t codes = 0xFF00;                  // that ERR<n>STATUS.IERR can hold
+        std::uint32_t codes = 0xFF00;                  // writable bits of ERR<n>STATUS.IERR
         bool hidesAddress = false;                     // ERR<n>ADDR reads as zero
     };
 
     std::vector<Record> records;
     bool isVersion1_1 = false;
-    bool injectsAnyway = false; // said without saying anything of the records
+    bool injectsAnyway = false; // there is fault injection although no parameter describes the records
 
     bool injectsFaults() const;
-    // ERR<n>FR from an object that names its fields
+    // The value of ERR<n>FR, from an object with its fields
     static std::uint64_t featuresOf(const kq::JSONValue &object);
 
-    // Throws std::runtime_error for what no core can have; the rest is a warning. Fault injection is a feature that depends on
-    // the architecture's version.
+    // Reads the parameters. Throws std::runtime_error if they are impossible, and warns of smaller mistakes. injectsFaults: the
+    // architecture's
+    // version has fault injection.
     using Warn = std::function<void(const std::string &)>;
     static ErrorRecordSettings read(const kq::ParameterMap &parameters, const std::string &instance, bool isVersion1_1, bool injectsFaults, const Warn &warn);
 };
