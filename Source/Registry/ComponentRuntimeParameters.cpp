@@ -185,7 +185,7 @@ ComponentRuntimeParameters::Status ComponentRuntimeParameters::setParameters(std
             return refuse(value.parameterId, {Error::GeneralError, "cannot set init-time parameter"}, Error::Error);
         if (const Refusal refusal = checkValue(*info, value); refusal.message)
             return refuse(value.parameterId, refusal, Error::Warning);
-        // The text comes from outside and may lack its end.
+        // The text is a host's array, which may lack its terminating zero.
         const std::string text(value.stringValue, strnlen(value.stringValue, sizeof value.stringValue));
         if (!setRuntimeValue(info->name, value.intValue, text))
             return refuse(value.parameterId, {Error::GeneralError, "error while setting parameter"}, Error::Error);

@@ -85,7 +85,7 @@ kq::ParameterMap CpuProfile::translate(const kq::ParameterMap &settings, const C
         if (const std::string given = (isOfSingleCore ? "" : prefix) + row.offeredName(); settings.contains(given))
             translated.setFrom(prefix + row.name, settings, given);
     });
-    // A core's parameter that has no row of its own is offered as that of the cluster.
+    // A parameter of the cluster can also be given for one core, unless a row for cores says something else.
     for (const auto &[name, value] : settings) {
         const std::size_t dot = name.find('.');
         if (!name.starts_with("cpu") || dot == std::string::npos || translated.contains(name))

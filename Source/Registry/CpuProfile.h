@@ -11,16 +11,16 @@
 #include <span>
 #include <string>
 
-// One line of a profile: what a product makes of a parameter of the general model.
+// One row of a profile: what a product changes about a parameter of the general model.
 struct ParameterOverride {
     enum class Scope : std::uint8_t { Cluster, EachCore, EachThread };
     enum class Kind : std::uint8_t { Fixed, Default };
 
-    const char *name; // as the general model has it
+    const char *name; // name in the general model
     Scope scope = Scope::Cluster;
     Kind kind = Kind::Default;
-    bool isPublished = false;         // the product offers the parameter
-    const char *publicName = nullptr; // under this name, where it differs
+    bool isPublished = false;         // users of the product can set the parameter
+    const char *publicName = nullptr; // name for users, if it differs
     std::optional<std::int64_t> value = {};
     const char *text = nullptr; // the value of a text parameter
     struct Range {
@@ -34,8 +34,8 @@ struct ParameterOverride {
     std::string valueText() const { return text ? text : std::to_string(*value); }
 };
 
-// How the public parameters of a product relate to those of the general model that it is built from. A profile starts
-// from its parent's lines; its own replace them by name and scope.
+// Translates between the parameters that a product offers and those of the general model from which it is built. A profile has all rows of
+// its parent, and replaces those with the same name and scope by its own.
 class CpuProfile {
 public:
     struct PortAlias {
@@ -47,29 +47,29 @@ public:
 
     const std::string &getName() const { return name; }
 
-    // The product isn't a cluster but its only core, whose parameters and ports have names without a number.
+    // The product is a single core and no cluster, so that parameters and ports have names without the core's number.
     bool isOfSingleCore = false;
 
-    // The line for a parameter of the cluster (an empty path), a core ("cpu0") or a thread ("cpu0.thread1"); null for none.
+    // The row for a parameter of the cluster (an empty path), a core ("cpu0") or a thread ("cpu0.thread1"); null if there is none.
     const ParameterOverride *findRow(const std::string &parameter, const std::string &path) const;
-    // Changes a parameter to what the product offers; false when it doesn't offer it.
+    // Changes a parameter's description to that of the product. False if the product doesn't offer the parameter.
     bool publish(ParameterRow &parameter, const std::string &path) const;
 
     struct Cores {
         std::uint32_t count = 1;
-        std::uint32_t threads = 0; // of each, when there are several
+        std::uint32_t threads = 0; // threads of each core, if it has several
         std::uint32_t first = 0;
     };
-    // Gives the host's settings the names of the general model. What the product doesn't offer is dropped.
+    // Renames the host's settings as in the general model. Parameters that the product doesn't offer are left out.
     kq::ParameterMap translate(const kq::ParameterMap &settings, const Cores &cores) const;
-    // Gives parameters of the cluster or of a core the names under which the product offers them, too.
+    // Adds parameters of the cluster or of a core a second time, by the names that the product offers.
     void addOfferedNames(kq::ParameterMap &parameters) const;
-    // Whether the host can give a parameter that name: it needn't have an effect.
+    // Whether the host may set a parameter of this name, even if it has no effect.
     bool takes(const std::string &publicName) const;
-    // Adds the product's values, in place of those that are there only when asked to.
+    // Adds the product's values. They only replace existing values if overwrite is set.
     void addValues(kq::ParameterMap &parameters, const Cores &cores, bool overwrite) const;
-    // Tells of settings that contradict the product. Each text names the setting, its value and what would be right.
-    using Names = std::function<std::string(const std::string &name)>; // by which the host knows them
+    // Warns of settings that contradict the product's fixed values. Each text has the setting, its value and the right one.
+    using Names = std::function<std::string(const std::string &name)>; // returns the host's name for a parameter
     void checkFixedValues(const kq::ParameterMap &settings, const std::string &instanceName, const Names &nameOf, const Cores &cores,
                           const std::function<void(const std::string &)> &warn) const;
 
@@ -78,11 +78,11 @@ public:
 private:
     using Rows = std::map<std::string, const ParameterOverride *>;
 
-    // Calls visit with each line and the prefix of each place that it stands for.
+    // Calls visit with each row, and with the prefix of each part of the model that the row is for.
     template <class Visit>
     void forEachPlace(const Cores &cores, Visit &&visit) const;
 
-    // What the parents say too, put together when it is asked for first: most profiles never are.
+    // The rows of this profile and its parents. Made when first needed, since most profiles are never used.
     struct Index {
         Rows rows[3]; // by scope
         std::map<std::string, std::string> aliases;

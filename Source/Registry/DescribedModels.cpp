@@ -6,7 +6,7 @@
 #include <stdexcept>
 #include <string_view>
 
-// Each is described by what it has beside "QOR_Qualdo", and what it lacks.
+// Each model is described by its differences from "QOR_Qualdo": additional and missing parameters.
 
 static constexpr ParameterRow memories(const char *name, std::int64_t maximum, std::int64_t size, const char *description)
 {

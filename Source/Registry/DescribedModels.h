@@ -2,7 +2,7 @@
 
 #include "Registry/TargetInfoRegistryObject.h"
 
-// An old core that hosts can learn about, but that can't be made.
+// An old core that hosts can list, but not create.
 class DescribedModel final : public TargetInfoRegistryObject {
 public:
     struct Unit {

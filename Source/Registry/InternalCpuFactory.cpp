@@ -33,7 +33,7 @@ public:
     {
         if (index >= parts.size())
             return nullptr;
-        // Hosts keep them when the factory is gone.
+        // Records are kept for the rest of the process, since hosts use them even when the factory is deleted.
         static std::mutex access;
         static std::map<std::pair<std::string, std::uint32_t>, TargetInfoEntry> records;
         const std::lock_guard lock(access);
@@ -58,7 +58,7 @@ public:
         });
     }
 
-    // Sources that have something to do when somebody listens couldn't begin before their component was complete.
+    // Starts trace sources that print their events. That has to wait until the component is complete.
     static void beginPrinting(kq::Component &component)
     {
         kq::OskiMap interfaces;
@@ -69,14 +69,14 @@ public:
                 dynamic_cast<kq::ComponentTrace &>(*traces).beginPrinting();
     }
 
-    // No exception reaches the host.
+    // Exceptions must not reach the host: they become a status and a text.
     template<class Action>
     static std::uint32_t guarded(std::string *error, const char *otherwise, Action action)
     {
         try {
             action();
             return Success;
-        } catch (const kq::RequestedList &list) { // No component comes of that, but the host has its answer.
+        } catch (const kq::RequestedList &list) { // The host has only asked for a list. It gets that, and no component.
             if (error)
                 *error = list.what();
             return Success;

@@ -21,11 +21,12 @@ using products::fixed, products::offered;
 
 constexpr std::uint32_t mostChosenCores = 8;
 constexpr const char *lockStep = "enable_lock_step";
-constexpr const char *kindsOfCore = "subcluster_types"; // which only a complete set of parameters has
-constexpr const char *hadOddCores = "subcluster_with_odd_cores"; // tells the creation what completion has corrected
+constexpr const char *kindsOfCore = "subcluster_types"; // completeParameters() adds this, so that only complete sets have it
+constexpr const char *hadOddCores = "subcluster_with_odd_cores"; // set by completeParameters() if it has rounded a number of cores; create() warns of that
 
-// The newest control the power of their cores themselves. What kernels expect of all cores alike is as the first has it:
-// they share pointers, for instance, and so the algorithm that signs them.
+// The newest clusters have power units of their own. Kernels expect some features to be the same in all cores, like the algorithm that
+// signs
+// pointers: here all are like the first kind of core.
 constexpr ParameterOverride newest[] = {
     offered("has_internal_ppu_support", 1),
     offered("core_power_on_by_default", 0),
@@ -76,7 +77,7 @@ std::string subclusterName(std::size_t index)
     return "subcluster" + std::to_string(index);
 }
 
-// The number of the part to which a parameter belongs, and what follows it: "cpu4.RVBAR", 4 and ".RVBAR".
+// Splits the name of a part's parameter: "cpu4.RVBAR" gives 4 and ".RVBAR".
 std::optional<std::pair<std::uint32_t, std::string>> ofPart(std::string_view kind, const std::string &name)
 {
     std::uint32_t number;
@@ -199,7 +200,7 @@ ModelParts MixedCluster::makeParts(std::span<const std::uint32_t> coresOfEach) c
                 if (!ofFirst)
                     std::erase_if(part.parameters, [](const ParameterRow &row) { return std::string_view(row.name).starts_with("l2cache-"); });
             } else if (std::string_view(part.component.type) == "Core") {
-                if (!ofFirst) // here each core has a level 2 cache of its own
+                if (!ofFirst) // in a mixed cluster, each core has its own level 2 cache
                     part.parameters.insert(part.parameters.end(), level2.begin(), level2.end());
                 const auto [core, rest] = *ofCore(part.instanceName + ".");
                 part.instanceName = "cpu" + std::to_string(first + core) + rest.substr(0, rest.size() - 1);
@@ -213,7 +214,7 @@ ModelParts MixedCluster::makeParts(std::span<const std::uint32_t> coresOfEach) c
     return parts;
 }
 
-// Each subcluster has the complete parameters of its model; what the host gives to the whole cluster is for all of them.
+// Each subcluster gets the complete parameters of its model. Settings for the whole cluster are copied to all subclusters.
 void MixedCluster::completeParameters(ParameterCompletion &completion, const std::string &) const
 {
     const kq::ParameterMap given = completion.parameters;
@@ -248,8 +249,8 @@ void MixedCluster::completeParameters(ParameterCompletion &completion, const std
             completion.parameters.set(hadOddCores, true);
         own.set("NUM_CORES", coresInPairs);
         own.set("memory.force_l2_per_core", true);
-        std::vector<std::string> ofFirst; // whose range counts
-        // There is one of what the cores share: it is as the first model has it.
+        std::vector<std::string> ofFirst; // parameters whose value is checked and taken for the first subcluster
+        // Units that all cores share exist once, and are described by the first model.
         for (const ParameterRow &row : shared)
             if (!own.contains(row.name) && !given.contains(row.name) && model.getProfile() && model.getProfile()->takes(row.name))
                 own.set(row.name, row.type == zorvane::ParameterType::String ? row.defaultString : std::to_string(row.defaultValue));
@@ -258,7 +259,8 @@ void MixedCluster::completeParameters(ParameterCompletion &completion, const std
             const bool isTaken = !model.getProfile() || model.getProfile()->takes(name);
             if (core && core->first >= first && core->first < first + cores) {
                 const std::string ownName = "cpu" + std::to_string(core->first - first) + core->second;
-                // With fewer cores than the name promises, this one can be of another model than that which the host has read of.
+                // If there are fewer cores than usual, this core's model can differ from the described one. Settings that its model lacks
+                // are then ignored.
                 if (isTaken || !isOffered(name)) {
                     own.set(ownName, value);
                     hostNames[ownName] = name;
@@ -278,7 +280,7 @@ void MixedCluster::completeParameters(ParameterCompletion &completion, const std
             const auto core = ofCore(name);
             const std::string path = core ? "cpu" + std::to_string(first + core->first) + core->second.substr(0, core->second.rfind('.')) : "";
             const std::string bareName = core ? name.substr(name.rfind('.') + 1) : name, key = prefix + (core ? path + "." : "") + bareName;
-            // To read it there is to read what the host gave.
+            // If this parameter is read later, the host's setting counts as used.
             const ParameterOverride *const row = model.getProfile() ? model.getProfile()->findRow(bareName, path) : nullptr;
             const std::string offered = row ? row->offeredName() : bareName;
             for (const std::string &source : {core ? path + "." + offered : offered, prefix + offered})
@@ -295,15 +297,16 @@ void MixedCluster::completeParameters(ParameterCompletion &completion, const std
             const std::string ofHost = !row.isPublished ? "" : given.contains(prefix + row.name) ? prefix + row.name : row.name;
             completion.parameters.set(prefix + row.name, given.contains(ofHost) ? given.valueOf(ofHost) : row.valueText());
         }
-        constexpr const char *failingStores = "memory.percent_of_stexes_to_fail"; // of all cores alike
+        constexpr const char *failingStores = "memory.percent_of_stexes_to_fail"; // the same for all cores
         completion.parameters.setFrom(prefix + failingStores, completion.parameters, subclusterName(0) + "." + failingStores);
         completion.parameters.set(prefix + "memory.force_l2_per_core", true);
         completion.parameters.set(prefix + "dxm_kind", dynamic_cast<const TargetInfoV8ABase &>(model).hasTransportNodes() ? "C" : "B");
         completion.parameters.set(prefix + "NUM_CORES", cores);
         first += cores;
     }
-    // The model is described with all cores that its name promises, the one that is built may have fewer. Parameters of those that are
-    // there have been looked at.
+    // Parameters of existing cores have been checked by now. The model's description also lists cores that this component lacks: settings
+    // for
+    // these are accepted, too.
     const auto isUnlisted = [](const std::string &name) {
         return std::ranges::any_of(std::array{ParameterGroupId::UnlistedCore, ParameterGroupId::UnlistedCluster}, [&](ParameterGroupId group) {
             const auto rows = getParameterGroup(group);

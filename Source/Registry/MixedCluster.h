@@ -7,20 +7,20 @@
 #include <span>
 #include <vector>
 
-// A cluster of cores of several models, which share one unit. Each kind of core is a subcluster, with the parameters of its
-// model behind "subcluster0." and so on; the cores are numbered through.
+// A cluster with several kinds of cores and one shared unit. Each kind is a subcluster, whose parameters begin with "subcluster0." and so
+// on. Cores are numbered across all subclusters.
 class MixedCluster final : public TargetInfoRegistryObject {
 public:
     struct Subcluster {
         const char *model = nullptr;
         std::uint32_t cores = 0;
-        // Where users choose the number of cores
+        // The range, if users can choose the number of cores
         std::uint32_t fewest = 1, most = 0;
     };
     struct Facts {
         const char *name;
         Subcluster subclusters[4];
-        std::span<const ParameterOverride> rows = {}; // what the cluster offers otherwise than its first model
+        std::span<const ParameterOverride> rows = {}; // parameters that differ from those of the first model
 
         bool isChosen() const { return subclusters[0].most != 0; }
     };
@@ -38,9 +38,9 @@ public:
 private:
     static const TargetInfoRegistryObject &modelOf(const Subcluster &subcluster);
     std::span<const Subcluster> subclusters() const;
-    static bool canLockStep(const Subcluster &subcluster); // two cores work as one
+    static bool canLockStep(const Subcluster &subcluster); // pairs of cores can work in lock step
 
-    // The number of cores of each kind, as the parameters of the host or those of a component ask for.
+    // The number of cores of each kind, from a host's parameters or the complete ones of a component.
     std::vector<std::uint32_t> countCores(const kq::ParameterMap &parameters) const;
     ModelParts makeParts(std::span<const std::uint32_t> coresOfEach) const;
 
@@ -48,5 +48,5 @@ private:
     const Facts facts;
 };
 
-// In the order in which users are told of them.
+// In the order in which users see them.
 const std::vector<const TargetInfoRegistryObject *> &getMixedClusters();

@@ -9,7 +9,7 @@
 #include <deque>
 #include <span>
 
-// When two models accept a name, the first one wins.
+// If two models accept a name, the first one is used.
 static std::span<const TargetInfoRegistryObject *const> processors()
 {
     static const TargetInfoSarn sarnv8A(Core::create, ProductGeneration::Version8), sarnA(Core::create, ProductGeneration::Version9);

@@ -7,10 +7,11 @@ namespace zorvane {
 
 enum class ParameterType : std::uint32_t { None = 0, String = 1, Bool = 2, Integer = 3 };
 
-// A parameter's description as the debug interface passes it: the layout is fixed. Models keep a ParameterRow and make
-// the record when a host asks for it.
+// The description of a parameter in the debug interface, with a fixed layout. Models only store ParameterRow, and make this record when a
+// host
+// asks for it.
 struct OskiParameterInfo_t {
-    static constexpr std::size_t textSize = 1024; // with the terminating zero
+    static constexpr std::size_t textSize = 1024; // includes the terminating zero
 
     std::uint32_t id = 0; // position in its list
     char name[textSize] = {};
@@ -25,7 +26,7 @@ struct OskiParameterInfo_t {
 };
 static_assert(sizeof(OskiParameterInfo_t) == 3112);
 
-// Fills a fixed text field; a longer text is cut. Null counts as empty.
+// Copies a text to a field of fixed size. Longer texts are cut; null becomes an empty text.
 void copyText(char (&field)[OskiParameterInfo_t::textSize], const char *text);
 
 } // namespace zorvane

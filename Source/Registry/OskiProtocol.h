@@ -9,16 +9,16 @@
 
 namespace zorvane {
 
-// One value of a parameter as the debug interface passes it: the layout is fixed.
+// The value of a parameter in the debug interface, with a fixed layout.
 struct OskiParameterValue_t {
     std::uint32_t parameterId = 0;
     ParameterType dataType = ParameterType::None;
-    std::int64_t intValue = 0; // also of a boolean
+    std::int64_t intValue = 0; // for booleans, too
     char stringValue[OskiParameterInfo_t::textSize] = {};
 };
 static_assert(sizeof(OskiParameterValue_t) == 1040);
 
-// Why a value was refused.
+// The reason why a value was refused.
 struct OskiFactoryErrorMessage_t {
     enum Code : std::uint32_t {
         TypeMismatch = 7,
@@ -40,27 +40,27 @@ static_assert(sizeof(OskiFactoryErrorMessage_t) == 16396);
 
 namespace kq {
 
-// Through this the debug interface of a component reaches the services that the component has itself.
+// Connects a component's debug interface to the services that the component itself provides.
 class OskiProtocol : public Port {
 public:
     using Status = zorvane::OskiReturn_t;
 
     OskiProtocol();
 
-    // First wanted, number wanted, number given, where to.
+    // Arguments: first index, number wanted, number returned, records.
     SlaveConnector<Status(std::uint32_t, std::uint32_t, std::uint32_t *, zorvane::OskiParameterInfo_t *)> getParameters;
     SlaveConnector<Status(const std::string &, zorvane::OskiParameterInfo_t *)> getParameterInfo;
-    // The records say by their ids which values are wanted.
+    // The ids in the records choose the values that are returned.
     SlaveConnector<Status(std::uint32_t, std::uint32_t *, zorvane::OskiParameterValue_t *)> getParameterValues;
     SlaveConnector<Status(std::uint32_t, const zorvane::OskiParameterValue_t *, zorvane::OskiFactoryErrorMessage_t *)> setParameters;
     SlaveConnector<Status(std::uint64_t *)> getInstructionCount;
     SlaveConnector<Status(std::uint64_t *, bool)> getCycleCount;
-    // Files and their command lines.
+    // Returns program files and their command lines.
     SlaveConnector<void(std::map<std::string, std::string> &)> getApplicationsAndCommandLineParams;
     SlaveConnector<void(const std::string &)> loadApplicationFile;
     SlaveConnector<Status(const std::string &, std::string &)> getProperty;
 
-    // What the component tells.
+    // --- Notifications by the component
     MasterConnector<void()> simShutdown;
     MasterConnector<void(std::uint32_t)> oskiRefresh; // an OskiCallbackObj::RefreshReason
 };

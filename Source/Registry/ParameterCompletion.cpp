@@ -11,7 +11,7 @@
 
 namespace {
 
-// A whole text as a number of 64 bits, signed or unsigned. Throws what is wrong with it, behind the problem.
+// Parses the whole text as a signed or unsigned number of 64 bits. On an error, it throws "problem" with the reason.
 std::int64_t parseNumber(const std::string &text, const std::string &problem)
 {
     char *end;
@@ -63,7 +63,7 @@ const std::string &ParameterCompletion::hostNameOf(const std::string &name) cons
 void ParameterCompletion::check(const std::string &part, const ParameterRow &parameter, const std::string &value)
 {
     const ParameterOverride *const row = profile ? profile->findRow(parameter.name, part) : nullptr;
-    // A product's own value needn't lie in the general range.
+    // The product's own value is always valid, even outside of the range of the general model.
     if (row && row->hasValue() && value == row->valueText())
         return;
     ParameterRow offered = parameter;

@@ -12,37 +12,38 @@
 class CpuProfile;
 class TargetInfoRegistryObject;
 
-// The parameters that a model is made with: what the host gave, then the values of the product, then the defaults of the
-// tables, for all that the model or its parts read. Throws std::runtime_error for a name that no table has and for a
-// value that its parameter can't take.
-// The host may know some of what is given by other names, which messages then use.
+// Returns the complete parameters for creating a model: all that the model or its parts read. Values come from the host, else from the
+// product, else from the defaults of the tables. Throws std::runtime_error for unknown names and invalid values. hostNames has the host's
+// names for parameters that were renamed; messages use them.
 using HostNames = std::map<std::string, std::string>;
 kq::ParameterMap completeParameters(const TargetInfoRegistryObject &model, const std::string &modelName, const kq::ParameterMap &given,
                                     const std::string &instanceName = {}, const HostNames &hostNames = {});
 
-// What the host gave of other products, which this one lacks: a platform may set up all of them alike. Those where that makes no difference
-// aren't among them.
+// Settings of the host that this product ignores, since only other products have the parameter: platforms may configure all products alike.
+// Settings that make no difference here aren't returned.
 std::vector<std::string> findLeftOut(const TargetInfoRegistryObject &model, const kq::ParameterMap &given, const kq::ParameterMap &complete);
 
-// The value as readers expect it. Throws std::runtime_error with what would be right.
+// Returns the value in the form that readers expect. Throws std::runtime_error with the right form or range if it is invalid.
 std::string checkedValue(const std::string &name, const ParameterRow &parameter, const std::string &value);
 
-// Goes through the parts of a model, each with its tables.
+// Completes the parameters of a model, part by part.
 class ParameterCompletion {
 public:
-    // With a profile, the parameters already have the names of the general model.
+    // If there is a profile, "given" must already have the names of the general model.
     ParameterCompletion(std::string instanceName, const kq::ParameterMap &given, const CpuProfile *profile, const HostNames &hostNames = {})
         : instanceName(std::move(instanceName)), parameters(given), given(given.begin(), given.end()), profile(profile), hostNames(hostNames)
     {
     }
 
-    // The model itself has an empty name, its parts "cpu0" and so on. Tables may overlap: the first row counts.
+    // Adds a part's parameters. The part is empty for the model itself, otherwise "cpu0" and so on. If two tables have the same parameter,
+    // the
+    // first one counts.
     void add(const std::string &part, const ParameterRow &parameter);
     void add(const std::string &part, std::span<const ParameterRow> rows);
-    // Parameters that stay away unless the host gives them.
+    // Accepts parameters that have no default: they only exist if the host sets them.
     void allow(const std::string &part, std::span<const ParameterRow> rows);
 
-    // The model sees to this one itself.
+    // Accepts a parameter that the model checks itself.
     void accept(const std::string &name) { known.insert(name); }
 
     bool isKnown(const std::string &name) const { return known.contains(name); }
@@ -57,7 +58,7 @@ public:
     kq::ParameterMap parameters;
 
 private:
-    const kq::ParameterMap::Entries given; // to look at them doesn't count as reading them
+    const kq::ParameterMap::Entries given; // a copy, so that looking at a setting doesn't mark it as used
     void check(const std::string &part, const ParameterRow &parameter, const std::string &value);
 
     const CpuProfile *const profile;

@@ -15,7 +15,7 @@ namespace {
 #include "Registry/ParameterGroups/Unlisted.inc"
 #include "Registry/ParameterGroups/Version9.inc"
 
-// By ParameterGroupId.
+// Indexed by ParameterGroupId.
 constexpr std::span<const ParameterRow> groups[] = {
     clusterCommon,      l2Cache,        l3MpamPortions,  l3MpamBwAllocation,
     l3MpamMonitors,     multiprocessor, rasAndAborts,    coreArchitecture,

@@ -4,7 +4,7 @@
 
 #include <span>
 
-// The parameters of the 64-bit clusters come in groups; each group belongs to one level of a model.
+// The parameters of 64-bit clusters are divided into groups. Each group belongs to one kind of part: the cluster, a core or a thread.
 enum class ParameterGroupId {
     ClusterCommon,
     L2Cache,
@@ -27,11 +27,11 @@ enum class ParameterGroupId {
     Version9,
     ClassicCluster,
     ClassicCore,
-    // Offered by no model
+    // These aren't offered by any model
     UnlistedCluster,
     UnlistedCore,
     CoreIdentification,
 };
 
-// Throws std::out_of_range for a number that is no group.
+// Throws std::out_of_range if there is no such group.
 std::span<const ParameterRow> getParameterGroup(ParameterGroupId id);

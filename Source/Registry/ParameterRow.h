@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-// One line of a parameter table: what a host can set on a part of a model. The texts live as long as the library.
+// One row of a parameter table: a parameter that hosts can set for a part of a model. Its texts must never be deleted.
 struct ParameterRow {
     const char *name;
     zorvane::ParameterType type;
@@ -12,9 +12,9 @@ struct ParameterRow {
     const char *defaultString;
     const char *description;
     bool isRunTime;
-    bool hasNoEffect = false; // It tells apart what nobody could see of the models: any value is as good as another.
+    bool hasNoEffect = false; // nobody can observe what the parameter describes, so that every value gives the same model
 
-    // For hosts and debuggers; the number is the parameter's place in its list.
+    // The record for hosts and debuggers. id is the parameter's place in its list.
     zorvane::OskiParameterInfo_t makeRecord(std::uint32_t id) const;
 };
 

@@ -37,7 +37,7 @@ ProcessorComponent::ProcessorComponent(const std::string &instanceName, kq::Simu
 
 ProcessorComponent::~ProcessorComponent()
 {
-    // They refer to everything else here.
+    // Cores refer to all other members.
     destroyCores();
 }
 
@@ -46,7 +46,7 @@ void ProcessorComponent::checkModelledCaches()
     if (const std::string mistake = cache::Turn::findWrongChoice(); !mistake.empty())
         message(getHierarchicalName() + ": " + mistake, Fatal);
     const CoreCacheConfiguration &caches = getCoreCaches(0);
-    const bool isAboveOthers = caches.dataCaches[1].present() || caches.dataCaches[2].present(); // single caches go with shared memory
+    const bool isAboveOthers = caches.dataCaches[1].present() || caches.dataCaches[2].present(); // with a first level only, shared memory is allowed
     if (isAboveOthers && (caches.modelsDataCaches || caches.modelsInstructionCaches) && qx::FastRAM::get())
         message("Incompatible Cache Configuration\nCache State modelling & FastRAM detected.\nThese two features are incompatible. The model will now exit.\n\n", Fatal);
 }
@@ -100,7 +100,7 @@ void ProcessorComponent::readCoreConfigSignals(std::uint32_t index, const kq::Pa
         semihosting.a32Hlt = parameters.getUlong("semihosting-A32_HLT");
         semihosting.t32Hlt = parameters.getUlong("semihosting-T32_HLT");
     } else {
-        // Before version 8 no HLT is a semihosting call unless asked for.
+        // Before version 8, HLT is only a semihosting call if a parameter says so.
         const bool enabled = parameters.getBool("semihosting-hlt-enable");
         semihosting.a32Hlt = enabled ? parameters.getUlong("semihosting-QOR_HLT") : UINT32_MAX;
         semihosting.t32Hlt = enabled ? parameters.getUlong("semihosting-Kesto_HLT") : UINT32_MAX;
@@ -155,7 +155,7 @@ kq::ClockSignal &ProcessorComponent::clockOf(std::uint32_t core)
     return hasPerCoreClocks ? getCoreClockPort(core) : clockIn;
 }
 
-// Calls visit(name, port) for each way to memory.
+// Calls visit(name, port) for each port to memory.
 template <class Visit>
 static void forEachBusPort(ProcessorComponent &component, const Visit &visit)
 {
@@ -164,7 +164,7 @@ static void forEachBusPort(ProcessorComponent &component, const Visit &visit)
             visit(name, *port);
 }
 
-// There will be other memory, or none: the cores give up their direct access to what was there.
+// The port will lead to other memory, or to none: cores have to give up their direct access to the old memory.
 static void busConnectionChanging(qx::Bus *port)
 {
     if (!port->busMapChanged.isUnbound())
@@ -182,7 +182,7 @@ void ProcessorComponent::interconnect()
     }
 }
 
-// A core may have asked for it by a store to a device, or a tool in a callback: the core ends its instruction first.
+// The reset can come from a core's own store to a device, or from a tool's callback: the core has to finish its instruction first.
 void ProcessorComponent::resetBetweenInstructions(int level)
 {
     cores.front()->changeBetweenInstructions([this, level] { reset(level); });

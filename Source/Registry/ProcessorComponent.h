@@ -12,7 +12,7 @@ namespace kq {
 
 class ParameterMap;
 
-// Changes a setting by name while the model runs; false when it isn't known.
+// A port that changes a setting by name while the model runs. It returns false if there is no such setting.
 class FeaturePort : public Port {
 public:
     FeaturePort();
@@ -24,17 +24,17 @@ public:
 
 class ProcessorCore;
 
-// The component of a processor model: it holds the cores and their configuration, gives them their clock, and passes
-// what the host asks of the component on to each of them.
+// The component of a processor model. It owns the cores and their configuration, provides their clock, and passes the host's requests on
+// to each core.
 //
-// A derived model makes its cores with addCore(), reads their configuration, calls publishFeaturePort(), and publishes
-// its own ports after that.
+// The constructor of a derived model has to add its cores with addCore(), read their configuration, call publishFeaturePort(), and then
+// publish ports of its own.
 class ProcessorComponent : public kq::Component {
 public:
     ProcessorComponent(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters);
     ~ProcessorComponent() override;
 
-    // A core begins to run: it should have memory.
+    // Called when a core begins to run: warns if no memory is connected.
     void checkBusPort();
 
     ProcessorCore &getCore(std::uint32_t index) const { return *cores[index]; }
@@ -50,25 +50,25 @@ public:
     kq::ClockSignal &getClockInPort() { return clockIn; }
     kq::ClockSignal &getCoreClockPort(std::uint32_t core);
 
-    // The full instance name of a core, which is made of the component's and this one.
+    // The full instance name of a core: the component's name and the given one.
     std::string coreInstanceName(const std::string &name, std::uint32_t index) const;
-    // "cpu" and the number of the core, or of the physical core that its threads share.
+    // "cpu" and the number of the core or, for threads, of their physical core.
     std::string cpuName(std::uint32_t index) const;
 
 protected:
     void addCore(const std::string &name, std::unique_ptr<ProcessorCore> core);
-    // Reads the reset inputs and the semihosting options of a core, and hands them to it.
+    // Gives a core its reset inputs and semihosting options.
     void readCoreConfigSignals(std::uint32_t index, const kq::ParameterMap &coreParameters);
-    // Ends the simulation where others of its settings don't go with modelled caches.
+    // Ends the simulation if modelled caches are combined with settings that don't allow them.
     void checkModelledCaches();
-    // For models whose own parts the cores refer to.
+    // For destructors of derived models whose members the cores refer to.
     void destroyCores();
-    // "feature", and one "core_clk_in" for each core if they have their own.
+    // Publishes "feature" and, if cores have clocks of their own, a "core_clk_in" for each.
     void publishFeaturePort();
 
     virtual void interconnectHook() {}
     virtual void reset(int level);
-    // "disable_ta" turns timing annotation off and on again.
+    // The setting "disable_ta" switches timing annotation off and on again.
     virtual bool setFeature(const char *name, const char *value);
 
     std::uint32_t clusterNumCores;
@@ -94,7 +94,7 @@ private:
     const bool hasPerCoreClocks;
     const bool useThreadPrefixForMtCore;
 
-    std::atomic<bool> isInterrupted = false; // by the host, which wants no core to wait for input any more
+    std::atomic<bool> isInterrupted = false; // the host has interrupted the simulation: no core may go on waiting for input
 
-    enum { Made, Interconnected, Reset, Running } life = Made; // what the host has done last
+    enum { Made, Interconnected, Reset, Running } life = Made; // the host's last call
 };

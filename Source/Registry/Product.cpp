@@ -26,7 +26,7 @@ namespace {
 #include "Registry/Products/DebugLayout.inc"
 #include "Registry/Products/SharedUnits.inc"
 #include "Registry/Products/Common.inc"
-// Each design begins with those above it.
+// Designs can only refer to those above them.
 #include "Registry/Products/Gadrel.inc"
 #include "Registry/Products/Folby.inc"
 #include "Registry/Products/Furno.inc"
@@ -61,7 +61,7 @@ const Product *Product::find(std::string_view name)
 const CpuProfile &profileOf(const Product &product)
 {
     static std::recursive_mutex access;
-    static std::deque<CpuProfile> profiles; // they refer to each other
+    static std::deque<CpuProfile> profiles; // a deque, since profiles refer to their parents
     static std::map<const Product *, const CpuProfile *> found;
     const std::lock_guard lock(access);
     const CpuProfile *&place = found[&product];

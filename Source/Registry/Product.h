@@ -18,80 +18,81 @@ struct DecodeChoice;
 struct ProductRegister;
 struct ArchitectureChoices;
 
-// The unit that joins the cores of a cluster, each with a level 2 cache of its own
+// The unit that connects the cores of a cluster. With such a unit, each core has its own level 2 cache.
 enum class SharedUnit : std::uint8_t { None, Plain, Mesko, Lirra };
 
-// The designs whose registers debuggers list first, in an order of their own
+// Designs whose registers debuggers list first, in an order of their own
 namespace known {
 enum : std::uint8_t { Folby = 1, Gadrel = 2, Gumbra = 4, Halvo = 8, Furno = 16, Jentik = 32, Jarlo = 64, Every = 127 };
 }
 
-// A processor that exists as a product: how it differs from the architecture's own model. It begins with another one, and has all
-// of that one that it doesn't say itself: where a field is zero, false or null, get() finds what holds.
+// A processor product, described by its differences from another one ("like"), and in the end from the architecture's own model. Members
+// that
+// are zero, false or null have the value of "like": get() returns the value that holds.
 struct Product {
-    const char *name = nullptr; // none for what several products have in common
+    const char *name = nullptr; // null for a set of common properties that isn't a product itself
     const Product *like = nullptr;
-    Products bit = 0; // of a 32-bit one, as which the tables of Models/Pravo32 know it
+    Products bit = 0; // for 32-bit products: identifies them in the tables of Models/Pravo32
 
     // --- Clusters that hosts can ask for
     std::uint32_t sizes = 0; // bit n: there is a fixed size of n + 1 cores
     std::uint32_t defaultCores = 0, maxCores = 0, fewestCores = 0;
-    std::uint32_t threadsPerCore = 0; // when there are several
-    std::uint32_t testBenchCores = 0; // that a test bench gets which asks for no clear number; none: as many as there can be
-    bool warnsOfTestBench = false;    // when there is one
+    std::uint32_t threadsPerCore = 0; // 0: cores have one thread
+    std::uint32_t testBenchCores = 0; // number of cores for test benches whose environment variable has no valid number; 0: the maximum
+    bool warnsOfTestBench = false;    // the message about that goes to standard error
     SharedUnit unit = SharedUnit::None;
-    bool hasLockStep = false;  // two cores can work as one
-    bool joinsPairs = false;   // a cluster of two can, too, by another parameter
-    bool isSingleCore = false; // rather than a cluster
-    bool isRProfile = false;   // of version 8
-    bool isNoProfile = false;  // the architecture's model can't take its choices
-    bool isUnlisted = false;   // users aren't told of it
-    std::uint8_t subUnits = 0; // that debuggers see
+    bool hasLockStep = false;  // pairs of cores can work in lock step
+    bool joinsPairs = false;   // the two cores of a cluster can, by the parameter "LOCK_STEP"
+    bool isSingleCore = false; // the model is a core, not a cluster
+    bool isRProfile = false;   // R profile of version 8
+    bool isNoProfile = false;  // the architecture's model can't take this product's choices
+    bool isUnlisted = false;   // left out of the list of products for that purpose
+    std::uint8_t subUnits = 0; // SubUnits that debuggers see
     ProductGeneration generation = {};
-    const char *coreName = nullptr, *words = nullptr; // of this product alone, where they don't follow from its name
-    std::uint8_t knownAs = 0;                         // the same: one of the designs above
+    const char *coreName = nullptr, *words = nullptr; // texts for hosts, if they don't follow from the product's name; never those of "like"
+    std::uint8_t knownAs = 0;                         // one of the designs in "known"; never that of "like"
 
-    // --- What hosts can set and connect. Of rows with the same name the last counts.
-    std::span<const char *const> lacks = {};                 // parameters of the cluster that these rows would offer
-    std::span<const ParameterOverride> ofFirstRevision = {}; // that "revision_number" 0 brings
+    // --- What hosts can set and connect. If several rows have the same name, the last one counts.
+    std::span<const char *const> lacks = {};                 // cluster parameters that these rows would offer, but that the product lacks
+    std::span<const ParameterOverride> ofFirstRevision = {}; // values for "revision_number" 0
     std::initializer_list<std::span<const ParameterOverride>> parameters = {};
     std::span<const CpuProfile::PortAlias> ports = {};
 
-    // --- Registers that the architecture doesn't know. Of rows with the same encoding the first counts.
+    // --- Registers that the architecture doesn't define. If several rows have the same encoding, the first one counts.
     std::initializer_list<std::span<const ProductRegister>> registers = {};
-    std::uint64_t gates = 0;             // bits of ACTLR_EL2 and ACTLR_EL3, each of which lets lower levels write some of them
-    std::uint64_t gatesOfReads = 0;      // those that guard reads, too
-    bool isEL2Sovereign = false;         // what a Non-secure EL1 may write is for ACTLR_EL2 alone to say, but for registers of the shared unit
-    bool renamesActivityMonitor = false; // that of the architecture has other names
-    bool cleansAllCaches = false;        // by one instruction
-    const InstructionPatches::ActionBits *patchActions = nullptr; // null: what firmware says of patches leads to nothing
+    std::uint64_t gates = 0;             // writable bits of ACTLR_EL2 and ACTLR_EL3: each lets lower exception levels write some registers
+    std::uint64_t gatesOfReads = 0;      // gates that also control reads
+    bool isEL2Sovereign = false;         // for writes by a Non-secure EL1, only ACTLR_EL2 counts, except for registers of the shared unit
+    bool renamesActivityMonitor = false; // the architecture's activity monitors have other register names
+    bool cleansAllCaches = false;        // one instruction cleans and invalidates all data caches
+    const InstructionPatches::ActionBits *patchActions = nullptr; // null: writing patches for instructions has no effect
 
     // --- Behaviour
-    bool startsCoherent = false;            // a core that comes out of reset takes part in coherency, whatever CPUECTLR says
-    bool savesStatusAtReset = false;        // SPSR of the mode in which a core comes out of reset shows its CPSR
-    bool sharesInnerDomain = false;         // with all caches up to where data agree
-    bool knowsAllErrorNumbers = false;      // also of records that aren't there
-    bool takesOwnMemoriesForNormal = false; // whatever the protection unit says of them
-    bool roundsPortSizes = false;           // of the R profile, as the following
-    bool wrapsRegionSelection = false;      // where software selects one that the protection unit lacks
+    bool startsCoherent = false;            // cores take part in coherency after a reset, whatever CPUECTLR says
+    bool savesStatusAtReset = false;        // after a reset, the SPSR of the core's mode has the value of its CPSR
+    bool sharesInnerDomain = false;         // CLIDR: the inner caches are those up to the level of coherence
+    bool knowsAllErrorNumbers = false;      // software can select error records that don't exist
+    bool takesOwnMemoriesForNormal = false; // tightly coupled memories and flash count as Normal memory, whatever the protection unit says
+    bool roundsPortSizes = false;           // R profile: registers show rounded sizes of large ports
+    bool wrapsRegionSelection = false;      // R profile: selecting a missing region of the protection unit selects another one
     bool alignsAtomicsInLlram = false;
-    bool takesScalableVectors = false; // from plug-ins
-    // What UNPREDICTABLE instructions come to, where that isn't the architecture's own choice: the first row that fits counts.
+    bool takesScalableVectors = false; // plug-ins can add scalable vectors
+    // Effects of UNPREDICTABLE instructions, where they differ from the architecture's own model. The first row that matches counts.
     std::initializer_list<std::span<const DecodeChoice>> decoding = {};
 
-    // Each of these comes behind that of the product that this one is like.
-    void (*impose)(kq::ParameterMap &core) = nullptr; // parameters that its cores don't follow
-    void (*configure)(CoreFeatures &, unsigned caches) = nullptr; // bit 0: there is one of level 2, bit 1: of level 3
+    // These functions are called behind those of "like".
+    void (*impose)(kq::ParameterMap &core) = nullptr; // sets parameters of a core that the product doesn't let users choose
+    void (*configure)(CoreFeatures &, unsigned caches) = nullptr; // caches: bit 0: there is a level 2 cache, bit 1: a level 3 cache
     void (*choose)(ArchitectureChoices &) = nullptr;
 
-    // product.get(&Product::maxCores)
+    // The value of a member, from "like" if this product has none: product.get(&Product::maxCores)
     template <class Value>
     const Value &get(Value Product::*field) const
     {
         const Value &own = this->*field;
         return !like || isSaid(own) ? own : like->get(field);
     }
-    // All tables, the product's own first
+    // The tables of this product and of all that it is like, beginning with its own
     template <class Table>
     std::vector<Table> getAll(std::initializer_list<Table> Product::*field) const
     {
@@ -101,7 +102,7 @@ struct Product {
                 tables.push_back(table);
         return tables;
     }
-    // product.run(&Product::choose, choices)
+    // Calls a function of all that this product is like, then its own: product.run(&Product::choose, choices)
     template <class... Arguments>
     void run(void (*Product::*step)(Arguments...), std::type_identity_t<Arguments>... arguments) const
     {
@@ -111,7 +112,7 @@ struct Product {
             (this->*step)(arguments...);
     }
 
-    // Null for a name that isn't a product's.
+    // Null if there is no product of this name.
     static const Product *find(std::string_view name);
 
 private:
@@ -125,8 +126,8 @@ private:
     }
 };
 
-// All that are built, in the order in which users are told of them.
+// All products that can be created, in the order in which users see them.
 std::span<const Product *const> getProducts();
 const CpuProfile &profileOf(const Product &product);
-// What the product chooses where the architecture leaves the behaviour open, in place of what parameters say.
+// Replaces choices that parameters have made by those of the product, where the architecture leaves the behaviour open.
 void chooseForProduct(const Product &product, ArchitectureChoices &choices);

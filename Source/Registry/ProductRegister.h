@@ -9,39 +9,39 @@
 #include <optional>
 #include <string>
 
-// How a register that only some products have is written as one row of their tables: its names and encoding, the rules that
-// guard it, the bit of ACTLR_ELx that opens it for writes from below EL3 (-1: none), the bits that can be written, and its value
-// after a reset.
+// A row for a register that only some products have: names and encoding, access rules, the bit of ACTLR_ELx that lets exception levels
+// below
+// EL3 write it (-1: none), the writable bits, and the reset value.
 struct ProductRegister {
-    // AArch32's ways to the register, if any: 32 bits by MCR, 64 by MCRR.
+    // Access to the register from AArch32, if there is any: 32 bits by MCR, 64 bits by MCRR.
     struct Classic {
         std::optional<Cp15Encoding> mcr;
         std::optional<Cp15Encoding64> mcrr;
-        bool isTrapped = false;            // by HCR.TIDCP
+        bool isTrapped = false;            // HCR.TIDCP traps accesses
         const char *name = nullptr;        // null: the name without the exception level
-        const char *secureCopy = nullptr;  // the register that Secure software finds there; empty: none
-        bool isLockable = false;           // CP15SDISABLE keeps Secure software from writing it
+        const char *secureCopy = nullptr;  // a different register that Secure software accesses; empty: there is none
+        bool isLockable = false;           // while CP15SDISABLE is set, Secure software can't write it
     };
     enum Write : std::uint8_t {
-        Replace, // bits that can't be written become 0
-        Merge,   // they keep their value
-        Set,     // ones set bits
-        Clear,   // ones clear bits
+        Replace, // writes clear the other bits
+        Merge,   // the other bits keep their value
+        Set,     // writing 1 sets a bit
+        Clear,   // writing 1 clears a bit
     };
     enum Keep : std::uint8_t {
-        Reset,         // gets its value back
+        Reset,         // a reset restores the reset value
         SurvivesReset,
-        UntilClusterReset, // of one core, but in the unit that joins them
-        OfCluster,     // of the unit that joins all cores
-        OfLevel2,      // of the level 2 cache that some of them share
+        UntilClusterReset, // one for each core, but in the shared unit of the cluster
+        OfCluster,     // one for the cluster, in its shared unit
+        OfLevel2,      // one for the cores that share a level 2 cache
     };
-    // What the registers of one core depend on.
+    // The facts on which a core's registers depend.
     struct Context {
-        const kq::ParameterMap &parameters; // of the cluster
+        const kq::ParameterMap &parameters; // the cluster's parameters
         std::uint32_t midr;
         std::uint32_t coresOfCluster, coresAtLevel2;
-        bool isCoherent; // by parameter
-        std::function<void(const std::string &text, bool isError)> complain; // about parameters
+        bool isCoherent; // whether a parameter makes the core take part in coherency
+        std::function<void(const std::string &text, bool isError)> complain; // reports wrong parameters
         bool isSet(const char *parameter) const { return parameters.isOn(parameter); }
         std::uint64_t number(const char *parameter) const { return parameters.findNumber(parameter); }
     };
@@ -55,17 +55,17 @@ struct ProductRegister {
     Keep keep = Reset;
     unsigned width = 64;
     Classic classic = {};
-    const char *valueOf = nullptr;                      // another register of the core, whose value this one shows
-    std::uint64_t (*resetValue)(const Context &) = nullptr; // in place of "reset"
-    bool (*exists)(const Context &) = nullptr;          // null: always
-    bool drivesCoherency = false;                       // bit 6: the core takes part in coherency
-    bool allowsPowerDown = false;                       // bit 0: the core can be switched off while it waits for an interrupt
-    bool isAddress = false;                             // AArch32 finds bits 39 to 32 in the lowest ones
-    bool ofActivityMonitor = false;                     // the gate is one of such a unit
-    bool isOfSharedUnit = false;                        // which tells tools of accesses; EL3 always has a say in writes
-    bool showsPeripheralBase = false;                   // the address that the platform gives the private units, from the next reset on
-    std::uint8_t slots = 0;                             // values of its own for each patch, which CPUPSELR_EL3 selects
-    std::uint64_t firstSlotsMask = 0;                   // of the first two patches, if it is another one
+    const char *valueOf = nullptr;                      // shows the value of this other register
+    std::uint64_t (*resetValue)(const Context &) = nullptr; // computes the reset value, in place of "reset"
+    bool (*exists)(const Context &) = nullptr;          // null: the register always exists
+    bool drivesCoherency = false;                       // bit 6 makes the core take part in coherency
+    bool allowsPowerDown = false;                       // bit 0 allows to switch the core off while it waits for an interrupt
+    bool isAddress = false;                             // in AArch32, the lowest bits show address bits 39 to 32
+    bool ofActivityMonitor = false;                     // "gate" is a bit for activity monitors
+    bool isOfSharedUnit = false;                        // the shared unit reports accesses to tools; for writes, the gate in ACTLR_EL3 always counts
+    bool showsPeripheralBase = false;                   // the base address of private peripherals; a new one from the platform takes effect at the next reset
+    std::uint8_t slots = 0;                             // number of values: one for each instruction patch, which CPUPSELR_EL3 selects
+    std::uint64_t firstSlotsMask = 0;                   // writable bits for the first two patches, if they differ
 
     constexpr ProductRegister with(auto ProductRegister::*field, auto value) const
     {
@@ -92,7 +92,7 @@ struct ProductRegister {
     constexpr ProductRegister monitoring() const { return with(&ProductRegister::ofActivityMonitor, true); }
     constexpr ProductRegister ofSharedUnit() const { return with(&ProductRegister::isOfSharedUnit, true); }
     constexpr ProductRegister showingPeripheralBase() const { return with(&ProductRegister::showsPeripheralBase, true); }
-    // By MCR and MRC, and by MCRR and MRRC
+    // Add access by MCR and MRC, or by MCRR and MRRC.
     constexpr ProductRegister mcr(unsigned crn, unsigned opc1, unsigned crm, unsigned opc2, bool isTrapped = false) const
     {
         ProductRegister row = *this;
@@ -128,13 +128,13 @@ struct ProductRegister {
     constexpr ProductRegister onlyNonSecure() const { return withSecureCopy(""); }
 };
 
-// Stands among the rules where the gate comes before them all; else it is the last.
+// Marks the place of the gate among the access rules. Without this, it comes last.
 inline SystemRegisterAccessControl *gateGoesHere(const RegisterUnits &)
 {
     return nullptr;
 }
 
-// EL0 needs permission in CPUAMUSERENR_EL0.
+// Access at EL0 needs permission in CPUAMUSERENR_EL0.
 inline SystemRegisterAccessControl *monitorUserGoesHere(const RegisterUnits &)
 {
     return nullptr;

@@ -11,7 +11,7 @@ constexpr Reg alignedPc{guest::pc64}, none{};
 
 bool isPc(Reg reg) { return guest::isProgramCounter(reg.id); }
 
-// Calls a function with the registers and settings of a single load or store.
+// Calls a function with the registers and addressing options of a single load or store, which it can change.
 template <class Change>
 void changeTransfer(Instruction &instruction, const Change &change)
 {
@@ -26,7 +26,7 @@ void changeTransfer(Instruction &instruction, const Change &change)
         if (arguments) {
             auto &[size, rt, rn, before, add, rm, extend, amount, writeback, unprivileged] = *arguments;
             change(rt, rn, rm, before, writeback, unprivileged);
-            if (rm == none) // then the amount says nothing
+            if (rm == none) // without an offset register, the shift amount has no meaning
                 extend = shiftNone;
         }
     };
@@ -78,7 +78,7 @@ void useAlignedIndex(Instruction &instruction)
     changeTransfer(instruction, [](Reg, Reg &, Reg &rm, bool &, bool &, bool &) { rm = isPc(rm) ? alignedPc : rm; });
 }
 
-// Not even what the architecture's own model leaves out is left out.
+// Changes nothing: even the parts that the architecture's own model leaves out are executed.
 void updateLoadedBase(Instruction &) {}
 
 }

@@ -6,16 +6,15 @@
 
 extern const ComponentDescription tlbDescription, cacheDescription, coupledMemoryDescription;
 
-// Of each core, as debuggers see them. A TLB can be one for instructions and data.
+// Units of each core that debuggers see. The TLBs for instructions and data can be separate or one.
 enum SubUnits : std::uint8_t { Caches = 1, SeparateTlbs = 2, UnifiedTlb = 4, NoSubUnits = 8 };
 
-// Parts of a model that have no parameters of their own, but that the host and its debuggers see as components.
-// Each function appends them for every core.
+// Add parts to a model that have no parameters, but that hosts and debuggers see as components, for every core.
 
 void addInstructionTlbEntries(ModelParts &parts, std::uint32_t coreCount);
 void addUnifiedTlbEntries(ModelParts &parts, std::uint32_t coreCount);
 void addDataTlbEntries(ModelParts &parts, std::uint32_t coreCount);
-// That of the cluster
+// Adds the cluster's interrupt controller, of which there is one.
 void addInterruptControllerEntry(ModelParts &parts);
-// The shared caches first, then those of the cores.
+// Adds the shared caches first, then those of the cores.
 void addCacheEntries(ModelParts &parts, std::uint32_t coreCount);

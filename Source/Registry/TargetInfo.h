@@ -10,13 +10,13 @@
 
 namespace zorvane {
 
-// What hosts and debuggers read of a component: the layout is fixed.
+// The description of a component for hosts and debuggers, with a fixed layout.
 struct OskiTargetInfo_t {
     static constexpr std::size_t textSize = OskiParameterInfo_t::textSize;
 
     std::uint32_t id = 0;
     char componentName[textSize] = {};
-    char instanceName[textSize] = {}; // short, inside the parent
+    char instanceName[textSize] = {}; // name within the parent
     char version[textSize] = {};
     char description[textSize] = {};
     char componentType[textSize] = {}; // "Core", "Cluster", "Peripheral", "Bus" or "Other"
@@ -32,8 +32,8 @@ static_assert(sizeof(OskiTargetInfo_t) == 7192 && offsetof(OskiTargetInfo_t, par
 
 } // namespace zorvane
 
-// A component as its model describes it. It has a constructor, as has a part: compilers free members of aggregates twice when memory
-// ends between two of them.
+// The description of a component. This and ModelPart have constructors, since compilers free members of aggregates twice if memory runs out
+// while they are created.
 struct ComponentDescription {
     ComponentDescription(std::string name, std::string instanceName, std::string description, const char *type, bool executesSoftware = false, const char *version = nullptr)
         : name(std::move(name)), instanceName(std::move(instanceName)), description(std::move(description)), type(type), executesSoftware(executesSoftware), version(version)
@@ -45,11 +45,12 @@ struct ComponentDescription {
     std::string description;
     const char *type;
     bool executesSoftware;
-    const char *version; // the library's, when null
+    const char *version; // null: the library's version
 };
 
-// One part of a model, with the parameters that a host can set on it: the model itself has an empty instance name, the
-// others "cpu0", "cpu0.dtlb" and so on.
+// A part of a model, with the parameters that hosts can set for it. The instance name is empty for the model itself, and "cpu0",
+// "cpu0.dtlb"
+// and so on for others.
 struct ModelPart {
     ModelPart(ComponentDescription component, std::string instanceName, std::vector<ParameterRow> parameters)
         : component(std::move(component)), instanceName(std::move(instanceName)), parameters(std::move(parameters))
@@ -64,11 +65,11 @@ struct ModelPart {
 };
 using ModelParts = std::vector<ModelPart>;
 
-// A part as hosts read it.
+// A part in the form in which hosts read it.
 struct TargetInfoEntry {
     explicit TargetInfoEntry(const ModelPart &part);
 
     zorvane::OskiTargetInfo_t targetInfo;
-    std::vector<zorvane::OskiParameterInfo_t> parameters; // numbered from 0
+    std::vector<zorvane::OskiParameterInfo_t> parameters; // their ids count from 0
     std::string instanceName;
 };

@@ -37,7 +37,7 @@ constexpr ControllerParameter controllerParameters[] = {
 #include "Registry/ParameterGroups/InterruptController.inc"
 };
 
-// What products set
+// Parameters that products set, and users don't see
 constexpr ParameterRow unlisted[] = {
     text("device", "", "The product, or nothing."),
     number("chip-select-affinity-level", 3, 2, 3, "The level of affinity that tells chips apart."),
@@ -45,7 +45,7 @@ constexpr ParameterRow unlisted[] = {
     flag("cpu_active_supported", false, "Inputs say which cores are active."),
 };
 
-// Without one, the version decides.
+// If it isn't set, the size depends on the version.
 constexpr ParameterRow translationServiceSize[] = {
     number("its-address-map-size", 0x20000, 0x20000, -1, "Bytes from one translation service's registers to the next one's."),
 };

@@ -6,8 +6,8 @@
 
 struct ParameterRow;
 
-// An interrupt controller that platforms put beside their clusters: the general models, and products made from them. A name
-// with "_Filter" behind it stands for one that passes on what isn't for its registers.
+// An interrupt controller outside of clusters: the general models, and products made from them. A name that ends with "_Filter" gives a
+// controller that passes on accesses that aren't for its registers.
 class TargetInfoGICv3IRI final : public TargetInfoRegistryObject {
 public:
     struct Facts {
@@ -16,9 +16,9 @@ public:
         bool isVersion4 = false; // has the parameters of version 4
         const CpuProfile *profile = nullptr;
         std::span<const ParameterRow> ownParameters = {};
-        // From the product's parameters to those of the general model
+        // Translates the product's parameters to those of the general model
         kq::ParameterMap (*translate)(const kq::ParameterMap &parameters, const std::string &name) = nullptr;
-        bool hasClusterPorts = false; // if asked for by name
+        bool hasClusterPorts = false; // if the model's name asks for them
     };
     explicit TargetInfoGICv3IRI(const Facts &facts)
         : facts(facts)
@@ -38,9 +38,9 @@ private:
 
 std::span<const TargetInfoGICv3IRI> getInterruptControllers();
 
-// For units of the controller that platforms also have alone: all its parameters, and those of a translation service.
+// All parameters of a controller, and those of a translation service, for units that platforms can also use without a controller.
 std::span<const ParameterRow> getControllerParameters();
 std::span<const ParameterRow> getTranslationServiceParameters();
 kq::ParameterMap withControllerDefaults(const kq::ParameterMap &given);
-// What clusters of real-time cores offer of the controller inside them: names that begin with "gic_iri."
+// The parameters that clusters of real-time cores offer for the controller inside them. Their names begin with "gic_iri."
 std::span<const ParameterRow> getEmbeddedControllerParameters();

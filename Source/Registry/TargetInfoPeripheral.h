@@ -6,17 +6,17 @@
 
 struct ParameterRow;
 
-// A unit that platforms put beside their clusters.
+// A unit that platforms use outside of clusters.
 class TargetInfoPeripheral final : public TargetInfoRegistryObject {
 public:
     struct Facts {
         const char *name;
         const char *description;
         std::span<const ParameterRow> parameters;
-        std::span<const ParameterRow> unlisted; // that it also understands
+        std::span<const ParameterRow> unlisted; // accepted, but not listed
         std::unique_ptr<kq::Component> (*create)(kq::SimulationContext *context, const std::string &instanceName, const kq::ParameterMap &parameters);
         const char *type = "Peripheral";
-        const char *version = nullptr; // the library's, when null
+        const char *version = nullptr; // null: the library's version
     };
     explicit TargetInfoPeripheral(const Facts &facts)
         : facts(facts)
@@ -33,14 +33,14 @@ private:
     const Facts facts;
 };
 
-// For debug tools; Debug/External/ defines them.
+// Units for debug tools; Debug/External/ defines them.
 std::span<const TargetInfoPeripheral> getDebugUnits();
-// Between masters and memory; Debug/BusUnits.cpp defines them.
+// Units between bus masters and memory; Debug/BusUnits.cpp defines them.
 std::span<const TargetInfoPeripheral> getBusUnits();
 // Registry/Clocks.cpp and Power/PPUv1Factory.cpp define these.
 std::span<const TargetInfoPeripheral> getClocks();
 std::span<const TargetInfoPeripheral> getPowerUnits();
-// What clusters share; Models/Shared/PYXModule.cpp defines them.
+// Units that clusters share; Models/Shared/PYXModule.cpp defines them.
 std::span<const TargetInfoPeripheral> getSharedUnits();
 // Units of interrupt controllers; GIC/ defines them.
 std::span<const TargetInfoPeripheral> getInterruptUnits();

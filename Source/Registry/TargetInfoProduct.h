@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-// The architecture's model with a product's values, offering only what the product lets its users choose.
+// A product: the architecture's model with the product's values. Users can only set the parameters that the product offers.
 class TargetInfoProduct final : public TargetInfoV8ABase {
 public:
     TargetInfoProduct(Cluster::CoreFactory makeCore, const Product &product) : TargetInfoV8ABase(makeCore), product(product) {}
@@ -27,7 +27,7 @@ public:
     bool hasClassicParameters() const override { return product.get(&Product::generation) == ProductGeneration::Version7; }
 
 private:
-    // A test bench says how many there are, whatever the model's name.
+    // Whether a test bench chooses the number of cores by an environment variable, whatever the model's name says.
     bool asksForCores(const kq::ParameterMap &parameters) const;
     Texts getTexts() const override;
     bool hasSize(std::uint32_t cores) const override { return cores <= 32 && product.get(&Product::sizes) >> (cores - 1) & 1; }

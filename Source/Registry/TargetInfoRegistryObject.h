@@ -16,32 +16,32 @@ class SimulationContext;
 class CpuProfile;
 class ParameterCompletion;
 
-// Describes a model that the library can build. Models.cpp lists them all.
+// Describes a kind of model that the library can create. Models.cpp lists them all.
 class TargetInfoRegistryObject {
 public:
     virtual ~TargetInfoRegistryObject() = default;
 
     virtual std::string getBaseName() const = 0;
-    // What it is one of, for people who look for a model.
+    // A heading for lists of models.
     virtual const char *getFamily() const { return "unit"; }
-    // The number of cores that the name stands for, 0 when it isn't this model's.
+    // The number of cores that the name asks for; 0 if the name isn't one of this model.
     virtual std::uint32_t matchName(const std::string &modelName) const = 0;
-    // What relates the public parameters to those of the component; null when they are the same.
+    // Translates the parameters for users to those of the component; null if they are the same.
     virtual const CpuProfile *getProfile() const { return nullptr; }
 
     // 0 or 1 for cores without threads.
     virtual std::uint32_t getThreadsPerCore() const { return 0; }
 
-    // The model itself comes first.
+    // Returns the model itself, then its parts.
     virtual ModelParts getParts(const std::string &modelName, std::uint32_t coreCount) const = 0;
-    // Those of a component that is made with the parameters, where these say which cores there are.
+    // The parts of a component with these parameters, if they choose the cores.
     virtual ModelParts getBuiltParts(const std::string &modelName, std::uint32_t coreCount, const kq::ParameterMap &) const { return getParts(modelName, coreCount); }
-    // Goes through all parameters that the model and its parts read, offered or not: unless it says otherwise, those that it
-    // offers.
+    // Adds all parameters that the model and its parts read to the completion, even those that users don't see. By default, these are the
+    // parameters in getParts().
     virtual void completeParameters(ParameterCompletion &completion, const std::string &modelName) const;
-    // Gives a core's parameters the names under which the model offers them, too.
+    // Adds a core's parameters a second time, by the names that the model offers.
     void addOfferedNames(kq::ParameterMap &parameters) const;
-    // Throws when the model can't be built from the parameters, which are complete and to which it may add its own.
+    // Creates a component from complete parameters, to which it may add its own. Throws if that is impossible.
     virtual std::unique_ptr<kq::Component> create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const = 0;
 };
 

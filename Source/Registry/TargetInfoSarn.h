@@ -3,10 +3,10 @@
 #include "Registry/ImplementationProfile.h"
 #include "Registry/TargetInfoV8ABase.h"
 
-// A model that stands for the architecture: its parameters say what it implements, whatever name it is asked for by.
+// The architecture's own model: parameters choose the features that it implements. Every name for it gives the same model.
 class TargetInfoSarn final : public TargetInfoV8ABase {
 public:
-    // The model takes the choices of products of its own generation.
+    // The model can take the choices of products of this generation.
     TargetInfoSarn(Cluster::CoreFactory makeCore, ProductGeneration generation) : TargetInfoV8ABase(makeCore), generation(generation) {}
 
     std::string getBaseName() const override;

@@ -9,7 +9,7 @@
 #include <string_view>
 #include <unordered_set>
 
-// The parameters of one part. Some stand in several groups.
+// Collects the parameters of one part. Parameters that are in several groups are only added once.
 class ParameterList {
 public:
     ParameterList(const CpuProfile *profile, std::string path) : profile(profile), path(std::move(path)) {}
@@ -79,7 +79,7 @@ void TargetInfoV8ABase::completeParameters(ParameterCompletion &completion, cons
         completion.add("", getParameterGroup(group));
     if (getProfile())
         completion.add("", getParameterGroup(ClusterRevision));
-    // Models that offer no choice of a patch level have that of MIDR.
+    // If a model offers no patch level, it is that in MIDR.
     constexpr const char *patchLevel = "patch_level";
     if (std::ranges::find(getMissingParameters(), std::string_view(patchLevel)) != getMissingParameters().end())
         completion.parameters.set(patchLevel, completion.parameters.getUint32("MIDR") & 15);
@@ -89,7 +89,7 @@ void TargetInfoV8ABase::completeParameters(ParameterCompletion &completion, cons
     if (hasClassicParameters())
         completion.add("", getParameterGroup(ClassicCluster));
 
-    // These can also be given as those of the only kind of cores.
+    // These parameters of the cluster can also be set for "subcluster0", as if it were a mixed cluster.
     for (const std::string name : {"debug_components_dap_address", "debug_components_mmap_address", "amu_mmap_address", "user_defined_rom_table_debug_power_config"}) {
         const std::string ofFirst = "subcluster0." + name;
         if (!completion.parameters.contains(ofFirst))
@@ -99,7 +99,7 @@ void TargetInfoV8ABase::completeParameters(ParameterCompletion &completion, cons
             completion.parameters.set(name, completion.parameters.getString(ofFirst));
         completion.parameters.erase(ofFirst);
     }
-    // Stores of all cores fail alike, also when they are to do so for those of the only kind.
+    // So can this one, which holds for the stores of all cores.
     const std::string failingStores = "memory.percent_of_stexes_to_fail", ofFirst = "subcluster0." + failingStores;
     const auto unlisted = getParameterGroup(UnlistedCluster);
     completion.allow("subcluster0", std::span(std::ranges::find(unlisted, std::string_view(failingStores), &ParameterRow::name), 1));
@@ -107,7 +107,7 @@ void TargetInfoV8ABase::completeParameters(ParameterCompletion &completion, cons
         completion.parameters.setFrom(failingStores, completion.parameters, ofFirst);
         completion.parameters.erase(ofFirst);
     }
-    // A host may give values to cores that the name promises but the number leaves out.
+    // Hosts may set parameters for all cores that the model's name promises, even if NUM_CORES is smaller.
     const std::uint32_t cores = std::max(coresOfName, completion.parameters.getUint32("NUM_CORES"));
     for (std::uint32_t core = 0; core < cores; ++core) {
         const std::string name = "cpu" + std::to_string(core);
@@ -129,7 +129,7 @@ void TargetInfoV8ABase::completeParameters(ParameterCompletion &completion, cons
         completeRProfile(completion.parameters, cores);
 }
 
-// Where the cluster says how large the caches of its cores are, one of them can still be given its own size.
+// The cluster can have one cache size for all its cores, but a core's own setting is preferred.
 void TargetInfoV8ABase::completeCoreR(ParameterCompletion &completion, const std::string &core) const
 {
     std::vector<std::string> shared;
@@ -141,7 +141,7 @@ void TargetInfoV8ABase::completeCoreR(ParameterCompletion &completion, const std
         completion.parameters.setFrom(core + "." + size, completion.parameters, size);
 }
 
-// Protection units take the place of tables, and there is no EL3.
+// R-profile cores have protection units in place of translation tables, and no EL3.
 void TargetInfoV8ABase::completeRProfile(kq::ParameterMap &parameters, std::uint32_t cores) const
 {
     parameters.set("has_el3", false);
@@ -198,7 +198,7 @@ ModelParts TargetInfoV8ABase::getParts(const std::string &modelName, std::uint32
         ofCore.add({MultiThread});
     if (hasClassicParameters())
         ofCore.add({ClassicCore, UnlistedCore});
-    if (hasClassicParameters()) // some products have for the cluster what others have for each core
+    if (hasClassicParameters()) // for some products, these are parameters of the cluster
         std::erase_if(ofCore.rows, [&](const ParameterRow &row) { return std::ranges::find(ofCluster.rows, std::string_view(row.name), &ParameterRow::name) != ofCluster.rows.end(); });
 
     ModelParts parts;

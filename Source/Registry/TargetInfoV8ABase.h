@@ -4,8 +4,8 @@
 #include "Registry/SubUnitEntries.h"
 #include "Registry/TargetInfoRegistryObject.h"
 
-// What the models of 64-bit A-profile clusters have in common. A model is offered under its base name, with a parameter
-// for the number of cores, and in fixed sizes: the base name, "x" and the number.
+// The base of all models of 64-bit A-profile clusters. The base name gives a model with a parameter for the number of cores. The base name,
+// "x" and a number give a cluster of fixed size.
 class TargetInfoV8ABase : public TargetInfoRegistryObject {
 public:
     std::uint32_t matchName(const std::string &modelName) const override;
@@ -13,32 +13,32 @@ public:
     void completeParameters(ParameterCompletion &completion, const std::string &modelName) const override;
     std::unique_ptr<kq::Component> create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const override;
 
-    virtual bool hasTransportNodes() const { return false; } // in the unit that its cores share
+    virtual bool hasTransportNodes() const { return false; } // in the cluster's shared unit
 
 protected:
     explicit TargetInfoV8ABase(Cluster::CoreFactory makeCore) : makeCore(makeCore) {}
 
-    // What hosts show of the cluster and of each core.
+    // Names and descriptions that hosts show for the cluster and for each core.
     struct Texts {
         std::string clusterName, clusterDescription, coreName, coreDescription;
     };
     virtual Texts getTexts() const;
 
-    // The fixed sizes, how many cores the base name alone stands for, and what the parameter can be.
+    // Which fixed sizes exist, the number of cores for the base name, and the range of the parameter.
     virtual bool hasSize(std::uint32_t cores) const = 0;
     virtual std::uint32_t getDefaultCores() const = 0;
     struct CoreRange {
         std::uint32_t minimum, maximum, byDefault;
     };
     virtual CoreRange getCoreRange() const { return {0, 8, 1}; }
-    // Cores that a unit joins have their level 2 caches for themselves.
+    // Whether a shared unit connects the cores. Each core then has its own level 2 cache.
     virtual bool hasSharedUnit() const { return false; }
-    virtual std::span<const char *const> getMissingParameters() const { return {}; } // of the cluster, that its profile would offer
+    virtual std::span<const char *const> getMissingParameters() const { return {}; } // cluster parameters that the profile offers, but that the model lacks
     virtual bool hasVersion9Parameters() const { return false; }
     virtual bool hasClassicParameters() const { return false; }
     virtual bool isRProfile() const { return false; }
     virtual std::uint8_t getSubUnits() const { return Caches | SeparateTlbs; }
-    // Whether the parameter decides on the number of cores, and not the name.
+    // Whether a parameter chooses the number of cores, and not the name.
     virtual bool isBaseName(const std::string &modelName) const { return modelName == getBaseName(); }
 
 private:

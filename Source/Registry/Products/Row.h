@@ -4,10 +4,10 @@
 
 #include <string_view>
 
-// What the tables of products are written with. A name with "*." in front is a parameter of each core.
+// Functions for the tables of products. A name that begins with "*." is a parameter of each core.
 namespace products {
 
-// Part numbers, from which each product gets its identification values
+// Part numbers, which the identification registers of a product contain
 enum Part : std::uint32_t {};
 
 constexpr std::int64_t midr(Part part) { return 0x410F0000 | part << 4; }
@@ -34,17 +34,17 @@ constexpr ParameterOverride with(ParameterOverride row, const char *text)
     return row;
 }
 
-// The product has this value.
+// A value that users can't change. Settings that contradict it cause a warning.
 template <class Value> constexpr ParameterOverride fixed(const char *name, Value value)
 {
     return with(row(name, ParameterOverride::Kind::Fixed, false), value);
 }
-// ... but nobody is told of another one that is asked for.
+// The same without a warning.
 template <class Value> constexpr ParameterOverride preset(const char *name, Value value)
 {
     return with(row(name, ParameterOverride::Kind::Default, false), value);
 }
-// The product has the parameter, with the general model's default unless it says another.
+// A parameter that users can set. Without a value, it has the default of the general model.
 constexpr ParameterOverride offered(const char *name) { return row(name, ParameterOverride::Kind::Default, true); }
 template <class Value> constexpr ParameterOverride offered(const char *name, Value value) { return with(offered(name), value); }
 constexpr ParameterOverride offered(const char *name, std::int64_t value, ParameterOverride::Range range)
@@ -69,7 +69,7 @@ constexpr ParameterOverride offeredAs(const char *name, const char *publicName, 
 {
     return with(offeredAs(name, publicName), value);
 }
-// Each thread of a core has the parameter.
+// A parameter that each thread of a core has.
 constexpr ParameterOverride ofThread(const char *name, const char *publicName)
 {
     ParameterOverride row = offeredAs(name, publicName);
