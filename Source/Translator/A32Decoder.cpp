@@ -22,7 +22,7 @@ bool A32Decoder::cameWithVersion7() const
         || (matches(0x0F200090, 0x00200090) && bits(6, 5) != 0);                   // LDRHT and its like
 }
 
-// How the instruction goes on elsewhere, as far as its word tells.
+// The kind of branch that the instruction is, as far as its word tells.
 BranchType A32Decoder::branchType() const
 {
     const auto matches = [this](std::uint32_t mask, std::uint32_t value) { return (word & mask) == value; };

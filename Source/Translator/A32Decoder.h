@@ -2,8 +2,7 @@
 
 #include "Translator/AArch32Decoder.h"
 
-// Decodes the A32 instruction set. There is a routine for each encoding class of the architecture; those of one subject
-// share a source file.
+// Decodes the A32 instruction set. Each encoding class of the architecture has a function; related ones share a source file.
 class A32Decoder final : public AArch32Decoder {
 public:
     explicit A32Decoder(const CoreFeatures &features) : AArch32Decoder(features, InstructionSet::A32) {}

@@ -95,7 +95,7 @@ void A32Decoder::decodeSynchronization()
         queueStoreExclusive(size, field(15, 12), rt, rt2, 0, order == OrderedExclusive);
 }
 
-// With the multiprocessing extensions software chooses whether there still is a swap; version 8 has none.
+// SWP: with the Multiprocessing Extensions, software can disable it; version 8 doesn't have it.
 void A32Decoder::decodeSwap()
 {
     const Reg rn = baseField(19, 16), rt = field(15, 12), rt2 = field(3, 0);

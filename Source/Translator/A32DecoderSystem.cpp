@@ -88,7 +88,7 @@ void A32Decoder::decodeMemoryHintsAndBarriers()
         return replaceWithUndefined();
     if (bit(24) || bit(22))
         return decodePreload();
-    if (!features.hasMultiprocessing) // or it does nothing
+    if (!features.hasMultiprocessing) // with the Multiprocessing Extensions, this hint does nothing
         replaceWithUndefined();
 }
 

@@ -187,7 +187,7 @@ bool A64Decoder::isUndefinedInDebugState() const
         return features.debugStateWfetWfitBehaviour == 0;
 
     const bool tags = features.memoryTaggingSupportLevel != 0, transactions = features.tmeImplementationType != 0;
-    // Exceptions to the classes below.
+    // Instructions that are allowed although their class, below, isn't.
     const Encoding allowed[] = {
         {0x1F800000, 0x12800000},                                      // move wide
         {0x3FE0FC00, 0x38A0C000, features.hasLrcpc},                   // LDAPR

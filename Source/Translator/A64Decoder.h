@@ -2,14 +2,13 @@
 
 #include "Translator/Decoder.h"
 
-// Decodes the A64 instruction set. There is a routine for each encoding class of the architecture; those of one subject
-// share a source file.
+// Decodes the A64 instruction set. Each encoding class of the architecture has a function; related ones share a source file.
 class A64Decoder final : public Decoder {
 public:
     explicit A64Decoder(const CoreFeatures &features) : Decoder(features, InstructionSet::A64) {}
 
 private:
-    // The syndrome of a floating-point or vector instruction that may not run now, in the layout of ESR.
+    // The syndrome of a trapped floating-point or vector instruction, in the layout of ESR.
     static constexpr std::uint32_t trappedVectorAccess = 0x1FE00000;
 
     // A general register; the highest number means the zero register, or the stack pointer.
@@ -41,10 +40,10 @@ private:
     void decodeDataProcessingRegister();
     bool isUndefinedInDebugState() const;
 
-    // UNPREDICTABLE when one of these bits is set.
+    // Reports the instruction as UNPREDICTABLE if one of these bits is set.
     void expectZero(unsigned high, unsigned low);
     void expectOnes(unsigned high, unsigned low);
-    // Inside a transaction the instruction ends it.
+    // Makes the transaction fail, if the instruction is in one.
     void failTransaction(std::uint64_t cause, const char *instruction);
 
     // --- Data processing with a constant
@@ -74,7 +73,7 @@ private:
     // --- Scalar floating point
     void decodeFloatingPoint();
     bool decodeFpFormat(FpFormat &format);
-    Reg fpRegister(unsigned low) const; // of the current format, from the field that begins there
+    Reg fpRegister(unsigned low) const; // the register in the field that begins there, as wide as the current format
     void decodeFpCompare();
     void decodeFpConditionalCompare();
     void decodeFpConditionalSelect();

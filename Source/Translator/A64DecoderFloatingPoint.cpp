@@ -8,7 +8,7 @@ using Op = OpEmitter;
 
 namespace {
 
-constexpr std::uint32_t floatingPointAccess = 0x1FFE5, javascriptAccess = 0x200000; // reasons that deny an instruction
+constexpr std::uint32_t floatingPointAccess = 0x1FFE5, javascriptAccess = 0x200000; // reasons to trap, see FloatingPointState::fpAccessTrapWord
 
 enum Type : std::uint32_t { SingleType, DoubleType, ReservedType, HalfType };
 
@@ -52,7 +52,7 @@ void A64Decoder::decodeFloatingPoint()
     replaceWithUndefined();
 }
 
-// The format that the type field names; false after it turned out to be none of this core.
+// Reads the format in the type field. False if the core lacks it: the instruction is UNDEFINED then.
 bool A64Decoder::decodeFpFormat(FpFormat &format)
 {
     const std::uint32_t type = bits(23, 22);
@@ -192,7 +192,7 @@ void A64Decoder::decodeFpPrecisionConversion()
     case DoubleType << 2 | HalfType: return emit<&Op::fpConvertDoubleToHalf>(target, source);
     case HalfType << 2 | SingleType: return emit<&Op::fpConvertHalfToSingle>(target, source);
     case HalfType << 2 | DoubleType: return emit<&Op::fpConvertHalfToDouble>(target, source);
-    case DoubleType << 2 | ReservedType: // the source is a single all the same
+    case DoubleType << 2 | ReservedType: // the source is a single, whatever the type field says
         if (features.hasBf16)
             return emit<&Op::fpConvertSingleToBFloat16>(target, floatRegister(n, false));
     }

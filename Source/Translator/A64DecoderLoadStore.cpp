@@ -10,7 +10,7 @@ using Overlap = UnpredictableDecodeModifier;
 
 namespace {
 
-constexpr std::uint32_t vectorAccess = 0x1FFE1; // reasons that deny floating-point and vector registers
+constexpr std::uint32_t vectorAccess = 0x1FFE1; // reasons to trap accesses to vectors, see FloatingPointState::fpAccessTrapWord
 
 std::int32_t signExtend(std::uint32_t value, unsigned width)
 {
@@ -304,7 +304,7 @@ void A64Decoder::decodeLoadStoreExclusive()
     decodeExclusive();
 }
 
-// As AArch32Decoder has it, but for a bit of its own.
+// A debugging aid: makes store-exclusives always succeed. AArch32 has another bit of the variable.
 static bool exclusivesArePlain()
 {
     return EnvironmentVariables::getNumber("KORVEX_JX_EXCLUSIVES") & 1 << 6;
@@ -427,7 +427,7 @@ void A64Decoder::decodeLoadRegisterPac()
     emit<&Op::authenticatePointer>(authenticated, base, Reg{}, key, true, 0x72000000 | key);
     emit<&Op::loadImmediateOffset64>(3u, rt(), authenticated, writeback ? authenticated : Reg{}, true,
         signExtend(bits(22, 22) << 9 | bits(20, 12), 10) * 8, false, AcquireReleaseSemantic_t::None);
-    // A loaded value stays in its register even if that is the base.
+    // If the base is also the loaded register, it keeps the loaded value.
     if (writeback && rt() != base)
         emit<&Op::addImmediate64>(false, base, authenticated, 0u);
 }
@@ -479,7 +479,7 @@ void A64Decoder::decodeLegacyMemoryTags()
 void A64Decoder::decodeMemoryCopySet()
 {
     const std::uint32_t rdField = bits(4, 0), rnField = bits(9, 5), rsField = bits(20, 16), options = bits(15, 12);
-    const bool isSet = bits(23, 22) == 3, special = bit(26); // tags for sets, either direction for copies
+    const bool isSet = bits(23, 22) == 3, special = bit(26); // sets also write tags; copies allow overlapping blocks
     const std::uint32_t part = isSet ? options >> 2 : bits(23, 22); // prologue, main, epilogue
     if (bits(31, 30) != 0 || rdField == 31 || rnField == 31 || rdField == rsField || rdField == rnField || rsField == rnField
         || part == 3 || (isSet ? special && features.memoryTaggingSupportLevel == 0 : rsField == 31))
@@ -518,7 +518,7 @@ void A64Decoder::decodeVectorStructures()
         decodeVectorStructure();
 }
 
-// Whole registers. The base may step on by a register; the zero register stands for the bytes that are transferred.
+// Whole registers. Afterwards the base can be incremented by a register or, if that is the zero register, by the size of the transfer.
 void A64Decoder::decodeVectorStructure()
 {
     constexpr struct {
@@ -546,7 +546,7 @@ void A64Decoder::decodeVectorElementStructure()
     } else if (size == 2 && bit(10)) {
         size = 3;
     }
-    // The larger the element, the fewer bits of its position are left; the others are zero, but for the one that tells 8 bytes.
+    // Larger elements need fewer bits for their position. The others must be 0, except for the one that marks elements of 8 bytes.
     if (!replicate && size != 0 && (position & ((1u << size) - 1)) != (size == 3 ? 1u : 0u))
         return replaceWithUndefined();
     checkVectorAccess();

@@ -71,7 +71,7 @@ void A64Decoder::decodeProcessStateWrite()
     const std::uint32_t op1 = bits(18, 16), op2 = bits(7, 5), immediate = bits(11, 8);
     const std::uint64_t flag = immediate & 1;
     const bool privileged = state.exceptionLevel >= 1;
-    // Some fields are out of bounds while the core is halted.
+    // Fields that can't be written in Debug state.
     constexpr std::uint32_t lockedWhileHalted = 0x103C01;
     const auto isWritable = [this](unsigned field) { return !state.debugState || !testBit(lockedWhileHalted, field); };
     enum { SsbsField = 10, UaoField, DitField, PanField, DaifField, SpselField };
@@ -202,14 +202,14 @@ bool isOneOf(SysRegEncoding encoding, std::initializer_list<SysRegEncoding> list
     return std::ranges::any_of(list, [&](const SysRegEncoding &other) { return other.key() == encoding.key(); });
 }
 
-// Registers of debug logic, and what interrupts wait for
+// In transactions, software can't read debug registers and most registers of the interrupt controller.
 bool isReadRefusedInTransactions(SysRegEncoding encoding)
 {
     constexpr SysRegEncoding hppir0{3, 0, 12, 8, 2}, hppir1{3, 0, 12, 12, 2}, rpr{3, 0, 12, 11, 3};
     return encoding.op0 == 2 || (encoding.op0 == 3 && encoding.crn == 12 && !isOneOf(encoding, {hppir0, hppir1, rpr}));
 }
 
-// What a debugger finds in DSPSR, and changes there
+// Parts of the processor state that can't be accessed in Debug state: debuggers use DSPSR for them.
 bool isLockedWhileHalted(SysRegEncoding encoding, bool isRead)
 {
     constexpr SysRegEncoding spsel{3, 0, 4, 2, 0}, currentEL{3, 0, 4, 2, 2}, uao{3, 0, 4, 2, 4}, nzcv{3, 3, 4, 2, 0}, daif{3, 3, 4, 2, 1}, ssbs{3, 3, 4, 2, 6},
@@ -217,7 +217,7 @@ bool isLockedWhileHalted(SysRegEncoding encoding, bool isRead)
     return isOneOf(encoding, {spsel, nzcv, daif, ssbs, tco}) || (isRead && isOneOf(encoding, {currentEL, uao}));
 }
 
-// Maintenance of caches, TLBs and branch records, and translations of addresses; but data may be zeroed.
+// Maintenance of caches, TLBs and branch records, and address translation, but not DC ZVA and its like.
 bool isMaintenance(SysRegEncoding encoding)
 {
     const bool isOfApplications = encoding.op1 == 3 && encoding.crm <= 4;
@@ -270,7 +270,7 @@ void A64Decoder::decodeHint()
     const auto key = hint & 2 ? Key::InstructionB : Key::InstructionA;
     constexpr std::uint32_t failedAuthentication = 0x72000000;
 
-    // Those that do nothing here, allocated or not, are NOPs.
+    // All other hints do nothing.
     switch (hint) {
     case 1: return emit<&Op::yield>();
     case 2: return decodeWaitForEvent(false);
@@ -284,7 +284,7 @@ void A64Decoder::decodeHint()
         if (features.rasVersion == 0)
             return;
         failTransaction(transactionError, "ESB");
-        synchronizes = true; // errors that aren't masked come now
+        synchronizes = true; // pending errors that aren't masked are taken now
         return emit<&Op::errorSynchronizationBarrier>();
     case 17:
         if (features.hasStatisticalProfiling())

@@ -2,17 +2,17 @@
 
 #include "Translator/VectorEncodings.h"
 
-// A64 vectors: which group an instruction is in, and the groups with three registers. Vectors and single elements of
-// them (bit 28) have the same instructions, but not all do both.
+// A64 vectors: finds the group of an instruction, and decodes the groups with three registers. Bit 28 chooses between vectors and scalars,
+// for which not all instructions exist.
 
 using Op = OpEmitter;
 using namespace vectors;
 
 namespace {
 
-constexpr std::uint32_t vectorAccess = 0x21FFE2, vectorAccessWhileStreaming = 0x1FFE2; // reasons that deny an instruction
+constexpr std::uint32_t vectorAccess = 0x21FFE2, vectorAccessWhileStreaming = 0x1FFE2; // reasons to trap, see FloatingPointState::fpAccessTrapWord
 
-// By the low three bits of the opcode, U and bit 23; the same for all formats.
+// Indexed by the lowest three bits of the opcode, U and bit 23, for all formats.
 constexpr FloatRow floatThreeSame[][2][2] = {
     {{MaximumNumber, MinimumNumber}, {MaximumNumberPairwise, MinimumNumberPairwise}},
     {{MultiplyAdd, MultiplySubtract}, {}},
@@ -88,7 +88,7 @@ void A64Decoder::checkVectorAccess(bool allowedWhileStreaming)
         trappedVectorAccess);
 }
 
-// The operands of an instruction whose size is that of the smaller elements.
+// The form of an instruction; "size" is that of the smaller elements.
 VectorForm A64Decoder::vectorForm(VectorElement element, std::uint32_t size, VectorShape shape) const
 {
     const bool quad = bit(30);
@@ -101,7 +101,7 @@ VectorForm A64Decoder::vectorForm(VectorElement element, std::uint32_t size, Vec
     }
 }
 
-// A vector has two elements at least.
+// Whether the operand would be a vector with a single element, which doesn't exist.
 bool A64Decoder::isVectorOfOne(std::uint32_t size) const
 {
     return !isScalar() && size == 3 && !bit(30);
@@ -156,7 +156,7 @@ void A64Decoder::decodeVectorThreeSameFloat(std::uint32_t size)
 {
     const std::uint32_t opcode = bits(13, 11);
     const bool u = bit(29), second = bit(23);
-    // Two opcodes are left over; there halves are multiplied and added to singles.
+    // Two opcodes belong to an instruction that multiplies half-precision numbers and adds the products to single-precision ones.
     if (size != 1 && !isScalar() && ((opcode == 5 && !u) || (opcode == 1 && u))) {
         if (!features.hasFp16Fmlal || size != 2)
             return replaceWithUndefined();
@@ -196,7 +196,7 @@ void A64Decoder::decodeVectorThreeDifferent()
     queueVectorThreeSame(operation, vectorForm(element, size, row.shape));
 }
 
-// Later additions to the architecture. Sums of products are told by the size of the sums.
+// Instructions that later versions have added. For sums of products, the form has the size of the sums.
 void A64Decoder::decodeVectorThreeSameExtra()
 {
     const std::uint32_t opcode = bits(14, 11), size = bits(23, 22);
@@ -231,7 +231,7 @@ void A64Decoder::decodeVectorThreeSameExtra()
             return queueIf(bfloat16, BFloat16DotProduct, VectorElement::Float, 2);
         if (size != 3 || !bfloat16)
             break;
-        // Q tells which elements are multiplied; the sums fill the register.
+        // Q chooses which elements are multiplied; the sums always fill the register.
         return queueVectorThreeSame(quad ? BFloat16MultiplyAddOdd : BFloat16MultiplyAddEven, {VectorElement::Float, 2, 4});
     }
     replaceWithUndefined();

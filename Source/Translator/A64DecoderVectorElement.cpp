@@ -46,7 +46,7 @@ constexpr ElementRow byElement[][2] = {
 
 // --- Operations with one element of the second source
 
-// The wider the element, the fewer of the bits H:L:M count elements; those left over name more registers.
+// Wider elements need fewer of the bits H:L:M for their number. The bits that are left belong to the register's number.
 void A64Decoder::queueVectorByElement(VectorTwoSource operation, const VectorForm &form, std::uint32_t elementSize)
 {
     const std::uint32_t hlm = bits(11, 11) << 2 | bits(21, 20);

@@ -38,7 +38,7 @@ void A64Decoder::queueVectorOneSource(VectorOneSource operation, const VectorFor
     emit<&Op::vectorOneSource>(operation, form, vd(), vn(), estimates && mergesConversions());
 }
 
-// Whether the bits above a scalar result can come from elsewhere.
+// Whether the bits above a scalar result can come from another register (FPCR.NEP).
 bool A64Decoder::mergesConversions() const
 {
     return isScalar() && features.hasV87FpEnhancements;
@@ -56,7 +56,7 @@ void A64Decoder::decodeVectorTwoRegisters()
     };
 
     switch (opcode) {
-    case 0: case 1: { // elements change places within containers of 8, 4 or 2 bytes
+    case 0: case 1: { // reverse the elements within containers of 8, 4 or 2 bytes
         const std::uint32_t containerSize = 3 - (2 * opcode + u);
         if (isScalar() || size >= containerSize)
             break;
@@ -154,7 +154,7 @@ void A64Decoder::decodeVectorFloatOneSource(std::uint32_t size)
     queueVectorOneSource(*operation, form);
 }
 
-// Between formats whose smaller one has 16 or 32 bits.
+// Conversion between formats, the smaller of which has 16 or 32 bits.
 void A64Decoder::decodeVectorPrecisionConversion()
 {
     const std::uint32_t size = 1 + bits(22, 22);
@@ -201,7 +201,7 @@ void A64Decoder::decodeVectorAcrossLanes()
     replaceWithUndefined();
 }
 
-// Both elements of a register become one.
+// Combines the two elements of a register into one.
 void A64Decoder::decodeScalarPairwise()
 {
     using enum VectorTwoSource;

@@ -3,8 +3,8 @@
 #include "Translator/Decoder.h"
 #include "Translator/UnpredictableDecodeModifier.h"
 
-// What the decoders of A32 and T32 share: operands, conditions, and the floating-point and vector instructions, whose
-// words differ in their highest byte only. A T32 word has its first halfword on top.
+// What the decoders of A32 and T32 have in common: operands, conditions, and the floating-point and vector instructions, whose words only
+// differ in the highest byte. A T32 word has its first halfword on top.
 class AArch32Decoder : public Decoder {
 protected:
     using Op = OpEmitter;
@@ -29,11 +29,11 @@ protected:
         return {.rm = rm, .shift = static_cast<ShiftType>(shiftLsl + type), .rs = rs};
     }
 
-    // --- Calculations, from the fields on. Most must not use the PC: a result for it is lost, but for who looks here.
+    // --- Calculations. Most can't use the PC: a result for it goes to these registers, where functions that rewrite instructions find it.
     static constexpr std::uint32_t lostResult = guest::temporary0, lostUpperResult = guest::temporary0 + 1;
     void checkOperands(Reg &rd, Reg rn, Reg rm, Reg ra = {});
     void checkLongOperands(Reg &rdLo, Reg &rdHi, Reg rn, Reg rm);
-    // An accumulator that is the PC stands for none.
+    // Returns the zero register if the accumulator is the PC, which means that there is none.
     Reg accumulator(unsigned high, unsigned low) const
     {
         const Reg reg = field(high, low);
@@ -49,7 +49,7 @@ protected:
 
     // --- Conditions. The instruction is skipped when its condition fails.
     void beginConditional(std::uint32_t condition, BranchType branch);
-    // Reasons that deny an instruction on vectors, see FloatingPointState::fpAccessTrapWord
+    // Reasons to trap an instruction on vectors, as in FloatingPointState::fpAccessTrapWord
     static constexpr std::uint32_t vectorAccess = 0x1FFE2;
     void setBranchClass() { result.instructionClass = unconditional ? DecodeResult::Branch : DecodeResult::ConditionalBranch; }
     void endBlockIfPc(Reg reg)
@@ -80,7 +80,7 @@ protected:
     void queueDualTransfer(bool isLoad, Reg rt, Reg rt2, GuestAddress address);
     void queueMultipleTransfer(Reg rn, std::uint32_t list, bool writeback, bool userOrReturn);
     void queueMultipleTransfer(bool isLoad, Reg rn, std::uint32_t list, std::int32_t lowest, std::int32_t writeback, bool userOrReturn = false);
-    // Log2 of the bytes; two words when the second register isn't the zero register.
+    // size is the log2 of the bytes. If the second register isn't the zero register, two words are accessed.
     void queueLoadExclusive(std::uint32_t size, Reg rt, Reg rt2, std::int32_t offset, bool acquire);
     void queueStoreExclusive(std::uint32_t size, Reg status, Reg rt, Reg rt2, std::int32_t offset, bool release);
     enum class Preload { Data, DataForWrite, Instruction };
@@ -98,7 +98,8 @@ protected:
     // CPS: sets or clears the masks of some of A, I and F, changes the mode, or both.
     void changeProcessorState(std::uint32_t imod, std::uint32_t interrupts, bool changesMode, std::uint32_t mode);
     void setEndianness(bool big);
-    // By SCTLR.DZ, which only cores of version 7 without security states have, or by CCR of the M profile
+    // Whether divisions by zero can be trapped: by SCTLR.DZ, which only cores of version 7 without security states have, or by CCR of the M
+    // profile
     bool canTrapDivisions() const { return features.profile == CoreFeatures::MProfile || (features.architectureVersion == ArchitectureVersion::V7 && !features.hasSecurityExtension); }
     void setPrivilegedAccessNever(bool on);
     void decodeReturnFromException(bool before, bool increment);
@@ -106,8 +107,8 @@ protected:
     // Access to system registers. Both sets encode it alike.
     void decodeCoprocessor();
 
-    // --- What is UNPREDICTABLE is reported; decoding goes on.
-    // It can't have a condition.
+    // --- UNPREDICTABLE cases are reported, and decoding continues.
+    // For instructions that can't be conditional.
     virtual void expectUnconditional() = 0;
     void report(Unpredictable::Case kind, std::uint32_t value1 = 0, std::uint32_t value2 = 0)
     {
@@ -126,14 +127,14 @@ protected:
         if (isPc(reg))
             report(kind, operand);
     }
-    // Nor the stack pointer in the M profile, and in T32 before version 8
+    // Reports the PC and, in the M profile and in T32 before version 8, the stack pointer.
     void checkGeneral(Unpredictable::Field operand, Reg reg)
     {
         checkNotPc(operand, reg);
         if (reg == sp && (features.profile == CoreFeatures::MProfile || (instructionSet != InstructionSet::A32 && features.architectureVersion < ArchitectureVersion::V8)))
             report(Unpredictable::R13Operand, operand);
     }
-    // What has been reported doesn't make the instruction UNDEFINED at once.
+    // Whether the core has a choice for the reported cases, so that the instruction isn't simply UNDEFINED.
     bool hasChoice() const { return modifier && modifier->hasChoice(); }
     bool isExecuted() const { return modifier && modifier->isExecuted(); }
     bool isRewritten() const { return modifier && modifier->isRewritten(); }
@@ -144,15 +145,14 @@ protected:
             report(Unpredictable::RegisterOverlap, operand1, operand2);
     }
 
-    // --- Floating point and Advanced SIMD. Their words are the same in both sets but for the highest byte: they are decoded
-    // as A32 has them.
-    // False when the instruction isn't one of them, and nothing has been done.
+    // --- Floating point and Advanced SIMD. T32 words are converted to the A32 form, which only differs in the highest byte.
+    // False if the instruction isn't one of these. Nothing has been queued then.
     bool decodeExtension();
-    // VMOV, which needs no unit that calculates with the format
+    // VMOV only needs the registers, even if the core can't calculate with the format
     bool copiesFpRegister() const { return (word & 0xFFBF0ED0) == 0xEEB00A40; }
 
 private:
-    static constexpr std::uint32_t bankedRegister = 1 << 5; // of a selector
+    static constexpr std::uint32_t bankedRegister = 1 << 5; // flag in selectors of status registers: see Operations.inc
 
     void decodeCoprocessorTransfer();
     void decodeCoprocessorPairTransfer();
@@ -176,7 +176,7 @@ private:
         if (instructionSet != InstructionSet::A32 && current.itState & 15)
             report(Unpredictable::InItBlock);
     }
-    // Of instructions that name it in two bits
+    // Rounding modes of instructions that choose them by two bits
     static constexpr std::uint32_t namedRoundings[] = {4, 0, 1, 2};
     static bool isOdd(Reg reg) { return reg.number() % 2; }
     static bool isUpperD(Reg reg) { return guest::isInClass(reg.id, guest::d0 + 16, 16); }

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-// A result for the PC is lost.
+// Sends a result for the PC to a temporary register, so that it has no effect.
 static void loseIfPc(Reg &rd, std::uint32_t place)
 {
     if (guest::isProgramCounter(rd.id))
@@ -49,7 +49,7 @@ void AArch32Decoder::insertBitfield(Reg rd, Reg rn, std::uint32_t lsb, std::uint
 {
     if (msb < lsb)
         report(Unpredictable::InvalidFields, Unpredictable::Lsb, Unpredictable::Msb);
-    // The PC as the source stands for zeros.
+    // The PC as the source means zeros (BFC).
     checkOperands(rd, {}, {});
     if (msb >= lsb)
         emit<&Op::bitfieldMove32>(rd, rn == pc ? Reg{} : rn, (32 - lsb) % 32, msb - lsb);

@@ -4,12 +4,13 @@
 
 #include <algorithm>
 
-// The space that floating point and Advanced SIMD share, and scalar floating point.
+// Decodes the encoding space that floating point and Advanced SIMD share, and scalar floating point.
 
 namespace {
 
 constexpr std::uint32_t noCondition = 15;
-// Calculations with two operands by bits 23, 21, 20 and 6, the others by the number that is in place of the first operand
+// Whether the oldest floating-point unit has a calculation. Bits 23, 21, 20 and 6 tell those with two operands apart; for the others, the
+// field of the first operand is a number.
 constexpr bool isKnownToCoprocessor(std::uint32_t word)
 {
     constexpr std::uint32_t withTwoOperands = 0x1FF, withOne = 0x0F038F0F, others = 15;
@@ -17,7 +18,7 @@ constexpr bool isKnownToCoprocessor(std::uint32_t word)
     return withTwoOperands >> operation & 1 || (operation == others && withOne >> extension & 1);
 }
 
-constexpr std::uint32_t floatingPointAccess = 0x1FFE1, upperRegisterAccess = 4; // reasons that deny an instruction
+constexpr std::uint32_t floatingPointAccess = 0x1FFE1, upperRegisterAccess = 4; // reasons to trap, see FloatingPointState::fpAccessTrapWord
 
 }
 
@@ -55,7 +56,7 @@ bool AArch32Decoder::decodeExtension()
         checkFpAccess({});
     else
         replaceWithUndefined();
-    // The oldest unit gets calculations whole, and sees what else is done with its registers.
+    // The oldest unit is a coprocessor: it gets calculations as words, and is told of all other instructions on its registers.
     if (isCoprocessor)
         emit<&Op::moveToCoprocessor>(word, Reg{}, 0);
     return true;
@@ -65,7 +66,7 @@ bool AArch32Decoder::decodeExtension()
 
 void AArch32Decoder::checkExtensionAccess(std::uint32_t reasons)
 {
-    constexpr std::uint32_t trappedVmrs = 0x08; // who traps all of floating point is told less
+    constexpr std::uint32_t trappedVmrs = 0x08; // class of a trapped VMRS; a trap of all floating-point instructions reports less
     result.instructionClass = DecodeResult::FloatingPoint;
     emitCheck<&Op::checkFloatingPointAccess>(reasons, transferSyndrome(trappedVmrs));
 }
@@ -78,13 +79,13 @@ void AArch32Decoder::checkFpAccess(std::initializer_list<Reg> registers)
 void AArch32Decoder::checkFpCalculation(std::initializer_list<Reg> registers)
 {
     checkFpAccess(registers);
-    // The M profile never had short vectors, and says something else with those bits.
+    // The M profile has no short vectors, and uses their control bits for something else.
     if (features.profile == CoreFeatures::MProfile)
         return;
     if (features.floatingPointLevel() == 0)
         emitCheck<&Op::checkNoShortVectors>();
     else
-        emit<&Op::checkNoShortVectors>(); // which calculates, if the condition holds
+        emit<&Op::checkNoShortVectors>(); // also calculates short vectors, so that it depends on the condition
 }
 
 // --- Calculations
@@ -236,7 +237,7 @@ void AArch32Decoder::decodeFpHalfConversion(FpFormat format)
     }
 }
 
-// --- What came with version 8 and has no condition
+// --- Unconditional instructions of version 8
 
 void AArch32Decoder::decodeFpUnconditional()
 {

@@ -13,7 +13,7 @@ void AArch32Decoder::queueTransfer(const Transfer &transfer)
 {
     constexpr std::uint32_t hypLevel = 2;
     const auto &[isLoad, size, rt, address, isForUser, ordered] = transfer;
-    const bool isHypervisor = state.exceptionLevel == hypLevel, unprivileged = isForUser && !isHypervisor; // which has no users
+    const bool isHypervisor = state.exceptionLevel == hypLevel, unprivileged = isForUser && !isHypervisor; // Hyp mode has no unprivileged accesses
     const auto &[rn, offset, rm, extend, amount, before, writesBase, add] = address;
     bool writeback = writesBase;
     (isLoad ? loads : stores) = true;
@@ -88,7 +88,7 @@ void AArch32Decoder::queueDualTransfer(bool isLoad, Reg rt, Reg rt2, GuestAddres
     }
 }
 
-// Before an access moves the stack pointer
+// Checks the stack limit before an access changes the stack pointer.
 void AArch32Decoder::checkStackLimit(Reg base, std::int32_t offset)
 {
     if (features.hasStackLimits() && base == sp)
@@ -119,7 +119,7 @@ void AArch32Decoder::queueMultipleTransfer(bool isLoad, Reg rn, std::uint32_t li
         writeback = 0;
     if (writeback)
         checkStackLimit(rn, writeback);
-    // A store of the base is of its old value when it is the first.
+    // Storing a base that is written back is only allowed if it is the first register of the list.
     const bool isLowest = (list & ((2u << (rn.id & 31)) - 1)) == 1u << (rn.id & 31);
     if (writeback && testBit(list, rn.id & 31) && (isLoad || !isLowest))
         report(Unpredictable::BaseInList);
@@ -136,7 +136,7 @@ void AArch32Decoder::queueMultipleTransfer(bool isLoad, Reg rn, std::uint32_t li
 
 // --- Exclusive accesses
 
-// For those who look for a fault in them: the store always succeeds.
+// A debugging aid: makes store-exclusives always succeed.
 static bool exclusivesArePlain()
 {
     return EnvironmentVariables::getNumber("KORVEX_JX_EXCLUSIVES") & 1 << 3;
@@ -192,7 +192,7 @@ void AArch32Decoder::queueStoreExclusive(std::uint32_t size, Reg status, Reg rt,
 
 void AArch32Decoder::queuePreload(Preload kind, const GuestAddress &address)
 {
-    // As A64 numbers them, for the nearest cache
+    // The numbers of A64's prefetch operations for the nearest cache
     constexpr std::uint32_t operations[] = {0, 16, 8};
     if (kind == Preload::Instruction ? features.ignoresCodePreloads : features.ignoresDataPreloads)
         return;

@@ -10,7 +10,7 @@ constexpr std::uint32_t hypLevel = 2;
 
 void AArch32Decoder::decodeHint(std::uint32_t hint)
 {
-    // Those that do nothing here, allocated or not, are NOPs.
+    // All other hints do nothing.
     switch (hint) {
     case 1:
         return emit<&Op::yield>();
@@ -30,7 +30,7 @@ void AArch32Decoder::decodeHint(std::uint32_t hint)
         if (!features.rasVersion)
             return;
         expectUnconditional();
-        synchronizes = true; // errors that aren't masked come now
+        synchronizes = true; // pending errors that aren't masked are taken now
         return emit<&Op::errorSynchronizationBarrier>();
     case 18:
         if (!features.hasSelfHostedTraceExtension)
@@ -78,7 +78,7 @@ void AArch32Decoder::decodeHalt(std::uint32_t immediate, std::uint32_t semihosti
         return replaceWithUndefined();
     expectUnconditional();
     endBlock();
-    if (instructionSet != InstructionSet::A32) // In an IT block it halts whatever the condition.
+    if (instructionSet != InstructionSet::A32) // In an IT block, HLT halts even if its condition fails.
         ops.condition.clearOperations();
     emit<&Op::haltInstruction>(immediate);
 }
@@ -96,7 +96,7 @@ void AArch32Decoder::decodeSecureMonitorCall(std::uint32_t immediate)
 {
     if (!features.hasSecurityExtension)
         return replaceWithUndefined();
-    // Hypervisors are told the condition, and that it may have failed, trace tools the immediate.
+    // The syndrome for a hypervisor has the condition, and a flag that it may have failed. The immediate is for trace tools.
     constexpr std::uint32_t mayHaveFailed = 1 << 19;
     if (!unconditional) {
         report(Unpredictable::ConditionalSmc);
@@ -187,7 +187,7 @@ std::uint32_t AArch32Decoder::longSyndrome(std::uint32_t exceptionClass) const
     return exceptionClass << 26 | longInstruction | conditionSyndrome();
 }
 
-// ... of an instruction that moves a general register to or from a system register
+// The syndrome of an instruction that moves a general register to or from a system register
 std::uint32_t AArch32Decoder::transferSyndrome(std::uint32_t exceptionClass) const
 {
     return longSyndrome(exceptionClass) | bits(7, 5) << 17 | bits(23, 21) << 14 | bits(19, 16) << 10 | bits(15, 12) << 5
@@ -211,7 +211,7 @@ void AArch32Decoder::decodeCoprocessor()
     replaceWithUndefined();
 }
 
-// LDC and STC are left for the channel to a debugger: they move a word between memory and its register.
+// LDC and STC only exist for the debug communications channel: they move a word between memory and its register.
 void AArch32Decoder::decodeDebugChannelLoadStore()
 {
     constexpr std::uint32_t writeChannel = 0xEE000E15, readChannel = 0xEE100E15, literal = 4;
@@ -241,7 +241,7 @@ void AArch32Decoder::decodeCoprocessorTransfer()
         return emit<&Op::moveFromCoprocessor>(word, rt, syndrome);
     checkNotPc(Unpredictable::Rt, rt);
     emit<&Op::moveToCoprocessor>(word, rt, syndrome);
-    // Before there was an instruction for it, software waited by a register.
+    // Before WFI existed, software waited for interrupts by writing a register.
     constexpr std::uint32_t registerMask = 0x0FFF0FFF, waitForInterrupt = 0x0E070F90;
     if (features.isBeforeVersion7() && (word & registerMask) == waitForInterrupt)
         decodeHint(3);

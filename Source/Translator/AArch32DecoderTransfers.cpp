@@ -20,7 +20,7 @@ void AArch32Decoder::decodeExtensionRegisterLoadStore()
         return decodeFpRegisterPair();
     const auto format = static_cast<FpFormat>(bits(9, 8));
     const bool isDouble = format == FpFormat::Double, isHalf = format == FpFormat::Half;
-    // Of the multiple forms, those that would count up from a lower address with the offset applied, or down, don't exist.
+    // Transfers of several registers only exist as increment after and decrement before.
     if (isMultiple && (before == up || isHalf))
         return replaceWithUndefined();
     if (isHalf && !hasFormat(format))
@@ -44,7 +44,7 @@ void AArch32Decoder::decodeExtensionRegisterLoadStore()
         report(Unpredictable::PcOperand, Unpredictable::Rn);
     if (count == 0)
         return;
-    if (isExecuted()) // No more than there are
+    if (isExecuted()) // the list ends with the last register that exists
         count = std::min({count, registerCount - first.number(), isDouble ? 16u : 32u});
     if (first.number() + count > registerCount || (isDouble && count > 16) || (isPc(rn) && writeback && !isRewritten()))
         return replaceWithUndefined();

@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
-// Advanced SIMD: which group an instruction is in, and the groups with three registers. An operand is one D register or,
-// where Q says so, two that follow each other, of which an even one comes first.
+// Advanced SIMD: finds the group of an instruction, and decodes the groups with three registers. An operand is one D register or, if Q is
+// set, a pair that begins with an even one.
 
 using namespace vectors;
 using enum VectorTwoSource;
@@ -107,11 +107,11 @@ void AArch32Decoder::decodeThreeRegistersSameLength()
     const bool hasWideElements = isShift || saturates || row.operation == Add || row.operation == Subtract;
     if (!isAllowed(size, row.vectorSizes) || (size == 3 && !hasWideElements) || (isPairwise && quad))
         return replaceWithUndefined();
-    // The register with the amounts comes first.
+    // In shifts, the register with the amounts comes first.
     queueVectorTwoSource(row.operation, vectorForm(row.element, size), dd(), isShift ? dm() : dn(), isShift ? dn() : dm());
 }
 
-// The size of floating-point elements that one bit chooses; 0 after it turned out to be none of this core.
+// The size of floating-point elements, which one bit chooses. 0 if the core lacks it: the instruction is UNDEFINED then.
 std::uint32_t AArch32Decoder::decodeFloatSize(bool isHalf)
 {
     if (!isHalf)
@@ -160,12 +160,12 @@ void AArch32Decoder::decodeThreeRegistersDifferentLengths()
     queueVectorTwoSource(operation, vectorForm(hasSign ? Sign : Any, size, row.shape), dd(), dn(), dm());
 }
 
-// The wider the element, the fewer bits name its register.
+// For wider elements, fewer bits are left for the register's number.
 void AArch32Decoder::decodeTwoRegistersAndScalar()
 {
     const auto &[operation, kind] = byScalar[bits(11, 8)];
     const std::uint32_t size = bits(21, 20);
-    const bool second = bit(24), isLong = kind == Scalar::Long || kind == Scalar::SaturatingLong; // second: pairs, or no signs
+    const bool second = bit(24), isLong = kind == Scalar::Long || kind == Scalar::SaturatingLong; // second: pairs of registers or, for long results, unsigned elements
     const bool isMispaired = isOdd(dd()) || (!isLong && isOdd(dn()));
     if (size == 0 || ((isLong || second) && isMispaired) || (kind == Scalar::SaturatingLong && second)
         || (kind == Scalar::RoundingDoubling && !features.hasRoundingDoublingMultiplyAccumulate))

@@ -2,7 +2,7 @@
 
 #include "Translator/VectorEncodings.h"
 
-// What was added to Advanced SIMD later, in the space of coprocessors. Sums of products are told by the size of the sums.
+// Later additions to Advanced SIMD, in the encoding space of coprocessors. For sums of products, the form has the size of the sums.
 
 using namespace vectors;
 using enum VectorTwoSource;
@@ -63,7 +63,7 @@ void AArch32Decoder::decodeFpMultiplyLong(bool byScalar)
     const bool quad = bit(6), isBFloat16 = !bit(23) && bits(21, 20) == 3;
     const std::uint32_t index = bits(5, 5) << 1 | bits(3, 3), scalar = bits(2, 0);
     if (isBFloat16) {
-        // Q tells which elements are multiplied; the sums always fill two registers.
+        // Q chooses which elements are multiplied; the sums always fill two registers.
         const VectorTwoSource operation = quad ? BFloat16MultiplyAddOdd : BFloat16MultiplyAddEven;
         if (!features.hasAArch32Bf16 || bit(24) || bit(12) || bit(16) || (!byScalar && bit(0)))
             return replaceWithUndefined();

@@ -2,7 +2,7 @@
 
 #include <optional>
 
-// Advanced SIMD loads and stores of elements and structures. A field that is none of the encodings gives none.
+// Advanced SIMD loads and stores of elements and structures. Reserved encodings give an empty transfer.
 
 namespace {
 
@@ -28,7 +28,7 @@ Structures decodeWhole(std::uint32_t type, std::uint32_t size, std::uint32_t ali
     case 0b0001: transfer.members = 4, transfer.spacing = 2; break;
     default: return {};
     }
-    // No alignment beyond the bytes that are transferred
+    // The alignment can't be larger than the transfer.
     const std::uint32_t registers = transfer.members * transfer.repetitions;
     const std::uint32_t highest = registers == 4 ? 3 : registers == 2 ? 2 : 1;
     if (align > highest || (transfer.members > 1 && size == 3))
@@ -114,11 +114,11 @@ void AArch32Decoder::decodeElementStructureLoadStore()
     if (isPc(rn) && !isRewritten())
         return replaceWithUndefined();
     checkExtensionAccess(vectorAccess);
-    if (last > 31) // Then it does nothing, and doesn't move the base either.
+    if (last > 31) // If the last register doesn't exist, nothing is transferred, and the base keeps its value.
         return;
     transfer->load = isLoad;
     (isLoad ? loads : stores) = true;
-    // R13 stands for the size of what was transferred.
+    // R13 as the index means that the base is incremented by the size of the transfer.
     const bool writeback = !isPc(rm);
     checkNotNull(rn);
     emit<&Op::vectorLoadStoreStructures>(*transfer, first, rn, writeback, writeback && rm != sp ? rm : Reg{});

@@ -51,7 +51,7 @@ void AArch32Decoder::decodeTwoRegistersAndShift()
     if (opcode >= 12)
         return decodeVectorFixedPoint();
 
-    // Those that change the width of elements are told apart by what is Q otherwise.
+    // For shifts that change the width of elements, bit Q belongs to the opcode.
     const bool changesWidth = opcode >= 8;
     const ShiftRow row = !changesWidth ? shiftRow(2 * opcode, u) : opcode == 10 && second ? ShiftRow{} : shiftRow(2 * opcode + second, u);
     const bool isMisplaced = row.shape == VectorShape::Narrow ? isOdd(dm()) : row.shape == VectorShape::Long ? isOdd(dd()) : isMispaired({dd(), dm()});
@@ -110,7 +110,7 @@ void AArch32Decoder::decodeVectorIntegerOneSource()
     if (isMispaired({dd(), dm()}))
         return replaceWithUndefined();
     switch (opcode) {
-    case 0: case 1: case 2: { // elements change places within containers of 8, 4 or 2 bytes
+    case 0: case 1: case 2: { // reverse the elements within containers of 8, 4 or 2 bytes
         const std::uint32_t containerSize = 3 - opcode;
         if (size >= containerSize)
             break;

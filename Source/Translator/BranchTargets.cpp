@@ -9,7 +9,7 @@
 
 namespace {
 
-// Distances from the instruction itself; 0 for what doesn't branch.
+// Distances from a branch to its target; 0 for other instructions.
 
 std::int64_t distanceA64(std::uint32_t word)
 {
@@ -39,7 +39,7 @@ std::int64_t distanceT32(std::uint32_t word)
         return (testBit(first, 9) << 6 | extractBits(first, 7, 3) << 1) + 4;
     if (first >> 11 != 0b11110 || !testBit(second, 15))
         return 0;
-    if ((first & 0xFF80) == 0xF000 && (second & 0xF001) == 0xC001) { // loops of version 8.1 of the M profile: WLS goes on behind one, LE goes back
+    if ((first & 0xFF80) == 0xF000 && (second & 0xF001) == 0xC001) { // loops of version 8.1 of the M profile: WLS can skip the loop, LE branches back
         const std::int64_t distance = extractBits(second, 10, 1) << 2 | extractBits(second, 11, 11) << 1;
         const bool isEnd = (first & 0x4F) == 0x0F;
         return 4 + (isEnd ? -distance : distance);
@@ -73,7 +73,8 @@ std::uint32_t wordAt(const std::uint8_t *place)
     return word;
 }
 
-// Few words belong to the class of encodings in which all branches are: sixteen are looked at together.
+// Finds the branches in a page. All of them belong to one class of encodings, which few other words do: sixteen words at a time are
+// compared with that class.
 template <std::int64_t distanceOf(std::uint32_t), bool isCall(std::uint32_t)>
 PageBranches scanWords(const std::uint8_t *page, std::uint32_t classMask, std::uint32_t branches)
 {
@@ -101,7 +102,7 @@ PageBranches scanWords(const std::uint8_t *page, std::uint32_t classMask, std::u
     return result;
 }
 
-// The same for the classes of halfwords that branches begin with.
+// The same for T32: halfwords are compared with the classes in which branches begin.
 PageBranches scanHalfwords(const std::uint8_t *page)
 {
     const auto findInEight = [](const std::uint8_t *halfwords) {
@@ -141,7 +142,7 @@ PageBranches findBranches(InstructionSet instructionSet, const std::uint8_t *pag
     }
 }
 
-// What is behind the instruction isn't reached from it, but for what comes back to there. Some more do the same.
+// Whether the code behind the instruction can only be reached by a return or another branch. Not all such instructions are recognised.
 static bool alwaysBranches(InstructionSet instructionSet, std::uint32_t word)
 {
     const std::uint32_t first = word & 0xFFFF;
@@ -158,7 +159,7 @@ std::uint64_t findLongestWay(InstructionSet instructionSet, const TranslationHol
     std::uint64_t place = address % pageSize;
     const bool isT32 = instructionSet != InstructionSet::A64 && instructionSet != InstructionSet::A32;
     std::uint64_t count = 0, reached = place;
-    unsigned conditional = 0; // so many depend on an IT instruction, which may be before the next page
+    unsigned conditional = 0; // number of instructions that still depend on an IT instruction; some can be in the next page
     while (place < pageSize) {
         if (!page.fetched[TranslationHolder::unitOf(place)])
             return ~std::uint64_t{0};
@@ -182,7 +183,7 @@ std::uint64_t findLongestWay(InstructionSet instructionSet, const TranslationHol
 template <class Unit, class IsWanted>
 static bool hasAny(const std::uint8_t *page, const IsWanted &isWanted)
 {
-    std::uint32_t found = 0; // not left early: the host looks at several at a time
+    std::uint32_t found = 0; // no early exit, so that the compiler can compare several units at once
     for (std::size_t at = 0; at < TranslationHolder::pageSize; at += sizeof(Unit)) {
         Unit unit;
         std::memcpy(&unit, page + at, sizeof unit);

@@ -7,8 +7,8 @@ class CoreState;
 class OpTranslator;
 enum class InstructionSet : std::uint32_t;
 
-// Translates the code of a core in place of the library's own code generator. A plug-in that brings one is built with the
-// insides of the library, and hands it over with kq::registerPlugin() before the core runs.
+// A plug-in's code generator, which translates the code of cores in place of the library's own. The plug-in has to be built with the
+// insides of the library, and to register this object with kq::registerPlugin() before the core runs.
 class CodeGeneratorMaker {
 public:
     static constexpr const char *interfaceName = "TranslatorPluginInterface";

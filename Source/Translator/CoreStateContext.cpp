@@ -69,7 +69,7 @@ void CoreStateContext::run()
     constexpr std::uint32_t leave = RunFlag::Leave | RunFlag::ContextChanged;
     do {
         if (hasInterruptedInstruction()) {
-            // It is completed below: code of the other instruction set had led to it.
+            // A watched access in code of the other instruction set has interrupted an instruction of this one: it is completed below.
         } else if (takeException())
             coreState.countInstructionAndTick();
         else if (coreState.runFlags & RunFlag::ContextChanged)
@@ -104,7 +104,8 @@ bool CoreStateContext::stepInstruction()
     return true;
 }
 
-// As translated code does before such an instruction. What others did meanwhile comes first.
+// Waits for other components before an instruction that depends on time, as translated code does. True if it has waited: their effects,
+// like interrupts, then come first.
 bool CoreStateContext::hasWaited()
 {
     CoreScheduler *const scheduler = coreState.scheduler;
@@ -120,7 +121,8 @@ bool CoreStateContext::hasWaited()
     return true;
 }
 
-// Code that ends in an exception or its return doesn't look, nor does what would go on within a block.
+// Checks the time behind a single instruction where translated code would: not behind exceptions and exception returns, and not within a
+// block.
 void CoreStateContext::lookAtTime(bool isCompleted)
 {
     const bool wentStraight = driver && driver->wentStraight();
@@ -143,7 +145,7 @@ void CoreStateContext::runGivenInstruction(std::uint32_t word)
     getDriver().runGivenInstruction(word);
 }
 
-// By a watched access
+// Whether a watched access has interrupted an instruction of this instruction set.
 bool CoreStateContext::hasInterruptedInstruction() const
 {
     return coreState.debugger && coreState.debugger->hasInterruptedAccess()
@@ -158,8 +160,9 @@ bool CoreStateContext::completeWatchedInstruction()
     return true;
 }
 
-// Who accesses a device in annotated time lets others come as far as the core is, and a WFE can wait for an event before it is trapped. Meanwhile,
-// somebody may reset the core, send it elsewhere or want it to stop at the instruction, which hasn't been counted until it is over.
+// With annotated time, a core waits before it accesses a device until other components have reached its time, and a WFE can wait for an
+// event before it is trapped. Returns false if the core was reset, sent elsewhere or stopped at this instruction in the meantime. The
+// instruction isn't counted until the wait is over.
 bool CoreStateContext::goesOnBehindWait()
 {
     CoreScheduler *const scheduler = coreState.scheduler;
@@ -199,17 +202,17 @@ bool CoreStateContext::isMisaligned(std::uint64_t pc)
     return forced ? forced->decide(ForcedEvents::PcAlignment, usual) : usual;
 }
 
-// Whatever comes before the next instruction: interrupts, a PC that no instruction can have, and an illegal state.
+// Takes an exception that comes before the next instruction: an interrupt, a misaligned PC, or an illegal state. False if there is none.
 bool CoreStateContext::takeException()
 {
-    // A block wouldn't look for interrupts here, also when the run was stopped in between and goes on.
+    // Within a block, translated code doesn't check for interrupts. That also holds if the run was stopped there and goes on.
     const bool looks = !coreState.isWithinBlock || coreState.softwareStepActive || coreState.debuggerStep;
     CoreStateRuvel *const ruvel = coreState.asCoreStateRuvel();
     if (looks && coreState.hasPendingWork() && coreState.takePendingEvent())
         return true;
     if (ruvel && coreState.softwareStepActive && ruvel->takeSoftwareStep())
         return true;
-    coreState.runFlags &= ~(RunFlag::ExceptionTaken | RunFlag::LookOnce); // this is the look
+    coreState.runFlags &= ~(RunFlag::ExceptionTaken | RunFlag::LookOnce); // the checks that these flags request are made here
     if (coreState.forced && ruvel->takeForcedException())
         return true;
     const std::uint64_t pc = coreState.getCurrentPC();
@@ -221,7 +224,7 @@ bool CoreStateContext::takeException()
         }
         if (UnpredictablePolicy *const policy = coreState.unpredictablePolicy) {
             policy->warnings.note(UnpredictableWarning::BranchUnaligned, pc);
-            // Before version 8 there was no such fault.
+            // Before version 8, this fault didn't exist.
             if (coreState.features.architectureVersion >= ArchitectureVersion::V8 && policy->unalignedBranchFaults()) {
                 coreState.runFlags &= ~RunFlag::MisalignedPc;
                 coreState.traceUnfetchedInstruction(decoder->fetchGranule());
@@ -246,7 +249,7 @@ void CoreStateContext::stepWithoutException()
     steppedFrom = coreState.getCurrentPC();
     if (isSampled)
         coreState.beginSample();
-    // Code that is kept doesn't learn of new breakpoints.
+    // Kept code isn't translated again for new breakpoints, so none is kept while there are any.
     const bool keepsCode = (isSampled || coreState.debuggerStep || coreState.runsAlone) && !isSoftwareStep && !(coreState.debugger && coreState.debugger->hasPoints());
     const bool fetched = getDriver().runSingleInstruction(keepsCode);
     if (!fetched) {

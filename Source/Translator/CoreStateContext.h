@@ -8,8 +8,7 @@ class CoreState;
 class Decoder;
 class DecoderDriver;
 
-// Runs one instruction set of a core. The core state has one for each instruction set, and changes to another one with
-// the guest.
+// Executes the instructions of one instruction set. The core state has a context for each set, and switches between them as the guest does.
 class CoreStateContext {
 public:
     // A core without the instruction set gets a context in which every instruction is UNDEFINED.
@@ -28,12 +27,13 @@ public:
     // Executes a word that isn't in memory.
     void runGivenInstruction(std::uint32_t word);
 
-    // Has the memory system find the page of the PC, and does nothing else. Never while translated code runs.
+    // Only lets the memory system look up the page of the PC. Not allowed while translated code runs.
     void lookForCode();
-    // How many instructions the core executes at most until it looks at the time; all ones when that isn't known, as in another instruction set
+    // The most instructions that the core can execute before it checks the time; all ones if that isn't known, as in another instruction
+    // set.
     std::uint64_t findLongestWay();
 
-    // After the code cache was flushed.
+    // To be called after the code cache was flushed.
     void refreshRuntimeStubs();
 
 private:
@@ -41,7 +41,7 @@ private:
     bool isMisaligned(std::uint64_t pc);
     bool hasWaited();
     void stepWithoutException();
-    // Where a debugger watches what the last instruction was to access.
+    // Whether a debugger's watchpoint has interrupted an instruction.
     bool hasInterruptedInstruction() const;
     bool completeWatchedInstruction();
     bool goesOnBehindWait();

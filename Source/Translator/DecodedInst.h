@@ -28,11 +28,11 @@ struct DecodedInst {
     std::uint8_t itState = 0;
     std::uint8_t size = 0;                         // bytes
     bool firstPartNonSecure = false;               // a 32-bit T32 instruction can lie on two pages
-    bool isGuarded = false;                        // it was fetched by itself, from a page that branches enter at marked targets alone
+    bool isGuarded = false;                        // fetched by itself, from a page in which indirect branches may only lead to marked targets
     std::uint64_t opcode = 0;                      // as fetched
     std::uint8_t condition = always;
     bool isConditional = false;
-    std::uint64_t ticks = 0;                       // what it costs
+    std::uint64_t ticks = 0;                       // cost of executing it
 
     // The opcode as manuals write it: the first halfword of a 32-bit T32 instruction is the upper one.
     std::uint32_t architecturalOpcode() const
@@ -43,7 +43,7 @@ struct DecodedInst {
     }
 };
 
-// What the decode driver must know of an instruction when it is decoded.
+// What the decode driver needs to know about a decoded instruction.
 struct DecodeResult {
     enum Class : std::uint32_t {
         Undefined = 0, // or none of the following

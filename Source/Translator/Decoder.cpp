@@ -71,15 +71,15 @@ DecodeResult Decoder::decode()
         if (!isReplaced)
             modifier->instructionDecoded(ops, result);
     }
-    // The orders other than the first are for instructions with a condition, which A64 doesn't have.
-    // Nor are they for what a plug-in executes: it can't see whether the instruction is skipped.
+    // The other orders are for conditional instructions, which A64 doesn't have. They aren't used for instructions that a plug-in executes
+    // either, since it can't see whether the instruction is skipped.
     const bool hasOrder = current.instructionSet != InstructionSet::A64 && !isForPlugin
         && !(isReplaced && state.hasPluginInstructions && driver->isForPlugin(current, true));
     ops.emitInstruction(*emitter, hasOrder ? features.conditionalCheckOrder : DelayedOpEmitter::ConditionFirst);
     return result;
 }
 
-// What comes before all that modifiers may change is emitted at once.
+// Emits what comes before the instruction's own operations. Modifiers can't change that.
 void Decoder::beginInstruction()
 {
     const bool inItBlock = !state.singleInstruction && (current.itState & 15) != 0;
@@ -91,13 +91,13 @@ void Decoder::beginInstruction()
     if (state.hasBreakpoints)
         driver->forEachBreakpointAt(current.address, [this](std::uint32_t id) { emitter->checkBreakpoint(id); });
 
-    // Long stretches without a branch look at the clock too.
+    // Long code without branches has to check the time, too.
     if (passesCheck())
         emitter->checkTimeAndSignals();
     emitter->countInstruction(current.ticks);
 }
 
-// The instruction ends at a multiple of the interval, or not a whole instruction behind it.
+// Whether a check is due: the instruction ends at a multiple of the interval, or less than its own size behind one.
 bool Decoder::passesCheck()
 {
     const std::uint64_t end = current.address + current.size;
@@ -148,7 +148,7 @@ void Decoder::queueBranchType()
     const bool given = branchType == BranchTypeSource::Given;
     const bool branches = result.instructionClass == DecodeResult::ConditionalBranch
         || result.instructionClass == DecodeResult::Branch;
-    // A branch leaves before its main group ends.
+    // A branch leaves the code before its main group ends, so that the type has to be set earlier.
     if (given || branches)
         emitCheck<&OpEmitter::setBranchType>(given, branchTypeLink, branchTypeFromX16OrX17);
     else if (branchType == BranchTypeSource::Default)
@@ -196,7 +196,7 @@ std::uint64_t Decoder::branchTarget(std::int64_t offset) const
     return current.instructionSet == InstructionSet::A64 ? target : static_cast<std::uint32_t>(target);
 }
 
-// Half of the code that a condition skips to never runs: the branch looks for it when it gets there.
+// Code behind conditional forward branches is often never reached: it is only translated when a branch gets there.
 void Decoder::noteBranchTarget(std::int64_t offset)
 {
     const std::uint64_t target = branchTarget(offset);

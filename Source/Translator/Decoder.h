@@ -30,27 +30,28 @@ constexpr std::int32_t extractSigned(std::uint32_t word, unsigned high, unsigned
     return static_cast<std::int32_t>(word << (31 - high)) >> (31 - high + low);
 }
 
-// Turns guest instructions into operations of a code generator, one at a time. What all instructions have in common
-// is done here: their accounting, breakpoint checks, and what loads, stores and synchronising instructions owe at their
-// end. The decoder of an instruction set adds the rest.
+// Turns guest instructions into operations for a code generator, one at a time. This class handles what all instructions have in common:
+// counting, breakpoint checks, and what has to follow loads, stores and synchronizing instructions. Derived classes decode the instruction
+// sets.
 class Decoder {
 public:
-    // Who drives the translation.
+    // Controls the translation, and answers the decoder's questions.
     class Driver {
     public:
-        // Code at the address can be reached from the code that is being translated.
+        // Called for each address that the translated code can reach.
         virtual void noteBranchTarget(std::uint64_t address) = 0;
         virtual void forEachBreakpointAt(std::uint64_t address, const std::function<void(std::uint32_t id)> &visit) = 0;
-        // Whether a plug-in executes the instruction, as one that the core doesn't have, or isn't known to have.
+        // Whether a plug-in executes the instruction. isUndefined: the core itself doesn't have it.
         virtual bool isForPlugin(const DecodedInst &, bool /*isUndefined*/) { return false; }
-        // What is UNPREDICTABLE of an instruction. The answer is reported each time that it runs, unless it is null.
+        // Called with the UNPREDICTABLE cases of an instruction. Translated code reports the result each time that it executes the
+        // instruction; null: it reports nothing.
         virtual const std::vector<DecodeCaseReport> *noteCases(std::span<const DecodeCaseReport>) { return nullptr; }
 
     protected:
         ~Driver() = default;
     };
 
-    // For instruction sets that cores can't run, one to which every instruction is UNDEFINED.
+    // If cores can't run the instruction set, the decoder makes every instruction UNDEFINED.
     static std::unique_ptr<Decoder> make(InstructionSet instructionSet, const CoreFeatures &features);
     virtual ~Decoder() = default;
     Decoder(const Decoder &) = delete;
@@ -58,17 +59,17 @@ public:
 
     InstructionSet getInstructionSet() const { return instructionSet; }
 
-    // Null takes a policy away.
+    // Null removes the policy.
     void setUnpredictablePolicy(UnpredictablePolicy *policy);
 
     void beginTranslation(OpEmitter &emitter, Driver &driver, const TranslationState &state);
-    // No code refers to a label of the translation any more.
+    // To be called at the end of a translation, when no code refers to its labels any more.
     void finishTranslation() { ops.arena.clearLabels(); }
 
-    // The instruction that decode() is to decode: whoever drives puts it here.
+    // The instruction for decode(), which the caller has to fill in.
     DecodedInst &record() { return current; }
     DecodeResult decode();
-    // The instruction that has been decoded last.
+    // Whether the last decoded instruction accesses memory.
     bool accessesMemory() const { return loads || stores; }
 
     // Bytes that are fetched at a time, and the size of the instruction that begins with them.
@@ -98,12 +99,12 @@ protected:
     std::uint32_t bits(unsigned high, unsigned low) const { return extractBits(word, high, low); }
     bool bit(unsigned number) const { return testBit(word, number); }
     std::int32_t signedBits(unsigned high, unsigned low) const { return extractSigned(word, high, low); }
-    // UNPREDICTABLE when the masked bits have another value.
+    // Reports the instruction as UNPREDICTABLE if the masked bits have another value.
     void checkFixedBits(std::uint32_t mask, std::uint32_t value);
 
-    // The instruction isn't allocated here: whatever was queued for it is dropped.
+    // Makes the instruction UNDEFINED, and drops the operations that were queued for it.
     void replaceWithUndefined();
-    // The code that follows can't be reached from an unconditional instruction.
+    // Ends the block behind an unconditional instruction that doesn't continue there.
     void endBlock() { if (unconditional) result.continueBlock = false; }
     // Offsets from what the instruction reads as the PC
     void noteBranchTarget(std::int64_t offset);
@@ -117,7 +118,7 @@ protected:
         MemoryBarrierTypes_t type;
     };
     static BarrierScope barrierScope(std::uint32_t option);
-    // The branch type that the next instruction, if it is a branch target, finds.
+    // Sets the branch type that the next instruction checks if it is the target of an indirect branch (FEAT_BTI).
     void queueBranchTypeUpdate(bool explicitly, bool link, bool fromX16OrX17);
     void setBranchTypeArguments(bool link, bool fromX16OrX17);
 
@@ -136,14 +137,14 @@ protected:
     DelayedOpEmitter ops;
     DecodeResult result;
     bool unconditional = true;
-    bool isReplaced = false;     // UNDEFINED, whatever else is wrong with it
-    bool isAdmitted = true;      // by the core's own filter, if it has one
-    bool isForPlugin = false;    // which is asked about all that is UNDEFINED
+    bool isReplaced = false;     // the instruction is UNDEFINED, so that its other cases don't matter
+    bool isAdmitted = true;      // accepted by the core's WordFilter, if it has one
+    bool isForPlugin = false;    // a plug-in executes the instruction
 
-    // What the instruction owes at its end.
+    // What has to be done behind the instruction.
     bool loads = false;
     bool stores = false;
-    bool synchronizes = false;   // later instructions run in the context that it leaves
+    bool synchronizes = false;   // later instructions run in a context that this one changes
 
 private:
     enum class BranchTypeSource { Given, Default, Queued };
@@ -152,7 +153,7 @@ private:
     void beginInstruction();
     bool passesCheck();
     void queueEpilogue();
-    void queuePatch(); // and what comes before the instruction, at once
+    void queuePatch(); // what has to come before the instruction is emitted at once
     void queueBranchType();
     bool checksBranchTargets() const;
 

@@ -24,7 +24,7 @@
 
 namespace {
 
-// Whether an exclusive access is a load; nothing for other instructions. As it was fetched: the first halfword of T32 code is the lower one.
+// Whether an exclusive access is a load; nothing for other instructions. T32 opcodes have the first halfword in the lower bits.
 std::optional<bool> isLoadOfExclusives(InstructionSet set, std::uint64_t opcode)
 {
     const auto choose = [&](bool isExclusive, unsigned loadBit) { return isExclusive ? std::optional(testBit(opcode, loadBit) != 0) : std::nullopt; };
@@ -64,7 +64,8 @@ void DecoderDriver::generateRuntimeStubs()
     kept = {};
     stubs.releaseAll();
     translator->generateRuntimeStubs(stubs, pages);
-    // Where code looks at the time depends on addresses: only on those within a page of the MMU, if it looks at regular distances.
+    // Addresses decide where code checks the time. If the interval is a power of two, only the place within an MMU page counts, and pages
+    // at several addresses can share code.
     pages.setSharesPages(translator->runsAnywhere() && std::has_single_bit(coreState.getMaxLatency()) && !coreState.hasPluginInstructions());
 }
 
@@ -84,7 +85,7 @@ TranslationState DecoderDriver::captureState(bool singleInstruction) const
 {
     TranslationState state = contextOf(coreState);
     state.singleInstruction = singleInstruction;
-    // What a debugger has the halted core execute isn't at an address.
+    // Breakpoints don't apply to instructions that a debugger lets the halted core execute, since these have no address.
     state.isRepeated = coreState.debugger && coreState.debugger->isCompletingInstruction();
     state.hasBreakpoints = coreState.debugger && coreState.debugger->hasPoints() && !state.debugState;
     state.patches = patches && !patches->empty() ? patches : nullptr;
@@ -107,7 +108,7 @@ bool DecoderDriver::runAtCurrentPc()
         const std::uint8_t *code = holder->entryFor(home);
         if (!code && !holder->isTranslated(home)) {
             translate(home, *holder);
-            // The page may have changed meanwhile.
+            // The page may have changed during the translation.
             code = pages.current().getCodeEntry(pc);
         }
         if (!code)
@@ -119,7 +120,7 @@ bool DecoderDriver::runAtCurrentPc()
     return true;
 }
 
-// The code that has told of the loop isn't given up as long as it may run: where the page has changed, there is none now.
+// If the page has changed since its code reported the loop, it has no code now, and the loop isn't translated.
 void DecoderDriver::translateLoop(std::uint64_t begin, std::uint64_t end)
 {
     TranslationHolder *const holder = pages.current().findHolder(coreState.getCurrentPC());
@@ -146,7 +147,7 @@ void DecoderDriver::translateLoop(std::uint64_t begin, std::uint64_t end)
     holder->isBeingWritten = false;
 }
 
-// The bytes that it holds are the instructions.
+// Whether the page's copy of guest memory has the instructions as they are, so that they needn't be fetched one by one.
 bool DecoderDriver::hasPlainCode(const TranslationHolder &holder) const
 {
     const bool hasWords = decoder.fetchGranule() == sizeof(std::uint32_t), joinsInstructions = ruvel && ruvel->isItDisabled();
@@ -163,7 +164,7 @@ void DecoderDriver::choosePage(TranslationHolder &holder)
     instruction.size = static_cast<std::uint8_t>(decoder.fetchGranule());
 }
 
-// Turns of annotated time end and begin there.
+// With annotated time, the core's turn can end before such an instruction. The next turn begins there, so that it needs an entry.
 void DecoderDriver::noteTimedInstructions(TranslationHolder &holder) const
 {
     if (!coreState.scheduler || !coreState.scheduler->annotatesTime())
@@ -204,7 +205,8 @@ void DecoderDriver::translate(std::uint64_t start, TranslationHolder &holder)
             translateBlock(address, holder);
     }
     translator->endTranslation();
-    // Where most instructions are traps, each return would get a translation of the rest of the page: from now on, all have entries.
+    // In code that mostly consists of traps, each return would cause another translation of the rest of the page. After so many, all
+    // instructions get entries.
     constexpr std::size_t oftenEnough = 2 * TranslationHolder::units;
     if ((holder.writtenInstructions += statistics.instructions) > oftenEnough)
         holder.branchTargets.set();
@@ -230,7 +232,7 @@ void DecoderDriver::translateBlock(std::uint64_t address, TranslationHolder &hol
     do {
         const bool fetched = fetch(address);
         const std::uint64_t last = address + instruction.size - 1;
-        // What goes on in the next page is kept with this one, as long as somebody can tell when it changes.
+        // An instruction that continues in the next page is only translated if that page is watched for changes.
         const bool goesOn = !holder.contains(last);
         if (!fetched || (goesOn && (hasHalfwordsFromAbove() || !pages.current().findHolder(last)))) {
             const auto mode = fetched ? InstCompileMode::StraddlesLine : InstCompileMode::FetchFailed;
@@ -256,7 +258,7 @@ void DecoderDriver::translateBlock(std::uint64_t address, TranslationHolder &hol
         if (!result.continueBlock) {
             ++statistics.ends;
             coreState.traces->fire(CoreTrace::CompileBlockEnd, address);
-            // What ends a block may still go on behind it, all but plain branches.
+            // Some instructions that end a block can still continue behind it; plain branches can't.
             if (result.instructionClass != DecodeResult::Branch)
                 goOn();
             return;
@@ -267,15 +269,16 @@ void DecoderDriver::translateBlock(std::uint64_t address, TranslationHolder &hol
     goOn();
 }
 
-// Some conditional branches lead to other pages, from where a branch comes back behind them. Where one does, those after it mostly do, too: were
-// there no entries behind them, the rest of the page would be translated again for each.
+// Whether the block begins behind a conditional branch to another page, from where a branch has come back. The branches behind it are
+// mostly used in the same way, and get entries behind them: otherwise the rest of the page would be translated again for each.
 bool DecoderDriver::isEnteredBehindBranch(std::uint64_t address, const TranslationHolder &holder)
 {
     return words && decoder.getInstructionSet() == InstructionSet::A64 && !holder.isBranchTarget(address) && holder.contains(address - sizeof(std::uint32_t))
            && isConditionalBranch(words->fetchWord(address - sizeof(std::uint32_t)));
 }
 
-// The last one before the address, if no store-exclusive is between. It follows from the page alone, not from where translation began.
+// The last load-exclusive before the address, unless a store-exclusive is in between. This only depends on the page, not on where the
+// translation began.
 std::optional<std::uint64_t> DecoderDriver::findLoadExclusive(std::uint64_t address)
 {
     const InstructionSet set = decoder.getInstructionSet();
@@ -308,7 +311,7 @@ std::optional<std::uint64_t> DecoderDriver::findLoadExclusive(std::uint64_t addr
 void DecoderDriver::traceInstruction()
 {
     kq::EventSourceBase &source = *(*coreState.traces)[CoreTrace::CompileInst];
-    instruction.instructionSet = decoder.getInstructionSet(); // which the decoder notes later
+    instruction.instructionSet = decoder.getInstructionSet(); // the decoder only sets this later
     const std::uint32_t opcode = instruction.architecturalOpcode();
     char text[128] = "";
     if (source.isLastFieldWanted())
@@ -326,7 +329,7 @@ void DecoderDriver::noteContinuation(TranslationHolder &holder)
     }
 }
 
-// The same both ways
+// Converts instructions between the core's and the memory's byte order.
 std::uint64_t DecoderDriver::inMemoryOrder(std::uint64_t value, std::uint32_t bytes) const
 {
     return ruvel && ruvel->hasBigEndianCode ? __builtin_bswap64(value) >> (64 - 8 * bytes) : value;
@@ -407,7 +410,7 @@ bool DecoderDriver::fetchParts()
     return true;
 }
 
-// Of 32 bits of T32 code, the upper ones come first.
+// Takes the instruction that a test bench has given in place of the one in memory. In 32 bits of T32 code, the upper halfword comes first.
 bool DecoderDriver::takeForcedOpcode(std::uint64_t address)
 {
     constexpr std::uint32_t halfword = 0xFFFF;
@@ -459,10 +462,10 @@ bool DecoderDriver::runSingleInstruction(bool keepsCode)
     const bool isFetched = (coreState.forced && takeForcedOpcode(pc)) || fetch(pc);
     current = nullptr;
     words = halfwords = nullptr;
-    if (!isFetched && !(isKnown && fetch(pc))) // The page didn't say why it may not run here.
+    if (!isFetched && !(isKnown && fetch(pc))) // the known page doesn't tell the reason of a fault, so the instruction is fetched again
         return false;
     instruction.itState = coreState.getItState();
-    if (coreState.softwareStepActive) { // who steps is told: the store that belongs to it will fail
+    if (coreState.softwareStepActive) { // software that steps is told of load-exclusives, whose store-exclusive will fail
         coreState.instructionStepped = true;
         coreState.exclusiveAccessFlag = isLoadOfExclusives(decoder.getInstructionSet(), instruction.opcode).value_or(false);
     }
@@ -474,7 +477,7 @@ bool DecoderDriver::runSingleInstruction(bool keepsCode)
         page = pages.current().findHolder(pc);
     stepped = page;
     const bool isGuarded = page ? page->isGuarded : instruction.isGuarded;
-    // Its end couldn't be fetched when the page was translated.
+    // The end of the instruction couldn't be fetched when the page was translated, but can be now.
     if (page && endIsKept && TranslationHolder::pageOf(last) != TranslationHolder::pageOf(pc) && !page->entryFor(pc))
         page->dropInstruction(pc);
     if (keepsCode && instruction.itState == 0) {
@@ -550,13 +553,13 @@ bool DecoderDriver::wentStraight()
     return translator->wentStraight() && (!isAnythingToDo || !looksAtTimeAt(coreState.getCurrentPC()));
 }
 
-// As Decoder::passesCheck has it for blocks.
+// Whether translated code would check the time at this instruction: see Decoder::passesCheck.
 bool DecoderDriver::looksAtTimeAt(std::uint64_t address)
 {
     const auto endsThere = [&](std::uint64_t size) { return (address + size) % checkInterval() < size; };
     const std::uint32_t granule = decoder.fetchGranule();
     FetchRequest first{.address = address, .size = granule};
-    // Monitors count fetches: there is one more only where the length of the instruction decides.
+    // Performance monitors count fetches, so the instruction is only read if the answer depends on its length.
     const bool dependsOnLength = endsThere(granule) != endsThere(sizeof(std::uint32_t));
     return endsThere(dependsOnLength && read(first) ? decoder.instructionSize(static_cast<std::uint32_t>(first.value)) : granule);
 }
@@ -575,7 +578,7 @@ void DecoderDriver::noteBranchTarget(std::uint64_t address)
 
 void DecoderDriver::forEachBreakpointAt(std::uint64_t address, const std::function<void(std::uint32_t id)> &visit)
 {
-    if (!current || !current->runsAnywhere) // else there are none
+    if (!current || !current->runsAnywhere) // code that runs at several addresses has no breakpoints
         coreState.debugger->forEachBreakpointAt(address, instruction.size, visit);
 }
 

@@ -17,8 +17,8 @@ class DecodeContext;
 class InstructionPatches;
 class OpTranslator;
 
-// Translates guest code and runs it: gets instructions from the instruction side, hands them to the decoder, and tells
-// the code generator where blocks begin and end.
+// Translates guest code and runs it: fetches instructions, passes them to the decoder, and tells the code generator where blocks begin and
+// end.
 class DecoderDriver : private Decoder::Driver {
 public:
     DecoderDriver(CoreState &coreState, Decoder &decoder, DecodeContext &pages, std::unique_ptr<OpTranslator> translator);
@@ -26,27 +26,27 @@ public:
 
     // Runs from the PC until translated code has to be left. False when the code there can't be translated.
     bool runAtCurrentPc();
-    // Fetches and runs the instruction at the PC alone. False when it can't be fetched. The code of one that is run so again and
-    // again can be kept.
+    // Fetches and executes the single instruction at the PC. False if it can't be fetched. keepsCode: its translation is kept for the next
+    // time.
     bool runSingleInstruction(bool keepsCode = false);
-    // The same for one that isn't in memory.
+    // Executes an instruction that isn't in memory.
     void runGivenInstruction(std::uint32_t word);
     bool wentStraight(); // see OpTranslator
 
-    // See there; all ones where the page isn't at hand.
+    // See BranchTargets.h; all ones if the page's code isn't known.
     std::uint64_t findLongestWayFrom(std::uint64_t address);
 
-    // Looks for the page of the address, which may change what the memory system remembers.
+    // Looks up the page of the address, which can change the state of the memory system.
     void findPage(std::uint64_t address);
 
-    // Whenever the code cache was flushed.
+    // To be called after each flush of the code cache.
     void generateRuntimeStubs();
 
-    // What decoding depends on, without what only matters to translations
+    // The state that decoding depends on, without what only matters for translations
     static TranslationState contextOf(CoreState &coreState);
 
 private:
-    // Code that is reached from the address without leaving its page, but for what conditions skip to.
+    // Translates the code that can be reached from the address without leaving its page, except behind conditional forward branches.
     void translate(std::uint64_t start, TranslationHolder &holder);
     void translateBlock(std::uint64_t address, TranslationHolder &holder);
     bool isEnteredBehindBranch(std::uint64_t address, const TranslationHolder &holder);
@@ -55,22 +55,22 @@ private:
     void choosePage(TranslationHolder &holder);
     void noteTimedInstructions(TranslationHolder &holder) const;
     void noteContinuation(TranslationHolder &holder);
-    static constexpr std::uint64_t reachOfLoadExclusive = 64; // in bytes of code
+    static constexpr std::uint64_t reachOfLoadExclusive = 64; // a load-exclusive counts for this many bytes of code behind it
     std::optional<std::uint64_t> findLoadExclusive(std::uint64_t address);
-    void translateAlone(TranslationHolder &code); // the instruction
+    void translateAlone(TranslationHolder &code); // translates only the current instruction
     void runAlone(const TranslationHolder &code);
     TranslationHolder &findKept(bool isGuarded);
     bool fetch(std::uint64_t address);
-    bool takeForcedOpcode(std::uint64_t address); // in place of fetching
+    bool takeForcedOpcode(std::uint64_t address); // takes a test bench's instruction in place of fetching one
     void fetchHalfwords(std::uint64_t address);
-    bool fetchParts(); // of the instruction, as the instruction set has them
-    bool isJoinedWithNext(std::uint64_t unit) const; // an IT instruction
+    bool fetchParts(); // reads the instruction in units of the fetch size
+    bool isJoinedWithNext(std::uint64_t unit) const; // whether an IT instruction and the next one count as one
     std::uint64_t inMemoryOrder(std::uint64_t value, std::uint32_t bytes) const;
     bool hasHalfwordsFromAbove() const; // as before version 7 with big-endian memory
-    bool read(FetchRequest &request); // mostly from the page that is being translated
+    bool read(FetchRequest &request); // reads from the copy of the page that is being translated, if it can
     void measureInstruction();
     TranslationState captureState(bool singleInstruction) const;
-    // Bytes of straight code between two looks at the time
+    // The number of bytes of code without branches between two checks of the time
     std::uint64_t checkInterval() const;
     bool looksAtTimeAt(std::uint64_t address);
 
@@ -79,7 +79,7 @@ private:
         std::uint32_t instructions, fetchFailures, pageEnds, straddles, ends;
     };
     void traceInstruction();
-    bool isTraced = false; // each instruction
+    bool isTraced = false; // trace tools follow each translated instruction
 
     void noteBranchTarget(std::uint64_t address) override;
     void forEachBreakpointAt(std::uint64_t address, const std::function<void(std::uint32_t id)> &visit) override;
@@ -87,18 +87,18 @@ private:
     const std::vector<DecodeCaseReport> *noteCases(std::span<const DecodeCaseReport> cases) override;
 
     CoreState &coreState;
-    const CoreStateRuvel *const ruvel; // the same, or null
+    const CoreStateRuvel *const ruvel; // coreState as that type; null if it is another one
     Decoder &decoder;
     DecodeContext &pages;
     std::unique_ptr<OpTranslator> translator;
     BusyLoopTranslator *const busyLoops;
 
-    // An instruction's code with everything that it depends on
+    // The code of a single instruction, with everything that it depends on
     struct KeptInstruction {
         struct Conditions {
             std::uint64_t address, opcode;
             const CompileContext *context;
-            const void *observer; // of traces
+            const void *observer; // the present observer of traces
             TranslationState state;
             bool isGuarded, followsLoadExclusive, firstPartNonSecure;
 
@@ -109,12 +109,12 @@ private:
 
     StreamAllocator stubs;
     TranslationHolder singleCode;
-    std::array<std::unique_ptr<KeptInstruction>, 64> kept; // in places that their addresses choose
-    TranslationHolder *current = nullptr;     // gets the code that is being translated
-    TranslationHolder::GuestCode *words = nullptr; // of that page, if each is an instruction just as it stands there
+    std::array<std::unique_ptr<KeptInstruction>, 64> kept; // indexed by the instruction's address
+    TranslationHolder *current = nullptr;     // the page that is being translated
+    TranslationHolder::GuestCode *words = nullptr; // that page's copy of guest memory, if its words are the instructions as they are
     TranslationHolder::GuestCode *halfwords = nullptr; // the same for T32 code
-    std::vector<std::uint64_t> pendingBlocks; // begin in the same page
-    DecodedInst &instruction;                 // the decoder's
+    std::vector<std::uint64_t> pendingBlocks; // addresses in the same page where blocks still have to be translated
+    DecodedInst &instruction;                 // belongs to the decoder
     InstructionPatches *const patches;        // null for most products
     Statistics statistics{};                  // of the current translation
 };

@@ -17,7 +17,7 @@ void OpGroup::emitOperations(OpEmitter &emitter)
 
 void DelayedOpEmitter::emitConditionalInstruction(OpEmitter &emitter, std::uint32_t order)
 {
-    // The two orders without and the two with traps on the failed path differ in the lowest bit.
+    // The lowest bit of the order tells whether the checks come first.
     if (checksBeforeCondition)
         order |= 1;
     else if (conditionBeforeChecks)

@@ -12,21 +12,21 @@
 #include <utility>
 #include <vector>
 
-// An operation that a decoder asks for, with its arguments. It reaches the code generator when the whole instruction is
-// decoded: until then decode modifiers can look at it and change it.
+// An operation that a decoder has queued, with its arguments. The code generator only gets it when the whole instruction is decoded: until
+// then, decode modifiers can change it.
 class DelayedOpEmission {
 public:
     virtual void emit(OpEmitter &emitter) = 0;
-    virtual void replace(Reg from, Reg to) = 0; // as an operand, but for addresses
+    virtual void replace(Reg from, Reg to) = 0; // replaces a register in all operands except addresses
 
-    // The arguments, to be read or changed, when this is the operation; else null:
+    // The arguments, which can be changed, if this is the given operation; otherwise null:
     //     if (auto *arguments = emission.argumentsOf<&OpEmitter::multiply>()) ...
     template <auto Operation> auto *argumentsOf();
 
     DelayedOpEmission *next = nullptr;
 
 protected:
-    ~DelayedOpEmission() = default; // lives in an arena that forgets it
+    ~DelayedOpEmission() = default; // never called: the arena just reuses the memory
 };
 
 inline void replaceRegister(Reg &reg, Reg from, Reg to) { reg = reg == from ? to : reg; }
@@ -63,7 +63,7 @@ template <auto Operation> auto *DelayedOpEmission::argumentsOf()
     return emission ? &emission->arguments : nullptr;
 }
 
-// Where an instruction's operations and labels live.
+// Memory for an instruction's operations and labels.
 class DecoderArena {
 public:
     template <class Emission, class... Arguments> Emission *make(Arguments &&...arguments)
@@ -79,7 +79,7 @@ public:
     }
 
     CGLabel &makeLabel() { return labels.emplace_back(); }
-    // Labels outlive their instruction: code may still refer to one that isn't bound.
+    // Labels live longer than their instruction, since code may still refer to one that isn't bound.
     void clearLabels() { labels.clear(); }
 
 private:
@@ -112,7 +112,7 @@ public:
     DelayedOpEmission *first() const { return head; }
     void clearOperations() { head = nullptr; }
 
-    // Marks where the group's code begins.
+    // A label at the beginning of the group's code.
     CGLabel &entryLabel() { return *(label ? label : label = &arena.makeLabel()); }
 
     template <class Visit> void forEach(Visit &&visit)
@@ -142,7 +142,7 @@ private:
     DecoderArena &arena;
     DelayedOpEmission *head = nullptr;
     CGLabel *label = nullptr;
-    DelayedOpEmission *last = nullptr; // while there is a first one
+    DelayedOpEmission *last = nullptr; // only valid if head isn't null
 };
 
 // The operations of the instruction that is being decoded, in groups that cores put in different orders.
@@ -152,8 +152,8 @@ public:
     enum Order : std::uint32_t {
         ConditionFirst,
         ChecksFirst,
-        ConditionFirstTrapsReported, // and on the path where the condition fails, would-be traps are reported ...
-        ChecksFirstTrapsTaken,       // ... or taken
+        ConditionFirstTrapsReported, // traps are reported even if the condition fails
+        ChecksFirstTrapsTaken,       // traps are taken even if the condition fails
     };
 
     void reset()
@@ -172,12 +172,12 @@ public:
             return emitConditionalInstruction(emitter, order);
         check.emit(emitter);
         main.emit(emitter);
-        skip.clearOperations(); // but branches may lead there
+        skip.clearOperations(); // its label stays, since branches may lead there
         skip.emit(emitter);
         epilogue.emit(emitter);
     }
 
-    // In the order in which modifiers see them.
+    // Visits all operations, in the order that modifiers expect.
     template <class Visit> void forEach(Visit &&visit)
     {
         for (OpGroup *group : {&condition, &check, &main, &skip, &epilogue})

@@ -6,7 +6,7 @@
 
 namespace {
 
-// Of a control register. An action is for some exception levels and security states.
+// Bits of a control register. A patch is for some exception levels and security states.
 enum : unsigned {
     IsEnabled = 0, InSecureState = 4, InNonSecureState = 5, AtEL0 = 6, OnlySecure = 10, OnlyNonSecure = 11, GoesOn = 12, Before = 20, Behind = 22,
 };
@@ -33,7 +33,7 @@ bool InstructionPatches::load(std::span<const Register> registers)
     Sequence sequence;
     for (const Register &reg : registers) {
         if (!hasBit(reg, IsEnabled)) {
-            sequence = {}; // a gap in one drops it
+            sequence = {}; // a disabled register drops the sequence that it interrupts
             continue;
         }
         sequence.steps.push_back(reg);

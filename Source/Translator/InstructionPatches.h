@@ -5,8 +5,8 @@
 #include <span>
 #include <vector>
 
-// What is to happen before or behind certain instructions, because firmware has said so in registers that its product has
-// for that.
+// Barriers and the like that a core executes before or behind certain instructions. Firmware chooses them by registers that only some
+// products have.
 class InstructionPatches {
 public:
     struct Register {
@@ -17,10 +17,10 @@ public:
     struct Action {
         bool isBefore, isBehind;
         bool synchronizesData, clearsExclusive;
-        bool synchronizesContext; // behind the instruction, in any case
+        bool synchronizesContext; // always behind the instruction
     };
 
-    // The bits of a control register that ask for each, which are elsewhere on each design. None: it can't be asked for.
+    // The bits of a control register that choose each action, which differ between designs. 0: the design lacks the action.
     struct ActionBits {
         std::uint64_t synchronizesContext, synchronizesData, clearsExclusive;
     };
@@ -28,16 +28,16 @@ public:
     virtual ~InstructionPatches() = default;
 
     bool empty() const { return sequences.empty(); }
-    // For each instruction that is translated, in their order. The opcode is as it was fetched.
+    // To be called for each translated instruction, in their order. The opcode is as it was fetched.
     Action match(std::uint64_t opcode, unsigned exceptionLevel, bool nonSecure);
 
 protected:
     InstructionPatches(const ActionBits &actions, std::function<void(const char *text, bool isWarning)> report) : actions(actions), report(std::move(report)) {}
-    // False when they say what they said before.
+    // Reads the registers. False if nothing has changed.
     bool load(std::span<const Register> registers);
 
 private:
-    // Instructions that follow each other: the last is patched.
+    // Consecutive instructions, the last of which is patched.
     struct Sequence {
         std::vector<Register> steps;
         std::size_t next = 0;

@@ -11,7 +11,7 @@
 class CGLabel;
 struct DecodeCaseReport;
 
-// What decoders say of an instruction, and what a code generator turns into host code.
+// The interface between decoders and code generators: one function for each operation of which instructions consist.
 class OpEmitter {
 public:
     // How trap checks are emitted. The path on which a conditional instruction doesn't execute may have to report a
@@ -22,7 +22,7 @@ public:
 
     std::uint32_t trapMode = TakeTrap;
 
-    // An operation that a generator doesn't override ends up here: it makes the instruction UNDEFINED.
+    // Called for operations that a generator doesn't implement: makes the instruction UNDEFINED.
     virtual void unsupportedOperation(const char *name) = 0;
 
 #pragma GCC diagnostic push

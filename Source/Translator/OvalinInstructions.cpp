@@ -9,7 +9,7 @@ constexpr bool bit(std::uint32_t word, unsigned number) { return testBit(word, n
 // The stack pointer or the PC
 constexpr bool isSpecial(std::uint32_t number) { return (number & 13) == 13; }
 
-// Vector registers, with the bit that is above their number
+// Numbers of vector registers, whose highest bit lies apart
 constexpr std::uint32_t vectorD(std::uint32_t word) { return bit(word, 22) << 3 | bits(word, 15, 13); }
 constexpr std::uint32_t vectorN(std::uint32_t word) { return bit(word, 7) << 3 | bits(word, 19, 17); }
 constexpr std::uint32_t vectorM(std::uint32_t word) { return bit(word, 5) << 3 | bits(word, 3, 1); }
@@ -58,8 +58,8 @@ RULE(ExchangesUnsigned, "", bit(word, 12) && bit(word, 28));
 
 // --- What is UNPREDICTABLE. The texts are those of the architecture's manual, down to their blanks.
 constexpr OvalinRule InItBlock{"InITBlock()", [](std::uint32_t, bool inItBlock) { return inItBlock; }};
-constexpr OvalinRule InVptBlock{"InVPTBlock()", [](std::uint32_t, bool) { return false; }}; // never matters
-constexpr OvalinRule BeforeVersion8_1{"!HasArchVersion(Qorv8p1)", [](std::uint32_t, bool) { return false; }}; // they aren't looked for there
+constexpr OvalinRule InVptBlock{"InVPTBlock()", [](std::uint32_t, bool) { return false; }}; // makes no difference
+constexpr OvalinRule BeforeVersion8_1{"!HasArchVersion(Qorv8p1)", [](std::uint32_t, bool) { return false; }}; // earlier versions don't use these rows
 RULE(NoRegisters, "BitCount(registers) < 1", !(word & 0xDFFF));
 RULE(BranchAlways, "bcond == '111x'", bits(word, 21, 18) >= 14);
 RULE(SelectsAlways, "fcond == '111x'", bits(word, 7, 4) >= 14);
@@ -90,7 +90,7 @@ RULE(FirstIsSpecial, "Rt  == '11x1'", isSpecial(bits(word, 3, 0)));
 RULE(SecondIsSpecial, "Rt2 == '11x1'", isSpecial(bits(word, 19, 16)));
 RULE(SecondOverlaps, "Rt2 == '11x1' || Rt == Rt2", isSpecial(bits(word, 19, 16)) || bits(word, 19, 16) == bits(word, 3, 0));
 RULE(OverlapsM, "D:Qd == M:Qm", vectorD(word) == vectorM(word));
-RULE(OverlapsBase, "D:Qd == M:Qm", vectorD(word) == vectorN(word)); // Qm has the place of Qn
+RULE(OverlapsBase, "D:Qd == M:Qm", vectorD(word) == vectorN(word)); // the instruction's Qm is in the field of Qn
 RULE(WideOverlapsM, "D:Qd == M:Qm && size == '10'", vectorD(word) == vectorM(word) && bits(word, 21, 20) == 2);
 RULE(WideOverlaps, "size == '10' && (D:Qd == M:Qm || D:Qd == N:Qn)", bits(word, 21, 20) == 2 && overlaps(word));
 RULE(SingleOverlapsM, "D:Qd == M:Qm && sz == '1'", vectorD(word) == vectorM(word) && bit(word, 20));

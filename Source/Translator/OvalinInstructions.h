@@ -16,7 +16,7 @@ enum class OvalinEncoding : std::uint8_t {
 enum class OvalinGroup : std::uint8_t {
     Mainline,    // only the version
     Loop,
-    LongShift,   // vectors, though it doesn't use them
+    LongShift,   // vectors, although the instruction doesn't use them
     TailLoop,    // loops and vectors, and access to the floating-point unit
     Vector,
     FloatVector, // vectors that calculate with floating point
@@ -24,7 +24,7 @@ enum class OvalinGroup : std::uint8_t {
 
 // A condition on the fields of an instruction
 struct OvalinRule {
-    const char *text; // by which users name it, where the behaviour is theirs to choose
+    const char *text; // name of an UNPREDICTABLE case, by which users choose the behaviour
     bool (*holds)(std::uint32_t word, bool inItBlock);
 };
 
@@ -37,13 +37,13 @@ struct OvalinInstruction {
     std::uint32_t undefinedBits;                   // UNDEFINED if one of them is set
     const OvalinRule *isUndefined;
     std::uint32_t fixedMask, fixedValue;           // other values are UNPREDICTABLE
-    std::uint32_t firstCase;                       // number of the first of these
+    std::uint32_t firstCase;                       // number of the first UNPREDICTABLE case
     std::array<const OvalinRule *, 5> unpredictable;
 
     bool isVector() const { return group >= OvalinGroup::Vector; }
 };
 
-// What becomes of an instruction in one of its UNPREDICTABLE cases
+// What an instruction does in one of its UNPREDICTABLE cases
 enum class OvalinChoice : std::uint8_t { Execute = 0, Undefined = 1, ClearItState = 11 };
 
 std::span<const OvalinInstruction> getOvalinInstructions();

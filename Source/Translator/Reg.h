@@ -60,16 +60,16 @@ struct ShifterOperand {
     std::uint32_t value = 0;
 };
 
-// The address of a load or store: a register, and an offset that counts for the access too or only for the writeback.
+// The address of a load or store: a register and an offset. The offset counts for the access, or only for the base that is written back.
 struct GuestAddress {
     Reg base;
     std::int32_t offset = 0;
     Reg index{};                // added or subtracted too, unless it is the zero register
     ShiftType extend = shiftNone;
     std::uint32_t amount = 0;
-    bool before = true;         // the offset counts for the access
+    bool before = true;         // the offset counts for the access, too
     bool writeback = false;
-    bool add = true;            // the index
+    bool add = true;            // the index is added, not subtracted
 };
 
 // What becomes of the product of the other two halfwords.
@@ -91,13 +91,13 @@ enum class AcquireReleaseSemantic_t : std::uint32_t {
     LimitedOrdering, // ordered within the regions that software set up
 };
 
-// What a conditional instruction does when its condition holds, for whoever watches branches and waits.
+// The kind of branch that a conditional instruction is if its condition holds, for units that follow branches.
 enum class BranchType : std::uint32_t { None, Immediate, Indirect, Return };
 
 enum class InstCompileMode : std::uint32_t {
     EntryPoint,    // translated code may be entered here
     InsideItBlock, // ... and may not
-    StraddlesLine, // not fetched whole: the rest lies beyond the line
+    StraddlesLine, // the instruction continues in the next page, and can't be translated with this one
     FetchFailed,
 };
 

@@ -11,7 +11,7 @@ void T32Decoder::decodeInstruction()
     }
     if (policy && current.size == 4 && static_cast<std::uint32_t>(current.address) == 0xFFFFFFFE)
         policy->warnings.note(UnpredictableWarning::InstructionWrapsAround);
-    if ((word & 0xFF0F0000) == 0xBF080000) { // joined with what it makes conditional
+    if ((word & 0xFF0F0000) == 0xBF080000) { // IT, joined with the instruction that it makes conditional
         current.itState = word >> 16 & 0xFF;
         word &= 0xFFFF;
     }
@@ -21,7 +21,7 @@ void T32Decoder::decodeInstruction()
     const bool isUnconditional = (word & 0xFFFFFF00) == 0xBE00 || (isMProfile() && isGateway()); // BKPT too
     if (inItBlock() && !isUnconditional && itState >> 4 < DecodedInst::always)
         beginConditional(itState >> 4, branchType());
-    if (isMProfile() && itState && !inItBlock()) { // software says that a transfer was interrupted, which begins anew
+    if (isMProfile() && itState && !inItBlock()) { // the IT state tells of an interrupted transfer, which begins again
         if (!transfersRegisterAndLower(itState >> 4))
             report(Unpredictable::Continuation);
         emit<&Op::setItState>(0);
@@ -43,7 +43,7 @@ void T32Decoder::decodeEncoding()
     isWide() ? decode32() : decode16();
 }
 
-// What isn't BL or BLX has 16 bits, and neither makes others conditional nor compares on the way.
+// Before version 7, T32 has 16-bit instructions without IT and CBZ, and of 32 bits only BL and BLX.
 bool T32Decoder::cameWithVersion7() const
 {
     if (!isWide())
@@ -56,7 +56,8 @@ bool T32Decoder::matchesAny(std::initializer_list<Pattern> patterns) const
     return std::any_of(patterns.begin(), patterns.end(), [this](Pattern pattern) { return (word & pattern.mask) == pattern.value; });
 }
 
-// All of two halfwords, branches, what is miscellaneous or moves several registers, and what uses the PC.
+// Instructions that can't be in restricted IT blocks: those of 32 bits, branches, miscellaneous ones, transfers of several registers, and
+// uses of the PC.
 bool T32Decoder::isDisabledInItBlock() const
 {
     return isWide()
@@ -111,9 +112,9 @@ void T32Decoder::decodeIfThen()
     if (isBaselineM() || (state.itDisabled && mask != 8))
         return replaceWithUndefined();
     notInItBlock();
-    if (inItBlock() && hasChoice()) // which leaves the present block as it is
+    if (inItBlock() && hasChoice()) // the core then ignores the IT instruction, and the present block goes on
         return;
-    ops.condition.clearOperations(); // or what follows would depend on it, too
+    ops.condition.clearOperations(); // IT itself isn't conditional: the instructions behind it would depend on that condition, too
     if (condition == 15 || (condition == DecodedInst::always && mask & (mask - 1)))
         report(Unpredictable::InvalidValue);
     if (isDropped())

@@ -5,8 +5,8 @@
 struct OvalinInstruction;
 enum class OvalinChoice : std::uint8_t;
 
-// Decodes the T32 instruction set, and Kestrix, which differs in some of one halfword. Its instructions have one or two halfwords, and follows its IT blocks: an IT
-// instruction makes up to four that come behind it conditional.
+// Decodes the T32 instruction set, and Kestrix, which differs in some 16-bit instructions. It also follows IT blocks: an IT instruction
+// makes up to four instructions behind it conditional.
 class T32Decoder final : public AArch32Decoder {
 public:
     T32Decoder(const CoreFeatures &features, InstructionSet instructionSet) : AArch32Decoder(features, instructionSet) {}
@@ -27,21 +27,21 @@ private:
     // --- The M profile
     bool isMProfile() const { return features.profile == CoreFeatures::MProfile; }
     bool isVersion6M() const { return isMProfile() && features.architectureVersion == ArchitectureVersion::V6; }
-    // Without what version 7 has in addition
+    // M-profile cores without the instructions that version 7 added
     bool isBaselineM() const { return isMProfile() && (features.architectureVersion == ArchitectureVersion::V6 || features.mProfileVariant == 1); }
-    bool hasInstructionMProfile() const; // of two halfwords
+    bool hasInstructionMProfile() const; // for 32-bit instructions
     void decodeSpecialRegister();
     bool hasSpecialRegister(std::uint32_t number) const;
     void decodeInterruptMasks16();
-    // SG, where the Non-secure state enters the Secure one, which it mustn't elsewhere
+    // SG, by which the Non-secure state enters the Secure one. No other instruction can.
     bool isGateway() const { return word == 0xE97FE97F; }
-    bool decodeVersion8M(); // false for what isn't only there
+    bool decodeVersion8M(); // false if the instruction isn't one of these
     void decodeBranchToState16();
 
     // --- Version 8.1 of the M profile
     bool isSecureM() const { return features.hasSecurityExtension && !state.nonSecure; }
-    bool decodeOvalin(); // false for what isn't only there
-    // With vectors but without a floating-point unit its registers can be copied, moved, loaded and stored.
+    bool decodeOvalin(); // false if the instruction isn't one of these
+    // With vectors but without a floating-point unit, its registers can be moved, loaded and stored, but there are no calculations.
     bool lacksCalculation() const;
     // The coprocessor is 10 or 11, or 9 for half precision.
     bool namesFloatingPoint() const { return bits(11, 9) == 5 || (features.hasFp16 && bits(11, 8) == 9); }
@@ -55,18 +55,16 @@ private:
     void decodeLoop(const OvalinInstruction &instruction);
 
     void decodeAbsentCoprocessor();
-    bool isWide() const { return word >> 16; } // has two halfwords of its own
+    bool isWide() const { return word >> 16; } // has 32 bits
 
     // --- IT blocks
     bool inItBlock() const { return current.itState & 15; }
     bool moreInItBlock() const { return current.itState & 7; }
-    // Of registers of floating point, pairs of those of 32 bits count.
+    // Whether the instruction transfers this register and a lower one. Floating-point registers of 32 bits count in pairs.
     bool transfersRegisterAndLower(std::uint32_t number) const;
     // UNPREDICTABLE in an IT block, or unless it ends there.
     void notInItBlock();
     void lastInItBlock();
-    // Where a core refuses to leave an IT block before its end; true when the instruction is UNDEFINED for that reason.
-    // The same for a load of the PC, which some cores don't have at all.
     void decodeIfThen();
     bool isDisabledInItBlock() const;
 

@@ -139,7 +139,7 @@ void T32Decoder::decodeSupervisorCall16()
     endBlock();
 }
 
-// --- What is left
+// --- Miscellaneous instructions
 
 void T32Decoder::decodeMiscellaneous16()
 {

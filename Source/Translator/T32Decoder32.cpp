@@ -38,7 +38,7 @@ void T32Decoder::decode32()
     }
 }
 
-// LDC from the PC and MRRC can be wrong in themselves.
+// For missing coprocessors, LDC relative to the PC and MRRC can still be UNPREDICTABLE.
 void T32Decoder::decodeAbsentCoprocessor()
 {
     const bool isLoad = (word & 0xEE1F0000) == 0xEC1F0000 && bits(24, 21) & 13, isPairRead = (word & 0xEFF00000) == 0xEC500000;

@@ -62,7 +62,7 @@ void T32Decoder::decodeDataProcessing(const ShifterOperand &operand)
     emit<&Op::dataProcessing>(operation, setFlags, rd, rn, operand);
 }
 
-// Before version 8 it can only be moved, compared and added to.
+// Before version 8, the stack pointer can only be moved, compared and added to.
 void T32Decoder::checkStackPointer(DataOperation operation, bool setFlags, Reg rd, Reg rn, const ShifterOperand &operand)
 {
     using enum DataOperation;
@@ -201,7 +201,7 @@ void T32Decoder::decodeMultiply()
 {
     Reg rd = field(11, 8), rn = field(19, 16), rm = field(3, 0), ra = accumulator(15, 12);
     const std::uint32_t group = bits(22, 20), operation = bits(7, 4);
-    const bool low = bit(4); // of two variants
+    const bool low = bit(4); // chooses between two variants of most groups
     constexpr std::uint32_t variants[] = {2, 4, 2, 2, 2, 2, 2, 1};
     if (operation >= variants[group])
         return replaceWithUndefined();
@@ -226,7 +226,7 @@ void T32Decoder::decodeLongMultiplyAndDivide()
     Reg rdLo = field(15, 12), rdHi = field(11, 8), rn = field(19, 16), rm = field(3, 0);
     const std::uint32_t group = bits(22, 20), operation = bits(7, 4);
     const bool isDivision = (group == 1 || group == 3) && operation == 15, isUnsigned = bit(21), accumulate = bit(22);
-    // In version 7 only cores that can be hypervisors have it, and those of the M profile.
+    // In version 7, only cores with Hyp mode and those of the M profile have divisions.
     if (isDivision && features.divisionLevel == 0)
         return replaceWithUndefined();
     if (isDivision) {

@@ -27,7 +27,7 @@ void T32Decoder::decodeLoadStoreRegister16()
     };
     const auto [isLoad, size] = forms[bits(11, 9)];
     GuestAddress address{.base = field(5, 3), .index = field(8, 6)};
-    if (instructionSet == InstructionSet::Kestrix) { // where indices count elements
+    if (instructionSet == InstructionSet::Kestrix) { // in Kestrix, indices count elements
         address.extend = shiftLsl;
         address.amount = size % signExtends;
     }
@@ -177,7 +177,7 @@ void T32Decoder::decodeLoadStoreSingle()
     const bool isAllocated = bits(22, 21) < 3 && size <= largest[bit(24)] && (isLoad || !bit(24)) && (isLoad || !isPc(baseField(19, 16)));
     if (!isAllocated)
         return replaceWithUndefined();
-    // A byte or halfword that would go to the PC is only announced.
+    // A load of a byte or halfword into the PC is a preload hint.
     if (isLoad && size != word32 && isPc(transfer.rt) && !address.writeback && !transfer.unprivileged) {
         if (bit(24) && bit(21))
             return report(Unpredictable::UnallocatedHint);

@@ -100,7 +100,7 @@ bool T32Decoder::decodeVersion8M()
         if (!features.hasSecurityExtension || state.nonSecure)
             replaceWithUndefined();
         else if (features.hasFloatingPoint()) {
-            synchronizes = true; // a word may be watched
+            synchronizes = true; // a watchpoint may have been hit
             emit<&Op::moveFloatingPointContext>(bit(20), field(19, 16));
         }
         return true;
@@ -165,7 +165,7 @@ void T32Decoder::decodeSpecialRegister()
     const std::uint32_t written = bits(11, 10);
     if (number > lastWithParts ? written != flags : !written || (written & greaterOrEqual && !features.mProfile.hasSignalProcessing))
         report(Unpredictable::InvalidValue, Unpredictable::StatusMask);
-    synchronizes = true; // an interrupt may come now
+    synchronizes = true; // an interrupt may have been unmasked
     emit<&Op::writeSpecialRegister>(rn, number | (word & parts));
 }
 

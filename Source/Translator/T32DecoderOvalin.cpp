@@ -55,7 +55,7 @@ OvalinChoice T32Decoder::checkOvalin(const OvalinInstruction &instruction) const
     return result;
 }
 
-// False for what the core decodes as it always has.
+// False if the instruction isn't one of version 8.1.
 bool T32Decoder::decodeOvalin()
 {
     if ((word & statusTransferMask) == statusTransfer && decodeVectorStatus())
@@ -70,7 +70,7 @@ bool T32Decoder::decodeOvalin()
         return false; // words belong to the floating-point unit, too
     if (instruction->encoding == OvalinEncoding::CSEL_T1 && bits(7, 5) == 7) {
         report(Unpredictable::ConditionNotAlways);
-        if (isExecuted()) // It selects the first operand.
+        if (isExecuted()) // The condition counts as true, which selects the first operand.
             word = (word & ~0xFFu) | bits(19, 16);
     }
     const OvalinChoice choice = checkOvalin(*instruction);
@@ -97,7 +97,8 @@ bool T32Decoder::decodeOvalin()
     return true;
 }
 
-// Before the instruction does anything, even if that fails. When its own condition keeps it from executing, the block goes on.
+// Ends the IT block before the instruction does anything, even if it faults. If the instruction's own condition fails, the IT block goes
+// on.
 void T32Decoder::leaveItBlock()
 {
     emit<&Op::setItState>(0u);
@@ -156,7 +157,7 @@ bool T32Decoder::decodeVectorStatus()
         replaceWithUndefined();
         return true;
     }
-    if (number != nonSecureContext) // which is the caller's, who may not have any
+    if (number != nonSecureContext) // the Non-secure context belongs to the caller, who may have no access to the unit
         emitCheck<&Op::checkFloatingPointAccess>(vectorAccess, 0u);
     if (bit(20))
         emit<&Op::readVectorStatus>(rt, number);
@@ -196,7 +197,7 @@ void T32Decoder::decodeMainline(const OvalinInstruction &instruction)
             return replaceWithUndefined();
         if (number == nonSecureContext || (features.hasFloatingPoint() && (!needsVectors || features.mProfile.vectorLevel)))
             return emit<&Op::moveVectorStatus>(word);
-        // Without vectors their registers aren't moved, for those who may use the unit.
+        // Without vectors, their status registers aren't transferred, but access to the unit is checked all the same.
         return features.hasFloatingPoint() ? emitCheck<&Op::checkFloatingPointAccess>(vectorAccess, 0u) : emit<&Op::absentCoprocessor>();
     }
     }

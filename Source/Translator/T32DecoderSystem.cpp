@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <iterator>
 
-// What a debugger can have a halted core execute are some instructions of two halfwords.
+// In Debug state, a debugger can only let the core execute some of the 32-bit instructions.
 bool T32Decoder::isUndefinedInDebugState() const
 {
     constexpr struct {
@@ -87,8 +87,8 @@ void T32Decoder::decodeBreakpoint16()
 
 // --- Kestrix
 
-// What it has in place of loads and stores of several registers: calls of handlers, and shorter words for accesses that
-// compiled code often makes
+// Kestrix instructions that replace loads and stores of several registers: calls of handlers, and short forms of accesses that compiled
+// code often makes
 void T32Decoder::decodeKestrix16()
 {
     constexpr Reg r8{guest::r0 + 8}, r9{guest::r0 + 9}, r10{guest::r0 + 10};
@@ -186,7 +186,7 @@ void T32Decoder::decodeProcessorStateAndHints()
 {
     if (!bits(10, 8))
         return decodeHint(bits(7, 0));
-    if (isMProfile()) // which changes its state by CPS of one halfword alone
+    if (isMProfile()) // the M profile only has the 16-bit CPS
         return;
     notInItBlock();
     changeProcessorState(bits(10, 9), bits(7, 5), bit(8), bits(4, 0));

@@ -8,20 +8,20 @@
 
 namespace {
 
-// By their numbers in all instruction sets, beginning with 4
+// Barriers have the same numbers in all instruction sets, from 4 on.
 TimedInstruction barrier(std::uint32_t number)
 {
     constexpr SyncReason reasons[] = {SyncReason::DataSynchronizationBarrier, SyncReason::DataMemoryBarrier, SyncReason::InstructionSynchronizationBarrier};
     return number - 4 < std::size(reasons) ? TimedInstruction{reasons[number - 4]} : TimedInstruction{};
 }
 
-// By their numbers as hints
+// WFE and WFI, by their numbers as hints
 TimedInstruction wait(std::uint32_t number)
 {
     return number == 2 ? TimedInstruction{SyncReason::WaitForEvent} : number == 3 ? TimedInstruction{SyncReason::WaitForInterrupt} : TimedInstruction{};
 }
 
-// Who reads a control learns whether the interrupt has come.
+// Reading a timer's control register shows whether its interrupt has come.
 TimedInstruction timerRegister(bool isRead, bool isControl)
 {
     return {SyncReason::Timer, !isRead || isControl};

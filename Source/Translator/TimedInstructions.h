@@ -4,8 +4,8 @@
 
 enum class InstructionSet : std::uint32_t;
 
-// What others must see at the right time, or what sees how far they have come: barriers, waits and accesses to timer registers. The word
-// is the instruction as manuals write it.
+// Finds instructions whose time matters to other components, or that show how far these have come: barriers, waits and accesses to timer
+// registers. T32 words have the first halfword on top.
 TimedInstruction findTimedInstruction(InstructionSet instructionSet, std::uint32_t word);
-// The same for one as it lies in memory
+// The same for an instruction in memory
 TimedInstruction findTimedInstructionAt(InstructionSet instructionSet, const std::uint8_t *place);

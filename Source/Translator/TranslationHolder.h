@@ -12,26 +12,26 @@
 #include <cstring>
 #include <vector>
 
-// Where the code for guest addresses that were jumped to lately begins, each in the place that the address selects. The
-// instructions that jump look here by themselves.
+// A table of the guest addresses that were jumped to lately, with the host code for each. The address gives the index. Translated code
+// looks here itself before it searches for a page.
 struct JumpTargets {
-    // The place tells where in its page of the MMU the target lies. Only the page is left to compare, with the lowest bits of the address.
+    // The index tells the target's place within its MMU page, so that only the page and the lowest bits of the address are compared.
     struct alignas(16) Target {
-        std::uint64_t page = ~std::uint64_t{0}; // of no address
+        std::uint64_t page = ~std::uint64_t{0}; // matches no address
         const std::uint8_t *code = nullptr;
     };
     static constexpr std::size_t places = 16384;
-    static constexpr std::uint32_t indexMask = (places - 1) * 4, inPage = 0xFFC; // of an address ...
-    static constexpr unsigned indexScale = sizeof(Target) / 4; // ... and by how much farther its place is
+    static constexpr std::uint32_t indexMask = (places - 1) * 4, inPage = 0xFFC; // bits of an address that are its index, and those within a page
+    static constexpr unsigned indexScale = sizeof(Target) / 4; // indices count by 4: the factor to the offset of a target
     static constexpr std::uint32_t indexOf(std::uint64_t address) { return address & indexMask; }
     static constexpr std::uint64_t pageOf(std::uint64_t address) { return address & ~std::uint64_t{inPage}; }
-    // The place, where a register has the address of this object
+    // The operand for a target, if a register has the address of this object
     static HostMemory place(HostRegister object, HostRegister index) { return memory(object, index, indexScale, offsetof(JumpTargets, targets)); }
     static HostMemory placeOf(HostRegister object, std::uint64_t address)
     {
         return memory(object, static_cast<std::int32_t>(offsetof(JumpTargets, targets) + indexOf(address) * indexScale));
     }
-    // Index and page of the address in r12
+    // Write code that computes the index, or the page, of the address in r12.
     static void emitIndex(CodeGen &code, HostRegister index)
     {
         code.mov(index.as(4), x64::r12d);
@@ -44,17 +44,17 @@ struct JumpTargets {
     }
 
     void forget() { filled.clear(targets); }
-    // Those in a part of the MMU's page
+    // Forgets the targets in a part of an MMU page.
     void forget(std::uint64_t first, std::uint64_t size)
     {
         Target *const begin = &targets[indexOf(first) / 4];
         std::replace_if(begin, begin + size / 4, [&](const Target &target) { return (target.page ^ first) <= (inPage | 3); }, Target{});
     }
 
-    // Several that are jumped to by turns may have the same place: the older ones move to others in the same line of the host's cache, where only
-    // the search looks. The page of what isn't in its own place has the bits by which the index differs.
+    // Several addresses that are jumped to in turn can have the same index. The older ones are then moved to other places in the same cache
+    // line, where only the search looks. Their "page" also has the bits by which the index differs.
     static constexpr std::uint32_t otherPlaces[] = {8, 4, 12}, isMoved = 12;
-    // Code that jumps takes both from here, which is shorter than to have them as constants.
+    // Masks for translated code: reading them here is shorter than having them as constants.
     alignas(64) std::uint32_t maskOfIndex = indexMask;
     std::uint64_t maskOfPage = pageOf(~std::uint64_t{0});
     alignas(64) std::array<Target, places> targets;
@@ -66,14 +66,14 @@ struct JumpTargets {
 class TranslationHolder : public StreamAllocator {
 public:
     static constexpr std::uint64_t pageSize = 1024;
-    static constexpr std::uint64_t mmuPageSize = 4096; // of the smallest one: what lies in it is together at each address
+    static constexpr std::uint64_t mmuPageSize = 4096; // the smallest page size of MMUs: code within such a page is together at every address
     static constexpr std::uint64_t unitSize = 2; // instructions begin at multiples of it
     static constexpr std::size_t units = pageSize / unitSize;
     struct Entries {
-        std::array<std::uint32_t, units> code{}; // how far behind the base; 0 where none can be entered
+        std::array<std::uint32_t, units> code{}; // offset of each instruction's code from the base; 0: it can't be entered
         std::uintptr_t base = 0;
         TranslationHolder *holder;
-        mutable std::uint64_t targetsIn = 0; // which JumpTargets lead here, and maybe others: a bit for each
+        mutable std::uint64_t targetsIn = 0; // a bit for each JumpTargets that may lead here
 
         const std::uint8_t *operator[](std::size_t unit) const { return code[unit] ? reinterpret_cast<const std::uint8_t *>(base + code[unit]) : nullptr; }
         void set(std::size_t unit, const std::uint8_t *entry)
@@ -84,7 +84,7 @@ public:
         }
     };
 
-    // The addresses count only within their page.
+    // address: any address in the guest's page.
     explicit TranslationHolder(BlockAllocator *blocks, std::uint64_t address = 0)
         : StreamAllocator(blocks)
         , pageBase(pageOf(address))
@@ -97,12 +97,13 @@ public:
     static constexpr std::size_t unitOf(std::uint64_t address) { return address % pageSize / unitSize; }
 
     std::uint64_t getPageBase() const { return pageBase; }
-    // Pages can be found at several addresses. What is known of their instructions, the code included, goes by the first one.
+    // A page can be found at several addresses. This converts an address to the one at which the page was found first, as all other
+    // functions need it.
     std::uint64_t home(std::uint64_t address) const { return pageBase + address % pageSize; }
-    bool runsAnywhere = false; // else only there
+    bool runsAnywhere = false; // the code can also run at the page's other addresses
 
-    // Called by the code generator for each instruction. One without an entry has been dealt with, but runs only as part
-    // of the block around it or outside translated code.
+    // Called by the code generator for each instruction. An instruction without an entry is done with, but can only be reached within its
+    // block, or be executed outside of translated code.
     void recordInstruction(std::uint64_t address, const std::uint8_t *entry)
     {
         if (!contains(address) || (isTranslated(address) && !entry))
@@ -110,13 +111,13 @@ public:
         entries.set(unitOf(address), entry);
         translated.set(unitOf(address));
     }
-    // Translates the instruction when it is next looked for.
+    // Lets the instruction be translated again when it is next needed.
     void dropInstruction(std::uint64_t address) { translated.reset(unitOf(address)); }
     bool isTranslated(std::uint64_t address) const { return contains(address) && translated[unitOf(address)]; }
 
     bool contains(std::uint64_t address) const { return pageOf(address) == pageBase; }
-    // Null when there is no code, or none that can be entered. Code of the same page may jump there: all code of a page is
-    // given up at the same time.
+    // Null if there is no code, or none that can be entered. Other code of the page may jump there directly, since all code of a page is
+    // given up at once.
     const std::uint8_t *entryFor(std::uint64_t address) const
     {
         return isTranslated(address) ? entries[unitOf(address)] : nullptr;
@@ -124,12 +125,12 @@ public:
 
     const Entries &getEntries() const { return entries; }
 
-    // What the page held when it was last looked at.
+    // A copy of the page's guest memory, as it was last read.
     struct GuestCode {
         std::array<std::uint8_t, pageSize> bytes{};
-        std::array<bool, units> fetched{}; // what instructions were read from
+        std::array<bool, units> fetched{}; // units from which instructions were read
         bool isNonSecure = false;
-        bool isWhole = true; // else some of it may not be fetched: see CompileContext::mayFetch
+        bool isWhole = true; // false: some of it may not be fetched, see CompileContext::mayFetch
         std::uint64_t latency = 0; // ticks for each byte
 
         void fetch(FetchRequest &request)
@@ -147,7 +148,7 @@ public:
             request.time = latency * request.size;
         }
         bool isAnyFetched(std::size_t first, std::size_t count) const { return std::memchr(&fetched[first], true, count); }
-        // As if the words before the address had been fetched, so that a change is noticed.
+        // Marks the words before the address as fetched, so that changes to them are noticed.
         void watchBefore(std::uint64_t address, std::uint64_t size) { std::memset(&fetched[unitOf(address)] - size / unitSize, true, size / unitSize); }
         std::uint32_t fetchWord(std::uint64_t address)
         {
@@ -158,33 +159,33 @@ public:
             return word;
         }
     };
-    GuestCode *guestCode = nullptr; // while it is at hand
+    GuestCode *guestCode = nullptr; // null if there is no copy
 
     // Where direct branches of the page lead, as far as that is known: blocks begin there.
     std::bitset<units> branchTargets;
     std::bitset<units> loops; // instructions that a branch back repeats without calls
-    std::size_t writtenInstructions = 0; // some more than once
-    bool hasExclusives = true; // A64 instructions that access memory exclusively, maybe
-    bool knowsBranchTargets = false; // and the rest of this, of what the page holds now
+    std::size_t writtenInstructions = 0; // counts instructions again when they are translated again
+    bool hasExclusives = true; // the page may have exclusive accesses
+    bool knowsBranchTargets = false; // these members describe the page's present contents
     bool isBranchTarget(std::uint64_t address) const { return contains(address) && branchTargets[unitOf(address)]; }
 
-    // Where the context that the code is for has those of the present address space; null where code must always be looked up.
+    // Where the code's context keeps the JumpTargets of the present address space; null if code always has to be looked up.
     JumpTargets *const *jumpTargets = nullptr;
 
-    // A direct branch to another page in that of the MMU. It leads to a search, or to the code itself for as long as that is known to fit
-    // memory: see CompileContext::connect.
+    // A direct branch to another page within the same MMU page. It leads to code that searches for the target, or directly to the target's
+    // code as long as that is known to be valid: see CompileContext::connect.
     struct SideBranch {
-        std::uint8_t *distance; // the field of the jump
+        std::uint8_t *distance; // the distance field of the jump
         const std::uint8_t *search;
-        std::size_t target; // the unit
-        const std::uint8_t *entry = nullptr; // of that code, if the branch leads there
+        std::size_t target; // unit within the target's page
+        const std::uint8_t *entry = nullptr; // the target's code, if the branch leads there directly
     };
-    std::array<std::vector<SideBranch>, mmuPageSize / pageSize> sideBranches; // by the page
+    std::array<std::vector<SideBranch>, mmuPageSize / pageSize> sideBranches; // by the target's page
     static constexpr std::size_t placeInMmuPage(std::uint64_t address) { return address % mmuPageSize / pageSize; }
 
-    // Branches within the page to code that nobody has needed yet. They look for it, until it is translated.
+    // Branches within the page to code that has no translation yet. They search for it until it is translated.
     struct OpenBranch {
-        std::uint8_t *distance; // the field of the jump
+        std::uint8_t *distance; // the distance field of the jump
         std::uint64_t target;
     };
     std::vector<OpenBranch> openBranches;
@@ -192,13 +193,13 @@ public:
     // Instructions of the page check how an indirect branch got there (FEAT_BTI).
     bool isGuarded = false;
 
-    // What was read of the next page, in halfwords: an instruction, or those that depend on an IT instruction, can go on there.
+    // Halfwords that were read from the next page, where an instruction or an IT block of this one continues.
     std::vector<std::uint16_t> continuation;
 
-    // A translation goes on: the code has to stay.
+    // While code is written here, it can't be given up.
     bool isBeingWritten = false;
 
-    // Gives up all code. Never while it runs, or is being written.
+    // Gives up all code. Not allowed while it runs or is being written.
     void reset();
 
 private:

@@ -4,21 +4,21 @@
 
 class InstructionPatches;
 
-// What translated code depends on besides the instructions: the core's state when a translation begins.
+// The core's state at the beginning of a translation, as far as translated code depends on it.
 struct TranslationState {
     std::uint8_t exceptionLevel = 0;
     bool nonSecure = false;
     bool debugState = false;                     // halted, with a debugger feeding the instructions
     bool cryptographyDisabled = false;
-    bool itDisabled = false;                     // IT blocks may only have one instruction, of one halfword
-    bool singleInstruction = false;              // one that is run once
-    bool isRepeated = false;                     // it has been counted, and checked for breakpoints, but was interrupted in an access
-    bool hasBreakpoints = true;                  // perhaps none where instructions are translated
-    bool hasPluginInstructions = true;           // perhaps none of those that are translated
+    bool itDisabled = false;                     // IT blocks can only have a single 16-bit instruction
+    bool singleInstruction = false;              // a single instruction is translated by itself
+    bool isRepeated = false;                     // the instruction was interrupted in an access, after it had been counted and checked for breakpoints
+    bool hasBreakpoints = true;                  // false: there certainly are none
+    bool hasPluginInstructions = true;           // false: plug-ins certainly execute no instructions
     bool stopsAfterAccesses = false;             // the core can be stopped behind each load or store, and each access to a system register
-    bool endsTurnsInLocks = false;               // behind load-exclusives
+    bool endsTurnsInLocks = false;               // the core's turn ends behind load-exclusives
     InstructionPatches *patches = nullptr;       // null while there are none
-    std::uint64_t checkInterval = 4096;          // bytes of straight-line code after which time and signals are looked at
+    std::uint64_t checkInterval = 4096;          // bytes of code without branches between two checks of time and signals
 
     bool operator==(const TranslationState &) const = default;
 };

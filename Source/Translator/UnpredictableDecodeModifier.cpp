@@ -13,7 +13,7 @@ void UnpredictableDecodeModifier::recordCase(std::uint32_t kind, std::uint32_t v
 void UnpredictableDecodeModifier::fixedBits(DecodedInst &instruction, std::uint32_t mask, std::uint32_t value)
 {
     instruction.opcode = (instruction.architecturalOpcode() & ~mask) | value;
-    instruction.opcode = instruction.architecturalOpcode(); // the halves exchanged once more
+    instruction.opcode = instruction.architecturalOpcode(); // exchanges the halfwords back
 }
 
 static bool fits(const DecodeCaseReport &report, std::uint32_t kind, std::uint32_t value1, std::uint32_t value2)
@@ -73,7 +73,7 @@ void UnpredictableDecodeModifier::instructionDecoded(DelayedOpEmitter &ops, Deco
         if (outcome != DecodeChoice::NoOperation)
             ops.main.add<&OpEmitter::undefinedInstruction>();
     }
-    // What would have been a branch isn't one.
+    // Even if the instruction was decoded as a branch, it isn't one now.
     result.continueBlock = true;
     result.instructionClass = DecodeResult::Undefined;
 }

@@ -12,9 +12,8 @@
 
 class DelayedOpEmitter;
 
-// Says what an instruction comes to that the architecture calls UNPREDICTABLE. Decoders report each such case and hand
-// over the operands that it is about; then they go on with what is left of them. Afterwards something else can come in place
-// of the whole instruction, as a list of choices says.
+// Decides what an UNPREDICTABLE instruction does. Decoders report each case with the fields that it is about, and go on decoding. At the
+// end, a list of choices can replace the whole instruction.
 class UnpredictableDecodeModifier {
 public:
     enum Case : std::uint32_t {
@@ -23,23 +22,23 @@ public:
         NotLastInItBlock = 2,
         ConditionNotAlways = 3,
         ExpectedNoRegister = 4,
-        PcOperand = 5,         // the values here and below are fields
+        PcOperand = 5,         // the values of this and the following cases are Fields
         PcAsBase = 6,
         PcAsIndex = 7,
         R13Operand = 8,
         RegisterMismatch = 9,  // fields that should name the same register
         RegisterOverlap = 10,  // the values are the fields that name the same register
         InvalidValue = 12,
-        InvalidFields = 13,    // that contradict each other
+        InvalidFields = 13,    // fields that contradict each other
         NoRegisters = 16,      // a list without any
         OneRegister = 17,      // where a single load or store does the same
         R13InList = 18,
-        BaseInList = 21,       // which the writeback changes too
-        FractionBits = 23,     // more than the number has
+        BaseInList = 21,       // the list has the base, which is also written back
+        FractionBits = 23,     // more fraction bits than the number has bits
         RegisterRange = 24,    // a list goes beyond the last register; the values are the first and the count
-        WrongState = 25,       // of the core
-        TooManyRegisters = 26, // in a list
-        HighRegister = 27,     // behind D15
+        WrongState = 25,       // not allowed in the core's present state
+        TooManyRegisters = 26, // the list is too long
+        HighRegister = 27,     // D16 or higher
         UnallocatedHint = 28,
         ContradictoryCps = 29, // it changes nothing, or names what it doesn't change
         ZeroConstant = 30,     // where no encoding of it is allowed
@@ -48,7 +47,7 @@ public:
         DebugState = 33,       // not for use while the core is halted
         UnknownFpRegister = 35, // a system register of floating point
         UnalignedPc = 36,       // as a base
-        Continuation = 37,      // of a transfer that isn't this one
+        Continuation = 37,      // the IT state tells of an interrupted transfer, but of another instruction
     };
     enum Field : std::uint32_t { Rn = 1, Rm = 2, Ra = 3, Rs = 4, Rd = 5, RdLo = 6, RdHi = 7, Rt = 8, Rt2 = 9, Msb = 10, Lsb = 11, Width = 12, Constant = 13, Writeback = 14, PreIndex = 15, StatusMask = 16, Size = 17 };
 
@@ -63,46 +62,46 @@ public:
         cases.clear();
         outcome = DecodeChoice::AsDecoded;
     }
-    // Something has been reported of the instruction, or is to come in its place.
+    // Whether a case was reported, or the instruction is to be replaced.
     bool isInvolved() const { return !cases.empty() || outcome != DecodeChoice::AsDecoded; }
     void recordCase(std::uint32_t kind, std::uint32_t value1 = 0, std::uint32_t value2 = 0, std::uint64_t value3 = 0);
     const std::vector<DecodeCaseReport> &getCases() const { return cases; }
 
-    // The instruction is to be decoded as if the masked bits had these values.
+    // Lets the instruction be decoded as if the masked bits had these values.
     void fixedBits(DecodedInst &instruction, std::uint32_t mask, std::uint32_t value);
     virtual void loadWritebackOverlap(Reg /*rt*/, Reg /*rn*/, bool & /*writeback*/) {}
     virtual void storeWritebackOverlap() {}
     virtual void storeExclusiveOverlap() {}
 
-    // Of cores that look at words first
+    // Changes or refuses words before they are decoded; null for most cores
     std::shared_ptr<const WordFilter> wordFilter;
 
-    // Of the cases of OvalinInstructions: an OvalinChoice for each. Without any, all are UNDEFINED.
+    // An OvalinChoice for each UNPREDICTABLE case of OvalinInstructions. If there are none, all cases are UNDEFINED.
     std::vector<std::uint8_t> vectorChoices;
-    bool ignoresFixedBits = false; // of these instructions, that should be 0 or 1
+    bool ignoresFixedBits = false; // accepts any value for bits of these instructions that should be 0 or 1
 
-    // There is a choice for what has been reported of the instruction.
+    // Whether there is a choice for the reported cases.
     bool hasChoice() const { return findChoice(); }
-    // It is executed all the same, or does nothing.
+    // Whether the choice is to execute the instruction all the same, or to do nothing.
     bool isExecuted() const
     {
         const DecodeChoice *const choice = findChoice();
         return choice && (choice->outcome == DecodeChoice::AsDecoded || choice->outcome == DecodeChoice::Tolerated || choice->outcome == DecodeChoice::NoOperation);
     }
-    // Nothing of what the decoder makes of it will be executed.
+    // Whether the choice drops all operations of the instruction.
     bool isDropped() const
     {
         const DecodeChoice *const choice = findChoice();
         return choice && (choice->outcome == DecodeChoice::NoOperation || choice->outcome == DecodeChoice::Undefined || choice->outcome == DecodeChoice::UndefinedAnyway);
     }
-    // The instruction will get other operations, out of what the decoder makes of it.
+    // Whether the choice changes the instruction's operations.
     bool isRewritten() const
     {
         const DecodeChoice *const choice = findChoice();
         return choice && choice->rewrite;
     }
     bool hasCase(std::uint32_t kind, std::uint32_t value1, std::uint32_t value2) const;
-    // Puts the replacement in place, if there is one.
+    // To be called when the instruction is decoded: replaces its operations, if that is the choice.
     void instructionDecoded(DelayedOpEmitter &ops, DecodeResult &result);
 
 protected:

@@ -3,8 +3,8 @@
 #include "Translator/Decoder.h"
 #include "Translator/UnpredictableDecodeModifier.h"
 
-// An instruction that the architecture leaves open, decoded as far as that goes, for functions that have it do something else.
-// A result that would go to the PC is in the first temporary register, the upper half of a long one in the second.
+// A decoded UNPREDICTABLE instruction, for functions that change what it does. A result for the PC is in the first temporary register, the
+// upper half of a long one in the second.
 class UnpredictableInstruction {
 public:
     UnpredictableInstruction(std::uint32_t word, bool isA32, const UnpredictableDecodeModifier &cases, DelayedOpEmitter &ops, DecodeResult &result)
@@ -26,8 +26,8 @@ public:
         return cases.hasCase(kind, value1, value2);
     }
 
-    // --- What it does
-    // The arguments of the first such operation, to be changed; null when there is none.
+    // --- Its operations
+    // The arguments of the first such operation, which can be changed; null if there is none.
     template <auto Operation> auto *find()
     {
         decltype(ops.main.first()->template argumentsOf<Operation>()) found = nullptr;
@@ -47,7 +47,7 @@ public:
     {
         ops.main.forEach([&](DelayedOpEmission &emission) { emission.replace(from, to); });
     }
-    void drop() // but for the condition and the checks before it
+    void drop() // keeps the condition and the checks
     {
         ops.main.clearOperations();
         goesOn();
@@ -58,7 +58,7 @@ public:
         emit<&OpEmitter::undefinedInstruction>();
     }
 
-    // What would have been a branch isn't one, or the other way round.
+    // The instruction is no branch, whatever it was decoded as. branches() says the opposite.
     void goesOn()
     {
         decoded.continueBlock = true;

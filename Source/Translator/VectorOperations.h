@@ -89,7 +89,7 @@ constexpr VectorTwoSource withinPairs(VectorTwoSource operation)
 
 enum class VectorPermutation : std::uint8_t { Unzip, Transpose, Zip, Swap };
 
-// What AArch32 loads and stores of structures: D registers, of which each gets one member.
+// A load or store of structures in AArch32. Each member has a D register of its own.
 struct StructureTransfer {
     enum Kind : std::uint8_t { WholeRegisters, OneElement, EveryElement }; // the last one loads the same into all elements
 
@@ -98,9 +98,9 @@ struct StructureTransfer {
     std::uint32_t size = 0;        // log2 of a member's bytes
     std::uint32_t members = 1;
     std::uint32_t spacing = 1;     // from the register of one member to that of the next
-    std::uint32_t repetitions = 1; // with the registers behind the first ones; of every element, they are copies
-    std::uint32_t index = 0;       // of one element
-    std::uint32_t alignment = 1;   // that the address must have, in bytes
+    std::uint32_t repetitions = 1; // how often the transfer is repeated with the next registers; EveryElement: these get copies
+    std::uint32_t index = 0;       // OneElement: its index
+    std::uint32_t alignment = 1;   // required alignment of the address, in bytes
 };
 
 // Which register gives the bits above a scalar result while software asks for that (FPCR.NEP).

@@ -4,12 +4,12 @@
 
 enum class InstructionSet : std::uint32_t;
 
-// What a core makes of instruction words before they are decoded.
+// Changes or refuses instruction words before they are decoded, for cores that need that.
 class WordFilter {
 public:
     virtual ~WordFilter() = default;
 
-    // False for one that is UNDEFINED on this core. It may change the word: what results is decoded. A T32 instruction of 32 bits
-    // has its first halfword above, one of 16 bits has nothing there.
+    // False if the word is UNDEFINED on this core. The function can change the word, which is then decoded. A 32-bit T32 instruction has
+    // its first halfword on top; for a 16-bit one, the upper half is 0.
     virtual bool admit(InstructionSet instructionSet, std::uint32_t &word) const = 0;
 };
