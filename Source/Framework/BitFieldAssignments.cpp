@@ -73,7 +73,7 @@ private:
         return field;
     }
 
-    // Up to the colon or bracket that ends it; brackets inside it nest.
+    // Reads a bit number, up to the colon or closing bracket behind it. The text can have brackets itself.
     BitFieldSpan parseBound(std::size_t &start)
     {
         skipWhitespace();

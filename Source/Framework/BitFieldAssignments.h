@@ -11,7 +11,7 @@
 // A part of the source text, which must stay where it is.
 struct BitFieldSpan {
     std::string_view text;
-    std::optional<std::uint64_t> number; // when the text is one
+    std::optional<std::uint64_t> number; // set if the text is a number
 };
 
 // "name", "name[bit]" or "name[msb:lsb]".
@@ -26,13 +26,13 @@ struct BitFieldAssignment {
 
 struct BitFieldParse {
     bool ok;
-    std::size_t position; // where it stopped: text that isn't part of the list may follow
+    std::size_t position; // where the parser stopped: text that isn't part of the list may follow
 };
 
 // Appends the assignments. A mistake is reported with the text and a mark under the place.
 BitFieldParse parseBitFieldAssignments(std::ostream &errors, std::string_view text, std::vector<BitFieldAssignment> &assignments,
                                        std::size_t start = 0);
 
-// Numbers come out in decimal.
+// Writes numbers in decimal.
 std::ostream &operator<<(std::ostream &stream, const BitFieldRef &field);
 std::ostream &operator<<(std::ostream &stream, const BitFieldAssignment &assignment);

@@ -8,7 +8,8 @@
 
 namespace cp {
 
-// A field that can't have all values of its type, such as a number that selects something. Checkpoints with others are refused.
+// Saves or restores a field that can't have all values of its type, such as a number that selects something. Checkpoints with other values
+// are refused.
 template <class Written = void, class Held, class Check>
 void checkedField(SerializationInterface &serializer, const char *name, Held &held, const Check &isPossible)
 {

@@ -6,14 +6,14 @@ namespace kq {
 
 class SchedulerInterfaceForComponents;
 
-// The driving side of a clock line: hands over its frequency source whenever the connection changes, and answers for it.
-// Its owner binds getClock.
+// The driving side of a clock line. It passes its frequency source to the clocked side whenever the connection changes, and answers
+// questions about its rate and ticks. The owner binds getClock.
 class ClockOutput : public ClockSignal {
 public:
     ClockOutput(v1_scheduler::FrequencySource &source, SchedulerInterfaceForComponents *scheduler);
     ~ClockOutput() override;
 
-    // Hands the source over anew.
+    // Passes the source to the clocked side once more.
     void reset();
 
 private:

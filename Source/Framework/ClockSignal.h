@@ -8,8 +8,8 @@ namespace v1_scheduler {
 class FrequencySource;
 }
 
-// A clock line. The driving side answers the questions and calls setClock around every change of the connection;
-// the clocked side binds setClock and keeps the source, null while there is none.
+// A clock line. The driving side implements the other behaviours, and calls setClock before and after each change of the connection. The
+// clocked side binds setClock and keeps the source, which is null while there is none.
 class ClockSignal : public Port {
 public:
     ClockSignal();

@@ -8,10 +8,10 @@
 
 namespace kq {
 
-// The most that the host's timer gets at once.
+// Longer delays are given to the scheduler's timer in parts.
 static constexpr std::uint64_t maxChunkTicks = std::uint64_t{1} << 30;
 
-// What the scheduler and the clock report.
+// Receives the callbacks of the scheduler's timer and of the clock.
 class ClockTimerBase::Events final : public v1_scheduler::TimerCallback, public v1_scheduler::FrequencyObserver {
 public:
     explicit Events(ClockTimerBase &timer) : timer(timer), name(timer.getHierarchicalName()) {}
@@ -21,7 +21,7 @@ public:
     void frequencyChanged(v1_scheduler::FrequencySource *) override { timer.frequencyChanged(); }
     void frequencySourceGone(v1_scheduler::FrequencySource *) override { timer.clockGone(); }
 
-    bool isSetAnew = false; // since its owner was called
+    bool isSetAnew = false; // start() was called since the timer fired
 
 private:
     ClockTimerBase &timer;
@@ -63,7 +63,7 @@ std::uint64_t ClockTimerBase::remaining()
     return source ? simulatorTicksToClockTicks(hostTimer->remaining(), cachedHz, scheduler) + carryTicks : 0;
 }
 
-// What the host's timer gets now; the rest is carried over.
+// Returns the ticks for which the scheduler's timer is set now. The rest is kept in carryTicks.
 std::uint64_t ClockTimerBase::takeChunk(std::uint64_t ticks)
 {
     const std::uint64_t chunk = std::min(ticks, maxChunkTicks);
@@ -76,7 +76,7 @@ void ClockTimerBase::start(std::uint64_t ticks)
     events->isSetAnew = true;
     pending = false;
     if (source)
-        cachedHz = source->getFrequencyHz(); // which may have changed before this timer is told
+        cachedHz = source->getFrequencyHz(); // this timer may not have been told of a change yet
     if (source && cachedHz != 0) {
         hostTimer->set(clockTicksToSimulatorTicks(takeChunk(ticks), *source, scheduler));
     } else if (ticks) {
@@ -93,7 +93,7 @@ std::uint64_t ClockTimerBase::timerFired()
 {
     events->isSetAnew = false;
     const std::uint64_t ticks = carryTicks ? carryTicks : callUserCallback();
-    if (events->isSetAnew) // that counts, whatever the owner returns
+    if (events->isSetAnew) // a delay set by start() replaces the one that the owner has returned
         return hostTimer->remaining();
     if (ticks && (cachedHz == 0 || !source)) {
         carryTicks = 0;

@@ -30,8 +30,8 @@ public:
     PeerConnector<Ticks()> remaining;
 };
 
-// Counts ticks of its input clock on a timer of the scheduler. While the clock stands still a request waits; across a
-// change of frequency the ticks still to go stay the same.
+// Counts ticks of its input clock on a timer of the scheduler. While the clock is stopped, the ticks that are left wait; a change of the
+// frequency doesn't change their number.
 class ClockTimerBase : public ComponentWithSchedulerAccess, public cp::Serializable {
 public:
     ~ClockTimerBase() override;
@@ -46,7 +46,7 @@ protected:
     ClockTimerBase(const std::string &instanceName, SimulationContext *context);
 
     void start(std::uint64_t ticks);
-    // The owner's next interval.
+    // Calls the owner, who returns the ticks to the next call.
     virtual std::uint64_t callUserCallback() = 0;
 
 private:
@@ -62,9 +62,9 @@ private:
     const std::unique_ptr<Events> events;
     const std::unique_ptr<v1_scheduler::SchedulerTimer> hostTimer;
     v1_scheduler::FrequencySource *source = nullptr;
-    double cachedHz = 0;             // at which the host's timer was set
-    std::uint64_t carryTicks = 0;    // to wait after the host's timer
-    std::uint64_t pendingTicks = 0;  // to wait once the clock runs
+    double cachedHz = 0;             // the frequency when the scheduler's timer was set
+    std::uint64_t carryTicks = 0;    // to be counted after the scheduler's timer has fired
+    std::uint64_t pendingTicks = 0;  // to be counted when the clock runs again
     bool pending = false;
     ClockSignal clkIn;
 };

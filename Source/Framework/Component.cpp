@@ -33,7 +33,7 @@ Component::Component(const std::string &instanceName, SimulationContext *context
     if (auto colon = hierarchicalName.rfind(':'); colon != std::string::npos)
         hierarchicalName[colon] = '.';
 
-    // Each component forwards the collection itself, because it extends the prefix.
+    // Each component passes this call on to its children itself, because it extends the prefix.
     control.populateOskiMap.setLocal(true);
     control.connectTo(childControl);
     publishPeerPort("$control", control);
@@ -90,10 +90,10 @@ Port *Component::findPortIfExists(const std::string &name) const
     return found == ports.end() ? nullptr : found->second;
 }
 
-// A line for each name. Interrupt controllers have thousands of numbered ports, most of them for cores that don't exist.
+// Lists ports, in one line for each name: interrupt controllers have thousands of numbered ports, most of them for cores that don't exist.
 static std::string describe(const std::map<std::string, Port *> &ports)
 {
-    std::map<std::pair<std::string, std::string>, std::set<std::uint32_t>> rows; // the numbers, by name and type
+    std::map<std::pair<std::string, std::string>, std::set<std::uint32_t>> rows; // the ports' numbers, by name and type
     for (const auto &[name, port] : ports) {
         if (dynamic_cast<const NullPort *>(port))
             continue;

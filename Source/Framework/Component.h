@@ -31,26 +31,27 @@ public:
     // Gives the child back to the caller.
     void removeChild(Component *child);
 
-    // Ports belong to whoever has them as members. The first port of a name stays.
+    // The port still belongs to its owner. If there are several of one name, the first one is found.
     bool publishPeerPort(const std::string &name, Port &port);
     bool publishPeerPortIndexed(const std::string &name, Port &port, std::uint32_t index);
     Port *unpublishPort(const std::string &name);
-    // A missing port is reported and answered with the null port, which joins nothing.
+    // If there is no such port, reports that and returns the null port, which can't be connected.
     Port &findPort(const std::string &name);
     Port &findPort(const std::string &name, std::uint32_t index) { return findPort(indexedName(name, index)); }
     Port *findPortIfExists(const std::string &name) const;
     Port *findPortIfExists(const std::string &name, std::uint32_t index) const { return findPortIfExists(indexedName(name, index)); }
 
-    // Debug interfaces are listed under the component's name, with ".suffix" unless that is empty. The first one stays.
+    // Debug interfaces are listed under the component's name, with ".suffix" unless that is empty. If there are several of one name, the
+    // first one is listed.
     void registerOskiInterface(const std::string &suffix, zorvane::CAInterface *interface);
     zorvane::CAInterface *unregisterOskiInterface(const std::string &suffix);
-    // Adds the debug interfaces of this component and those below it. A component that has any binds this to its
-    // control port; one that doesn't hides everything below it.
+    // Adds the debug interfaces of this component and those below it. A component that has any has to bind this to its control port;
+    // without that, neither its own nor those below it are found.
     virtual void populateOskiMap(OskiMap &map, const std::string &prefix);
 
     enum Severity { Fatal = -2, Error, Warning, Info, Debug };
 
-    // Goes to the host, or to standard output when nobody above listens; then a fatal message ends the process.
+    // Sends a message to the host. If no host listens, it goes to standard output, and a fatal one ends the process.
     void message(const std::string &text, int severity);
     void messagef(int severity, const char *format, ...) __attribute__((format(printf, 3, 4)));
     // Text written here becomes a message when it is flushed.

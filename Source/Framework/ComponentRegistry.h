@@ -9,7 +9,7 @@ namespace kq {
 
 class SimulationContext;
 
-// "kq.ComponentRegistry": the shared objects of one simulation, found by name and counted.
+// "kq.ComponentRegistry": the shared objects of one simulation, found by name, with their reference counts.
 class ComponentRegistry : public zorvane::CAInterface {
 public:
     static constexpr const char *interfaceName = "kq.ComponentRegistry";
@@ -24,7 +24,7 @@ public:
     virtual int addReference(const char *name, int delta) = 0;
 };
 
-// What is registered under the name of an interface is offered as that interface.
+// Objects that are registered under the name of an interface are also found by ObtainInterface().
 class SimpleComponentRegistry : public ComponentRegistry {
 public:
     CAInterface *ObtainInterface(const char *name, std::uint32_t revision, std::uint32_t *found) override;

@@ -31,7 +31,7 @@ void ComponentTrace::List::add(EventSourceBase *source)
 
 void ComponentTrace::List::remove(EventSourceBase *source)
 {
-    // Members go in the opposite order.
+    // Searches from the end, since members are destroyed in the opposite order.
     const auto found = std::find(sources.rbegin(), sources.rend(), source);
     if (found != sources.rend())
         sources.erase(std::next(found).base());
@@ -52,7 +52,7 @@ std::uint32_t ComponentTrace::List::find(const char *name)
     return found != list.end() && !std::strcmp((*found)->GetName(), name) ? found - list.begin() : Vrex::v1::noTraceIndex;
 }
 
-// From another registry, if the source is in one.
+// Takes the source out of its former registry, if it has one.
 static void moveTo(ComponentTrace *registry, EventSourceBase *source)
 {
     if (ComponentTrace *const former = source->getOwner())

@@ -20,7 +20,7 @@ public:
     explicit ComponentTrace(std::string typeName = {}, std::string version = {});
     ~ComponentTrace() override;
 
-    // These sources stay with their owners, and report nothing any more once the registry is gone.
+    // These sources belong to the caller. They report nothing after the registry is destroyed.
     void addTraceSource(EventSourceBase *source);
     void addHiddenTraceSource(EventSourceBase *source);
     void removeTraceSource(EventSourceBase *source);
@@ -31,21 +31,22 @@ public:
     std::uint32_t getNumHiddenTraceSources() const { return hidden.sources.size(); }
     EventSourceBase *getHiddenTraceSource(std::uint32_t index) { return hidden.sorted()[index]; }
 
-    // Another list of the same component, for one of its units. It has the name afterwards; null where the owner has only this list.
+    // The registry of a unit of the same component, which is made if there is none of that name. Null if the component can't have more than
+    // this registry.
     ComponentTrace *addComponent(const char *name, const char *typeName) { return makeComponent ? &makeComponent(name, typeName) : nullptr; }
     std::function<ComponentTrace &(const char *name, const char *typeName)> makeComponent;
 
-    // The component's debug interface: answers the requests that this object doesn't.
+    // The component's debug interface, which is asked for interfaces that this object doesn't have.
     void setProvider(zorvane::CAInterface *newProvider) { provider = newProvider; }
     void setComponentInfo(std::string newInstanceName, std::string newTypeName, std::string newVersion);
     void setInstanceName(std::string newInstanceName) { instanceName = std::move(newInstanceName); }
     const std::string &getInstanceName() const { return instanceName; }
 
-    // Makes the provider of a component that has none, so that debuggers can ask who it is. Null where nothing knows debuggers.
+    // Makes a provider for components that have none, so that debuggers can identify them. Null in programs without the debug interfaces.
     using ProviderMaker = std::unique_ptr<zorvane::CAInterface>(ComponentTrace &traces);
     static ProviderMaker *makeProvider;
 
-    void beginPrinting(); // of all sources, if they are printed
+    void beginPrinting(); // calls the function of that name for all sources
 
     // The position in the list, or noTraceIndex.
     std::uint32_t indexOf(const std::string &name);

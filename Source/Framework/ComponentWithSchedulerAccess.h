@@ -6,8 +6,7 @@ namespace kq {
 
 class SchedulerInterfaceForComponents;
 
-// The simulation's scheduler. What is missing is reported with the caller's and the instance's name; then the answer
-// is null.
+// The simulation's scheduler. If there is none, returns null, and reports that with the names of the caller and the instance.
 SchedulerInterfaceForComponents *getSchedulerInterface(SimulationContext *context, const char *caller, const std::string &instance);
 
 // A component that needs timers, threads or the time.

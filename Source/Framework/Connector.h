@@ -12,7 +12,7 @@ namespace kq {
 //     irq[3].setValue.addOwnedBehaviour<&Core::onInterrupt>(this, 3);     // void Core::onInterrupt(uint32_t, Signal::State)
 //     signal.setValue(Signal::Set);
 //
-// In place of a member function a function can stand that takes the owner's pointer first.
+// Instead of a member function, a function can be bound whose first parameter is the owner's pointer.
 template<class Signature, class Shape>
 class TypedConnector;
 
@@ -93,7 +93,8 @@ private:
     {
         auto &connector = *static_cast<TypedConnector *>(object);
         const std::size_t count = connector.called->size();
-        // Implementations may change the list. No memory is asked for: destructors make calls, too.
+        // A copy, since implementations may change the list. It is on the stack because destructors make calls, too, which mustn't need
+        // memory.
         auto *const callables = static_cast<Callable *>(__builtin_alloca(count * sizeof(Callable)));
         connector.copyCalled(callables);
         std::size_t i = 0;
@@ -126,7 +127,7 @@ private:
     }
 };
 
-// A behaviour that the port's owner offers to those above it, such as "reset".
+// A behaviour that the port's owner implements and components above it call, such as "reset".
 template<class Signature>
 class SlaveConnector : public TypedConnector<Signature, DirectedConnectorBase> {
 public:
@@ -139,7 +140,7 @@ public:
     }
 };
 
-// A behaviour that the port's owner calls and somebody above it implements, such as "message".
+// A behaviour that the port's owner calls and a component above it implements, such as "message".
 template<class Signature>
 class MasterConnector : public TypedConnector<Signature, DirectedConnectorBase> {
 public:

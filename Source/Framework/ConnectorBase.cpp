@@ -17,7 +17,7 @@ void eraseFirst(std::vector<T> &list, const T &value)
         list.erase(found);
 }
 
-// When memory ends while two connectors note each other, neither may be left with one that doesn't know of it.
+// Called before two connectors enter each other into their lists: if memory runs out in between, only one would know of the connection.
 template<class T>
 void makeRoom(std::vector<T> &list)
 {
@@ -51,13 +51,13 @@ void ConnectorBase::addBehaviour(Callable behaviour)
     bindings.push_back(behaviour);
     invalidate();
     try {
-        activeBehaviours(); // of which the memory stays: destructors make calls, too
+        activeBehaviours(); // allocates memory for calls now, since destructors make calls, too, and mustn't need any
     } catch (...) {
         bindings.pop_back();
         invalidate();
         throw;
     }
-    invalidate(); // the first caller decides on the order
+    invalidate(); // the order of implementations depends on the connector that is called first
 }
 
 void ConnectorBase::removeBehaviour(Callable behaviour)
@@ -117,7 +117,7 @@ std::size_t ConnectorBase::findStillCalled(const Callable *copy, std::size_t ind
         return count;
     findReach();
     const auto isCalled = [&](const Callable &callable) {
-        const auto place = static_cast<std::size_t>(&callable - copy); // which it mostly still has
+        const auto place = static_cast<std::size_t>(&callable - copy); // in most cases, its place hasn't changed
         return (place < called->size() && (*called)[place] == callable) || std::ranges::find(*called, callable) != called->end();
     };
     return static_cast<std::size_t>(std::find_if(copy + index, copy + count, isCalled) - copy);
@@ -156,7 +156,7 @@ bool PeerConnectorBase::connectTo(Connectable &other)
     peer->invalidate();
     peer->peers.push_back(this);
     try {
-        activeBehaviours(); // as for a new implementation
+        activeBehaviours(); // allocates memory for calls, see addBehaviour()
     } catch (...) {
         disconnectFrom(other);
         throw;
@@ -206,7 +206,7 @@ const std::vector<Callable> &PeerConnectorBase::activeBehaviours()
     }
     if (count == only->size())
         return *only;
-    // The largest list that a former group has left, unless that is too small
+    // Reuses the largest list that is left from former groups, if it is large enough.
     PeerConnectorBase *keeper = firstOfGroup;
     const auto roomAt = [](const PeerConnectorBase &member) { return member.ofGroup ? member.ofGroup->capacity() : 0; };
     for (PeerConnectorBase *member = firstOfGroup; member; member = member->nextOfGroup)
@@ -248,7 +248,7 @@ void PeerConnectorBase::invalidate()
         member->firstOfGroup = nullptr;
         member = std::exchange(member->nextOfGroup, nullptr);
     }
-    // This connector may be about to go, and then others have to do without it, and without more memory.
+    // This connector may be about to be destroyed. The others keep the list, since their next call may not allocate memory.
     if (list && !peers.empty()) {
         list->clear();
         peers.front()->ofGroup = std::move(list);
@@ -358,7 +358,7 @@ const std::vector<Callable> &DirectedConnectorBase::activeBehaviours()
 
 void DirectedConnectorBase::invalidate()
 {
-    // Whoever depends on an invalid list has been told already.
+    // If the list was invalid already, the callers have been told.
     if (std::exchange(active, nullptr))
         for (auto *caller : callers())
             if (!caller->local)

@@ -20,20 +20,20 @@ struct Callable {
 // One behaviour of a port: implementations are bound to it, other connectors are joined to it, and a call
 // reaches the implementations of all of them. Connector.h has the typed classes that components use.
 //
-// A connector graph is changed and called from one thread at a time, also by the implementations that a call reaches: what they
-// unbind isn't called any more, and what they bind is from the next call on.
+// A connector graph is changed and called from one thread at a time. Implementations can change it while they are called: those that they
+// unbind aren't called any more, and those that they bind are from the next call on.
 class ConnectorBase : public Connectable {
 public:
-    // Nothing that is bound here or on a joined connector would be called.
+    // Whether a call would reach no implementation, except for defaults.
     bool isUnbound() { return findReach() != Reach::Something; }
-    // A call would reach nothing, not even a default.
+    // Whether a call would reach nothing, not even a default.
     bool isUnconnected() { return findReach() == Reach::Nothing; }
 
     // A new connector of the same kind, neither bound nor connected.
     virtual std::unique_ptr<ConnectorBase> clone() const = 0;
 
 protected:
-    // The typed functions that stand in for an implementation unless there is exactly one.
+    // Typed functions that are called in place of an implementation, unless there is exactly one.
     enum class Dispatch { RefreshAndCall, CallEach, CallUndefined };
     using Dispatcher = Callable::Function *(Dispatch);
 
@@ -48,12 +48,13 @@ protected:
 
     void addBehaviour(Callable behaviour);
     void removeBehaviour(Callable behaviour);
-    // Called only while nothing else is.
+    // Called only if there are no other implementations.
     void addDefaultBehaviour(Callable behaviour);
     void addOwnedBehaviour(const IndexedBehaviour &behaviour);
     void removeOwnedBehaviour(const IndexedBehaviour &behaviour);
 
-    // Bindings or connections that this connector depends on have changed: the next call looks again.
+    // To be called when bindings or connections that this connector depends on have changed: the next call searches for implementations
+    // again.
     void behavioursChanged()
     {
         target = {this, dispatcher(Dispatch::RefreshAndCall)};
@@ -64,20 +65,20 @@ protected:
 
     // For a call that reaches several implementations
     void copyCalled(Callable *copy) const;
-    // The first of the copy from this index on that is still to be called; else their count.
+    // The index of the first implementation in the copy, from this one on, that is still bound; count if there is none.
     std::size_t findStillCalled(const Callable *copy, std::size_t index, std::size_t count);
 
-    // Everything that a call reaches, in calling order. Needs no memory unless several connectors have implementations: destructors
-    // make calls, too.
+    // All implementations that a call reaches, in calling order. Only allocates memory if several connectors have implementations, since
+    // destructors make calls, too.
     virtual const std::vector<Callable> &activeBehaviours() = 0;
-    // The own bindings have changed: forget what was derived from them.
+    // To be called when the own bindings have changed: drops everything that was derived from them.
     virtual void invalidate() = 0;
 
     void dumpBindingCounts(const char *label) const;
 
     // Where a call goes: straight to the implementation if there is exactly one.
     Callable target;
-    const std::vector<Callable> *called = nullptr; // what the target stands for
+    const std::vector<Callable> *called = nullptr; // the implementations that the target calls
     std::vector<Callable> bindings;
 
 private:
@@ -120,7 +121,8 @@ private:
     std::vector<PeerConnectorBase *> peers;
     // The group is made by the first call after a change, as a chain of its members.
     PeerConnectorBase *firstOfGroup = nullptr, *nextOfGroup = nullptr;
-    // At the first, once several members have implementations; elsewhere one of a former group, empty, for the next that needs it.
+    // All implementations of the group, in its first member, if several members have any. Other members can have an empty list from a
+    // former group, whose memory is reused.
     std::unique_ptr<std::vector<Callable>> ofGroup;
 };
 
@@ -154,8 +156,8 @@ private:
     void edgeChanged(DirectedConnectorBase &target);
 
     std::vector<DirectedConnectorBase *> targets, sources;
-    std::vector<Callable> collected;                // where several connectors have implementations
-    const std::vector<Callable> *active = &bindings; // what a call reaches: that, or the only list that isn't empty. Null after a change.
+    std::vector<Callable> collected;                // implementations from several connectors
+    const std::vector<Callable> *active = &bindings; // what a call reaches: collected, or the only list with entries. Null after a change.
     const Direction direction;
     bool local = false;
 };

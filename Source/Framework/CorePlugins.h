@@ -11,23 +11,23 @@
 //
 //     extern "C" void quorinPluginLoaded(kq::SimulationContext &context)
 //
-// which hands over a plug-in of one of the kinds below with kq::registerPlugin(). Each core asks that for a model of its own.
+// which registers a plug-in of one of the kinds below with kq::registerPlugin(). Each core then has it create an object of its own.
 namespace kq {
 
 // The numbers of instruction sets
 enum : std::uint8_t { A32Set, T32Set, A64Set = 4 };
 
-// What a core offers to models of its time. That only passes differently for cores that have a time of their own
-// (KORVEX_DISABLE_TA=0); models hear of all events anyway.
+// What a core offers to timing models. They only change the time of cores with annotated time (KORVEX_DISABLE_TA=0), but hear of events in
+// any case.
 class TimedCore {
 public:
     virtual const char *getName() = 0;
     virtual std::uint32_t getNumber() = 0; // in its cluster
-    // Time that passes besides that of the instructions themselves, in cycles of the core's clock.
+    // Lets time pass in addition to that of the instructions, in cycles of the core's clock.
     virtual void spend(double cycles) = 0;
-    // The same since a branch went another way than predicted, which trace tools and performance monitors learn, too.
+    // The same for a branch that was predicted wrongly, which trace tools and performance monitors are told of.
     virtual void mispredicted(std::uint64_t pc, double cycles) = 0;
-    // Brings the line with this address into caches, where their state is modelled.
+    // Loads the cache line with this address, if the state of caches is modelled.
     virtual void prefetch(std::uint64_t address) = 0;
 
 protected:
@@ -52,9 +52,9 @@ struct Instruction {
     std::uint8_t size, instructionSet;
 };
 
-// --- Models of time
+// --- Timing models
 
-// Says how long each instruction takes, whatever happens around it. It is asked once, when the instruction is translated.
+// Gives each instruction a fixed number of cycles. It is asked once, when the instruction is translated.
 class CycleModel {
 public:
     static constexpr const char *interfaceName = "CPIPluginInterface";
@@ -64,14 +64,14 @@ public:
     virtual double getCycles(std::uint32_t instructionSet, std::uint64_t opcode) = 0;
 };
 
-// Takes the place of a CycleModel: each instruction takes the minimum, and what the model spends when it is executed.
+// Used in place of a CycleModel: an instruction takes the minimum, and the cycles that the model spends when it is executed.
 class PipelineModel {
 public:
     static constexpr const char *interfaceName = "PipelineModelPluginInterface";
     using Core = TimedCore;
 
     virtual ~PipelineModel() = default;
-    virtual double getMinimumCycles() = 0; // more than none
+    virtual double getMinimumCycles() = 0; // greater than 0
     virtual void execute(const Instruction &instruction) = 0;
 };
 
@@ -104,17 +104,17 @@ public:
 
 // --- Instructions and registers
 
-// What becomes of an access to a register.
+// What the core does with an access to a register.
 enum class RegisterAccess : std::uint8_t { Allowed, Ignored, Undefined, TrappedToEL1, TrappedToEL2, TrappedToEL3 };
 
-// Decides about each access of software, after the rules that the core has for the register.
+// Decides about accesses of software that the core's own rules for the register allow.
 class RegisterRule {
 public:
     virtual ~RegisterRule() = default;
     virtual RegisterAccess check(bool /*isWrite*/, bool /*nonSecure*/, unsigned /*level*/) { return RegisterAccess::Allowed; }
 };
 
-// What AArch64 software reads with MRS and writes with MSR, and AArch32 software as a coprocessor's register.
+// A register that AArch64 software accesses with MRS and MSR, and AArch32 software as a coprocessor's register.
 class ExtensionRegister : public RegisterRule {
 public:
     virtual std::uint64_t read() = 0;
@@ -123,28 +123,29 @@ public:
     // A debugger's accesses, without side effects
     virtual std::uint64_t debugRead() { return read(); }
     virtual bool debugWrite(std::uint64_t value) { return write(value); }
-    // What the handler of a trapped MSR or MRS finds in ESR_ELx; usually that it was one.
+    // The syndrome of a trapped MSR or MRS, as the handler finds it in ESR_ELx. usual: that of the core's own registers
     virtual std::uint32_t trapSyndrome(unsigned /*transferRegister*/, bool /*isRead*/, std::uint32_t usual) { return usual; }
 };
 
 struct ExtensionRegisterName {
     const char *name;
     std::uint8_t op0, op1, crn, crm, op2;
-    std::uint8_t lowestLevel; // that may use it
-    // Where a guest hypervisor finds it instead (HCR_EL2.NV2): so far behind VNCR_EL2, and with which HCR_EL2.NV1.
+    std::uint8_t lowestLevel; // the lowest exception level that can access the register
+    // With nested virtualization (HCR_EL2.NV2), a guest hypervisor accesses memory in place of the register: at this offset from VNCR_EL2,
+    // and only with this value of HCR_EL2.NV1.
     enum : std::int32_t { NotInMemory = -1 };
     std::int32_t memoryOffset = NotInMemory;
     enum class Nested : std::uint8_t { WithoutNV1, WithNV1, Always } nested = Nested::Always;
 };
 
-// MRC and MCR, or for 64 bits MRRC and MCRR, which have neither CRn nor opc2. Coprocessor 14 or 15.
+// A register of coprocessor 14 or 15, for MRC and MCR or, if it has 64 bits, for MRRC and MCRR, which have neither CRn nor opc2.
 struct CoprocessorRegisterName {
     const char *name;
     std::uint8_t crn, opc1, crm, opc2;
     std::uint8_t lowestLevel;
     std::uint8_t coprocessor = 15;
     std::uint8_t bits = 32;
-    enum class Copy : std::uint8_t { Both, Secure, NonSecure } copy = Copy::Both; // the other one stays as it is
+    enum class Copy : std::uint8_t { Both, Secure, NonSecure } copy = Copy::Both; // whose copy is meant; the other copy isn't changed
 };
 
 // Sees what software reads from a register that the core has, and what it writes, and can change both. Debuggers see the
@@ -162,7 +163,7 @@ public:
     virtual const char *getName() = 0;
     virtual std::uint32_t getNumber() = 0;
     virtual unsigned getExceptionLevel() = 0;
-    // Some are to stay without the Scalable Vector Extension, whoever would add it.
+    // Whether a plug-in may add the Scalable Vector Extension to this core.
     virtual bool allowsScalableVectors() = 0;
     // X0 to X30, and 31 for the stack pointer; in AArch32 only R0 to R12.
     virtual std::uint64_t readRegister(unsigned number) = 0;
@@ -173,28 +174,28 @@ public:
     // N, Z, C and V in bits 31 to 28
     virtual std::uint32_t readFlags() = 0;
     virtual void writeFlags(std::uint32_t flags) = 0;
-    // A word of the program; 0 where there is none.
+    // A word of the program; 0 if there is no memory at the address.
     virtual std::uint32_t readProgram(std::uint64_t address) = 0;
-    // False when that can't be; standard error says why. The register must live as long as the extension.
+    // False if the register can't be added, with the reason on standard error. The register must live as long as the extension.
     virtual bool addRegister(const ExtensionRegisterName &name, ExtensionRegister &reg) = 0;
     virtual bool addCoprocessorRegister(const CoprocessorRegisterName &name, ExtensionRegister &reg) = 0;
     // False when the core has no such register.
     virtual bool interceptRegister(const ExtensionRegisterName &name, RegisterInterceptor &interceptor) = 0;
     virtual bool interceptCoprocessorRegister(const CoprocessorRegisterName &name, RegisterInterceptor &interceptor) = 0;
-    // What one of the core's own rules says, for registers that are to follow it: "cp15sdisable" and "cp15sdisable2", which lock
+    // The answer of one of the core's own rules, for registers that have to follow it: "cp15sdisable" and "cp15sdisable2", which lock
     // Secure registers, and "HFGR_ICC_IGRPENn_EL1", "HFGR_nSMPRI_EL1" and "HFGR_nTPIDR2_EL0" of fine-grained traps.
     virtual RegisterAccess ask(const char *rule, bool isWrite, bool nonSecure, unsigned level) = 0;
-    // The core asks again whether a barrier is complete.
+    // Wakes a core that waits in a DSB, so that it calls completesBarrier() again.
     virtual void wake() = 0;
-    // Others come as far as the core is before its next instruction. They have done so before an instruction or a register of the extension, so that
-    // they see in time what these do.
+    // Lets other components reach the core's time before its next instruction. Before instructions and registers of the extension, this is
+    // done already, so that others see their effects in time.
     virtual void synchronize() = 0;
 
 protected:
     ~ExtensibleCore() = default;
 };
 
-// What is to be signed: a pointer, or for PACGA any value.
+// A value to be signed by pointer authentication: a pointer or, for PACGA, any value.
 struct Signature {
     std::uint64_t value, modifier;
     std::uint64_t keyLow, keyHigh;
@@ -207,29 +208,30 @@ public:
     using Core = ExtensibleCore;
 
     virtual ~CoreExtension() = default;
-    // An instruction that the core would call undefined, or one of a coprocessor that an M-profile core doesn't have. False: it
-    // remains one.
+    // Executes an instruction that is undefined in the core, or belongs to a coprocessor that an M-profile core doesn't have. False if the
+    // extension doesn't have it either.
     virtual bool execute(const Instruction &) { return false; }
-    // Whether execute() knows such an instruction. It is asked about those with a condition, once they are translated: what nobody
-    // knows can be undefined even where it is skipped.
+    // Whether execute() knows such an instruction. It is asked about A32 and T32 instructions when they are translated: one that no
+    // extension knows can be undefined even if its condition fails.
     virtual bool knows(const Instruction &) { return true; }
-    // How many bytes it has. More than the core reads at once hold operands: the program goes on behind them.
+    // The instruction's size in bytes. It can be larger than what the core has read, if operands follow: the program continues behind them.
     virtual std::uint32_t getSize(const Instruction &instruction) { return instruction.size; }
-    // Whether the extension wants to execute an instruction that the core has. It is asked about each, once it is translated.
+    // Whether the extension executes an instruction in place of the core. It is asked about each one when it is translated.
     virtual bool replaces(const Instruction &) { return false; }
-    // Whether the extension wants to execute an A64 instruction that a debugger gives the halted core. It isn't in memory.
+    // Whether the extension executes an A64 instruction that a debugger gives to the halted core. It isn't in memory.
     virtual bool worksInDebugState(const Instruction &) { return false; }
-    // The instruction as text, for debuggers and traces. It is asked about all that they show; false leaves it to the core.
+    // Writes the instruction as text, for debuggers and traces. It is asked about all instructions that they show; false leaves the text to
+    // the core.
     virtual bool disassemble(const Instruction &, char * /*text*/, std::size_t /*size*/) { return false; }
-    // The code by which software knows its own pointers; false leaves it to the core's algorithm.
+    // Calculates the authentication code of a pointer or value; false leaves that to the core's algorithm.
     virtual bool sign(const Signature &, std::uint64_t & /*code*/) { return false; }
-    // Whether all has been done that a DSB waits for. Else the core sleeps until it is woken.
+    // Whether everything that a DSB waits for is complete. If not, the core sleeps until wake() is called.
     virtual bool completesBarrier() { return true; }
-    // The core has done more than its power allows, and is to become slower for a while.
+    // Called when the core's activity has exceeded the limit of its power mitigation, so that it should run slower for a while.
     virtual void throttle() {}
 };
 
-// --- What the architecture leaves open
+// --- Behaviour that the architecture leaves open
 
 class ChoosingCore {
 public:
@@ -240,14 +242,16 @@ protected:
     ~ChoosingCore() = default;
 };
 
-// The last plug-in of this kind counts also for cores that are made later.
+// Chooses the behaviour of cores where the architecture leaves it open. Cores that are created later also ask the last plug-in of this
+// kind.
 class CoreChoices {
 public:
     static constexpr const char *interfaceName = "UnpredictablePolicyInterface";
     using Core = ChoosingCore;
 
     virtual ~CoreChoices() = default;
-    // Choices have the names and the values of the parameters that make them; each is asked for once.
+    // Returns the value for a choice. Choices have the names and values of the parameters by which users can make them; each is asked for
+    // once.
     virtual std::int64_t choose(const char *parameter, std::int64_t usual) = 0;
 };
 
@@ -264,8 +268,7 @@ protected:
     ~TracedCore() = default;
 };
 
-// Records what a core does, as its registers say: a frame of 1024 words. How it learns what the core does is its own business;
-// trace sources tell it.
+// Records what a core does, which it has to learn from the core's trace sources. It is controlled by a frame of 1024 registers.
 class TraceUnit {
 public:
     static constexpr const char *interfaceName = "ETMv4RegistryInterface";
@@ -273,21 +276,22 @@ public:
     enum Requester : std::uint32_t { Software = 1, Bus, SecureDebugger, NonSecureDebugger, RootDebugger, RealmDebugger };
 
     virtual ~TraceUnit() = default;
-    // False refuses the access, which is an error on the bus, and UNDEFINED for software. Of 4 or 8 bytes.
+    // Accesses have 4 or 8 bytes. False refuses one: it is an error on the bus, and UNDEFINED for software.
     virtual bool read(unsigned word, unsigned bytes, std::uint64_t &value, Requester who) = 0;
     virtual bool write(unsigned word, unsigned bytes, std::uint64_t value, Requester who) = 0;
     virtual void inputChanged(unsigned /*number*/, bool /*isOn*/) {}
-    // The platform resets the unit, or only what takes its trace.
+    // The platform resets the unit or, if isExternal is set, only the components that receive its trace.
     virtual void reset(bool /*isExternal*/) {}
 };
 
-// --- Faults
+// --- Fault injection
 
 class FaultyCore {
 public:
     virtual const char *getName() = 0;
     virtual std::uint32_t getNumber() = 0;
-    // As debuggers have it (Debug/Oski.h): by it faults get into registers and memory, at breakpoints or whenever it is time.
+    // The interface that debuggers use (Debug/Oski.h). It lets the plug-in put faults into registers and memory, at breakpoints or at any
+    // time.
     virtual zorvane::CAInterface &getDebugInterface() = 0;
 
 protected:
@@ -302,7 +306,7 @@ public:
     virtual ~FaultInjector() = default;
 };
 
-// Makes models of one kind. It must outlive the simulation.
+// A plug-in, which creates an object for each core. It must outlive the simulation.
 template <class Model>
 class CorePlugin {
 public:

@@ -75,7 +75,7 @@ CsvTable::CsvTable(const std::string &file, std::string newName)
         std::ifstream stream(file);
         all = readCsv(stream);
     } catch (const std::runtime_error &) {
-        // as if the file were empty
+        // a file with errors counts as empty
     }
     const std::string begin = "begin table " + name;
     bool isFound = false, isWithin = false, hasLabels = false;
@@ -99,7 +99,7 @@ CsvTable::CsvTable(const std::string &file, std::string newName)
         std::cerr << "Table " << name << " not found." << std::endl;
 }
 
-// Behind two slashes there is a comment.
+// Two slashes in a label begin a comment.
 void CsvTable::readLabels(const std::vector<std::string> &cells, std::uint32_t line)
 {
     for (std::size_t column = 0; column < cells.size(); ++column) {

@@ -14,15 +14,15 @@ using CsvRows = std::vector<std::vector<std::string>>;
 // line that is wrong.
 CsvRows readCsv(std::istream &stream);
 
-// A table in a file of such values: the rows between "begin table NAME" and "end table". The first one has labels, and columns
-// without any are left out. When there is none, standard error tells so.
+// A table in such a file: the rows between "begin table NAME" and "end table". The first one has labels, and columns without a label are
+// left out. A missing table is reported on standard error.
 class CsvTable {
 public:
     struct Row {
         std::vector<std::string> cells;
-        std::uint32_t number; // in the file, from 1 on
+        std::uint32_t number; // the row's number in the file, from 1 on
 
-        // Nothing where there is no number of 32 bits. The base is 10, or that of a prefix: 0b, 0o or 0, 0d, 0x.
+        // The number in a cell; nothing if that isn't a number of 32 bits. The base is 10, or that of a prefix: 0b, 0o or 0, 0d, 0x.
         std::optional<std::uint32_t> numberAt(std::size_t column) const;
     };
 
@@ -37,7 +37,7 @@ private:
 
     const std::string name;
     std::vector<std::string> labels;
-    std::vector<std::size_t> columns; // of the labels
+    std::vector<std::size_t> columns; // where the columns with labels are in the file's rows
     std::vector<Row> rows;
 };
 

@@ -14,12 +14,12 @@ struct CustomOperation {
     enum Registers : std::uint8_t { General, GeneralPair, Single, Double, VectorWord };
 
     std::uint8_t coprocessor;
-    std::uint8_t sources; // 0 for CX1 and VCX1, to 2
+    std::uint8_t sources; // number of source registers: 0 for CX1 and VCX1, up to 2
     Registers registers;  // of the destination; general sources are always single ones
     bool accumulates;
     std::uint32_t immediate;
     std::uint8_t destination = 0, source[2] = {}; // numbers of the registers
-    std::uint64_t oldValue = 0, operand[2] = {};  // general register 15 stands for the flags: N, Z, C and V in the uppermost bits
+    std::uint64_t oldValue = 0, operand[2] = {};  // general register 15 means the flags: N, Z, C and V in the uppermost bits
     std::uint8_t word = 0, bytes = 0xF;           // which word of the vectors, and which of its bytes will change
 };
 
@@ -28,7 +28,7 @@ public:
     static constexpr const char *interfaceName = "CDERegistryInterface";
 
     virtual ~CustomDatapath() = default;
-    // A bit for each coprocessor whose place it takes
+    // A bit for each coprocessor that the datapath replaces
     virtual std::uint8_t getCoprocessors() = 0;
     // False when the instruction is UNDEFINED.
     virtual bool compute(const CustomOperation &operation, std::uint64_t &result) = 0;
@@ -38,7 +38,7 @@ template <>
 class CorePlugin<CustomDatapath> {
 public:
     virtual const char *getName() = 0;
-    virtual const char *getSource() = 0; // who made it, for messages
+    virtual const char *getSource() = 0; // where the plug-in comes from, for messages
     virtual CustomDatapath *create(const char *coreName) = 0;
     virtual void destroy(CustomDatapath *datapath) = 0;
 

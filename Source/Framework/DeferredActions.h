@@ -25,7 +25,7 @@ public:
         new (item + 1) Call(std::move(call));
     }
 
-    // Calls may add further ones, which are made too, and may flush: then those after them are made first.
+    // Makes the calls, and those that they add. A call can flush, too: the calls behind it are then made before it goes on.
     void flush();
     // Forgets the calls. Not to be used from one of them.
     void discard();
@@ -56,7 +56,7 @@ private:
     static SpareChunks &spareChunks();
 
     Chunk *first = nullptr, *last = nullptr;
-    Chunk *reading = nullptr; // where the next call to make stands
+    Chunk *reading = nullptr; // has the next call to make
     std::size_t readOffset = 0;
     unsigned depth = 0;
 };

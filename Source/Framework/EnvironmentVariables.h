@@ -25,8 +25,8 @@ struct VariableName {
     const char *text;
 };
 
-// All of the library reads the process environment through these: they exclude each other, across every copy of the
-// library that the process has loaded.
+// All of the library reads the process environment through these functions. They share a lock, even with other copies of the library in the
+// process.
 class EnvironmentVariables {
 public:
     // Nothing when the variable isn't set; a variable set to an empty text is. Some variables exist for several things, each with

@@ -57,7 +57,7 @@ namespace {
 
 std::uint16_t nextClassId()
 {
-    static std::atomic<std::uint16_t> next = 1; // for the machines of all threads
+    static std::atomic<std::uint16_t> next = 1; // shared by simulations in all threads
     return next++;
 }
 
@@ -134,7 +134,7 @@ TraceStatus KQEventClass::DumpState(Callback *callback, void *user)
 void KQEventClass::notify(const void *record)
 {
     ++notifying;
-    // Tools that subscribe meanwhile hear of the next event.
+    // Tools that subscribe during the loop only get the next event.
     for (std::size_t i = 0, count = subscribers.size(); i < count; ++i)
         if (auto [callback, user] = subscribers[i]; callback)
             callback(user, this, record);

@@ -22,16 +22,16 @@ public:
     EnumName GetEnumValue(std::uint32_t position) const override;
     const char *FindEnumName(std::uint32_t value) const override;
 
-    // False when the value has a name.
+    // False if the value has a name already.
     bool addEnumValue(std::uint32_t value, const char *valueName);
-    // Called when somebody next asks for names, to add all there are.
+    // Sets a function that adds all names. It is called when somebody next asks for them.
     void addEnumValuesLater(std::function<void()> add)
     {
         enumValues.clear();
         addMissing = std::move(add);
     }
 
-    // What a record needs for the field.
+    // How many TraceValues the field takes in an event, and how many bytes in a record.
     std::uint32_t valueCount() const { return size == 16 ? 2 : 1; }
     std::uint32_t recordSize() const { return size ? size : sizeof(std::uint16_t) + maxSize; }
 
@@ -43,7 +43,7 @@ private:
     const char *const name, *const description; // constants of the table that the field's row is in
     const FieldKind kind;
     const std::uint16_t size, maxSize;
-    std::vector<std::pair<std::uint32_t, std::string>> enumValues; // by value
+    std::vector<std::pair<std::uint32_t, std::string>> enumValues; // sorted by value
     mutable std::function<void()> addMissing;
 };
 
@@ -67,18 +67,18 @@ public:
     bool hasCallbacks() const;
     void notify(const void *record);
 
-    // A selected field: its place in the records, and that of its value among all that an event has.
+    // A selected field: its offset in the records, and the index of its value among those of an event.
     struct Slot {
         const KQEventFieldType *field;
-        std::uint64_t offset; // behind the length, if it has one
+        std::uint64_t offset; // of the value, behind the length if the field has one
         std::uint32_t value;
-        std::uint16_t size; // 0: as long as the value
+        std::uint16_t size; // 0: variable
     };
     const std::vector<Slot> &getSlots() const { return slots; }
 
 private:
     struct Subscriber {
-        Callback *callback; // null once it has left during a notification
+        Callback *callback; // null if the subscriber has left during a notification
         void *user;
         bool operator==(const Subscriber &) const = default;
     };
@@ -90,7 +90,7 @@ private:
     std::vector<Slot> slots;
     std::vector<Subscriber> subscribers;
     unsigned notifying = 0;
-    bool anyLeft = false; // during a notification
+    bool anyLeft = false; // a subscriber has left during a notification
 };
 
 } // namespace kq

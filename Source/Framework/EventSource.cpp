@@ -172,7 +172,7 @@ void EventSourceBase::fireValues(TraceValues values)
         ++*counter;
     for (auto *counter : counters32)
         ++*counter;
-    // A callback may ask for further classes.
+    // Callbacks can create further classes, which only get the next event.
     for (std::size_t i = 0, count = eventClasses.size(); i < count; ++i)
         if (eventClasses[i]->hasCallbacks())
             eventClasses[i]->notify(writeRecord(*eventClasses[i], values));
@@ -207,7 +207,7 @@ static bool fits(const KQEventFieldType &field, TraceValue::Kind kind)
 
 const std::uint8_t *EventSourceBase::writeRecord(const KQEventClass &eventClass, TraceValues values)
 {
-    // Numbers are written with all their bytes; the next field covers what is too much.
+    // All 8 bytes of a number are written, even for a shorter field. The next field overwrites the rest.
     const std::size_t room = eventClass.GetRecordSize() + sizeof(std::uint64_t);
     if (record.size() < room)
         record.resize(room);
@@ -217,7 +217,7 @@ const std::uint8_t *EventSourceBase::writeRecord(const KQEventClass &eventClass,
         const bool isWide = size > sizeof(std::uint64_t);
         const bool isGiven = values.size() > first + isWide && fits(*field, values.begin()[first].kind);
 #ifdef __SANITIZE_ADDRESS__
-        assert(isGiven); // the source's fields aren't those of its events
+        assert(isGiven); // the event's values have to match the source's fields
 #endif
         const TraceValue none[] = {0, 0};
         const TraceValue *const value = isGiven ? values.begin() + first : none;

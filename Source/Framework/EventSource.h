@@ -49,7 +49,7 @@ public:
     TraceValue(TraceBytes bytes) : pointer(bytes.data), size(bytes.size), kind(Kind::Bytes) {}
 
     union {
-        std::uint64_t number; // signed values are widened by their sign
+        std::uint64_t number; // signed values are sign-extended
         const void *pointer;
     };
     std::uint32_t size = 0;
@@ -82,7 +82,7 @@ public:
     {
         return addField(TraceField{name, description, kind, size, maxSize, {}});
     }
-    // False when the field doesn't exist or the value has a name.
+    // False if the field doesn't exist, or the value has a name already.
     bool addFieldEnumValue(std::uint32_t field, std::uint32_t value, const char *valueName);
     // For many names: the function is called when somebody first asks for them, and adds them then. The field must exist.
     void addFieldEnumValuesLater(std::uint32_t field, std::function<void()> add);
@@ -95,10 +95,11 @@ public:
 
     // The fields that at least one subscription has selected, or all while the source is printed.
     std::uint32_t subscribedFieldMask() const;
-    // Whether anybody hears of the last one now. Sources have the text of an instruction there, which costs more than the rest.
+    // Whether anybody receives the last field. In some sources, this is the text of an instruction, which costs more than the other fields.
     bool isLastFieldWanted() const;
 
-    // Tells the source that it is printed, once everybody is there who wants to hear of that.
+    // Calls activationChanged() if the source is printed. To be called when the component is complete, so that everything exists that this
+    // needs.
     void beginPrinting()
     {
         if (isPrinted)
@@ -107,7 +108,7 @@ public:
 
     void setOwner(ComponentTrace *registry) { owner = registry; }
     ComponentTrace *getOwner() const { return owner; }
-    // The component is being taken apart: what that does is no event.
+    // To be called when the component is being destroyed: the source reports no more events.
     void ownerIsGone();
 
     std::uint32_t GetIndexInComponent() override;
@@ -136,7 +137,7 @@ private:
     const std::uint8_t *writeRecord(const KQEventClass &eventClass, TraceValues values);
     void updateActivation();
 
-    bool isPrinted; // as all sources of the process are, or none
+    bool isPrinted; // see TracePrinter::wanted(); the same for all sources
     bool active;
     ComponentTrace *owner = nullptr;
     std::string name, description;
@@ -145,7 +146,7 @@ private:
     std::vector<std::uint64_t *> counters64;
     std::vector<std::uint32_t *> counters32;
     std::vector<std::uint8_t *> mirrors;
-    std::vector<std::uint8_t> record; // of the event being reported, reused
+    std::vector<std::uint8_t> record; // the record of the present event; its memory is reused
 };
 
 } // namespace kq

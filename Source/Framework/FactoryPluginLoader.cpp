@@ -4,7 +4,7 @@
 
 namespace kq {
 
-// Plug-ins of another version may have no hash to compare.
+// Compares the versions first: plug-ins of another version may have no hash.
 bool doesPluginFit(const char *interfaceName, const char *interfaceHash, int major, int minor, int patch)
 {
     int ownMajor, ownMinor, ownPatch;

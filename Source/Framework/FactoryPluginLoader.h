@@ -10,12 +10,12 @@
 
 namespace kq {
 
-// Names the layout of all that plug-ins and the library call of each other. It changes with every declaration in the headers that
-// they share; Tests/Structure/PluginInterfaceTest.cpp knows the new one.
+// Identifies everything that plug-ins and the library call in each other. It has to change with each declaration in the headers that they
+// share; Tests/Structure/PluginInterfaceTest.cpp tells the new value.
 inline constexpr const char *pluginInterfaceHash = "92e05324b4e272ba44202d7d6b9d287d";
 
-// What a plug-in sees of the library: it finds this under its interface's name in the simulation's shared registry of
-// the same name, and hands over its factory.
+// The interface by which a plug-in registers its factory. Plug-ins find it under the interface's name, in the simulation's shared registry
+// of the same name.
 template<class Factory>
 class FactoryPluginInterface : public zorvane::CAInterface {
 public:
@@ -28,7 +28,7 @@ bool doesPluginFit(const char *interfaceName, const char *interfaceHash, int maj
 
 } // namespace kq
 
-// Passes a plug-in's factory on to every object of the simulation that waits for one. It exists while there are any.
+// Passes a plug-in's factory on to all objects of the simulation that wait for one. It exists as long as there are such objects.
 template<class Factory>
 class FactoryPluginLoader final : public kq::FactoryPluginInterface<Factory> {
 public:

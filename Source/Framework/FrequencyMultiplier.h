@@ -22,7 +22,7 @@ public:
     void frequencyChanged(v1_scheduler::FrequencySource *) override;
     void frequencySourceGone(v1_scheduler::FrequencySource *) override;
 
-    // Fires at every change of the input or the ratio, and at once for whoever starts to listen.
+    // Fires at every change of the input or the ratio, and when somebody starts to listen.
     class Trace : public trace_source_t<std::uint64_t, std::uint64_t, std::uint64_t, bool> {
     public:
         explicit Trace(FrequencyMultiplier &multiplier);

@@ -14,18 +14,18 @@ class SerializationInterface;
 
 namespace kq {
 
-// Inputs whose levels belong to the state of who receives them: nobody drives them again behind a restore. The receiver hears
-// of each change, and of what a restore changes.
+// Inputs whose levels are saved with the component that receives them, since nobody drives them again after a restore. The receiver is
+// called for each change, including those by a restore.
 class HeldInputs {
 public:
     using Receiver = std::function<void(std::uint64_t value)>;
 
-    // Names are those in checkpoints. The receiver knows the first value; of signals, 1 is asserted.
+    // The name is used in checkpoints. The receiver isn't called for the first value. For signals, 1 is asserted.
     void add(const std::string &name, Signal &input, std::uint64_t first, Receiver receiver);
     void add(const std::string &name, ValuePort &input, std::uint64_t first, Receiver receiver);
     void add(const std::string &name, ValuePort64 &input, std::uint64_t first, Receiver receiver);
 
-    // As an object of this name
+    // Saves or restores the levels as an object of this name.
     void serialize(const char *name, cp::SerializationInterface &serializer);
 
 private:
@@ -36,7 +36,7 @@ private:
 
         void set(std::uint64_t newValue);
     };
-    std::deque<Input> inputs; // ports refer to them
+    std::deque<Input> inputs; // a deque, since ports have pointers to the elements
 };
 
 }

@@ -4,12 +4,11 @@
 #include <cstdint>
 #include <vector>
 
-// Pointers to things that want to be told, where being told may add or remove entries: a removed
-// entry is skipped for the rest of the walk, an added one is still visited. Removing doesn't keep
-// the order. The first Inline entries need no allocation.
+// A list of pointers, like those to observers, that can change while it is walked through: a removed entry is skipped for the rest of the
+// walk, an added one is still visited. Removing doesn't keep the order. The first Inline entries need no allocation.
 template <typename T, std::size_t Inline> class IterationSafeList {
 public:
-    // Returns the place of the entry, which it keeps.
+    // Returns the entry's index, which doesn't change.
     std::uint32_t append(T *entry)
     {
         if (walks == 0 && firstGap != noGap) {
@@ -33,7 +32,7 @@ public:
             ++place;
         return remove(entry, place);
     }
-    // The same without a search among what may be thousands
+    // The same for a known index, without a search
     bool remove(const T *entry, std::uint32_t place)
     {
         if (place >= count || at(place) != entry)
@@ -48,7 +47,7 @@ public:
     // Takes the last entry off; null when the list is empty.
     T *takeLast()
     {
-        firstGap = noGap; // they go, too
+        firstGap = noGap; // gaps behind the last entry are removed; others aren't used again
         while (count > 0) {
             T *const entry = at(count - 1);
             dropLast();
@@ -93,7 +92,7 @@ private:
             overflow.pop_back();
     }
 
-    // Where an entry was removed, an odd number leads to the next such place.
+    // A removed entry leaves a gap: an odd number, which has the index of the next gap.
     static bool isGap(const T *entry) { return reinterpret_cast<std::uintptr_t>(entry) & 1; }
     void addGap(std::uint32_t place)
     {

@@ -19,11 +19,11 @@ public:
     // Bits outside the mask are an error with its own message.
     void readOptional(const char *key, const char *description, std::uint64_t &result, std::uint64_t otherwise, std::uint64_t mask = ~std::uint64_t{0},
                       const char *maskMessage = "");
-    // After all of them: whether the object was right, and had nothing else in it.
+    // To be called after all members were read. False if anything was wrong, or the object has other members.
     bool finish();
 
 private:
-    // Null when there is none; errors of the object itself are for the end.
+    // Null if there is no such member. finish() reports a value that isn't an object.
     const JSONValue *find(const char *key);
     template <class Number>
     bool readNumber(const JSONValue &member, const char *key, const char *description, Number &result);

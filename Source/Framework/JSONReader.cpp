@@ -26,7 +26,7 @@ public:
     }
 
 private:
-    // Far deeper than any file, and far from the end of the stack.
+    // The deepest nesting: more than any file has, and far less than the stack allows.
     static constexpr unsigned deepest = 1000;
 
     char peek() const { return next < text.size() ? text[next] : '\0'; }
@@ -210,7 +210,7 @@ private:
             auto value = parseValue();
             if (!value)
                 return error("Invalid pair");
-            object[*key] = std::move(*value); // the last one of a key stays
+            object[*key] = std::move(*value); // if a key is repeated, its last value counts
             skipWhitespace();
             if (accept('}'))
                 return object;
@@ -238,7 +238,7 @@ private:
             if (!accept(','))
                 return error("Invalid value");
             skipWhitespace();
-            if (accept(']')) // generated lists end their last line like all others
+            if (accept(']')) // generated lists often have a comma behind the last element
                 return array;
         }
     }

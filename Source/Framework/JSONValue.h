@@ -56,12 +56,12 @@ public:
     static JSONValue makeObject();
 
     Kind kind() const;
-    // As messages say it.
+    // The name that messages use.
     static const char *kindName(Kind kind);
 
     const std::string &asString() const;
     bool asBool() const;
-    // An integer must convert exactly.
+    // Throws if an integer can't be converted exactly.
     double asDouble() const;
     // Of 8 to 64 bits.
     template<std::integral T>
@@ -84,7 +84,7 @@ public:
 
     const Array &elements() const;
     const JSONValue &at(std::size_t index) const;
-    // Returns the element, which stays where it is until the next one comes.
+    // Returns the element. The reference is valid until the next one is added.
     JSONValue &pushBack(JSONValue element);
 
 private:

@@ -31,7 +31,7 @@ KQControlProtocol::KQControlProtocol()
     registerBehaviour("setSimulationEngine", setSimulationEngine);
     registerBehaviour("message", message);
     registerBehaviour("setParameterAttribute", setParameterAttribute);
-    // Few components have anything to do this early.
+    // Most components have nothing to do in init, and calls without an implementation are reported.
     init.addDefaultBehaviour<[](KQControlProtocol *) {}>(this);
 }
 

@@ -11,8 +11,8 @@ namespace cp {
 class SerializationInterface;
 }
 
-// Registers whose new values count from the next synchronisation point on. What follows from them comes then in ascending order of
-// the numbers that the registers have here; or at once, on cores that don't wait.
+// Registers whose new values only take effect at the next context synchronization. Effects then come in the order of the writes' numbers.
+// If areImmediate is set, each write takes effect at once.
 class LateRegisters {
 public:
     explicit LateRegisters(bool areImmediate)
@@ -20,8 +20,8 @@ public:
     {
     }
 
-    // What a write with this number, which is below 64, leads to. It changes these registers; others that it changes aren't read
-    // where anything follows from them, but for its effect.
+    // Defines the effect of a write, whose number is below 64. The registers are those that the write changes; those that only its effect
+    // reads can be left out.
     template <class... Registers>
     void define(unsigned number, std::function<void()> effect, Registers &...registers)
     {
@@ -52,14 +52,14 @@ public:
         }
     }
 
-    // Has the registers and what follows from them saved as they count now, or restored; then the values that wait.
+    // Saves or restores the registers with the values that are in effect, and then the new values that wait.
     void serialize(cp::SerializationInterface &serializer, const std::function<void()> &serializeRegisters);
 
 private:
     struct Word {
         void *place;
         std::size_t size;
-        std::uint64_t other; // while a write waits: what still counts, or else what has been written
+        std::uint64_t other; // while a write waits: the register's old value, which is still in effect; during serialize(), the new one
     };
     struct Write {
         std::function<void()> effect;
@@ -80,6 +80,6 @@ private:
     void exchange();
 
     const bool areImmediate;
-    std::vector<Write> writes; // by number
-    std::uint64_t waiting = 0; // a bit for each
+    std::vector<Write> writes; // indexed by number
+    std::uint64_t waiting = 0; // a bit for each write that hasn't taken effect
 };

@@ -9,7 +9,8 @@ namespace kq {
 class Node {
 public:
     explicit Node(std::string name) : ownName(std::move(name)) {}
-    // Ports and connectors are made by the thousand, and named later if at all: until then they share a text, which must live longer.
+    // For ports and connectors, which are made by the thousand and get their names later, if at all. Until then they share this text, which
+    // must outlive them.
     explicit Node(const std::string *sharedName) : name(sharedName) {}
     virtual ~Node() = default;
     Node(const Node &) = delete;

@@ -45,7 +45,7 @@ void chunked_fostream::output(const std::string &text)
         if (chunk.size() == chunkSize)
             outputChunk(std::exchange(chunk, {}));
         chunk.push_back(text[i]);
-        // The newline that follows gives an empty chunk of its own.
+        // At the end of a line, its text is passed on here; the newline then gives an empty chunk.
         if (i + 1 < text.size() && text[i + 1] == '\n')
             outputChunk(std::exchange(chunk, {}));
     }

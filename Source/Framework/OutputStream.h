@@ -9,7 +9,7 @@ namespace kq {
 // A stream buffer that hands each flushed piece of text to a function instead of a file.
 class fsstreambuf : public std::streambuf {
 protected:
-    // The capacity is what the stream holds without asking for memory.
+    // The capacity is the number of characters that the stream can hold without allocating memory.
     explicit fsstreambuf(std::size_t capacity, bool trimNewlines = false) : trimNewlines(trimNewlines) { text.reserve(capacity); }
 
     int_type overflow(int_type character) override;
@@ -40,7 +40,7 @@ protected:
     virtual void outputChunk(const std::string &chunk) = 0;
 
 private:
-    const std::size_t chunkSize; // 0 passes each text on whole
+    const std::size_t chunkSize; // 0: texts are passed on as a whole
 };
 
 } // namespace kq

@@ -19,7 +19,7 @@ const std::string *ParameterMap::find(const std::string &name) const
 {
     if (reads) {
         std::string original = path + name;
-        // Maps that took a parameter from each other lead in a circle: each name in it counts.
+        // If maps have taken a parameter from each other, its names form a cycle, and all of them count as read.
         std::set<std::string> followed;
         for (auto source = reads->sourceNames.find(original); source != reads->sourceNames.end() && followed.insert(original).second;)
             source = reads->sourceNames.find(original = source->second);
@@ -60,7 +60,7 @@ std::uint32_t ParameterMap::getUint32(const std::string &name) const
 std::uint32_t ParameterMap::getUlong(const std::string &name) const
 {
     const std::uint64_t value = getUint64(name);
-    const bool fits = value <= UINT32_MAX || -value <= UINT32_MAX; // a small negative number is cut, not limited
+    const bool fits = value <= UINT32_MAX || -value <= UINT32_MAX; // a small negative number is truncated, not limited
     return fits ? value : UINT32_MAX;
 }
 

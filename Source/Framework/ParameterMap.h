@@ -22,9 +22,9 @@ public:
     // Empty when there is none.
     const std::string &valueOf(const std::string &name) const;
 
-    // Readers have no defaults: the tables of parameters do, and a model is made with all of them. An absent parameter is
-    // a mistake in a name, for which these throw std::logic_error. Numbers are decimal, octal or hexadecimal; "true" is 1,
-    // text without digits 0.
+    // These have no defaults: models get all parameters that their tables define, with the defaults from there. A missing parameter can
+    // only be a misspelt name, for which these throw std::logic_error. Numbers are decimal, octal or hexadecimal; "true" is 1, text without
+    // digits 0.
     const std::string &getString(const std::string &name) const;
     std::uint32_t getUint32(const std::string &name) const; // the low 32 bits
     std::uint32_t getUlong(const std::string &name) const;  // at most 4294967295
@@ -32,7 +32,7 @@ public:
     std::uint64_t getUint64(const std::string &name) const;
     // False only for "false", "0" and an empty text.
     bool getBool(const std::string &name) const;
-    // For what only some models offer
+    // For parameters that only some models have; false for the others
     bool isOn(const std::string &name) const { return contains(name) && getBool(name); }
     template<std::unsigned_integral Number = std::uint64_t>
     Number findNumber(const std::string &name, Number otherwise = 0) const
@@ -48,7 +48,7 @@ public:
     void erase(const std::string &name) { entries.erase(name); }
     void merge(const ParameterMap &source);
 
-    // Whether a parameter has another value than it would have if nobody had set it. Who knows the defaults says so.
+    // Whether a parameter differs from its default. That is only known if noteChoice() was called for it.
     bool isChosen(const std::string &name) const { return chosen.contains(name); }
     void noteChoice(const std::string &name) { chosen.insert(name); }
 
@@ -56,7 +56,7 @@ public:
     ParameterMap subset(const std::string &child) const;
     void setChildParameters(const std::string &child, const ParameterMap &source);
 
-    // Takes over a parameter that has another name there. To read it here counts as reading it there.
+    // Copies a parameter that has another name in the source. Reading it here counts as reading it there.
     void setFrom(const std::string &name, const ParameterMap &source, const std::string &sourceName);
 
     // The names that are read from now on, here and in copies and subsets that are made later.
@@ -69,14 +69,14 @@ public:
 private:
     struct Reads {
         std::set<std::string> names;
-        std::map<std::string, std::string> sourceNames; // of parameters that were taken over
+        std::map<std::string, std::string> sourceNames; // the original names of parameters that setFrom() has copied
     };
 
     const std::string *find(const std::string &name) const;
 
     Entries entries;
     std::set<std::string> chosen;
-    std::shared_ptr<Reads> reads; // when somebody wants to know
+    std::shared_ptr<Reads> reads; // null unless noteReads() was called
     std::string path;             // of this subset in the map whose reads are noted
 };
 

@@ -85,7 +85,7 @@ bool Port::connectTo(Connectable &other)
         }
         callIfBound(portConnectionChanged);
     } catch (...) {
-        // Memory has ended, and whoever goes now must do without telling the other.
+        // Memory has run out. One of the ports may be destroyed next, and has no memory to call the other: they are separated.
         for (auto *behaviour : behaviours)
             if (auto *counterpart = target->findBehaviour(behaviour->getName()))
                 behaviour->disconnectFrom(*counterpart);

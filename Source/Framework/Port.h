@@ -39,14 +39,14 @@ private:
     ConnectorBase *findBehaviour(const std::string &name) const;
 
     std::vector<ConnectorBase *> behaviours;
-    std::vector<std::unique_ptr<ConnectorBase>> ownedConnectors; // only a clone has them
+    std::vector<std::unique_ptr<ConnectorBase>> ownedConnectors; // those of a clone; other ports have them as members
     std::string protocolName;
 };
 
 // Stands in for a port that doesn't exist: connecting it joins nothing.
 class NullPort : public Port {
 public:
-    // The one of the process.
+    // The only object, which the whole process shares.
     static NullPort &instance();
 
     bool connectTo(Connectable &) override { return false; }

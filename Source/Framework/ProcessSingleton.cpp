@@ -37,7 +37,7 @@ using Shared = ProcessSingletonRegistry::Shared;
 
 Shared &attachOrMake()
 {
-    // The library's own access to the environment needs a lock that lives in this registry.
+    // Not with EnvironmentVariables: their lock lives in this registry.
     const std::string variable = "QV_SINGLETON_REGISTRY_" + std::to_string(getpid());
     if (const char *value = std::getenv(variable.c_str())) {
         void *address = nullptr;

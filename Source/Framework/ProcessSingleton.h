@@ -11,10 +11,10 @@ public:
     // The first copy that asks makes it; the others find it.
     static ProcessSingletonRegistry &instance();
 
-    // Adds a reference to the object of that name; makes the object when there is none. An object of another size is
-    // another build's, which ends the process.
+    // Adds a reference to the object of that name, which is made if there is none. If its size differs, it comes from another build of the
+    // library, and the process ends.
     void *acquire(const std::string &name, std::size_t size, void *(*make)());
-    // True when this was the last reference: the object is the caller's.
+    // True if this was the last reference: the caller has to delete the object.
     bool release(const std::string &name);
 
     struct Shared;
@@ -33,7 +33,7 @@ T *acquire()
     return static_cast<T *>(ProcessSingletonRegistry::instance().acquire(typeid(T).name(), sizeof(T), []() -> void * { return new T; }));
 }
 
-// Lives from its first pointer to its last.
+// Points to the process's only T, which exists as long as such pointers do.
 template<class T>
 class Pointer {
 public:
@@ -53,7 +53,7 @@ private:
     T *const object = acquire<T>();
 };
 
-// Lives as long as the process.
+// The process's only T, which then exists until the process ends.
 template<class T>
 T &get()
 {

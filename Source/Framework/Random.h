@@ -22,7 +22,7 @@ inline std::uint64_t nextRandom(std::atomic<std::uint64_t> &state)
     return next * 0x2545F4914F6CDD1D;
 }
 
-// A generator of the standard library, in a checkpoint. Older ones lack some.
+// Saves or restores a generator of the standard library. Older checkpoints lack some of them.
 template <class Generator>
 void generatorField(cp::SerializationInterface &serializer, const char *name, Generator &generator)
 {

@@ -3,9 +3,9 @@
 #include <cstddef>
 #include <new>
 
-// Has objects of a class, which come and go by the thousand, take the memory that others have just given back: the host still has
-// it in its caches. Each thread keeps as much as it has made use of itself: one that ends machines which ran on other threads would
-// collect their memory.
+// Base of classes whose objects are made and deleted by the thousand: new objects get the memory of deleted ones, which is still in the
+// host's caches. Each thread only keeps as many blocks as it has allocated itself: otherwise, one that deletes the objects of other threads
+// would collect their memory.
 template <class Object>
 class Recycled {
 public:
@@ -27,14 +27,14 @@ private:
         {
             while (void *const memory = take())
                 ::operator delete(memory);
-            room = 0; // for what ends later
+            room = 0; // objects that are deleted later aren't kept
         }
         void *take()
         {
             Block *const taken = last;
             if (taken) {
                 last = taken->before;
-                __builtin_prefetch(last, 1); // whoever takes it next reads it at once
+                __builtin_prefetch(last, 1); // the next take() reads this block
             }
             if (taken || room < most)
                 ++room;
@@ -51,7 +51,7 @@ private:
 
     private:
 #ifdef __SANITIZE_ADDRESS__
-        static constexpr std::size_t most = 0; // who uses an object behind its end is to be found
+        static constexpr std::size_t most = 0; // keeps nothing, so that the sanitizer finds uses of deleted objects
 #else
         static constexpr std::size_t most = 4096;
 #endif
@@ -59,7 +59,7 @@ private:
             Block *before;
         };
         Block *last = nullptr;
-        std::size_t room = 0; // for so many more
+        std::size_t room = 0; // number of blocks that can still be kept
     };
     static Spare &spare()
     {

@@ -20,7 +20,7 @@ public:
 
 class FrequencyObserver;
 
-// A clock as others see it.
+// A clock, as components see it.
 class FrequencySource : public SchedulerObject {
 public:
     virtual void addObserver(FrequencyObserver *observer) = 0;

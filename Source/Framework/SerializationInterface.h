@@ -10,7 +10,7 @@ namespace cp {
 // from, or read into, the caller's variable. Elements of arrays have no name. Failures are thrown.
 class SerializationInterface {
 public:
-    // Receives what there is to tell people.
+    // Receives messages for the user.
     class Callback {
     public:
         virtual ~Callback() = default;
@@ -37,7 +37,7 @@ public:
     virtual void start_array(const char *name, std::size_t *count) = 0;
     virtual void end_array(const char *name) = 0;
     virtual bool is_saving() = 0;
-    // Whether there is such a member here: while saving always, but older checkpoints lack those that came later.
+    // Whether the checkpoint has this member. Always true while saving; older checkpoints lack members that were added later.
     virtual bool has(const char *) { return true; }
 };
 
@@ -49,7 +49,7 @@ public:
     virtual void serialize(const char *name, SerializationInterface *serializer) = 0;
 };
 
-// Older checkpoints lack the field: then the value stays as the reset left it.
+// A field that older checkpoints lack: its value then stays as the reset has set it.
 template<class Value>
 void laterField(SerializationInterface &serializer, const char *name, Value &value)
 {
@@ -67,7 +67,7 @@ void fieldAs(SerializationInterface &serializer, const char *name, Held &held)
         held = static_cast<Held>(value);
 }
 
-// A field that operations read and write.
+// A field without a variable of its own: value is what is saved, and set() gets what is restored.
 template<class Value, class Set>
 void fieldBy(SerializationInterface &serializer, const char *name, Value value, const Set &set)
 {
@@ -76,7 +76,7 @@ void fieldBy(SerializationInterface &serializer, const char *name, Value value, 
         set(value);
 }
 
-// An array of as many elements as there are here.
+// An array whose length is fixed: that of elements.
 template<class Elements>
 void arrayField(SerializationInterface &serializer, const char *name, Elements &&elements)
 {
@@ -86,7 +86,7 @@ void arrayField(SerializationInterface &serializer, const char *name, Elements &
     serializer.end_array(name);
 }
 
-// All elements of a container, each as what transfer(element) writes or reads.
+// An array with all elements of a container, which a restore fills again. transfer(element) writes or reads each one.
 template<class Element, class Container, class Transfer>
 void elementsField(SerializationInterface &serializer, const char *name, Container &elements, const Transfer &transfer)
 {

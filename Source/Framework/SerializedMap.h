@@ -6,7 +6,7 @@
 
 namespace cp {
 
-// A map whose keys and values are numbers, with the keys as every other element.
+// A map of numbers, as an array in which each key is followed by its value.
 template <class Key, class Value>
 void mapField(SerializationInterface &serializer, const char *name, std::map<Key, Value> &map)
 {

@@ -4,7 +4,7 @@
 
 namespace cp {
 
-// An array of as many objects as there are elements here, whose fields transfer(element) describes.
+// An array of objects whose length is fixed: that of elements. transfer(element) writes or reads the fields of each one.
 template <class Elements, class Transfer>
 void objectsField(SerializationInterface &serializer, const char *name, Elements &&elements, const Transfer &transfer)
 {
@@ -17,7 +17,7 @@ void objectsField(SerializationInterface &serializer, const char *name, Elements
     serializer.end_array(name);
 }
 
-// All elements of a container, each as an object whose fields transfer(element) describes.
+// An array with an object for each element of a container, which a restore fills again. transfer(element) writes or reads the fields.
 template <class Element, class Container, class Transfer>
 void elementObjectsField(SerializationInterface &serializer, const char *name, Container &elements, const Transfer &transfer)
 {

@@ -7,7 +7,7 @@ namespace kq {
 class ComponentRegistry;
 class SimulationContext;
 
-// A registry that all its users in one simulation share under its name. The first makes it, the last takes it along.
+// A registry that all its users in one simulation share under its name. The first one creates it, the last one destroys it.
 class SharedInterfaceRegistry {
 public:
     SharedInterfaceRegistry(SimulationContext *context, const char *name);

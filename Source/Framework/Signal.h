@@ -4,7 +4,7 @@
 
 namespace kq {
 
-// A wire. Whoever drives it and whoever binds a handler use the same behaviour, so all joined wires see one level.
+// A wire. Drivers and receivers use the same behaviour, so that all connected wires have one level.
 class Signal : public Port {
 public:
     enum State : std::uint32_t { Set = 0, Clear = 1 }; // Set is the asserted level

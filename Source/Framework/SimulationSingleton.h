@@ -7,7 +7,7 @@
 
 namespace kq {
 
-// An object that the components of one simulation share. The first that asks for it makes it, the last takes it along.
+// An object that the components of one simulation share. The first user creates it, the last one destroys it.
 template<class T>
 class SimulationSingleton {
 public:

@@ -84,7 +84,7 @@ TextScanner::KeyValueItem TextScanner::parseKeyValue(std::string_view separators
     return result;
 }
 
-// The separator stays when no number follows.
+// The separator is only skipped if a number follows.
 std::optional<std::uint64_t> TextScanner::parseNumberAfter(char separator)
 {
     const std::size_t start = next;

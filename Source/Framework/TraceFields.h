@@ -2,7 +2,7 @@
 
 #include "Framework/EventSource.h"
 
-// How tables of trace sources write their fields; sizes are in bytes.
+// Short forms for the fields in tables of trace sources; sizes are in bytes.
 namespace kq::fields {
 
 constexpr TraceField number(const char *name, std::uint16_t size, const char *description) { return {name, description, FieldKind::Unsigned, size}; }

@@ -17,7 +17,7 @@ struct EnumName {
 
 enum class FieldKind : std::uint32_t { Unsigned, Signed, Boolean, Enumeration, FloatingPoint, Text };
 
-// What operations answer.
+// Results of operations.
 enum TraceStatus : std::uint32_t { TraceOk = 0, TraceRefused = 1, TraceNotFound = 3 };
 
 constexpr std::uint32_t noTraceIndex = 0xFFFFFFFF;
@@ -33,15 +33,15 @@ public:
     virtual TraceSource *GetSource() const = 0;
     virtual std::uint32_t GetFieldMask() const = 0;
     virtual std::uint64_t GetRecordSize() const = 0;
-    // The bits of the mask, also where the source has no such field: GetField() then returns null.
+    // The number of bits in the mask, even if the source doesn't have all these fields: GetField() returns null for missing ones.
     virtual std::uint32_t GetNumFields() const = 0;
     virtual const EventFieldType *GetField(std::uint32_t position) const = 0;
     virtual std::uint32_t FindFieldPosition(const char *name) const = 0;
-    // Of a field of variable length the payload's; its 16-bit length stands before it.
+    // For a field of variable length, the offset of its data, which comes behind a 16-bit length.
     virtual std::uint64_t GetFieldOffset(std::uint32_t position) const = 0;
     virtual TraceStatus RegisterCallback(Callback *callback, void *user) = 0;
     virtual TraceStatus UnregisterCallback(Callback *callback, void *user) = 0;
-    // Hands over the source's present state, where it has any: a record, or one for each register.
+    // Passes the source's present state to the callback, if it has any: one record, or one for each register.
     virtual TraceStatus DumpState(Callback *callback, void *user) = 0;
 };
 
@@ -80,7 +80,7 @@ public:
     virtual TraceStatus UnregisterCounter64(std::uint64_t *counter) = 0;
 };
 
-// "ComponentTraceInterface1", revision 2. It isn't a CAInterface: whoever obtains it gets here by dynamic_cast alone.
+// "ComponentTraceInterface1", revision 2. It isn't a CAInterface: what ObtainInterface() returns has to be converted by dynamic_cast.
 class ComponentTraceInterface {
 public:
     virtual ~ComponentTraceInterface() = default;

@@ -18,7 +18,7 @@ TraceEvent::Place find(const Vrex::v1::EventClass &eventClass, const char *field
 
 std::uint64_t valueAt(const std::uint8_t *record, const TraceEvent::Place &place)
 {
-    // Records have room for a whole number behind each field.
+    // Records are long enough to read 8 bytes from every field.
     std::uint64_t value;
     std::memcpy(&value, record + place.offset, sizeof value);
     return place.size ? value & ~std::uint64_t{0} >> (64 - 8 * place.size) : 0;

@@ -26,13 +26,13 @@ public:
         , places(places)
     {
     }
-    // The value of a number field, by its place among those that the listener names; one that the source doesn't have is 0.
+    // The value of a number field, by its index among those that the listener names; 0 if the source doesn't have it.
     std::uint64_t number(int index) const;
     // The value of a number field; a field that the source doesn't have is 0.
     std::uint64_t number(const char *field) const;
-    // That of a text field; one that the source doesn't have is empty.
+    // The value of a text field; empty if the source doesn't have it.
     std::string text(const char *field) const;
-    // That of a field of bytes, as long as the event lives.
+    // The value of a field of bytes, which is valid as long as the event.
     std::span<const std::uint8_t> bytes(const char *field) const;
 
 private:

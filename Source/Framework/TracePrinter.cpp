@@ -57,7 +57,7 @@ void TracePrinter::print(EventSourceBase &source, TraceValues values)
         const auto &field = *source.GetField(i);
         const std::uint64_t low = value->number;
         const std::uint64_t high = field.GetSize() == 16 && value + 1 != values.end() ? (++value)->number : 0;
-        // Where two states have names, whoever tells of them may have a bool.
+        // Events can give a bool for a field whose values have names. It is printed like other values of such fields, not as Y or N.
         const Kind kind = value->kind == Kind::Boolean && field.GetNumEnumValues() ? Kind::Number : value->kind;
         if (kind == Kind::Number && format != 0 && format != 1)
             continue;

@@ -20,7 +20,7 @@ public:
     PeerConnector<void(Value)> setValue;
 };
 
-// One whose number can also be asked for.
+// A port whose number can also be asked for.
 template<class Value>
 class BasicValueStatePort : public BasicValuePort<Value> {
 public:

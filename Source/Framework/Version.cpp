@@ -2,7 +2,7 @@
 
 #include <cstdio>
 
-const char *const quorinVersion = QUORIN_VERSION; // of the project, in CMakeLists.txt
+const char *const quorinVersion = QUORIN_VERSION; // defined in CMakeLists.txt
 
 void getQuorinVersion(int *major, int *minor, int *patch)
 {

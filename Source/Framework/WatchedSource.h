@@ -8,7 +8,7 @@
 
 namespace kq {
 
-// An event source whose model works otherwise while somebody listens.
+// An event source that tells its model when somebody starts or stops listening, so that the model can work differently.
 class WatchedSource final : public EventSourceBase {
 public:
     using Listener = std::function<void(bool isWatched)>;

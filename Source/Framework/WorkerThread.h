@@ -19,8 +19,8 @@ private:
     std::atomic<bool> done{false};
 };
 
-// A thread that does jobs one at a time, in the order in which they were posted, while the poster can give up waiting:
-// a host call that never returns doesn't hold up the simulation.
+// A thread that does jobs one at a time, in the order in which they were posted. Whoever waits for a job can give up, so that a host call
+// that never returns doesn't hold up the simulation.
 class WorkerThread {
 public:
     enum class Wait { GoOn, Stop, GiveUp };
@@ -32,7 +32,7 @@ public:
     // While a job is waited for, the function is asked at this interval whether to go on.
     void setPoller(std::chrono::milliseconds interval, std::function<Wait()> poller);
 
-    // Begins with the posted jobs. Once started, withdraws a stop request.
+    // Starts the thread, which begins with the posted jobs. If it runs already, only withdraws a stop request.
     void start();
     // Ends all waits, and the thread after its present job.
     void requestStop();
