@@ -299,7 +299,7 @@ std::uint64_t velin_disass_kesto(velin_handle *handle, std::uint32_t mode, std::
     } else {
         if (mode == kestrixMode)
             decode(handle->tables->kestrix);
-        // In Kestrix, halfwords from 0xc000 on have no T16 meaning.
+        // In Kestrix, halfwords from 0xc000 to 0xcfff have no T16 meaning.
         if (!isDecoded && !(mode == kestrixMode && (first & 0xf000) == 0xc000))
             decode(handle->tables->t16);
     }

@@ -14,7 +14,7 @@ struct DebugFeatures {
     bool samplesInMonitors() const { return hasSampling && level >= 5; }
     std::uint64_t romAddress = 0; // MDRAR_EL1, whose bits 1 and 0 tell that the address is valid
 
-    // The debug state of version 7: a halted core executes A32 instructions, which see the program's own status. The software lock is only
+    // The debug state of version 7: a halted core executes A32 instructions, which see the program's own status. The OS lock is only
     // set after a reset if the core has Hyp mode.
     bool isClassic = false;
     bool isLockedAtReset = true;
@@ -43,7 +43,7 @@ struct DebugFeatures {
     bool ignoresFirstSample = false;     // first sample of the program counter in the performance monitors
 
     bool entrySynchronizes = false;     // entering Debug state is a context synchronization, as leaving it always is
-    bool alignsRestartAddress = false;  // clears the lowest bits when T32 code is resumed
+    bool alignsRestartAddress = false;  // clears bit 0 of the PC when AArch32 code is resumed
     bool openChannelWhileHalted = false; // in Debug state, registers of the communications channel aren't trapped
 
     bool hasTraceRegisters = true; // software can access a trace unit, if a plug-in adds one

@@ -5,8 +5,7 @@
 #include <vector>
 
 // Features that only cores of the M profile have, like their interrupt controller, timer and memory protection. Arrays of two have the
-// value
-// for the Secure state first, then that for the Non-secure state.
+// value for the Secure state first, then that for the Non-secure state.
 struct MProfileFeatures {
     std::uint32_t interruptCount = 32;
     std::array<std::uint32_t, 16> disabledInterrupts{}; // missing interrupts, a bit for each
@@ -60,8 +59,7 @@ struct MProfileFeatures {
     std::uint32_t componentId = 0xB105E00D;
 
     // The order in which exceptions write registers to the stack, and in which returns read them: from the lowest address on, from the
-    // highest
-    // one on, or beginning with return address and status.
+    // highest one on, or beginning with return address and status.
     enum FrameOrder { Upwards, Downwards, AddressFirst };
     FrameOrder pushOrder = Downwards, popOrder = Upwards;
 };

@@ -97,8 +97,7 @@ public:
     virtual bool readsAbsentBankedRegisters() { return false; }
 
     // Missing caches: the level that CSSELR keeps when software selects one without caches; another selection for CCSIDR to describe; and
-    // the
-    // value of CCSIDR if there is no cache for that either.
+    // the value of CCSIDR if there is no cache for that either.
     virtual std::uint32_t selectAbsentCacheLevel(std::uint32_t level) { return level; }
     virtual void replaceAbsentCache(std::uint32_t & /*selection*/) {}
     virtual std::uint32_t describeAbsentCache() { return 0; }
@@ -106,8 +105,7 @@ public:
     virtual std::uint64_t resolveNestedVirtualization(std::uint64_t hcr) { return hcr; }
 
     // Whether a breakpoint matches an AArch32 instruction although its byte selection doesn't fit: it selects only a part of an A32
-    // instruction,
-    // or a whole word in whose second half the T32 instruction lies.
+    // instruction, or a whole word in whose second half the T32 instruction lies.
     struct PartialBreakpoint {
         std::uint64_t instruction, address;
         std::uint32_t bytes;
@@ -120,9 +118,8 @@ public:
     virtual std::uint32_t replaceBreakpointLink(std::uint32_t number, bool isLinked, bool /*isOfBreakpoint*/) { return isLinked ? 0 : number; }
     // Whether a breakpoint that is set to match contexts, but can't, matches its address. If not, it never matches.
     virtual bool ignoresContextOfBreakpoints() { return false; }
-    // Watchpoints that have both a byte selection and an address mask. "Repeats": the selection holds for each doubleword of the range;
-    // with
-    // "OfValue", for each word if the address is that of an upper word.
+    // Watchpoints that have both a byte selection and an address mask. RepeatsBytes: the selection holds for each doubleword of the
+    // range. RepeatsBytesOfValue: the same, or for each word if the address is that of an upper word.
     enum class MaskedWatchpoint : std::uint32_t { UsesBytes, UsesMask, RepeatsBytes, RepeatsBytesOfValue };
     virtual MaskedWatchpoint maskedWatchpoint() { return MaskedWatchpoint::UsesMask; }
     // The address to report: the lowest one of the access, the first watched one, or any between them.

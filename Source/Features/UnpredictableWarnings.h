@@ -63,8 +63,7 @@ enum class UnpredictableWarning : std::uint8_t {
 class UnpredictableWarnings {
 public:
     // Adds the sources to the registry; before, nothing is reported. All cores have all sources, even for cases that they can't meet.
-    // Translated
-    // code doesn't report cases that no tool follows: when that changes, it has to be translated again.
+    // Translated code doesn't report cases that no tool follows: when that changes, it has to be translated again.
     void publish(kq::ComponentTrace &registry, const std::function<void()> &requestCodeCacheFlush);
 
     template <class... Values>

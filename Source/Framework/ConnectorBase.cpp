@@ -248,7 +248,7 @@ void PeerConnectorBase::invalidate()
         member->firstOfGroup = nullptr;
         member = std::exchange(member->nextOfGroup, nullptr);
     }
-    // This connector may be about to be destroyed. The others keep the list, since their next call may not allocate memory.
+    // This connector may be about to be destroyed. The others keep the list, since their next call mustn't need memory.
     if (list && !peers.empty()) {
         list->clear();
         peers.front()->ofGroup = std::move(list);

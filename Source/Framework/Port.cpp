@@ -85,7 +85,7 @@ bool Port::connectTo(Connectable &other)
         }
         callIfBound(portConnectionChanged);
     } catch (...) {
-        // Memory has run out. One of the ports may be destroyed next, and has no memory to call the other: they are separated.
+        // Memory has run out. The ports are separated again, so that one can be destroyed without having to call the other.
         for (auto *behaviour : behaviours)
             if (auto *counterpart = target->findBehaviour(behaviour->getName()))
                 behaviour->disconnectFrom(*counterpart);

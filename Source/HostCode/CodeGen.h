@@ -183,8 +183,7 @@ public:
     void rol(HostRegister r, unsigned count) { shift(0, r, count); }
     void ror(HostRegister r, unsigned count) { shift(1, r, count); }
     void ror(HostRegister to, HostRegister from, unsigned count);
-    // Extracts up to 31 bits, beginning with bit "first". The lowest 16 bits of the control register must hold the same: first | count <<
-    // 8.
+    // Extracts up to 31 bits, from bit "first" on. The lowest 16 bits of the control register must hold first | count << 8.
     void bextr(HostRegister to, HostRegister from, unsigned first, unsigned count, HostRegister control);
     void shl(HostRegister r, unsigned count) { shift(4, r, count); }
     void shr(HostRegister r, unsigned count) { shift(5, r, count); }

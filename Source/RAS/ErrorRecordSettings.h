@@ -33,8 +33,7 @@ struct ErrorRecordSettings {
     static std::uint64_t featuresOf(const kq::JSONValue &object);
 
     // Reads the parameters. Throws std::runtime_error if they are impossible, and warns of smaller mistakes. injectsFaults: the
-    // architecture's
-    // version has fault injection.
+    // architecture's version has fault injection.
     using Warn = std::function<void(const std::string &)>;
     static ErrorRecordSettings read(const kq::ParameterMap &parameters, const std::string &instance, bool isVersion1_1, bool injectsFaults, const Warn &warn);
 };

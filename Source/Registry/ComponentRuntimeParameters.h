@@ -12,8 +12,7 @@ namespace kq {
 class Component;
 
 // Lets debuggers read and change a component's parameters. Most parameters just show the value that the component was created with. A
-// derived
-// class implements those that can change at run time; its constructor has to end with applyInitValues().
+// derived class implements those that can change at run time; its constructor has to end with applyInitValues().
 class ComponentRuntimeParameters {
 public:
     // debugPort leads to the component's debug interface. Parameters whose description is "null" aren't listed.

@@ -25,8 +25,7 @@ constexpr const char *kindsOfCore = "subcluster_types"; // completeParameters() 
 constexpr const char *hadOddCores = "subcluster_with_odd_cores"; // set by completeParameters() if it has rounded a number of cores; create() warns of that
 
 // The newest clusters have power units of their own. Kernels expect some features to be the same in all cores, like the algorithm that
-// signs
-// pointers: here all are like the first kind of core.
+// signs pointers: here all are like the first kind of core.
 constexpr ParameterOverride newest[] = {
     offered("has_internal_ppu_support", 1),
     offered("core_power_on_by_default", 0),
@@ -249,7 +248,7 @@ void MixedCluster::completeParameters(ParameterCompletion &completion, const std
             completion.parameters.set(hadOddCores, true);
         own.set("NUM_CORES", coresInPairs);
         own.set("memory.force_l2_per_core", true);
-        std::vector<std::string> ofFirst; // parameters whose value is checked and taken for the first subcluster
+        std::vector<std::string> ofFirst; // parameters that were checked for the first subcluster, and get its value here
         // Units that all cores share exist once, and are described by the first model.
         for (const ParameterRow &row : shared)
             if (!own.contains(row.name) && !given.contains(row.name) && model.getProfile() && model.getProfile()->takes(row.name))
@@ -305,8 +304,7 @@ void MixedCluster::completeParameters(ParameterCompletion &completion, const std
         first += cores;
     }
     // Parameters of existing cores have been checked by now. The model's description also lists cores that this component lacks: settings
-    // for
-    // these are accepted, too.
+    // for these are accepted, too.
     const auto isUnlisted = [](const std::string &name) {
         return std::ranges::any_of(std::array{ParameterGroupId::UnlistedCore, ParameterGroupId::UnlistedCluster}, [&](ParameterGroupId group) {
             const auto rows = getParameterGroup(group);

@@ -8,8 +8,7 @@ namespace zorvane {
 enum class ParameterType : std::uint32_t { None = 0, String = 1, Bool = 2, Integer = 3 };
 
 // The description of a parameter in the debug interface, with a fixed layout. Models only store ParameterRow, and make this record when a
-// host
-// asks for it.
+// host asks for it.
 struct OskiParameterInfo_t {
     static constexpr std::size_t textSize = 1024; // includes the terminating zero
 

@@ -36,8 +36,7 @@ public:
     }
 
     // Adds a part's parameters. The part is empty for the model itself, otherwise "cpu0" and so on. If two tables have the same parameter,
-    // the
-    // first one counts.
+    // the first one counts.
     void add(const std::string &part, const ParameterRow &parameter);
     void add(const std::string &part, std::span<const ParameterRow> rows);
     // Accepts parameters that have no default: they only exist if the host sets them.

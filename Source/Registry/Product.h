@@ -27,8 +27,7 @@ enum : std::uint8_t { Folby = 1, Gadrel = 2, Gumbra = 4, Halvo = 8, Furno = 16, 
 }
 
 // A processor product, described by its differences from another one ("like"), and in the end from the architecture's own model. Members
-// that
-// are zero, false or null have the value of "like": get() returns the value that holds.
+// that are zero, false or null have the value of "like": get() returns the value that holds.
 struct Product {
     const char *name = nullptr; // null for a set of common properties that isn't a product itself
     const Product *like = nullptr;
@@ -46,7 +45,7 @@ struct Product {
     bool isSingleCore = false; // the model is a core, not a cluster
     bool isRProfile = false;   // R profile of version 8
     bool isNoProfile = false;  // the architecture's model can't take this product's choices
-    bool isUnlisted = false;   // left out of the list of products for that purpose
+    bool isUnlisted = false;   // not in the list of products whose choices it can take
     std::uint8_t subUnits = 0; // SubUnits that debuggers see
     ProductGeneration generation = {};
     const char *coreName = nullptr, *words = nullptr; // texts for hosts, if they don't follow from the product's name; never those of "like"

@@ -10,8 +10,7 @@
 #include <string>
 
 // A row for a register that only some products have: names and encoding, access rules, the bit of ACTLR_ELx that lets exception levels
-// below
-// EL3 write it (-1: none), the writable bits, and the reset value.
+// below EL3 write it (-1: none), the writable bits, and the reset value.
 struct ProductRegister {
     // Access to the register from AArch32, if there is any: 32 bits by MCR, 64 bits by MCRR.
     struct Classic {

@@ -78,7 +78,7 @@ void useAlignedIndex(Instruction &instruction)
     changeTransfer(instruction, [](Reg, Reg &, Reg &rm, bool &, bool &, bool &) { rm = isPc(rm) ? alignedPc : rm; });
 }
 
-// Changes nothing: even the parts that the architecture's own model leaves out are executed.
+// Changes nothing, but a row with a function keeps the write-back, which the architecture's own model leaves out.
 void updateLoadedBase(Instruction &) {}
 
 }

@@ -49,8 +49,7 @@ struct ComponentDescription {
 };
 
 // A part of a model, with the parameters that hosts can set for it. The instance name is empty for the model itself, and "cpu0",
-// "cpu0.dtlb"
-// and so on for others.
+// "cpu0.dtlb" and so on for others.
 struct ModelPart {
     ModelPart(ComponentDescription component, std::string instanceName, std::vector<ParameterRow> parameters)
         : component(std::move(component)), instanceName(std::move(instanceName)), parameters(std::move(parameters))

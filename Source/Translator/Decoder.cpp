@@ -196,7 +196,7 @@ std::uint64_t Decoder::branchTarget(std::int64_t offset) const
     return current.instructionSet == InstructionSet::A64 ? target : static_cast<std::uint32_t>(target);
 }
 
-// Code behind conditional forward branches is often never reached: it is only translated when a branch gets there.
+// Targets of conditional forward branches are often never reached: they are only translated when a branch gets there.
 void Decoder::noteBranchTarget(std::int64_t offset)
 {
     const std::uint64_t target = branchTarget(offset);

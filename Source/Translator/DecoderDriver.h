@@ -46,7 +46,7 @@ public:
     static TranslationState contextOf(CoreState &coreState);
 
 private:
-    // Translates the code that can be reached from the address without leaving its page, except behind conditional forward branches.
+    // Translates the code that can be reached from the address without leaving its page, but no targets of conditional forward branches.
     void translate(std::uint64_t start, TranslationHolder &holder);
     void translateBlock(std::uint64_t address, TranslationHolder &holder);
     bool isEnteredBehindBranch(std::uint64_t address, const TranslationHolder &holder);

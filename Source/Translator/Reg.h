@@ -91,7 +91,7 @@ enum class AcquireReleaseSemantic_t : std::uint32_t {
     LimitedOrdering, // ordered within the regions that software set up
 };
 
-// The kind of branch that a conditional instruction is if its condition holds, for units that follow branches.
+// The kind of branch that a conditional instruction is if its condition holds, for trace tools and performance monitors.
 enum class BranchType : std::uint32_t { None, Immediate, Indirect, Return };
 
 enum class InstCompileMode : std::uint32_t {
