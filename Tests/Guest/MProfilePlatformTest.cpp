@@ -44,15 +44,16 @@ struct FirstPage {
     }
 };
 
-// Sleeps deeply until interrupt 3 comes, and ends with 5.
+// Sleeps deeply until the interrupt comes, and ends with 5.
 struct SleepingProgram : MProfileProgram {
-    SleepingProgram()
+    explicit SleepingProgram(std::uint32_t interrupt = 3)
     {
-        handler(16 + 3, 0x600, [&] {
-            write(space + 0x180, 1 << 3);
+        const std::uint32_t word = interrupt / 32 * 4, bit = 1u << interrupt % 32;
+        handler(16 + interrupt, 0x600, [&] {
+            write(space + 0x180 + word, bit);
             returnToCaller();
         });
-        write(space + 0x100, 1 << 3);
+        write(space + 0x100 + word, bit);
         write(space + 0xD10, 1 << 2); // SCR.SLEEPDEEP
         write(0xE001E300, 3); // CPDLPSTATE: it may be switched off
         code({0xB672});       // cpsid i, as kernels do before they wait
@@ -131,6 +132,20 @@ TEST(MProfilePlatform, HasOthersWatchWhileItSleeps)
     interrupt.drive(true);
     EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), "5");
     EXPECT_FALSE(third.isSet || isEnabled.isSet);
+}
+
+TEST(MProfilePlatform, HasOthersWatchForEachInterruptThatThereIs)
+{
+    constexpr std::uint32_t last = 63, fixedLines = 3;
+    SleepingProgram program(last);
+    host::Machine machine("QOR_Pravo-Plovo", {{"NUMIRQ", std::to_string(last + 1)}});
+    program.loadInto(machine);
+    Observer line(machine, "wicsense[" + std::to_string(fixedLines + last) + "]");
+    kq::Signal enable;
+    kq::connectPorts(enable, machine.getModel().findPort("wicenreq"));
+    enable.drive(true);
+    machine.run(1000);
+    EXPECT_TRUE(line.isSet);
 }
 
 // Software finds none as of the next start.
