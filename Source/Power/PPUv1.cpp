@@ -198,17 +198,24 @@ void PPUv1::reset()
     reportedStatus = PowerMode::OffEmulated;
 
     powerDownOutput.drive(!isOn);
-    if (isOn && wasOn && isForCore && deviceStartsItself) // A core is still on after the reset. A cluster waits for a request.
-        status.power = PowerMode::On;
-    if (isOn) {
-        evaluatePolicy();
-        if (isForCore && deviceStartsItself && status.power != PowerMode::On) { // The core's own reset has switched it on already, and it has refused the request.
-            status.power = policy.power = PowerMode::On;
-            clearInterrupts(~0u);
-            clearAdditionalInterrupts(~0u);
-        }
-        updateLater();
+    if (!isOn)
+        return;
+    // A core that a reset of the simulation has started refuses the request to switch it on. Software finds the registers as if it had accepted.
+    const bool startsItself = isForCore && deviceStartsItself;
+    const auto noteThatItIsOn = [this] {
+        const Modes before = status;
+        status.power = policy.power = PowerMode::On;
+        reportAccepted(before, status);
+    };
+    if (startsItself && wasOn)
+        noteThatItIsOn();
+    evaluatePolicy();
+    if (startsItself && status.power != PowerMode::On) {
+        clearInterrupts(~0u);
+        clearAdditionalInterrupts(~0u);
+        noteThatItIsOn();
     }
+    updateLater();
 }
 
 void PPUv1::serialize(const char *, cp::SerializationInterface *serializer)
