@@ -405,6 +405,20 @@ TEST(ProductRegisters, LetFirmwarePatchInstructions)
     }
 }
 
+TEST(ProductRegisters, LeaveAllPatchesAloneWhileTheSelectedOneDoesNotExist)
+{
+    constexpr SysRegEncoding selectedOpcode{3, 6, 15, 8, 2};
+    constexpr std::uint64_t clearsExclusive = 1 << 23;
+    PatchedCore core("QOR_Pravo-Furno"); // six patches, but a selector of three bits
+    const std::uint64_t always = core.enabled | core.secure | core.atEL1 | core.behind | clearsExclusive;
+    core.patch(0, always, 0x10, 0xF0);
+    core.patch(6, always, 0x20, 0xF0);
+    EXPECT_EQ(Registers(core.component().getSystemRegisters()).read(selectedOpcode), 0u);
+    core.state().contextSynchronization();
+    EXPECT_TRUE(core.patches().match(0x10, 1, false).clearsExclusive);
+    EXPECT_FALSE(core.patches().match(0x20, 1, false).clearsExclusive);
+}
+
 TEST(ProductRegisters, OfNewerCoresAskForBarriersWithOtherBits)
 {
     constexpr std::uint64_t synchronizesData = 1ull << 35, synchronizesContext = 1ull << 42, ofFurno = 1ull << 36 | 1ull << 31 | 1ull << 23;

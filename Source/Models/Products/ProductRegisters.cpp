@@ -189,7 +189,7 @@ ProductRegisters::Cell *ProductRegisters::findCell(std::string_view name)
 
 std::size_t ProductRegisters::selected(const Cell &cell) const
 {
-    return selectedPatch < cell.values.size() ? selectedPatch : 0;
+    return cell.values.size() > 1 ? selectedPatch : 0;
 }
 
 void ProductRegisters::serve(std::string_view name, Service service)
