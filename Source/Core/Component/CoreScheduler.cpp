@@ -729,7 +729,7 @@ void CoreScheduler::destroyThread()
     state->setRunStateRaw(getEffectiveRunState());
     savedRunState = CoreRunState::Unknown;
     state->turn.breakRequested = state->turn.breakTaken = false;
-    hasBegun = betweenTurns = false;
+    hasBegun = betweenTurns = waiting = false;
     reachedTime = 0;
 }
 
