@@ -1100,6 +1100,19 @@ TEST(Checkpoint, InterruptsComeInTimeWhereACoreHasSleptSince)
     EXPECT_EQ(differenceBetween(end, stateOf(machine)), "");
 }
 
+// The first core has seen a later time than that at which the second one sets its timer.
+TEST(Checkpoint, CoresThatSleepExecuteNothingBeforeTheNextRun)
+{
+    Machine machine(model, {{"NUM_CORES", "2"}}), restored(model, {{"NUM_CORES", "2"}});
+    CoresWithTimers(1'000'000, 61'234, true).loadInto(machine);
+    machine.setSliceLength(CoresWithTimers::turn);
+    for (unsigned part = 0; part < 10; ++part) {
+        machine.run(CoresWithTimers::turn);
+        copyState(machine, restored);
+        EXPECT_EQ(countsOf(restored), countsOf(machine)) << "in part " << part;
+    }
+}
+
 // A reset has woken it, and its turn hasn't come yet.
 TEST(Checkpoint, ACoreThatWasResetInItsSleepBeginsAnew)
 {
