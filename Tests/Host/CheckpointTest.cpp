@@ -853,11 +853,12 @@ TEST(Checkpoint, TransactionsGetTheTimeThatTheNewHostGives)
         EXPECT_EQ(machine->run().exitCode, 3);
 }
 
-TEST(Checkpoint, OpenFilesOfTheProgramAreOpenAgain)
+// Has a file open twice, and writes a line into it, waits, and writes another one. Then it reads both by the other handle, and ends with the sum of
+// a letter of each.
+GuestProgram programWithFile(const std::string &file)
 {
-    constexpr std::uint64_t name = 0x4000, text = 0x4800, block = 0x4900;
+    constexpr std::uint64_t name = 0x4000, text = 0x4800, block = 0x4900, found = 0x4A00;
     constexpr std::uint32_t semihosting = 0xD45E0000;
-    const std::string file = std::filesystem::temp_directory_path() / ("q" + std::to_string(::getpid() % 100000));
     GuestProgram program;
     const auto call = [&](unsigned operation, std::uint64_t first, std::uint64_t second, std::uint64_t third) {
         program.mov(1, block);
@@ -876,28 +877,68 @@ TEST(Checkpoint, OpenFilesOfTheProgramAreOpenAgain)
     program.data(text, 0x0A6B63697551); // "Quick", line feed
     call(1, name, 4, file.size()); // open it for writing
     program.addConstant(5, 0, 0);
+    call(1, name, 1, file.size()); // and for reading
+    program.addConstant(7, 0, 0);
     call(5, 0, text, 6); // write
     program.mov(6, 1000);
     const std::uint64_t loop = program.here();
     program.word(0xD10004C6); // sub x6, x6, #1
     program.word(0xB5000006 | ((loop - program.here()) / 4 & 0x7FFFF) << 5); // cbnz x6, loop
     call(5, 0, text, 6);
+    program.addConstant(5, 7, 0);
+    call(6, 0, found, 12); // read
+    program.mov(3, found);
+    program.load(6, 3);
+    program.addConstant(3, 3, 8);
+    program.load(7, 3);
+    program.add(6, 6, 7);
     program.exit(6);
+    return program;
+}
 
-    const Directory directory;
-    {
+std::string temporaryFile()
+{
+    return std::filesystem::temp_directory_path() / ("q" + std::to_string(::getpid() % 100000));
+}
+
+// Whatever has become of their names: C libraries remove those of temporary files at once.
+TEST(Checkpoint, OpenFilesOfTheProgramAreOpenAgain)
+{
+    const std::string file = temporaryFile();
+    const GuestProgram program = programWithFile(file);
+    const std::string other = file + "b";
+    const auto write = [](const std::string &name) { std::ofstream(name) << "else"; };
+    const struct {
+        const char *what;
+        std::function<void()> happens;
+        const char *contents, *contentsOfOther;
+    } cases[] = {
+        {"nothing", [] {}, "Quick\nQuick\n", ""},
+        {"removed", [&] { std::filesystem::remove(file); }, "", ""},
+        {"renamed", [&] { std::filesystem::rename(file, other); }, "", "Quick\nQuick\n"},
+        {"replaced", [&] { write(other); std::filesystem::rename(other, file); }, "else", ""},
+        {"renamed, and another one has its name", [&] { std::filesystem::rename(file, other); write(file); }, "else", "Quick\nQuick\n"},
+    };
+    for (const auto &test : cases) {
+        SCOPED_TRACE(test.what);
+        const Directory directory;
+        {
+            Machine machine(model, {});
+            program.loadInto(machine);
+            machine.run(500);
+            test.happens();
+            machine.save(directory.name());
+        }
         Machine machine(model, {});
-        program.loadInto(machine);
-        machine.run(500);
-        machine.save(directory.name());
+        machine.restore(directory.name());
+        EXPECT_EQ(machine.run().exitCode & 0xFF, 'Q' + 'i');
+        for (const auto &[name, contents] : {std::pair(file, test.contents), std::pair(other, test.contentsOfOther)}) {
+            std::ostringstream written;
+            written << std::ifstream(name).rdbuf();
+            EXPECT_EQ(written.str(), contents);
+            std::filesystem::remove(name);
+        }
     }
-    Machine machine(model, {});
-    machine.restore(directory.name());
-    EXPECT_EQ(machine.run().end, Machine::Result::Exited);
-    std::ostringstream written;
-    written << std::ifstream(file).rdbuf();
-    EXPECT_EQ(written.str(), "Quick\nQuick\n");
-    std::filesystem::remove(file);
 }
 
 // Visits each system register as visit(name, get, set).

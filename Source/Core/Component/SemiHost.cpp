@@ -15,8 +15,11 @@
 #include <cstring>
 #include <ctime>
 #include <fcntl.h>
+#include <filesystem>
+#include <fstream>
 #include <stdexcept>
 #include <sys/mman.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -65,6 +68,22 @@ enum ExitReason : std::uint64_t { RunTimeError = 0x20023, ApplicationExit = 0x20
 // These are the console; files follow.
 enum Handle : std::uint64_t { StandardInput = 1, StandardOutput = 2, StandardError = 3, FirstFile = 4 };
 
+// Leads to an open file, whatever became of its name.
+std::string linkTo(int file)
+{
+    return "/proc/self/fd/" + std::to_string(file);
+}
+
+// A file that nobody else finds. Its descriptor, or -1.
+int openNamelessFile(const std::string &contents, int access)
+{
+    const int writer = ::memfd_create("semihosting", MFD_CLOEXEC);
+    std::ofstream(linkTo(writer), std::ios::binary) << contents;
+    const int file = ::open(linkTo(writer).c_str(), access | O_CLOEXEC);
+    ::close(writer);
+    return file;
+}
+
 // The host's descriptor, or -1.
 int openHostFile(const std::string &path, int access)
 {
@@ -75,13 +94,36 @@ int openHostFile(const std::string &path, int access)
         return -1;
     }
     enum : char { ExtendedExit = 1, SeparateStandardError = 2 };
-    const char contents[] = {'S', 'H', 'F', 'B', ExtendedExit | SeparateStandardError};
-    const int file = ::memfd_create("semihosting-features", MFD_CLOEXEC);
-    if (file >= 0 && ::pwrite(file, contents, sizeof contents, 0) != sizeof contents) {
-        ::close(file);
-        return -1;
+    return openNamelessFile({'S', 'H', 'F', 'B', ExtendedExit | SeparateStandardError}, access);
+}
+
+// Whether that is its name.
+bool leadsTo(const std::string &name, int file)
+{
+    struct stat named, opened;
+    return ::stat(name.c_str(), &named) == 0 && ::fstat(file, &opened) == 0 && named.st_dev == opened.st_dev && named.st_ino == opened.st_ino;
+}
+
+// The name under which an open file is found now, which may be another one since. Empty where it has none any more.
+std::string findName(int file, const std::string &before)
+{
+    if (leadsTo(before, file))
+        return before;
+    std::error_code error;
+    const std::string now = std::filesystem::read_symlink(linkTo(file), error);
+    return leadsTo(now, file) ? now : "";
+}
+
+std::string readWhole(int file, const std::string &name)
+{
+    constexpr off_t mostBytes = 64 << 20;
+    struct stat status;
+    if (::fstat(file, &status) == 0 && S_ISREG(status.st_mode) && status.st_size <= mostBytes) {
+        std::string contents(static_cast<std::size_t>(status.st_size), 0);
+        if (std::ifstream(linkTo(file), std::ios::binary).read(contents.data(), status.st_size))
+            return contents;
     }
-    return file;
+    throw std::runtime_error("the program's file '" + name + "' has no name any more, and can't be kept in a checkpoint: it has more than 64 MiB, or is no ordinary file");
 }
 
 } // namespace
@@ -409,16 +451,34 @@ void SemiHost::serializeFiles(cp::SerializationInterface &serializer)
         list.resize(count);
     }
     for (auto &[handle, file] : list) {
-        std::int64_t position = serializer.is_saving() ? ::lseek(file.descriptor, 0, SEEK_CUR) : 0;
+        std::int64_t position = 0;
+        // Where it has no name: its contents, or an earlier handle by which the program has it open, too.
+        std::optional<std::string> contents;
+        std::uint64_t earlier = 0;
+        if (serializer.is_saving()) {
+            position = ::lseek(file.descriptor, 0, SEEK_CUR);
+            const int descriptor = file.descriptor;
+            if (const std::string name = findName(descriptor, file.path); !name.empty())
+                file.path = name;
+            else if (const auto same = std::ranges::find_if(list, [&](const auto &entry) { return leadsTo(linkTo(entry.second.descriptor), descriptor); });
+                     same->first != handle)
+                earlier = same->first;
+            else
+                contents = readWhole(descriptor, file.path);
+        }
         serializer.start_object(nullptr);
         serializer.field("handle", &handle);
         serializer.field("path", &file.path);
         serializer.field("access", &file.access);
         serializer.field("position", &position);
+        if (serializer.is_saving() ? contents.has_value() : serializer.has("contents"))
+            serializer.field("contents", contents ? &*contents : &contents.emplace());
+        cp::laterField(serializer, "same_file_as", earlier);
         serializer.end_object(nullptr);
         if (serializer.is_saving())
             continue;
-        file.descriptor = openHostFile(file.path, file.access & (O_ACCMODE | O_APPEND));
+        const int access = file.access & (O_ACCMODE | O_APPEND);
+        file.descriptor = contents ? openNamelessFile(*contents, access) : openHostFile(earlier ? linkTo(fileOf(earlier)) : file.path, access);
         if (file.descriptor < 0)
             throw std::runtime_error("the program's file '" + file.path + "' can't be opened again");
         ::lseek(file.descriptor, position, SEEK_SET);

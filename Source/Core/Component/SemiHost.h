@@ -48,7 +48,7 @@ public:
     // it is done, or that the instruction is to be executed again.
     enum Action : std::uint32_t { NoCall, Done, DoneByClient, ToBeRepeated };
     std::uint32_t lastAction = NoCall;
-    // Files that the guest has open are opened again, and must be there.
+    // Files that the guest has open are opened again, and must be there. Of those without a name any more, a checkpoint has the contents.
     void serialize(cp::SerializationInterface &serializer);
     // Sees each call, with its operation and its argument, before it is executed. What it returns is the result, and the call done.
     std::function<std::optional<std::uint64_t>(std::uint64_t, std::uint64_t)> interceptor;
