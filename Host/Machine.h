@@ -60,14 +60,15 @@ public:
     Result run(std::optional<std::uint64_t> limit = {});
 
     // Resets all components. The program remains in memory, as it has become.
-    void reset(int level = 0) { control.reset(level); }
+    void reset(int level = 0);
 
     // Ends a run() on another thread, also while a debugger holds it.
     void shutDown() { execution.shutDown(); }
 
     // The whole state of the platform as files in a directory, which is made if need be. A machine that goes on from it must
-    // have the same model and settings; it needs no image. Throws std::runtime_error with what is wrong; a restore that began
-    // leaves a machine that can't be run.
+    // have the same model and settings; it needs no image. Throws std::runtime_error with what is wrong. A checkpoint of another
+    // model or with other settings changes nothing; a restore that fails later leaves a machine that only runs behind a reset
+    // or another restore.
     void save(const std::string &directory);
     void restore(const std::string &directory);
 
@@ -133,6 +134,7 @@ private:
     };
     bool isRefused = false; // by a fatal message of the model
     bool isInCheckpoint = false; // which tells listeners of events
+    bool isRestoredInPart = false;
     std::optional<Unhandled> unhandled;
     std::uint32_t repetitions = 0; // of an exception that its own handler begins with
     bool canChooseWidth = false;   // of the registers after a reset, by a parameter

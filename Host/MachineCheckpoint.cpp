@@ -21,23 +21,32 @@ void MachineCheckpoint::doCheckpoint(cp::StreamInterface &, bool isSaving)
     cp::SerializationInterface &root = *openStream("root");
     // Components count from the present time on.
     parts.scheduler.serializeTime(root);
-    for (const auto &[name, interface] : parts.components)
-        if (auto *const component = dynamic_cast<cp::CheckpointInterface *>(interface->ObtainInterface("CheckpointInterface0", 0, nullptr)))
-            transfer(*component, name, isSaving);
-    transfer(parts.memory, "ram", isSaving);
+    forEachPart(isSaving ? &BaseCheckpoint::save : &BaseCheckpoint::restore);
     // Restored components have set their timers. This is the time to the tick, and the order.
     parts.scheduler.serializeAgenda(root);
 }
 
-void MachineCheckpoint::transfer(cp::CheckpointInterface &component, const std::string &name, bool isSaving)
+void MachineCheckpoint::openAll()
 {
-    std::optional<TraceListener> listener;
-    if (auto *const traces = dynamic_cast<Vrex::v1::ComponentTraceInterface *>(component.ObtainInterface("ComponentTraceInterface1", 0, nullptr)))
-        if (auto *const source = traces->FindTraceSource("CHECKPOINT_MESSAGE"))
-            listener.emplace(*source, [&](const TraceEvent &event) { message((name + ": " + event.text("message")).c_str()); });
-    wenx::WenxStreamInterface streams(directory, name);
-    if (!(isSaving ? component.save(&streams) : component.restore(&streams)))
-        throw std::runtime_error("the checkpoint of " + name + " has failed");
+    BaseCheckpoint::openAll();
+    forEachPart(&BaseCheckpoint::fits);
+}
+
+void MachineCheckpoint::forEachPart(bool (cp::BaseCheckpoint::*operation)(cp::StreamInterface *))
+{
+    const auto perform = [&](cp::BaseCheckpoint &part, const std::string &name) {
+        std::optional<TraceListener> listener;
+        if (auto *const traces = dynamic_cast<Vrex::v1::ComponentTraceInterface *>(part.ObtainInterface("ComponentTraceInterface1", 0, nullptr)))
+            if (auto *const source = traces->FindTraceSource("CHECKPOINT_MESSAGE"))
+                listener.emplace(*source, [&](const TraceEvent &event) { message((name + ": " + event.text("message")).c_str()); });
+        wenx::WenxStreamInterface streams(directory, name);
+        if (!(part.*operation)(&streams))
+            throw std::runtime_error("the checkpoint of " + name + " has failed");
+    };
+    for (const auto &[name, interface] : parts.components)
+        if (auto *const part = dynamic_cast<cp::BaseCheckpoint *>(interface->ObtainInterface("CheckpointInterface0", 0, nullptr)))
+            perform(*part, name);
+    perform(parts.memory, "ram");
 }
 
 } // namespace host

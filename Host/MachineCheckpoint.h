@@ -15,7 +15,7 @@ public:
     struct Parts {
         zorvane::CAInterface &registry;
         Scheduler &scheduler;
-        cp::CheckpointInterface &memory;
+        cp::BaseCheckpoint &memory;
         kq::OskiMap components;
     };
 
@@ -26,10 +26,11 @@ public:
 
 private:
     void doCheckpoint(cp::StreamInterface &streams, bool isSaving) override;
+    void openAll() override;
     std::string componentName() override { return "platform"; }
     void message(const char *text) override { messages += (messages.empty() ? "" : "; ") + std::string(text); }
 
-    void transfer(cp::CheckpointInterface &component, const std::string &name, bool isSaving);
+    void forEachPart(bool (cp::BaseCheckpoint::*operation)(cp::StreamInterface *));
 
     const std::string directory;
     const Parts parts;

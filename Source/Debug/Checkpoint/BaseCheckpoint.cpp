@@ -16,12 +16,6 @@ using kq::JSONValue;
 
 namespace cp {
 
-namespace {
-
-// Of the library that writes and reads the documents.
-
-}
-
 // Written while saving, read while restoring.
 class BaseCheckpoint::Document {
 public:
@@ -71,7 +65,7 @@ zorvane::CAInterface *BaseCheckpoint::ObtainInterface(const char *name, std::uin
 bool BaseCheckpoint::save(StreamInterface *target)
 {
     saveStart.fire();
-    const bool done = run(*target, true);
+    const bool done = run(*target, true, [&] { doCheckpoint(*target, true); });
     saveEnd.fire();
     return done;
 }
@@ -79,12 +73,17 @@ bool BaseCheckpoint::save(StreamInterface *target)
 bool BaseCheckpoint::restore(StreamInterface *source)
 {
     restoreStart.fire();
-    const bool done = run(*source, false);
+    const bool done = run(*source, false, [&] { doCheckpoint(*source, false); });
     restoreEnd.fire();
     return done;
 }
 
-bool BaseCheckpoint::run(StreamInterface &newStreams, bool nowSaving)
+bool BaseCheckpoint::fits(StreamInterface *source)
+{
+    return run(*source, false, [this] { openAll(); });
+}
+
+bool BaseCheckpoint::run(StreamInterface &newStreams, bool nowSaving, const std::function<void()> &work)
 {
     streams = &newStreams;
     isSaving = nowSaving;
@@ -92,7 +91,7 @@ bool BaseCheckpoint::run(StreamInterface &newStreams, bool nowSaving)
     reason.clear();
     bool done = true;
     try {
-        doCheckpoint(newStreams, nowSaving);
+        work();
     } catch (const std::runtime_error &error) {
         message((std::string("Error: ") + error.what()).c_str());
         done = false;

@@ -4,6 +4,7 @@
 #include "Framework/SerializationInterface.h"
 #include "Framework/TraceSource.h"
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -22,10 +23,14 @@ public:
     CAInterface *ObtainInterface(const char *name, std::uint32_t revision, std::uint32_t *found) override;
     bool save(StreamInterface *streams) override;
     bool restore(StreamInterface *streams) override;
+    // Whether a restore from there would read any state. It changes nothing.
+    bool fits(StreamInterface *streams);
 
 protected:
     // Moves the component's state to streams or from them. Both directions go the same way.
     virtual void doCheckpoint(StreamInterface &streams, bool isSaving) = 0;
+    // Opens all documents that a restore needs, whose beginnings are then compared.
+    virtual void openAll() { openStream("root"); }
     // Writes what must be the same in the component that is restored.
     virtual void preconditions(const char * /*stream*/, SerializationInterface *) {}
     virtual std::string componentName();
@@ -38,7 +43,7 @@ protected:
 private:
     class Document;
 
-    bool run(StreamInterface &streams, bool isSaving);
+    bool run(StreamInterface &streams, bool isSaving, const std::function<void()> &work);
     void serializeHeader(const char *name, SerializationInterface &serializer);
     std::unique_ptr<Document> open(const char *name);
 
