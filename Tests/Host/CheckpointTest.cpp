@@ -1656,8 +1656,9 @@ TEST(Checkpoint, OfTheVersionOfDecember2026GoesOn)
         const char *name, *model;
         host::Settings settings = {};
         const char *withoutAnnotation = "1";
+        std::uint64_t leftOfTurn = 0; // of the first core, before the second one has its
     } cases[] = {
-        {"everything", "QOR_Sarn-A_MP", everything}, {"timed", model, twoCores, "0"}, {"vindar", "QOR_Vindar", {{"NUM_CORES", "2"}}},
+        {"everything", "QOR_Sarn-A_MP", everything}, {"timed", model, twoCores, "0"}, {"vindar", "QOR_Vindar", {{"NUM_CORES", "2"}}, "1", 989},
         {"dabro", "QOR_Pravo-DabroMPx1"},            {"lurvo", "QOR_PravoLurvo"},     {"plovo", "QOR_Pravo-Plovo", {{"MVE", "2"}}},
     };
     for (const auto &test : cases) {
@@ -1665,6 +1666,11 @@ TEST(Checkpoint, OfTheVersionOfDecember2026GoesOn)
         setenv("KORVEX_DISABLE_TA", test.withoutAnnotation, 1);
         Machine machine(test.model, test.settings);
         EXPECT_NO_THROW(machine.restore(directory.name() + '/' + test.name));
+        if (test.leftOfTurn) {
+            const std::vector<std::uint64_t> before = countsOf(machine);
+            machine.run(test.leftOfTurn + 1);
+            EXPECT_EQ(countsOf(machine), (std::vector{before[0] + test.leftOfTurn, before[1] + 1}));
+        }
         EXPECT_EQ(machine.run(1'000'000).exitCode & 0xFF, 42);
     }
     unsetenv("KORVEX_DISABLE_TA");
