@@ -524,7 +524,8 @@ qx::Tx_Result Cache::lendLine(Page &page, const typename qx::LineLender<Access>:
     }
     lent.elapsedTicks += answer.ticks;
     const bool isWritable = line && line->isUnique && line->isDirty && !line->isWatched;
-    if (answer.result != Result::Ok || !line || !(isRead || isWritable))
+    constexpr std::uint32_t shortest = 1 << qx::PartialPage::log2PartSize; // that a page can note
+    if (answer.result != Result::Ok || !line || !(isRead || isWritable) || lineLength < shortest)
         return answer.result;
     noteUser(*line, lent.notes, isRead);
     lent.notes.lend(line->address.address() % pageSize, lineLength, lines.dataOf(*line));
