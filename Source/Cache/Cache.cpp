@@ -500,7 +500,7 @@ qx::Tx_Result Cache::lend(Page &page, const typename qx::LineLender<Access>::Req
         const SpaceAddress address(lent.address + done, attributes);
         const std::uint64_t inLine = lineLength - (address.address() & (lineLength - 1)), size = std::min(lent.size - done, inLine);
         if (const Result result = lendLine<Access>(page, lent, attributes, address, lent.data + done, static_cast<std::uint32_t>(size)); result != Result::Ok)
-            return lent.size <= inLine ? result : Result::None; // a transaction tells where it fails
+            return size == lent.size ? result : Result::None; // a transaction tells where it fails
         done += size;
     } while (done < lent.size);
     return Result::Ok;
