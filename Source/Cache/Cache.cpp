@@ -523,9 +523,10 @@ qx::Tx_Result Cache::lendLine(Page &page, const typename qx::LineLender<Access>:
         line = request.line ? lines.confirm(request.line, address) : lines.find(address);
     }
     lent.elapsedTicks += answer.ticks;
+    // Pages note what is direct in parts of this size, which a shorter line doesn't fill. And a tool may have begun to watch all accesses during this one.
+    constexpr std::uint32_t shortest = 1 << qx::PartialPage::log2PartSize;
     const bool isWritable = line && line->isUnique && line->isDirty && !line->isWatched;
-    constexpr std::uint32_t shortest = 1 << qx::PartialPage::log2PartSize; // that a page can note
-    if (answer.result != Result::Ok || !line || !(isRead || isWritable) || lineLength < shortest)
+    if (answer.result != Result::Ok || !line || !(isRead || isWritable) || lineLength < shortest || !lendsFreely())
         return answer.result;
     noteUser(*line, lent.notes, isRead);
     lent.notes.lend(line->address.address() % pageSize, lineLength, lines.dataOf(*line));

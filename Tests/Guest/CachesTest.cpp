@@ -215,6 +215,27 @@ TEST(GuestCaches, FaultsNameTheLineThatIsRefused)
     }
 }
 
+// A tool that begins to listen when the second level brings a line for the first one hears of every access to it.
+TEST(GuestCaches, TellOfEachAccessToALineThatWasOnItsWay)
+{
+    constexpr unsigned loads = 20;
+    TranslatedProgram program;
+    program.mov(9, buffer);
+    for (unsigned i = 0; i <= loads; ++i)
+        program.load(5, 9);
+    program.exit(5);
+    host::Machine machine("QOR_Sarnv8-A_MP", dataCaches);
+    program.loadInto(machine);
+    auto &first = tracesOf(*machine.debugInterfaces().at("cluster.cpu0.l1dcache")), &second = tracesOf(*machine.debugInterfaces().at("cluster.l2_cache"));
+    std::uint64_t hits = 0;
+    const kq::TraceListener listener(*second.FindTraceSource("ALLOC_LINEFILL"), [&](const kq::TraceEvent &event) {
+        if (event.number("NS_ADDR") << 8 >> 8 == buffer)
+            first.FindTraceSource("CACHE_READ_HIT")->RegisterCounter64(&hits);
+    });
+    machine.run(100'000);
+    EXPECT_EQ(hits, loads);
+}
+
 TEST(GuestCaches, CoresReadWhatDevicesWroteAfterInvalidation)
 {
     for (const bool invalidates : {false, true}) {
