@@ -674,10 +674,17 @@ void Cluster::listTlbs()
     }
 }
 
-// Software sees half of what caches do where one above another works differently.
+// Software sees half of what caches do where one above another works differently, and would lose data where the lines of coherent ones differ.
 void Cluster::compareCaches()
 {
     checkModelledCaches();
+    const auto lengthIn = [](const cache::Cache &cache) { return cache.getConfiguration().geometry.lineLength; };
+    for (const auto &view : caches) {
+        const cache::Cache &cache = view->getCache(), &shared = *sharedUnit->getCache();
+        if (cache.getConfiguration().isAsked && lengthIn(cache) != lengthIn(shared))
+            message("Incompatible Cache Configuration\nLine length is " + std::to_string(lengthIn(cache)) + " bytes in " + cache.getName() + ", where coherent caches have lines of "
+                    + std::to_string(lengthIn(shared)) + " bytes.\nThe model will now exit.\n\n", Fatal);
+    }
     for (const ClusterCore &core : members) {
         const CoreCacheConfiguration &caches = core.caches;
         const CacheDescriptor &level2 = caches.dataCaches[1], &below = level2.present() ? level2 : caches.dataCaches[2];

@@ -236,6 +236,21 @@ TEST(GuestCaches, TellOfEachAccessToALineThatWasOnItsWay)
     EXPECT_EQ(hits, loads);
 }
 
+// Who asks a coherent cache for a line gets one as long as its own. The cache for code needn't be coherent.
+TEST(GuestCaches, CoherentOnesHaveLinesOfOneLength)
+{
+    ASSUMES(usual::memory);
+    TranslatedProgram program;
+    program.mov(5, 7);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, {{"dcache-state_modelled", "1"}, {"icache-state_modelled", "1"}, {"icache-log2linelen", "5"}}), "7");
+    EXPECT_EQ(outcomeOf(program, {{"subcluster1.cache-log2linelen", "5"}}, "QOR_Sarnv8-A+Sarnv8-A_MP"), "7");
+    host::Settings settings = coherentCaches;
+    settings.emplace_back("icache-log2linelen", "5");
+    EXPECT_THROW(host::Machine("QOR_Sarnv8-A_MP", settings), std::runtime_error);
+    EXPECT_THROW(host::Machine("QOR_Sarnv8-A+Sarnv8-A_MP", {{"dcache-state_modelled", "1"}, {"subcluster1.cache-log2linelen", "5"}}), std::runtime_error);
+}
+
 TEST(GuestCaches, CoresReadWhatDevicesWroteAfterInvalidation)
 {
     for (const bool invalidates : {false, true}) {
