@@ -100,15 +100,18 @@ void Cache::reset(bool keepsLines)
 
 void Cache::holdInReset(bool isHeld, bool keepsLines)
 {
-    if (!std::exchange(knowsReset, true) && hasBeenAsked && CacheMessages::areWanted())
-        messages.reportLateReset();
-    if (std::exchange(isInReset, isHeld) == isHeld)
-        return;
-    hasBeenAsked = false;
-    if (isHeld)
-        busMapChanged(0, ~std::uint64_t{0}); // what passes by is to ask again
-    else
-        reset(keepsLines);
+    // Behind what waits for the turn already: a core that is switched off and then held needs its caches flushed before.
+    turn.doWhenFree([this, isHeld, keepsLines] {
+        if (!std::exchange(knowsReset, true) && hasBeenAsked && CacheMessages::areWanted())
+            messages.reportLateReset();
+        if (std::exchange(isInReset, isHeld) == isHeld)
+            return;
+        hasBeenAsked = false;
+        if (isHeld)
+            busMapChanged(0, ~std::uint64_t{0}); // what passes by is to ask again
+        else
+            reset(keepsLines);
+    });
 }
 
 void Cache::leaveOut(std::uint32_t port, bool isLeftOut)
@@ -626,7 +629,7 @@ void Cache::switchOn(bool isOn, bool isNonSecure)
     const bool wasOn = std::exchange(policy.isOn[isNonSecure], isOn);
     attributeSets.policyChanged();
     if (wasOn && !isOn)
-        maintainAll({.cleans = true, .invalidates = true}, isNonSecure);
+        turn.doWhenFree([this, isNonSecure] { maintainAll({.cleans = true, .invalidates = true}, isNonSecure); }); // only debuggers find it taken: the core is alone
 }
 
 // --- Lines

@@ -78,6 +78,7 @@ public:
     };
     // The space is that of the software: 0 Secure, 1 Non-secure, 2 root, 3 realm. It reaches the lines that its owner may see.
     static constexpr std::uint32_t everySpace = 2;
+    // Waits for the turn, as an instruction has to. Platforms and tools may ask when they hear of the access that has it: they leave this to Turn::doWhenFree.
     void maintainAll(const Maintenance &operation, std::uint32_t space);
     void maintainSetWay(const Maintenance &operation, std::uint32_t set, std::uint32_t way, std::uint32_t space);
     void maintainAddress(const Maintenance &operation, SpaceAddress address);

@@ -369,9 +369,7 @@ const LevelRegister levelState[] = {
       [](Core &core) -> std::uint64_t { return core.getRuvelState().anyResetAsserted(); }, nullptr},
      [](const CoreFeatures &) { return true; }},
     {{"DCACHE_CLEAN_AND_INVALIDATE_ALL", 1, OskiAccess::WriteOnly, "Clean and invalidate all data caches attached to this processing element", nullptr,
-      [](Core &core, std::uint64_t) {
-          core.getState().mmu->maintainLevels(CacheOperation::CleanInvalidate, VMSA::Levels::Every);
-      }},
+      [](Core &core, std::uint64_t) { core.getState().mmu->flushCaches(); }},
      [](const CoreFeatures &) { return true; }},
     {{"INVALIDATE_TLB", 1, OskiAccess::WriteOnly, "Invalidate all TLBs", nullptr, [](Core &core, std::uint64_t) { invalidateTlbs(core); }},
      [](const CoreFeatures &) { return true; }},

@@ -347,7 +347,7 @@ void Cluster::publishMemoryPorts(const kq::ParameterMap &parameters)
     };
     publishInput("l1reset_disable", level1ResetDisable, keepsLevel1);
     publishInput("l2reset_disable", level2ResetDisable, keepsLevel2);
-    flushUnit = new CacheFlushUnit(colonQualifiedName("l2_flusher"), getSimulationContext(), [this] { flushLevel2(); });
+    flushUnit = new CacheFlushUnit(colonQualifiedName("l2_flusher"), getSimulationContext(), domain.getTurn(), [this] { flushLevel2(); });
     addChild(flushUnit);
     publish("l2flushreq", flushUnit->request);
     publish("l2flushdone", flushUnit->done);
@@ -505,7 +505,7 @@ void Cluster::reset(int level)
     for (const auto &view : caches) {
         const bool isOfCore = view->getCache().getConfiguration().upstreamPorts == 1;
         if (cleansAtReset)
-            view->getCache().maintainAll({.cleans = true, .invalidates = false}, cache::Cache::everySpace);
+            domain.getTurn().doWhenFree([&cache = view->getCache()] { cache.maintainAll({.cleans = true, .invalidates = false}, cache::Cache::everySpace); });
         view->getCache().reset(isOfCore ? keepsLevel1 : keepsLevel2);
     }
     resetSharedRegisters();

@@ -350,6 +350,19 @@ TEST_F(CacheTest, AnswersOnlyDebuggersWhileHeldInReset)
     }
 }
 
+// A platform switches a core off while an access has the turn: the flush waits, and so does the reset that comes next.
+TEST_F(CacheTest, IsFlushedBeforeItIsHeldInReset)
+{
+    cores[0]->write32(0x2000, 7);
+    const kq::TraceListener listener(*caches[0]->getTraces().FindTraceSource("ALLOC_LINEFILL"), [&](const kq::TraceEvent &) {
+        turn.doWhenFree([&] { caches[0]->maintainAll({.cleans = true, .invalidates = true}, cache::Cache::everySpace); });
+        for (const bool isHeld : {true, false})
+            caches[0]->holdInReset(isHeld, false);
+    });
+    cores[0]->read32(0x3000);
+    EXPECT_EQ(device.read32(0x2000), 7u);
+}
+
 TEST_F(CacheTest, AsksNobodyWhoIsInReset)
 {
     cores[0]->write32(0x2000, 7);

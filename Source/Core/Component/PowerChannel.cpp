@@ -130,7 +130,7 @@ void PowerChannel::shutDown()
 {
     // What its caches hold is lost, which memory needs before.
     if (state.mmu && state.features.threadIndex == 0)
-        state.mmu->maintainLevels(CacheOperation::CleanInvalidate, VMSA::Levels::Every, CacheOperation::Both);
+        state.mmu->flushCaches(CacheOperation::Both);
     state.setRunState(CoreRunState::Shutdown);
     powerChanged.fire(std::exchange(powerMode, Off), Off, reported);
     threadMode = ThreadOff;

@@ -57,6 +57,11 @@ std::uint32_t CachesM::readMemory(bool isData, std::uint32_t place) const
     return (line->isDirty ? 0 : clean) | isCached(0) << 24 | isCached(Attributes::outerShift) << 23 | 1 << 22 | address >> 10;
 }
 
+void CachesM::maintain(const CacheOperation &operation, std::uint32_t operand, bool isNonSecure)
+{
+    turn.doWhenFree([=, this] { levels.maintain(operation, operand, {.space = isNonSecure, .keepsData = isNonSecure && cleansForNonSecure}); });
+}
+
 void CachesM::reset(bool cold)
 {
     levels.reset(cold);

@@ -22,7 +22,8 @@ public:
     cache::Cache *getCache(bool isData) { return isData ? data : instructions; }
     // A word of a cache's memories, at the place that DCADCLR or DCAICLR names: the state and address of a line, or of its data
     std::uint32_t readMemory(bool isData, std::uint32_t place) const;
-    void maintain(const CacheOperation &operation, std::uint32_t operand, bool isNonSecure) { levels.maintain(operation, operand, {.space = isNonSecure, .keepsData = isNonSecure && cleansForNonSecure}); }
+    // Through registers, which debuggers may write when they hear of an access
+    void maintain(const CacheOperation &operation, std::uint32_t operand, bool isNonSecure);
     void codeWasReplaced(const CacheLevels::Location &start, std::uint64_t size) { levels.codeWasReplaced(start, size); }
     void switchedOn(bool ofData, bool ofInstructions, bool isNonSecure) { levels.setEnabled(ofData, ofInstructions, isNonSecure); }
     bool cleansForNonSecure = false; // what its software invalidates

@@ -1318,6 +1318,11 @@ bool VMSA::maintainCaches(const CacheOperation &operation, std::uint64_t operand
     return true;
 }
 
+void VMSA::flushCaches(CacheOperation::Side side)
+{
+    domain->getTurn().doWhenFree([this, side] { maintainLevels(CacheOperation::CleanInvalidate, Levels::Every, side); });
+}
+
 const std::uint8_t *VMSA::maintenanceListeners() const
 {
     const bool isSeen = caches.modelsDataCaches || caches.modelsInstructionCaches || waitingStores || coreState->traces->isActive(CoreTrace::CodeCacheMaint)

@@ -170,6 +170,8 @@ public:
     {
         maintainCaches({side, function, CacheOperation::All}, static_cast<std::uint64_t>(levels));
     }
+    // Cleans and invalidates all levels for platforms and debuggers. These may ask when they hear of an access: it begins when that is over.
+    void flushCaches(CacheOperation::Side side = CacheOperation::Data);
     // The result is in PAR_EL1, for AArch32 in the PAR of a bank, perhaps in its short format. False: an abort on the way is to
     // be taken as an exception instead.
     bool translateAddress(const AtOperation &operation, std::uint64_t address, bool nonSecure, std::optional<std::uint32_t> bank32);

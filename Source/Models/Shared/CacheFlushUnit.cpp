@@ -1,5 +1,6 @@
 #include "Models/Shared/CacheFlushUnit.h"
 
+#include "Cache/Turn.h"
 #include "Debug/OskiBase.h"
 #include "Framework/SerializationInterface.h"
 #include "Framework/SimulationContext.h"
@@ -14,8 +15,9 @@ constexpr kq::TraceField stateFields[] = {{"STATE", "New state", kq::FieldKind::
 
 }
 
-CacheFlushUnit::CacheFlushUnit(const std::string &instanceName, kq::SimulationContext *context, std::function<void()> flush)
+CacheFlushUnit::CacheFlushUnit(const std::string &instanceName, kq::SimulationContext *context, cache::Turn &turn, std::function<void()> flush)
     : Component(instanceName, context)
+    , turn(turn)
     , flush(std::move(flush))
     , traces("AsyncCacheFlushUnit", quorinVersion)
     , stateChange("STATE_CHANGE", "Change in state of the AsyncCacheFlushUnit state machine", stateFields)
@@ -55,12 +57,18 @@ void CacheFlushUnit::onRequest(kq::Signal::State level)
 {
     if (std::exchange(isRequested, level == kq::Signal::Set) == isRequested)
         return;
-    if (isRequested && isEnabled && state == State::Idle) {
+    if (isRequested && isEnabled && state == State::Idle)
         work();
-    } else if (!isRequested && state == State::FlushComplete) {
-        done.drive(false);
-        go(State::Idle);
-    }
+    else
+        release();
+}
+
+void CacheFlushUnit::release()
+{
+    if (isRequested || state != State::FlushComplete)
+        return;
+    done.drive(false);
+    go(State::Idle);
 }
 
 void CacheFlushUnit::work()
@@ -68,14 +76,17 @@ void CacheFlushUnit::work()
     go(State::FlushRequested);
     successful.drive(false);
     go(State::FlushInProgress);
-    if (flush) {
-        flush(); // others may run meanwhile
+    turn.doWhenFree([this] {
+        if (flush && state == State::FlushInProgress)
+            flush(); // others may run meanwhile
         if (state != State::FlushInProgress)
             return;
-        successful.drive(true);
-    }
-    go(State::FlushComplete);
-    done.drive(true);
+        if (flush)
+            successful.drive(true);
+        go(State::FlushComplete);
+        done.drive(true);
+        release(); // the request may be over by now
+    });
 }
 
 void CacheFlushUnit::onReset(kq::Signal::State level)

@@ -9,6 +9,9 @@
 #include <functional>
 #include <memory>
 
+namespace cache {
+class Turn;
+}
 namespace cp {
 class SerializationInterface;
 }
@@ -21,7 +24,7 @@ class OskiBase;
 class CacheFlushUnit final : public kq::Component {
 public:
     // Without a cache there is nothing to flush: the unit is done, but "flush_successful" stays released.
-    CacheFlushUnit(const std::string &instanceName, kq::SimulationContext *context, std::function<void()> flush);
+    CacheFlushUnit(const std::string &instanceName, kq::SimulationContext *context, cache::Turn &turn, std::function<void()> flush);
     ~CacheFlushUnit() override;
 
     void reset();
@@ -36,8 +39,10 @@ private:
     void onEnable(kq::Signal::State level) { isEnabled = level == kq::Signal::Set; }
     void onReset(kq::Signal::State level);
     void work();
+    void release(); // which ends a request that is done
     void go(State next);
 
+    cache::Turn &turn; // of the cache
     const std::function<void()> flush;
     State state = State::Idle;
     bool isRequested = false, isEnabled = false;

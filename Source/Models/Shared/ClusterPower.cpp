@@ -1,6 +1,7 @@
 #include "Models/Shared/ClusterPower.h"
 
 #include "Cache/Cache.h"
+#include "Cache/Turn.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/ParameterMap.h"
@@ -84,7 +85,7 @@ ClusterPower::ClusterPower(Cluster &cluster)
     , operatingMode(defaultMode)
 {
     if (level3) {
-        flushUnit = new CacheFlushUnit(unit.colonQualifiedName("l3_flusher"), unit.getSimulationContext(),
+        flushUnit = new CacheFlushUnit(unit.colonQualifiedName("l3_flusher"), unit.getSimulationContext(), cluster.getDomain().getTurn(),
                                        [this] { level3->maintainAll(flush, cache::Cache::everySpace); });
         unit.addChild(flushUnit);
         flushUnit->enable.drive(true);
@@ -132,7 +133,7 @@ ClusterPower::Answer ClusterPower::switchOff()
     powerMode = Off;
     setSwitchedOff(true);
     if (level3) // which devices may have used since the last core went off
-        level3->maintainAll(flush, cache::Cache::everySpace);
+        cluster.getDomain().getTurn().doWhenFree([this] { level3->maintainAll(flush, cache::Cache::everySpace); });
     return kq::PChannel::Accept;
 }
 
@@ -199,10 +200,12 @@ void ClusterPower::powerWays()
     note(std::string("powerdown_cache_portion: lock_ways_mask : 0x") + mask);
     if (!level3)
         return;
-    for (std::uint32_t set = 0; set < level3->getLines().getGeometry().sets; ++set)
-        for (std::uint32_t way = ways; way < allWays; ++way)
-            level3->maintainSetWay(flush, set, way, cache::Cache::everySpace);
-    level3->getLines().lockWays(lockedWays);
+    cluster.getDomain().getTurn().doWhenFree([this, ways, lockedWays] {
+        for (std::uint32_t set = 0; set < level3->getLines().getGeometry().sets; ++set)
+            for (std::uint32_t way = ways; way < allWays; ++way)
+                level3->maintainSetWay(flush, set, way, cache::Cache::everySpace);
+        level3->getLines().lockWays(lockedWays);
+    });
 }
 
 // --- The way to the offer
