@@ -401,11 +401,12 @@ void Cache::lineMayChange(const Request &request, bool isAtomic)
     ofDevices.change({request.port, request.attributes.masterId}, request.address.alignedTo(configuration.geometry.lineLength), isAtomic);
 }
 
-// For these, or to get the right to.
+// A request after which the line may hold something else: a write, one for the right to, or one that gives the line up, since a device may
+// have changed memory.
 static bool changesLine(Kind kind)
 {
-    const bool isWrite = kind >= Kind::WriteNoSnoop && kind <= Kind::WriteLineUnique;
-    return isWrite || kind == Kind::ReadUnique || kind == Kind::CleanUnique || kind == Kind::MakeUnique || kind == Kind::MakeInvalid || kind == Kind::DebugWrite;
+    const bool isWrite = kind >= Kind::WriteNoSnoop && kind <= Kind::WriteLineUnique, isMaintenance = kind >= Kind::CleanInvalid && kind <= Kind::MakeUnique;
+    return isWrite || isMaintenance || kind == Kind::ReadUnique || kind == Kind::DebugWrite;
 }
 
 // What lies in one line.

@@ -430,7 +430,7 @@ void Cache::showCode(SpaceAddress page)
 
 void Cache::clean(Line &line, const Maintenance &operation)
 {
-    if (changes && line.isDirty && !operation.cleans)
+    if (changes && operation.invalidates) // memory may hold something else
         changes->mayChange(line.address.address());
     if (operation.cleans)
         report(Work::Cleaning, *line.attributes);

@@ -331,9 +331,11 @@ TEST(GuestCaches, ChangedCodeRunsOnceItIsInvalidated)
 TEST(GuestCaches, CodeThatDevicesChangedRunsOnceItIsInvalidated)
 {
     constexpr SysRegEncoding dcCivac{1, 3, 7, 14, 1};
-    for (const SysRegEncoding operation : {dcIvac, dcCivac}) {
+    for (const auto &[operation, settings] : {std::pair(dcIvac, &dataCaches), {dcCivac, &dataCaches}, {dcIvac, &coherentCaches}, {dcCivac, &coherentCaches}}) {
         TranslatedProgram program;
         addFunction(program);
+        program.call(function);
+        program.isb();
         program.call(function);
         program.countDown(6, 100'000);
         program.mov(9, function);
@@ -342,12 +344,12 @@ TEST(GuestCaches, CodeThatDevicesChangedRunsOnceItIsInvalidated)
         program.isb();
         program.call(function);
         program.exit(5);
-        host::Machine machine("QOR_Sarnv8-A_MP", dataCaches);
+        host::Machine machine("QOR_Sarnv8-A_MP", *settings);
         program.loadInto(machine);
         ASSERT_EQ(machine.run(50'000).end, host::Machine::Result::LimitReached);
         const std::uint32_t instruction = 0xD2800045; // mov x5, #2
         machine.write(function, &instruction, sizeof instruction);
-        EXPECT_EQ(machine.run(1'000'000).exitCode, 2);
+        EXPECT_EQ(machine.run(1'000'000).exitCode, 2) << settings->size() << " settings, operation " << operation.crm;
     }
 }
 
