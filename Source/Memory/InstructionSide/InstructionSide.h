@@ -64,6 +64,7 @@ public:
     {
         isBehindCaches = true;
         changes = nullptr;
+        changesHeard = 0; // the next log is that of another cache
     }
     // The core's context was synchronised: it sees all changes of code that came before.
     void synchronize();
