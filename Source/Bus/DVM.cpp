@@ -1,8 +1,10 @@
 #include "Bus/DVM.h"
 
 #include "Bus/Bus.h"
+#include "Framework/ConnectionChanges.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace DVM {
 
@@ -26,13 +28,16 @@ void Node::visit(Node &node)
 
 void Node::findNeighbours()
 {
+    const std::uint64_t changes = kq::connectionChanges.load(std::memory_order_relaxed);
+    if (std::exchange(changesKnown, changes) == changes)
+        return;
+    neighbours.clear();
     for (qx::Bus *const port : masterPorts)
         if (!port->discoverDownstreamChildDVMNodes.isUnbound())
             port->discoverDownstreamChildDVMNodes(this);
     for (qx::Bus *const port : slavePorts)
         if (!port->discoverUpstreamParentDVMNodes.isUnbound())
             port->discoverUpstreamParentDVMNodes(this);
-    knowsNeighbours = !neighbours.empty(); // who is alone looks again: the platform may still join others to it
 }
 
 // Inlined into whoever broadcasts, this recursion makes GCC 12 crash where it optimises the whole state at once.
@@ -40,8 +45,7 @@ void Node::findNeighbours()
 {
     if (isVisited)
         return;
-    if (!knowsNeighbours)
-        findNeighbours();
+    findNeighbours();
     isVisited = true;
     if (sender)
         tell(*this);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <string>
 #include <vector>
@@ -38,7 +39,7 @@ protected:
     ~UpstreamVisitor() = default;
 };
 
-// A unit that takes part. It finds its neighbours through its ports when it first has something for them.
+// A unit that takes part. It finds its neighbours through its ports, and again once a platform has joined others to them or parted them.
 class Node : private DownstreamVisitor, private UpstreamVisitor {
 public:
     void addMasterPort(qx::Bus &port);
@@ -66,7 +67,7 @@ private:
 
     std::vector<qx::Bus *> masterPorts, slavePorts;
     std::vector<Node *> neighbours;
-    bool knowsNeighbours = false;
+    std::uint64_t changesKnown = 0; // of connections, when they were found
     bool isVisited = false; // who comes back has gone in a circle
 };
 

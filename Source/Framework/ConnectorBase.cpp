@@ -1,5 +1,7 @@
 #include "Framework/Connector.h"
 
+#include "Framework/ConnectionChanges.h"
+
 #include <algorithm>
 #include <iostream>
 #include <typeinfo>
@@ -364,6 +366,7 @@ void DirectedConnectorBase::invalidate()
             if (!caller->local)
                 caller->invalidate();
     behavioursChanged();
+    connectionChanges.fetch_add(1, std::memory_order_relaxed);
 }
 
 void DirectedConnectorBase::setLocal(bool newLocal)

@@ -266,11 +266,18 @@ TEST(ClustersOfAPlatform, HearOfMaintenanceForTheirDomain)
         for (host::Machine *const machine : {&first, &second})
             if (test.haveCaches) // chosen before the platform connects clusters
                 dynamic_cast<CacheSwitch &>(machine->getModel()).modelCaches(true, true);
-        const std::uint32_t unused = 0;
-        EXPECT_EQ(first.getCore().getMemory().currentSpace().write(page, &unused, sizeof unused, 1), 1u); // as debuggers do, of which all clusters hear
-        for (unsigned i = 0; i < 2 && test.isJoined; ++i) {
+        for (unsigned i = 0; i < 2; ++i) {
+            host::Machine &machine = i ? second : first;
+            const auto write = [&machine] { // as loaders and debuggers do, of which all clusters hear that are there by then
+                const std::uint32_t unused = 0;
+                EXPECT_EQ(machine.getCore().getMemory().currentSpace().write(0x300000, &unused, sizeof unused, 1), 1u);
+            };
+            write();
+            if (!test.isJoined)
+                continue;
             interconnect.addSlavePort(interconnect.ports[i]);
-            kq::connectPorts((i ? second : first).getModel().findPort("qxbus_m0"), interconnect.ports[i]);
+            kq::connectPorts(machine.getModel().findPort("qxbus_m0"), interconnect.ports[i]);
+            write();
         }
         second.run(150);
         first.run();
