@@ -678,12 +678,16 @@ void Cluster::listTlbs()
 void Cluster::compareCaches()
 {
     checkModelledCaches();
-    const auto lengthIn = [](const cache::Cache &cache) { return cache.getConfiguration().geometry.lineLength; };
+    const cache::Geometry &shared = sharedUnit->getCache()->getConfiguration().geometry;
+    const std::uint32_t mostSets = members.front().features.hasWideCacheIndex ? 1 << 24 : 1 << 15; // in CCSIDR
     for (const auto &view : caches) {
-        const cache::Cache &cache = view->getCache(), &shared = *sharedUnit->getCache();
-        if (cache.getConfiguration().isAsked && lengthIn(cache) != lengthIn(shared))
-            message("Incompatible Cache Configuration\nLine length is " + std::to_string(lengthIn(cache)) + " bytes in " + cache.getName() + ", where coherent caches have lines of "
-                    + std::to_string(lengthIn(shared)) + " bytes.\nThe model will now exit.\n\n", Fatal);
+        const cache::Cache::Configuration &cache = view->getCache().getConfiguration();
+        const std::string &name = view->getCache().getName();
+        if (cache.isAsked && cache.geometry.lineLength != shared.lineLength)
+            message("Incompatible Cache Configuration\nLine length is " + std::to_string(cache.geometry.lineLength) + " bytes in " + name + ", where coherent caches have lines of "
+                    + std::to_string(shared.lineLength) + " bytes.\nThe model will now exit.\n\n", Fatal);
+        if (cache.geometry.sets > mostSets)
+            message("Software can't learn that " + name + " has " + std::to_string(cache.geometry.sets) + " sets, and cleans " + std::to_string(mostSets) + " at most", Warning);
     }
     for (const ClusterCore &core : members) {
         const CoreCacheConfiguration &caches = core.caches;

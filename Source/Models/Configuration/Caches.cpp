@@ -36,9 +36,10 @@ CacheDescriptor describe(CacheDescriptor::Kind kind, const Geometry &geometry, s
     return cache;
 }
 
+// However small it is, software can clean it set by set.
 CacheDescriptor describeShared(CacheDescriptor::Kind kind, const Geometry &geometry)
 {
-    return geometry.size == 0 ? CacheDescriptor{} : describe(kind, geometry, geometry.sets());
+    return geometry.size == 0 ? CacheDescriptor{} : describe(kind, geometry, std::max(geometry.sets(), 1u));
 }
 
 // Instruction caches have fewer of these parameters, and products don't offer all.

@@ -153,6 +153,8 @@ TEST(CacheConfiguration, GeometryFollowsFromSizesAndWays)
     EXPECT_EQ(odd.caches.instructionCaches[0].lineLengthCode, 6u);
     EXPECT_EQ(odd.caches.levelOfCoherence, 2u);
 
+    EXPECT_EQ(Configured({{"l2cache-size", "512"}}).caches.dataCaches[1].sets, 1u);
+
     // Three quarters of a cache lack ways in the newer shared units, else sets.
     constexpr SysRegEncoding csselr{3, 2, 0, 0, 0}, ccsidr{3, 1, 0, 0, 0};
     for (const auto &[model, ways] : {std::pair{"QOR_Pravo-Furno", 16u}, {"QOR_Pravo-Kaldo", 12u}}) {
