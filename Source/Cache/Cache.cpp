@@ -291,64 +291,130 @@ qx::MemoryAttributes Cache::attributesAt(std::uint32_t port, const Attributes &a
 template <class Access>
 qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
 {
-    const std::uint32_t port = page.port;
     constexpr bool isRead = std::is_same_v<Access, qx::AccessRead>;
     qx::TransactionRecord &record = *down.record;
-    Attributes sent = attributesAt(port, down.channel->attributes);
+    Attributes sent = attributesAt(page.port, down.channel->attributes);
     const bool isExclusive = sent.attributes & Attributes::Exclusive && record.length();
     if (record.atomic)
         sent.userWord &= ~atomicClass; // what comes and goes for it is plain
     else if (record.count)
         sent.attributes &= ~Attributes::Exclusive; // the same
     const KnownAttributes &attributes = attributeSets.keep(sent);
-    if (record.atomic) {
-        Request whole{port, Kind::WriteNoSnoop, attributes, {down.address, attributes}, nullptr, record.atomic->size};
-        if (whole.isShareable())
-            whole.kind = Kind::PseudoWriteOnce;
-        const Turn::Holder holder(record.coherence & ACE::FromCache ? nullptr : &turn);
-        lineMayChange(whole, true);
-        const Result result = change(whole, *record.atomic);
-        record.elapsedTicks += whole.ticks;
-        return result;
-    }
+    if (record.atomic)
+        return serveAtomic(page.port, {down.address, attributes}, record, attributes);
     if constexpr (isRead)
         if (record.onlyWatches)
             return watch(page, down, attributes);
-    if (record.count == 0) { // a question about the memory behind, which only caches may use directly
-        const bool isPassedOn = record.coherence & ACE::Preload, allowDMI = std::exchange(record.allowDMI, isPassedOn && record.allowDMI);
-        if (isPassedOn)
-            record.coherence |= ACE::FromCache;
-        const Result result = record.wantsTags || isPassedOn ? below.channels<Access>().acquire(down.address, record, attributes).result : Result::Ok;
-        record.allowDMI = allowDMI;
-        if (!isPassedOn)
-            record.clearGrant();
-        return result;
-    }
+    if (record.count == 0)
+        return askMemory<Access>(down.address, record, attributes);
 
-    Kind kind = kindOf(record.requestKind, attributes, isRead);
+    const Kind kind = kindOf(record.requestKind, attributes, isRead);
     const bool isDebug = kind == Kind::DebugRead || kind == Kind::DebugWrite, isFromCache = record.coherence & ACE::FromCache;
-    const bool isPreload = record.coherence & ACE::Preload, isForWrite = record.coherence & ACE::WasUnique;
     // Caches above have the turn already when they ask. Debuggers look at what there is.
     const Turn::Holder holder(isFromCache || isDebug ? nullptr : &turn);
+    const Result result = isExclusive ? transferExclusively<Access>(page, down, attributes, kind) : transfer<Access>(page, down, attributes, kind);
+    record.index = record.count;
+    record.clearGrant();
+    const bool isWithinLine = down.address % configuration.geometry.lineLength + record.length() <= configuration.geometry.lineLength;
+    const bool isFree = !latencies.hit; // else each access has to come here
+    if (result == Result::Ok && record.allowDMI && !isFromCache && !isDebug && !watchers && isWithinLine && isFree)
+        if (Line *const line = lines.find({down.address, attributes}))
+            grant(record, *line, page, isRead);
+    return result;
+}
 
+qx::Tx_Result Cache::serveAtomic(std::uint32_t port, SpaceAddress address, qx::TransactionRecord &record, const KnownAttributes &attributes)
+{
+    Request whole{port, Kind::WriteNoSnoop, attributes, address, nullptr, record.atomic->size};
+    if (whole.isShareable())
+        whole.kind = Kind::PseudoWriteOnce;
+    const Turn::Holder holder(record.coherence & ACE::FromCache ? nullptr : &turn);
+    lineMayChange(whole, true);
+    const Result result = change(whole, *record.atomic);
+    record.elapsedTicks += whole.ticks;
+    return result;
+}
+
+// A question about the memory behind, which only caches may use directly.
+template <class Access>
+qx::Tx_Result Cache::askMemory(std::uint64_t address, qx::TransactionRecord &record, const KnownAttributes &attributes)
+{
+    const bool isPassedOn = record.coherence & ACE::Preload, allowDMI = std::exchange(record.allowDMI, isPassedOn && record.allowDMI);
+    if (isPassedOn)
+        record.coherence |= ACE::FromCache;
+    const Result result = record.wantsTags || isPassedOn ? below.channels<Access>().acquire(address, record, attributes).result : Result::Ok;
+    record.allowDMI = allowDMI;
+    if (!isPassedOn)
+        record.clearGrant();
+    return result;
+}
+
+// For masters without a monitor of their own, this cache keeps their reservations.
+template <class Access>
+qx::Tx_Result Cache::transferExclusively(Page &page, qx::DownstreamRequest<Access> &down, const KnownAttributes &attributes, Kind kind)
+{
+    constexpr bool isRead = std::is_same_v<Access, qx::AccessRead>;
+    qx::TransactionRecord &record = *down.record;
     const std::uint32_t lineLength = configuration.geometry.lineLength;
-    const std::uint64_t length = record.length();
-    const bool isInTwoLines = down.address / lineLength != (down.address + length - 1) / lineLength; // which no reservation covers
-    const bool isMonitored = isExclusive && configuration.portsOfDevices >> port & 1;
-    const DeviceReservations::Master master{port, attributes.masterId};
-    const SpaceAddress reserved = SpaceAddress(down.address, attributes).alignedTo(lineLength);
-    if (isExclusive && (isInTwoLines || (isMonitored && !isRead && !ofDevices.use(master, reserved)))) {
+    const bool isInTwoLines = down.address % lineLength + record.length() > lineLength; // which no reservation covers
+    const bool isMonitored = configuration.portsOfDevices >> page.port & 1;
+    const DeviceReservations::Master master{page.port, attributes.masterId};
+    const SpaceAddress line = SpaceAddress(down.address, attributes).alignedTo(lineLength);
+    if (isInTwoLines || (isMonitored && !isRead && !ofDevices.use(master, line))) {
         if (record.beatResponses)
             std::memset(record.beatResponses, static_cast<int>(Result::ExclusiveAbort), record.count);
-        record.index = record.count;
         return Result::ExclusiveAbort;
     }
     if (isMonitored && kind == Kind::ReadOnce)
         kind = Kind::ReadShared; // caches above then ask before they change the line
+    const Result result = transfer<Access>(page, down, attributes, kind);
+    if (isMonitored && result == Result::Ok && (isRead || configuration.rulesOfDevices.isKeptAfterStore))
+        ofDevices.reserve(master, line); // again, if the store has ended it like any other
+    return result;
+}
+
+// Line by line
+template <class Access>
+qx::Tx_Result Cache::transfer(Page &page, qx::DownstreamRequest<Access> &down, const KnownAttributes &attributes, Kind kind)
+{
+    qx::TransactionRecord &record = *down.record;
+    const std::uint32_t lineLength = configuration.geometry.lineLength;
+    const std::uint64_t length = record.length();
+    Guesses guesses;
+    Cache *const supplier = guessLines<Access>(page, down, attributes, kind, guesses);
+    const bool isPreload = record.coherence & ACE::Preload, isForWrite = record.coherence & ACE::WasUnique;
+    record.coherence = 0;
     Result result = Result::Ok;
     std::uint64_t done = 0;
-    std::array<Guess, 16> guesses;
-    const bool isPage = isRead && !isDebug && length && length <= guesses.size() * lineLength && (down.address | length) % lineLength == 0;
+    std::uint32_t refills = 0; // from the supplier
+    do {
+        Request part{page.port, kind, attributes, {down.address + done, attributes}, record.data + done, 0};
+        part.isPreload = isPreload;
+        part.isForWrite = isPreload && isForWrite;
+        part.size = static_cast<std::uint32_t>(std::min<std::uint64_t>(length - done, lineLength - part.address.address() % lineLength));
+        const Result partResult = supplier && readSimply(*supplier, part, guesses[done / lineLength], refills) ? Result::Ok : perform<Access>(part);
+        result = std::max(result, partResult);
+        if (record.beatResponses && length)
+            std::memset(record.beatResponses + (done >> record.log2Size), static_cast<int>(partResult), part.size >> record.log2Size);
+        record.coherence |= part.response;
+        record.elapsedTicks += part.ticks;
+        done += part.size;
+    } while (done < length);
+    if (refills) {
+        supplier->report(Work::Access, attributes, refills);
+        report(Work::Refill, attributes, refills);
+    }
+    return result;
+}
+
+// Prefetches the lines in the host. Code may come from the cache below, page by page: then the result is that cache, with the place where each line probably is.
+template <class Access>
+Cache *Cache::guessLines(Page &page, const qx::DownstreamRequest<Access> &down, const KnownAttributes &attributes, Kind kind, Guesses &guesses)
+{
+    const std::uint32_t lineLength = configuration.geometry.lineLength;
+    const std::uint64_t length = down.record->length();
+    const bool isFromCache = down.record->coherence & ACE::FromCache, isRead = std::is_same_v<Access, qx::AccessRead> && kind != Kind::DebugRead;
+    const bool isPage = isRead && length && length <= guesses.size() * lineLength && (down.address | length) % lineLength == 0;
     const bool isCode = isPage && !isFromCache && attributes.attributes & Attributes::Instruction;
     Cache *const supplier = isCode ? findSupplier(attributes) : nullptr;
     page.followedIn = isCode ? followCode(supplier, attributes, down.address) : nullptr;
@@ -359,39 +425,7 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
         else if (!lines.guess(line))
             __builtin_prefetch(guessSource(line, attributes));
     }
-    record.coherence = 0;
-    Line *used = nullptr;
-    std::uint32_t refills = 0; // from the supplier
-    do {
-        Request part{port, kind, attributes, {down.address + done, attributes}, record.data + done, 0};
-        part.isPreload = isPreload;
-        part.isForWrite = isPreload && isForWrite;
-        part.size = static_cast<std::uint32_t>(std::min<std::uint64_t>(length - done, lineLength - part.address.address() % lineLength));
-        const Result partResult = supplier && readSimply(*supplier, part, guesses[done / lineLength], refills) ? Result::Ok : perform<Access>(part);
-        result = std::max(result, partResult);
-        if (record.beatResponses && length)
-            std::memset(record.beatResponses + (done >> record.log2Size), static_cast<int>(partResult), part.size >> record.log2Size);
-        record.coherence |= part.response;
-        record.elapsedTicks += part.ticks;
-        used = part.line;
-        done += part.size;
-    } while (done < length);
-    record.index = record.count;
-    if (isMonitored && result == Result::Ok && (isRead || configuration.rulesOfDevices.isKeptAfterStore))
-        ofDevices.reserve(master, reserved); // again, if the store has ended it like any other
-    if constexpr (isRead)
-        if (refills) {
-            supplier->report(Work::Access, attributes, refills);
-            report(Work::Refill, attributes, refills);
-        }
-
-    record.clearGrant();
-    const bool isWithinLine = down.address / lineLength == (down.address + length - 1) / lineLength;
-    const bool isFree = !latencies.hit; // else each access has to come here
-    if (result == Result::Ok && record.allowDMI && !isFromCache && !isDebug && !watchers && isWithinLine && isFree)
-        if (Line *const line = used ? lines.confirm(used, {down.address, attributes}) : lines.find({down.address, attributes}))
-            grant(record, *line, page, isRead);
-    return result;
+    return supplier;
 }
 
 void Cache::lineMayChange(const Request &request, bool isAtomic)

@@ -205,6 +205,11 @@ private:
         return areAsSent ? attributeSets.keep(attributes) : attributeSets.keep(attributesAt(port, attributes));
     }
     template <class Access> Result serve(Page &page, qx::DownstreamRequest<Access> &request);
+    Result serveAtomic(std::uint32_t port, SpaceAddress address, qx::TransactionRecord &record, const KnownAttributes &attributes);
+    template <class Access> Result askMemory(std::uint64_t address, qx::TransactionRecord &record, const KnownAttributes &attributes);
+    template <class Access>
+    Result transferExclusively(Page &page, qx::DownstreamRequest<Access> &request, const KnownAttributes &attributes, qx::TransactionKind kind);
+    template <class Access> Result transfer(Page &page, qx::DownstreamRequest<Access> &request, const KnownAttributes &attributes, qx::TransactionKind kind);
     // Masters without a monitor of their own may have reserved what the request changes, and cores may have read it as code.
     void lineMayChange(const Request &request, bool isAtomic);
     template <class Access> Result lend(Page &page, const typename qx::LineLender<Access>::Request &request);
@@ -229,6 +234,9 @@ private:
     struct Guess {
         Line *own, *ofSupplier;
     };
+    using Guesses = std::array<Guess, 16>; // for a piece of code
+    template <class Access>
+    Cache *guessLines(Page &page, const qx::DownstreamRequest<Access> &request, const KnownAttributes &attributes, qx::TransactionKind kind, Guesses &guesses);
     Guess guess(Cache &supplier, SpaceAddress line, const KnownAttributes &attributes);
     bool readSimply(Cache &supplier, Request &request, const Guess &guess, std::uint32_t &refills);
     const qx::ChangeLog *followCode(Cache *supplier, const KnownAttributes &attributes, std::uint64_t address);
