@@ -310,15 +310,18 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
 
     const Kind kind = kindOf(record.requestKind, attributes, isRead);
     const bool isDebug = kind == Kind::DebugRead || kind == Kind::DebugWrite, isFromCache = record.coherence & ACE::FromCache;
-    // Caches above have the turn already when they ask. Debuggers look at what there is.
-    const Turn::Holder holder(isFromCache || isDebug ? nullptr : &turn);
-    const Result result = isExclusive ? transferExclusively<Access>(page, down, attributes, kind) : transfer<Access>(page, down, attributes, kind);
+    Result result;
+    {
+        // Caches above have the turn already when they ask. Debuggers look at what there is.
+        const Turn::Holder holder(isFromCache || isDebug ? nullptr : &turn);
+        result = isExclusive ? transferExclusively<Access>(page, down, attributes, kind) : transfer<Access>(page, down, attributes, kind);
+    }
     record.index = record.count;
     record.clearGrant();
     const bool isWithinLine = down.address % configuration.geometry.lineLength + record.length() <= configuration.geometry.lineLength;
     const bool isFree = !latencies.hit; // else each access has to come here
     if (result == Result::Ok && record.allowDMI && !isFromCache && !isDebug && !watchers && isWithinLine && isFree)
-        if (Line *const line = lines.find({down.address, attributes}))
+        if (Line *const line = lines.find({down.address, attributes})) // maintenance that waited for the turn may have taken it
             grant(record, *line, page, isRead);
     return result;
 }

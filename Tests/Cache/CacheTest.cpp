@@ -350,6 +350,18 @@ TEST_F(CacheTest, AnswersOnlyDebuggersWhileHeldInReset)
     }
 }
 
+// A tool resets the cache when that tells of a line, which goes as soon as it has been read.
+TEST_F(CacheTest, GrantsNoLineThatAResetTakes)
+{
+    Core &core = *cores[0];
+    std::uint32_t value = 0;
+    core.access<qx::AccessRead>(0x2000, &value, 2);
+    EXPECT_TRUE(core.record.hasGrant());
+    const kq::TraceListener listener(*caches[0]->getTraces().FindTraceSource("ALLOC_LINEFILL"), [&](const kq::TraceEvent &) { caches[0]->reset(); });
+    core.access<qx::AccessRead>(0x3000, &value, 2);
+    EXPECT_FALSE(core.record.hasGrant());
+}
+
 // A platform switches a core off while an access has the turn: the flush waits, and so does the reset that comes next.
 TEST_F(CacheTest, IsFlushedBeforeItIsHeldInReset)
 {
