@@ -624,8 +624,8 @@ void Cluster::listCache(cache::Cache &cache)
     const auto kind = &cache == sharedUnit->getCache() ? shared : kindOfCoreCaches(members[0].features);
     if (cache.isModelled())
         caches.push_back(std::make_unique<CacheView>(cache, kind));
-    else if (!unmodelledLevel3)
-        unmodelledLevel3 = std::make_unique<UnmodelledCacheView>(cache, kind, *this);
+    else if (auto &view = unmodelled[&cache]; !view)
+        view = std::make_unique<UnmodelledCacheView>(cache, kind, *this);
 }
 
 void Cluster::modelCaches(bool data, bool instructions)

@@ -21,6 +21,7 @@
 #include "Registry/ProcessorComponent.h"
 
 #include <array>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -234,7 +235,7 @@ private:
     std::vector<std::unique_ptr<TLBView>> tlbs; // of 32-bit products
     std::vector<std::unique_ptr<CacheView>> caches; // those whose state is modelled
     std::vector<std::unique_ptr<MonitorView>> monitors, formerMonitors; // in place of data caches
-    std::unique_ptr<UnmodelledCacheView> unmodelledLevel3;
+    std::map<const cache::Cache *, std::unique_ptr<UnmodelledCacheView>> unmodelled;
     std::unique_ptr<MemoryView> sharedMemory; // with other models, if there is any
 
     VGIC_Component *interruptController = nullptr; // a child; null: that of the platform drives the cores' inputs

@@ -512,6 +512,7 @@ TEST(ClusterOski, UnitsTellWhoTheyAre)
         {"QOR_Sarnv8-A_MP", withCaches, "cluster.l2_cache", "QXCache", 22},
         {"QOR_Sarnv8-A_MP", {}, "cluster.cpu0.l1dcache", "QXCache", 22},
         {"QOR_Sarnv8-A_MP", {}, "cluster.PYX.l3_cache", "MeskoCache", 1},
+        {"QOR_Sarnv8-A_MP", {{"icache-state_modelled", "1"}, {"has_coherent_icache", "1"}}, "cluster.PYX.l3_cache", "MeskoCache", 1},
         {"QOR_Pravo-Ovrat", withCaches, "cluster.core0.l1icache", "QXCache", 22},
         {"QOR_Pravo-Ovrat", {}, "cluster.dtcm", "TCM_Oski", 0},
         {"QOR_Pravo-Dimor", {}, "cluster.cpu1.itlb", "TlbOski", 0},
