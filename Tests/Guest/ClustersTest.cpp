@@ -23,6 +23,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <memory>
 
 namespace {
 
@@ -283,6 +284,29 @@ TEST(ClustersOfAPlatform, HearOfMaintenanceForTheirDomain)
         first.run();
         EXPECT_EQ(second.run().exitCode, test.isHeard ? dataAbort : 1) << test.rule;
     }
+}
+
+// Maintenance then has nobody to reach any more.
+TEST(ClustersOfAPlatform, CanBePartedAndDestroyed)
+{
+    GuestProgram program;
+    program.word(0xD508831F); // TLBI VMALLE1IS
+    program.branch(0);
+    struct : DVM::Node {
+        qx::Bus ports[2];
+    } interconnect;
+    host::Machine stays("QOR_Sarnv8-A_MP", {});
+    auto goes = std::make_unique<host::Machine>("QOR_Sarnv8-A_MP", host::Settings{});
+    kq::Port &port = goes->getModel().findPort("qxbus_m0");
+    for (qx::Bus &each : interconnect.ports)
+        interconnect.addSlavePort(each);
+    kq::connectPorts(stays.getModel().findPort("qxbus_m0"), interconnect.ports[0]);
+    kq::connectPorts(port, interconnect.ports[1]);
+    program.loadInto(stays);
+    stays.run(100);
+    port.disconnectFrom(interconnect.ports[1]);
+    goes.reset();
+    EXPECT_EQ(stays.run(100).end, host::Machine::Result::LimitReached);
 }
 
 // A platform can number its clusters by an input, too. Their cores have other numbers on the bus from the next reset on.
