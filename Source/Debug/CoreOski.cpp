@@ -170,7 +170,7 @@ CoreOski::Status CoreOski::writeCoreRegisters(const std::function<void()> &write
     const std::uint64_t pc = state.getCurrentPC();
     write();
     if (state.getCurrentPC() != pc) {
-        if (!core.isBetweenInstructions()) {
+        if (!core.goesOnAtPC()) {
             state.setPC(pc);
             reportError("The core is in the middle of an instruction, and goes on behind that\n");
             return OskiStatusBusy;
@@ -500,7 +500,7 @@ CoreOski::Status CoreOski::loadApplication(const char *file, bool load)
 
 CoreOski::Status CoreOski::loadProgram(const char *file)
 {
-    if (!core.isBetweenInstructions()) // and would go on behind it
+    if (!core.goesOnAtPC())
         return OskiStatusBusy;
     applicationFile.clear();
     try {

@@ -89,6 +89,7 @@ void CoreStateContext::run()
 
 bool CoreStateContext::stepInstruction()
 {
+    const std::uint64_t pc = coreState.getCurrentPC(), count = coreState.instructionCount;
     if (hasInterruptedInstruction()) {
         // as in run()
     } else if (takeException())
@@ -101,7 +102,7 @@ bool CoreStateContext::stepInstruction()
     if (!goesOnBehindWait())
         return false;
     lookAtTime(completeWatchedInstruction());
-    return true;
+    return coreState.getCurrentPC() != pc || coreState.instructionCount != count;
 }
 
 // Waits for other components before an instruction that depends on time, as translated code does. True if it has waited: their effects,

@@ -21,7 +21,7 @@ public:
 
     // Runs the guest from its PC until a run flag ends the loop or the guest changes to another instruction set.
     void run();
-    // Executes one instruction, or takes one exception. False when the core has waited for the platform instead.
+    // Executes one instruction, or takes one exception. False when the core has waited for the platform instead, or only told of a breakpoint.
     bool stepInstruction();
 
     // Executes a word that isn't in memory.

@@ -122,22 +122,33 @@ BreakpointAnswer DebuggerImpl::checkBreakpoint(std::uint32_t id)
                     state->exceptionLevel);
     if (point.isSoftwares)
         return matchesState(point.place) ? point.hit(id) : BreakpointAnswer::GoOn;
-    if (pc == passedPc && state->instructionCount == passedCount)
+    if (pc != passedPc || state->instructionCount != passedCount) {
+        passHere();
+        endOfDue = nextId; // who is told may set others here, which count when the core comes back
+    }
+    if (id < firstDue || id >= endOfDue)
         return BreakpointAnswer::GoOn;
-    const auto whereCoreIs = [&](BreakpointAnswer answer) { return state->getCurrentPC() == pc ? answer : BreakpointAnswer::GoElsewhere; };
-    const BreakpointAnswer answer = pass(id);
-    if (answer != BreakpointAnswer::Stop)
-        return whereCoreIs(answer);
-    // The core won't come to the checks of the others here: it passes them when it goes on.
-    const std::uint64_t size = currentInstructionSize();
-    std::vector<std::uint32_t> others;
-    for (auto other = points.upper_bound(id); other != points.end(); ++other)
-        if (other->second.accesses == Execution && !other->second.isSoftwares && other->second.place.touches(pc, size))
-            others.push_back(other->first);
-    for (const std::uint32_t other : others)
-        pass(other);
-    stopCore();
-    return whereCoreIs(answer);
+    firstDue = id + 1;
+
+    const std::uint32_t flagsBefore = state->runFlags; // which the code looks at where it would without breakpoints
+    state->runFlags = 0;
+    if (pass(id) == BreakpointAnswer::Stop) {
+        // The core won't come to the checks of the others here: it passes them when it goes on.
+        const std::uint64_t size = currentInstructionSize();
+        std::vector<std::uint32_t> others;
+        for (auto other = points.upper_bound(id); other != points.end(); ++other)
+            if (other->second.accesses == Execution && !other->second.isSoftwares && other->second.place.touches(pc, size))
+                others.push_back(other->first);
+        for (const std::uint32_t other : others)
+            pass(other);
+        firstDue = endOfDue;
+        stopCore();
+    }
+    const bool isAskedForMore = state->runFlags != 0;
+    state->runFlags |= flagsBefore;
+    if (state->getCurrentPC() != pc)
+        return BreakpointAnswer::GoElsewhere;
+    return isAskedForMore ? BreakpointAnswer::Stop : BreakpointAnswer::GoOn;
 }
 
 std::uint64_t DebuggerImpl::currentInstructionSize() const
@@ -160,16 +171,14 @@ BreakpointAnswer DebuggerImpl::pass(std::uint32_t id)
         --point.ignoreCount;
         return BreakpointAnswer::GoOn;
     }
-    tellsBetweenInstructions = true;
-    const BreakpointAnswer answer = Hit(point.hit)(id); // the debugger may remove the point meanwhile
-    tellsBetweenInstructions = false;
-    return answer;
+    return tellAt(Moment::BetweenInstructions, [id, hit = point.hit] { return hit(id); }); // the debugger may remove the point meanwhile
 }
 
 void DebuggerImpl::passHere()
 {
     passedPc = state->getCurrentPC();
     passedCount = state->instructionCount;
+    firstDue = endOfDue = 0;
 }
 
 // --- Watched accesses
@@ -227,15 +236,13 @@ void DebuggerImpl::endCompletion(bool isWhole)
     phase = Free;
     crossingAccess = {};
     bool stops = false;
-    tellsBetweenInstructions = isWhole;
     for (WatchedHit &hit : std::exchange(watchedHits, {})) {
         if (hit.access.accesses & Write || hit.access.data.empty())
             fetchData(hit.access);
         toldAccess = std::move(hit.access);
         if (const auto found = points.find(hit.id); found != points.end())
-            stops |= Hit(found->second.hit)(hit.id) == BreakpointAnswer::Stop;
+            stops |= tellAt(isWhole ? Moment::BetweenInstructions : Moment::WithinInstruction, [id = hit.id, tell = found->second.hit] { return tell(id); }) == BreakpointAnswer::Stop;
     }
-    tellsBetweenInstructions = false;
     if (stops)
         stopCore();
 }
@@ -274,9 +281,9 @@ void DebuggerImpl::catchException(std::uint32_t number, Hit hit)
         exceptionCatches.erase(number);
 }
 
-void DebuggerImpl::reportException(std::uint32_t number)
+void DebuggerImpl::reportException(std::uint32_t number, Moment now)
 {
     if (const auto found = exceptionCatches.find(number); found != exceptionCatches.end())
-        if (Hit(found->second)(number) == BreakpointAnswer::Stop)
+        if (tellAt(now, [number, hit = found->second] { return hit(number); }) == BreakpointAnswer::Stop)
             stopCore();
 }

@@ -6,6 +6,7 @@
 #include <functional>
 #include <map>
 #include <optional>
+#include <utility>
 #include <vector>
 
 class CoreState;
@@ -66,12 +67,28 @@ public:
     }
     // The check before an instruction. Translated code may ask for points that are gone.
     BreakpointAnswer checkBreakpoint(std::uint32_t id);
-    // Somebody is being told of a point that was hit, before an instruction or behind it.
-    bool isTellingBetweenInstructions() const { return tellsBetweenInstructions; }
+    // Where the core is while somebody is told of an event.
+    enum class Moment : std::uint8_t {
+        WithinInstruction, // it goes on behind that
+        BehindJump,        // the rest of an exception or a call of the host follows; then it goes on at its PC, whatever that is by then
+        BetweenInstructions,
+    };
+    Moment getMoment() const { return moment; }
+    template <class Tell>
+    auto tellAt(Moment now, const Tell &tell)
+    {
+        const struct Restorer {
+            Moment &place, before;
+            ~Restorer() { place = before; }
+        } restorer{moment, std::exchange(moment, now)};
+        return tell();
+    }
     // In bytes
     std::uint64_t currentInstructionSize() const;
     // Lets the core go on from a place that a debugger has seen it at: breakpoints there count again when it comes back.
     void passHere();
+    // The core begins anew, or goes on from a saved state.
+    void forgetPassing() { passedCount = ~std::uint64_t{0}; }
 
     bool hasWatchpoints() const { return watchpoints != 0; }
     bool hasWatchpointIn(std::uint64_t address, std::uint32_t log2Size) const; // the aligned block around it: there, each access is looked at
@@ -122,16 +139,16 @@ public:
     };
     // One for each number; an empty function ends it.
     void catchException(std::uint32_t number, Hit hit);
-    void exceptionTaken(std::uint32_t number)
+    void exceptionTaken(std::uint32_t number, Moment now = Moment::BehindJump)
     {
         if (!exceptionCatches.empty())
-            reportException(number);
+            reportException(number, now);
     }
     // By the mode that it leads to, as in PSTATE.M.
     void exceptionReturned(std::uint32_t mode)
     {
         if (!exceptionCatches.empty())
-            reportException(returnNumber(mode));
+            reportException(returnNumber(mode), Moment::BehindJump);
     }
 
     static std::uint32_t aarch32VectorNumber(std::uint32_t mode, std::uint32_t vectorOffset, bool nonSecure);
@@ -154,7 +171,7 @@ private:
     void beginCompletion();
     void endCompletion(bool isWhole);
     void fetchData(WatchedAccess &access) const;
-    void reportException(std::uint32_t number);
+    void reportException(std::uint32_t number, Moment now);
 
     CoreState *state = nullptr;
     std::map<std::uint32_t, Point> points;
@@ -171,9 +188,12 @@ private:
     WatchedAccess toldAccess;
     enum { Free, Interrupted, Completing } phase = Free;
 
-    bool tellsBetweenInstructions = false;
+    Moment moment = Moment::WithinInstruction;
     // Where a debugger let the core go on: an address, and how many instructions the core had executed.
     std::uint64_t passedPc = 0, passedCount = ~std::uint64_t{0};
+    // The numbers of the breakpoints there that debuggers are still to be told of, in this order. The core may leave the code between the
+    // checks of two, and comes back to all of them.
+    std::uint32_t firstDue = 0, endOfDue = 0;
 
     trace_source_t<std::uint64_t, std::uint32_t, std::uint64_t, std::uint64_t, std::uint8_t, std::uint8_t, std::uint8_t, std::uint8_t> checkTrace;
     trace_source_t<std::uint32_t, std::uint64_t, std::uint64_t, std::uint8_t, std::uint8_t> insertTrace;

@@ -70,6 +70,8 @@ void CoreState::reset(bool enableFp, bool clearCount)
         resetFpState(enableFp);
     if (clearCount)
         instructionCount = 0;
+    if (debugger)
+        debugger->forgetPassing();
     isWithinBlock = false;
     takeReset();
 }
@@ -389,15 +391,24 @@ void CoreState::semihostingCall(std::uint32_t size)
     pc += size;
     const std::uint32_t conditions = itWord;
     advanceItState();
-    if (semihosting)
-        semihosting->lastAction = SemiHost::Done;
-    traces->fire(CoreTrace::SemihostingPrecall, isAArch64State() ? 8 : 4, nonSecure != 0, exceptionLevel == 2);
-    const std::uint32_t action = semihosting ? semihosting->lastAction : std::uint32_t{SemiHost::DoneByClient};
-    if (action == SemiHost::ToBeRepeated || (action != SemiHost::DoneByClient && semihosting->handleSemihostingCall() == SemiHost::ExecuteAgain)) {
-        pc -= size;
-        itWord = conditions;
-    }
-    traces->fire(CoreTrace::SemihostingCall, pc);
+    const std::uint64_t next = pc;
+    const auto call = [&] {
+        if (semihosting)
+            semihosting->lastAction = SemiHost::Done;
+        traces->fire(CoreTrace::SemihostingPrecall, isAArch64State() ? 8 : 4, nonSecure != 0, exceptionLevel == 2);
+        const std::uint32_t action = semihosting ? semihosting->lastAction : std::uint32_t{SemiHost::DoneByClient};
+        const bool isRepeated = action == SemiHost::ToBeRepeated
+                                || (action != SemiHost::DoneByClient && semihosting->handleSemihostingCall() == SemiHost::ExecuteAgain);
+        if (isRepeated && pc == next) { // else who was told has sent the core elsewhere
+            pc -= size;
+            itWord = conditions;
+        }
+        traces->fire(CoreTrace::SemihostingCall, pc);
+    };
+    if (debugger)
+        debugger->tellAt(DebuggerImpl::Moment::BehindJump, call);
+    else
+        call();
 }
 
 std::uint32_t CoreState::isBreakpointHit(std::uint32_t id)

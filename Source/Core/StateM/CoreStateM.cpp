@@ -232,7 +232,7 @@ void CoreStateM::setResetInput(ResetKind kind, bool asserted)
 {
     (kind == PowerOnReset ? powerOnResetHeld : systemResetHeld) = asserted;
     if (asserted && debugger)
-        debugger->exceptionTaken(DebugUnitM::ResetRequest);
+        debugger->exceptionTaken(DebugUnitM::ResetRequest, DebuggerImpl::Moment::WithinInstruction);
     requestReset(asserted ? kind : NoReset);
 }
 

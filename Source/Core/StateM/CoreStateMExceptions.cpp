@@ -303,7 +303,7 @@ void CoreStateM::leaveLockup()
     traces->fire(CoreTrace::LockupExit);
     eventTrace.lockupLeft();
     if (debugger)
-        debugger->exceptionTaken(DebugUnitM::LockupExit);
+        debugger->exceptionTaken(DebugUnitM::LockupExit, DebuggerImpl::Moment::WithinInstruction);
 }
 
 // --- Entry
@@ -551,10 +551,12 @@ void CoreStateM::noteException(std::uint32_t number, msecurity::State state, std
     constexpr std::uint8_t places[] = {0, 0, 1, 2, 3, 4, 5, 6, 0, 0, 0, 7, 8, 0, 9, 10}, nonSecurePlaces[] = {0, 0, 1, 2, 3, 4, 5, 0, 0, 0, 0, 6, 7, 0, 8, 9};
     const std::uint32_t place = number < FirstInterrupt ? number : 0;
     const bool isBanked = state == NonSecure && number != SecureFault;
-    const std::uint32_t first = change == InstrumentationTraceM::Entered ? DebugUnitM::Entries : DebugUnitM::Returns;
+    const bool isEntered = change == InstrumentationTraceM::Entered;
+    const std::uint32_t first = isEntered ? DebugUnitM::Entries : DebugUnitM::Returns;
+    const auto now = isEntered ? DebuggerImpl::Moment::BehindJump : DebuggerImpl::Moment::WithinInstruction; // the PC is on the stack yet
     if (debugger && change != InstrumentationTraceM::Returned)
-        debugger->exceptionTaken(first + (isBanked ? DebugUnitM::OfNonSecure + nonSecurePlaces[place] : places[place]));
-    if (debugger && change == InstrumentationTraceM::Entered && number >= FirstInterrupt)
+        debugger->exceptionTaken(first + (isBanked ? DebugUnitM::OfNonSecure + nonSecurePlaces[place] : places[place]), now);
+    if (debugger && isEntered && number >= FirstInterrupt)
         debugger->exceptionTaken(DebugUnitM::InterruptEntries + number - FirstInterrupt);
     if (features.isV8MProfile())
         instrumentation->traceException(number, static_cast<InstrumentationTraceM::Change>(change));
