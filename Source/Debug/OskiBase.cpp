@@ -166,9 +166,10 @@ template <class Call>
 void OskiBase::CallbackObj::forEach(Event event, Call call)
 {
     const std::lock_guard guard(lock);
-    for (std::size_t i = 0; i < registrations.size(); ++i)
-        if (registrations[i].flags[event])
-            call(*registrations[i].callback);
+    const std::vector<Registration> all = registrations; // each may leave, or have others leave
+    for (const Registration &registration : all)
+        if (const auto found = std::ranges::find(registrations, registration.callback, &Registration::callback); found != registrations.end() && found->flags[event])
+            call(*registration.callback);
 }
 
 void OskiBase::CallbackObj::applicationInput(std::uint32_t stream, std::uint32_t size, std::uint32_t *actual, char *buffer)
