@@ -62,9 +62,10 @@ const char *MemorySpace::getDescription() const
 
 std::uint64_t MemorySpace::getMaxAddress() const
 {
-    if (id == SecurePhysical || id == NonSecurePhysical)
+    const bool hasLongAddresses = memory.features.profile == CoreFeatures::SixtyFourBitProfile;
+    if (id == SecurePhysical || id == NonSecurePhysical || (id == Intermediate && !hasLongAddresses))
         return (std::uint64_t{1} << memory.caches.physicalAddressBits) - 1;
-    return memory.features.profile == CoreFeatures::SixtyFourBitProfile ? ~std::uint64_t{0} : 0xFFFFFFFF;
+    return hasLongAddresses ? ~std::uint64_t{0} : 0xFFFFFFFF;
 }
 
 bool MemorySpace::getStates(std::uint8_t &levels, std::uint8_t &securityStates) const

@@ -145,7 +145,7 @@ void AddressTranslator::deriveAll()
 TLBEntry *AddressTranslator::translate(TranslationRequest &&request)
 {
     TranslationRegisters &registers = registersOf(request.regime);
-    if (!registers.is64Bit)
+    if (!registers.is64Bit && !request.intermediate)
         request.address &= 0xffffffff;
     request.address = registers.applyTopByte(request.address, request.isData);
     const bool withStage2 = hasStage2(request.regime);
