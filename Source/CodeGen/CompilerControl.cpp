@@ -481,7 +481,7 @@ void Compiler::supervisorCall(std::uint32_t immediate, bool semihosting)
     if (semihosting)
         raise(code, hostRoutine<&CoreState::semihostingCall>, currentSize);
     else
-        changeLevel(code, hostRoutine<&CoreState::raiseSupervisorCall>, currentSize, callSyndrome(0x15, immediate & 0xFFFF));
+        changeLevel(code, hostRoutine<&CoreState::raiseSupervisorCall>, currentSize, callSyndrome(0x15, immediate));
 }
 
 void Compiler::hypervisorCall(std::uint32_t immediate)

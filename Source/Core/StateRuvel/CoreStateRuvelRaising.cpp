@@ -24,9 +24,10 @@ constexpr std::uint32_t exceptionClass(std::uint32_t code)
 }
 
 enum CallType : std::uint8_t { SupervisorCall, HypervisorCall, SecureMonitorCall };
-void traceCall(const CoreStateRuvel &core, CallType type, std::uint32_t syndrome)
+constexpr std::uint32_t syndromeNumber = 0xFFFF;
+void traceCall(const CoreStateRuvel &core, CallType type, std::uint32_t number)
 {
-    core.traces->fire(CoreTrace::Syscall, core.pc, type, syndrome & 0xFFFF);
+    core.traces->fire(CoreTrace::Syscall, core.pc, type, number);
 }
 
 }
@@ -120,12 +121,14 @@ void CoreStateRuvel::raiseIllegalState(std::uint32_t)
     raiseUndefined(exceptionClass(0x0E) | longInstruction);
 }
 
-void CoreStateRuvel::raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome)
+void CoreStateRuvel::raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t call)
 {
+    constexpr std::uint32_t wholeNumber = 0xFFFFFF; // A32 has 24 bits for it, a syndrome 16
+    const std::uint32_t syndrome = call & ~(wholeNumber & ~syndromeNumber);
     const unsigned trap = exceptionLevel ? FineGrainedTraps::CallFromEL1 : FineGrainedTraps::CallFromEL0;
     if (fineGrainedTraps && fineGrainedTraps->isTrapped(FineGrainedTraps::Instructions, trap))
         return raiseTrapToLevel(2, syndrome);
-    traceCall(*this, SupervisorCall, syndrome);
+    traceCall(*this, SupervisorCall, call & wholeNumber);
     advanceItState();
     takeCall(routeUndefined(), returnOffset, syndrome);
 }
@@ -147,7 +150,7 @@ void CoreStateRuvel::raiseHypervisorCall(std::uint32_t returnOffset, std::uint32
     constexpr unsigned disabled = 29; // HCR_EL2.HCD, where there is no EL3 to decide
     // From EL3, only AArch64 can call a hypervisor that isn't enabled.
     const bool needsEL2 = exceptionLevel == 1 || isAArch32State();
-    traceCall(*this, HypervisorCall, syndrome); // also one that is refused
+    traceCall(*this, HypervisorCall, syndrome & syndromeNumber); // also one that is refused
     const bool isClosed = isHalted && debugBackend->isClosedToDebugger(2);
     if (exceptionLevel == 0 || !features.hasEL2 || isClosed || (needsEL2 && !isEL2Enabled()) || (features.hasEL3 ? !scrFlags.hce : hasBit(hcr.applied, disabled))) {
         if (features.reports.hvcIsNop && getCurrentMode() == HypMode && isAArch32State())
@@ -167,10 +170,10 @@ std::uint32_t CoreStateRuvel::isSecureMonitorCallTrapped()
 
 void CoreStateRuvel::raiseSecureMonitorCall(std::uint32_t returnOffset, std::uint32_t syndrome)
 {
-    constexpr std::uint32_t immediate = 0xFFFF, onlyClass = 0xFE000000;
-    traceCall(*this, SecureMonitorCall, syndrome);
+    constexpr std::uint32_t onlyClass = 0xFE000000;
+    traceCall(*this, SecureMonitorCall, syndrome & syndromeNumber);
     if (isSecureMonitorCallTrapped()) { // which comes first
-        raiseTrapToLevel(2, isAArch32State() ? syndrome & ~immediate : syndrome);
+        raiseTrapToLevel(2, isAArch32State() ? syndrome & ~syndromeNumber : syndrome);
         return;
     }
     if (exceptionLevel == 0 || !features.hasEL3 || scrFlags.smd || (isHalted && debugBackend->isClosedToDebugger(3))) {
