@@ -322,7 +322,7 @@ void CoreModel::buildCore(std::uint32_t core)
     state.endsTurnsInLocks = pace == lockBreaking;
     state.setResetRegisterWidth(own.getBool("CONFIG64"));
     state.writeRvbar(own.getUint64("RVBAR"));
-    state.ssbsReset = parameters.getBool("pstate_ssbs_reset") && parameters.getUint32("pstate_ssbs_type") != 0;
+    state.ssbsReset = parameters.getBool("pstate_ssbs_reset") && state.features.pstateSsbsType != 0;
     const bool neverWaits = parameters.getBool("treat_wfi_wfe_as_nop");
     state.treatsWfiAsNop = neverWaits || parameters.isOn("VAL_WFI_IS_NOP");
     state.treatsWfeAsNop = neverWaits || parameters.isOn("VAL_WFE_IS_NOP");

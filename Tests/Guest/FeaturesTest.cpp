@@ -388,3 +388,19 @@ TEST(Features, ParametersShowInTheirIdentification)
         EXPECT_EQ(outcomeOf(program, test.settings), std::to_string(test.value)) << test.what;
     }
 }
+
+// Also where its version brings it, and no parameter.
+TEST(Features, SpeculativeStoresBeginAsTheResetSays)
+{
+    constexpr SysRegEncoding vbarEL3{3, 6, 12, 0, 0}, spsrEL3{3, 6, 4, 0, 0};
+    constexpr unsigned ssbs = 12;
+    for (const int reset : {0, 1}) {
+        GuestProgram program;
+        program.exitWith(0x2200, spsrEL3, ssbs, 1);
+        program.set(vbarEL3, 0x2000);
+        program.svc(0);
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-5", "1"}, {"pstate_ssbs_reset", std::to_string(reset)}});
+        program.loadInto(machine);
+        EXPECT_EQ(machine.run(1000).exitCode, reset);
+    }
+}
