@@ -143,6 +143,7 @@ NamedComparison nameComparison(TranslationHolder &holder, std::uint64_t address,
     found.isLogical = comparison->isLogical;
     Look look(holder, checkInterval, *comparison);
     Look::Way way;
+    bool hasAccessed = false;
     for (std::uint64_t next = address + 4;; next += 4) {
         // Only who has compared may come to those who ask.
         const bool isStraight = next - address <= reach && holder.contains(next) && !holder.isBranchTarget(next) && !holder.isTranslated(next);
@@ -157,8 +158,11 @@ NamedComparison nameComparison(TranslationHolder &holder, std::uint64_t address,
         const bool isMissing = found.isLogical && asksForCarry(condition); // the host has the opposite of the guest's carry only behind a difference
         if ((asks && (way.areChanged || condition >= always || isMissing)) || !look.pass(way, next, word, effect))
             return {};
-        if (!asks)
+        if (!asks) {
+            hasAccessed |= effect == Effect::Accesses;
             continue;
+        }
+        found.isAskedLate |= hasAccessed;
         found.lastAsked = next;
         found.atOnce = way.need;
         if (isConditionalComparison(word))

@@ -21,6 +21,7 @@ struct NamedComparison {
     std::uint32_t instruction = 0; // none when its flags are stored at once
     bool isLogical = false;        // else a difference
     std::uint64_t lastAsked = 0;   // the instruction that is the last one to depend on the comparison
+    bool isAskedLate = false;      // behind an access, of which tools may be told: when they write a register, flags take the name's place
     FlagsNeed atOnce{};            // what is needed before the next instruction: none or the name
     FlagsNeed taken{}, skipped{};  // what the ways of the branch need, if that is the last one
     bool isJump = false;           // the next instruction is the branch, and leads ahead in the page without more ado

@@ -438,7 +438,16 @@ void Compiler::compareAgain()
 HostCondition Compiler::testCondition(std::uint32_t condition)
 {
     if (comparison.instruction && !conditionFlags.areInHost()) {
+        CGLabel areStored, areInHost;
+        if (comparison.isAskedLate) {
+            code.test(variable(&state.hostFlags).as(1), state.NamesComparison);
+            code.jumpOwing(HostCondition::Zero, areStored);
+            cold.bind(areStored);
+            state.emitFlagsToHost(cold);
+            cold.jump(areInHost);
+        }
         compareAgain();
+        code.bindOwing(areInHost);
         conditionFlags.keepInHost();
     }
     if (conditionFlags.areInHost())
