@@ -10,6 +10,7 @@
 #include <array>
 #include <deque>
 #include <functional>
+#include <list>
 #include <map>
 #include <set>
 #include <unordered_map>
@@ -74,11 +75,11 @@ private:
     bool isWatched() const { return hits.isActive() || linesRead.isActive() || contents.isActive(); }
     // Where those look who see to stores by themselves
     WaitingStores *&shown(const PageKey &key) { return shownStores[key.first | key.second]; }
-    Pages::node_type take(Pages::iterator page);
+    bool isOnItsWay(const PageKey &key) const;
     void forDeviceWrites(std::uint64_t address, TransactionRecord &record, const MemoryAttributes &attributes, void (*visit)(std::uint8_t &waiting, std::uint8_t &accessed));
     static Tx_Result complete(TransactionRecord &record);
     static void overlay(std::uint64_t address, TransactionRecord &record, const WaitingStores &stores);
-    void write(const PageKey &key, const Page &page);
+    void write(Pages::iterator page);
     void writeToDevice();
     void send(std::uint64_t address, std::uint8_t *data, std::int32_t log2Size, std::uint32_t count, const MemoryAttributes &attributes);
     std::uint32_t onTimer();
@@ -92,6 +93,7 @@ private:
     ChannelBusMaster below;
     kq::ClockTimer timer;
     Pages pages;
+    std::list<Pages::node_type> pagesOnTheirWay; // the oldest first
     std::deque<DeviceWrite> deviceWrites;
     std::set<PageKey> devicePages; // where these go
     std::unordered_map<std::uint64_t, WaitingStores *> shownStores;
