@@ -20,6 +20,8 @@ public:
     // whoever serves the access adds to it.
     virtual void beforeBusAccess(std::uint64_t &time) = 0;
     virtual void afterBusAccess(std::uint64_t time) = 0;
+    // It may be using any mapping: whoever asks is called by its instruction, or while that waits for memory.
+    virtual bool isWithinInstruction() const = 0;
 
     // Time. All of it is 0 or does nothing while timing annotation is off.
     virtual void consumeTicks(std::uint64_t ticks) = 0;

@@ -6,6 +6,11 @@ namespace qx {
 
 MemoryMapping::~MemoryMapping()
 {
+    end();
+}
+
+void MemoryMapping::end()
+{
     while (Observer *observer = observers.takeLast())
         observer->mappingInvalidated(this);
 }

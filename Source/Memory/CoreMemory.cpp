@@ -139,6 +139,7 @@ CoreMemory::CoreBinding CoreMemory::attachCore(qx::MemoryClient *newCallback, Co
 
 void CoreMemory::detachCore()
 {
+    deleteEndedMappings();
     callback = nullptr;
     debugger = nullptr;
     coreState = nullptr;
@@ -344,6 +345,26 @@ std::uint64_t CoreMemory::contextKey() const
     for (const bool bit : std::array<bool, 8>{bigEndian, controls.alignmentCheck, controls.isDeviceMemory, controls.hasBytesFromAbove, data[0], data[1], fetch[0], fetch[1]})
         key = key << 1 | bit;
     return key;
+}
+
+void CoreMemory::endMapping(qx::MemoryMapping &mapping)
+{
+    constexpr std::size_t most = 1000;
+    std::unique_ptr<qx::MemoryMapping> owner(&mapping);
+    if (!callback || !callback->isWithinInstruction())
+        return;
+    mapping.end();
+    endedMappings.push_back(std::move(owner));
+    if (endedMappings.size() == most)
+        callback->changeBetweenInstructions([] {}); // soon, and not at the end of a long turn
+}
+
+void CoreMemory::deleteEndedMappings()
+{
+    while (!endedMappings.empty()) {
+        const auto last = std::move(endedMappings.back());
+        endedMappings.pop_back();
+    }
 }
 
 // --- The exclusive monitor

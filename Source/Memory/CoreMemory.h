@@ -185,6 +185,8 @@ public:
     // Behind that: the core's own stores end no reservation.
     void endWatch();
     bool hasReservation() const;
+    // Between two instructions
+    void deleteEndedMappings();
     // Each store-exclusive ends with this result, or with none as the monitor says.
     void forceStoreExclusives(std::optional<bool> result);
 
@@ -240,6 +242,9 @@ public:
     bool isInTransaction() const { return inTransaction; }
     // Log2 of the largest aligned block around an address in which the core's accesses needn't be looked at; 0 for none.
     std::uint32_t findUnwatchedBlock(std::uint64_t address, std::uint32_t largest) const;
+
+    // Whoever observes the mapping hears of its end, but an instruction of the core may be using it: it is deleted behind that.
+    void endMapping(qx::MemoryMapping &mapping);
 
     // What error records learn of the abort that is reported next.
     void describeError(const Error &error) { nextError = error; }
@@ -327,6 +332,8 @@ private:
     qx::MemoryClient *callback = nullptr;
     UnpredictablePolicy *unpredictablePolicy = nullptr;
     std::uint32_t busMasterId;
+
+    std::vector<std::unique_ptr<qx::MemoryMapping>> endedMappings;
 
     FaultInfo currentFault, savedFault;
     std::unique_ptr<TransactionLog> transaction; // where the core has transactions

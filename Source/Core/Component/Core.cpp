@@ -359,6 +359,7 @@ void Core::makeLateChanges()
 {
     // What these ask for waits for the next call.
     makesLateChanges = true;
+    memory->deleteEndedMappings();
     for (const auto &change : std::exchange(lateChanges, {}))
         change();
     makesLateChanges = false;
@@ -527,6 +528,11 @@ void Core::afterBusAccess(std::uint64_t time)
     }
     if (state->traces->isActive(CoreTrace::ExtBusEvent))
         scheduler.fireBusEvent(false);
+}
+
+bool Core::isWithinInstruction() const
+{
+    return !isBetweenInstructions() && !makesLateChanges;
 }
 
 void Core::consumeTicks(std::uint64_t ticks)

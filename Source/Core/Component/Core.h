@@ -89,6 +89,7 @@ public:
     bool giveUpAccess() override;
     void beforeBusAccess(std::uint64_t &time) override;
     void afterBusAccess(std::uint64_t time) override;
+    bool isWithinInstruction() const override;
     void consumeTicks(std::uint64_t ticks) override;
     std::uint64_t clampTime(std::uint64_t time) override;
     void changeBetweenInstructions(std::function<void()> change) override;

@@ -60,7 +60,7 @@ public:
     TLBEntry(const TLBEntry &) = delete;
     TLBEntry &operator=(const TLBEntry &) = delete;
 
-    // Takes the entry out of its TLB, ends its mappings and deletes it.
+    // Takes the entry out of its TLB and ends its mappings. It is deleted with the last of these.
     void release();
 
     // What the tables said, as elements of an array: neither the registers nor the mappings. What no table says is refused.
@@ -170,8 +170,17 @@ public:
 
     // --- Mappings made from the entry -----------------------------------------------------------------
 
-    void addMapping(VMSAMemoryMapping *mapping) { mappings.append(mapping); }
-    void removeMapping(VMSAMemoryMapping *mapping) { mappings.remove(mapping); }
+    void addMapping(VMSAMemoryMapping *mapping)
+    {
+        mappings.append(mapping);
+        ++mappingsLeft;
+    }
+    bool removeMapping(VMSAMemoryMapping *mapping) { return mappings.remove(mapping); } // which may still be in use
+    void mappingIsDeleted()
+    {
+        --mappingsLeft;
+        deleteIfUnused();
+    }
     void dropMappings();
     void dropMappings(std::uint32_t view);
     void dropMappingsOfKernel(std::uint32_t exceptionLevel); // but for those of unprivileged accesses
@@ -183,6 +192,11 @@ public:
 
 private:
     ~TLBEntry() = default;
+    void deleteIfUnused()
+    {
+        if (isReleased && mappingsLeft == 0)
+            delete this;
+    }
 
     enum DomainAccess : std::uint32_t { Client = 1, Manager = 3 };
     std::uint32_t domainAccess() const;
@@ -198,6 +212,8 @@ private:
     MemoryAttributes stage1;
     MemoryAttributes attributes;
     IterationSafeList<VMSAMemoryMapping, 2> mappings;
+    std::uint32_t mappingsLeft = 0; // those in use included
+    bool isReleased = false;
 };
 
 // All that it says, for people. Numbers are hexadecimal.

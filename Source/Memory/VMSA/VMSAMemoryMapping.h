@@ -42,8 +42,10 @@ public:
     void release() override
     {
         if (!request.showsViewOfCore() || ownsEntry)
-            delete this;
+            drop();
     }
+    // Nobody finds it any more. Once is enough.
+    void drop();
     bool isValid() const override { return true; }
     std::uint64_t getOutputAddress(std::uint64_t address) const override { return entry.outputAddress(address); }
     std::uint64_t getIntermediateAddress(std::uint64_t address) const override { return entry.ipaOf(address); }
