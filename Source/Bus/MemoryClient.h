@@ -20,6 +20,9 @@ public:
     // whoever serves the access adds to it.
     virtual void beforeBusAccess(std::uint64_t &time) = 0;
     virtual void afterBusAccess(std::uint64_t time) = 0;
+    // Around whatever may let others run within an instruction: such a transaction, a walk, stores that have waited. See MayWait.
+    virtual void mayWait() = 0;
+    virtual void goesOn() = 0;
     // It may be using any mapping: whoever asks is called by its instruction, or while that waits for memory.
     virtual bool isWithinInstruction() const = 0;
 
@@ -45,5 +48,25 @@ inline void changeBetweenInstructions(MemoryClient *core, std::function<void()> 
     else
         change();
 }
+
+// As long as this exists, an instruction of the core may wait for memory, and others run. Without a core it does nothing.
+class MayWait {
+public:
+    explicit MayWait(MemoryClient *core) : core(core)
+    {
+        if (core)
+            core->mayWait();
+    }
+    ~MayWait()
+    {
+        if (core)
+            core->goesOn();
+    }
+    MayWait(const MayWait &) = delete;
+    MayWait &operator=(const MayWait &) = delete;
+
+private:
+    MemoryClient *const core;
+};
 
 } // namespace qx

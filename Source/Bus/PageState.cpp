@@ -541,8 +541,8 @@ PageAccessStatus PageState<A, Access>::accessLine(A address, void *data, std::ui
     const std::uint64_t busAddress = record.busAddress + (address & 0xfff);
     std::uint64_t ticks = 0;
     if (costSink)
-        costSink->beforeBusAccess(ticks);
-    const Tx_Result lent = borrow(busAddress, static_cast<std::uint8_t *>(data), std::uint64_t{count} << log2Size, ticks);
+        costSink->beforeBusAccess(ticks); // others may have run: there may be no lender any more
+    const Tx_Result lent = !lender ? Tx_Result::None : borrow(busAddress, static_cast<std::uint8_t *>(data), std::uint64_t{count} << log2Size, ticks);
     if (lent == Tx_Result::Ok) {
         if (costSink)
             costSink->afterBusAccess(ticks);

@@ -244,10 +244,11 @@ struct Beeper final : kq::CoreExtension {
     explicit Beeper(kq::ExtensibleCore &) { beeps = mostAhead = 0; }
     bool execute(const kq::Instruction &instruction) override
     {
-        mostAhead = std::max(mostAhead, CoreScheduler::timeAheadOfRunningCore());
+        mostAhead = std::max(mostAhead, CoreScheduler::timeAheadOfRunningCore(*platform));
         return instruction.opcode == beep && ++beeps;
     }
     static inline std::uint64_t beeps, mostAhead;
+    static inline kq::SchedulerInterfaceForComponents *platform;
 };
 
 struct VectorAsker final : kq::CoreExtension {
@@ -437,6 +438,7 @@ TEST(CorePlugins, ActInTime)
     program.branch(0);
     host::Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}});
     program.loadInto(machine);
+    Beeper::platform = kq::getSchedulerInterface(machine.getModel().getSimulationContext(), "beeper", "beeper");
     ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
     machine.setSliceLength(10'000);
     const Directory directory;

@@ -89,6 +89,8 @@ public:
     bool giveUpAccess() override;
     void beforeBusAccess(std::uint64_t &time) override;
     void afterBusAccess(std::uint64_t time) override;
+    void mayWait() override;
+    void goesOn() override;
     bool isWithinInstruction() const override;
     void consumeTicks(std::uint64_t ticks) override;
     std::uint64_t clampTime(std::uint64_t time) override;
@@ -114,6 +116,8 @@ public:
     bool goesOnAtPC() const;
     // What has waited for the end of an instruction.
     void makeLateChanges();
+    // Others begin to run, or go on, in the middle of an instruction of this core. They see nothing of its transaction.
+    void prepareForOthers();
 
 private:
     void serveRequests();
@@ -150,6 +154,7 @@ private:
 
     std::uint64_t pendingSteps = 0;
     std::uint32_t busNesting = 0;
+    bool accessesWait = false; // for memory that lets others run: as far as the core knows
     std::uint64_t *outermostTime = nullptr; // of the bus access in progress
     std::uint64_t accessedAt = 0;           // the last one, by the count of instructions
 };

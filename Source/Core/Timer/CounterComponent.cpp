@@ -54,7 +54,7 @@ void CounterComponent::connectClock(kq::ClockSignal &clock)
 
 void CounterComponent::noteFrequency()
 {
-    const std::uint64_t ahead = CoreScheduler::timeAheadOfRunningCore();
+    const std::uint64_t ahead = CoreScheduler::timeAheadOfRunningCore(scheduler);
     countAtChange = countClock(ahead);
     timeOfChange = scheduler.currentTimeTicks() + ahead;
     frequencyBefore = std::exchange(frequency, source ? source->getFrequencyHz() : 0);

@@ -1,5 +1,6 @@
 #include "Memory/DataSide/DataPagesOwner.h"
 
+#include "Bus/MemoryClient.h"
 #include "Bus/MemoryMapping.h"
 #include "Core/Debug/DebuggerImpl.h"
 #include "Features/CoreCacheConfiguration.h"
@@ -11,6 +12,7 @@
 template <class A>
 qx::MemoryMapping *DataPagesOwner<A>::getMapping(A address)
 {
+    const qx::MayWait forTables(memorySystem.coreCallback());
     return memorySystem.translateData(address, kind);
 }
 

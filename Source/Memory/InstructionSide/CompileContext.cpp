@@ -1,5 +1,6 @@
 #include "Memory/InstructionSide/CompileContext.h"
 
+#include "Bus/MemoryClient.h"
 #include "Memory/CoreMemory.h"
 #include "Memory/InstructionSide/CodePage.h"
 #include "Memory/InstructionSide/InstructionSide.h"
@@ -206,6 +207,7 @@ qx::MemoryMapping *CompileContext::findMapping(std::uint64_t address)
         if (const CodePage *const page = lastPage(first + offset); page && page->isMappedAt(first + offset))
             if (qx::MemoryMapping &mapping = page->getMapping(); mapping.getPageSizeLog2(first) >= mmuPageLog2)
                 return &mapping;
+    const qx::MayWait forTables(cache.memory.coreCallback());
     return cache.memory.translateFetch(address);
 }
 

@@ -1,0 +1,74 @@
+#pragma once
+
+#include "Bus/Bus.h"
+#include "Bus/BusSlave.h"
+#include "Framework/ComponentWithSchedulerAccess.h"
+#include "Framework/Scheduler.h"
+#include "Guest/ReadOnlyMemory.h"
+
+#include <cstdint>
+#include <cstring>
+#include <functional>
+#include <initializer_list>
+
+namespace {
+
+qx::BusSlave &slaveOf(host::Machine &machine);
+template <qx::BusSlave host::Machine::*ram> struct OpenedSlave {
+    friend qx::BusSlave &slaveOf(host::Machine &machine) { return machine.*ram; }
+};
+template struct OpenedSlave<&host::Machine::ram>;
+
+// Pages of a machine's RAM that take their time, as models of slow memory do: others run within each access. A read gives what is there at its end;
+// a write is there at its beginning, or at its end. It outlives the machine, whose cores may wait here when that ends.
+class WaitingMemory {
+public:
+    explicit WaitingMemory(std::uint64_t ticks = 0) : wait([this, ticks] { advance(ticks); }) {}
+    void serve(host::Machine &newMachine, std::initializer_list<std::uint64_t> pages)
+    {
+        machine = &newMachine;
+        platform = kq::getSchedulerInterface(machine->getModel().getSimulationContext(), "memory", "memory");
+        port.read.addBehaviour<&WaitingMemory::read>(this);
+        port.write.addBehaviour<&WaitingMemory::write>(this);
+        port.debugRead.addBehaviour<&WaitingMemory::look>(this);
+        kq::connectPorts(slaveOf(*machine).findPort("device"), port);
+        for (const std::uint64_t page : pages)
+            ramOf(*machine).setAccess(page, page + 0x1000, qx::accessType::ReadWrite, qx::accessMode::Device);
+    }
+    void advance(std::uint64_t ticks) { platform->advance(ticks); }
+
+    kq::SchedulerInterfaceForComponents *platform = nullptr;
+    std::function<void()> wait;
+    bool writesLate = false;
+
+private:
+    static bool isExclusive(const qx::MemoryAttributes &attributes) { return attributes.attributes & qx::MemoryAttributes::Exclusive; }
+    qx::Tx_Result read(qx::ReadTransaction access)
+    {
+        if (isExclusive(*access.attributes))
+            return qx::Tx_Result::ExclusiveAbort; // it has no monitor
+        wait();
+        return look(access);
+    }
+    qx::Tx_Result look(qx::ReadTransaction access)
+    {
+        std::memcpy(access.record->data, ramOf(*machine).getReadStorage(access.address, nullptr), access.record->beatSize());
+        return qx::Tx_Result::Ok;
+    }
+    qx::Tx_Result write(qx::WriteTransaction access)
+    {
+        if (isExclusive(*access.attributes))
+            return qx::Tx_Result::ExclusiveAbort;
+        if (writesLate)
+            wait();
+        std::memcpy(ramOf(*machine).getWriteStorage(access.address, nullptr), access.record->data, access.record->beatSize());
+        if (!writesLate)
+            wait();
+        return qx::Tx_Result::Ok;
+    }
+
+    host::Machine *machine = nullptr;
+    qx::Device port;
+};
+
+}

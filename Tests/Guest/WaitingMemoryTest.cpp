@@ -1,0 +1,385 @@
+#include "Guest/WaitingMemory.h"
+
+#include "Bus/TestMaster.h"
+#include "Core/Component/Core.h"
+#include "Core/State/CoreState.h"
+#include "Debug/Oski.h"
+#include "Framework/ComponentTrace.h"
+#include "Framework/KQControlProtocol.h"
+#include "Guest/LeveledProgram.h"
+#include "Host/TraceListener.h"
+#include "Random/BusyProgram.h"
+#include "Registry/OskiProtocol.h"
+#include "Variations.h"
+
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <random>
+#include <utility>
+
+// While an instruction of one core waits for memory, others run.
+
+namespace {
+
+constexpr std::uint64_t ofOther = 0xA00, slow = 0x20000;
+const host::Settings twoCores{{"NUM_CORES", "2"}};
+
+// The second core goes on elsewhere.
+void part(GuestProgram &program)
+{
+    program.mrs(1, {3, 0, 0, 0, 5}); // MPIDR_EL1
+    program.extract(1, 1, 0, 8);
+    program.branchUnlessZero(1, ofOther);
+}
+
+host::Settings with(host::Settings settings, std::initializer_list<std::pair<std::string, std::string>> more)
+{
+    settings.insert(settings.end(), more.begin(), more.end());
+    return settings;
+}
+
+constexpr std::uint32_t loadExclusive = 0xC85F7D25, storeExclusive = 0xC8067D25; // x5 and x6, at x9
+constexpr std::uint32_t invalidateTlbs = 0xD508831F;                             // TLBI VMALLE1IS
+
+}
+
+// Between a load-exclusive and its store, a core reads slow memory. Meanwhile the other core, or a device, stores to the same place or elsewhere.
+TEST(WaitingMemory, DoesntHideStoresFromExclusiveAccesses)
+{
+    ASSUMES(usual::run | usual::memory);
+    constexpr std::uint64_t place = 0x9000, elsewhere = 0xB000, rounds = 10;
+    for (const bool isDevice : {false, true})
+        for (const std::uint64_t stored : {place, elsewhere}) {
+            TranslatedProgram program;
+            program.mov(9, place);
+            program.mov(10, isDevice ? elsewhere : stored);
+            program.mov(3, slow);
+            part(program);
+            program.mov(7, rounds);
+            program.mov(8, 0);
+            const std::uint64_t again = program.here();
+            program.word(loadExclusive);
+            program.load(4, 3);
+            program.word(storeExclusive);
+            program.add(8, 8, 6);
+            program.word(0xD10004E7); // SUB X7, X7, #1
+            program.branchUnlessZero(7, again);
+            program.exit(8);
+            program.at(ofOther);
+            program.store(3, 10);
+            program.branch(ofOther);
+            WaitingMemory memory;
+            host::Machine machine("QOR_Sarnv8-A_MP", twoCores);
+            program.loadInto(machine);
+            memory.serve(machine, {slow});
+            qx::TestMaster device(slaveOf(machine).findPort("qxbus_s"));
+            memory.wait = [&] {
+                memory.advance(10'000'000);
+                if (isDevice)
+                    device.write32(stored, 1);
+            };
+            const int failures = machine.run(1'000'000).exitCode;
+            if (stored == place)
+                EXPECT_EQ(failures, rounds) << isDevice;
+            else
+                EXPECT_LE(failures, 1) << isDevice << ": only before the core knows that memory waits";
+        }
+}
+
+TEST(WaitingMemory, ShowsNobodyHalfATransaction)
+{
+    ASSUMES(usual::run | usual::memory);
+    constexpr std::uint64_t first = 0x9000, second = 0x9100, seen = 0x9200, work = 0x3000, other = 0x3800;
+    constexpr std::uint64_t transactions = 1ull << 34, ofHypervisor = 1ull << 39, enabled = 1ull << 53;
+    LeveledProgram program({{scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64 | transactions}, {hcrEL2, 1ull << 31 | ofHypervisor}, {sctlrEL1, 0x30D00800 | enabled}});
+    program.branch(work);
+    program.at(work);
+    program.mov(9, first);
+    program.mov(10, second);
+    program.mov(11, seen);
+    program.mov(3, slow);
+    program.mov(7, 1);
+    program.mrs(1, {3, 0, 0, 0, 5});
+    program.extract(1, 1, 0, 8);
+    program.branchUnlessZero(1, other);
+    program.word(0xD5233065); // TSTART X5
+    program.branchUnlessZero(5, program.here() + 20);
+    program.store(7, 9);
+    program.load(4, 3);
+    program.store(7, 10);
+    program.word(0xD503307F); // TCOMMIT
+    program.load(6, 11);
+    program.exit(6);
+    program.at(other); // notes whether it has seen one without the other
+    program.load(5, 9);
+    program.load(6, 10);
+    program.branchIfZero(5, other);
+    program.branchUnlessZero(6, other);
+    program.store(7, 11);
+    program.branch(other);
+    WaitingMemory memory(10'000'000);
+    host::Machine machine("QOR_Sarn-A_MP", {{"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}, {"NUM_CORES", "2"}});
+    program.loadInto(machine);
+    memory.serve(machine, {slow});
+    EXPECT_EQ(machine.run(1'000'000).exitCode, 0);
+}
+
+// Another core puts a new table in the place of one that is being read, invalidates the TLBs of all, and uses the old one for something else.
+TEST(WaitingMemory, CanHoldTablesThatAreReplaced)
+{
+    ASSUMES(usual::run | usual::memory);
+    constexpr std::uint64_t page = TranslatedProgram::gigabyte, oldTable = TranslatedProgram::level2, newTable = 0x12000, done = 0x9000;
+    constexpr std::uint64_t oldData = 0x200000, newData = 0x400000, otherData = 0x600000;
+    TranslatedProgram program;
+    program.data(oldTable, oldData | TranslatedProgram::memory);
+    program.data(newTable, newData | TranslatedProgram::memory);
+    program.mov(10, done);
+    program.mov(3, page);
+    part(program);
+    program.load(4, 3); // any of them
+    program.load(5, 10);
+    program.branchIfZero(5, program.here() - 4);
+    program.load(4, 3);
+    program.exit(4);
+    program.at(ofOther);
+    program.countDown(6, 100);
+    for (const auto &[table, entry] : {std::pair(TranslatedProgram::level1 + 8, newTable | TranslatedProgram::table), {oldTable, otherData | TranslatedProgram::memory}}) {
+        program.mov(7, table);
+        program.mov(9, entry);
+        program.store(9, 7);
+        program.dsb();
+        program.word(invalidateTlbs);
+        program.dsb();
+    }
+    program.store(10, 10);
+    program.branch(program.here());
+    WaitingMemory memory(10'000'000);
+    host::Machine machine("QOR_Sarnv8-A_MP", twoCores);
+    program.loadInto(machine);
+    for (const auto &[place, value] : {std::pair(oldData, std::uint64_t{1}), {newData, 2}, {otherData, 3}})
+        machine.write(place, &value, sizeof value);
+    memory.serve(machine, {oldTable});
+    EXPECT_EQ(machine.run(1'000'000).exitCode, 2);
+}
+
+// The other core invalidates all TLBs all the time, which also empties the buffer.
+TEST(WaitingMemory, GetsStoresFromABufferThatOthersEmpty)
+{
+    ASSUMES(usual::run | usual::memory);
+    for (const bool writesLate : {false, true}) {
+        TranslatedProgram program;
+        program.mov(3, slow);
+        program.mov(9, 0x800000);
+        part(program);
+        program.mov(7, 100);
+        program.mov(8, 0);
+        const std::uint64_t again = program.here();
+        program.store(7, 3);
+        program.load(4, 3); // what it has just stored
+        program.subtract(4, 4, 7);
+        program.branchUnlessZero(4, program.here() + 16);
+        program.word(0xC89FFD27); // STLR X7, [X9]
+        program.word(0xD10004E7); // SUB X7, X7, #1
+        program.branchUnlessZero(7, again);
+        program.exit(7);
+        program.at(ofOther);
+        program.word(invalidateTlbs);
+        program.branch(ofOther);
+        WaitingMemory memory(1'000'000);
+        host::Machine machine("QOR_Sarnv8-A_MP", with(twoCores, {{"has_writebuffer", "1"}}));
+        program.loadInto(machine);
+        memory.serve(machine, {slow});
+        memory.writesLate = writesLate;
+        EXPECT_EQ(machine.run(1'000'000).exitCode, 0) << writesLate;
+    }
+}
+
+// A mailbox, whose answer comes from the other core
+TEST(WaitingMemory, GetsAnAnswerFromAnotherCore)
+{
+    ASSUMES(usual::run | usual::memory);
+    constexpr std::uint64_t answer = 0x9000;
+    for (const bool isBuffered : {false, true}) {
+        TranslatedProgram program;
+        program.mov(3, slow);
+        program.mov(9, answer);
+        part(program);
+        program.word(loadExclusive); // reserves what the other one stores to
+        program.load(4, 3);
+        program.load(5, 9);
+        program.exit(5);
+        program.at(ofOther);
+        program.countDown(6, 100);
+        program.word(invalidateTlbs); // of a core that waits for this one
+        program.dsb();
+        program.word(loadExclusive);
+        program.mov(5, 7);
+        program.word(storeExclusive);
+        program.dsb();
+        program.branch(program.here());
+        WaitingMemory memory;
+        host::Machine machine("QOR_Sarnv8-A_MP", isBuffered ? with(twoCores, {{"has_writebuffer", "1"}}) : twoCores);
+        program.loadInto(machine);
+        memory.serve(machine, {slow});
+        unsigned waits = 0;
+        const auto hasAnswer = [&] { return *ramOf(machine).getReadStorage(answer, nullptr) != 0; };
+        memory.wait = [&] {
+            while (!hasAnswer() && ++waits < 1000)
+                memory.advance(100'000);
+        };
+        EXPECT_EQ(machine.run(10'000'000).exitCode, 7) << isBuffered;
+        EXPECT_LT(waits, 1000u);
+    }
+}
+
+TEST(WaitingMemory, LetsAMachineEnd)
+{
+    ASSUMES(usual::run | usual::memory);
+    TranslatedProgram program;
+    program.mov(3, slow);
+    part(program);
+    program.load(4, 3);
+    program.branch(program.here());
+    program.at(ofOther);
+    program.countDown(5, 10'000);
+    program.exit(8);
+    WaitingMemory memory;
+    auto machine = std::make_unique<host::Machine>("QOR_Sarnv8-A_MP", twoCores);
+    program.loadInto(*machine);
+    memory.serve(*machine, {slow});
+    bool isWaiting = false;
+    memory.wait = [&] {
+        isWaiting = true;
+        memory.advance(1'000'000'000);
+        isWaiting = false;
+    };
+    machine->run();
+    ASSERT_TRUE(isWaiting);
+    machine.reset();
+    EXPECT_FALSE(isWaiting);
+}
+
+// A device has both cores end: the one that accesses it does so behind that.
+TEST(WaitingMemory, CanEndTheCores)
+{
+    ASSUMES(usual::run | usual::memory);
+    TranslatedProgram program;
+    program.mov(3, slow);
+    part(program);
+    program.load(4, 3);
+    program.branch(program.here());
+    program.at(ofOther);
+    program.branch(program.here());
+    WaitingMemory memory;
+    host::Machine machine("QOR_Sarnv8-A_MP", twoCores);
+    program.loadInto(machine);
+    memory.serve(machine, {slow});
+    kq::KQControlProtocol control;
+    kq::connectPorts(control, machine.getModel().findPort("$control"));
+    memory.wait = [&] { control.terminate(); };
+    constexpr std::uint64_t limit = 1'000'000;
+    machine.run(limit);
+    EXPECT_LT(machine.getCore(0).getState().instructionCount + machine.getCore(1).getState().instructionCount, limit);
+}
+
+// Whoever runs cores in small pieces gets the machine back each time, though they look at reserved memory before.
+TEST(WaitingMemory, CanBeReservedAtALimit)
+{
+    ASSUMES(usual::run | usual::memory);
+    TranslatedProgram program;
+    program.mov(9, slow);
+    const std::uint64_t again = program.here();
+    program.word(loadExclusive);
+    program.addConstant(5, 5, 1);
+    program.word(storeExclusive);
+    program.branch(again);
+    WaitingMemory memory(10'000);
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", "4"}});
+    program.loadInto(machine);
+    memory.serve(machine, {slow});
+    machine.setSliceLength(5);
+    for (unsigned piece = 0; piece < 1000; ++piece)
+        machine.run(1 + piece % 50);
+    std::uint64_t count = 0;
+    machine.read(slow, &count, sizeof count);
+    EXPECT_GT(count, 100u);
+}
+
+// A debugger has them modelled at some moment. The program goes on as before.
+TEST(WaitingMemory, GetsCachesWhileCoresWait)
+{
+    ASSUMES(usual::run | usual::memory);
+    struct Debugger : kq::v1_scheduler::TimerCallback {
+        explicit Debugger(host::Machine &machine) : machine(machine) {}
+        const char *getName() override { return "debugger"; }
+        std::uint64_t timerFired() override
+        {
+            const auto error = std::make_unique<zorvane::OskiFactoryErrorMessage_t>();
+            for (const auto &[unit, interface] : machine.debugInterfaces())
+                for (const char *const name : {"dcache-state_modelled", "icache-state_modelled"}) {
+                    auto &target = dynamic_cast<zorvane::Oski &>(*interface->ObtainInterface("zorvane.Oski2", 0, nullptr));
+                    zorvane::OskiParameterInfo_t info;
+                    if (target.OskiGetParameterInfo(name, &info) != zorvane::OskiStatusOk)
+                        continue;
+                    const zorvane::OskiParameterValue_t on{.parameterId = info.id, .dataType = info.dataType, .intValue = 1};
+                    target.OskiSetParameters(1, &on, error.get());
+                }
+            return 0;
+        }
+        host::Machine &machine;
+    };
+    const BusyProgram program{TranslatedProgram()};
+    for (const std::uint64_t moment : {7'697'000, 8'005'000, 20'633'000}) {
+        WaitingMemory memory;
+        host::Machine machine("QOR_Sarnv8-A_MP", twoCores);
+        program.loadInto(machine);
+        memory.serve(machine, {0x20000, 0x30000});
+        std::mt19937 random(static_cast<std::uint32_t>(moment));
+        memory.wait = [&] {
+            if (random() % 10 == 0)
+                memory.advance(random() % 1'000'000);
+        };
+        Debugger debugger(machine);
+        const std::unique_ptr<kq::v1_scheduler::SchedulerTimer> timer(memory.platform->makeTimer("debugger", &debugger));
+        timer->set(moment);
+        machine.setSliceLength(1 + random() % 1000);
+        EXPECT_EQ(machine.run(5'000'000).exitCode, BusyProgram::exitCode) << moment;
+    }
+}
+
+// A tool compares a core with another machine, which it runs when it hears of a store. Then it resets the first one, in the middle of maintenance
+// that one core does for both.
+TEST(TwoMachines, CanRunWithinEachOther)
+{
+    ASSUMES(usual::run | usual::memory);
+    constexpr std::uint64_t starts = 0x9000;
+    TranslatedProgram program;
+    program.mrs(1, {3, 0, 0, 0, 5}); // MPIDR_EL1
+    program.extract(1, 1, 0, 8);
+    program.branchIfZero(1, program.here());
+    program.mov(1, starts);
+    program.load(5, 1);
+    program.addConstant(5, 5, 1);
+    program.store(5, 1);
+    program.word(invalidateTlbs);
+    program.branch(program.here());
+    host::Machine machine("QOR_Sarnv8-A_MP", twoCores), reference("QOR_Sarnv8-A_MP", twoCores);
+    program.loadInto(machine);
+    program.loadInto(reference);
+    bool hasCompared = false, wantsReset = false;
+    const host::TraceListener stores(*machine.getCore(1).getTraceRegistry().FindTraceSource("CORE_STORES"), [&](const host::TraceEvent &) {
+        if (std::exchange(hasCompared, true))
+            return;
+        reference.run(1000);
+        wantsReset = true;
+    });
+    const host::TraceListener evictions(*machine.getCore(0).getTraceRegistry().FindTraceSource("MMU_TLB_EVICT"), [&](const host::TraceEvent &) {
+        if (std::exchange(wantsReset, false))
+            machine.reset();
+    });
+    machine.run(100'000);
+    std::uint32_t count = 0;
+    machine.read(starts, &count, sizeof count);
+    EXPECT_EQ(count, 2u);
+}
