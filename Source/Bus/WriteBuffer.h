@@ -43,6 +43,8 @@ public:
 
     // A store that had seemed to succeed has failed.
     std::function<void(std::uint64_t address, Tx_Result result)> onFailure = [](std::uint64_t, Tx_Result) {};
+    // Stores that are old go on by themselves. Behind caches that is done when no access is changing these.
+    std::function<void(std::function<void()> work)> whenFree = [](const std::function<void()> &work) { work(); };
 
 private:
     static constexpr std::uint32_t pageSize = 0x1000, lineSize = 16;
@@ -83,6 +85,7 @@ private:
     void writeToDevice();
     void send(std::uint64_t address, std::uint8_t *data, std::int32_t log2Size, std::uint32_t count, const MemoryAttributes &attributes);
     std::uint32_t onTimer();
+    void writeOld();
     void traceHit(bool isRead, std::uint64_t address, const MemoryAttributes &attributes, bool isServed);
     void traceFetch(std::uint64_t address, const TransactionRecord &record, const MemoryAttributes &attributes);
     void traceAtomic(std::uint64_t address, const AtomicPayload &payload, const MemoryAttributes &attributes);

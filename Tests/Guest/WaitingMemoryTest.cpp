@@ -306,6 +306,23 @@ TEST(WaitingMemory, CanBeReservedAtALimit)
     EXPECT_GT(count, 100u);
 }
 
+// Stores also leave the buffers by themselves, when they are old. The caches behind these may be waiting for a line then.
+TEST(WaitingMemory, StaysCoherentInCachesBehindWriteBuffers)
+{
+    ASSUMES(usual::run | usual::memory);
+    const BusyProgram program{TranslatedProgram()};
+    for (const unsigned seed : {1, 2, 3}) {
+        std::mt19937 random(seed);
+        WaitingMemory memory;
+        host::Machine machine("QOR_Sarnv8-A_MP", with(twoCores, {{"has_writebuffer", "1"}, {"dcache-state_modelled", "1"}}));
+        program.loadInto(machine);
+        memory.serve(machine, {BusyProgram::lock});
+        memory.wait = [&] { memory.advance(random() % 30'000'000); };
+        machine.setSliceLength(1 + random() % 1000);
+        EXPECT_EQ(machine.run(5'000'000).exitCode, BusyProgram::exitCode) << seed;
+    }
+}
+
 // A debugger has them modelled at some moment. The program goes on as before.
 TEST(WaitingMemory, GetsCachesWhileCoresWait)
 {

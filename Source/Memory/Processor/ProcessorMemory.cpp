@@ -65,6 +65,7 @@ qx::WriteBuffer &ProcessorMemory::addWriteBuffer(std::uint32_t core, kq::Port &w
     const std::string name = "cpu" + std::to_string(core);
     auto *const buffer = new qx::WriteBuffer(owner.colonQualifiedName(name + ".writebuffer"), owner.getSimulationContext());
     auto *const logger = new qx::QXBusLogger(owner.colonQualifiedName(name + ".after_wb"), owner.getSimulationContext());
+    buffer->whenFree = [&turn = domain.getTurn()](std::function<void()> work) { turn.doWhenFree(std::move(work)); };
     owner.addChild(buffer);
     owner.addChild(logger);
     kq::connectPorts(buffer->findPort("qxbus_m"), logger->findPort("qxbus_s"));
