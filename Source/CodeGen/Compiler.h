@@ -30,6 +30,7 @@
 
 class CoreStateRuvel;
 class Cp15Registers;
+class DovoriaUnit;
 class PowerMitigation;
 enum class OvalinEncoding : std::uint8_t;
 
@@ -194,6 +195,7 @@ private:
     bool isMProfile() const;
     void emitRaise(CodeGen &to, const void *routine, std::initializer_list<HostArgument> arguments, const std::uint8_t *stub);
     void traceRefusal(CodeGen &to);
+    void calculateWith(DovoriaUnit &, std::uint32_t instruction);
     template <class State>
     void trapToHypervisorIf(std::uint32_t(QUORIN_HOST_CALL *isTrapped)(State *), std::uint32_t syndrome);
     // Calls an operation of the core state that may look at registers, the time and the instruction count, or change them, as does

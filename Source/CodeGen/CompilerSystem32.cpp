@@ -376,6 +376,26 @@ void Compiler::traceRefusal(CodeGen &to)
     state.emitLoadSchedulerWords(to, isA64());
 }
 
+void Compiler::calculateWith(DovoriaUnit &unit, std::uint32_t instruction)
+{
+    const auto calculate = [&](CodeGen &to) {
+        state.emitStoreSchedulerWords(to, isA64());
+        to.callHost(hostRoutine<&DovoriaUnit::calculate>, &unit, instruction);
+        state.emitLoadSchedulerWords(to, isA64());
+    };
+    const DovoriaUnit::OrdinaryRoutine ordinary = unit.isTraced() || isFpTraced() ? nullptr : DovoriaUnit::findOrdinaryRoutine(instruction);
+    if (!ordinary)
+        return calculate(code);
+    CGLabel isHard, done;
+    code.callHost(ordinary, &ruvel(), instruction);
+    code.test(eax, eax);
+    code.jump(HostCondition::NotZero, isHard);
+    code.bind(done);
+    cold.bind(isHard);
+    calculate(cold);
+    cold.jump(done);
+}
+
 void Compiler::moveToCoprocessor(std::uint32_t instruction, Reg rt, std::uint32_t syndrome)
 {
     if (isForFloatingPointUnit(instruction)) {
@@ -384,12 +404,13 @@ void Compiler::moveToCoprocessor(std::uint32_t instruction, Reg rt, std::uint32_
         const bool calculates = (instruction & kind) == calculation;
         if (!calculates && !unit->isTraced())
             return;
-        state.emitStoreSchedulerWords(code, isA64());
-        if (calculates)
-            code.callHost(hostRoutine<&DovoriaUnit::calculate>, unit, instruction);
-        else
+        if (calculates) {
+            calculateWith(*unit, instruction);
+        } else {
+            state.emitStoreSchedulerWords(code, isA64());
             code.callHost(hostRoutine<&DovoriaUnit::traceTransfer>, unit, instruction);
-        state.emitLoadSchedulerWords(code, isA64());
+            state.emitLoadSchedulerWords(code, isA64());
+        }
         known.allowedAccess = 0; // What it leaves to software denies the next instruction.
         return;
     }

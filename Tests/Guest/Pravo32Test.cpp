@@ -2404,6 +2404,47 @@ TEST(Pravo32, TheOldestUnitLeavesHardCasesToSoftware)
     }
 }
 
+// Whether the host calculates or, with a trap that doesn't come, the unit itself
+TEST(Pravo32, TheOldestUnitCalculatesAlikeEachWay)
+{
+    constexpr std::uint32_t trapsInvalid = 1 << 8, flushesToZero = 1 << 24, inexact = 16, less = 8u << 28, equal = 6u << 28;
+    constexpr std::uint32_t one = 0x3F800000, minusOne = 0xBF800000, three = 0x40400000, half = 0x3F000000, justAboveOne = 0x3F800001, zero = 0, minusZero = 0x80000000;
+    const struct {
+        const char *rule;
+        std::uint32_t instruction, d, n, m, result, flags = 0; // s2, s0, s1
+    } cases[] = {
+        {"a third isn't exact", 0xEE801A20, 0, one, three, 0x3EAAAAAB, inexact},
+        {"a sum is", 0xEE301A20, 0, one, half, 0x3FC00000},
+        {"a number less itself is positive", 0xEE301A60, 0, minusOne, minusOne, zero},
+        {"a negated product of zero", 0xEE201A60, 0, one, zero, minusZero},
+        {"a product is rounded before the sum", 0xEE101A20, 0x3F800002, justAboveOne, justAboveOne, zero, inexact}, // less the last operand
+        {"to the nearest integer, an even one", 0xEEBD1A60, 0, 0, 0x40200000, 2, inexact},
+        {"an integer of more than 24 bits", 0xEEB81A60, 0, 0, 0x01000003, 0x4B800002, inexact},
+        {"the root of two", 0xEEB11AE0, 0, 0, 0x40000000, 0x3FB504F3, inexact},
+        {"zeros are equal", 0xEEB41A60, minusZero, 0, zero, minusZero, equal},
+        {"negative numbers are less", 0xEEB41A60, minusOne, 0, half, minusOne, less},
+    };
+    for (const auto &test : cases)
+        for (const std::uint32_t control : {0u, flushesToZero, trapsInvalid}) {
+            FloatingPointKernel kernel;
+            kernel.add(3, 3, 3); // from now on FPEXC is as after any calculation
+            kernel.put(0, test.n);
+            kernel.put(1, test.m);
+            kernel.put(2, test.d);
+            kernel.setControl(control);
+            kernel.word(test.instruction);
+            kernel.word(0xEE115A10); // fmrs r5, s2
+            kernel.word(0xEEF16A10); // fmrx r6, fpscr
+            kernel.branch(kernel.here());
+            host::Machine machine("QOR_Qualdo", {});
+            kernel.loadInto(machine);
+            machine.run(100);
+            const CoreState &core = machine.getCore().getState();
+            EXPECT_EQ(core.r[5], test.result) << test.rule << ", FPSCR " << control;
+            EXPECT_EQ(core.r[6], test.flags | control) << test.rule << ", FPSCR " << control;
+        }
+}
+
 // Where there is one security state, its registers have no second copy to be told from.
 TEST(Pravo32, NamesInTracesWhatTheCoreHas)
 {

@@ -9,7 +9,12 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
+#include <cstdlib>
+#include <cstring>
+#include <immintrin.h>
 #include <string>
+#include <type_traits>
 #include <utility>
 
 namespace {
@@ -50,6 +55,11 @@ constexpr std::uint32_t bits(std::uint32_t word, unsigned high, unsigned low) { 
 constexpr bool isDouble(std::uint32_t instruction) { return instruction >> 8 & 1; }
 // A single register, by four bits and one
 constexpr unsigned singleAt(std::uint32_t instruction, unsigned low, unsigned extra) { return bits(instruction, low + 3, low) << 1 | (instruction >> extra & 1); }
+template <class Format>
+constexpr unsigned registerAt(std::uint32_t instruction, unsigned low, unsigned extra)
+{
+    return Format::width == 64 ? bits(instruction, low + 3, low) : singleAt(instruction, low, extra);
+}
 
 struct Decoded {
     Operation operation = None;
@@ -65,6 +75,21 @@ Decoded decode(std::uint32_t instruction)
         if (number == 15 && row.number == singleAt(instruction, 16, 7))
             return {row.operation, row.names[isDouble(instruction)]};
     return {};
+}
+
+// The condition flags of a comparison
+template <class Format>
+std::uint32_t relation(typename Format::Value d, typename Format::Value m)
+{
+    constexpr std::uint32_t less = 8, equal = 6, greater = 2, unordered = 3;
+    if (Format::isNaN(d) || Format::isNaN(m))
+        return unordered;
+    // As integers, with zero in the middle
+    const auto place = [](auto value) {
+        const auto magnitude = static_cast<std::int64_t>(Format::magnitude(value));
+        return Format::isNegative(value) ? -magnitude : magnitude;
+    };
+    return place(d) < place(m) ? less : place(d) == place(m) ? equal : greater;
 }
 
 // One element of a vector, or a scalar.
@@ -275,19 +300,8 @@ typename Format::Value Element<Format>::squareRoot(Value m)
 template <class Format>
 void Element<Format>::compare(bool isSignalling, Value d, Value m)
 {
-    constexpr std::uint32_t less = 8, equal = 6, greater = 2, unordered = 3;
-    if (!acceptAll(d, m))
-        return;
-    const bool isUnordered = Format::isNaN(d) || Format::isNaN(m);
-    if (!signalInvalid(isSignalling && isUnordered))
-        return;
-    // As integers, with zero in the middle
-    const auto place = [](Value value) {
-        const auto magnitude = static_cast<std::int64_t>(Format::magnitude(value));
-        return Format::isNegative(value) ? -magnitude : magnitude;
-    };
-    const std::uint32_t relation = isUnordered ? unordered : place(d) < place(m) ? less : place(d) == place(m) ? equal : greater;
-    control = (control & 0x0FFFFFFF) | relation << 28;
+    if (acceptAll(d, m) && signalInvalid(isSignalling && (Format::isNaN(d) || Format::isNaN(m))))
+        control = (control & 0x0FFFFFFF) | relation<Format>(d, m) << 28;
 }
 
 // To the other precision
@@ -362,6 +376,105 @@ std::uint32_t Element<Format>::toInteger(bool isSigned, bool towardsZero, Value 
     return integer;
 }
 
+// --- Ordinary numbers, for which the host's arithmetic is right
+
+// Zeros, and numbers so far from all limits that the unit needn't doubt any result of two or three of them.
+template <class Format>
+bool isOrdinary(typename Format::Value a)
+{
+    constexpr int farthest = (Format::bias - Format::width) / 2;
+    return static_cast<unsigned>(Format::exponent(a) - Format::bias + farthest) <= 2 * farthest || Format::isZero(a);
+}
+
+// The compiler doesn't know that calculations raise flags. It won't make those with this number earlier.
+template <class Number>
+Number checked(Number number)
+{
+    asm volatile("" : "+x"(number));
+    return number;
+}
+
+template <Operation operation, class Number>
+Number ofTwo(Number d, Number n, Number m)
+{
+    if constexpr (operation == Add) return n + m;
+    if constexpr (operation == Subtract) return n - m;
+    if constexpr (operation == Divide) return n / m;
+    const Number product = checked(n * m); // rounded by itself
+    if constexpr (operation == Multiply) return product;
+    if constexpr (operation == NegatedMultiply) return -product;
+    if constexpr (operation == MultiplyAdd) return d + product;
+    if constexpr (operation == NegatedMultiplyAdd) return d - product;
+    if constexpr (operation == MultiplySubtract) return product - d;
+    if constexpr (operation == NegatedMultiplySubtract) return -d - product;
+}
+
+template <bool towardsZero>
+std::int32_t toInteger(float m) { return towardsZero ? _mm_cvttss_si32(_mm_set_ss(m)) : _mm_cvtss_si32(_mm_set_ss(m)); }
+template <bool towardsZero>
+std::int32_t toInteger(double m) { return towardsZero ? _mm_cvttsd_si32(_mm_set_sd(m)) : _mm_cvtsd_si32(_mm_set_sd(m)); }
+float squareRoot(float m) { return _mm_cvtss_f32(_mm_sqrt_ss(_mm_set_ss(m))); }
+double squareRoot(double m) { return _mm_cvtsd_f64(_mm_sqrt_pd(_mm_set1_pd(m))); }
+
+template <class Format, Operation operation>
+std::uint32_t QUORIN_HOST_CALL calculateOrdinary(CoreStateRuvel *core, std::uint32_t instruction)
+{
+    using Value = typename Format::Value;
+    using Number = std::conditional_t<Format::width == 64, double, float>;
+    constexpr std::uint32_t isHard = 1, modes = ~(flushesToZero | hasDefaultNaN);
+    if (core->fpscrControl & modes || (core->fpexc & (Left | allCauses | iterations)) != iterations)
+        return isHard;
+
+    const auto placeAt = [=](unsigned low, unsigned extra) {
+        const unsigned number = registerAt<Format>(instruction, low, extra);
+        return Format::width == 64 ? core->packedDRegister(number) : core->packedSRegister(number);
+    };
+    const auto readFrom = [](const std::byte *from, auto value) { return std::memcpy(&value, from, sizeof value), value; };
+    const auto finish = [](std::byte *to, auto result) { return std::memcpy(to, &result, sizeof result), 0u; };
+    const auto number = [](Value pattern) { return checked(std::bit_cast<Number>(pattern)); };
+    std::byte *const to = placeAt(12, 22), *const toSingle = core->packedSRegister(singleAt(instruction, 12, 22));
+    const Value d = readFrom(to, Value{}), m = operation == CompareWithZero || operation == CompareWithZeroSignalling ? 0 : readFrom(placeAt(0, 5), Value{});
+
+    if constexpr (operation == FromUnsigned || operation == FromSigned) {
+        using Integer = std::conditional_t<operation == FromSigned, std::int32_t, std::uint32_t>;
+        return finish(to, static_cast<Number>(readFrom(core->packedSRegister(singleAt(instruction, 0, 5)), Integer{})));
+    } else if constexpr (operation >= Copy && operation <= Negate) {
+        return finish(to, operation == Copy ? m : operation == Absolute ? Format::magnitude(m) : Format::negated(m));
+    } else if (!isOrdinary<Format>(m)) {
+        return isHard;
+    } else if constexpr (operation == SquareRoot) {
+        return Format::isNegative(m) ? isHard : finish(to, squareRoot(number(m)));
+    } else if constexpr (operation >= Compare && operation <= CompareWithZeroSignalling) {
+        if (!isOrdinary<Format>(d))
+            return isHard;
+        core->fpscrStatus = (core->fpscrStatus & 0x0FFFFFFF) | relation<Format>(d, m) << 28;
+        return 0;
+    } else if constexpr (operation == OtherPrecision && Format::width == 32) {
+        return finish(core->packedDRegister(bits(instruction, 15, 12)), static_cast<double>(number(m)));
+    } else if constexpr (operation == OtherPrecision) {
+        constexpr int nearLimit = 64; // of singles, far enough
+        const bool fits = std::abs(Format::exponent(m) - Format::bias) < nearLimit || Format::isZero(m);
+        return fits ? finish(toSingle, static_cast<float>(number(m))) : isHard;
+    } else if constexpr (operation >= ToUnsigned) {
+        constexpr int certainlyFits = Format::bias + 30;
+        const bool fits = Format::exponent(m) < certainlyFits && (operation >= ToSigned || !Format::isNegative(m));
+        return fits ? finish(toSingle, toInteger<operation == ToUnsignedTowardsZero || operation == ToSignedTowardsZero>(number(m))) : isHard;
+    } else {
+        const Value n = readFrom(placeAt(16, 7), Value{});
+        const bool areOrdinary = isOrdinary<Format>(n) && (operation > NegatedMultiplySubtract || isOrdinary<Format>(d));
+        return areOrdinary && !(operation == Divide && Format::isZero(m)) ? finish(to, ofTwo<operation>(number(d), number(n), number(m))) : isHard;
+    }
+}
+
+template <class Format>
+DovoriaUnit::OrdinaryRoutine findOrdinary(Operation operation)
+{
+    return [=]<std::size_t... i>(std::index_sequence<i...>) {
+        constexpr DovoriaUnit::OrdinaryRoutine routines[] = {calculateOrdinary<Format, static_cast<Operation>(i)>..., nullptr};
+        return routines[static_cast<std::size_t>(operation)];
+    }(std::make_index_sequence<static_cast<std::size_t>(None)>{});
+}
+
 // --- Traces
 
 constexpr kq::EnumName states[] = {{0, "Ok"}, {1, "Undef"}, {2, "Abort"}, {3, "More"}, {4, "First"}, {5, "Next"}, {6, "Busy"}, {7, "Trap"}, {8, "TrapToMonitor"}, {255, "None"}};
@@ -397,6 +510,12 @@ void DovoriaUnit::serialize(cp::SerializationInterface &serializer)
 
 // --- Calculations
 
+DovoriaUnit::OrdinaryRoutine DovoriaUnit::findOrdinaryRoutine(std::uint32_t instruction)
+{
+    const Operation operation = decode(instruction).operation;
+    return isDouble(instruction) ? findOrdinary<DoublePrecision>(operation) : findOrdinary<SinglePrecision>(operation);
+}
+
 void DovoriaUnit::calculate(std::uint32_t instruction)
 {
     isDouble(instruction) ? calculateElements<DoublePrecision>(instruction) : calculateElements<SinglePrecision>(instruction);
@@ -410,8 +529,7 @@ void DovoriaUnit::calculateElements(std::uint32_t instruction)
     constexpr bool isWide = sizeof(Value) == 8;
     constexpr unsigned bank = isWide ? 4 : 8, registers = isWide ? 16 : 32;
     const Operation operation = decode(instruction).operation;
-    const auto number = [=](unsigned low, unsigned extra) { return isWide ? bits(instruction, low + 3, low) : singleAt(instruction, low, extra); };
-    unsigned d = number(12, 22), n = number(16, 7), m = number(0, 5);
+    unsigned d = registerAt<Format>(instruction, 12, 22), n = registerAt<Format>(instruction, 16, 7), m = registerAt<Format>(instruction, 0, 5);
 
     // Elements see the registers as they were before the instruction.
     std::array<std::uint32_t, 32> before;

@@ -2,6 +2,7 @@
 
 #include "Core/CoreUnit.h"
 #include "Framework/EventSource.h"
+#include "Platform/HostCall.h"
 
 #include <cstdint>
 
@@ -15,6 +16,10 @@ public:
     explicit DovoriaUnit(CoreStateRuvel &core);
 
     void calculate(std::uint32_t instruction);
+    // The same for ordinary numbers and modes, within translated code whose host has the guest's exception flags. Not 0: that is
+    // for calculate(), and nothing has changed. Tells no tools. Null for what isn't a calculation.
+    using OrdinaryRoutine = std::uint32_t(QUORIN_HOST_CALL *)(CoreStateRuvel *, std::uint32_t instruction);
+    static OrdinaryRoutine findOrdinaryRoutine(std::uint32_t instruction);
     // FPINST, the instruction that was left, and FPINST2, which is only kept
     std::uint32_t readInstruction(std::uint32_t which) { return instructions[which]; }
     void writeInstruction(std::uint32_t value, std::uint32_t which);
