@@ -841,8 +841,11 @@ void Compiler::systemRegisterRead(Reg rt, std::uint32_t key)
         storePosition(cold, currentPc);
         SpecialRegisters(ruvel()).emitRead(cold, key);
         state.emitLoadSchedulerWords(cold, isA64());
+        cold.test(ecx, ecx);
         cold.owe(-debtBehind);
-        return cold.jump(read);
+        cold.jump(HostCondition::Zero, read);
+        cold.owe(debtBehind);
+        return refuseAccess(accessSyndrome(key, rt, true)); // by memory that stands in for the register
     }
     storePosition(code, currentPc);
     const std::uint32_t outcomes = SpecialRegisters(ruvel()).emitRead(code, key);

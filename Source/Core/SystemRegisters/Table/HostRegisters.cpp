@@ -85,8 +85,9 @@ public:
     const std::uint64_t *getStorage(std::vector<ObjectingBits> &unless, unsigned level) const override
     {
         constexpr std::uint32_t host = 1u << 2; // HCR_EL2.E2H
-        unless.push_back({&state.hcr.written.high, host});
-        return level == 1 ? lower->getStorage(unless, level) : nullptr;
+        if (level < 3) // where a host has no other names
+            unless.push_back({&state.hcr.written.high, host});
+        return level ? lower->getStorage(unless, level) : nullptr;
     }
     bool allowsReadsUnless(std::vector<ObjectingBits> &unless, unsigned level) const override { return lower->allowsReadsUnless(unless, level); }
     bool allowsWritesUnless(std::vector<ObjectingBits> &unless, unsigned level) const override { return lower->allowsWritesUnless(unless, level); }

@@ -193,6 +193,16 @@ public:
         const AccessOutcome outcome = usual->checkWrite(nonSecure, level);
         return outcome == AccessOutcome::Allowed ? RuvelSystemRegister::checkWrite(nonSecure, level) : outcome;
     }
+    const std::uint64_t *getStorage(std::vector<ObjectingBits> &unless, unsigned level) const override
+    {
+        mayBeReplaced(unless, level);
+        return usual->getStorage(unless, level);
+    }
+    bool allowsReadsUnless(std::vector<ObjectingBits> &unless, unsigned level) const override
+    {
+        mayBeReplaced(unless, level);
+        return usual->allowsReadsUnless(unless, level) && (hasOwnRules || RuvelSystemRegister::allowsReadsUnless(unless, level));
+    }
     void debugRead(CoreState &core, std::uint64_t &value, std::uint32_t key) override { shown().debugRead(core, value, key); }
     void debugWrite(CoreState &core, std::uint64_t value, std::uint32_t key) override { shown().debugWrite(core, value, key); }
     bool isInMemory() const override { return target().isInMemory(); }
@@ -201,6 +211,11 @@ public:
 
 private:
     bool isReplaced() const { return state.isInMemory(condition); }
+    void mayBeReplaced(std::vector<ObjectingBits> &unless, unsigned level) const
+    {
+        if (level == 1)
+            unless.push_back({&state.hcr.applied.high, 1u << Hcr::NV2 % 32});
+    }
     RuvelSystemRegister &target() const { return isReplaced() ? *replacement : *usual; }
     RuvelSystemRegister &shown() const { return state.showsNestedRegistersAsTheyAre ? *usual : target(); }
 
