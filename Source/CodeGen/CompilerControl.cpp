@@ -705,13 +705,20 @@ void Compiler::dataSynchronizationBarrier(MemoryBarrierDomain_t domain, MemoryBa
 {
     if (state.waitsAtSynchronizationBarriers())
         return callCore(hostRoutine<&CoreState::dataSynchronizationBarrier>, domain, type);
-    if (isMProfile() || !ruvel().interruptInterface)
+    const bool sendsMessages = !isMProfile() && ruvel().interruptInterface, delaysMaintenance = state.features.hasDelayedSystemRegisters;
+    if (!sendsMessages && !delaysMaintenance)
         return;
     CGLabel waits;
     forget();
     const std::int32_t debt = code.debt();
-    code.cmp(variable(&ruvel().unansweredMessages), 0);
-    code.jumpOwing(HostCondition::NotEqual, waits);
+    const auto waitUnlessZero = [&](const HostMemory &word) {
+        code.cmp(word, 0);
+        code.jumpOwing(HostCondition::NotEqual, waits);
+    };
+    if (sendsMessages)
+        waitUnlessZero(variable(&ruvel().unansweredMessages));
+    if (delaysMaintenance)
+        waitUnlessZero(variable(&state.memory->isMaintenanceWaiting));
     callCoreAside(waits, debt, hostRoutine<&CoreState::dataSynchronizationBarrier>, domain, type);
 }
 

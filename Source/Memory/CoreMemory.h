@@ -171,6 +171,7 @@ public:
     virtual void synchronizeContext() {}
     // Maintenance completes, and stores do: DSB.
     virtual void completeMaintenance() {}
+    std::uint8_t isMaintenanceWaiting = false; // for that; translated code looks
     // Others see all stores from now on: DMB.
     virtual void completeStores() {}
     // Whether they may have to be waited for: always or never.

@@ -367,7 +367,7 @@ bool CoreState::waitsAtMemoryBarriers() const
 
 bool CoreState::waitsAtSynchronizationBarriers() const
 {
-    return features.hasDelayedSystemRegisters || waitsAtMemoryBarriers();
+    return waitsAtMemoryBarriers();
 }
 
 void CoreState::instructionSynchronizationBarrier()

@@ -177,6 +177,7 @@ void VMSA::expectCaches()
 
 void VMSA::completeMaintenance()
 {
+    isMaintenanceWaiting = false;
     for (const TlbMaintenance &operation : std::exchange(waitingMaintenance, {}))
         maintainTlb(operation);
     completeStores();
@@ -362,6 +363,7 @@ void VMSA::serialize(cp::SerializationInterface &serializer)
     if (!serializer.is_saving() && features.isVersion8R)
         chooseTranslation(); // by what has been written
     serializeMaintenance(serializer);
+    isMaintenanceWaiting = !waitingMaintenance.empty();
     cacheLevels.serialize(serializer);
     if (waitingStores && serializer.has("waiting_stores")) {
         serializer.start_object("waiting_stores");
@@ -1246,10 +1248,10 @@ bool VMSA::readPhysicalRange(std::uint64_t operand, TLBInvalidateRequest &reques
 
 void VMSA::postMaintenance(const TlbMaintenance &operation)
 {
-    if (features.hasDelayedSystemRegisters)
-        waitingMaintenance.push_back(operation);
-    else
-        maintainTlb(operation);
+    if (!features.hasDelayedSystemRegisters)
+        return maintainTlb(operation);
+    waitingMaintenance.push_back(operation);
+    isMaintenanceWaiting = true;
 }
 
 void VMSA::maintainTlb(const TlbMaintenance &operation)
