@@ -782,9 +782,12 @@ void Compiler::countInstruction(std::uint64_t ticks)
     code.owe(1);
     if (ticks != 1)
         chargeMore(ticks - 1);
-    if (tracesInstructions)
+    const bool endsInNextPage = currentPc % TranslationHolder::mmuPageSize + currentSize > TranslationHolder::mmuPageSize;
+    if (tracesInstructions && (state.tellsOfEachInstruction() || endsInNextPage))
         callCore(hostRoutine<&CoreState::traceInstruction>, currentOpcode, currentSize);
-    else if (showsPosition) {
+    else if (tracesInstructions)
+        state.emitNoteInstruction(code);
+    if (showsPosition) {
         loadAddress(code, rcx, currentPc);
         code.mov(variable(&state.pc), rcx);
     }

@@ -2,9 +2,12 @@
 #include "Debug/ComponentTraces.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/TraceListener.h"
+#include "Guest/AArch32Kernel.h"
 #include "Guest/LeveledProgram.h"
 
 #include <gtest/gtest.h>
+
+#include <optional>
 
 static constexpr SysRegEncoding
     mdscrEL1{2, 0, 0, 2, 2}, oslarEL1{2, 0, 1, 0, 4}, dbgbvr3{2, 0, 0, 3, 4}, dbgbcr3{2, 0, 0, 3, 5},
@@ -295,4 +298,33 @@ TEST(Observation, TraceToolsSeeAccessesToTheBus)
     machine.run(1000);
     ASSERT_FALSE(written.empty());
     EXPECT_EQ(written[0], 0x200000u);
+}
+
+// Whether or not somebody wants to hear of each instruction
+TEST(Observation, ExceptionsAndInstructionsInTwoPagesAreTold)
+{
+    constexpr std::uint32_t start = 0x100, loop = 0x2FFC;
+    AArch32Kernel kernel;
+    kernel.branch(start);
+    kernel.at(AArch32Kernel::CallVector);
+    kernel.returnWith(0);
+    kernel.at(start);
+    kernel.svc();
+    kernel.mov(3, loop | 1);
+    kernel.word(0xE12FFF13); // bx r3
+    kernel.at(loop);
+    kernel.halfwords({0x3401, 0xF104, 0x0401, 0x3401, 0xDF00, 0x4718}); // adds r4, #1; add.w r4, r4, #1; adds r4, #1; svc 0; bx r3
+    for (const bool hearsAll : {false, true}) {
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"cpu0.CONFIG64", "0"}});
+        kernel.loadInto(machine);
+        auto &registry = machine.getCore().getTraceRegistry();
+        std::string log;
+        const kq::TraceListener straddling(*registry.FindTraceSource("INST_STRADDLE"), [&](const kq::TraceEvent &event) { log += std::to_string(event.number("PC")) + ' '; });
+        const kq::TraceListener raised(*registry.FindTraceSource("EXCEPTION_RAISE"), [&](const kq::TraceEvent &) { log += "raised "; });
+        std::optional<kq::TraceListener> all;
+        if (hearsAll)
+            all.emplace(*registry.FindTraceSource("INST"), [](const kq::TraceEvent &) {});
+        machine.run(20);
+        EXPECT_EQ(log, "raised raised 12286 raised raised 12286 raised raised 12286 ") << hearsAll; // by each call, and each return from one
+    }
 }

@@ -390,6 +390,9 @@ public:
     // Translated code reports each one when it starts, if anybody listens. What is only known when it is done comes
     // right before the next one, or when translated code is left.
     bool tracesInstructions() const;
+    // Else it suffices to report those that end in the next page, and to note the others, for the exceptions that they raise.
+    bool tellsOfEachInstruction() const;
+    void emitNoteInstruction(CodeGen &);
     virtual void traceInstruction(std::uint32_t opcode, std::uint32_t size);
     void finishInstructionTrace();
     // One that can't be fetched, before its exception. Cores of the M profile tell of none.

@@ -307,6 +307,11 @@ void CoreState::emitLoadSchedulerWords(CodeGen &gen, bool isAArch64)
     emitLoadPinnedRegisters(gen, isAArch64);
 }
 
+void CoreState::emitNoteInstruction(CodeGen &gen)
+{
+    gen.mov(variable(&instructionTraced), 1);
+}
+
 void CoreState::emitCompareTime(CodeGen &gen)
 {
     gen.pay();

@@ -24,8 +24,13 @@
 
 bool CoreState::tracesInstructions() const
 {
+    return tellsOfEachInstruction() || traces->isAnyActive(CoreTrace::InstStraddle, CoreTrace::ExceptionRaise);
+}
+
+bool CoreState::tellsOfEachInstruction() const
+{
     using enum CoreTrace;
-    return traces->isAnyActive(InstStart, Inst, InstEnd, InstStraddle, CoreRegs, CoreRegs64, Cpsr, ExceptionRaise);
+    return traces->isAnyActive(InstStart, Inst, InstEnd, CoreRegs, CoreRegs64, Cpsr);
 }
 
 static const CoreStateM *findMProfile(const CoreState &core)
