@@ -7,7 +7,7 @@
 namespace qx {
 
 // Shows trace tools what passes between "qxbus_s" and "qxbus_m", and changes nothing. While nobody looks, masters reach
-// memory directly.
+// memory directly; for instructions, also while somebody looks at writes alone.
 class QXBusLogger : public kq::Component, private RemapTransactionIntermediary {
 public:
     struct Options {
@@ -38,6 +38,7 @@ private:
         QXBusLogger &logger;
     };
 
+    bool isWanted() const { return seesReads || seesWrites; }
     void activationChanged();
     std::uint32_t remap(RemapRequest &request);
     Tx_Result interceptRead(std::uint64_t address, TransactionRecord &record, Continuation &next) override;
@@ -49,7 +50,7 @@ private:
     Bus masterPort;
     QXBusMapperControl control;
     const Options options;
-    bool isWanted = false;
+    bool seesReads = false, seesWrites = false;
     kq::ComponentTrace traces;
     AccessSource reads, writes, readStarts, writeStarts;
     kq::EventSourceBase snoops, snoopAnswers;

@@ -4,6 +4,7 @@
 #include "Host/TraceListener.h"
 
 #include <functional>
+#include <optional>
 
 using namespace qx;
 
@@ -235,6 +236,44 @@ TEST(QXBusLoggerTest, ShowsEachAccessWhileSomebodyLooks)
     EXPECT_EQ(seen, "write 4100, 2; read 4100, 2; ");
     master.write32(0x1000, 2);
     EXPECT_NE(master.record.writeHost, nullptr);
+}
+
+// Who only looks at writes leaves fetches direct, and still hears the same as with somebody who looks at reads.
+TEST(QXBusLoggerTest, LeavesFetchesDirectUnlessReadsAreWanted)
+{
+    CommonRAM ram("ram", nullptr, 0x4000);
+    QXBusLogger logger("ext_bus", nullptr);
+    logger.findPort("qxbus_m").connectTo(ram.findPort("qxbus_s"));
+    TestMaster master(logger.findPort("qxbus_s"));
+    master.record.allowDMI = true;
+
+    std::string seen;
+    std::optional<host::TraceListener> reads, writes;
+    const auto listen = [&](std::optional<host::TraceListener> &listener, const char *name, bool isWanted) {
+        if (!isWanted)
+            listener.reset();
+        else if (!listener)
+            listener.emplace(*logger.getTraceRegistry().FindTraceSource(name), [&seen, name](const host::TraceEvent &) { seen += name[0]; });
+    };
+    const struct {
+        const char *moment;
+        bool hearsReads, hearsWrites;
+        const char *seen; // of a fetch, a read and a write
+    } steps[] = {{"nobody yet", false, false, ""}, {"writes", false, true, "W"}, {"reads, too", true, true, "RRW"}, {"reads alone", true, false, "RR"},
+                 {"writes instead", false, true, "W"}, {"all have left", false, false, ""}};
+    for (const auto &step : steps) {
+        listen(reads, "READ_ACCESS", step.hearsReads);
+        listen(writes, "WRITE_ACCESS", step.hearsWrites);
+        seen.clear();
+        master.attributes.attributes = MemoryAttributes::Instruction;
+        master.read32(0x1000);
+        EXPECT_EQ(master.record.readHost != nullptr, !step.hearsReads) << step.moment;
+        master.attributes.attributes = 0;
+        master.read32(0x1000);
+        master.write32(0x1000, 1);
+        EXPECT_EQ(master.record.writeHost != nullptr, !step.hearsReads && !step.hearsWrites) << step.moment;
+        EXPECT_EQ(seen, step.seen) << step.moment;
+    }
 }
 
 } // namespace
