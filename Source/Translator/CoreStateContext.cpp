@@ -251,7 +251,7 @@ void CoreStateContext::stepWithoutException()
     if (isSampled)
         coreState.beginSample();
     // Kept code isn't translated again for new breakpoints, so none is kept while there are any.
-    const bool keepsCode = (isSampled || coreState.debuggerStep || coreState.runsAlone) && !isSoftwareStep && !(coreState.debugger && coreState.debugger->hasPoints());
+    const bool keepsCode = !isSoftwareStep && !(coreState.debugger && coreState.debugger->hasPoints());
     const bool fetched = getDriver().runSingleInstruction(keepsCode);
     if (!fetched) {
         if (!coreState.forced || !coreState.forced->prevents(ForcedEvents::Fetch)) {

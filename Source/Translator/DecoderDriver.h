@@ -109,7 +109,7 @@ private:
 
     StreamAllocator stubs;
     TranslationHolder singleCode;
-    std::array<std::unique_ptr<KeptInstruction>, 64> kept; // indexed by the instruction's address
+    std::array<std::unique_ptr<KeptInstruction>, 1024> kept; // indexed by the instruction's address
     TranslationHolder *current = nullptr;     // the page that is being translated
     TranslationHolder::GuestCode *words = nullptr; // that page's copy of guest memory, if its words are the instructions as they are
     TranslationHolder::GuestCode *halfwords = nullptr; // the same for T32 code
