@@ -15,6 +15,7 @@ constexpr std::uint64_t data = 0x400000, page = 0x1000;
 constexpr unsigned atOnce = 8; // operations between two branches
 constexpr std::uint32_t zeroBlock = 0xD50B7420, cleanToUnification = 0xD50B7B20, cleanAndInvalidate = 0xD50B7E20, invalidateCode = 0xD50B7520;
 constexpr std::uint32_t loadX2 = 0xF9400002, storeX2 = 0xF9000002, storeTag = 0xD9200800, loadTag = 0xD9600000;
+constexpr std::uint32_t addX2 = 0xF8220003; // ldadd x2, x3, [x0]
 
 // What comes before the loop, and then its body, which has X0 to X9 to itself.
 struct Loop {
@@ -252,6 +253,7 @@ void inAArch32(benchmark::State &state, const Loop32 &loop, const char *model, c
 }
 
 const host::Settings withTags{{"memory_tagging_support_level", "2"}};
+const host::Settings withoutFarAtomics{{"has_qor_v8-1", "1"}, {"BROADCASTATOMIC", "0"}};
 const host::Settings withUsualBlocks{{"cpu0.DCZID-log2-block-size", "4"}}; // of 64 bytes
 
 } // namespace
@@ -269,6 +271,8 @@ BENCHMARK_CAPTURE(translated, invalidatedLineOfCode, repeated(invalidateCode, da
 BENCHMARK_CAPTURE(translated, changedWord, changedWord);
 BENCHMARK_CAPTURE(translated, loadFromDevice, toDevice(loadX2));
 BENCHMARK_CAPTURE(translated, storeToDevice, toDevice(storeX2));
+BENCHMARK_CAPTURE(translated, loadFromDeviceWithoutAtomics, toDevice(loadX2), withoutFarAtomics);
+BENCHMARK_CAPTURE(translated, additionBesideSuchDevices, repeated(addX2), withoutFarAtomics);
 BENCHMARK_CAPTURE(translated, storedTag, toTagged(storeTag), withTags);
 BENCHMARK_CAPTURE(translated, loadedTag, toTagged(loadTag), withTags);
 BENCHMARK_CAPTURE(translated, checkedLoad, toTagged(loadX2, true), withTags);

@@ -13,11 +13,10 @@ namespace {
 
 constexpr std::uint32_t pageSize = 0x1000;
 
-// Some cores refuse atomic accesses to memory that isn't shared.
 template <class Entry>
 bool isRightMemory(const Entry &entry, std::uint32_t flags)
 {
-    return (entry.allowsUnaligned || !(flags & AccessFlags::needsNormalMemory)) && (entry.isShared || !(flags & AccessFlags::atomic));
+    return (entry.allowsUnaligned || !(flags & AccessFlags::needsNormalMemory)) && (entry.allowsAtomics || !(flags & AccessFlags::atomic));
 }
 
 // Else unaligned accesses take the long way. Asked once: each new process has pages of its own.

@@ -111,6 +111,8 @@ public:
 
     // Turns the status of a failed transfer (qx::Tx_Result) into a fault; true when a fault is to be taken now.
     virtual bool handleBusResponse(std::uint64_t address, std::uint32_t kind, std::uint32_t busStatus) = 0;
+    // Whether the core may make atomic operations itself, as a load and a store. Else memory is asked, or refuses them.
+    virtual bool allowsAtomics() const { return true; }
     // That of the core, where memory may change values itself.
     virtual AtomicUpdate *getAtomicUpdate(std::uint64_t) const { return nullptr; }
     // What a read returns whose external abort comes later.

@@ -23,9 +23,10 @@ template <class A, class Access>
 struct PageEntry {
     PageState<A, Access> *page = nullptr; // owned
     std::uint8_t *hostPage = nullptr;     // byte 0 of the page, while all of it may be accessed directly
-    std::uint8_t allowsUnaligned = 0;     // through hostPage: not for Device memory
-    std::uint8_t isShared = 0;            // all of it
-    std::uint16_t allowsExclusives = 0;   // nor for memory that somebody monitors
+    // What else than plain aligned accesses may go there:
+    std::uint8_t allowsUnaligned = 0;  // not for Device memory
+    std::uint8_t allowsAtomics = 0;    // not where these are for memory to make, or to refuse
+    std::uint8_t allowsExclusives = 0; // not where somebody monitors them
     std::uint32_t costPerByte = 0;        // ticks of a direct access
     const TaggedPage *taggedPage = nullptr; // instead of hostPage where tags are checked; without one, it is that of a partial page
 };

@@ -109,7 +109,7 @@ void PageState<A, Access>::bind(Record &record, A address, MemoryMapping &mappin
         detach(record);
     record.attributes = attributes;
     record.busAddress = busAddress;
-    entry.isShared = !several && (attributes.attributes & MemoryAttributes::ShareabilityMask);
+    entry.allowsAtomics = !several && mapping.allowsAtomics();
 }
 
 template <class A, class Access>
@@ -253,7 +253,7 @@ bool PageState<A, Access>::copyDirectly(A address, void *data, std::uint32_t siz
 template <class A, class Access>
 PageAccessStatus PageState<A, Access>::access(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags)
 {
-    const bool isPlain = AccessFlags::mayGoDirectly(flags) && !(flags & AccessFlags::needsNormalMemory) && (entry.isShared || !(flags & AccessFlags::atomic));
+    const bool isPlain = mayGoDirectly(flags) && !(flags & AccessFlags::needsNormalMemory);
     if (buffered.stores && count == 0)
         return PageAccessOk; // no more of it can be direct
     if (lender && count != 0 && mayBorrow(flags)) {
@@ -330,7 +330,7 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
             return PageAccessOk;
     }
 
-    if (granted && check == AccessCheck::Proceed && AccessFlags::mayGoDirectly(flags) && resumeDirectAccess(record, mapping)) {
+    if (granted && check == AccessCheck::Proceed && mayGoDirectly(flags) && resumeDirectAccess(record, mapping)) {
         std::uint8_t *const host = entry.hostPage + (address & 0xfff);
         const std::uint32_t size = count << log2Size;
         if (size != 0)
@@ -447,7 +447,8 @@ std::optional<PageAccessStatus> PageState<A, Access>::updateFar(Record &record, 
     } else {
         const std::uint64_t busAddress = record.busAddress + (address & (granuleSize() - 1));
         if (update->state != AtomicUpdate::Ready) {
-            if (mapping.getDirectAccessGranuleLog2(address) && (isHostMemory<AccessRead>(record, busAddress) || isHostMemory<AccessWrite>(record, busAddress)))
+            if (mapping.allowsAtomics() && mapping.getDirectAccessGranuleLog2(address)
+                && (isHostMemory<AccessRead>(record, busAddress) || isHostMemory<AccessWrite>(record, busAddress)))
                 return {};
             update->state = AtomicUpdate::Asked;
             return PageAccessAborted;

@@ -51,7 +51,7 @@ public:
     // Where one of them goes on the bus, if access() may make it like any other: others can share the page, and a cache lends its lines.
     std::optional<std::uint64_t> findForExclusives(A address) const
     {
-        const bool isPlain = lender && entry.allowsExclusives && entry.isShared;
+        const bool isPlain = lender && entry.allowsExclusives && (records[0].attributes.attributes & MemoryAttributes::ShareabilityMask);
         return isPlain ? std::optional(records[0].busAddress + (address & 0xfff)) : std::nullopt;
     }
 
@@ -77,6 +77,7 @@ private:
         std::uint32_t placeInMapping = 0, placeInChannel = 0, placeAmongMasters = 0;
     };
 
+    bool mayGoDirectly(std::uint32_t flags) const { return AccessFlags::mayGoDirectly(flags) && (entry.allowsAtomics || !(flags & AccessFlags::atomic)); }
     static bool isNormal(const Record &record) { return (record.attributes.attributes & MemoryAttributes::OuterMask) > MemoryAttributes::OuterDevice; }
     bool isUnmonitored(const Record &record) const { return bus.monitorOf(record.busAddress, record.attributes) == ChannelBusMaster::Monitor::Absent; }
     std::uint32_t granuleSize() const { return 1u << granuleShift; }

@@ -176,6 +176,8 @@ public:
     virtual void completeStores() {}
     // Whether they may have to be waited for: always or never.
     virtual bool delaysStores() const { return false; }
+    // Whether the core may not make atomic operations itself in some memory: see MemoryMapping::allowsAtomics.
+    virtual bool restrictsAtomics() const { return false; }
 
     // --- Exclusive monitor --------------------------------------------------------------------------------
 

@@ -86,3 +86,48 @@ TEST(GuestAtomics, FailOutsideTheCachesWhereThePlatformTakesNone)
         EXPECT_EQ(machine.run(1000).exitCode, isTaken ? 3 : 0x10);
     }
 }
+
+// Plain accesses open a page to themselves alone, and atomic ones to cached memory stay as they are: the same instruction meets both, in turn.
+TEST(GuestAtomics, FailWherePlainAccessesArentRefused)
+{
+    using P = TranslatedProgram;
+    constexpr SysRegEncoding isrEL1{3, 0, 12, 1, 0};
+    constexpr std::uint64_t place = 0x200000, device = 1 << 2, uncached = 2 << 2, cachedPage = P::gigabyte, uncachedPage = P::gigabyte + place;
+    const struct {
+        const char *name;
+        std::uint32_t word;
+    } instructions[] = {{"ldadd x6, x5, [x9]", 0xF8260125}, {"stadd x6, [x9]", 0xF826013F}, {"swp x6, x5, [x9]", 0xF8268125},
+                        {"cas x6, x5, [x9]", 0xC8A67D25}, {"casp x6, x7, x4, x5, [x9]", 0x48267D24}};
+    const struct {
+        const char *name;
+        std::uint64_t type;
+        bool isForgotten; // the translation, between plain and atomic accesses
+    } pages[] = {{"a device", device, false}, {"uncached", uncached, false}, {"uncached, translated anew", uncached, true}};
+    for (const auto &[what, type, isForgotten] : pages)
+        for (const auto &[name, word] : instructions) {
+            P program;
+            program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 4, 1); // an external abort at once
+            program.data(P::level2, P::memory | place);
+            program.data(P::level2 + 8, P::memory | type | place);
+            program.set(mairEL1, 0x4400FF);
+            program.forgetTranslations();
+            program.mov(9, cachedPage);
+            program.mov(10, uncachedPage);
+            program.mov(11, 4); // rounds, the last of them without the cache
+            const std::uint64_t loop = program.here();
+            program.load(6, 10);
+            program.store(6, 10);
+            if (isForgotten)
+                program.forgetTranslations();
+            program.word(word);
+            program.word(0xF100097F); // cmp x11, #2
+            program.word(0x9A890149); // csel x9, x10, x9, eq
+            program.word(0xD100056B); // sub x11, x11, #1
+            program.branchUnlessZero(11, loop);
+            program.mrs(5, isrEL1);
+            program.extract(5, 5, 8, 1); // ... or later
+            program.exit(5);
+            EXPECT_EQ(outcomeOf(program, {{"BROADCASTATOMIC", "0"}}, "QOR_Pravo-Furno"), "1") << name << ": " << what;
+            EXPECT_EQ(outcomeOf(program, {}, "QOR_Pravo-Furno"), "0") << name << ": " << what;
+        }
+}

@@ -150,9 +150,7 @@ AccessCodeWriter::Shape AccessCodeWriter::severalElements(bool isRead, std::uint
     shape.count = count;
     shape.attributes = attributes;
     shape.copyOnFault = copyOnFault;
-    UnpredictablePolicy *const policy = coreState->unpredictablePolicy;
-    shape.needsSharedMemory = attributes & qx::AccessFlags::atomic && policy
-                              && policy->atomicToUnsupportedMemory(!(attributes & qx::AccessFlags::withoutResult), false) != AtomicOutcome::Allowed;
+    shape.isRestricted = attributes & qx::AccessFlags::atomic && coreState->memory->restrictsAtomics();
     shape.isForProcess = kind == DataAccessKind::Unprivileged && dataSide.getControls().separateUnprivileged;
     return shape;
 }
@@ -238,7 +236,7 @@ void AccessCodeWriter::emitAccess(Shape shape, CodeGen &code, CGLabel &abort)
 // Those of loops leave their address, for findWindow.
 const DirectRun *AccessCodeWriter::choosePlace(const Shape &shape, std::uint32_t total)
 {
-    if (shape.isForProcess || shape.isExclusive())
+    if (shape.isForProcess || shape.needsPermission())
         return nullptr;
     DirectPages &pages = dataSide.directPages(shape.isRead);
     if (dataSide.isBehindCaches() || !pages.hasPlaceForAny(total)) {
@@ -389,22 +387,22 @@ HostMemory AccessCodeWriter::findRecentBlock(const Shape &shape, std::uint32_t t
     return memory(rdx);
 }
 
-// Where the page around the address in r12 is noted for exclusive accesses, if it is. Changes rax; r10 points to the tables.
-AccessCodeWriter::PlaceOfBlock AccessCodeWriter::findPlaceOfExclusives(CodeGen &code)
+// Where the page around the address in r12 is noted for accesses that need its permission, if it is. Changes rax; r10 points to the tables.
+AccessCodeWriter::PlaceOfBlock AccessCodeWriter::findPlaceOfUpdates(const Shape &shape, CodeGen &code)
 {
-    using Places = DirectPageTables::ExclusivePlaces;
+    using Places = DirectPageTables::UpdatePlaces;
     code.ror(eax, r12d, log2(pageSize / sizeof(std::uint64_t)));
     code.and_(eax, (Places::count - 1) * sizeof(std::uint64_t));
-    constexpr auto first = static_cast<std::int32_t>(offsetof(DirectPageTables, placesOfExclusives));
+    const auto first = static_cast<std::int32_t>(shape.isExclusive() ? offsetof(DirectPageTables, placesOfExclusives) : offsetof(DirectPageTables, placesOfAtomics));
     const HostMemory found = memory(r10, rax, 1, first - static_cast<std::int32_t>(DirectPageTable::controlFor(dataSide.blockSize())));
     return {found, at(found, offsetof(Places, distances))};
 }
 
-// Looks whether an exclusive access lies in such a page, and returns where that is in the host. Changes rax and rdx.
-HostMemory AccessCodeWriter::findExclusivePage(const Shape &shape, std::uint32_t total, CodeGen &code, CGLabel &other)
+// Looks whether the access lies in such a page, and returns where that is in the host. Changes rax and rdx.
+HostMemory AccessCodeWriter::findPermittedPage(const Shape &shape, std::uint32_t total, CodeGen &code, CGLabel &other)
 {
     const unsigned width = shape.sumWidth();
-    const PlaceOfBlock page = findPlaceOfExclusives(code);
+    const PlaceOfBlock page = findPlaceOfUpdates(shape, code);
     code.mov(rdx.as(width), r12.as(width));
     code.and_(rdx.as(width), -static_cast<std::int32_t>(pageSize) | static_cast<std::int32_t>(total - 1)); // it must be aligned
     code.cmp(rdx, page.address);
@@ -458,9 +456,9 @@ void AccessCodeWriter::emitDirectAccess(Shape shape, std::uint32_t total, CodeGe
     CGLabel other, done;
     checkReservation(shape, code, other);
     const std::int32_t debt = code.debt();
-    const HostMemory page = shape.isExclusive() ? findExclusivePage(shape, total, code, other)
-                            : place             ? findRunOfInstruction(shape, *place, r12, 0, code, other)
-                                                : findRecentBlock(shape, total, r12, 0, rax, code, other);
+    const HostMemory page = shape.needsPermission() ? findPermittedPage(shape, total, code, other)
+                            : place                 ? findRunOfInstruction(shape, *place, r12, 0, code, other)
+                                                    : findRecentBlock(shape, total, r12, 0, rax, code, other);
     if (!shape.toRegister)
         copyElements(code, shape.isRead, shape.size, shape.count, page, memory(rcx), false);
     else if (shape.isRead)
@@ -1088,20 +1086,17 @@ void AccessCodeWriter::writeFastPath(const Shape &shape, CodeGen &code, CGLabel 
     constexpr std::uint32_t plain = qx::AccessFlags::multiple | qx::AccessFlags::ignoresTags;
     const bool asksPage = findsLines && total <= mostBytesOfRequest && !shape.copyOnFault && !(shape.attributes & ~plain);
     CGLabel tagged, partial, crossing, buffered, notLent, &apart = mayCrossPages ? crossing : slow;
+    const HostMemory permission = memory(rcx, shape.isExclusive() ? offsetof(Entry, allowsExclusives) : offsetof(Entry, allowsAtomics)).as(1);
     const auto findPage = [&](bool isAligned, CGLabel &noHostPage) {
         const DataAccessKind kind = shape.isExclusive() ? DataAccessKind::Normal : shape.kind;
         dataSide.emitLookup(code, shape.isRead, kind, slow); // the page's entry into rcx
-        if (shape.needsSharedMemory) {
-            code.cmp(memory(rcx, offsetof(Entry, isShared)).as(1), 0);
+        if (shape.needsPermission()) {
+            code.cmp(permission, 0);
             code.jump(HostCondition::Equal, slow);
         }
         code.mov(hostPage, memory(rcx, offsetof(Entry, hostPage)));
         code.test(hostPage, hostPage);
         code.jump(HostCondition::Zero, noHostPage);
-        if (shape.isExclusive()) {
-            code.cmp(memory(rcx, offsetof(Entry, allowsExclusives)).as(2), 0);
-            code.jump(HostCondition::Equal, slow);
-        }
         code.mov(pageOffset.as(4), r12d);
         code.and_(pageOffset.as(4), pageSize - 1);
         if (isAligned && shape.count == 1)
@@ -1150,17 +1145,17 @@ void AccessCodeWriter::writeFastPath(const Shape &shape, CodeGen &code, CGLabel 
             code.cmp(memory(rcx, offsetof(Entry, costPerByte)).as(4), 0);
             code.jump(HostCondition::NotEqual, isUnreadable);
         }
-        if (!shape.isRead && shape.isExclusive()) {
-            CGLabel isMonitored;
-            code.cmp(memory(rcx, offsetof(Entry, allowsExclusives)).as(2), 0);
-            code.jump(HostCondition::Equal, isMonitored);
+        if (!shape.isRead && shape.needsPermission()) {
+            CGLabel isRefused;
+            code.cmp(permission, 0); // of loads, too
+            code.jump(HostCondition::Equal, isRefused);
             code.mov(rcx, rax);
             code.mov(r10, variable(&coreState->directPages));
-            const PlaceOfBlock page = findPlaceOfExclusives(code);
+            const PlaceOfBlock page = findPlaceOfUpdates(shape, code);
             code.mov(page.address, r9);
             code.mov(page.distance, rcx);
             code.mov(rax, rcx);
-            code.bind(isMonitored);
+            code.bind(isRefused);
         }
         writeBlockNote(shape, r8, rax, code);
         code.bind(isUnreadable);
@@ -1184,10 +1179,6 @@ void AccessCodeWriter::writeFastPath(const Shape &shape, CodeGen &code, CGLabel 
     }
     const auto writeWayToParts = [&] {
         code.bind(partial);
-        if (shape.isExclusive()) {
-            code.cmp(memory(rcx, offsetof(Entry, allowsExclusives)).as(2), 0);
-            code.jump(HostCondition::Equal, slow);
-        }
         writePartLookup(shape, true, code, mayCheckTags && !shape.isExclusive() ? tagged : slow, apart, buffered, slow, asksPage ? notLent : slow);
         if (findsLines && !shape.isExclusive())
             writeLineNote(shape, code);

@@ -67,20 +67,22 @@ private:
         bool address64;
         bool isAArch64; // the core, not only the regime of its translations
         std::uint32_t context;
-        bool needsSharedMemory; // an atomic access that the core refuses elsewhere
+        bool isRestricted; // an atomic access, of a core that has none to some memory
         bool isForProcess; // unprivileged, where that has page tables of its own
         bool notesRun = false; // for the instruction: r11 says where
 
         // Exclusive accesses use the pages of normal ones, as far as no monitor outside wants to see them.
         bool usesDirectPages() const
         {
-            return (kind != DataAccessKind::Unprivileged || isForProcess) && !bigEndian && !isAlwaysChecked() && !needsSharedMemory && !seesPageEnds && !isBuffered;
+            return (kind != DataAccessKind::Unprivileged || isForProcess) && !bigEndian && !isAlwaysChecked() && !seesPageEnds && !isBuffered;
         }
         // Unaligned accesses never get to host memory, or fault in so much of it that no run is known without a look at them.
         bool isAlwaysAligned() const { return attributes || isExclusive(); }
         bool looksAtAlignment() const { return isAlwaysAligned() || strictAlignment || deviceMemory; }
         bool isAlwaysChecked() const { return attributes & qx::AccessFlags::alwaysChecked; }
         bool isExclusive() const { return kind == DataAccessKind::Exclusive; }
+        // Only some of the pages that others access directly are open to it.
+        bool needsPermission() const { return isExclusive() || isRestricted; }
         bool mayCrossPages() const { return usesDirectPages() && (!isAlwaysAligned() || attributes == qx::AccessFlags::multiple) && size * count > 1; }
         // AArch32 code calculates addresses with 32 bits, whatever its regime has.
         unsigned addressWidth() const { return address64 && isAArch64 ? 8 : 4; }
@@ -124,8 +126,8 @@ private:
     struct PlaceOfBlock {
         HostMemory address, distance; // as in qx::DirectBlock
     };
-    PlaceOfBlock findPlaceOfExclusives(CodeGen &code);
-    HostMemory findExclusivePage(const Shape &shape, std::uint32_t total, CodeGen &code, CGLabel &other);
+    PlaceOfBlock findPlaceOfUpdates(const Shape &shape, CodeGen &code);
+    HostMemory findPermittedPage(const Shape &shape, std::uint32_t total, CodeGen &code, CGLabel &other);
     PlaceOfBlock findPlaceOfBlock(bool isRead, CodeGen &code, HostRegister place, HostRegister address, PlaceIn table);
     void leaveStub(CodeGen &code);
     void writeCrossing(const Shape &shape, CodeGen &code, CGLabel &slow);

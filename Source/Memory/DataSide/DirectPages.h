@@ -8,6 +8,7 @@
 #include <bit>
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 // Guest addresses side by side that lie side by side in host memory, too.
@@ -49,7 +50,7 @@ struct DirectPageTable {
     // The table of loads and that of stores know each other: pages that can be written have a place only if they can be read, too.
     const DirectPageTable *loads = nullptr;
     DirectPageTable *stores = nullptr;
-    const qx::DirectBlocks *exclusives = nullptr; // that of stores knows those that have such a place, too
+    std::span<const qx::DirectBlocks> updates; // that of stores knows the places of those for exclusive and atomic accesses, too
 
     DirectPageTable(Places &places, std::uint32_t blockSize)
         : blocks(places, blockSize)
@@ -123,8 +124,8 @@ struct DirectPageTable {
         dropBlocks(blocks, page);
         if (stores)
             stores->dropPlaces(page);
-        if (exclusives)
-            exclusives->drop(page);
+        for (const qx::DirectBlocks &places : updates)
+            places.drop(page);
     }
 
     DirectRun &runAt(std::uint64_t address) { return runs[(address >> runShift) % runs.size()]; }
@@ -156,9 +157,9 @@ struct DirectPageTables {
     explicit DirectPageTables(std::uint32_t blockSize = DirectPageTable::pageSize)
         : reads(placesToRead, blockSize)
         , writes(placesToWrite, blockSize)
-        , exclusives(placesOfExclusives, DirectPageTable::pageSize)
+        , updates{{{placesOfExclusives, DirectPageTable::pageSize}, {placesOfAtomics, DirectPageTable::pageSize}}}
     {
-        writes.exclusives = &exclusives;
+        writes.updates = updates;
         for (std::size_t i = 0; i < ends.size(); ++i)
             ends[i] = blockSize - std::min(1u << i, blockSize + 1) + 1;
         notes.fill(DirectRun::none);
@@ -178,11 +179,11 @@ struct DirectPageTables {
     Notes notes;
     Ends ends;
     DirectPageTable::Places placesToRead, placesToWrite;
-    // Pages that can be read and written, and that nobody monitors
-    using ExclusivePlaces = qx::DirectBlockPlaces<256>;
-    ExclusivePlaces placesOfExclusives;
+    // Pages that can be read and written, and that nobody monitors; and those for atomic accesses of cores that have none to some memory
+    using UpdatePlaces = qx::DirectBlockPlaces<256>;
+    UpdatePlaces placesOfExclusives, placesOfAtomics;
     DirectPageTable reads, writes;
-    const qx::DirectBlocks exclusives;
+    const std::array<qx::DirectBlocks, 2> updates;
 };
 
 // What a kernel has lately accessed of its process for that.

@@ -243,8 +243,27 @@ bool VMSA::prevents(ForcedEvents::Kind exception) const
 
 void VMSA::allowFarAtomics(bool areAllowed)
 {
-    if (std::exchange(hasFarAtomics, areAllowed) != areAllowed)
-        dropAllMappings();
+    if (std::exchange(hasFarAtomics, areAllowed) == areAllowed)
+        return;
+    if (coreState)
+        coreState->requestCodeCacheFlush();
+    dropAllMappings();
+}
+
+bool VMSA::allowsFarAtomics() const
+{
+    return hasFarAtomics || !features.hasAtomics;
+}
+
+bool VMSA::restrictsAtomics() const
+{
+    return !allowsFarAtomics() || refusesAtomics(false) || refusesAtomics(true);
+}
+
+bool VMSA::refusesAtomics(bool isShared) const
+{
+    UnpredictablePolicy *const policy = getUnpredictablePolicy();
+    return policy && policy->atomicToUnsupportedMemory(true, isShared) != AtomicOutcome::Allowed;
 }
 
 bool VMSA::isAsked(CountedEvent event) const

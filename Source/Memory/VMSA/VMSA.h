@@ -77,6 +77,7 @@ public:
     void completeMaintenance() override;
     void completeStores() override;
     bool delaysStores() const override { return waitingStores; }
+    bool restrictsAtomics() const override;
 
     // --- What the core's state makes of addresses -----------------------------------------------------
 
@@ -211,9 +212,11 @@ public:
     qx::AtomicUpdate *getAtomicUpdate() const;
     bool prevents(ForcedEvents::Kind exception) const; // where a test bench decides
     bool hasFarUpdates(std::uint64_t address) const { return farUpdates && farUpdates(address); }
-    // Where they fail, no access to such memory may pass the bus by.
-    bool allowsFarAtomics() const { return hasFarAtomics; }
+    // Whether memory that isn't cached takes atomic operations
+    bool allowsFarAtomics() const;
     void allowFarAtomics(bool areAllowed);
+    // Whether the core has none to memory that isn't cached with write-back, or isn't shared
+    bool refusesAtomics(bool isShared) const;
 
     CacheLevels &getCacheLevels() { return cacheLevels; }
     // For the core's monitors. Nobody counts for nothing: how much there is depends on checkpoints, too.

@@ -56,6 +56,7 @@ public:
                                 std::uint64_t &stopAddress, std::uint32_t count, std::uint32_t flags) override;
     std::uint32_t checkPolicyFault(std::uint64_t address, std::uint32_t kind) override;
     bool handleBusResponse(std::uint64_t address, std::uint32_t kind, std::uint32_t busStatus) override;
+    bool allowsAtomics() const override;
     qx::AtomicUpdate *getAtomicUpdate(std::uint64_t address) const override;
     std::uint64_t getAbortFillData() const override;
     bool isExclusive() const override { return request.exclusive; }
@@ -74,6 +75,7 @@ private:
     std::uint8_t requiredPermission(std::uint32_t kind) const;
     bool unalignedFaults(std::uint64_t address) const;
     bool refusesLists() const;
+    bool refusesAtomics() const;
     bool hitsWatchpoint(std::uint64_t address, std::uint32_t size, bool isStore);
     qx::AccessCheck checkType(std::uint64_t address, std::uint32_t kind, std::uint32_t count, std::uint32_t flags);
     qx::AccessCheck checkSupport(std::uint64_t address, std::uint32_t kind, std::uint32_t flags);
