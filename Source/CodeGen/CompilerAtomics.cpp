@@ -69,8 +69,7 @@ void Compiler::reportExpected(unsigned bytes)
 
 std::uint32_t Compiler::atomicFlags(const Address &address, bool hasResult) const
 {
-    return qx::AccessFlags::atomic | accessFlags(address) | (state.features.refusesAtomics ? qx::AccessFlags::alwaysChecked : 0)
-           | (hasResult ? 0 : qx::AccessFlags::withoutResult);
+    return qx::AccessFlags::atomic | accessFlags(address) | (hasResult ? 0 : qx::AccessFlags::withoutResult);
 }
 
 void Compiler::endAtomic(const void *loaded)

@@ -369,7 +369,7 @@ bool VMSAMemoryMapping::allowsAtomics() const
 // Of memory that caches may hold, the core changes its own copy, unless a unit of the cluster does that for all cores.
 qx::AtomicUpdate *VMSAMemoryMapping::getAtomicUpdate(std::uint64_t address) const
 {
-    const bool isPlain = request.isData && !request.debug && !request.exclusive && !request.inTransaction && !isWatched && !memorySystem.features.refusesAtomics;
+    const bool isPlain = request.isData && !request.debug && !request.exclusive && !request.inTransaction && !isWatched && !refusesAtomics();
     return isPlain && (!attributes.isCacheable() || memorySystem.hasFarUpdates(getOutputAddress(address))) ? memorySystem.getAtomicUpdate() : nullptr;
 }
 

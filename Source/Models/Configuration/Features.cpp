@@ -300,7 +300,6 @@ private:
         features.hasAtomics = EnvironmentVariables::is_env_present("KORVEX_FEATURE_27604") ? cluster.getBool("has_large_system_ext") : options.hasLargeSystemExtension;
         if (features.hasUnalignedAtomicity)
             features.unalignedFaults = cluster.getUint32("fault_unalign_to_unsupported_access");
-        features.refusesAtomics = cluster.getUint32("unsupported_atomic_fault_type") != 0;
         features.hasCrc32 = core.getUint32("enable_crc32") != 0 || options.hasLargeSystemExtension;
         features.hasLimitedOrdering = options.is(Options::V8_1) && (options.hasEL3 || features.nonSecureWithoutEL3);
         features.synchronizesTranslation = options.is(Options::V8_7) || cluster.getBool("has_ets");
