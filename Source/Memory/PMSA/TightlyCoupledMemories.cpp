@@ -76,6 +76,7 @@ std::uint32_t TightlyCoupledMemories::route(qx::RemapRequest &request)
         }
         request.targetPage = offset & ~(pageSize - 1);
         request.attributes.attributes &= ~std::uint32_t{qx::MemoryAttributes::Exclusive}; // the core's own monitor decides
+        request.keepsAttributes = true;
         if (CoupledMemoryGate *const gate = getGate(index); gate && gate->isNeeded())
             request.intermediary = gate;
         return static_cast<std::uint32_t>(1 + index);
