@@ -163,7 +163,7 @@ void MappedPages<A, Access>::reviewExclusives(A address)
     if (!isDirectInParts() && getHostPage(address, AccessFlags::nonFaulting))
         lookup(address).page->reviewExclusives();
     else if (isDirectInParts())
-        lookup(address).page->borrowForExclusives(address);
+        lookup(address).page->reviewExclusivesInParts(address);
 }
 
 template class MappedPages<std::uint32_t, AccessRead>;

@@ -657,8 +657,10 @@ void PageState<A, Access>::install(Record &record, std::uint64_t busAddress, con
     const std::uint32_t first = grant.granted.lo & 0xfff, last = grant.granted.hi & 0xfff;
     const bool isWhole = last - first == 0xfff, checksTags = record.mapping->checksTags();
     const bool isInParts = !isWhole && !checksTags && !cost && isNormal(record);
-    if (isInParts)
+    if (isInParts) {
         setParts(first, last, host);
+        entry.allowsExclusives &= lender != nullptr; // else it is to be reviewed with the new parts
+    }
     constexpr std::uint32_t partSize = 1u << PartialPage::log2PartSize;
     const bool areWholeParts = first % partSize == 0 && (last + 1) % partSize == 0;
     if (several || !isInParts || !areWholeParts || log2Block != log2PageSize)
@@ -729,14 +731,12 @@ void PageState<A, Access>::reviewExclusives()
 }
 
 template <class A, class Access>
-void PageState<A, Access>::borrowForExclusives(A address)
+void PageState<A, Access>::reviewExclusivesInParts(A address)
 {
-    if (!lender)
-        return;
-    const Record &record = records[0]; // the only one
-    entry.allowsExclusives = isUnmonitored(record);
+    entry.allowsExclusives = std::all_of(records, records + recordCount(), [this](const Record &record) { return !record.channel || isUnmonitored(record); });
+    const Record &record = records[0]; // the only one of a page with a lender
     std::uint64_t ticks = 0;
-    if (entry.allowsExclusives)
+    if (lender && entry.allowsExclusives)
         lender->access({record.attributes, record.busAddress + (address & 0xfff), nullptr, 0, *partialPage, ticks});
 }
 

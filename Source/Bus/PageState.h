@@ -46,8 +46,8 @@ public:
 
     // Exclusive accesses may follow the others to host memory once it is known that no monitor wants to see them.
     void reviewExclusives();
-    // The same for a line that one of them has brought, of a page that is only direct in parts.
-    void borrowForExclusives(A address);
+    // The same for a page that is only direct in parts. A lender lends the line that one of them has brought.
+    void reviewExclusivesInParts(A address);
     // Where one of them goes on the bus, if access() may make it like any other: others can share the page, and a cache lends its lines.
     std::optional<std::uint64_t> findForExclusives(A address) const
     {
