@@ -93,7 +93,8 @@ std::uint64_t ChannelBusMaster::monitorKey(std::uint64_t page, const MemoryAttri
 {
     using Attributes = MemoryAttributes;
     constexpr std::uint32_t hints = Attributes::ReadAllocate | Attributes::WriteAllocate, hintsOfBoth = hints | hints << Attributes::outerShift;
-    constexpr std::uint32_t alike = Attributes::Bufferable | Attributes::Bufferable << Attributes::outerShift | Attributes::ShareabilityMask | Attributes::NonSecure;
+    constexpr std::uint32_t type = Attributes::Bufferable | Attributes::Modifiable; // a core may refuse exclusive accesses to some
+    constexpr std::uint32_t alike = type | type << Attributes::outerShift | Attributes::ShareabilityMask | Attributes::NonSecure;
     static_assert((hintsOfBoth | alike) < 0x1000, "which lies below the number of a page");
     return (page & -pageSize) | (attributes.attributes & alike) | (attributes.attributes & hintsOfBoth ? hintsOfBoth : 0);
 }

@@ -726,8 +726,7 @@ bool PageState<A, Access>::resumeDirectAccess(Record &record, const MemoryMappin
 template <class A, class Access>
 void PageState<A, Access>::reviewExclusives()
 {
-    const Record &record = *grantedTo;
-    entry.allowsExclusives = entry.allowsUnaligned && isUnmonitored(record);
+    entry.allowsExclusives = isUnmonitored(*grantedTo);
 }
 
 template <class A, class Access>

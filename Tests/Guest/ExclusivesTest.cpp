@@ -55,15 +55,20 @@ TEST(GuestExclusives, AValueThatChangesAndChangesBackFailsTheStore)
     constexpr std::uint64_t second = 0x4000;
     const struct {
         const char *what;
-        bool isKnown = false, isTraced = false, isBuffered = false;
+        bool isKnown = false, isTraced = false, isBuffered = false, isDevice = false;
     } cases[] = {
         {"in a new page"},
         {"in a known page, by translated code", true},
         {"while somebody listens to the bus", false, true},
         {"in a page to which a write buffer leads", true, false, true},
+        {"in a known page of a device", true, false, false, true},
     };
-    for (const auto &[what, isKnown, isTraced, isBuffered] : cases) {
+    for (const auto &[what, isKnown, isTraced, isBuffered, isDevice] : cases) {
         ExclusiveProgram program;
+        if (isDevice) {
+            program.set(sctlrEL1, 0x30D00800); // the MMU is off
+            program.isb();
+        }
         program.sendSecondCoreTo(second);
         program.mov(6, 0);
         if (isKnown) {
@@ -114,7 +119,7 @@ TEST(GuestExclusives, StoresOfOthersEndReservationsInMemoryOfEachType)
         bool isTraced = false;
     } cases[] = {
         {"kept when it is read or written", 0xFF}, {"kept when it is written", 0xDD}, {"kept for other reasons", 0xCC}, {"write-through", 0xBB}, {"not cached", 0x44},
-        {"cached far from the core", 0xF4}, {"in caches that take time", 0xFF, "1"}, {"in traced caches", 0xFF, "0", true},
+        {"a device", 0}, {"cached far from the core", 0xF4}, {"in caches that take time", 0xFF, "1"}, {"in traced caches", 0xFF, "0", true},
     };
     for (const auto &[what, type, latency, isTraced] : cases) {
         ExclusiveProgram program;
@@ -329,6 +334,31 @@ TEST(GuestExclusives, MonitorsOfThePlatformDecideToo)
         other.write32(flags, 1);
         EXPECT_EQ(machine.run(10'000).exitCode, isTakenOver);
     }
+}
+
+// Software finds it there by another address, too, where exclusive accesses to it are made directly.
+TEST(GuestExclusives, FailInDevicesWhereTheCoreHasNone)
+{
+    using P = TranslatedProgram;
+    constexpr std::uint64_t place = 0x200000, device = 1 << 2, uncached = 2 << 2;
+    ExclusiveProgram program;
+    program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 0, 6);
+    program.data(P::level2, P::memory | device | place);
+    program.data(P::level2 + 8, P::memory | uncached | place);
+    program.set(mairEL1, 0x4400FF);
+    program.forgetTranslations();
+    program.mov(9, P::gigabyte);
+    program.mov(10, P::gigabyte + place);
+    for (int i = 0; i < 3; ++i) {
+        program.load(5, 9);
+        program.store(5, 9);
+        program.loadExclusive(5, 10);
+        program.storeExclusive(6, 5, 10);
+    }
+    program.loadExclusive(5, 9);
+    program.exit(6);
+    EXPECT_EQ(outcomeOf(program, {{"unpredictable_exclusive_abort_memtype", "0"}}), "0");
+    EXPECT_EQ(outcomeOf(program, {{"unpredictable_exclusive_abort_memtype", "1"}}), "53");
 }
 
 TEST(GuestExclusives, OwnStoresNearbyLeaveTheReservationAloneWhereverTheRunStops)

@@ -225,7 +225,7 @@ AccessCheck VMSAMemoryMapping::checkType(std::uint64_t address, std::uint32_t ki
         return AccessCheck::Stopped;
     }
     if (!attributes.isNormal()) {
-        if (flags & qx::AccessFlags::nonFaulting)
+        if (flags & qx::AccessFlags::nonFaulting && count != 0) // a mere question whether the page can be direct is none to the device
             return AccessCheck::Stopped;
         UnpredictablePolicy *const policy = memorySystem.getUnpredictablePolicy();
         const bool refusesTags = (flags & qx::AccessFlags::storesTags) && policy
