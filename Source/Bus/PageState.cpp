@@ -109,6 +109,7 @@ void PageState<A, Access>::bind(Record &record, A address, MemoryMapping &mappin
         detach(record);
     record.attributes = attributes;
     record.busAddress = busAddress;
+    entry.allowsUnaligned = std::all_of(records, records + recordCount(), [](const Record &each) { return !each.mapping || isNormal(each); });
     entry.allowsAtomics = !several && mapping.allowsAtomics();
 }
 
@@ -656,14 +657,14 @@ void PageState<A, Access>::install(Record &record, std::uint64_t busAddress, con
     const auto cost = static_cast<std::uint32_t>(costSink ? costSink->clampTime(latency) : 0);
     const std::uint32_t first = grant.granted.lo & 0xfff, last = grant.granted.hi & 0xfff;
     const bool isWhole = last - first == 0xfff, checksTags = record.mapping->checksTags();
-    const bool isInParts = !isWhole && !checksTags && !cost && isNormal(record);
+    const bool isInParts = !isWhole && !checksTags && !cost;
     if (isInParts) {
         setParts(first, last, host);
         entry.allowsExclusives &= lender != nullptr; // else it is to be reviewed with the new parts
     }
     constexpr std::uint32_t partSize = 1u << PartialPage::log2PartSize;
     const bool areWholeParts = first % partSize == 0 && (last + 1) % partSize == 0;
-    if (several || !isInParts || !areWholeParts || log2Block != log2PageSize)
+    if (several || !isInParts || !areWholeParts || log2Block != log2PageSize || !isNormal(record))
         forgetLender();
     else if (!lender)
         borrowFrom(*record.channel);

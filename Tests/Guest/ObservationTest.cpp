@@ -102,6 +102,47 @@ TEST(Observation, BreakpointsAndWatchpointsRaiseExceptions)
     }
 }
 
+// What lies beside a watchpoint can be accessed faster than what it watches, but by the rules of the memory's type.
+TEST(Observation, WatchpointsChangeNothingForTheRestOfTheirPage)
+{
+    constexpr std::uint64_t monitorDebug = 1 << 15, enabledForUser = 1 | 2 << 1, bothKinds = 3 << 3, allBytes = 0xFF << 5, data = 0x4000, watched = 0x400;
+    constexpr std::uint32_t loadExclusive = 0xC85F7D25, storeExclusive = 0xC8067D25; // ldxr x5, [x9]; stxr w6, x5, [x9]
+    const struct {
+        const char *what;
+        std::uint64_t offset;
+        std::uint32_t instruction;
+        const char *status;
+    } cases[] = {
+        {"an unaligned load from a device", 9, 0xF9400125, "33"},
+        {"an unaligned exclusive", 12, loadExclusive, "33"},
+        {"a load of what is watched", watched, 0xF9400125, "34"},
+        {"an exclusive load of what is watched", watched, loadExclusive, "34"},
+        {"neither", 16, 0xF9400125, "0"},
+    };
+    for (const auto &[what, offset, instruction, status] : cases) {
+        LeveledProgram program;
+        program.exitWith(vectorsEL1 + fromLowerLevel, esrEL1, 0, 6);
+        program.set(oslarEL1, 0);
+        program.set(mdscrEL1, monitorDebug);
+        program.set(dbgwvr1, data + watched);
+        program.set(dbgwcr1, enabledForUser | bothKinds | allBytes);
+        program.goToEL0();
+        program.mov(9, data + 8);
+        program.mov(7, 4);
+        const std::uint64_t loop = program.here();
+        program.load(5, 9);
+        program.store(5, 9);
+        program.word(loadExclusive);
+        program.word(storeExclusive);
+        program.word(0xD10004E7); // sub x7, x7, #1
+        program.branchUnlessZero(7, loop);
+        program.mov(9, data + offset);
+        program.word(instruction);
+        program.svc(0);
+        EXPECT_EQ(outcomeOf(program), status) << what;
+    }
+}
+
 TEST(Observation, EventsAreCounted)
 {
     static constexpr SysRegEncoding pmcr{3, 3, 9, 12, 0}, enableSet{3, 3, 9, 12, 1}, overflow{3, 3, 9, 12, 3}, increment{3, 3, 9, 12, 4},
