@@ -13,12 +13,6 @@ namespace {
 
 constexpr std::uint32_t pageSize = 0x1000;
 
-template <class Entry>
-bool isRightMemory(const Entry &entry, std::uint32_t flags)
-{
-    return (entry.allowsUnaligned || !(flags & AccessFlags::needsNormalMemory)) && (entry.allowsAtomics || !(flags & AccessFlags::atomic));
-}
-
 // Else unaligned accesses take the long way. Asked once: each new process has pages of its own.
 bool mayCopyUnaligned()
 {
@@ -78,7 +72,7 @@ PageAccessStatus MappedPages<A, Access>::access(A address, Data<void> *data, std
     const std::uint32_t inPage = (pageSize - (address & (pageSize - 1))) >> log2Size;
     if (count <= inPage) {
         const auto &entry = lookup(address);
-        if (entry.hostPage && isRightMemory(entry, flags) && AccessFlags::mayGoDirectly(flags)) {
+        if (entry.hostPage && mayGoDirectly(entry, flags)) {
             copyDirectly(entry, address, data, count << log2Size);
             return PageAccessOk;
         }
@@ -99,7 +93,7 @@ PageAccessStatus MappedPages<A, Access>::accessUnaligned(A address, Data<void> *
         const PageAccessStatus status = accessUnaligned(address, data, inPage, flags);
         return status != PageAccessOk ? status : accessUnaligned(owner.rangeEndForAddress(address), static_cast<Data<std::uint8_t> *>(data) + inPage, size - inPage, flags);
     }
-    if (const auto &entry = lookup(address); mayCopyUnaligned() && entry.hostPage && entry.allowsUnaligned && isRightMemory(entry, flags) && AccessFlags::mayGoDirectly(flags)) {
+    if (const auto &entry = lookup(address); mayCopyUnaligned() && entry.hostPage && entry.allowsUnaligned && mayGoDirectly(entry, flags)) {
         copyDirectly(entry, address, data, size);
         return PageAccessOk;
     }

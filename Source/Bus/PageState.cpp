@@ -254,14 +254,14 @@ bool PageState<A, Access>::copyDirectly(A address, void *data, std::uint32_t siz
 template <class A, class Access>
 PageAccessStatus PageState<A, Access>::access(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags)
 {
-    const bool isPlain = mayGoDirectly(flags) && !(flags & AccessFlags::needsNormalMemory);
+    const bool isPlain = mayGoDirectly(entry, flags);
     if (buffered.stores && count == 0)
         return PageAccessOk; // no more of it can be direct
     if (lender && count != 0 && mayBorrow(flags)) {
         const bool isLent = isPlain && copyParts(address & 0xfff, static_cast<std::uint8_t *>(data), count << log2Size);
         return isLent ? PageAccessOk : accessLine(address, data, log2Size, count, flags);
     }
-    const bool isOrdered = buffered.stores && flags & needsChecks;
+    const bool isOrdered = buffered.stores && flags & (isRead<Access> ? needsChecks & ~AccessFlags::ordered : needsChecks);
     if (isPlain && !isOrdered && copy(address, data, count << log2Size))
         return PageAccessOk;
     return accessPieces(address, data, log2Size, count, flags);
@@ -331,7 +331,7 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
             return PageAccessOk;
     }
 
-    if (granted && check == AccessCheck::Proceed && mayGoDirectly(flags) && resumeDirectAccess(record, mapping)) {
+    if (granted && check == AccessCheck::Proceed && mayGoDirectly(entry, flags) && resumeDirectAccess(record, mapping)) {
         std::uint8_t *const host = entry.hostPage + (address & 0xfff);
         const std::uint32_t size = count << log2Size;
         if (size != 0)

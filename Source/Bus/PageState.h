@@ -14,6 +14,14 @@
 
 namespace qx {
 
+// Whether an aligned access needs no more than its place in host memory.
+template <class A, class Access>
+bool mayGoDirectly(const PageEntry<A, Access> &entry, std::uint32_t flags)
+{
+    return AccessFlags::mayGoDirectly(flags) && (entry.allowsUnaligned || !(flags & AccessFlags::needsNormalMemory))
+           && (entry.allowsAtomics || !(flags & AccessFlags::atomic));
+}
+
 // What stands behind a page entry that has been used. It makes the accesses that can't go straight to host memory: checks
 // them with the page's mapping, sends them to the bus, and installs the direct access that comes back. Whatever that rests
 // on is observed, and direct access ends with it.
@@ -77,7 +85,6 @@ private:
         std::uint32_t placeInMapping = 0, placeInChannel = 0, placeAmongMasters = 0;
     };
 
-    bool mayGoDirectly(std::uint32_t flags) const { return AccessFlags::mayGoDirectly(flags) && (entry.allowsAtomics || !(flags & AccessFlags::atomic)); }
     static bool isNormal(const Record &record) { return (record.attributes.attributes & MemoryAttributes::OuterMask) > MemoryAttributes::OuterDevice; }
     bool isUnmonitored(const Record &record) const { return bus.monitorOf(record.busAddress, record.attributes) == ChannelBusMaster::Monitor::Absent; }
     std::uint32_t granuleSize() const { return 1u << granuleShift; }

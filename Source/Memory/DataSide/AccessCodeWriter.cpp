@@ -857,7 +857,8 @@ void AccessCodeWriter::writeBufferedLookup(const Shape &shape, CodeGen &code, CG
 {
     using qx::BufferedPage;
     using qx::WaitingStores;
-    constexpr std::uint32_t mostBytes = 64 - 7, orders = qx::AccessFlags::ordered | qx::AccessFlags::atomic | qx::AccessFlags::updates;
+    constexpr std::uint32_t mostBytes = 64 - 7;
+    const std::uint32_t orders = qx::AccessFlags::atomic | qx::AccessFlags::updates | (shape.isRead ? 0u : +qx::AccessFlags::ordered); // what came before
     const std::uint32_t total = shape.size * shape.count;
     if (total > mostBytes || shape.attributes & orders || shape.isExclusive())
         return code.jump(slow);
