@@ -73,18 +73,21 @@ TEST(GuestAtomics, TellWhetherTheirReadOrTheirWriteIsRefused)
 
 TEST(GuestAtomics, FailOutsideTheCachesWhereThePlatformTakesNone)
 {
-    for (const bool isTaken : {false, true}) {
-        LeveledProgram program;
-        program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 0, 6);
-        program.mov(9, 0x9000);
-        program.mov(6, 3);
-        program.store(6, 9);
-        program.word(0xF8260125); // ldadd x6, x5, [x9]
-        program.exit(5);
-        host::Machine machine("QOR_Pravo-Furno", {{"BROADCASTATOMIC", isTaken ? "1" : "0"}});
-        program.loadInto(machine);
-        EXPECT_EQ(machine.run(1000).exitCode, isTaken ? 3 : 0x10);
-    }
+    constexpr SysRegEncoding dbgwcr1{2, 0, 0, 1, 7};
+    for (const bool isTaken : {false, true})
+        for (const bool isWatched : {false, true}) { // not that word, but something
+            LeveledProgram program;
+            program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 0, 6);
+            program.set(dbgwcr1, isWatched);
+            program.mov(9, 0x9000);
+            program.mov(6, 3);
+            program.store(6, 9);
+            program.word(0xF8260125); // ldadd x6, x5, [x9]
+            program.exit(5);
+            host::Machine machine("QOR_Pravo-Furno", {{"BROADCASTATOMIC", isTaken ? "1" : "0"}});
+            program.loadInto(machine);
+            EXPECT_EQ(machine.run(1000).exitCode, isTaken ? 3 : 0x10) << isWatched;
+        }
 }
 
 // Plain accesses open a page to themselves alone, and atomic ones to cached memory stay as they are: the same instruction meets both, in turn.

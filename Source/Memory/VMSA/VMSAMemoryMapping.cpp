@@ -274,9 +274,7 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
         const bool canStore = !request.exclusive || !isStore || memorySystem.hasReservation();
         if ((canStore || memorySystem.features.watchpointChoices.seeFailedExclusives) && hitsWatchpoint(address, size, isStore))
             return AccessCheck::Stopped;
-        const std::uint8_t accesses = kind == qx::ReadAccess    ? DebuggerImpl::Read
-                                      : kind == qx::WriteAccess ? DebuggerImpl::Write
-                                                                : DebuggerImpl::Read | DebuggerImpl::Write;
+        const std::uint8_t accesses = isStore ? DebuggerImpl::Write : DebuggerImpl::Read; // memory that makes both at once is asked behind a read
         if (canStore && memorySystem.getDebugger()->interruptsAccess(address, size, accesses))
             return AccessCheck::Stopped;
     }
@@ -369,7 +367,7 @@ bool VMSAMemoryMapping::allowsAtomics() const
 // Of memory that caches may hold, the core changes its own copy, unless a unit of the cluster does that for all cores.
 qx::AtomicUpdate *VMSAMemoryMapping::getAtomicUpdate(std::uint64_t address) const
 {
-    const bool isPlain = request.isData && !request.debug && !request.exclusive && !request.inTransaction && !isWatched && !refusesAtomics();
+    const bool isPlain = request.isData && !request.debug && !request.exclusive && !request.inTransaction && !refusesAtomics();
     return isPlain && (!attributes.isCacheable() || memorySystem.hasFarUpdates(getOutputAddress(address))) ? memorySystem.getAtomicUpdate() : nullptr;
 }
 
