@@ -35,7 +35,7 @@ AddressMap<A, Access>::~AddressMap()
 template <class A, class Access>
 void AddressMap<A, Access>::endPages(Entry *entries)
 {
-    std::for_each_n(entries, groupSize, [](Entry &entry) { delete entry.page; }); // leaves the entries unused
+    std::for_each_n(entries, groupSize, [](Entry &entry) { delete entry.page; }); // the destructor of a page state marks its entry as unused
 }
 
 template <class A, class Access>
@@ -93,7 +93,7 @@ void AddressMap<A, Access>::emitLookup(CodeGen &code, const AddressMap *const *m
     code.ror(r8d, r12d, groupShift - placeShift);
     code.and_(r8d, (std::tuple_size_v<Places> - 1) << placeShift);
     code.mov(rcx, variable(map));
-    code.add(r8, memory(rcx)); // the first member
+    code.add(r8, memory(rcx)); // the map's first member, "recent"
     code.mov(number, address);
     code.shr(number, groupShift);
     code.cmp(rcx, memory(r8, offsetof(Place, number)));

@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::uint32_t pageSize = 0x1000;
 
-// Else unaligned accesses take the long way. Asked once: each new process has pages of its own.
+// Whether unaligned accesses may be copied directly from and to host memory. Read once for the whole process.
 bool mayCopyUnaligned()
 {
     static const bool may = kq::parseBoolString(EnvironmentVariables::get_env("KORVEX_ENABLE_UNALIGNED_ACCESS_PREFETCH").value_or("1")).value_or(false);

@@ -13,7 +13,7 @@ class MemoryClient;
 class MemoryMapping;
 class PartialPages;
 
-// What accesses by page ask whoever makes them.
+// The owner of an address space: translates addresses for its pages, and is told of direct access to them.
 template <class A>
 class MappedPagesOwner {
 public:
@@ -21,26 +21,26 @@ public:
     virtual MemoryMapping *getMapping(A address) = 0;
     // Where the page after this address begins.
     virtual A rangeEndForAddress(A address) { return (address + 0x1000) & ~A{0xfff}; }
-    // Told of bus accesses and of the time that direct ones take; may be null. Asked when a page is first used.
+    // The core to tell of bus accesses and of the time that direct accesses take; may be null.
     virtual MemoryClient *getCostSink() = 0;
-    // Pages are to be translated afresh for each access, and none gets direct access to memory.
+    // Whether each access has to translate its page again. Then no page gets direct access to memory.
     virtual bool mustRebuildPage() = 0;
-    // Any access to the page may go to host memory now, without a cost.
+    // From now on, any plain access to the page may go to host memory, and takes no time.
     virtual void directAccessBegan(A /*page*/, bool /*isRead*/, std::uint8_t * /*host*/) {}
-    // The page's entry had a host pointer until now, or its tags were known.
+    // Direct access to the page has ended: its entry had a host pointer until now, or its allocation tags were known.
     virtual void directAccessEnded(A /*page*/, bool /*isRead*/) {}
-    // Where translated code finds parts of pages; null where it doesn't.
+    // The table in which translated code finds parts of pages that may be accessed directly; null if it doesn't use one.
     virtual const DirectBlocks *getBlocks(bool /*isRead*/) const { return nullptr; }
-    // An access of so many bytes, a read or a write, begins at the address and goes on in the next page.
+    // Told of an access that begins at the address and goes on in the next page. "access" is an AccessKind.
     virtual void pageIsCrossed(A /*address*/, std::uint32_t /*size*/, std::uint32_t /*access*/) {}
 
 protected:
     ~MappedPagesOwner() = default;
 };
 
-// Reads, or writes, guest memory by page. Each page that was used has an entry in a table; while the entry has a host
-// pointer, the access is a copy. Translated code walks the same table. Where a page lies and which checks apply is the
-// owner's answer, a MemoryMapping. The flags are those of AccessFlags.
+// Reads, or writes, guest memory page by page. Each page that was used has an entry in a table, which translated code searches, too; while
+// the entry has a host pointer, an access is a copy. The owner's MemoryMapping tells where a page lies and which checks apply. Flags are
+// those of AccessFlags.
 template <class A, class Access>
 class MappedPages {
 public:
@@ -58,19 +58,19 @@ public:
     // A plain access of all bytes at once, if they lie in one page and in host memory. Else nothing happens, and it returns false.
     bool accessDirectly(A address, Data<void> *data, std::uint32_t size);
 
-    // The allocation tags of count times 16 bytes, from an address that is aligned to that; see PageState.
+    // Reads or writes the allocation tags of count times 16 bytes, from an address that is a multiple of 16; see PageState.
     PageAccessStatus accessTags(A address, Data<std::uint8_t> *tags, std::uint32_t count, std::uint32_t flags);
-    // Those of its page, which may be accessed directly until the owner is told that this has ended; null when they can't be.
+    // The tags of the address's page. They may be read directly until the owner is told that this has ended; null when they can't be.
     const std::uint8_t *getPageTags(A address) const;
 
     // Host memory of the page that the address lies in; null when it can't be accessed directly.
     std::uint8_t *getHostPage(A address, std::uint32_t flags);
-    // Whether it makes no difference how many stores write to a line of the page, which a cache has.
+    // Whether nobody can tell how many stores write a line of the page; see PageState.
     bool isLentFreely(A address) const;
-    // After an exclusive access, which has told whether somebody monitors the page: the next ones may go directly.
+    // Called after an exclusive access, which has shown whether a monitor watches the page: if none does, the next ones may go directly.
     void reviewExclusives(A address);
 
-    // For translated code, which finds pages by itself.
+    // Translated code searches this table by itself.
     const AddressMap<A, Access> &getTable() const { return table; }
     // For accesses that look at the page entry themselves.
     PageEntry<A, Access> &lookup(A address) const { return table.lookup(address); }
@@ -91,7 +91,7 @@ extern template class MappedPages<std::uint32_t, AccessWrite>;
 extern template class MappedPages<std::uint64_t, AccessRead>;
 extern template class MappedPages<std::uint64_t, AccessWrite>;
 
-// Both for one address space. The partial pages outlive it.
+// The pages of one address space, for reads and for writes. The partial pages outlive them.
 template <class A>
 struct AddressSpacePages {
     AddressSpacePages(MappedPagesOwner<A> &owner, ChannelBusMaster &bus, PartialPages &partialPages)

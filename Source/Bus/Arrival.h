@@ -6,7 +6,8 @@ class Component;
 
 namespace qx {
 
-// A request on its way from a master port to the next unit. There should be one: people are told when a second one gets it, too.
+// Checks that a request from a master port reaches only one unit. A second one means that the platform has connected the port to several
+// slaves: a warning says so.
 class Arrival {
 public:
     Arrival(const void *request, const kq::Component &master, bool &isReported);
@@ -22,7 +23,7 @@ private:
     const kq::Component &master;
     const kq::Component *first = nullptr;
     bool &isReported;
-    Arrival *earlier, *later = nullptr; // of any request: one may wait while others travel
+    Arrival *earlier, *later = nullptr; // the thread's arrivals: one request may wait while others travel
 };
 
 }

@@ -10,7 +10,7 @@ namespace qx {
 
 namespace {
 
-// The bytes of a value in the order of the host, and back again.
+// Reads a value that is stored in the given byte order.
 template <class Value>
 Value load(const std::uint8_t *bytes, bool isBigEndian)
 {

@@ -13,13 +13,13 @@ class SnoopRequest;
 
 namespace qx {
 
-// The port that joins masters, caches, mappers and slaves. Slave behaviours travel from the master to the memory,
-// master behaviours back.
+// The port that joins masters, caches, mappers and slaves. Slave behaviours are called by masters, towards memory; master behaviours are
+// called by slaves, towards the masters.
 class Bus : public kq::Port {
 public:
     Bus();
 
-    // Whole transactions: the slave serves every beat. Debug accesses leave monitors and time alone.
+    // Whole transactions: the slave serves every beat. Debug accesses don't affect exclusive monitors or time.
     kq::SlaveConnector<Tx_Result(ReadTransaction)> read;
     kq::SlaveConnector<Tx_Result(WriteTransaction)> write;
     kq::SlaveConnector<Tx_Result(ReadTransaction)> debugRead;

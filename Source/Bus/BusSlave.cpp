@@ -34,7 +34,8 @@ AddressRange rangeTo(std::uint64_t start, std::uint64_t end)
     return {start, end == ~std::uint64_t{0} ? end : end - 1};
 }
 
-// Says how the pages of memory are to lie in the host's. Ours are aligned as the host likes it, whatever is asked for.
+// KORVEX_BUS_SLAVE_UNALIGNED says which share of guest pages to align in host memory. It is only checked and printed: all pages are
+// aligned.
 void readAlignmentShares()
 {
     constexpr VariableName variable("KORVEX_BUS_SLAVE_UNALIGNED");
@@ -279,7 +280,7 @@ void BusSlave::resetRoutes()
     forEachPage(AddressRange::whole(), [](MemoryPage &page) { page.noteReset(); });
 }
 
-// Once: a program can come back for ever.
+// Only once: a program can repeat such accesses for ever.
 void BusSlave::reportMissingDevice(std::uint64_t address)
 {
     if (!std::exchange(isMissingDeviceReported, true))

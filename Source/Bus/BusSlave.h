@@ -20,7 +20,7 @@ namespace qx {
 // Accesses that the device has no behaviour for are refused.
 class BusSlave : public kq::Component {
 public:
-    // Addresses wrap at the size; 0 for none. Devices get beats of at most 2^log2MaxAccess bytes.
+    // Addresses wrap around at the size; with 0 they never do. Devices get beats of at most 2^log2MaxAccess bytes.
     BusSlave(const std::string &instanceName, kq::SimulationContext *context, std::uint64_t size, unsigned log2MaxAccess);
     ~BusSlave() override;
 
@@ -41,7 +41,7 @@ private:
 
     template <class Access> Tx_Result access(DownstreamRequest<Access> *request);
     MemoryPage &pageAt(std::uint64_t address);
-    // The slave's own storage, zeroed at first: 64 MiB in a piece.
+    // The slave's own storage, allocated in zeroed pieces of 64 MiB.
     std::uint8_t *ownStorage(std::uint64_t address);
     template <class Visit> void forEachPage(const AddressRange &range, Visit &&visit);
 

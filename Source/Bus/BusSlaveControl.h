@@ -26,8 +26,8 @@ struct slave_config_t {
     std::uint32_t servedKinds = 0x00c5f83f; // a bit for each TransactionKind; other kinds succeed without effect
     bool acceptAtomics = false;      // devices get accesses that have a payload instead of data
     bool acceptFarAtomics = true;    // memory makes atomic accesses itself
-    bool forwardZeroLength = false;  // direct-access questions reach the device
-    bool monitoredExclusives = false; // exclusive accesses go to the device; without it they fail
+    bool forwardZeroLength = false;  // requests without data, which ask for direct access, reach the device
+    bool monitoredExclusives = false; // exclusive accesses to memory go to the device, which monitors them; otherwise they fail
     bool trackedMemory = false;      // reads of what nobody has written are reported; there is no direct access
 };
 
@@ -41,19 +41,18 @@ public:
     kq::SlaveConnector<void(std::uint32_t, std::uint32_t)> setFillPattern;
     kq::SlaveConnector<void(std::uint64_t, std::uint64_t, accessType, accessMode)> setAccess;
 
-    // Host memory behind an offset, and in the second argument (which may be null) the first offset that it
-    // doesn't cover.
+    // The host memory of an offset. The second argument, which may be null, receives the first offset that it doesn't cover.
     kq::SlaveConnector<const std::uint8_t *(std::uint64_t, std::uint64_t *)> getReadStorage;
     kq::SlaveConnector<std::uint8_t *(std::uint64_t, std::uint64_t *)> getWriteStorage;
 
-    // Everything reads as if nobody had written it.
+    // Fills all memory with the pattern, as if nobody had written it.
     kq::SlaveConnector<void()> forgetContents;
 
-    // The allocation tags of the 4 KiB page of an offset, a byte for each 16 bytes; null as long as nobody has used them,
-    // unless they are to be written.
+    // The allocation tags of the 4 KiB page that the offset lies in, a byte for each 16 bytes. The second argument says whether they are to
+    // be written; if not, the result is null for a page whose tags nobody has used.
     kq::SlaveConnector<std::uint8_t *(std::uint64_t, bool)> getTagStorage;
 
-    // Lists the memory that was touched, from the highest region down; false after the last.
+    // Lists the regions that differ from the fill pattern or have tags, the highest first; false after the last.
     kq::SlaveConnector<std::uint32_t()> getRegionIterHandle;
     kq::SlaveConnector<bool(std::uint32_t, QXBusSlaveRegionInfo *)> getNextRegionInfo;
     kq::SlaveConnector<void(std::uint32_t)> closeRegionIterHandle;

@@ -11,15 +11,15 @@ namespace qx {
 struct AtomicPayload;
 struct MemoryAttributes;
 
-// Of ATOMIC_SLAVE_ACCESS. Caches add the address space.
+// The fields of the trace source ATOMIC_SLAVE_ACCESS. Caches add the address space.
 std::span<const kq::TraceField> atomicAccessFields(bool withSpace);
 
-// What a bus slave tells trace tools about accesses that are likely mistakes, and about those that it makes itself.
+// A bus slave's trace sources, for accesses that are likely mistakes and for atomic operations that the slave performs itself.
 class BusSlaveTraces {
 public:
     BusSlaveTraces();
 
-    // A bit for each byte that nobody has written, from the address on.
+    // "bytes" has a bit for each byte, from the address on, that nobody has written.
     void reportUninitialised(std::uint64_t address, std::uint32_t size, std::uint32_t bytes);
     enum class AtomicResult : std::uint32_t { Success, ReadFailed, WriteFailed };
     void reportAtomic(std::uint64_t address, const MemoryAttributes &attributes, const AtomicPayload &payload, const std::uint8_t *stored, AtomicResult result);

@@ -10,7 +10,7 @@ void Channel<Access>::release()
 {
     if (--references != 0)
         return;
-    ++references; // observers may take one for a moment
+    ++references; // observers may take and drop a reference, which must not delete the channel again
     dissolve(nullptr);
     delete this;
 }
@@ -75,7 +75,7 @@ Tx_Result Channel<Access>::request(std::uint64_t address, TransactionRecord &rec
     if (changeCount != countBefore) {
         const bool master = changes[Master] != before[Master], interconnect = changes[Interconnect] != before[Interconnect],
                    slave = changes[Slave] != before[Slave];
-        // Both ends were reset: nobody waits for an answer that the other will never give.
+        // If both ends were reset, neither waits for an answer of the other: there is no deadlock to report.
         if (!(master && slave))
             masterObservers.forEach([&](BusMasterObserver *observer) { observer->routeChanged(master, interconnect, slave); });
         record.clearGrant();
@@ -88,7 +88,7 @@ Tx_Result Channel<Access>::request(std::uint64_t address, TransactionRecord &rec
 template <class Access>
 void Channel<Access>::filterAnswer(TransactionRecord &record) const
 {
-    // Pages may begin elsewhere for the master.
+    // The tags are for a page of the slave, which begins elsewhere in the master's addresses.
     if (!isValid() || (range.lo - downstream.lo) % 0x1000 != 0)
         record.pageTags = nullptr;
     if (!isValid() || !record.hasGrant()) {
@@ -174,7 +174,7 @@ void ChannelAddressMap<Access>::removeOverlapping(const AddressRange &range)
 {
     if (range.empty())
         return;
-    // Revoking one may change the map in any way.
+    // Revoking a channel may change the map in any way, so its reference is moved out first.
     pages.forRange(range.lo / pageSize, range.hi / pageSize, [this](Reference &place) {
         if (const Reference channel = std::move(place))
             channel->revoke(this);
@@ -215,7 +215,7 @@ void ChannelAddressMap<Access>::channelRevoked(Channel<Access> &channel)
 template <class Access>
 Channel<Access> *ChannelCache<Access>::find(std::uint64_t address, const MemoryAttributes &attributes)
 {
-    // Privilege, side, and whether it is for reads or for writes
+    // The place depends on privilege, security state and memory type, and on whether the access is for instructions.
     const std::uint32_t word = attributes.attributes;
     Recent &known = recent[(word >> 10 ^ word >> 1) % recent.size()];
     if (!known.map || known.attributes != attributes) {
@@ -246,7 +246,7 @@ typename ChannelCache<Access>::Answer ChannelCache<Access>::acquire(std::uint64_
     auto &map = maps[attributes];
     if (!map)
         map = std::make_unique<ChannelAddressMap<Access>>(masterObserver);
-    // The request may have led to another one for the same address, or to a revocation of all of them.
+    // Meanwhile, another request may have built a channel for the same address, or all channels may have been revoked.
     return {result, map->insert(channel->isValid() && undisturbed ? channel : typename Channel<Access>::Reference(), address)};
 }
 

@@ -22,7 +22,7 @@ struct DownstreamRequest {
     Channel<Access> *channel;
 };
 
-// Told when what a master made of its channels no longer holds.
+// Told when a master's direct access ends, or the route of one of its requests was reset.
 class BusMasterObserver {
 public:
     // Direct access to these addresses, as the master issues them, is withdrawn.
@@ -52,7 +52,7 @@ public:
 
     class Observer {
     public:
-        // The channel is gone; it has forgotten this observer.
+        // The channel has been revoked, and no longer knows this observer.
         virtual void channelRevoked(Channel &channel) = 0;
         virtual void rangeChanged(Channel &) {}
 
@@ -96,11 +96,12 @@ public:
     }
 
     const AddressRange &getRange() const { return range; } // as the master issues them
-    // The route has an end: there may be further requests.
+    // Whether the route is complete, so that further requests can use it.
     bool isValid() const { return answered; }
     bool isBusy() const { return requestsInProgress != 0; }
     std::uint64_t toDownstream(std::uint64_t address) const { return address - range.lo + downstream.lo; }
-    // Who serves requests on it, if that is a Server and they arrive there as they were sent; else null.
+    // The component that serves its requests, if that is a Server and gets them with the addresses and kinds that the master sent; else
+    // null.
     template <class Server> Server *findServer() const
     {
         return isValid() && !kindRemap && range == downstream ? dynamic_cast<Server *>(handler) : nullptr;
@@ -118,7 +119,7 @@ public:
     // For the components on the route. Restricts the channel to the downstream addresses of the window and moves these
     // to newBase.
     void retarget(const AddressRange &window, std::uint64_t newBase);
-    // Serves the request that is building the channel, and every later one.
+    // Makes finalHandler serve the request that is building the channel, and every later one.
     Tx_Result answer(DownstreamRequest<Access> &request, Handler &finalHandler);
     // Direct access to these downstream addresses is withdrawn: the master's observers are told.
     void invalidateGrantedRange(const AddressRange &downstreamRange);
@@ -158,7 +159,7 @@ private:
     Handler *handler; // null once revoked
     bool answered = false;
     std::array<std::uint16_t, 3> changes{};
-    std::uint32_t changeCount = 0; // of all
+    std::uint32_t changeCount = 0; // of all parts of the route
     std::uint32_t references = 0;
     std::uint32_t requestsInProgress = 0;
 };
@@ -172,7 +173,8 @@ public:
 
     // Null when none covers the address.
     Channel<Access> *find(std::uint64_t address);
-    // The channel that covers the address from now on: another one, if there is any. Null when there is neither, or another ends where this does.
+    // Adds the channel unless another one covers the address already. Returns the one that covers it from now on, or null: there is none,
+    // or another channel's range ends at the same address.
     Channel<Access> *insert(const typename Channel<Access>::Reference &channel, std::uint64_t address);
     // Revokes every channel that has an address in the range, and tells the master's observer.
     void removeOverlapping(const AddressRange &range);
@@ -194,8 +196,8 @@ private:
     using Reference = typename Channel<Access>::Reference;
 
     static constexpr std::uint64_t pageSize = 0x1000;
-    PageGroups<Reference, 512> pages;          // of exactly one page, as most are
-    std::map<std::uint64_t, Reference> others; // by the end of their range
+    PageGroups<Reference, 512> pages;          // those of exactly one page, as most are
+    std::map<std::uint64_t, Reference> others; // all others, by the end of their range
     BusMasterObserver *masterObserver;
 };
 
@@ -203,7 +205,7 @@ private:
 template <class Access>
 class ChannelCache {
 public:
-    // With wholeRange a channel keeps everything that its route treats alike, else the 4 KiB page of its first access.
+    // With wholeRange a channel covers all addresses that its route treats alike, else only the 4 KiB page of its first access.
     ChannelCache(typename Channel<Access>::Handler &master, bool wholeRange) : master(master), wholeRange(wholeRange) {}
 
     struct Answer {
@@ -212,7 +214,7 @@ public:
     };
     // The channel that covers the address, if there is one.
     Channel<Access> *find(std::uint64_t address, const MemoryAttributes &attributes);
-    // Sends the request through it, building it first when there is none.
+    // Sends the request through the address's channel, which is built first when there is none.
     Answer acquire(std::uint64_t address, TransactionRecord &record, const MemoryAttributes &attributes);
 
     void removeOverlapping(const AddressRange &range);
@@ -221,7 +223,7 @@ public:
     void noteRouteChange();
 
 private:
-    // The channels that were used last, in the place that their attributes select
+    // The channels of the attributes that were used last, for a quick search
     struct Recent {
         MemoryAttributes attributes;
         ChannelAddressMap<Access> *map = nullptr;
@@ -231,7 +233,7 @@ private:
     const bool wholeRange;
     std::map<MemoryAttributes, std::unique_ptr<ChannelAddressMap<Access>>> maps;
     std::array<Recent, 16> recent;
-    IterationSafeList<Channel<Access>, 4> pending; // their first request is on its way
+    IterationSafeList<Channel<Access>, 4> pending; // channels whose first request is on its way
     BusMasterObserver *masterObserver = nullptr;
 };
 

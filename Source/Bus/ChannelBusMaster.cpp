@@ -53,7 +53,7 @@ Tx_Result ChannelBusMaster::transfer(std::uint64_t address, TransactionRecord &r
     record.clearGrant();
     TransactionRecord piece = record;
     piece.allowDMI = false;
-    const bool cutsBeats = address & (record.beatSize() - 1); // a border does: they become bytes
+    const bool cutsBeats = address & (record.beatSize() - 1); // a page boundary cuts a beat: the burst goes on in single bytes
     if (cutsBeats) {
         piece.log2Size = 0;
         piece.beatResponses = nullptr;
@@ -88,12 +88,13 @@ void ChannelBusMaster::setObserver(BusMasterObserver *observer)
     writes.setMasterObserver(observer);
 }
 
-// Monitors can leave out some kinds of memory. Reads and writes of one kind differ in their hints to caches.
+// Monitors can ignore some memory types, so the type is part of the key. Allocation hints differ between reads and writes of the same
+// memory: only whether there are any counts.
 std::uint64_t ChannelBusMaster::monitorKey(std::uint64_t page, const MemoryAttributes &attributes)
 {
     using Attributes = MemoryAttributes;
     constexpr std::uint32_t hints = Attributes::ReadAllocate | Attributes::WriteAllocate, hintsOfBoth = hints | hints << Attributes::outerShift;
-    constexpr std::uint32_t type = Attributes::Bufferable | Attributes::Modifiable; // a core may refuse exclusive accesses to some
+    constexpr std::uint32_t type = Attributes::Bufferable | Attributes::Modifiable; // a core may refuse exclusive accesses to some memory types
     constexpr std::uint32_t alike = type | type << Attributes::outerShift | Attributes::ShareabilityMask | Attributes::NonSecure;
     static_assert((hintsOfBoth | alike) < 0x1000, "which lies below the number of a page");
     return (page & -pageSize) | (attributes.attributes & alike) | (attributes.attributes & hintsOfBoth ? hintsOfBoth : 0);

@@ -11,7 +11,7 @@ namespace qx {
 // Sends the requests of a master out through its bus port, and keeps the channels that they travel on.
 class ChannelBusMaster final : private Channel<AccessRead>::Handler, private Channel<AccessWrite>::Handler {
 public:
-    // With wholeRange a channel keeps everything that its route treats alike, else a 4 KiB page.
+    // With wholeRange a channel covers all addresses that its route treats alike, else a 4 KiB page.
     ChannelBusMaster(Bus &port, bool wholeRange);
     ~ChannelBusMaster();
 
@@ -24,16 +24,17 @@ public:
             return writes;
     }
 
-    // The way to a LineLender, if there is one: for all pages that it treats alike, and without an access.
+    // The channel that leads to a LineLender, if there is one at this address. It covers all pages that the route treats alike, and is
+    // found without an access.
     template <class Access> Channel<Access> *findLender(std::uint64_t address, const MemoryAttributes &attributes);
 
-    // A request of any length. The channels know pages: in the next one, a burst goes on as another request, unless one has failed.
+    // Sends a request of any length. Since channels may end with a page, a burst goes on in the next page as another request, unless one
+    // has failed.
     template <class Access> Tx_Result transfer(std::uint64_t address, TransactionRecord &record, const MemoryAttributes &attributes);
 
     // Told when direct access to some addresses ends, and of requests that ended because their route changed.
     void setObserver(BusMasterObserver *observer);
-    // What becomes of exclusive accesses to a page, as the first of them has found out: a monitor of the platform is told of
-    // each, or nobody cares.
+    // Whether a monitor of the platform watches exclusive accesses to a page. The first such access finds out.
     enum class Monitor : std::uint8_t { Unknown, Absent, Present };
     Monitor monitorOf(std::uint64_t page, const MemoryAttributes &attributes) const;
     void noteMonitor(std::uint64_t page, const MemoryAttributes &attributes, Monitor monitor);
@@ -51,10 +52,10 @@ private:
     Bus &port;
     ChannelCache<AccessRead> reads;
     ChannelCache<AccessWrite> writes;
-    ChannelCache<AccessRead> readLenders; // ways to these
+    ChannelCache<AccessRead> readLenders; // channels to LineLenders
     ChannelCache<AccessWrite> writeLenders;
     std::unordered_map<std::uint64_t, Monitor> monitors;
-    std::bitset<16384> pagesWithMonitors; // by a part of their numbers: others needn't be looked for, and are most
+    std::bitset<16384> pagesWithMonitors; // pages with an entry in "monitors", by the low bits of their number: saves the search for most pages
 };
 
 } // namespace qx

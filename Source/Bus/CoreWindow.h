@@ -9,21 +9,21 @@
 
 namespace qx {
 
-// On the way between a core and its bus: pages of the core's own, which others don't see. Whose they are answers
-// `control` about each page and `device` about the registers.
+// Registers in memory that only one core sees: sits between the core and its bus. The unit that owns the registers answers `control`, which
+// asks for each page where its accesses go, and `device`, which gets the accesses to the registers.
 class CoreWindow {
 public:
-    static constexpr std::uint32_t bus = 0, registers = 1; // where an access can go
+    static constexpr std::uint32_t bus = 0, registers = 1; // the answers of `control`: where accesses go
 
     CoreWindow(const std::string &name, kq::SimulationContext *context, std::uint64_t size, unsigned log2MaxAccess = 2);
 
     QXBusMapperControl control;
     Device device; // addresses count from the page that `control` has chosen
 
-    // What the core is connected to, and what is connected to its bus instead.
+    // The ports for the core, and for the bus that the core would otherwise be connected to.
     kq::Port &coreSide() { return mapper.findPort("qxbus_s"); }
     kq::Port &busSide() { return mapper.findPort("qxbus_m", bus); }
-    // Another way to the registers alone.
+    // Leads to the registers alone, for others than the core.
     kq::Port &registerSide() { return slave.findPort("qxbus_s"); }
 
 private:

@@ -40,7 +40,7 @@ void Node::findNeighbours()
             port->discoverUpstreamParentDVMNodes(this);
 }
 
-// Inlined into whoever broadcasts, this recursion makes GCC 12 crash where it optimises the whole state at once.
+// If this recursion is inlined into its callers, GCC 12 crashes in builds with QUORIN_JOIN_STATE.
 [[gnu::noinline]] void Node::lead(const Visit &tell, const Node *sender)
 {
     if (isVisited)

@@ -9,21 +9,22 @@ namespace qx {
 class Bus;
 }
 
-// Maintenance that masters of one platform owe each other, such as clusters whose cores run the same system. It goes from unit
-// to unit beside the transactions.
+// Distributed virtual memory messages: maintenance of TLBs and caches that masters of a platform tell each other about, such as clusters
+// whose cores run the same system. They travel from unit to unit, apart from the transactions.
 namespace DVM {
 
 class Node;
 
-// Receivers know by its type whether a message concerns them.
+// Receivers tell by the derived type whether a message concerns them.
 class Message {
 public:
     virtual ~Message() = default;
-    // For people: what is invalidated, and for whom
+    // What is invalidated, and for whom, as a text for messages
     virtual std::string text() const = 0;
 };
 
-// What units tell their nodes to through a port: one for those below it, one for those above.
+// Ask the units connected to a port for their nodes: a DownstreamVisitor those towards memory, an UpstreamVisitor those towards the
+// masters.
 class DownstreamVisitor {
 public:
     virtual void visit(Node &node) = 0;
@@ -39,13 +40,14 @@ protected:
     ~UpstreamVisitor() = default;
 };
 
-// A unit that takes part. It finds its neighbours through its ports, and again once a platform has joined others to them or parted them.
+// A unit that sends, receives or passes on messages. It finds its neighbours through its ports, and again once a platform has connected
+// or disconnected any.
 class Node : private DownstreamVisitor, private UpstreamVisitor {
 public:
     void addMasterPort(qx::Bus &port);
     void addSlavePort(qx::Bus &port);
 
-    // To all neighbours, and through them to everybody else.
+    // Sends a message to all neighbours, and through them to all other nodes.
     void broadcast(const Message &message)
     {
         visitOthers([&message](Node &other) { other.handle(message); });
@@ -53,10 +55,10 @@ public:
 
 protected:
     ~Node() = default;
-    // From another unit. Those that only join others have nothing to do.
+    // Receives a message of another node. Units that only pass messages on have nothing to do.
     virtual void handle(const Message &) {}
 
-    // The way that messages go
+    // Visits all other nodes, from neighbour to neighbour
     using Visit = std::function<void(Node &other)>;
     void visitOthers(const Visit &tell) { lead(tell, nullptr); }
 
@@ -67,8 +69,8 @@ private:
 
     std::vector<qx::Bus *> masterPorts, slavePorts;
     std::vector<Node *> neighbours;
-    std::uint64_t changesKnown = 0; // of connections, when they were found
-    bool isVisited = false; // who comes back has gone in a circle
+    std::uint64_t changesKnown = 0; // the count of changed connections when the neighbours were found
+    bool isVisited = false; // stops messages that come back in a loop of connections
 };
 
 }

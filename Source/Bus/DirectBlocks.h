@@ -7,22 +7,22 @@
 
 namespace qx {
 
-// Memory that translated code finds in the host by itself
+// A block of guest memory that translated code may access directly in host memory
 struct DirectBlock {
     std::uint64_t address;
-    std::uint64_t distance; // from there to its place in the host
+    std::uint64_t distance; // what to add to a guest address to get the host address
 };
 
-// Places for so many of these: translated code selects one by the block's number.
+// A table of such blocks. Translated code selects a place by the low bits of the block's number.
 template <std::uint32_t places> struct DirectBlockPlaces {
     static constexpr std::uint32_t count = places;
     std::array<std::uint64_t, places> addresses, distances;
 };
 
-// Where it looks for them: blocks of one size, pages or the lines of a cache.
+// Enters blocks into such a table. All blocks of a table have the same size, that of a page or of a cache line.
 class DirectBlocks {
 public:
-    // All places are empty then.
+    // Empties all places.
     template <std::uint32_t count>
     DirectBlocks(DirectBlockPlaces<count> &places, std::uint32_t size)
         : addresses(places.addresses.data())
@@ -35,9 +35,9 @@ public:
     }
 
     std::uint32_t size() const { return blockSize; }
-    // Instead of what had its place
+    // Replaces the block that had the same place.
     void add(const DirectBlock &block) const { set(placeOf(block.address), block); }
-    // The one around an address
+    // Removes the block that the address lies in.
     void drop(std::uint64_t address) const
     {
         const std::size_t place = placeOf(address);
@@ -52,8 +52,8 @@ private:
         addresses[place] = block.address;
         distances[place] = block.distance;
     }
-    // Whatever the size, no block there begins at 0, nor does the next one, where an access may go on; in the first place and the last, none
-    // begins at the other address.
+    // An empty place holds an address that no access looks for there: 0, except in the first place, where block 0 belongs, and in the last,
+    // whose next block may be block 0.
     void clear(std::size_t place) const { set(place, {place == 0 || place == last ? 0xAAAA'AAAA'AAAA'AAAA : 0, 0}); }
 
     std::uint64_t *const addresses, *const distances;

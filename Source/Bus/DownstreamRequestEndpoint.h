@@ -22,13 +22,13 @@ public:
         return request.channel->answer(request, *this);
     }
 
-    // Nobody accesses these addresses of the endpoint directly any more.
+    // Withdraws direct access to these addresses of the endpoint.
     void revokeGrants(const AddressRange &range)
     {
         channels.forEach([&](Channel<Access> *channel) { channel->invalidateGrantedRange(range); });
     }
 
-    // Every master's next request finds its route again.
+    // Makes requests in progress end with ResetOccurred.
     void noteReset()
     {
         channels.forEach([](Channel<Access> *channel) { channel->noteRouteChange(Channel<Access>::Slave); });

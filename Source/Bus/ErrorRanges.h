@@ -17,16 +17,16 @@ public:
     enum Error : std::uint32_t { None, Correctable, Uncorrectable };
 
     Error at(std::uint64_t offset) const;
-    // Whole pages that the range touches
+    // Sets the error of all pages that the range touches.
     void set(std::uint64_t offset, std::uint64_t length, Error error);
     void clear() { changes.clear(); }
     void serialize(const char *name, cp::SerializationInterface &serializer);
 
 private:
-    std::map<std::uint64_t, Error> changes; // what holds from an offset on, until the next one
+    std::map<std::uint64_t, Error> changes; // the error of all pages from this offset on, until the next entry
 };
 
-// Where a platform says so. Offsets count from the start of the memory; the type is an ErrorRanges::Error.
+// The port through which a platform sets errors. Offsets count from the start of the memory; the type is an ErrorRanges::Error.
 class ErrorConfigPort final : public kq::Port {
 public:
     ErrorConfigPort();

@@ -27,7 +27,7 @@ std::string findFile()
 
 }
 
-// What all copies of the library have in common. Models are made and deleted on several threads.
+// Shared by all copies of the library in the process. Models are created and deleted on several threads.
 struct FastRAMSharing {
     std::recursive_mutex lock;
     std::weak_ptr<FastRAM> memory;

@@ -13,14 +13,14 @@
 
 namespace qx {
 
-// Memory that the models of a process share without a platform in between. A file says for which physical addresses, in pieces
-// of 64 MB, and for which masters; everything else goes to the platform as ever. Each line begins with a letter:
+// Memory that the models of a process share without a platform in between. A file says for which physical addresses, in pieces of 64 MB,
+// and for which masters; everything else goes to the platform as ever. Each line begins with a letter:
 //     + BASE SIZE, - BASE SIZE    adds or removes a range
 //     = BASE1 BASE2 SIZE          two ranges are the same memory, which the platform has at the lower one
-//     M NAME                      masters with that in their names, or ALL
+//     M NAME                      serves masters whose names contain NAME, or ALL
 //     A, D                        the memory is allocated here, or is the platform's, which is the default
-//     T, Q                        says what happens, or no longer does
-//     g                           keeps models from changing what is told of monitors
+//     T, Q                        switches messages about all this on or off
+//     g                           keeps models from changing the printed settings of the exclusive monitor
 //     S                           has no effect; # begins a comment
 class FastRAM {
 public:
@@ -32,11 +32,11 @@ public:
     ~FastRAM();
 
     bool serves(std::string_view master) const;
-    // Where an address lies in the memory; false when it isn't in it.
+    // Finds the offset of an address in the shared memory; false when it isn't there.
     bool locate(std::uint64_t address, std::uint64_t &place);
-    // Where the platform has the memory of an address.
+    // The address at which the platform has the same memory: of two ranges that are the same, the lower one.
     std::uint64_t resolveAlias(std::uint64_t address) const;
-    // How reservations of the memory work. It says so, and where models differ.
+    // The settings of the exclusive monitor that fit all models. They are only printed, with a warning where models differ.
     struct MonitorSettings {
         std::uint32_t monitors = 8, log2Granule = 0;
         bool matchesSpace = true, matchesWidth = false, matchesWidthOfStores = true;
@@ -49,7 +49,7 @@ public:
     kq::Port *getPort() { return memory ? &memory->findPort("qxbus_s") : nullptr; }
 
     static constexpr unsigned log2SlabSize = 26;
-    static constexpr std::uint64_t slabSize = std::uint64_t{1} << log2SlabSize; // addresses side by side in a slab are so in the memory
+    static constexpr std::uint64_t slabSize = std::uint64_t{1} << log2SlabSize; // a slab is contiguous in the shared memory
 
 private:
     static constexpr std::uint64_t slabCount = std::uint64_t{1} << 14;
@@ -71,15 +71,15 @@ private:
     std::vector<std::string> masters;
     std::vector<bool> served = std::vector<bool>(slabCount);
     std::vector<Alias> aliases;
-    std::vector<std::uint16_t> slabs = std::vector<std::uint16_t>(slabCount, none); // of the memory, for each of addresses
-    std::vector<std::uint8_t> used = std::vector<std::uint8_t>(slabCount); // of slabs that are traced
+    std::vector<std::uint16_t> slabs = std::vector<std::uint16_t>(slabCount, none); // for each slab of addresses, its slab in the shared memory
+    std::vector<std::uint8_t> used = std::vector<std::uint8_t>(slabCount); // slabs that were accessed, noted for messages only
     bool isAllocated = false, isTraced = false, wasTraced = false;
     MonitorSettings monitor;
     bool isMonitorFixed = false;
     std::unique_ptr<CommonRAM> memory;
 };
 
-// On the way of one master: sends it to the shared memory or on to the platform.
+// Sits between a master and its platform: sends accesses to the shared memory, or on to the platform.
 class FastRAMSwitch {
 public:
     FastRAMSwitch(std::shared_ptr<FastRAM> memory, const std::string &name);
@@ -91,7 +91,7 @@ public:
     kq::Port &platformSide() { return mapper->findPort("qxbus_m", Platform); }
 
 private:
-    // Of a master that may not use the memory, which lasts as long as the models all the same.
+    // For a master without access to the shared memory, which this object only keeps alive as long as the model.
     explicit FastRAMSwitch(std::shared_ptr<FastRAM> memory);
 
     enum Target : std::uint32_t { Platform, Shared, TargetCount };

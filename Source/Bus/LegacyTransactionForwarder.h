@@ -13,7 +13,7 @@ public:
 private:
     template <class Access, bool debug, class Transaction> Tx_Result forward(Transaction transaction);
 
-    Bus loop; // a master's port on the same bus
+    Bus loop; // a master's port that leads back to the same bus
     ChannelBusMaster master;
 };
 

@@ -8,12 +8,13 @@ namespace qx {
 class ChangeLog;
 struct PartialPage;
 
-// The end of a route that keeps memory in lines, and lends them one by one. It notes in a page of the master's what that may access
-// directly from now on, and takes it back there: nobody else is told.
+// A component, such as a cache, at the end of a route that lends lines of memory to masters for direct access. It enters a lent line into
+// the master's PartialPage, and takes it back there: observers of the channel aren't told.
 template <class Access>
 class LineLender {
 public:
-    // The kind of a request that only looks for one: nobody else answers it with a lender, nor does one that wants to see each page first.
+    // The kind of a request that only looks for a lender. Other components don't answer it with one, nor do those that have to see each
+    // page first.
     static constexpr TransactionKind question = TransactionKind::NoOperation;
 
     struct Request {
@@ -24,11 +25,11 @@ public:
         PartialPage &notes;
         std::uint64_t &elapsedTicks;
     };
-    // As a transaction with the same data; None where it takes one. Without data it only lends what is there.
+    // Does what a transaction with the same data would do; None if it takes a transaction. Without data it only lends a line that is there.
     virtual Tx_Result access(const Request &request) = 0;
-    // Whether it takes none for now, whatever is accessed.
+    // Whether accesses need no transactions at present, because they take no time and nobody traces them.
     virtual bool isFree() const = 0;
-    // Where changes of the code are noted that has just been read from there; null where nobody does.
+    // The log of changes to the code that was read last; null if there is none.
     virtual const ChangeLog *getCodeChanges() const = 0;
 
 protected:

@@ -73,7 +73,7 @@ struct FaultInfo {
     std::uint64_t address = 0; // virtual address of the access
     std::uint64_t physicalAddress = 0; // where a granule protection check failed
     std::uint8_t physicalSpace = 0;    // Secure, Non-secure, Root, Realm
-    std::int32_t granuleLevel = 0;     // of the table that says whose memory it is
+    std::int32_t granuleLevel = 0;     // of the granule protection table, where the check failed
     IntermediateAddress ipa; // of a stage-2 fault, or of the stage-1 table access that had one
 
     FaultStatus status = NO_FAULT;
@@ -88,7 +88,7 @@ struct FaultInfo {
     std::uint32_t stage = 0;
     bool isCacheMaintenance = false;
     bool isCodeMaintenance = false; // the same, of an instruction cache
-    bool isCacheMaintenance2 = false; // a second cause of the same syndrome bit
+    bool isCacheMaintenance2 = false; // sets the same syndrome bit as isCacheMaintenance
     bool asyncWnR = false; // what an asynchronous abort reports as "write"; kept by clear()
     bool unsupportedAsRead = false; // unsupported exclusives and atomics report a read; kept by clear()
     bool s1ptw = false; // stage-2 fault on a stage-1 table walk
@@ -110,14 +110,14 @@ struct FaultInfo {
                          std::uint32_t isData, std::uint32_t rasErrorType, std::uint32_t rasErrorRecord, bool rasFlag);
     void setFaultStatus(FaultStatus status);
 
-    // The policy says whose external aborts set the EA or ExT bit: bit 0 synchronous, bit 1 asynchronous.
+    // The external-abort-type policy says which external aborts set the EA or ExT bit: bit 0 synchronous, bit 1 asynchronous ones.
     std::uint32_t getSyndrome(std::uint32_t policy) const; // AArch64 ISS
     std::uint32_t getFSR(std::uint32_t policy) const; // AArch32 DFSR or IFSR of a core with an MMU
     std::uint32_t getPMSAFSR() const; // the same of a core with an MPU
     std::uint32_t getPARFault() const; // PAR of a failed address translation instruction
 
     bool isExternalAbort() const;
-    // Of granule protection, also when its table couldn't be read
+    // A failed granule protection check, or an external abort while its table was read
     bool isGranuleFault() const { return status >= ABT_GPT_WALK_FAULT && status <= ABT_SYNC_EXT_ABORT_ON_GPT_FETCH; }
     bool isDebugEvent() const { return status == ABT_DEBUG_EVENT; }
 };

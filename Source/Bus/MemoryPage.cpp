@@ -56,7 +56,7 @@ void MemoryPage::applyMaps()
         const std::uint8_t *const provided = slave.readRegions.at(address).at(address);
         std::uint8_t *const writable = slave.writeRegions.at(address).at(address);
         if (std::exchange(block.provided, provided || writable) || block.provided) {
-            // What the device withdraws is the slave's own again.
+            // Where the device no longer provides storage, the slave's own is used again.
             std::uint8_t *const own = block.hasOwn ? slave.ownStorage(address) : nullptr;
             block.readStorage = provided ? provided : own;
             block.writeStorage = writable ? writable : own;
@@ -92,7 +92,7 @@ void MemoryPage::prepareForWriting(std::uint64_t address)
     Block &block = blockAt(address);
     const AddressRange range = blockRange(address);
     if (block.untouched) {
-        // Whoever reads the fill pattern directly would miss what is written.
+        // Masters that read the fill pattern directly would miss what is written.
         reads.revokeGrants(range);
         std::uint8_t *const own = slave.ownStorage(range.lo);
         std::memcpy(own, block.readStorage, blockSize());
@@ -155,7 +155,7 @@ Tx_Result MemoryPage::serve(const MemoryAttributes &attributes, TransactionRecor
     const bool isOperation = isRead<Access> && isCacheOperation(record.requestKind);
     if (!(slave.config.servedKinds >> static_cast<unsigned>(kind) & 1)) {
         if (isOperation && record.allowDMI && mode == accessMode::Memory && !slave.config.trackedMemory)
-            grant<Access>(record, address); // a cache needn't tell it of the other lines of the page
+            grant<Access>(record, address); // with direct access, a cache needn't send such requests for other lines of the page
         return Tx_Result::Ok;
     }
 
@@ -230,7 +230,7 @@ Tx_Result MemoryPage::serveAtomic(const MemoryAttributes &attributes, AtomicPayl
         if (payload.apply(data))
             slave.traces.reportAtomic(address, attributes, payload, data, Result::Success);
     } else if (readMode == accessMode::Error || writeMode == accessMode::Error) {
-        // The master learns it from two accesses of its own.
+        // This only traces the failure: the master then makes two accesses of its own, and gets the error from them.
         AtomicPayload attempt = payload;
         std::uint8_t data[sizeof payload.prior] = {};
         const bool isRead = readMode == accessMode::Memory;
@@ -301,7 +301,7 @@ Tx_Result MemoryPage::serveFromDevice(const MemoryAttributes &attributes, Transa
         const auto ask = [&](auto &behaviour) {
             if (!behaviour.isUnconnected())
                 return behaviour({beatAddress, &beat, &attributes});
-            if (!debug) // debuggers look everywhere
+            if (!debug) // debuggers may look at any address
                 slave.reportMissingDevice(beatAddress);
             return Tx_Result::SlaveError;
         };
@@ -316,7 +316,7 @@ Tx_Result MemoryPage::serveFromDevice(const MemoryAttributes &attributes, Transa
         const bool asksForNothing = record.count && !record.atomic && !record.accelerator && !isCacheOperation(record.requestKind);
         return asksForNothing ? Tx_Result::Ok : call(record, address);
     }
-    if (record.count == 1 && record.beatSize() >> slave.log2MaxAccess <= 1) { // as most are
+    if (record.count == 1 && record.beatSize() >> slave.log2MaxAccess <= 1) { // the usual case, without a copy of the record
         std::uint8_t *const data = record.data;
         const bool allowDMI = record.allowDMI;
         respond(record, Tx_Result::Ok);
@@ -391,11 +391,11 @@ void MemoryPage::grant(TransactionRecord &record, std::uint64_t address)
         bool isWatched = true;
         for (std::uint64_t block = record.granted.lo; block <= record.granted.hi; block += blockSize())
             isWatched &= std::exchange(blockAt(block).watched, true);
-        if (!isWatched) // else nobody writes directly anyway
+        if (!isWatched) // else no master writes there directly any more
             writes.revokeGrants(record.granted);
     }
 
-    // The other direction comes along when it reaches as far.
+    // Direct access is granted for the other direction, too, if its storage covers the same range.
     const Block &start = blockAt(record.granted.lo);
     record.readHost = directRun<AccessRead>(address).contains(record.granted) ? const_cast<std::uint8_t *>(start.readStorage) : nullptr;
     record.writeHost = directRun<AccessWrite>(address).contains(record.granted) ? start.writeStorage : nullptr;

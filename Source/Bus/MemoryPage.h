@@ -25,8 +25,8 @@ public:
 
     template <class Access> Tx_Result answer(DownstreamRequest<Access> &request) { return endpointFor(Access()).answer(request); }
 
-    // Host memory behind an address of the slave, and the first address behind its block. What is written gets storage
-    // of its own before.
+    // The host memory of an address of the slave. "limit", if it isn't null, receives the first address after the block. writeStorage first
+    // gives a block storage of its own if it needs that.
     const std::uint8_t *readStorage(std::uint64_t address, std::uint64_t *limit);
     std::uint8_t *writeStorage(std::uint64_t address, std::uint64_t *limit);
 
@@ -35,7 +35,7 @@ public:
     std::uint8_t *getTags();
     bool hasTags() const { return tags != nullptr; }
 
-    // Nobody accesses these addresses directly any more.
+    // Withdraws direct access to these addresses.
     void revokeGrants(const AddressRange &range);
     void noteReset();
 
@@ -47,8 +47,8 @@ private:
         std::uint8_t *writeStorage = nullptr; // null until first written, unless it was provided
         accessMode readMode = accessMode::Error;
         accessMode writeMode = accessMode::Error;
-        bool untouched = false; // reads the slave's fill pattern
-        bool provided = false;  // by the device, for one direction at least
+        bool untouched = false; // never written: reads give the slave's fill pattern
+        bool provided = false;  // the device provides the storage for reads, for writes or for both
         bool hasOwn = false;    // something was written to the slave's own storage
         bool watched = false;   // somebody with direct read access wants to see every write
 
@@ -91,8 +91,8 @@ private:
     const std::uint64_t base;
     unsigned log2Block = 12;
     std::vector<Block> blocks;
-    std::unique_ptr<std::uint8_t[]> tags; // once somebody has asked for them
-    std::unique_ptr<std::bitset<0x1000>> written; // bytes of tracked memory
+    std::unique_ptr<std::uint8_t[]> tags; // null until somebody asks for them
+    std::unique_ptr<std::bitset<0x1000>> written; // the bytes that have been written, if memory is tracked
     Endpoint<AccessRead> reads{*this};
     Endpoint<AccessWrite> writes{*this};
 };

@@ -11,7 +11,7 @@ public:
     struct Grant {
         std::uint32_t first;
         std::uint32_t last; // included
-        std::uint8_t *host; // of first
+        std::uint8_t *host; // the place of the first byte
         std::uint32_t costPerByte;
     };
 

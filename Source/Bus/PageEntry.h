@@ -12,23 +12,23 @@ enum PageAccessStatus : std::uint32_t {
     PageAccessOk = 0,
     PageAccessAborted = 1,          // its fault has been raised
     PageAccessExclusiveFailed = 2,  // a store-exclusive wasn't performed
-    PageAccessRefresh = 3,          // the page is to be resolved again; the mapped bus master does that itself
+    PageAccessRefresh = 3,          // the page's state is out of date: MappedPages makes a new one and repeats the access
 };
 
 template <class A, class Access> class PageState;
 
-// One 4 KiB page of a mapped bus master's address space. Translated code finds the entry in the page table and reads it:
-// the layout is fixed. An entry without a page state hasn't been used.
+// One 4 KiB page of an address space, for reads or for writes. Translated code finds the entry in the page table and reads it: the layout
+// is fixed. An entry without a page state hasn't been used.
 template <class A, class Access>
 struct PageEntry {
     PageState<A, Access> *page = nullptr; // owned
     std::uint8_t *hostPage = nullptr;     // byte 0 of the page, while all of it may be accessed directly
-    // What else than plain aligned accesses may go there:
+    // Which accesses may go to hostPage besides plain aligned ones:
     std::uint8_t allowsUnaligned = 0;  // not for Device memory
-    std::uint8_t allowsAtomics = 0;    // not where these are for memory to make, or to refuse
-    std::uint8_t allowsExclusives = 0; // not where somebody monitors them
+    std::uint8_t allowsAtomics = 0;    // not where memory performs atomic operations itself, or refuses them
+    std::uint8_t allowsExclusives = 0; // not where a monitor watches exclusive accesses
     std::uint32_t costPerByte = 0;        // ticks of a direct access
-    const TaggedPage *taggedPage = nullptr; // instead of hostPage where tags are checked; without one, it is that of a partial page
+    const TaggedPage *taggedPage = nullptr; // instead of hostPage where tags are checked; without a hostPage of its own, part of a PartialPage or BufferedPage
 };
 
 static_assert(sizeof(PageEntry<std::uint64_t, AccessRead>) == 32);

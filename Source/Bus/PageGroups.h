@@ -9,11 +9,11 @@
 
 namespace qx {
 
-// Something for each page that was used, by its number. Neighbours lie side by side in a group, which stays where it is.
+// A sparse array with an entry for each page, by the page's number. Entries of neighbouring pages form a group, which never moves.
 template <class Entry, std::size_t pagesInGroup>
 class PageGroups {
 public:
-    // Null when nothing near has been used.
+    // Null when no page of the same group has been used.
     Entry *find(std::uint64_t number)
     {
         Group *const group = findGroup(number / pagesInGroup);
@@ -27,7 +27,7 @@ public:
         group = std::make_unique<Group>();
         return (*group)[number % pagesInGroup];
     }
-    // Those from the first number to the last, unused ones as well. Others may be used meanwhile.
+    // Visits the entries from the first number to the last, with unused ones in groups that exist. The callback may use other entries.
     template <class Visit> void forRange(std::uint64_t first, std::uint64_t last, Visit &&visit)
     {
         for (auto group = groups.lower_bound(first / pagesInGroup); group != groups.end() && group->first <= last / pagesInGroup; ++group) {
@@ -57,7 +57,7 @@ private:
         std::uint64_t number = ~std::uint64_t{0};
         Group *group = nullptr;
     };
-    std::array<Recent, 64> recent; // found without a search
+    std::array<Recent, 64> recent; // the groups found last, to save a search
 };
 
 } // namespace qx

@@ -23,16 +23,17 @@ constexpr std::uint32_t accessKind = isRead<Access> ? ReadAccess : WriteAccess;
 
 constexpr unsigned log2PageSize = 12;
 
-// Log2 of the part of a page that has a record, if such a mapping holds for some of it.
+// Log2 of the granules into which a page is divided, each with a record of its own: smaller than the page if the mapping covers only some
+// of it.
 unsigned granuleOf(const MemoryMapping &mapping, std::uint64_t address)
 {
     return mapping.getPageSizeLog2(address) < log2PageSize ? PartialPage::log2PartSize : log2PageSize;
 }
 
-// Of each access, wherever the page lies
+// Accesses with one of these flags can't go directly to a lender, or to the stores that wait in a write buffer.
 constexpr std::uint32_t needsChecks = AccessFlags::ordered | AccessFlags::atomic | AccessFlags::updates;
 
-// Memory with a lender is open to plain accesses.
+// Whether a lender may serve the access without further checks.
 bool mayBorrow(std::uint32_t flags)
 {
     return AccessFlags::mayGoDirectly(flags) && !(flags & needsChecks);
@@ -77,7 +78,8 @@ PageState<A, Access>::~PageState()
         closeParts(0, 0xfff);
 }
 
-// The bound mapping while it is valid, else a new one. One that fails, or that needs smaller records, isn't kept.
+// The record's mapping while that is valid, else a new one. The new one is kept if its translation succeeded and it covers the whole
+// granule.
 template <class A, class Access>
 MemoryMapping &PageState<A, Access>::mappingFor(Record &record, A address)
 {
@@ -153,8 +155,8 @@ void PageState<A, Access>::detach(Record &record)
     entry.allowsExclusives = 0;
 }
 
-// The platform is told which accesses are exclusive, except where nobody wants to know: memory without a monitor refuses them.
-// A store has a reservation only if the load before was told.
+// Marks the page's accesses as exclusive if a monitor of the platform watches it: memory without a monitor refuses such accesses. Until
+// that is known, only loads are marked: a monitor lets a store succeed only if it has seen the load before.
 template <class A, class Access>
 void PageState<A, Access>::markExclusive(Record &record)
 {
@@ -172,7 +174,7 @@ Tx_Result PageState<A, Access>::sendExclusively(Record &record, std::uint64_t bu
 {
     using Monitor = ChannelBusMaster::Monitor;
     markExclusive(record);
-    transaction.allowDMI &= (record.attributes.attributes & MemoryAttributes::Exclusive) != 0; // which only tells of the monitor
+    transaction.allowDMI &= (record.attributes.attributes & MemoryAttributes::Exclusive) != 0; // only to learn from the answer whether there is a monitor
     const TransactionRecord unused = transaction;
     const Tx_Result result = send(record, busAddress, transaction);
     if (!isRead<Access> || !(record.attributes.attributes & MemoryAttributes::Exclusive) || (result != Tx_Result::Ok && result != Tx_Result::ExclusiveAbort))
@@ -210,7 +212,7 @@ bool PageState<A, Access>::copyParts(std::uint32_t offset, std::uint8_t *data, s
     return true;
 }
 
-// What waits is taken from there if it is all of the access. Where that is some of it, the buffer puts both together.
+// Accesses the stores that wait in a write buffer. False for a read of which only some bytes wait: the buffer merges these with memory.
 template <class A, class Access>
 bool PageState<A, Access>::copyBuffered(std::uint32_t offset, std::uint8_t *data, std::uint32_t size)
 {
@@ -256,7 +258,7 @@ PageAccessStatus PageState<A, Access>::access(A address, void *data, std::uint32
 {
     const bool isPlain = mayGoDirectly(entry, flags);
     if (buffered.stores && count == 0)
-        return PageAccessOk; // no more of it can be direct
+        return PageAccessOk; // the write buffer shows all that may be accessed directly
     if (lender && count != 0 && mayBorrow(flags)) {
         const bool isLent = isPlain && copyParts(address & 0xfff, static_cast<std::uint8_t *>(data), count << log2Size);
         return isLent ? PageAccessOk : accessLine(address, data, log2Size, count, flags);
@@ -307,7 +309,7 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
     MemoryMapping &mapping = mappingFor(record, address);
     const bool isValid = mapping.isValid();
     if (isValid && record.mapping != &mapping)
-        return PageAccessRefresh; // another granule
+        return PageAccessRefresh; // the mapping covers less than a granule: the page needs smaller ones
 
     std::uint64_t stopAddress = address;
     const AccessCheck check = mapping.checkAccess(address, accessKind<Access>, log2Size, stopAddress, count, flags);
@@ -344,9 +346,11 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
     if (blocks && !lender && !buffered.stores && check == AccessCheck::Proceed)
         findLender(record, mapping);
     if (lender && count == 0)
-        return PageAccessOk; // it lends no whole page
+        return PageAccessOk; // a lender lends lines, never the whole page
 
-    // Nobody else runs within an update. What trace buffers write, and others that ignore tags, isn't given up either.
+    // An access that waits is given up, and its instruction executed again after other threads have run. The store of an atomic or
+    // exclusive update doesn't wait, so that none runs between it and its load. Nor do accesses that ignore tags, since those of trace
+    // buffers belong to no instruction.
     const bool endsUpdate = !isRead<Access> && (mapping.isExclusive() || flags & AccessFlags::atomic);
     const bool mayWait = count != 0 && !endsUpdate && !(flags & (AccessFlags::nonFaulting | AccessFlags::ignoresTags));
     if (mayWait && waitsForDevice(record, record.busAddress + (address & (granuleSize() - 1))))
@@ -360,7 +364,7 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
 
 namespace {
 
-// Some of a page on its way, in beats as wide as a bus can be.
+// A transaction for some of a page, in beats of at most 8 bytes.
 struct PageTransaction : TransactionRecord {
     PageTransaction(void *bytes, std::uint32_t log2ElementSize, std::uint32_t elements)
     {
@@ -378,7 +382,7 @@ private:
 
 } // namespace
 
-// An access that has been checked.
+// Makes an access that has passed its checks.
 template <class A, class Access>
 PageAccessStatus PageState<A, Access>::transfer(Record &record, const MemoryMapping &mapping, AccessCheck check, A address, void *data, std::uint32_t log2Size,
                                                std::uint32_t count, std::uint32_t flags)
@@ -389,7 +393,7 @@ PageAccessStatus PageState<A, Access>::transfer(Record &record, const MemoryMapp
     const bool isExclusive = mapping.isExclusive(), isForMonitors = mapping.getTransactionAttributes(accessKind<Access>)->attributes & MemoryAttributes::Exclusive;
     if (isExclusive && !isForMonitors)
         bus.noteMonitor(record.busAddress, record.attributes, ChannelBusMaster::Monitor::Absent);
-    if (isExclusive && mapping.isCacheable()) // which the caches of others see
+    if (isExclusive && mapping.isCacheable()) // caches show the core's own monitor the stores of others
         transaction.coherence = ACE::Monitored;
     const auto sendAs = isExclusive ? &PageState::sendExclusively : &PageState::send;
     Tx_Result result = (this->*sendAs)(record, busAddress, transaction);
@@ -402,7 +406,7 @@ template <class A, class Access>
 PageAccessStatus PageState<A, Access>::conclude(Record &record, AccessCheck check, Tx_Result result, const TransactionRecord &transaction, A address,
                                                 std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags)
 {
-    // The mapping may have gone meanwhile.
+    // The mapping may have been deleted during the transaction: it is looked up again below.
     if (isStopped(check))
         return PageAccessAborted;
     if (check == AccessCheck::StoreExclusiveFails)
@@ -428,7 +432,7 @@ PageAccessStatus PageState<A, Access>::conclude(Record &record, AccessCheck chec
     if (result == Tx_Result::ExclusiveAbort)
         return PageAccessExclusiveFailed;
     if constexpr (isRead<Access>) {
-        // The abort comes later, if at all.
+        // The core reports the abort later, if at all.
         const std::uint64_t fill = reporter.getAbortFillData();
         for (std::size_t beat = served; beat < transaction.count; ++beat)
             std::memcpy(transaction.data + (beat << transaction.log2Size), &fill, transaction.beatSize());
@@ -485,7 +489,7 @@ bool PageState<A, Access>::isHostMemory(const Record &record, std::uint64_t busA
     TransactionRecord question;
     question.count = 0;
     question.allowDMI = true;
-    question.coherence = isBehindCaches ? ACE::Preload : 0; // which caches pass on
+    question.coherence = isBehindCaches ? ACE::Preload : 0; // Preload: caches pass the question on to memory
     return bus.channels<Direction>().acquire(busAddress, question, record.attributes).result == Tx_Result::Ok && question.hostFor<Direction>();
 }
 
@@ -535,15 +539,15 @@ bool PageState<A, Access>::waitsForDevice(Record &record, std::uint64_t busAddre
     return !isMemory && costSink->giveUpAccess();
 }
 
-// Lines come and go all the time: plain data reach the lender without a transaction, where that is enough.
+// Makes a plain access to a page with a lender, without a transaction if possible: lines are lent and taken back all the time.
 template <class A, class Access>
 PageAccessStatus PageState<A, Access>::accessLine(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags)
 {
-    Record &record = records[0]; // the only one
+    Record &record = records[0]; // a page with a lender has only one
     const std::uint64_t busAddress = record.busAddress + (address & 0xfff);
     std::uint64_t ticks = 0;
     if (costSink)
-        costSink->beforeBusAccess(ticks); // others may have run: there may be no lender any more
+        costSink->beforeBusAccess(ticks); // other threads may have run meanwhile: there may be no lender any more
     const Tx_Result lent = !lender ? Tx_Result::None : borrow(busAddress, static_cast<std::uint8_t *>(data), std::uint64_t{count} << log2Size, ticks);
     if (lent == Tx_Result::Ok) {
         if (costSink)
@@ -559,14 +563,14 @@ PageAccessStatus PageState<A, Access>::accessLine(A address, void *data, std::ui
     return conclude(record, AccessCheck::Proceed, result, transaction, address, log2Size, count, flags);
 }
 
-// None where the lender wants to see a transaction
+// Asks the lender to serve an access. None if that needs a transaction
 template <class A, class Access>
 Tx_Result PageState<A, Access>::borrow(std::uint64_t busAddress, std::uint8_t *data, std::uint64_t size, std::uint64_t &ticks)
 {
     const bool wasBorrowing = std::exchange(isBorrowing, true);
     const Tx_Result result = lender->access({records[0].attributes, busAddress, data, size, *partialPage, ticks});
     isBorrowing = wasBorrowing;
-    if (!lender) // nor does what was lent meanwhile count
+    if (!lender) // the lender has gone during the call, and with it what it has lent
         closeParts(0, 0xfff);
     return result;
 }
@@ -582,7 +586,7 @@ std::uint8_t *PageState<A, Access>::findTag(Record &record, A address)
         if (send(record, record.busAddress + (address & (granuleSize() - 1)), question) != Tx_Result::Ok || !question.pageTags)
             return nullptr;
         tags = question.pageTags;
-        if (record.channel && record.mapping) { // whose end is told
+        if (record.channel && record.mapping) { // else this state wouldn't be told when the tags become invalid
             pageTags = tags;
             directAccessMayBegin(record);
         }
@@ -635,7 +639,8 @@ PageAccessStatus PageState<A, Access>::accessTags(A address, std::uint8_t *tags,
     return PageAccessOk;
 }
 
-// Later accesses go to host memory, as far as the answer, the mapping and the granule allow. Without a grant, a write buffer may show what waits.
+// Lets later accesses go to host memory, as far as the answer, the mapping and the granule allow. Without a grant, looks for a write buffer
+// that shows the stores waiting in it.
 template <class A, class Access>
 void PageState<A, Access>::install(Record &record, std::uint64_t busAddress, const TransactionRecord &answer)
 {
@@ -660,7 +665,7 @@ void PageState<A, Access>::install(Record &record, std::uint64_t busAddress, con
     const bool isInParts = !isWhole && !checksTags && !cost;
     if (isInParts) {
         setParts(first, last, host);
-        entry.allowsExclusives &= lender != nullptr; // else it is to be reviewed with the new parts
+        entry.allowsExclusives &= lender != nullptr; // else reviewExclusives has to check the new parts
     }
     constexpr std::uint32_t partSize = 1u << PartialPage::log2PartSize;
     const bool areWholeParts = first % partSize == 0 && (last + 1) % partSize == 0;
@@ -734,7 +739,7 @@ template <class A, class Access>
 void PageState<A, Access>::reviewExclusivesInParts(A address)
 {
     entry.allowsExclusives = std::all_of(records, records + recordCount(), [this](const Record &record) { return !record.channel || isUnmonitored(record); });
-    const Record &record = records[0]; // the only one of a page with a lender
+    const Record &record = records[0]; // a page with a lender has only one
     std::uint64_t ticks = 0;
     if (lender && entry.allowsExclusives)
         lender->access({record.attributes, record.busAddress + (address & 0xfff), nullptr, 0, *partialPage, ticks});
@@ -780,14 +785,15 @@ void PageState<A, Access>::setParts(std::uint32_t first, std::uint32_t last, std
     constexpr unsigned shift = PartialPage::log2PartSize;
     if (host)
         openInParts();
-    // What is only half granted isn't; what is half withdrawn is gone.
+    // A part is opened only if all of it is granted, and closed if any of it is withdrawn.
     const std::uint32_t begin = host ? (first + (1u << shift) - 1) >> shift : first >> shift, end = host ? (last + 1) >> shift : (last >> shift) + 1;
     std::uint8_t *const page = host ? host - first : nullptr;
     for (std::uint32_t part = begin; part < end; ++part)
         partialPage->setPart(part, page);
 }
 
-// Who lent some of it looks there before he takes that back: others may have what was all taken away.
+// Once all parts are closed, the partial page is given back, and another page may use it. Lenders that still know it only take back parts
+// that lead to their own lines.
 template <class A, class Access>
 void PageState<A, Access>::closeParts(std::uint32_t first, std::uint32_t last)
 {
@@ -798,7 +804,7 @@ void PageState<A, Access>::closeParts(std::uint32_t first, std::uint32_t last)
     partialPages.giveBack(*std::exchange(partialPage, nullptr));
 }
 
-// Behind caches most pages need no channel of their own.
+// Looks for a lender without an access, so that most cached pages need no channel of their own.
 template <class A, class Access>
 void PageState<A, Access>::findLender(const Record &record, const MemoryMapping &mapping)
 {
@@ -830,14 +836,14 @@ void PageState<A, Access>::forgetLender()
         return;
     wayToLender->observers.remove(this, placeInWay);
     wayToLender = nullptr;
-    records[0].endsInMemory = false; // the only one
+    records[0].endsInMemory = false; // a page with a lender has only one
     entry.allowsExclusives = 0;
 }
 
 template <class A, class Access>
 void PageState<A, Access>::ignoreAllGrants()
 {
-    if (granted) // it may be used again, unless it is withdrawn meanwhile
+    if (granted) // a later mapping may use the granted page again, so its withdrawal still has to be observed
         return;
     for (std::size_t i = 0; observedRecords; ++i)
         ignoreGrants(records[i]);
@@ -851,7 +857,7 @@ void PageState<A, Access>::invalidateRange(std::uint32_t first, std::uint32_t la
         forgetLender();
     if (std::exchange(buffered, {}).stores)
         entry.taggedPage = partialPage ? &partialPage->tagged : nullptr;
-    if (partialPage && !isWholeDirect && !pageTags && direct.empty()) { // a line of a cache goes, which is common
+    if (partialPage && !isWholeDirect && !pageTags && direct.empty()) { // the usual case: a cache takes back a line
         closeParts(first, last);
         mayBeDirect = !isWhole;
         if (!mayBeDirect && !granted)
@@ -868,7 +874,7 @@ void PageState<A, Access>::invalidateRange(std::uint32_t first, std::uint32_t la
     if (!direct.empty())
         direct.clearRange(first, last);
     mayBeDirect = (partialPage && !isWhole) || !direct.empty();
-    if (!mayBeDirect && !granted) // which another mapping may use
+    if (!mayBeDirect && !granted) // a later mapping may use the granted page
         ignoreAllGrants();
 }
 
@@ -882,7 +888,7 @@ void PageState<A, Access>::invalidateBlock(std::size_t record)
 template <class A, class Access>
 void PageState<A, Access>::mappingInvalidated(MemoryMapping *mapping)
 {
-    // One call for each record that is bound to it.
+    // The mapping calls this once for each record that is bound to it.
     for (std::size_t i = 0; i < recordCount(); ++i) {
         if (records[i].mapping != mapping)
             continue;
@@ -897,7 +903,7 @@ void PageState<A, Access>::channelRevoked(Channel<Access> &channel)
 {
     if (&channel == wayToLender)
         invalidateRange(0, 0xfff);
-    // Each record that leaves the channel takes an entry off its list: there won't be another call.
+    // All records at once: each that is detached also leaves the channel's list of observers, so there is no further call for it.
     for (std::size_t i = 0; i < recordCount(); ++i) {
         if (records[i].channel != &channel)
             continue;
@@ -914,7 +920,7 @@ void PageState<A, Access>::invalidate(const AddressRange &range)
     if (range.overlaps(AddressRange::page(grantedTo->busAddress)))
         granted = nullptr;
     for (std::size_t i = 0; i < recordCount(); ++i) {
-        const std::uint64_t base = records[i].busAddress - (i << granuleShift); // of the page, if all of it were mapped so
+        const std::uint64_t base = records[i].busAddress - (i << granuleShift); // where the whole page would begin, were it mapped like this record
         const std::uint32_t first = blockBegin(i);
         const AddressRange part = range.intersect({base + first, base + first + (1u << records[i].mappedLog2) - 1});
         if (part.empty())

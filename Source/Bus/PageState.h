@@ -14,7 +14,7 @@
 
 namespace qx {
 
-// Whether an aligned access needs no more than its place in host memory.
+// Whether an aligned access with these flags may go to the page's host memory without further checks.
 template <class A, class Access>
 bool mayGoDirectly(const PageEntry<A, Access> &entry, std::uint32_t flags)
 {
@@ -22,12 +22,13 @@ bool mayGoDirectly(const PageEntry<A, Access> &entry, std::uint32_t flags)
            && (entry.allowsAtomics || !(flags & AccessFlags::atomic));
 }
 
-// What stands behind a page entry that has been used. It makes the accesses that can't go straight to host memory: checks
-// them with the page's mapping, sends them to the bus, and installs the direct access that comes back. Whatever that rests
-// on is observed, and direct access ends with it.
+// The state of a page that has been used, to which its PageEntry points. It makes the accesses that can't go straight to host memory:
+// checks them with the page's mapping, sends them to the bus, and installs the direct access that comes back. It observes whatever direct
+// access depends on, and ends it in time.
 //
-// A page that several mappings share has a record for each 32 bytes; no element crosses one. But direct access covers all that
-// a mapping holds for as soon as any of it has been accessed. The records stay when a mapping later holds for all of the page.
+// A page that several mappings share is divided into granules of 32 bytes, each with a record; no element crosses one. But direct access
+// covers all that a mapping holds for as soon as any of it has been accessed. The records stay when a mapping later holds for all of the
+// page.
 template <class A, class Access>
 class PageState final : public Recycled<PageState<A, Access>>, MemoryMapping::Observer, Channel<Access>::Observer, BusMasterObserver {
 public:
@@ -37,16 +38,16 @@ public:
     // Leaves the entry unused.
     ~PageState() override;
 
-    // Count elements of 2^log2Size bytes, all in this page, at an address aligned to their size. With count 0 the page
-    // only finds out whether it can be accessed directly. After PageAccessRefresh it doesn't fit its address any more.
+    // Count elements of 2^log2Size bytes, all in this page, at an address aligned to their size. With count 0 the page only finds out
+    // whether it can be accessed directly. After PageAccessRefresh the caller replaces this state by a new one.
     PageAccessStatus access(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
-    // The same at once, for plain accesses to host memory. False when some of it can't be reached so: nothing has happened then.
+    // A plain access to host memory. False if some of the bytes can't be accessed directly: then nothing has happened.
     bool copy(A address, void *data, std::uint32_t size);
     // Bytes at any address.
     PageAccessStatus accessUnaligned(A address, void *data, std::uint32_t count, std::uint32_t flags);
 
-    // Reads or writes the allocation tags of count times 16 bytes, all in this page, at an address aligned to that. Memory
-    // without tags has zeroes, and ignores writes. A write without values only has its faults.
+    // Reads or writes the allocation tags of count times 16 bytes, all in this page, at an address aligned to that. Memory without tags has
+    // zeroes, and ignores writes. A write without values only checks for faults.
     PageAccessStatus accessTags(A address, std::uint8_t *tags, std::uint32_t count, std::uint32_t flags);
 
     // All tags of the page, if accesses to them may go there directly.
@@ -54,34 +55,36 @@ public:
 
     // Exclusive accesses may follow the others to host memory once it is known that no monitor wants to see them.
     void reviewExclusives();
-    // The same for a page that is only direct in parts. A lender lends the line that one of them has brought.
+    // The same for a page that is only direct in parts. A lender then lends the line that the exclusive access has brought.
     void reviewExclusivesInParts(A address);
-    // Where one of them goes on the bus, if access() may make it like any other: others can share the page, and a cache lends its lines.
+    // The bus address of an exclusive access that access() may make like a plain one, because a cache lends the page's lines and other
+    // masters can share them; else nothing.
     std::optional<std::uint64_t> findForExclusives(A address) const
     {
         const bool isPlain = lender && entry.allowsExclusives && (records[0].attributes.attributes & MemoryAttributes::ShareabilityMask);
         return isPlain ? std::optional(records[0].busAddress + (address & 0xfff)) : std::nullopt;
     }
 
-    // So a block can be zeroed by one store: a cache keeps what is written, and nobody sees how many stores there were.
+    // Whether nobody can tell how many stores write a line of the page: a cache keeps the line, and accesses to it take no time and aren't
+    // traced. Then a single store can zero a block.
     bool isLentFreely() const
     {
         constexpr std::uint32_t kept = MemoryAttributes::InnerMask | MemoryAttributes::OuterMask; // written back, and allocated for any access
         return lender && lender->isFree() && (records[0].attributes.attributes & kept) == kept;
     }
-    // Such as lines of a cache: then not all of it is.
+    // Whether only parts of the page, such as lines of a cache, may be accessed directly.
     bool isDirectInParts() const { return partialPage && !isWholeDirect; }
 
 private:
     struct Record {
         MemoryMapping *mapping = nullptr;
         MemoryAttributes attributes;       // of the mapping, for this direction
-        std::uint64_t busAddress = 0;      // where the granule lies
+        std::uint64_t busAddress = 0;      // of the granule
         unsigned mappedLog2 = 0;           // the aligned block around it that the mapping holds for, up to the page
-        Channel<Access> *channel = nullptr; // the route that covers all of it
-        bool endsInMemory = false;          // the route, whatever caches are on the way
-        bool isObserved = false;           // who is told when direct access ends: for the sake of others while there is none
-        // Among the observers of the mapping, of the channel, and of the end of its direct access: large blocks have thousands
+        Channel<Access> *channel = nullptr; // the route that covers the whole granule
+        bool endsInMemory = false;          // the route leads to memory, not to a device, whatever caches are on the way
+        bool isObserved = false;           // this state is told when direct access through the channel ends
+        // This state's places among the observers of the mapping, of the channel, and of its direct access: such lists can have thousands
         std::uint32_t placeInMapping = 0, placeInChannel = 0, placeAmongMasters = 0;
     };
 
@@ -111,21 +114,21 @@ private:
     PageAccessStatus accessPieces(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
     PageAccessStatus accessPiece(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
     PageAccessStatus transfer(Record &record, const MemoryMapping &mapping, AccessCheck check, A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
-    // An access of an instruction that changes a value (see AtomicUpdate); nothing when the core makes it as any other.
+    // Lets memory perform an atomic instruction (see AtomicUpdate); nothing when the core has to make the access like any other.
     std::optional<PageAccessStatus> updateFar(Record &record, MemoryMapping &mapping, A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
     template <class Direction> bool isHostMemory(const Record &record, std::uint64_t busAddress, bool isBehindCaches = false);
-    // What becomes of a checked access, as the bus has answered to its last transaction.
+    // The status of a checked access, after the bus has answered its last transaction. Reports faults.
     PageAccessStatus conclude(Record &record, AccessCheck check, Tx_Result result, const TransactionRecord &transaction, A address, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
     Tx_Result send(Record &record, std::uint64_t busAddress, TransactionRecord &transaction);
     bool waitsForDevice(Record &record, std::uint64_t busAddress);
-    // Unless the lender has served the transaction already
+    // Sends the transaction to the bus, unless the lender has served it already
     Tx_Result sendOn(Tx_Result lent, Record &record, std::uint64_t busAddress, TransactionRecord &transaction);
     PageAccessStatus accessLine(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
     Tx_Result borrow(std::uint64_t busAddress, std::uint8_t *data, std::uint64_t size, std::uint64_t &ticks);
     void install(Record &record, std::uint64_t busAddress, const TransactionRecord &answer);
     void lookForStores(Record &record);
     void beginDirectAccess(Record &record, std::uint8_t *host, std::uint32_t cost);
-    // To the whole page, where the last mapping had it.
+    // Restores direct access to the whole page, if an earlier mapping had it.
     bool resumeDirectAccess(Record &record, const MemoryMapping &mapping);
     void endDirectAccess(); // of data
     void endTagAccess();
@@ -133,11 +136,11 @@ private:
     void borrowFrom(Channel<Access> &way);
     void forgetLender();
     void openInParts();
-    // For translated code: host is the place of the first byte, or null.
+    // Opens parts of the page for translated code, or closes them: host is the place of the first byte, or null.
     void setParts(std::uint32_t first, std::uint32_t last, std::uint8_t *host);
     void closeParts(std::uint32_t first, std::uint32_t last);
     void invalidateRange(std::uint32_t first, std::uint32_t last);
-    // What may be accessed directly because of a record: where that begins in the page
+    // Where the aligned block begins in the page that a record's mapping covers
     std::uint32_t blockBegin(std::size_t record) const { return (record << granuleShift) >> records[record].mappedLog2 << records[record].mappedLog2; }
     void invalidateBlock(std::size_t record);
 
@@ -146,8 +149,8 @@ private:
     void invalidate(const AddressRange &range) override;
     void routeChanged(bool, bool, bool) override {}
 
-    bool mayBeDirect = false; // some of the page, or its tags: else nobody need care what ends
-    std::uint8_t *granted = nullptr; // all of the page, for whichever mapping leads there: until that is withdrawn
+    bool mayBeDirect = false; // some of the page, or its tags; if not, withdrawals are ignored
+    std::uint8_t *granted = nullptr; // host memory of the whole page, kept for later mappings until the bus withdraws it
     std::uint32_t costOfGranted = 0;
     Record *grantedTo;
     std::size_t observedRecords = 0;
@@ -158,21 +161,21 @@ private:
     const DirectBlocks *const blocks; // where translated code finds lines of a cache; null where it doesn't
     const A pageAddress;
     const unsigned granuleShift;
-    Record whole; // of most pages the only one
+    Record whole; // the only record of most pages
     const std::unique_ptr<Record[]> several;
-    MemoryMapping *refused = nullptr; // that the page was made for: the access that follows learns why
+    MemoryMapping *refused = nullptr; // the invalid mapping with which this state was made: the access that follows reports its fault
     Record *const records;
-    PageDmiTable direct; // of parts of the page that translated code can't use, or all where tags are checked; else all of it is the entry's hostPage
-    std::uint8_t *pageTags = nullptr; // as far as they are known
-    bool isWholeDirect = false; // as its entry says
+    PageDmiTable direct; // parts that translated code can't use, or all direct memory where tags are checked
+    std::uint8_t *pageTags = nullptr; // null until they are known
+    bool isWholeDirect = false; // the entry gives direct access to the whole page
     TaggedPage taggedPage;
-    PartialPage *partialPage = nullptr; // while it is one
+    PartialPage *partialPage = nullptr; // null unless the page is direct in parts
     bool isBorrowing = false;
     PartialPages &partialPages;
-    BufferedPage buffered; // while stores to the page wait behind the core
-    LineLender<Access> *lender = nullptr; // of all the page, while its mapping has nothing against plain accesses
-    Channel<Access> *wayToLender = nullptr; // while there is one
-    std::uint32_t placeInWay = 0; // among its observers
+    BufferedPage buffered; // empty unless the write buffer shows its stores to the page
+    LineLender<Access> *lender = nullptr; // serves the whole page, while the mapping allows all plain accesses
+    Channel<Access> *wayToLender = nullptr; // the channel to the lender; null without one
+    std::uint32_t placeInWay = 0; // this state's place among the observers of that channel
 };
 
 extern template class PageState<std::uint32_t, AccessRead>;

@@ -18,14 +18,14 @@ struct TaggedPage {
 // A page of which only parts may go to host memory: lines of a cache, or what protection regions leave of it.
 struct PartialPage {
     static constexpr unsigned log2PartSize = 5;
-    TaggedPage tagged; // is none
-    // For each part where the page would begin if all of it lay around the part; null where it isn't direct.
+    TaggedPage tagged; // has no host page: this is how translated code knows a partial page
+    // For each part its place in the host minus its offset in the page; null where it isn't direct.
     std::array<std::uint8_t *, (0x1000 >> log2PartSize)> hostPages{};
-    // Where translated code finds blocks of such parts by itself, if it does, and the address that the page has there
+    // The table in which translated code finds whole blocks of parts, if it uses one, and the page's address there
     const DirectBlocks *blocks = nullptr;
     std::uint64_t address = 0;
 
-    // Translated code looks for a part again that was direct.
+    // A part that was direct loses its block in that table.
     void setPart(std::uint32_t part, std::uint8_t *hostPage)
     {
         if (hostPages[part] == hostPage)
@@ -34,7 +34,8 @@ struct PartialPage {
             blocks->drop(address + (part << log2PartSize));
         hostPages[part] = hostPage;
     }
-    // For who lends a block of whole parts, which begins at host. Others may have lent the same addresses when it goes back.
+    // Called by a LineLender, for a block of whole parts that begins at host. takeBack only closes parts that still lead there: another
+    // lender may have lent the same addresses meanwhile.
     void lend(std::uint32_t offset, std::uint32_t size, std::uint8_t *host)
     {
         for (std::uint32_t part = offset >> log2PartSize; part < (offset + size) >> log2PartSize; ++part)
@@ -50,8 +51,8 @@ struct PartialPage {
     }
 };
 
-// The partial pages of a core. They stay where they are, and one that has gone makes room for another: who lent some of it may
-// still want that back.
+// The partial pages of a core. They never move, and one that is given back is used again for another page: lenders may still point to it,
+// to take back lines.
 class PartialPages {
 public:
     PartialPage &take()

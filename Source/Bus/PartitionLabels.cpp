@@ -39,7 +39,7 @@ public:
         isRight = false;
     }
 
-    // Numbers are the value of the bits of their own source, which is as wide as they need.
+    // The bits that one side of an assignment names. A number counts as a source of 64 bits until the width of the target is known.
     std::optional<Bits> resolve(const BitFieldRef &field, bool isLeft)
     {
         const auto target = std::ranges::find(targets, field.name.text, &Symbol::name);

@@ -8,18 +8,18 @@
 
 namespace qx {
 
-// Resource partitioning (MPAM): whom an access counts for.
+// Resource partitioning (MPAM): the partition that an access belongs to.
 struct MemoryPartition {
     std::uint16_t id = 0;
-    std::uint8_t group = 0; // for monitors
-    std::uint8_t space = 0; // its lowest bit: Non-secure
+    std::uint8_t group = 0; // the performance monitoring group
+    std::uint8_t space = 0; // bit 0: Non-secure
 
-    // As software writes them: too large a number is 0, and one of a partition takes the group with it.
+    // Reads a register's value. A group that is too large becomes 0; a partition that is too large becomes 0 together with its group.
     static MemoryPartition fromRegister(std::uint32_t value, std::uint16_t maxId, std::uint8_t maxGroup);
     std::uint32_t toRegister() const { return id | std::uint32_t{group} << 16; }
 };
 
-// Who knows whom the accesses of a core count for, by exception level.
+// Tells the partition of a core's accesses, by exception level.
 class PartitionSource {
 public:
     virtual MemoryPartition partitionOf(unsigned level, bool isData) const = 0;
@@ -33,11 +33,11 @@ protected:
 class PartitionLabels {
 public:
     PartitionLabels() = default;
-    // Throws std::runtime_error, which shows the mistake.
+    // Throws std::runtime_error, whose text shows each mistake.
     explicit PartitionLabels(std::string_view assignments);
 
     void apply(MemoryAttributes &attributes, const MemoryPartition &partition) const;
-    // Whom they say that an access counts for
+    // The partition in an access's attributes
     MemoryPartition read(const MemoryAttributes &attributes) const;
 
 private:
@@ -47,7 +47,7 @@ private:
     std::vector<Label> labels;
 };
 
-// Puts them on the accesses of a core, once somebody knows its partitions.
+// Writes a core's partition into the attributes of its accesses, if there is a source.
 struct PartitionLabeller {
     const PartitionSource *source = nullptr;
     const PartitionLabels *labels = nullptr;

@@ -148,7 +148,7 @@ std::uint32_t QXBusExclusiveMonitor::route(RemapRequest &request)
     const bool isExclusive = word & MemoryAttributes::Exclusive || isAtomic;
     if (isExclusive ? isAtomic && !request.isRead : request.isRead)
         return 0;
-    word &= ~MemoryAttributes::Exclusive; // nobody behind need care
+    word &= ~MemoryAttributes::Exclusive; // components behind the monitor treat the access as a plain one
     request.intermediary = this;
     request.intermediaryArgument = isExclusive ? Exclusive : Plain;
     return 0;
@@ -236,7 +236,7 @@ Tx_Result QXBusExclusiveMonitor::passOn(std::uint64_t address, TransactionRecord
 
 // --- Reservations
 
-// Of the page. Device memory may take a read amiss, and isn't watched.
+// Has memory report the next write to the page, by a read that asks for it. Device memory isn't watched: a read could have side effects.
 void QXBusExclusiveMonitor::watch(std::uint64_t address, const MemoryAttributes &by)
 {
     if (!watcher || (by.attributes & MemoryAttributes::OuterMask) <= MemoryAttributes::OuterDevice)
@@ -246,7 +246,7 @@ void QXBusExclusiveMonitor::watch(std::uint64_t address, const MemoryAttributes 
     record.data = &byte;
     record.log2Size = 0;
     record.allowDMI = record.revokeReadOnWrite = record.onlyWatches = true;
-    // Others give up direct access for it: that is no store.
+    // Other masters lose direct access by this read, which invalidate() mustn't take for a store.
     isPassing = true;
     watcher->channels<AccessRead>().acquire(address, record, by);
     isPassing = isWatchLost = false;
@@ -270,7 +270,7 @@ bool QXBusExclusiveMonitor::covers(const Reservation &reservation, const Access 
            && (!checksWidth || reservation.log2Width == access.log2Width);
 }
 
-// The master's own, else a free one, else that of another master, each in its turn.
+// The master's own reservation, else a free one, else that of another master, which loses it. Each loses its own in turn.
 QXBusExclusiveMonitor::Reservation &QXBusExclusiveMonitor::reservationFor(std::uint32_t masterId)
 {
     auto found = std::ranges::find_if(reservations, [&](const Reservation &reservation) { return reservation.isHeld && reservation.masterId == masterId; });
@@ -288,7 +288,7 @@ void QXBusExclusiveMonitor::reserve(Reservation &reservation, const Access &acce
 {
     reservation = {true, access.space, access.log2Width, access.masterId, access.granule};
     traceReservation(reservation, Reason::Load);
-    // Others store past this monitor until now.
+    // Until now, masters may have stored there directly, without passing this monitor.
     mapping.withdrawDirectAccess(AddressRange::page(access.granule));
 }
 
@@ -315,7 +315,7 @@ void QXBusExclusiveMonitor::traceReservation(const Reservation &reservation, Rea
 void QXBusExclusiveMonitor::serialize(const char *, cp::SerializationInterface *serializer)
 {
     serializer->start_object("impl");
-    cp::fieldBy(*serializer, "next_evict_id", nextVictim, [this](auto victim) { nextVictim = victim % reservations.size(); }); // there can have been more
+    cp::fieldBy(*serializer, "next_evict_id", nextVictim, [this](auto victim) { nextVictim = victim % reservations.size(); }); // more may have been saved
     std::size_t saved = reservations.size();
     serializer->start_array("monitors", &saved);
     const std::size_t known = std::min(saved, reservations.size());

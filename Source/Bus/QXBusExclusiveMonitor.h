@@ -20,17 +20,17 @@ class QXBusExclusiveMonitor : public kq::Component, public cp::Serializable, pri
 public:
     QXBusExclusiveMonitor(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters);
 
-    // For one that only some masters pass: stores of others in a reserved page count, too, where memory tells of them.
+    // For a monitor that not all masters' accesses pass: stores of the others to a reserved page count, too, if memory reports them.
     void watchOthers();
-    // There are caches behind it from now on, which see to accesses to cached memory.
+    // From now on there are caches downstream, which handle exclusive accesses to cached memory: the monitor ignores these.
     void leaveCachedMemory() { accessLevel = uncachedOnly; }
-    // Accesses go elsewhere from now on.
+    // To be called when "qxbus_m" was connected to something else.
     void wayChanged();
 
     struct Reservation {
         bool isHeld = false;
         std::uint8_t space = 0; // 0 Secure, 1 Non-secure, 2 root, 3 realm
-        std::int8_t log2Width = -1; // of the load, if it is known
+        std::int8_t log2Width = -1; // of the load; -1 if unknown
         std::uint32_t masterId = 0;
         std::uint64_t address = 0; // where the reserved granule begins
     };
@@ -43,7 +43,7 @@ public:
 private:
     // Why a reservation has begun or ended, as traces number it.
     enum class Reason : std::uint8_t { StoreSucceeded, StoreFailed, OtherStoreSucceeded, StoreOfSame, StoreOfOther, Reset, Evicted, FarAtomic, Load = 9 };
-    enum Kind : std::uint64_t { Plain, Exclusive }; // of the accesses of a route
+    enum Kind : std::uint64_t { Plain, Exclusive }; // which accesses a route is for
     struct Access;
 
     std::uint32_t route(RemapRequest &request);
@@ -53,7 +53,7 @@ private:
     bool covers(const Reservation &reservation, const Access &access, bool checksWidth) const;
     void reserve(Reservation &reservation, const Access &access);
     Reservation &reservationFor(std::uint32_t masterId);
-    // What passes here ends reservations only as it says.
+    // Sends an access on. While it does, withdrawn direct access isn't taken for a store of another master.
     Tx_Result passOn(std::uint64_t address, TransactionRecord &record, Continuation &next, bool keepDMI = false);
     void watch(std::uint64_t address, const MemoryAttributes &by);
     void invalidate(const AddressRange &range) override;
@@ -65,13 +65,13 @@ private:
     const bool isEnabled, matchesWidth, matchesSpace, matchesWidthOfStores, endsOnMismatch, endsOnOwnStore, endsOnOwnAtomic;
     const std::uint32_t shareabilityLimit;
     enum : std::uint32_t { all, allButWriteBack, uncachedOnly };
-    std::uint32_t accessLevel; // of what it monitors
+    std::uint32_t accessLevel; // which memory types are monitored
     const std::uint32_t log2Granule;
     std::vector<Reservation> reservations;
     std::uint32_t nextVictim = 0;
 
     Bus slavePort, masterPort;
-    std::unique_ptr<ChannelBusMaster> watcher; // null when everybody passes
+    std::unique_ptr<ChannelBusMaster> watcher; // null if the accesses of all masters pass this monitor
     bool isPassing = false, isWatchLost = false;
     QXBusMapperControl mapping;
     kq::Signal cleared;

@@ -11,23 +11,23 @@ namespace qx {
 class QXBusLogger : public kq::Component, private RemapTransactionIntermediary {
 public:
     struct Options {
-        bool tracesDebug;  // what debuggers do, too
-        bool tracesSnoops; // questions to caches on their way up, with the answers
+        bool tracesDebug;  // also traces accesses of debuggers
+        bool tracesSnoops; // traces snoop requests, and the answers to them
     };
     QXBusLogger(const std::string &instanceName, kq::SimulationContext *context, const Options &options = {});
 
     kq::ComponentTrace &getTraceRegistry() { return traces; }
 
 protected:
-    // For a bus that looks otherwise behind this point: changes the attributes of a page's accesses, or answers as
+    // For buses on which accesses look different after this point: changes the attributes of a page's accesses, or answers like
     // QXBusMapperControl::remap. Holds until conversionChanged().
     virtual std::uint32_t convert(MemoryAttributes &) { return 0; }
     void conversionChanged() { control.allBusMapChanging(); }
-    // Somebody begins or ceases to look at accesses.
+    // Called when a trace tool begins to listen to accesses, and when the last one ceases to.
     virtual void watchChanged(bool) {}
 
 private:
-    // Accesses are only seen while one of these is wanted.
+    // A trace source for accesses. These only pass the logger while a tool listens to one of its sources.
     class AccessSource final : public kq::EventSourceBase {
     public:
         AccessSource(QXBusLogger &logger, const char *name, std::span<const kq::TraceField> fields);

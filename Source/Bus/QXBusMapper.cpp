@@ -152,7 +152,7 @@ QXBusMapper::QXBusMapper(const std::string &instanceName, kq::SimulationContext 
     }
 }
 
-// Devices may access the bus that they are asked by, but not without end.
+// A device may access the bus while it serves a request from it. Too many requests within each other mean that the bus has a loop.
 template <class Access>
 Tx_Result QXBusMapper::access(DownstreamRequest<Access> *request)
 {
@@ -213,7 +213,7 @@ ChannelHandler<Access> &QXBusMapper::handlerFor(const RemapRequest &remap, std::
     return std::get<Handlers<Access>>(handlers).try_emplace(key, *key.intermediary, key.argument, *channels).first->second;
 }
 
-// Direct access that passed through an intermediary ends behind the mapper.
+// Direct access that an intermediary let through has been withdrawn downstream: tells the masters.
 void QXBusMapper::invalidate(const AddressRange &range)
 {
     std::apply([&](auto &...each) {
@@ -225,7 +225,7 @@ void QXBusMapper::invalidate(const AddressRange &range)
     }, handlers);
 }
 
-// Ends an access here. The channel gets no end, so the next access is decided anew.
+// Ends an access here. The channel isn't completed, so the controller is asked again for the next access.
 template <class Access>
 Tx_Result QXBusMapper::finish(DownstreamRequest<Access> &request, Tx_Result result)
 {

@@ -40,7 +40,7 @@ private:
     void busMapChanged(std::uint64_t start, std::uint64_t size);
     void setReset(bool asserted);
 
-    // A way on for what intermediaries let through.
+    // A port towards memory, and the channels of accesses that intermediaries send on through it.
     struct MasterPort {
         Bus bus;
         std::unique_ptr<ChannelBusMaster> channels; // made when first needed
@@ -67,7 +67,7 @@ private:
     Handling busMapChangedHandling;
     bool remappedSinceMapChange = false; // addresses may differ between the two sides
     bool resetAsserted = false, knowsReset = false, hasBeenUsed = false;
-    std::uint32_t requestsWithin = 0; // each other
+    std::uint32_t requestsWithin = 0; // requests in progress, each made while the one before is served
     bool isLoopReported = false;
 };
 

@@ -20,20 +20,20 @@ namespace qx {
 // Who accesses a register, and which one of a family.
 struct RegisterAccess {
     unsigned index = 0;          // the register's number in its name
-    unsigned bytes = 0;          // how many of it
+    unsigned bytes = 0;          // how many bytes of the register are accessed
     std::uint32_t requester = 0; // the master's number
-    std::uint8_t security = 0;   // the state, as the unit counts them
+    std::uint8_t security = 0;   // the security state, numbered as the unit likes
     bool isPrivileged = true;
     bool isDebugger = false; // reads change nothing, writes set the value as it stands
-    std::uint64_t bits = ~std::uint64_t{0}; // of the register that belong to the access
+    std::uint64_t bits = ~std::uint64_t{0}; // the bits of the register that are accessed
 };
 
 // What a unit gets from a write. Bits that aren't writable keep their value.
 enum class Merging : std::uint8_t {
     Keep,      // the register's value with the written bytes in it
-    Zero,      // the written bytes, zeros elsewhere: for ones that do something
-    ClearOnes, // the register's value without the written ones; from debuggers as for Keep
-    Refuse,    // as for Keep, but the bus refuses to write less than the register
+    Zero,      // the written bytes, zeros elsewhere: for registers where writing ones starts something
+    ClearOnes, // the register's value, in which written ones clear bits; from debuggers as for Keep
+    Refuse,    // as for Keep, but the bus refuses writes that are narrower than the register
 };
 
 template <class Unit>
@@ -47,18 +47,18 @@ struct FrameRow {
     struct Shape {
         std::uint16_t count = 1, first = 0; // registers of the family, and the number of the first
         std::uint8_t bytes = 4;
-        std::uint8_t stride = 0;  // from one to the next, where they don't follow each other
-        std::uint16_t banked = 0; // how many of them each requester, or each security state, has for itself
+        std::uint8_t stride = 0;  // bytes from one register to the next, if there are gaps between them
+        std::uint16_t banked = 0; // how many of them exist once for each requester or security state
         Merging merging = Merging::Keep;
         std::uint64_t writable = ~std::uint64_t{0};
         bool (*exists)(const Unit &unit, unsigned number) = nullptr; // null: always
-        // Others find zero, and change nothing. Null: for everybody.
+        // Whether an access is permitted. If not, reads give zero and writes are ignored. Null: always.
         bool (*isOpen)(const Unit &unit, const RegisterAccess &access) = nullptr;
         const char *description = ""; // for debuggers; # as in the name
     } shape = {};
 };
 
-// What debuggers show together
+// Registers that debuggers show as one group
 template <class Unit>
 struct FrameGroup {
     const char *name;
@@ -84,7 +84,7 @@ auto &ownerOf(auto &unit, const RegisterAccess &access)
         return unit.template part<Owner>(access);
 }
 
-// A field, one of an array for the registers of a family, or a function, which may ask for the access or the number.
+// Reads a field, the element of an array for a family of registers, or a function, which may take the access or the register's number.
 template <auto member>
 inline constexpr auto get = [](auto &unit, const RegisterAccess &access) -> std::uint64_t {
     auto &owner = ownerOf<member>(unit, access);
@@ -145,8 +145,8 @@ struct FrameEvent {
     const FrameRegister *reg; // null where none is
     // The accessed bytes: what was read, or written
     std::uint64_t value;
-    std::uint64_t given; // a write as one of the whole register: a narrow one has the bytes beside it, or zeros
-    // The whole register around a write, where the observer asked for it; behind a read always
+    std::uint64_t given; // the write, widened to the register: its other bytes have their old value, or zeros
+    // The whole register: before and after a write if the observer compares values, and "after" for a read.
     std::uint64_t before, after;
     const RegisterAccess &access;
 };
@@ -164,7 +164,7 @@ public:
 template <class Unit>
 class RegisterFrame {
 public:
-    // The rows stay where they are; their order is that of the list for debuggers.
+    // The rows aren't copied. Debuggers list the registers in their order.
     RegisterFrame(Unit &unit, std::vector<FrameGroup<Unit>> groups, FrameObserver *observer = nullptr)
         : unit(unit)
         , groups(std::move(groups))
@@ -200,7 +200,7 @@ public:
         });
     }
 
-    // Those that this unit has, with the names of their groups.
+    // Visits the registers that this unit has, with the names of their groups.
     template <class Visit>
     void forEachRegister(Visit &&visit) const
     {
@@ -218,7 +218,7 @@ private:
         unsigned place = 0;     // of the register in its family
         unsigned firstByte = 0; // in the register
         unsigned bytes = 0;
-        unsigned shift = 0; // of these bytes in the access
+        unsigned shift = 0; // where these bytes begin in the accessed value, in bits
         std::uint64_t mask = 0;
     };
 
@@ -234,7 +234,7 @@ private:
                 row.read != nullptr, row.write != nullptr, place < row.shape.banked};
     }
 
-    // Families can lie between each other, and rows of different models at the same place.
+    // Searches backwards, since registers of two families can alternate, and rows of different models can have the same offset.
     Part find(std::uint32_t offset) const
     {
         const auto end = std::ranges::upper_bound(sorted, offset, {}, &FrameRow<Unit>::offset);
@@ -307,7 +307,7 @@ private:
             event.after = current(part, event.access);
     }
 
-    // Without side effects
+    // The register's value, read without side effects
     std::uint64_t current(const Part &part, RegisterAccess access)
     {
         access.isDebugger = true;

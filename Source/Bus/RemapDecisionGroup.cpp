@@ -18,7 +18,7 @@ template <class Access>
 void RemapDecisionGroup::Decisions<Access>::revokeAll()
 {
     while (!members.empty())
-        members.front().channel.revoke(); // and it is gone
+        members.front().channel.revoke(); // which removes the member
 }
 
 template <class Access>

@@ -39,7 +39,7 @@ private:
         void noteRouteChange();
 
     private:
-        // A channel among thousands, which it leaves without a search when it goes.
+        // One of the group's channels, of which there can be thousands: it leaves the list without a search when it is revoked.
         struct Member final : Channel<Access>::Observer {
             Member(std::list<Member> &all, Channel<Access> &channel) : all(all), channel(channel) {}
             void channelRevoked(Channel<Access> &) override { all.erase(place); }

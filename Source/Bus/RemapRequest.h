@@ -25,22 +25,22 @@ public:
 
     // --- What the controller may change
     MemoryAttributes &attributes;
-    // Changed attributes hold as long as the answer does. Without it each access is decided anew, and none is direct.
+    // Whether changed attributes hold as long as the answer does. If not, each access is decided anew, and none is direct.
     bool keepsAttributes = false;
     std::uint64_t targetPage; // where the page lies downstream
-    bool noPageTranslation = false; // the answer holds for all addresses
-    AddressRange sameAnswer; // or for these, among them the page, which all stay where they are
+    bool noPageTranslation = false; // the answer holds for all addresses, and changes none
+    AddressRange sameAnswer; // or for this range, which contains the page, and whose addresses stay the same
     // The answer holds for reads and writes, so that one may grant direct access for the other.
     bool allowDirectAccess = false;
-    // How requests to caches change. Where the attributes stop or start being coherent they are adapted anyway.
+    // How requests to caches change, besides what follows when attributes stop or start being coherent.
     bool onceKindsWhenCoherent = false;
     bool cleanKindsTable = false; // invalidations write back first
     std::optional<Tx_Result> completion; // the access ends here with this result
-    // Sees the accesses to this page before they go on. It lives as long as the mapper.
+    // Gets the accesses to this page before they go on. It has to live as long as the mapper.
     RemapTransactionIntermediary *intermediary = nullptr;
     std::uint64_t intermediaryArgument = 0;
 
-    // The answer rests on the state that the group stands for.
+    // The answer holds until the group is invalidated.
     void dependOn(RemapDecisionGroup &group) { dependencies.emplace_back(&group, group.token()); }
 
     std::vector<std::pair<RemapDecisionGroup *, RemapDecisionGroup::Token>> dependencies;

@@ -12,11 +12,11 @@ namespace qx {
 // RemapRequest::intermediary.
 class RemapTransactionIntermediary {
 public:
-    // The way on, behind the mapper.
+    // Sends an access on from the mapper.
     class Continuation {
     public:
         virtual const MemoryAttributes &getAttributes() const = 0;
-        // What the controller gave with the intermediary.
+        // RemapRequest::intermediaryArgument
         virtual std::uint64_t getArgument() const = 0;
         // With keepDMI the master may get direct access, and the intermediary won't see its further accesses.
         virtual Tx_Result forward(std::uint64_t address, TransactionRecord &record, bool keepDMI = false) = 0;
@@ -27,14 +27,15 @@ public:
 
     virtual Tx_Result interceptRead(std::uint64_t address, TransactionRecord &record, Continuation &next) = 0;
     virtual Tx_Result interceptWrite(std::uint64_t address, TransactionRecord &record, Continuation &next) = 0;
-    // For a master that looks by itself for what waits here, until direct access to the page is withdrawn: an empty page where it can't.
+    // Shows a master the stores to a page that wait here, so that it can access them directly until direct access to the page is withdrawn.
+    // An empty page if that isn't possible.
     virtual BufferedPage showStores(std::uint64_t /*page*/, bool /*toRead*/, Continuation &) { return {}; }
 
 protected:
     ~RemapTransactionIntermediary() = default;
 };
 
-// The end of the routes that lead to an intermediary, for one direction. Behind it others begin.
+// The end of the channels that lead to an intermediary, for one direction. Accesses go on from there through channels of their own.
 template <class Access>
 class ChannelHandler final : public DownstreamRequestEndpoint<Access> {
 public:

@@ -10,13 +10,13 @@ namespace ACE {
 enum Response : std::uint8_t {
     DataTransfer = 1, // the data come with the answer
     Error = 2,
-    PassDirty = 4,    // memory is out of date, which is the asker's business from now on
-    IsShared = 8,     // somebody keeps a copy
-    WasUnique = 16,   // nobody else had one
+    PassDirty = 4,    // memory is out of date: the cache that asked has to write the line back some time
+    IsShared = 8,     // another cache keeps a copy
+    WasUnique = 16,   // no other cache had a copy
 
-    Monitored = 32, // on the way to memory: for this exclusive access the master has a monitor, and needs no other
-    Preload = 64,     // on the way to memory: nobody waits for the data, which stay in the cache, with WasUnique to be written soon
-    FromCache = 128,  // on the way to memory: who asks is a cache, and all caches above wait for it
+    Monitored = 32, // in requests to memory: the master has a monitor of its own for this exclusive access, and needs no other
+    Preload = 64,     // in requests to memory: a prefetch, together with WasUnique for a write. Without data: a question that caches pass on
+    FromCache = 128,  // in requests to memory: it comes from a cache, and has the turn already (see cache::Turn)
 };
 
 // A question that travels from memory towards the cores: a cache gives up or shows a line that another one wants.
@@ -25,9 +25,9 @@ public:
     qx::TransactionKind kind;
     std::uint64_t address; // of the line
     std::uint32_t size;
-    qx::MemoryAttributes attributes; // of the access that asks, whose shareability and address space count
-    std::uint8_t *data;    // where the line goes, or for a DebugWrite comes from
-    qx::TransactionKind cause = kind; // what was asked of the cache that asks
+    qx::MemoryAttributes attributes; // those of the access that has caused it: their shareability and address space count
+    std::uint8_t *data;    // where to put the line, or for a DebugWrite what to write
+    qx::TransactionKind cause = kind; // the request for which the cache asks
     std::uint8_t response = 0;
     std::uint64_t elapsedTicks = 0;
 };

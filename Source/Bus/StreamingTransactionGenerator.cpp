@@ -35,7 +35,7 @@ void StreamingTransactionGenerator::forget()
 
 void StreamingTransactionGenerator::seek(std::uint64_t address)
 {
-    if (isPageNew) // its rest still is
+    if (isPageNew) // the rest of the page is still new
         pages.erase(AddressRange::page(*position).lo);
     isPageNew = false;
     position = range.contains(address) ? std::optional(address) : std::nullopt;

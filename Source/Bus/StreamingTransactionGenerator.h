@@ -16,12 +16,14 @@ public:
 
     void setRange(std::uint64_t base, std::uint64_t size);
     void setAttributes(const MemoryAttributes &attributes);
-    // Of volatile memory each piece counts as changed. Else the generator has itself told of writes, which costs their masters time.
+    // In volatile memory, each piece counts as changed. Otherwise the generator is told of writes, which slows down the masters that make
+    // them.
     void setVolatile(bool isVolatile);
 
     void seek(std::uint64_t address);
-    // The next piece, of at most that length; it lasts until the next call. None, with length 0, is there behind the end and
-    // where memory can't be read: there the stream stays. True unless all that it has was handed out before.
+    // Gets the next piece, of at most the given length; it is valid until the next call. The length becomes 0 at the end of the range, and
+    // where memory can't be read; the stream stays there. False if there is no piece, or it has been handed out before and not changed
+    // since.
     bool getNext(const std::uint8_t *&piece, std::uint32_t &length);
 
     // Ticks; it grows by what the accesses take.
@@ -39,8 +41,8 @@ private:
     bool isVolatile = false;
     AddressRange range;
     std::optional<std::uint64_t> position; // none: outside the range
-    bool isPageNew = false;                // the beginning of the page was, and its rest has yet to be handed out
-    std::map<std::uint64_t, const std::uint8_t *> pages; // that were found directly, and have not been written since
+    bool isPageNew = false;                // the beginning of the page was handed out as new, and its rest hasn't been handed out yet
+    std::map<std::uint64_t, const std::uint8_t *> pages; // pages with direct access, until somebody writes to them
     std::array<std::uint8_t, 0x1000> copy;
 };
 

@@ -24,7 +24,7 @@ struct MemoryAttributes {
         WriteAllocate = 8,
         InnerMask = 0xf,
         OuterMask = 0xf0,
-        OuterDevice = 0x10, // the outer attributes of Device memory, which the next two refine
+        OuterDevice = 0x10, // the outer attributes of Device memory, which DeviceReordering and DeviceGathering refine
 
         NonShareable = 0,
         InnerShareable = 0x100,
@@ -69,7 +69,7 @@ struct MemoryAttributes {
     auto operator<=>(const MemoryAttributes &) const = default;
 };
 
-// "pND-u0x0-m0x1-ish-C-C": privilege, security, side, user flags, master, shareability, inner and outer memory type.
+// "pND-u0x0-m0x1-ish-C-C": privilege, security, data or instruction, user flags, master, shareability, inner and outer memory type.
 std::ostream &operator<<(std::ostream &stream, const MemoryAttributes &attributes);
 
 // What a request asks of caches on its way.
@@ -84,8 +84,8 @@ enum class TransactionKind : std::uint8_t {
 // The kind that fits the shareability of the access: one that nobody else sees needs no snoop.
 TransactionKind lookupAccessClass(TransactionKind kind, const MemoryAttributes &attributes);
 
-// One access as the components on its way see it: what it moves and, in the answer, which host memory may be
-// used directly from now on. The data pointer stands on the current beat.
+// One access as the components on its way see it: what it moves and, in the answer, which host memory may be used directly from now on. The
+// data pointer points to the current beat.
 struct TransactionRecord {
     static constexpr std::int32_t noData = -1;
 
@@ -96,13 +96,13 @@ struct TransactionRecord {
     std::uint32_t index = 0;                // the current beat
     std::int32_t log2Size = noData;         // of a beat
     std::uint8_t *beatResponses = nullptr;  // a Tx_Result for each beat, when wanted
-    AcceleratorAtomicPayload *accelerator = nullptr; // of an access that has this and no data
+    AcceleratorAtomicPayload *accelerator = nullptr; // for an access that moves this instead of data
     AtomicPayload *atomic = nullptr;                 // the same
 
     // The direct-access answer. The host pointers belong to granted.lo.
     bool allowDMI = false;                  // the master asks for it; cleared on the way where it is forbidden
     bool revokeReadOnWrite = false;         // the master wants to be told when what it reads is written
-    bool onlyWatches = false;               // ... and nothing more: who looks at accesses on the way still sees them all
+    bool onlyWatches = false;               // ... and nothing else: units that trace accesses may let the grant pass
     std::uint8_t *readHost = nullptr;
     std::uint8_t *writeHost = nullptr;
     AddressRange granted;
@@ -110,7 +110,7 @@ struct TransactionRecord {
     std::uint64_t writeLatency = 0;
 
     // The allocation tags of the 4 KiB page of the address, when the master asks and the memory has them: a byte for each
-    // 16 bytes, with the tag in its lower half. They stay where they are as long as the route.
+    // 16 bytes, with the tag in its lower half. The pointer is valid as long as the route.
     bool wantsTags = false;
     std::uint8_t *pageTags = nullptr;
 

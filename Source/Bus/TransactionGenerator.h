@@ -22,7 +22,7 @@ public:
     Tx_Result read(const MemoryAttributes &attributes, std::uint64_t address, const Beats &beats) { return access<AccessRead>(attributes, address, beats); }
     Tx_Result write(const MemoryAttributes &attributes, std::uint64_t address, const Beats &beats) { return access<AccessWrite>(attributes, address, beats); }
 
-    // Host memory behind an address. It is valid until the observer is told otherwise; with untilWritten also when somebody writes there.
+    // The host memory of an address. It is valid until the observer is told otherwise; with untilWritten, a write to it also ends that.
     struct DirectAccess {
         AddressRange range;
         std::uint8_t *host = nullptr; // of range.lo; null when there is no direct access

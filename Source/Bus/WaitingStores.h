@@ -10,7 +10,7 @@
 
 namespace qx {
 
-// What a core has stored in a page, and memory hasn't got yet.
+// The stores of a core to one page that wait in its write buffer.
 class WaitingStores {
 public:
     static constexpr std::uint32_t pageSize = 0x1000;
@@ -27,7 +27,7 @@ public:
         return !missing;
     }
     bool hasAny(std::uint32_t offset, std::uint32_t size) const { return findNext(offset) < offset + size; }
-    // The first that waits there or behind; the size of a page when there are no more
+    // The offset of the first byte that waits, from this one on; the size of a page if there is none
     std::uint32_t findNext(std::uint32_t from) const
     {
         for (std::uint32_t word = from / 64; word < waiting.size(); ++word)
@@ -36,7 +36,7 @@ public:
         return pageSize;
     }
 
-    // Translated code knows these: a bit for each byte of the page, and where it is.
+    // Translated code reads these: a bit for each byte that waits, and the bytes.
     std::array<std::uint64_t, pageSize / 64> waiting{};
     std::array<std::uint8_t, pageSize> data{};
 
@@ -51,12 +51,12 @@ private:
     }
 };
 
-// A page whose stores may wait. Its loads find in memory only what doesn't.
+// A page whose stores may wait in a write buffer. Loads have to look there first, and then in memory.
 struct BufferedPage {
     static constexpr std::uint8_t mark = 0;
-    TaggedPage tagged{nullptr, &mark}; // is none, nor that of a PartialPage
-    WaitingStores *const *stores = nullptr; // leads to null while none wait: the next one has to be told to whoever keeps them
-    std::uint8_t *memory = nullptr;         // null where loads take a transaction
+    TaggedPage tagged{nullptr, &mark}; // has no host page, and this mark: so translated code knows a buffered page
+    WaitingStores *const *stores = nullptr; // points to null while no store waits: the next one has to go to the write buffer
+    std::uint8_t *memory = nullptr;         // null where loads need a transaction
 };
 
 } // namespace qx

@@ -49,7 +49,7 @@ std::uint32_t spaceOf(const MemoryAttributes &attributes)
     return (attributes.attributes & MemoryAttributes::NonSecure ? 1 : 0) | (attributes.attributes & MemoryAttributes::ExtendedSecurity ? 2 : 0);
 }
 
-// Devices that let stores be gathered and reordered are as patient as memory.
+// Whether stores have to reach the bus in order. Device memory that allows gathering and reordering counts as Normal.
 bool isDevice(const MemoryAttributes &attributes)
 {
     return (attributes.attributes & MemoryAttributes::OuterMask) <= MemoryAttributes::OuterDevice && !attributes.isDeviceGRE();
@@ -121,7 +121,7 @@ Tx_Result WriteBuffer::interceptRead(std::uint64_t address, TransactionRecord &r
     const auto found = pages.find(key);
     const bool waits = found != pages.end(), isLeaving = record.count && !record.atomic && isOnItsWay(key);
     if (!waits && !isLeaving && !isDebug) {
-        const bool isQuestion = record.onlyWatches || (record.coherence & ACE::Preload && !isDevice(attributes)); // who asks won't pass by
+        const bool isQuestion = record.onlyWatches || (record.coherence & ACE::Preload && !isDevice(attributes)); // questions may get direct access to memory
         const Tx_Result result = next.forward(address, record, isQuestion);
         if (record.atomic)
             traceAtomic(address, *record.atomic, attributes);
@@ -134,11 +134,11 @@ Tx_Result WriteBuffer::interceptRead(std::uint64_t address, TransactionRecord &r
         overlay(address, record, found->second.stores);
         return complete(record);
     }
-    const Tx_Result result = next.forward(address, record, record.onlyWatches); // what waits here doesn't hide the stores of others
+    const Tx_Result result = next.forward(address, record, record.onlyWatches); // a master that watches for others' stores may watch memory itself
     if (!record.count || result != Tx_Result::Ok)
         return result;
     const auto left = pages.find(key);
-    if ((waits && left == pages.end()) || (isLeaving && !isOnItsWay(key))) { // it went on meanwhile, perhaps behind the read
+    if ((waits && left == pages.end()) || (isLeaving && !isOnItsWay(key))) { // the waiting stores were written meanwhile, perhaps after the read
         record.index = 0;
         return interceptRead(address, record, next);
     }
@@ -160,9 +160,9 @@ Tx_Result WriteBuffer::interceptWrite(std::uint64_t address, TransactionRecord &
 {
     const MemoryAttributes attributes = next.getAttributes();
     const bool isWhole = record.atomic || record.accelerator;
-    if (!record.count && !isWhole) // a question about the memory behind
+    if (!record.count && !isWhole) // a question about memory
         return next.forward(address, record);
-    if (attributes.attributes & MemoryAttributes::Debug) { // changes every copy
+    if (attributes.attributes & MemoryAttributes::Debug) { // a debugger's write also changes the stores that wait
         if (const auto found = pages.find(keyOf(address, attributes)); found != pages.end())
             std::memcpy(&found->second.stores.data[address % pageSize], record.data, record.length());
         forDeviceWrites(address, record, attributes, [](std::uint8_t &waiting, std::uint8_t &written) { waiting = written; });
@@ -199,7 +199,7 @@ BufferedPage WriteBuffer::showStores(std::uint64_t page, bool toRead, Continuati
     return answer;
 }
 
-// Memory needn't know of it.
+// Completes an access that memory needn't know of.
 Tx_Result WriteBuffer::complete(TransactionRecord &record)
 {
     if (record.beatResponses)
@@ -218,7 +218,8 @@ void WriteBuffer::writeOtherKind(const PageKey &key, bool isDevice)
     }
 }
 
-// Memory may let the core run before they are there: another one can have emptied the buffer.
+// Whether stores to the page are being written right now. The core can run again before they have reached memory, if another thread has
+// drained the buffer.
 bool WriteBuffer::isOnItsWay(const PageKey &key) const
 {
     return std::ranges::any_of(pagesOnTheirWay, [&](const auto &page) { return page.key() == key; });
@@ -228,7 +229,7 @@ void WriteBuffer::keep(std::uint64_t address, const TransactionRecord &record, c
 {
     const std::uint64_t length = record.length();
     if (isDevice(attributes)) {
-        // Accesses of the other kind must come here to find it.
+        // From now on, accesses to the page as Normal memory have to come here: this store goes first.
         if (const PageKey key = keyOf(address, attributes); devicePages.insert(key).second && shownStores.contains(key.first | key.second))
             mapping.withdrawDirectAccess(AddressRange::page(key.first));
         deviceWrites.push_back({address, attributes, record.log2Size, {record.data, record.data + length}});
@@ -252,7 +253,7 @@ void WriteBuffer::overlay(std::uint64_t address, TransactionRecord &record, cons
         record.data[offset - first] = stores.data[offset];
 }
 
-// The bytes that both have, the oldest first
+// Visits each byte that a waiting store to a device and the access have in common, those of the oldest store first.
 void WriteBuffer::forDeviceWrites(std::uint64_t address, TransactionRecord &record, const MemoryAttributes &attributes, void (*visit)(std::uint8_t &waiting, std::uint8_t &accessed))
 {
     for (DeviceWrite &write : deviceWrites)
@@ -355,10 +356,10 @@ void WriteBuffer::writeToDevice()
     devicePages.clear();
 }
 
-// In pieces as large as their places allow.
+// Writes a page's waiting stores to memory, in the largest aligned pieces that they fill.
 void WriteBuffer::write(Pages::iterator waiting)
 {
-    shown(waiting->first) = nullptr; // what is stored from now on waits anew
+    shown(waiting->first) = nullptr; // later stores to the page begin a new entry
     const auto leaving = pagesOnTheirWay.insert(pagesOnTheirWay.end(), pages.extract(waiting));
     const Page &page = leaving->mapped();
     constexpr std::uint32_t widest = 8;
@@ -418,7 +419,7 @@ void WriteBuffer::traceHit(bool isRead, std::uint64_t address, const MemoryAttri
     hits.fire(isRead, address, (spaceOf(attributes) & 1) != 0, isServed, spaceOf(attributes));
 }
 
-// Each line of which the core reads something that doesn't wait here
+// Traces each line that a read takes from memory, at least in part.
 void WriteBuffer::traceFetch(std::uint64_t address, const TransactionRecord &record, const MemoryAttributes &attributes)
 {
     const std::uint64_t end = address + record.length();

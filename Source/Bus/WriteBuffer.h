@@ -18,37 +18,37 @@
 
 namespace qx {
 
-// Between a core, at "qxbus_s", and its caches or memory, at "qxbus_m": stores wait here, and others see them late. They go on
-// when the core wants that, or when they are old. The core itself always reads what it has written.
+// A write buffer between a core, at "qxbus_s", and its caches or memory, at "qxbus_m": stores wait here, and other masters see them late.
+// They are written when the core asks for that, or after some time. The core itself always reads what it has written.
 //
-// Stores to Normal memory are merged. Those to devices wait in order, and go before anything is read from a device. Where software
-// uses a page as both, what waits of one kind goes before an access of the other.
+// Stores to Normal memory are merged. Those to devices wait in order, and go before anything is read from a device. If software accesses a
+// page as both, waiting stores of one kind go before an access of the other.
 class WriteBuffer final : public kq::Component, private RemapTransactionIntermediary {
 public:
     WriteBuffer(const std::string &instanceName, kq::SimulationContext *context);
 
-    // All stores that wait go on.
+    // Writes all stores that wait.
     void drain();
-    // The same, and the next one follows at once: it is part of an agreement with others.
+    // The same, and the next store doesn't wait either: other masters are to see it at once.
     void passNext();
     void reset();
     // Drops the stores that wait: a checkpoint replaces what they belong to.
     void forget();
     void serialize(cp::SerializationInterface &serializer);
-    // While the core is in a transaction, its accesses are checked against those of others.
+    // The core enters or leaves a transaction (TME). Only traces depend on it.
     void noteTransaction(bool hasBegun);
-    // For cores that have transactions.
+    // Adds the trace sources for transactions, for cores that have these.
     void publishConflictChecks();
     void connect(kq::ClockSignal &clock) { kq::connectPorts(clock, timer.findPort("clk_in")); }
 
-    // A store that had seemed to succeed has failed.
+    // Called when memory refuses a store that has already been completed for the core.
     std::function<void(std::uint64_t address, Tx_Result result)> onFailure = [](std::uint64_t, Tx_Result) {};
-    // Stores that are old go on by themselves. Behind caches that is done when no access is changing these.
+    // Runs the work that writes old stores. If caches follow, it has to wait until no access is changing them.
     std::function<void(std::function<void()> work)> whenFree = [](const std::function<void()> &work) { work(); };
 
 private:
     static constexpr std::uint32_t pageSize = 0x1000, lineSize = 16;
-    // How long stores wait: until the last of so many periods, in ticks
+    // Stores wait for at most so many periods of so many ticks
     static constexpr std::uint32_t periods = 16, period = 6250;
 
     struct Page {
@@ -63,7 +63,7 @@ private:
         std::vector<std::uint8_t> data;
         std::uint32_t age = 0;
     };
-    using PageKey = std::pair<std::uint64_t, std::uint32_t>; // with the bits that tell its address space
+    using PageKey = std::pair<std::uint64_t, std::uint32_t>; // address, and the number of the physical address space
     using Pages = std::map<PageKey, Page>;
 
     kq::WatchedSource::Listener accessTaker();
@@ -75,7 +75,7 @@ private:
     void keep(std::uint64_t address, const TransactionRecord &record, const MemoryAttributes &attributes);
     void writeOtherKind(const PageKey &key, bool isDevice);
     bool isWatched() const { return hits.isActive() || linesRead.isActive() || contents.isActive(); }
-    // Where those look who see to stores by themselves
+    // What cores look at that access the page's waiting stores directly; see BufferedPage
     WaitingStores *&shown(const PageKey &key) { return shownStores[key.first | key.second]; }
     bool isOnItsWay(const PageKey &key) const;
     void forDeviceWrites(std::uint64_t address, TransactionRecord &record, const MemoryAttributes &attributes, void (*visit)(std::uint8_t &waiting, std::uint8_t &accessed));
@@ -98,13 +98,13 @@ private:
     Pages pages;
     std::list<Pages::node_type> pagesOnTheirWay; // the oldest first
     std::deque<DeviceWrite> deviceWrites;
-    std::set<PageKey> devicePages; // where these go
+    std::set<PageKey> devicePages; // the pages that deviceWrites go to
     std::unordered_map<std::uint64_t, WaitingStores *> shownStores;
     bool passes = false, isInTransaction = false;
 
     kq::ComponentTrace traces;
     kq::EventSourceBase resetWhenDirty, resetInTransaction, tagsRead, atomics, conflictsChecked, conflictsUnchecked;
-    // While one of these is wanted, all accesses pass here.
+    // While a tool listens to one of these, all accesses pass here.
     kq::WatchedSource hits, linesRead;
     mutable kq::WatchedSource contents;
 };
