@@ -34,7 +34,7 @@ struct AllocationPolicy {
     {
         return isCacheable(attributes) && allocatesOnWrite && (ignoresHints || typeOf(attributes) & qx::MemoryAttributes::WriteAllocate);
     }
-    // What is written goes to memory, too.
+    // Whether what is written goes on to memory at once.
     bool isWriteThrough(const qx::MemoryAttributes &attributes) const { return forcesWriteThrough || (writesThrough && !isBuffered(attributes)); }
 
 private:

@@ -40,9 +40,9 @@ struct KnownAttributes : qx::MemoryAttributes {
 
     bool isNormal = false, isCacheable = false, isKeptWhenRead = false, isKeptWhenWritten = false, isWrittenThrough = false;
     bool isUsual = false; // kept by all caches, whoever reads or writes, and shared between them
-    static constexpr std::uint16_t lastNumber = 0xFFFF; // of all that come later, too
+    static constexpr std::uint16_t lastNumber = 0xFFFF; // shared by all sets that come later
     std::uint16_t number = 0; // in the order in which the cache has met them
-    const KnownAttributes *whenWrittenBack = nullptr; // of a line that was brought with these
+    const KnownAttributes *whenWrittenBack = nullptr; // the attributes for writing back a line that was read with these
 
 private:
     std::array<qx::TransactionKind, static_cast<std::size_t>(qx::TransactionKind::Count)> kinds{};

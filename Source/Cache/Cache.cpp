@@ -23,7 +23,7 @@ using Kind = qx::TransactionKind;
 
 constexpr std::uint64_t pageSize = 0x1000, atomicClass = std::uint64_t{static_cast<std::uint8_t>(Attributes::TransactionClass::FarAtomic)} << 32;
 
-// What an access that leaves it open asks of caches.
+// The kind of request that an access makes. Default stands for a plain read or write.
 Kind kindOf(Kind kind, const KnownAttributes &attributes, bool isRead)
 {
     if (attributes.attributes & Attributes::Debug)
@@ -50,7 +50,7 @@ Cache::Cache(const std::string &instanceName, kq::SimulationContext *context, Tu
             revokeAllGrants();
     }, [this](bool isWatched) {
         if (isWatched)
-            busMapChanged(0, ~std::uint64_t{0}); // each page is met anew
+            busMapChanged(0, ~std::uint64_t{0}); // masters build new channels, so that the first access to each page comes here again
     })
     , messages(*this, configuration.geometry.lineLength)
     , upstream(configuration.upstreamPorts)
@@ -100,7 +100,7 @@ void Cache::reset(bool keepsLines)
 
 void Cache::holdInReset(bool isHeld, bool keepsLines)
 {
-    // Behind what waits for the turn already: a core that is switched off and then held needs its caches flushed before.
+    // Comes after what waits for the turn already: the caches of a core that is switched off and then held in reset are flushed first.
     turn.doWhenFree([this, isHeld, keepsLines] {
         if (!std::exchange(knowsReset, true) && hasBeenAsked && CacheMessages::areWanted())
             messages.reportLateReset();
@@ -108,7 +108,7 @@ void Cache::holdInReset(bool isHeld, bool keepsLines)
             return;
         hasBeenAsked = false;
         if (isHeld)
-            busMapChanged(0, ~std::uint64_t{0}); // what passes by is to ask again
+            busMapChanged(0, ~std::uint64_t{0}); // accesses that bypass the cache have to come here again
         else
             reset(keepsLines);
     });
@@ -136,8 +136,8 @@ void Cache::leaveOut(std::uint32_t port, bool isLeftOut)
 void Cache::forget()
 {
     dropAll(everySpace, "Checkpoint restored whilst dirty lines exist in the cache.");
-    ofDevices.forget(); // their stores may always fail
-    if (!codeBelow.empty()) { // lines that come may hold code that nobody has read past this cache yet
+    ofDevices.forget(); // exclusive stores may fail at any time
+    if (!codeBelow.empty()) { // restored lines may hold code: pages that cores read past this cache are to be noted again
         codeBelow.clear();
         busMapChanged(0, ~std::uint64_t{0});
     }
@@ -211,7 +211,7 @@ bool Cache::concerns(const Attributes &attributes) const
     constexpr std::uint32_t innerHints = Attributes::ReadAllocate | Attributes::WriteAllocate, anyHints = innerHints | innerHints << Attributes::outerShift;
     if (attributes.attributes & (Attributes::Debug | Attributes::CacheMaintenance))
         return true;
-    // A cache that obeys the outer types also joins those above, which keep lines by the inner ones.
+    // A cache that goes by the outer types also has to see memory that caches above keep by the inner types: it keeps them coherent.
     const Attributes::TransactionClass transactionClass = attributes.getTransactionClass();
     return (transactionClass == Attributes::TransactionClass::Ordinary || transactionClass == Attributes::TransactionClass::FarAtomic)
            && attributes.attributes & (policy.isInner ? innerHints : anyHints);
@@ -225,7 +225,7 @@ qx::Tx_Result Cache::access(std::uint32_t port, qx::DownstreamRequest<Access> *r
     portsInUse |= std::uint64_t{1} << port;
     const bool isForLines = request->record->requestKind == qx::LineLender<Access>::question;
     if (isForLines && (isInReset || arePagesWatched() || !concerns(request->channel->attributes)))
-        return Result::NoTransfer; // the access itself is to come here
+        return Result::NoTransfer; // the master then makes the access itself, which has to come here
     if (isInReset && !(request->channel->attributes.attributes & Attributes::Debug)) {
         if (CacheMessages::areWanted(1))
             messages.reportAccessInReset(request->address, *request->record, request->channel->attributes);
@@ -236,14 +236,15 @@ qx::Tx_Result Cache::access(std::uint32_t port, qx::DownstreamRequest<Access> *r
     if (!concerns(request->channel->attributes)) {
         if (configuration.isUnification && request->channel->attributes.attributes & Attributes::Instruction) {
             const qx::AddressRange page = qx::AddressRange::page(request->address);
-            request->channel->retarget(page, page.lo); // the next one is to be noted, too
+            request->channel->retarget(page, page.lo); // the first fetch from each other page has to come here, too
             const Turn::Holder holder(request->record->coherence & ACE::FromCache ? nullptr : &turn);
             showCode({page.lo, request->channel->attributes});
         }
         const qx::Arrival arrival(request, *this, isFanOutReported);
         return downstream.accessFor(Access())(request);
     }
-    // Caches above use nothing directly, who reads code asks for whole pages, and lines that were lent are taken back from who has them.
+    // Requests for which no channel has to be told of single lines share one Page for each port: those of caches above, those for code, and
+    // those of masters that borrow lines, which are taken back through their PartialPages.
     const bool isCode = request->channel->attributes.attributes & Attributes::Instruction && !request->record->allowDMI;
     const bool isForAll = (request->record->coherence & ACE::FromCache || isCode || isForLines) && !arePagesWatched();
     const qx::AddressRange page = qx::AddressRange::page(request->address);
@@ -296,9 +297,9 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
     Attributes sent = attributesAt(page.port, down.channel->attributes);
     const bool isExclusive = sent.attributes & Attributes::Exclusive && record.length();
     if (record.atomic)
-        sent.userWord &= ~atomicClass; // what comes and goes for it is plain
+        sent.userWord &= ~atomicClass; // the cache makes plain reads and writes for it
     else if (record.count)
-        sent.attributes &= ~Attributes::Exclusive; // the same
+        sent.attributes &= ~Attributes::Exclusive; // here as well
     const KnownAttributes &attributes = attributeSets.keep(sent);
     if (record.atomic)
         return serveAtomic(page.port, {down.address, attributes}, record, attributes);
@@ -312,7 +313,7 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
     const bool isDebug = kind == Kind::DebugRead || kind == Kind::DebugWrite, isFromCache = record.coherence & ACE::FromCache;
     Result result;
     {
-        // Caches above have the turn already when they ask. Debuggers look at what there is.
+        // Caches above have the turn already when they ask. Debuggers don't wait for it.
         const Turn::Holder holder(isFromCache || isDebug ? nullptr : &turn);
         result = isExclusive ? transferExclusively<Access>(page, down, attributes, kind) : transfer<Access>(page, down, attributes, kind);
     }
@@ -321,7 +322,7 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
     const bool isWithinLine = down.address % configuration.geometry.lineLength + record.length() <= configuration.geometry.lineLength;
     const bool isFree = !latencies.hit; // else each access has to come here
     if (result == Result::Ok && record.allowDMI && !isFromCache && !isDebug && !watchers && isWithinLine && isFree)
-        if (Line *const line = lines.find({down.address, attributes})) // maintenance that waited for the turn may have taken it
+        if (Line *const line = lines.find({down.address, attributes})) // maintenance that waited for the turn may have removed the line
             grant(record, *line, page, isRead);
     return result;
 }
@@ -338,7 +339,7 @@ qx::Tx_Result Cache::serveAtomic(std::uint32_t port, SpaceAddress address, qx::T
     return result;
 }
 
-// A question about the memory behind, which only caches may use directly.
+// Answers a question about memory below. Masters get no direct access to that; with Preload, they only ask whether it is memory.
 template <class Access>
 qx::Tx_Result Cache::askMemory(std::uint64_t address, qx::TransactionRecord &record, const KnownAttributes &attributes)
 {
@@ -372,11 +373,11 @@ qx::Tx_Result Cache::transferExclusively(Page &page, qx::DownstreamRequest<Acces
         kind = Kind::ReadShared; // caches above then ask before they change the line
     const Result result = transfer<Access>(page, down, attributes, kind);
     if (isMonitored && result == Result::Ok && (isRead || configuration.rulesOfDevices.isKeptAfterStore))
-        ofDevices.reserve(master, line); // again, if the store has ended it like any other
+        ofDevices.reserve(master, line); // renewed, since the store may have ended it
     return result;
 }
 
-// Line by line
+// Makes an access line by line.
 template <class Access>
 qx::Tx_Result Cache::transfer(Page &page, qx::DownstreamRequest<Access> &down, const KnownAttributes &attributes, Kind kind)
 {
@@ -410,7 +411,8 @@ qx::Tx_Result Cache::transfer(Page &page, qx::DownstreamRequest<Access> &down, c
     return result;
 }
 
-// Prefetches the lines in the host. Code may come from the cache below, page by page: then the result is that cache, with the place where each line probably is.
+// Prefetches the lines in the host. If the request is for code that readSimply() may take from the cache below, returns that cache, and in
+// "guesses" where each line probably is.
 template <class Access>
 Cache *Cache::guessLines(Page &page, const qx::DownstreamRequest<Access> &down, const KnownAttributes &attributes, Kind kind, Guesses &guesses)
 {
@@ -438,15 +440,15 @@ void Cache::lineMayChange(const Request &request, bool isAtomic)
     ofDevices.change({request.port, request.attributes.masterId}, request.address.alignedTo(configuration.geometry.lineLength), isAtomic);
 }
 
-// A request after which the line may hold something else: a write, one for the right to, or one that gives the line up, since a device may
-// have changed memory.
+// Whether the line may hold something else after a request: a write, a claim to be the only owner, or maintenance that gives the line up,
+// since a device may have changed memory.
 static bool changesLine(Kind kind)
 {
     const bool isWrite = kind >= Kind::WriteNoSnoop && kind <= Kind::WriteLineUnique, isMaintenance = kind >= Kind::CleanInvalid && kind <= Kind::MakeUnique;
     return isWrite || isMaintenance || kind == Kind::ReadUnique || kind == Kind::DebugWrite;
 }
 
-// What lies in one line.
+// Serves the part of an access that lies in one line.
 template <class Access>
 qx::Tx_Result Cache::perform(Request &request)
 {
@@ -459,13 +461,13 @@ qx::Tx_Result Cache::perform(Request &request)
                                                                                  : write(request);
 }
 
-// Of a line that the master has just used.
+// Grants the master direct access to the line that it has just used.
 void Cache::grant(qx::TransactionRecord &record, Line &line, Page &page, bool isRead)
 {
     if (&page == forAll[page.port].get())
-        return; // whose lines nobody is told of
+        return; // its channels aren't told of single lines
     if (record.revokeReadOnWrite) {
-        revokeGrants(line); // others could write without being seen
+        revokeGrants(line); // other masters with direct access could write without being noticed
         line.isWatched = true;
     }
     record.granted = qx::AddressRange::sized(line.address.address(), configuration.geometry.lineLength);
@@ -484,7 +486,7 @@ qx::Tx_Result Cache::watch(Page &page, qx::DownstreamRequest<qx::AccessRead> &do
     const std::uint32_t lineLength = configuration.geometry.lineLength;
     Result result = Result::Ok;
     record.index = record.count;
-    if (isKept(request) && down.address % lineLength + request.size <= lineLength) { // then others ask before they change it
+    if (isKept(request) && down.address % lineLength + request.size <= lineLength) { // then the line is kept here, and writes to it are noticed
         Line *const known = lines.find(request.address), *const line = known ? known : fill(request, false, result);
         if (!line)
             return result;
@@ -527,7 +529,7 @@ void Cache::addUser(Line &line, Page &page, bool isRead)
     line.grants |= isRead ? Line::grantedToRead : Line::grantedToWrite;
 }
 
-// What serve() does for an access that only needs lines, and for which grants cost nothing.
+// Does what serve() does, for plain accesses while these take no time and aren't traced.
 template <class Access>
 qx::Tx_Result Cache::lend(Page &page, const typename qx::LineLender<Access>::Request &lent)
 {
@@ -541,7 +543,7 @@ qx::Tx_Result Cache::lend(Page &page, const typename qx::LineLender<Access>::Req
         const SpaceAddress address(lent.address + done, attributes);
         const std::uint64_t inLine = lineLength - (address.address() & (lineLength - 1)), size = std::min(lent.size - done, inLine);
         if (const Result result = lendLine<Access>(page, lent, attributes, address, lent.data + done, static_cast<std::uint32_t>(size)); result != Result::Ok)
-            return size == lent.size ? result : Result::None; // a transaction tells where it fails
+            return size == lent.size ? result : Result::None; // the master repeats it as a transaction, which tells where it fails
         done += size;
     } while (done < lent.size);
     return Result::Ok;
@@ -564,7 +566,8 @@ qx::Tx_Result Cache::lendLine(Page &page, const typename qx::LineLender<Access>:
         line = request.line ? lines.confirm(request.line, address) : lines.find(address);
     }
     lent.elapsedTicks += answer.ticks;
-    // Pages note what is direct in parts of this size, which a shorter line doesn't fill. And a tool may have begun to watch all accesses during this one.
+    // A PartialPage notes direct access in parts of this size, which a shorter line doesn't fill. And a tool may have begun to trace all
+    // accesses during this one.
     constexpr std::uint32_t shortest = 1 << qx::PartialPage::log2PartSize;
     const bool isWritable = line && line->isUnique && line->isDirty && !line->isWatched;
     if (answer.result != Result::Ok || !line || !(isRead || isWritable) || lineLength < shortest || !lendsFreely())
@@ -577,7 +580,7 @@ qx::Tx_Result Cache::lendLine(Page &page, const typename qx::LineLender<Access>:
 void Cache::noteUser(Line &line, qx::PartialPage &notes, bool isRead)
 {
     const std::uint32_t index = lines.indexOf(line);
-    const auto isFree = [&, offset = line.address.address() % pageSize](const qx::PartialPage *known) { // its master may have closed the page
+    const auto isFree = [&, offset = line.address.address() % pageSize](const qx::PartialPage *known) { // the master may have closed the page
         return !known || known == &notes || known->hostPages[offset >> qx::PartialPage::log2PartSize] != lines.dataOf(line) - offset;
     };
     line.grants |= Line::noted;
@@ -594,7 +597,7 @@ void Cache::noteUser(Line &line, qx::PartialPage &notes, bool isRead)
     more.push_back(&notes);
 }
 
-// Those who may use the line directly no longer may.
+// Ends all direct access to the line.
 void Cache::tellUsers(Line &line)
 {
     const std::uint8_t grants = std::exchange(line.grants, std::uint8_t{0});
@@ -628,7 +631,7 @@ void Cache::tellMasters(const Line &line, std::uint8_t grants)
     for (std::uint32_t port = 0; port < upstream.size(); ++port) {
         if (const auto page = pages.find((range.lo & -pageSize) | port); page != pages.end())
             revokeIn(*page->second);
-        revokeIn(*forAll[port]); // who only watches
+        revokeIn(*forAll[port]); // masters that watch() a line may use this page
     }
 }
 
@@ -642,7 +645,7 @@ void Cache::setLatency(std::uint64_t Latencies::*latency, std::uint64_t value)
 {
     latencies.*latency = value;
     reviewPlainness();
-    revokeAllGrants(); // they say what direct accesses cost
+    revokeAllGrants(); // answers have told masters what direct accesses cost
 }
 
 void Cache::setDomain(const Domain &newDomain)
@@ -650,7 +653,7 @@ void Cache::setDomain(const Domain &newDomain)
     const bool wasOuter = std::exchange(domain, newDomain).innerIsOuter;
     reviewPlainness();
     if (domain.innerIsOuter != wasOuter)
-        busMapChanged(0, ~std::uint64_t{0}); // caches above know how this one treats what they send
+        busMapChanged(0, ~std::uint64_t{0}); // caches above remember how this one treats their requests
 }
 
 void Cache::heedInnerTypes(bool areHeeded)
@@ -672,7 +675,7 @@ void Cache::switchOn(bool isOn, bool isNonSecure)
 
 // --- Lines
 
-// Somebody reaches the line with other attributes than before, or in another state than what is also there.
+// Traces an access to a line that was brought with other attributes, and a line that is here for both security states, and dirty.
 void Cache::traceMixture(Line &line, const Request &request)
 {
     constexpr std::uint32_t hints = Attributes::ReadAllocate | Attributes::WriteAllocate;
@@ -725,7 +728,7 @@ void Cache::reportLateAbort(SpaceAddress address, std::uint32_t masterId, Result
         turn.onRefusedLine(masterId, address, result);
 }
 
-// As trace tools take it apart. Whoever looks for the line finds it by either memory type.
+// The line's tag in the format of the trace sources. Bits 56 and 57 say whether it is cacheable by its inner and outer type.
 std::uint64_t Cache::tagOf(const Line &line) const
 {
     const auto isCached = [&](unsigned shift) { return std::uint64_t{(line.attributes->attributes >> shift & (Attributes::ReadAllocate | Attributes::WriteAllocate)) != 0}; };
@@ -733,7 +736,7 @@ std::uint64_t Cache::tagOf(const Line &line) const
            | std::uint64_t{line.shareability() >> 8} << 58 | std::uint64_t{line.address.space()} << 62;
 }
 
-// Software that reaches a page in two ways can lose what one of them has in the cache.
+// Traces an access to a page with other attributes than its lines have: software that mixes them can lose data.
 void Cache::checkPage(std::uint64_t address, const Attributes &attributes)
 {
     if (attributes.attributes & (Attributes::Debug | Attributes::CacheMaintenance))
@@ -827,7 +830,7 @@ Cache::Answer Cache::transferFurther(Kind kind, const KnownAttributes &attribute
         memory.learn<Access>(record, *sent, address);
         meetNeighbour<Access>(answer.channel, *sent);
     }
-    return {answer.result, static_cast<std::uint8_t>(record.coherence & ~ACE::FromCache), record.elapsedTicks}; // memory leaves that
+    return {answer.result, static_cast<std::uint8_t>(record.coherence & ~ACE::FromCache), record.elapsedTicks}; // memory leaves that flag set
 }
 
 template <class Access>
@@ -867,7 +870,7 @@ bool Cache::isAnybodyElseAsked(std::uint32_t port)
     return false;
 }
 
-// As serve() does it for a transaction.
+// Serves a cache above that calls this one directly, as serve() does for a transaction.
 template <class Access>
 Cache::Answer Cache::answerNeighbour(std::uint32_t port, Kind kind, const KnownAttributes &attributes, SpaceAddress address, std::uint8_t *data, std::uint32_t size)
 {
@@ -885,7 +888,7 @@ qx::Tx_Result Cache::passOn(Request &request)
     return answer.result;
 }
 
-// A request that moves no data.
+// Sends a request without data to what is below.
 void Cache::tellBelow(Kind kind, Request &request)
 {
     const SpaceAddress line = request.address.alignedTo(configuration.geometry.lineLength);
@@ -907,7 +910,7 @@ std::uint8_t Cache::askOthers(Kind kind, Request &request, std::uint8_t *data)
         request.ticks += question.elapsedTicks + latencies.snoop;
         answers |= question.response;
         const bool isSettled = question.response & (ACE::Error | ACE::WasUnique) || (isRead && question.response & ACE::DataTransfer)
-                               || (kind == Kind::CleanShared && question.response & ACE::PassDirty); // another dirty copy would lose what it has
+                               || (kind == Kind::CleanShared && question.response & ACE::PassDirty); // if another copy is dirty, too, its data would be lost
         if (isSettled)
             break;
         if (question.response & ACE::PassDirty)

@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-// Reads and writes at once, by masters that leave them to whoever has the data.
+// Atomic operations that masters leave to the unit with the data.
 
 namespace cache {
 
@@ -12,7 +12,7 @@ using Kind = qx::TransactionKind;
 qx::Tx_Result Cache::change(Request &request, qx::AtomicPayload &payload)
 {
     if (request.address.alignedTo(configuration.geometry.lineLength) != SpaceAddress::fromValue(request.address.value() + request.size - 1).alignedTo(configuration.geometry.lineLength))
-        return Result::NoTransfer; // who asks does it in two steps
+        return Result::NoTransfer; // the master reads and writes instead
     const bool isCacheable = isKept(request);
     Line *line = isCacheable ? lookUp(request) : nullptr;
     if (isCacheable) {
@@ -49,7 +49,7 @@ qx::Tx_Result Cache::change(Request &request, qx::AtomicPayload &payload)
     return Result::NoTransfer;
 }
 
-// Memory that can't do it is read and written.
+// Has memory perform the operation. If it can't, the cache reads and writes.
 qx::Tx_Result Cache::changeBelow(Request &request, qx::AtomicPayload &payload)
 {
     qx::TransactionRecord record;

@@ -3,7 +3,7 @@
 
 #include <string>
 
-// Maintenance by those who own the cache.
+// Maintenance of this cache alone.
 
 namespace cache {
 
@@ -18,7 +18,7 @@ bool reaches(std::uint32_t space, std::uint32_t line)
 
 constexpr const char *note = "\n           (NOTE that this might be part of a clean-and-invalidate but the cache can't tell.)\n";
 
-// As people read it when it is refused
+// The operation as a text, for the message that refuses it
 std::string describe(const Cache::Maintenance &operation, const std::string &place, const std::string &operand)
 {
     const bool onlyCleans = !operation.invalidates;
@@ -110,7 +110,7 @@ void Cache::invalidateInstructions(const SpaceAddress *line)
         return;
     if (line) {
         if (codeChanges)
-            codeChanges->mayChange(line->address()); // whoever looks for code soon finds out
+            codeChanges->mayChange(line->address()); // at once, so that cores don't use old code while the cache is busy
         turn.doWhenFree([this, address = *line] { maintainAddress(invalidation, address); });
     } else {
         if (codeChanges)

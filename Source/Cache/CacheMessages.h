@@ -33,30 +33,30 @@ public:
     // "ns-" for Non-secure, and 16 digits
     static std::string textOf(SpaceAddress address);
 
-    // Lines that are gone with what memory didn't have: one, behind the reason, or all that went together.
+    // Dirty lines were invalidated, and their data lost. The text begins with the reason.
     void reportLoss(const std::string &reason, const Line &line) const;
     static constexpr const char *byAddress = "Invalidate by address (from local core) hit dirty line\n    "; // a reason
     void reportLoss(const std::string &reason, const std::vector<Line> &lines) const;
-    // An access, as the line that it would make, reaches a line that is kept otherwise.
+    // An access reaches a line that was brought with other attributes. "access" is the line that it would have made.
     void reportMismatch(std::uint32_t index, const Line &line, std::uint32_t port, const Line &access) const;
-    // Maintenance for fewer masters than share the line.
+    // Maintenance has a smaller shareability than the line, so that it may miss copies.
     void reportNarrowMaintenance(std::uint32_t index, const Line &line, std::uint32_t port, std::uint32_t shareability) const;
-    // A question from below about memory that is shared with others than the line is. Only maintenance finds the line then.
+    // A snoop request has another shareability than the line. Only maintenance finds the line then.
     void reportStrangeQuestion(std::uint32_t index, const Line &line, std::uint32_t shareability, bool isMaintenance) const;
-    // A cache above gives back what this one has by itself.
+    // A cache above writes back a line that is Dirty or Unique here.
     void reportStrangeWriteBack(std::uint32_t index, const Line &line, std::uint32_t port) const;
-    // A cache above claims a line for itself, while another one has it: Dirty, too, or as the only one.
+    // A cache above claims to be the only owner of a line, while another cache has it Dirty, too, or Unique.
     void reportStrangeClaim(std::uint32_t index, const Line &line, bool isDirty) const;
-    // Before a line is written or given away, a cache above turns out to have it Dirty, too, or as the only one.
+    // This cache wants to be the only owner of its line, while a cache above has it Dirty, too, or Unique.
     void reportContradiction(std::uint32_t index, const Line &line, qx::TransactionKind cause, bool isDirty) const;
 
     // --- While the cache is held in reset
     void reportAccessInReset(std::uint64_t address, const qx::TransactionRecord &record, const qx::MemoryAttributes &attributes) const;
-    // Of another kind, which is ignored. More can follow the sentence.
+    // Any other request, which is ignored. "behind" is added to the sentence.
     void reportInReset(const std::string &request, const char *behind = "\n") const;
-    // Maintenance by other masters
+    // A DVM message from another master
     void reportMaintenanceInReset(const DVM::Message &message) const;
-    // The signal comes for the first time, and too late.
+    // The reset signal got its first value only after transactions had come.
     void reportLateReset() const;
 
 private:

@@ -1,7 +1,7 @@
 #include "Cache/Cache.h"
 
-// How lines that masters share move between caches while nobody watches them and nothing costs time. Whatever comes needs room on each
-// level, so that most misses move several. It all comes to the same as the requests of CacheRequests.cpp, in half the time.
+// Shortcuts for shareable lines that move between caches while nothing is traced and accesses take no time. They have the same effect as
+// the requests of CacheRequests.cpp, in half the time. Most misses move several lines, since a new line evicts another one on each level.
 
 namespace cache {
 
@@ -13,7 +13,7 @@ void Cache::reviewPlainness()
     isPlain = isFree && !configuration.linesAhead && !allowedWays && !reservedWays && domain.level <= 1 && !CacheMessages::areWanted(1);
 }
 
-// What read() and write() do for a master.
+// Reads or writes a master's data in one line, as read() and write() do.
 template <class Access>
 Line *Cache::use(std::uint32_t port, const KnownAttributes &attributes, SpaceAddress address, std::uint8_t *data, std::uint32_t size, Answer &answer)
 {
@@ -45,7 +45,7 @@ Line *Cache::use(std::uint32_t port, const KnownAttributes &attributes, SpaceAdd
     return line;
 }
 
-// For a master here, or a cache above that keeps a copy. Null when it can't be had; the answer says why.
+// Reads a line into this cache. Null when that fails; the answer says why.
 Line *Cache::bring(std::uint32_t port, const KnownAttributes &attributes, SpaceAddress address, Purpose purpose, Answer &answer)
 {
     const bool toWrite = purpose != Purpose::Read;
@@ -58,7 +58,7 @@ Line *Cache::bring(std::uint32_t port, const KnownAttributes &attributes, SpaceA
     return &line;
 }
 
-// From the other caches above, or from below. Without a place for them the data stay where they are: nobody will see them.
+// Reads a line from the other caches above, or from below. Null for data if the caller is going to overwrite the whole line.
 Cache::Answer Cache::fetch(std::uint32_t port, const KnownAttributes &attributes, SpaceAddress address, std::uint8_t *data, bool toWrite)
 {
     const Kind kind = toWrite ? Kind::ReadUnique : Kind::ReadShared;
@@ -80,7 +80,7 @@ Cache::Answer Cache::fetch(std::uint32_t port, const KnownAttributes &attributes
     return answer;
 }
 
-// To a cache above, which keeps it; if that is going to write, as the only one.
+// Gives a line to a cache above: as the only copy if that cache is going to write.
 Cache::Answer Cache::supply(std::uint32_t port, const KnownAttributes &attributes, SpaceAddress address, std::uint8_t *data, bool toWrite)
 {
     if (!lines.size())
@@ -144,7 +144,7 @@ void Cache::giveUp(Line &line)
     }
 }
 
-// What a cache above gives up.
+// Takes a dirty line that a cache above evicts.
 qx::Tx_Result Cache::takeIn(std::uint32_t port, const KnownAttributes &attributes, SpaceAddress address, std::uint8_t *data)
 {
     if (!lines.size())
@@ -165,7 +165,7 @@ qx::Tx_Result Cache::takeIn(std::uint32_t port, const KnownAttributes &attribute
     return Result::Ok;
 }
 
-// To a cache above that has the line already, as the only one from now on
+// Makes a cache above that has a copy of the line its only owner.
 std::uint64_t Cache::yield(std::uint32_t port, const KnownAttributes &attributes, SpaceAddress address)
 {
     if (!lines.size())
@@ -186,7 +186,7 @@ std::uint64_t Cache::yield(std::uint32_t port, const KnownAttributes &attributes
     return request.ticks;
 }
 
-// Through a cache that keeps nothing, to memory or on
+// Passes a request on to memory or to the next cache, if this one stores nothing.
 template <class Access>
 Cache::Answer Cache::pass(std::uint32_t port, Kind kind, const KnownAttributes &attributes, SpaceAddress address, std::uint8_t *data, std::uint32_t size)
 {

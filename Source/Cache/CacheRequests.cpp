@@ -4,7 +4,7 @@
 #include <cstring>
 #include <utility>
 
-// What a cache does for those above it.
+// Requests from above.
 
 namespace cache {
 
@@ -15,7 +15,7 @@ namespace {
 
 constexpr std::uint32_t pageSize = 0x1000;
 
-// The master that asks keeps a copy.
+// Whether the cache that asks keeps a copy.
 bool keepsCopy(Kind kind)
 {
     return kind >= Kind::ReadClean && kind <= Kind::ReadNotSharedDirty;
@@ -95,7 +95,7 @@ Line *Cache::fill(Request &request, bool toWrite, Result &result)
     return &line;
 }
 
-// The other copies end. What one of them has and memory hasn't comes here.
+// Invalidates all other copies of the line. If one of them is dirty, its data come here.
 void Cache::makeUnique(Line &line, Request &request)
 {
     const std::uint8_t answer = askAbove(Kind::CleanInvalid, request, lines.dataOf(line));
@@ -161,7 +161,7 @@ qx::Tx_Result Cache::read(Request &request)
     request.response |= answer & ACE::IsShared;
     const bool isReserved = !ofDevices.isEmpty() && ofDevices.isReserved(request.address.alignedTo(configuration.geometry.lineLength));
     if (isReserved || (changes && changes->isFollowed(request.address.address())))
-        request.response |= ACE::IsShared; // who keeps a copy asks before it changes that
+        request.response |= ACE::IsShared; // a cache that keeps a shared copy asks before it changes that
     return result;
 }
 
@@ -171,7 +171,7 @@ bool Cache::readsSimply(const KnownAttributes &attributes) const
     return !isWatched && !reservedWays && !allowedWays && lines.size() && attributes.isKeptWhenRead;
 }
 
-// The cache below, where pages of code can be read simply.
+// The cache below, if readSimply() may take code from there; else null.
 Cache *Cache::findSupplier(const KnownAttributes &attributes)
 {
     if (!isForCode() || !attributes.isShareable() || domain.level > 1 || configuration.linesAhead || !readsSimply(attributes))
@@ -181,7 +181,7 @@ Cache *Cache::findSupplier(const KnownAttributes &attributes)
     return isThere && below.cache->readsSimply(*below.attributesThere) && below.cache->configuration.geometry.lineLength == configuration.geometry.lineLength ? below.cache : nullptr;
 }
 
-// Where a line probably is. The host brings those of a page while it looks for the next ones.
+// Guesses where a line is, and prefetches it in the host while the next ones are looked for.
 Cache::Guess Cache::guess(Cache &supplier, SpaceAddress line, const KnownAttributes &attributes)
 {
     Guess result{lines.guess(line), nullptr};
@@ -192,8 +192,8 @@ Cache::Guess Cache::guess(Cache &supplier, SpaceAddress line, const KnownAttribu
     return result;
 }
 
-// Code is read page by page, again and again: this is read() for a line that is here or in the cache below, without what can't
-// concern it. False when it is in neither. Refills are only counted, to be reported together.
+// A short form of read() for code, which is read often, and page by page. Serves a line that is here or in the cache below; false when it
+// is in neither. Refills are only counted: the caller reports them together.
 bool Cache::readSimply(Cache &supplier, Request &request, const Guess &guess, std::uint32_t &refills)
 {
     Line *line = lines.confirm(guess.own, request.address);
@@ -223,8 +223,8 @@ bool Cache::readSimply(Cache &supplier, Request &request, const Guess &guess, st
     return true;
 }
 
-// The supplier notes from now on when somebody is going to change the code, and this cache when software invalidates it. Whoever has
-// read a line that this cache kept in spite of a change keeps it as long, whether or not the line does.
+// Selects the log that notes changes of the code from now on: that of the cache that supplies it, or this cache's own. Null if changes
+// can't be followed. With the supplier's log, cores keep old code that they have read from here even when this cache has evicted the line.
 const qx::ChangeLog *Cache::followCode(Cache *supplier, const KnownAttributes &attributes, std::uint64_t address)
 {
     const bool isAlone = !supplier && (!codeChanges || codeChanges == changes.get());
@@ -242,7 +242,8 @@ const qx::ChangeLog *Cache::followCode(Cache *supplier, const KnownAttributes &a
     return now;
 }
 
-// A cache that data pass, too, hears of all changes. One for code alone needn't: memory below it shows them once the line has gone.
+// Whether this cache can note changes of the code by itself. One that also holds data sees all changes. One for code alone needn't see
+// them: it keeps old lines, and memory below only shows the change when a line has gone, which the cache notes.
 bool Cache::canFollowAlone(const KnownAttributes &attributes, std::uint64_t address)
 {
     if (!readsSimply(attributes))
@@ -250,7 +251,7 @@ bool Cache::canFollowAlone(const KnownAttributes &attributes, std::uint64_t addr
     return isForCode() ? memory.guess(address) != nullptr : attributes.isShareable() && domain.level <= 1 && !configuration.portsOfDevices;
 }
 
-// Nobody waits for what comes, nor for what can't.
+// Prefetches the next lines of the page. The request doesn't wait for them, and failures don't matter.
 void Cache::fetchAhead(const Request &request)
 {
     const std::uint32_t lineLength = configuration.geometry.lineLength;
@@ -264,7 +265,7 @@ void Cache::fetchAhead(const Request &request)
     }
 }
 
-// For a cache above that is going to write: it gets the only copy, and with it what memory doesn't have.
+// Serves a cache above that is going to write: it gets the only copy, and has to write dirty data back later.
 qx::Tx_Result Cache::readUniquely(Request &request)
 {
     charge(request, true);
@@ -320,17 +321,17 @@ qx::Tx_Result Cache::write(Request &request)
         copyBytes(dataAt(*line, request), request.data, request.size);
         const bool isWriteThrough = request.attributes.isWrittenThrough;
         if (!isWriteThrough)
-            setDirty(*line, true); // even with what it held: memory may have changed
+            setDirty(*line, true); // even if the value is the same: memory may have changed
         traceWrite(*line, request.kind, request.address);
         return isWriteThrough ? passOn<qx::AccessWrite>(request) : Result::Ok;
     }
-    // What a cache above has of the line, and memory doesn't, must be there before.
+    // If a cache above has the line dirty, that has to reach memory before this write.
     if (request.isShareable() && request.attributes.isNormal && askAbove(Kind::CleanInvalid, request, snooped.get()) & ACE::PassDirty)
         writeSnoopedBack(Kind::WriteBack, request, snooped.get());
     return passOn<qx::AccessWrite>(request);
 }
 
-// A cache above gives up a line, or only what memory lacks of it.
+// A cache above writes a dirty line back, and gives it up or keeps a clean copy.
 qx::Tx_Result Cache::takeWriteBack(Request &request)
 {
     Line *line = lookUp(request);
@@ -344,7 +345,7 @@ qx::Tx_Result Cache::takeWriteBack(Request &request)
         }
     } else {
         countAccess(false, traces.writeMiss, request);
-        const bool isLeftHere = request.kind == Kind::WriteBack || configuration.isUnification; // data may be cleaned for instructions, which look here
+        const bool isLeftHere = request.kind == Kind::WriteBack || configuration.isUnification; // cleaned data stay, too, if instructions are read here
         if (!lines.size() || !isWhole || !isLeftHere || !request.attributes.isKeptWhenWritten)
             return passOn<qx::AccessWrite>(request);
         line = &makeRoom(request);
@@ -365,7 +366,7 @@ qx::Tx_Result Cache::maintainLine(Request &request)
 {
     const Kind kind = request.kind;
     const bool drops = kind == Kind::MakeInvalid || kind == Kind::MakeUnique, keeps = kind == Kind::CleanShared;
-    if (kind <= Kind::MakeInvalid) // others belong to a store
+    if (kind <= Kind::MakeInvalid) // CleanUnique and MakeUnique belong to a store
         request.ticks += latencies.maintenance;
     constexpr std::uint32_t types = Attributes::InnerMask | Attributes::OuterMask;
     if (configuration.isUnification && lines.size() && keeps && (request.attributes.attributes & types) == unificationType) {
@@ -402,7 +403,7 @@ qx::Tx_Result Cache::maintainLine(Request &request)
     return Result::Ok;
 }
 
-// What another cache above has of the line, and this one doesn't, comes here.
+// Cleans a line to this cache, the point of unification: if a cache above has it dirty, the data come here.
 void Cache::unifyLine(const Request &request)
 {
     Attributes attributes = request.attributes;
@@ -412,13 +413,15 @@ void Cache::unifyLine(const Request &request)
     if (request.isShareable() && askAbove(Kind::CleanShared, line, snooped.get()) & ACE::PassDirty)
         takeWriteBack(line);
     Line *const unified = lines.find(line.address);
-    // By the outer types, which nobody has said here, the memory needn't be cacheable.
+    // They go on to memory if cores may read code past this cache: they have done so, or the outer memory types decide, which aren't known
+    // here.
     const bool mayPassBy = !policy.isInner || codeBelow.contains(line.address.alignedTo(pageSize).value());
     if (unified && unified->isDirty && mayPassBy)
         writeBack(*unified, true);
 }
 
-// Cores whose cache for instructions is off read these in memory. There, too, they find what was cleaned for them.
+// Cores whose instruction cache is off read this page's code from memory: writes its dirty lines there, and notes the page for later
+// cleaning.
 void Cache::showCode(SpaceAddress page)
 {
     if (!codeBelow.insert(page.value()).second)

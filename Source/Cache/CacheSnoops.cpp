@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-// What a cache answers to those below it.
+// Answers to snoop requests from below.
 
 namespace cache {
 
@@ -12,9 +12,9 @@ void Cache::snoop(ACE::SnoopRequest *question)
 {
     if (isInReset && question->kind != Kind::DebugRead && question->kind != Kind::DebugWrite)
         return messages.reportInReset("a snoop request");
-    if (changes && question->kind != Kind::DebugRead) // who asks may get the right to change the line
+    if (changes && question->kind != Kind::DebugRead) // the cache that asks may get the right to change the line
         changes->mayChange(question->address);
-    // Most are about lines that no cache above has.
+    // Most requests are for lines that aren't here.
     const bool isAlone = configuration.upstreamPorts == 1 && ofDevices.isEmpty() && upstream[0].aceSnoopRequest.isUnbound();
     if (isAlone && question->kind <= Kind::MakeInvalid && question->kind != Kind::CleanShared && !lines.mayHold({question->address, question->attributes}))
         return;

@@ -16,8 +16,8 @@ namespace cache {
 // What a cache tells trace tools.
 class CacheTraceSources {
 public:
-    // The cache is told when somebody begins and ceases to watch every access, for then none may be made directly, or the first
-    // one to each page.
+    // Told when trace tools begin and cease to listen to every access, or to the first one to each page: such accesses mustn't be made
+    // directly.
     using Listener = kq::WatchedSource::Listener;
     CacheTraceSources(const Listener &accessesWatched, const Listener &pagesWatched);
 
@@ -30,18 +30,18 @@ public:
     enum LineChange : std::uint8_t { WasInvalid = 'I', OtherSpaceDirty = 'D', OtherSpaceClean = 'C', WasClean = 'X', WasDirty = 'x' };
 
 private:
-    alignas(16) std::array<std::uint8_t, 16> linesWatched{}; // by a source each
+    alignas(16) std::array<std::uint8_t, 16> linesWatched{}; // a flag for each source
 
 public:
-    kq::EventSourceBase unaskedPorts, untoldPorts; // in reset
+    kq::EventSourceBase unaskedPorts, untoldPorts; // ports at which caches are in reset
     kq::WatchedSource readHit, writeHit;
     kq::EventSourceBase readMiss, writeMiss;
     kq::WatchedSource afterRead, afterWrite, afterAtomic;
-    kq::EventSourceBase atomicBelow; // which the cache makes in memory
+    kq::EventSourceBase atomicBelow; // atomic operations that the cache makes in memory
     kq::EventSourceBase lineFilled, lineWritten, lineInvalid, lineDirty, eviction;
     kq::EventSourceBase mixedAttributes;
     kq::WatchedSource mixedPage, pageMismatch;
-    kq::EventSourceBase mismatchedLine; // follows for each line of the page
+    kq::EventSourceBase mismatchedLine; // fired after pageMismatch, for each line of the page
     kq::EventSourceBase dirtyInBothStates, lateAbort;
     kq::EventSourceBase cleanBySetWay, invalidateBySetWay, invalidateAll;
 };

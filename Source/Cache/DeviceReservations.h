@@ -7,13 +7,13 @@
 
 namespace cache {
 
-// Of masters without a monitor of their own: each has one line, since its last exclusive load. Its next exclusive store succeeds
-// there, unless another master has stored in the line.
+// Exclusive accesses of masters without a monitor of their own. Each master has one line reserved, since its last exclusive load. Its next
+// exclusive store succeeds there, unless another master has stored in the line.
 class DeviceReservations {
 public:
-    // What ends a reservation beside stores of others
+    // What ends a reservation, besides stores of other masters
     struct Rules {
-        bool isKeptAfterStore = false, isKeptAfterMismatch = false; // exclusive ones that succeed, or go elsewhere
+        bool isKeptAfterStore = false, isKeptAfterMismatch = false; // after an exclusive store to the line, or to another one
         bool endsOnOwnStore = false, endsOnOwnAtomic = false;
     };
     struct Master {
@@ -26,9 +26,9 @@ public:
     bool isEmpty() const { return reservations.empty(); }
     bool isReserved(SpaceAddress line) const;
     void reserve(const Master &master, SpaceAddress line);
-    // False when the exclusive store must fail.
+    // Checks an exclusive store against the master's reservation. False when it must fail.
     bool use(const Master &master, SpaceAddress line);
-    // The line is to change.
+    // Ends reservations of a line that is about to change.
     void change(const Master &by, SpaceAddress line, bool isAtomic);
     void forget() { reservations.clear(); }
 

@@ -10,10 +10,10 @@ class SerializationInterface;
 
 namespace cache {
 
-// By the end of its parameter's name: "hit_latency" and so on. Null when there is none of that name.
+// Finds a latency by the end of its parameter's name, such as "hit_latency". Null when there is none of that name.
 std::uint64_t Latencies::*findLatency(std::string_view name);
 
-// All that have such a name, which can change while the machine runs
+// Saves or restores all latencies with such a name, since these can change while the platform runs.
 void serialize(Latencies &latencies, cp::SerializationInterface &serializer);
 
 }

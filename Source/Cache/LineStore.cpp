@@ -36,7 +36,7 @@ Line &LineStore::chooseAmong(SpaceAddress address, std::uint32_t allowedWays)
     std::uint32_t chosen = selector++ % (open == all ? std::min(geometry.ways, 32u) : std::popcount(open));
     Line *victim = nullptr;
     for (std::uint32_t way = 0; way < geometry.ways; ++way) {
-        const bool isCounted = way < 32; // those beyond are only filled
+        const bool isCounted = way < 32; // further ways only take a line while they are empty
         if (isCounted ? !(open >> way & 1) : allowedWays != ~0u)
             continue;
         if (!lines[first + way].isValid)

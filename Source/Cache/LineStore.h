@@ -46,7 +46,7 @@ public:
         result.bits &= ~std::uint64_t{size - 1};
         return result;
     }
-    // The same address as Secure and Non-secure software see it.
+    // The same address in the other security state.
     SpaceAddress inOtherState() const
     {
         SpaceAddress result = *this;
@@ -66,9 +66,9 @@ struct Line {
     bool isValid = false;
     bool isUnique = false;  // no other cache has it
     bool isDirty = false;   // memory doesn't have what it holds
-    std::uint8_t grants = 0; // somebody may be using it directly: by an answer to a read, to a write, or as its users have noted
-    bool isWatched = false; // and wants to be told of the next write
-    bool isMixed = false;   // somebody has reached it with other attributes, and trace tools hear of each access
+    std::uint8_t grants = 0; // how masters have got direct access: in the answer to a read or a write, or noted in their PartialPages
+    bool isWatched = false; // a master wants to be told of the next write
+    bool isMixed = false;   // was accessed with other attributes than its own; trace tools hear of each further access
     SpaceAddress address;
     const KnownAttributes *attributes = &noAttributes; // of the access that brought it
     std::uint8_t *data = nullptr; // its place in the store
@@ -78,7 +78,7 @@ struct Line {
     bool isShareable() const { return attributes->isShareable(); }
 };
 
-// Of all or part of a line. Whole ones of the usual length need no call.
+// Copies all or part of a line. For a whole line of the usual length, the compiler needs no call.
 inline void copyBytes(void *to, const void *from, std::size_t size)
 {
     if (constexpr std::size_t usual = 64; size == usual)
@@ -113,13 +113,13 @@ public:
         } while (++group < groupsOfSet);
         return nullptr;
     }
-    // Whether a line may hold the address; else none does.
+    // False only if no line holds the address; a quick test that can also be true without one.
     bool mayHold(SpaceAddress address) const
     {
         const std::uint32_t first = firstOf(address);
         return groupsOfSet > 1 || waysMarked(first, 0, markOf(address));
     }
-    // The line that probably holds the address; null when none does. The host begins to bring what it needs of it.
+    // The line that probably holds the address, or null when none does. It is prefetched in the host.
     Line *guess(SpaceAddress address)
     {
         const std::uint32_t first = firstOf(address);
@@ -142,19 +142,19 @@ public:
     // From now on the line is found by its address, or not at all.
     void validate(Line &line) { setValid(line, true); }
     void invalidate(Line &line) { setValid(line, false); }
-    // Null beyond the geometry.
+    // Null if there is no such set or way.
     Line *at(std::uint32_t set, std::uint32_t way);
-    // The line to give up for an address: an invalid one if there is any. Who may use no open way gets the lowest one.
+    // The line to give up for an address: an invalid one if there is any. If all allowed ways are locked, the lowest unlocked one is used.
     Line &chooseVictim(SpaceAddress address, std::uint32_t allowedWays = ~0u)
     {
         if (allowedWays != ~0u || !areWaysAlike)
             return chooseAmong(address, allowedWays);
         const std::uint32_t first = firstOf(address), free = waysMarked(first, 0, 0);
-        const std::uint32_t chosen = wayMask ? selector & wayMask : selector % geometry.ways; // which takes as long as the rest
+        const std::uint32_t chosen = wayMask ? selector & wayMask : selector % geometry.ways; // a division takes as long as all the rest
         ++selector;
         return lines[first + (free ? std::countr_zero(free) : chosen)];
     }
-    // A bit for each way that takes no new lines, also of those that come later. One way always does.
+    // Locks ways, a bit for each: they take no new lines, also after resize(). If all are locked, the first one still takes lines.
     void lockWays(std::uint32_t mask)
     {
         locks = mask;
@@ -169,7 +169,7 @@ private:
     // Each valid line has a mark of one byte, which follows from its address, others 0: the host compares those of 16 ways at once.
     static constexpr std::uint32_t groupSize = 16;
 
-    // A line of usual length takes one of the host's.
+    // A line of the usual length fills one cache line of the host.
     struct alignas(64) HostLine {
         std::uint8_t bytes[64];
     };
@@ -177,7 +177,7 @@ private:
     std::uint32_t setOf(SpaceAddress address) const
     {
         const std::uint32_t set = static_cast<std::uint32_t>(address.value() >> log2LineLength) & setMask;
-        return set < geometry.sets ? set : set - geometry.sets; // their number may not be a power of two
+        return set < geometry.sets ? set : set - geometry.sets; // the number of sets needn't be a power of two
     }
     std::uint32_t firstOf(SpaceAddress address) const { return setOf(address) * geometry.ways; }
     std::uint8_t markOf(SpaceAddress address) const
@@ -185,7 +185,7 @@ private:
         const std::uint64_t above = address.value() >> log2SetsEnd;
         return static_cast<std::uint8_t>(above ^ above >> 7) | 0x80;
     }
-    // A bit for each way of a group, which begins with the first line.
+    // The ways of a group whose mark is this one, a bit for each. "first" is the group's first line.
     std::uint32_t waysMarked(std::uint32_t first, std::uint32_t group, std::uint8_t mark) const
     {
         const __m128i all = _mm_loadu_si128(reinterpret_cast<const __m128i *>(&marks[first]));
@@ -200,15 +200,15 @@ private:
     }
 
     Geometry geometry;
-    std::uint32_t setMask = 0, groupsOfSet = 0; // none without lines
-    std::uint32_t lastGroup = 0; // a bit for each way that it has
+    std::uint32_t setMask = 0, groupsOfSet = 0; // 0 without lines
+    std::uint32_t lastGroup = 0; // a bit for each way of a set's last group
     unsigned log2LineLength = 6, log2SetsEnd = 6; // the bits of an address that select a set
     std::vector<Line> lines;
-    std::vector<std::uint8_t> marks; // by line, and some behind the last
+    std::vector<std::uint8_t> marks; // by line, with some after the last: a whole group is read at once
     std::unique_ptr<HostLine[]> data;
-    std::uint32_t locks = 0, lockedWays = 0; // as wanted, and of the ways that there are
-    bool areWaysAlike = false; // any of them may take a line, and they are one group
-    std::uint32_t wayMask = 0; // unless their number is a power of two
+    std::uint32_t locks = 0, lockedWays = 0; // as requested, and those of the ways that exist
+    bool areWaysAlike = false; // none is locked, and they fit into one group
+    std::uint32_t wayMask = 0; // the number of ways less 1, if it is a power of two; else 0
 };
 
 }

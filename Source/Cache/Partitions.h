@@ -11,19 +11,20 @@ namespace cache {
 
 class LineStore;
 
-// Who may put lines where in a cache, and who has how much of it (MPAM). Each physical address space has partitions of its own.
+// Cache partitioning (MPAM): which ways each partition may fill, and how many lines it has. Each physical address space has partitions of
+// its own.
 class Partitions {
 public:
     static constexpr std::uint32_t spaces = 4; // 0 Secure, 1 Non-secure, 2 root, 3 realm
 
-    // Bitmaps have as many bits as their space has portions, at most 32. The labels tell whom an access counts for.
+    // Bitmaps have as many bits as their space has portions, at most 32. The labels tell which partition an access belongs to.
     Partitions(qx::PartitionLabels labels, const std::array<std::uint32_t, spaces> &portions);
 
     // Bit n stands for way n. A partition without a bitmap has none of the portions that others claim.
     void setPortions(std::uint32_t space, std::uint32_t id, std::uint32_t bitmap);
     std::uint32_t getPortions(std::uint32_t space, std::uint32_t id) const;
     void resetPortions();
-    // Those that an access may fill
+    // The ways that an access may fill
     std::uint32_t waysFor(const qx::MemoryAttributes &attributes) const;
 
     struct Filter {

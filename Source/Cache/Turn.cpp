@@ -37,7 +37,7 @@ void Turn::wait()
             returned.reset(scheduler->createThreadSignal("cache turn"));
         const std::uint64_t before = timesReturned;
         scheduler->wait(returned.get());
-        if (timesReturned == before) // nobody has: the thread is to end
+        if (timesReturned == before) // nobody has returned the turn: the thread is to end
             break;
     }
 }

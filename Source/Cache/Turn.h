@@ -20,7 +20,7 @@ namespace cache {
 
 class SpaceAddress;
 
-// Caches that are coherent with each other change one access at a time. An access that waits for a device in the middle
+// A lock for caches that are coherent with each other: they serve one access at a time. An access that waits for a device in the middle
 // keeps its turn; simulation threads that come meanwhile wait for it.
 class Turn {
 public:
@@ -29,11 +29,11 @@ public:
     Turn(const Turn &) = delete;
     Turn &operator=(const Turn &) = delete;
 
-    // What is wrong with QV_REENTRANCY_SUPPORT, which once chose how accesses wait for each other; empty when nothing is.
+    // What is wrong with the value of QV_REENTRANCY_SUPPORT, which has no other effect; empty when nothing is.
     static std::string findWrongChoice();
 
-    // At once, or as soon as the present access gives the turn back, before anybody else has it: for maintenance that a tool asks for when it
-    // hears of that access.
+    // Does the work at once or, if an access has the turn, directly after it: for maintenance that a tool asks for when it hears of that
+    // access.
     void doWhenFree(std::function<void()> work)
     {
         if (isTaken)
@@ -42,10 +42,10 @@ public:
             work();
     }
 
-    // Memory has refused what one of the caches wrote back to it: a line of that master, who believes that it has stored it.
+    // Called when memory refuses a dirty line that a cache writes back: the master has stored it long before.
     std::function<void(std::uint32_t masterId, const SpaceAddress &line, qx::Tx_Result result)> onRefusedLine;
 
-    // Has the turn while it lives. A null turn is somebody else's, further up.
+    // Has the turn while it exists. The turn is null if the access needs none, or a caller has it already.
     class Holder {
     public:
         explicit Holder(Turn *turn) : turn(turn) { if (turn) turn->take(); }
