@@ -9,7 +9,8 @@
 
 using namespace x64;
 
-static constexpr std::int32_t looksAfter = 1000, watched = 100; // branches back; then so many more show how often the loop is entered
+// How many branches back a loop executes before its entries are counted, and during how many more they are counted. Then it is judged.
+static constexpr std::int32_t looksAfter = 1000, watched = 100;
 
 BusyLoops::BusyLoops(CoreState &state, AccessCode &dataSide, LoopTranslator::FindInstruction findInstruction)
     : state(state)
@@ -43,7 +44,7 @@ void BusyLoops::writeCount(CodeGen &code, std::uint64_t begin, std::uint64_t end
     code.mov(variable(&count.lastBudget), tickBudget);
     code.sub(rax, tickBudget);
     code.cmp(rax, static_cast<std::int32_t>((end - begin) / 4 + 1));
-    code.jump(HostCondition::LessOrEqual, sameRun); // also where a new turn has renewed the budget: the first ones are short
+    code.jump(HostCondition::LessOrEqual, sameRun); // a budget that a new turn has renewed counts as the same run: the first turns are short
     code.add(variable(&count.entries), 1);
     code.bind(sameRun);
     code.cmp(variable(&branchesLeft), -watched);
@@ -72,7 +73,7 @@ OpEmitter &BusyLoops::begin()
 
 std::vector<std::uint64_t> BusyLoops::exits()
 {
-    // The way in and out must be worth it.
+    // Entering and leaving a translated loop takes time: each entry must execute so many instructions on average.
     constexpr std::int32_t leastInstructions = 60;
     const std::int32_t length = static_cast<std::int32_t>(found.end - found.begin) / 4 + 1;
     isWorthIt = watched / std::max(counts[found.count % counts.size()].entries, 1) * length >= leastInstructions && translator.isComplete();
@@ -83,7 +84,8 @@ void BusyLoops::translate(TranslationHolder &holder)
 {
     std::uint8_t *const branch = found.branch;
     Count &count = counts[found.count % counts.size()];
-    // A loop that is left often is judged again: later each time, unless it went well for long.
+    // A loop that is left too often is counted and judged again: after twice as many branches each time, unless the last judgement was long
+    // ago.
     constexpr std::int32_t mostDoublings = 12;
     constexpr std::uint64_t longAgo = 10'000'000;
     const std::int32_t looks = state.instructionCount - count.lastLook > longAgo ? 1 : std::min(count.looks + 1, mostDoublings);

@@ -15,12 +15,14 @@ class BusyLoops final : public BusyLoopTranslator {
 public:
     BusyLoops(CoreState &state, AccessCode &dataSide, LoopTranslator::FindInstruction findInstruction);
 
-    // The routine where counting ends: it notes the loop, and goes on at "leave". Loops themselves go on as the ways say.
+    // Writes the routine where counters end: it notes the loop and jumps to "leave". Translated loops will use the stubs in "ways" when
+    // they end.
     void writeStub(CodeGen &code, const std::uint8_t *leave, const LoopTranslator::Ways &ways);
 
-    // All that come to the instruction that is being translated have executed those from here on.
+    // Code that comes to the instruction that is being translated has executed all instructions from this address on.
     std::uint64_t straightFrom = 0;
-    // Counts a branch back from "end" to "begin", which has its distance at "branch", and goes on at the label.
+    // Writes code that counts a branch back from "end" to "begin" and goes on at the label. "branch" is where the host's jump has its
+    // distance, which is changed once the loop has a translation.
     void writeCount(CodeGen &code, std::uint64_t begin, std::uint64_t end, std::uint8_t *branch, CGLabel &goOn);
 
     std::optional<Loop> take() override;
@@ -30,25 +32,25 @@ public:
 
 private:
     struct Count {
-        std::int32_t entries = 0;     // how often the branch came after other code than the loop, while that is watched
+        std::int32_t entries = 0;     // how often the loop was entered from other code during the last branches that are counted
         std::int64_t lastBudget = 0;
-        std::int32_t looks = 0; // of which each comes later than the one before
-        std::uint64_t lastLook = 0; // by the instruction count
+        std::int32_t looks = 0; // how often the loop has been judged; each time takes more branches than the one before
+        std::uint64_t lastLook = 0; // instruction count when it was judged last
     };
 
     CoreState &state;
     LoopTranslator translator;
     LoopTranslator::Ways ways;
-    std::array<Count, 1024> counts; // in turn: those of two loops may mix
-    std::array<std::int32_t, 16384> left; // branches back until then, close together: most loops never get there
+    std::array<Count, 1024> counts; // given to loops in turn: two loops may share one
+    std::array<std::int32_t, 16384> left; // branches back until entries are counted. Apart from the rest, to use few cache lines: most loops never get there
     std::uint32_t nextCount = 0;
     const std::uint8_t *stub = nullptr;
     struct {
         bool isNew = false;
         std::uint64_t begin, end;
-        std::uint64_t straightFrom; // at its end
-        std::uint8_t *branch; // its distance to where it leads
+        std::uint64_t straightFrom; // for the branch at the loop's end
+        std::uint8_t *branch; // where the host's jump has its distance
         std::uint32_t count;
     } found;
-    bool isWorthIt = false; // a translation of the loop that was found
+    bool isWorthIt = false; // whether the loop that was found gets a translation
 };

@@ -8,11 +8,11 @@
 namespace {
 
 enum class Effect {
-    ReplacesFlags, // all four, whatever they were
-    Calculates,    // a general register, and nothing else can happen
-    MayCalculate,  // the same, or it is UNDEFINED: whoever takes the exception sees the flags
-    Accesses,      // memory: whoever takes a fault sees them, too
-    Branches,      // always, or by a register: if backward, the core can be interrupted there
+    ReplacesFlags, // replaces all four flags without reading them
+    Calculates,    // writes a general register and raises no exception
+    MayCalculate,  // the same, or the instruction is UNDEFINED: the exception handler sees the flags
+    Accesses,      // accesses memory: the handler of a fault sees the flags
+    Branches,      // branches, always or depending on a register; the core can be interrupted at branches back
     Unknown,
 };
 
@@ -74,13 +74,14 @@ public:
     {
     }
 
-    // What has happened since the comparison
+    // What has happened between the comparison and a place in the code after it
     struct Way {
         FlagsNeed need = FlagsNeed::None;
-        bool areChanged = false; // the registers that were compared
+        bool areChanged = false; // whether the compared registers have been written
     };
 
-    // Goes on behind an instruction. False if somebody could see the flags there, but their name isn't right any more.
+    // Takes an instruction into account. False if an exception handler could see the flags there, but they can't be computed from the
+    // compared registers any more.
     bool pass(Way &way, std::uint64_t address, std::uint32_t word, Effect effect) const
     {
         if ((effect != Effect::Calculates && effect != Effect::ReplacesFlags) || (address + 4) % checkInterval == 0) {
@@ -98,8 +99,8 @@ public:
     FlagsNeed along(std::uint64_t address, Way way)
     {
         for (; steps > 0 && holder.contains(address); address += 4) {
-            --steps; // also for the ways of a branch to itself
-            // Read as if it were translated, so that a change is noticed.
+            --steps; // all paths share the steps, so that a branch to itself ends the search, too
+            // fetchWord marks the word as a part of the translation, which is discarded when software changes it.
             const std::uint32_t word = holder.guestCode->fetchWord(address);
             const Effect effect = effectOf(word);
             if (effect == Effect::Unknown || !pass(way, address, word, effect))
@@ -124,7 +125,7 @@ private:
     TranslationHolder &holder;
     const std::uint64_t checkInterval;
     const std::uint32_t first, second;
-    unsigned steps = 32; // so far, at most
+    unsigned steps = 32; // instructions that may still be looked at
 };
 
 } // namespace
@@ -145,7 +146,7 @@ NamedComparison nameComparison(TranslationHolder &holder, std::uint64_t address,
     Look::Way way;
     bool hasAccessed = false;
     for (std::uint64_t next = address + 4;; next += 4) {
-        // Only who has compared may come to those who ask.
+        // No code may get to the instructions that depend on the comparison without executing it.
         const bool isStraight = next - address <= reach && holder.contains(next) && !holder.isBranchTarget(next) && !holder.isTranslated(next);
         const std::uint32_t word = isStraight ? holder.guestCode->fetchWord(next) : 0;
         const bool isBranch = word >> 24 == 0x54, asks = isBranch || isSelection(word) || isConditionalComparison(word);
@@ -155,7 +156,8 @@ NamedComparison nameComparison(TranslationHolder &holder, std::uint64_t address,
             return found.atOnce == FlagsNeed::Flags ? NamedComparison{} : found;
         }
         const std::uint32_t condition = isBranch ? extractBits(word, 3, 0) : extractBits(word, 15, 12);
-        const bool isMissing = found.isLogical && asksForCarry(condition); // the host has the opposite of the guest's carry only behind a difference
+        // Conditions expect the opposite of the guest's carry in the host. Only a subtraction leaves that there.
+        const bool isMissing = found.isLogical && asksForCarry(condition);
         if ((asks && (way.areChanged || condition >= always || isMissing)) || !look.pass(way, next, word, effect))
             return {};
         if (!asks) {
@@ -174,7 +176,7 @@ NamedComparison nameComparison(TranslationHolder &holder, std::uint64_t address,
             const FlagsNeed need = look.along(target, {maybeInterrupted ? FlagsNeed::Name : way.need});
             if (need != FlagsNeed::Name)
                 return need == FlagsNeed::Flags && condition == equality ? FlagsNeed::EqualFlags : need;
-            found.atOnce = FlagsNeed::Name; // which costs less than to part the ways
+            found.atOnce = FlagsNeed::Name; // storing the name before the branch costs less than code of its own for one path
             return FlagsNeed::None;
         };
         const std::uint64_t target = next + static_cast<std::uint64_t>(branchDistance(InstructionSet::A64, word));
@@ -182,8 +184,9 @@ NamedComparison nameComparison(TranslationHolder &holder, std::uint64_t address,
         found.skipped = findNeed(next + 4, 1);
         const bool isAhead = target > next && holder.contains(target);
         found.isJump = next == address + 4 && isAhead && found.taken == FlagsNeed::None;
-        // To store them behind the branch takes no longer: the host makes one step of a comparison and a jump. But a way ahead in the page would
-        // need code of its own for that, and the name would be for nothing where the usual way replaces it.
+        // Flags are usually stored after the branch, so that the host can fuse the comparison with the jump. But a branch ahead in the page
+        // would need code of its own for that. Such flags are stored at once if both paths need them, or if the name would have to be
+        // stored as well.
         const bool isForNothing = found.taken == FlagsNeed::Flags || found.atOnce == FlagsNeed::Name;
         return isAhead && found.skipped == FlagsNeed::Flags && isForNothing ? NamedComparison{} : found;
     }

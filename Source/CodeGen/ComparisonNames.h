@@ -6,26 +6,28 @@
 
 class TranslationHolder;
 
-// Most comparisons of A64 are there for the next instructions alone, up to a branch: before anybody else sees the condition flags, others replace
-// them. To calculate and store these takes longer than to compare, even twice. So they are only stored behind the branch, on the way where they are
-// wanted; where a fault could show them at most, the comparison's name is enough (see CoreRegisters::NamesComparison).
+// Most comparisons of A64 only serve the next few instructions, up to a branch: other instructions replace the condition flags before
+// anything else reads them. Storing the flags costs more than comparing a second time. So they are stored after the branch, on the path
+// that needs them. Where only an exception handler could see them, the comparison's name is stored instead, from which they can be computed
+// (see CoreRegisters::NamesComparison).
 
 enum class FlagsNeed {
     None,
     Name,
-    EqualFlags, // as always behind equal numbers
+    EqualFlags, // the flags of equal operands, which are always the same
     Flags,
 };
 
 struct NamedComparison {
-    std::uint32_t instruction = 0; // none when its flags are stored at once
-    bool isLogical = false;        // else a difference
-    std::uint64_t lastAsked = 0;   // the instruction that is the last one to depend on the comparison
-    bool isAskedLate = false;      // behind an access, of which tools may be told: when they write a register, flags take the name's place
-    FlagsNeed atOnce{};            // what is needed before the next instruction: none or the name
-    FlagsNeed taken{}, skipped{};  // what the ways of the branch need, if that is the last one
-    bool isJump = false;           // the next instruction is the branch, and leads ahead in the page without more ado
+    std::uint32_t instruction = 0; // the comparison; 0 when its flags are stored at once
+    bool isLogical = false;        // ANDS or TST, else SUBS or CMP
+    std::uint64_t lastAsked = 0;   // address of the last instruction that depends on the comparison
+    bool isAskedLate = false;      // after an access of which tools may be told: when they write a register, the flags are stored in place of the name
+    FlagsNeed atOnce{};            // what must be stored before the next instruction: nothing or the name
+    FlagsNeed taken{}, skipped{};  // what must be stored on the two paths of the branch, if there is one at lastAsked
+    bool isJump = false;           // the next instruction is a branch ahead in the page, on whose path nothing must be stored
 };
 
-// Of the instruction at the address. Between instructions, blocks look at the time where one ends at a multiple of the interval.
+// Finds out what must be stored for the comparison at the address. Blocks can be interrupted between instructions at multiples of
+// checkInterval.
 NamedComparison nameComparison(TranslationHolder &, std::uint64_t address, std::uint64_t checkInterval);

@@ -17,7 +17,7 @@ using Payload = qx::AcceleratorAtomicPayload;
 
 namespace {
 
-// What an instruction says. It fits a register.
+// What the instruction says, packed into a register as an argument.
 struct AcceleratorAccess {
     // Numbers of registers: the first of eight with the data, and the one for the result of a store, 31 for none.
     std::uint8_t data, result;
@@ -40,7 +40,7 @@ std::uint32_t QUORIN_HOST_CALL trappingLevel(CoreStateRuvel *core, std::uint32_t
 // False when the instruction is to raise an abort
 std::uint32_t QUORIN_HOST_CALL transfer(CoreStateRuvel *core, std::uint32_t instruction, std::uint64_t address)
 {
-    constexpr std::uint32_t acceleratorAccess = 14, elementSize = 8, none = 31; // the first as trace tools number it
+    constexpr std::uint32_t acceleratorAccess = 14, elementSize = 8, none = 31; // acceleratorAccess is the kind of access in traces
     const auto access = std::bit_cast<AcceleratorAccess>(instruction);
     const bool isLoad = access.operation == Payload::Load;
     Payload payload{.operation = access.operation};
@@ -59,7 +59,7 @@ std::uint32_t QUORIN_HOST_CALL transfer(CoreStateRuvel *core, std::uint32_t inst
         std::memcpy(payload.data, words.data(), sizeof payload.data);
     }
     const bool succeeds = core->memory->access64Bytes(address, payload);
-    constexpr std::uint8_t refused = 3; // by what lies there, which the program learns from the result
+    constexpr std::uint8_t refused = 3; // the device has refused the store, as the instruction's result tells the program
     const bool isRefused = access.operation == Payload::StoreWithResult && payload.result == ~std::uint64_t{0};
     core->reportAccess(isLoad ? CoreTrace::CoreLoads : CoreTrace::CoreStores,
                        {.address = address, .data = payload.data, .size = sizeof payload.data, .elementSize = elementSize, .kind = acceleratorAccess,
@@ -76,7 +76,7 @@ std::uint32_t QUORIN_HOST_CALL transfer(CoreStateRuvel *core, std::uint32_t inst
     return true;
 }
 
-// The syndrome says more than that of other accesses, whoever takes the abort.
+// The syndrome has more details than those of other accesses, whatever level takes the abort.
 void QUORIN_HOST_CALL raiseAbort(CoreStateRuvel *core, std::uint64_t syndrome)
 {
     constexpr std::uint32_t size = 4, longInstruction = 1u << 25;

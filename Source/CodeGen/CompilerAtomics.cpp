@@ -4,16 +4,16 @@
 #include "Features/CoreFeatures.h"
 #include "Memory/DataSide/AccessCode.h"
 
-// Instructions that read memory and write it at once. Cores take turns between instructions: a load and a store are one
-// access for them.
+// Instructions that read and write memory in one access. Cores take turns only between instructions, so a load and a store are one access
+// for other cores.
 
 using namespace x64;
 
 namespace {
 
-constexpr std::uint32_t syndrome = 1u << 25; // a 32-bit instruction that doesn't describe itself
+constexpr std::uint32_t syndrome = 1u << 25; // of a 32-bit instruction without further details
 
-// The other register of a pair, whose first one is even.
+// The second register of a pair, whose first one has an even number.
 Reg partnerOf(Reg reg)
 {
     return reg.number() == 30 ? Reg{guest::zero} : Reg{static_cast<RegisterId>(reg.id + 1)};
@@ -59,7 +59,7 @@ void Compiler::bufferOperands(unsigned bytes, std::initializer_list<Reg> operand
     put(state.transferBuffer + CoreState::expectedElement * bytes, expected);
 }
 
-// A comparison shows as a store of what was expected, beside that of the new value.
+// Traces show a comparison as a store of the expected value, beside that of the new one.
 void Compiler::reportExpected(unsigned bytes)
 {
     if (isAccessTraced)
@@ -78,7 +78,8 @@ void Compiler::endAtomic(const void *loaded)
         callCore(hostRoutine<&CoreState::traceAtomic>, r12, loaded);
 }
 
-// A load that has stopped may be asked for the whole update (see qx::AtomicUpdate).
+// When the load has stopped because memory can make the whole update itself, passes the update's operands on, for the load to be repeated
+// with them (see qx::AtomicUpdate). A load that stopped for another reason is an abort.
 void Compiler::offerUpdate(std::uint32_t kind, unsigned bytes, std::initializer_list<Reg> operands, std::initializer_list<Reg> expected, bool hasResult, CGLabel &abort)
 {
     using Payload = qx::AtomicPayload;
@@ -105,7 +106,8 @@ void Compiler::offerUpdate(std::uint32_t kind, unsigned bytes, std::initializer_
     put(operands);
 }
 
-// Writes code that turns the old value, in rcx, into the new one. Registers only change when the store has succeeded.
+// Writes an atomic update. emitUpdate writes code that turns the old value, in rcx, into the new one. Registers only change when the store
+// has succeeded.
 void Compiler::updateMemory(const AtomicUpdate &update, const std::function<void()> &emitUpdate)
 {
     const auto &[size, rn, oldValue, operand, kind, acquire, release, expected] = update;
@@ -117,9 +119,9 @@ void Compiler::updateMemory(const AtomicUpdate &update, const std::function<void
     const bool isOneTransaction = isA64(); // swaps of AArch32 are a load and a store on the bus, too
     const std::uint32_t flags = atomicFlags(address, hasResult) | (isOneTransaction ? +qx::AccessFlags::updates : 0u);
     formAddress(address);
-    checkOrderedAlignment({.size = size}, false, abort, true); // the load comes first
+    checkOrderedAlignment({.size = size}, false, abort, true); // isStore is false as the load comes first
     const bool compares = kind == CoreState::IsComparedStore;
-    const bool showsLoad = oldValue.id != guest::zero || kind >= CoreState::IsSwap || !isA64(); // others only store then
+    const bool showsLoad = oldValue.id != guest::zero || kind >= CoreState::IsSwap || !isA64(); // traces show the others as stores only
     beginAtomic(compares ? std::uint32_t{CoreState::IsComparison} : kind, bytes, {operand}, {expected}, hasResult);
     bufferOperands(bytes, {operand}, {expected});
     beginAccess(kind | (acquire ? CoreState::IsOrdered : 0u), bytes, 1);
@@ -185,11 +187,11 @@ void Compiler::atomicMemoryOperation(std::uint32_t size, Reg rt, Reg rs, Reg rn,
 
 void Compiler::swapMemory(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool acquire, bool release)
 {
-    constexpr std::uint32_t isLocked = 2 << 20; // as traces call it
+    constexpr std::uint32_t isLocked = 2 << 20; // kind of access in traces
     updateMemory({size, rn, rt, rs, isA64() ? std::uint32_t{CoreState::IsSwap} : isLocked, acquire, release}, [&] { load(rcx, rs); });
 }
 
-// Where the values differ, memory gets what it had: the access counts as a store all the same.
+// If the values differ, the old one is stored again: the access counts as a store all the same.
 void Compiler::compareAndSwap(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool acquire, bool release)
 {
     updateMemory({size, rn, rs, rt, CoreState::IsComparedStore, acquire, release, rs}, [&] {

@@ -12,7 +12,7 @@ using namespace x64;
 
 namespace {
 
-// What becomes of a byte when so many others have followed it
+// For CRCs: the remainder of each byte value when 0 to 7 more bytes have followed it
 using Remainders = std::array<std::array<std::uint32_t, 256>, 8>;
 constexpr Remainders remaindersOf(std::uint32_t polynomial)
 {
@@ -126,7 +126,7 @@ void Compiler::nameFlags()
         return;
     comparison = nameComparison(*holder, currentPc, checkInterval);
     storeComparison(comparison.atOnce);
-    if (comparison.isJump) { // for the branch, too: the host makes one step of a comparison and a jump
+    if (comparison.isJump) { // pays for the branch, too, so that the host can fuse the comparison with the jump
         code.owe(1);
         code.pay();
         code.owe(-1);
@@ -142,7 +142,7 @@ void Compiler::storeFlags(Calculation calculation)
     case Calculation::SubtractCarry:
         state.emitStoreNZCVSub(code);
         break;
-    default: // logical ones clear the host's carry and overflow
+    default: // after logical calculations, the host's carry and overflow are clear
         state.emitStoreNZCVAdd(code);
         break;
     }
@@ -159,7 +159,7 @@ HostMemory sumOf(HostRegister a, const HostImmediate &b) { return memory(a, stat
 
 }
 
-// A result that nobody wants is compared or tested only. Returns where the result is.
+// Returns where the result is. If only the flags are wanted, it is compared or tested without a result.
 template <class Operand>
 HostRegister Compiler::calculateWith(Calculation calculation, bool setFlags, Reg rd, Reg rn, HostRegister scratch, const Operand &operand)
 {
@@ -194,7 +194,7 @@ HostRegister Compiler::calculateWith(Calculation calculation, bool setFlags, Reg
     return result;
 }
 
-// A register that the core state has grows there.
+// Calculates in the core state's memory, if the register isn't pinned.
 template <class Operand>
 bool Compiler::calculateInPlace(Calculation calculation, bool setFlags, Reg rd, Reg rn, const Operand &operand)
 {
@@ -209,7 +209,7 @@ bool Compiler::calculateInPlace(Calculation calculation, bool setFlags, Reg rd, 
     return true;
 }
 
-// Where an operand of A64 is, if no host register has it.
+// The place in the core state of a register of A64, if it isn't pinned.
 std::optional<HostMemory> Compiler::placeInState(Reg reg) const
 {
     if (!isA64() || pinnedHost(reg) || reg.id < guest::x0 || reg.id > guest::x0 + 30)
@@ -217,7 +217,7 @@ std::optional<HostMemory> Compiler::placeInState(Reg reg) const
     return variable(static_cast<std::uint64_t *>(state.getRegisterAddress(reg.id))).as(8);
 }
 
-// For other source files
+// Used by other source files
 template HostRegister Compiler::calculateWith(Calculation, bool, Reg, Reg, HostRegister, const HostImmediate &);
 template HostRegister Compiler::calculateWith(Calculation, bool, Reg, Reg, HostRegister, const HostRegister &);
 
@@ -239,7 +239,7 @@ void Compiler::calculateShifted(Calculation calculation, unsigned width, SecondO
         return store(rd, result);
     }
     HostRegister operand = with(width, r8);
-    // The result grows in its own register.
+    // If possible, the first source is also the destination, so that the result is computed in place.
     const bool isCommutative = calculation != Calculation::Subtract && calculation != Calculation::SubtractCarry;
     if (isPlain && isCommutative && rd == rm)
         std::swap(rn, rm);
@@ -452,7 +452,7 @@ HostCondition Compiler::testCondition(std::uint32_t condition)
     }
     if (conditionFlags.areInHost())
         return CoreState::emitTestHostFlags(code, condition);
-    const bool asksForResult = condition >> 1 == 0 || condition >> 1 == 2; // EQ and NE, MI and PL
+    const bool asksForResult = condition >> 1 == 0 || condition >> 1 == 2; // EQ and NE, MI and PL: the result alone tells
     if (const auto result = conditionFlags.resultOfLogic(); result && asksForResult) {
         code.test(*result, *result);
         return CoreState::emitTestHostFlags(code, condition);
@@ -495,7 +495,7 @@ void Compiler::compareIf(std::uint32_t condition, std::uint32_t nzcv, const std:
     code.jumpOwing(opposite(passed), failed);
     comparison = {};
     compare();
-    const bool hasFlags = conditionFlags.areInHost(); // but for floating point
+    const bool hasFlags = conditionFlags.areInHost(); // not after floating-point comparisons
     code.bindOwing(end);
     if (hasFlags)
         conditionFlags.keepInHost();
@@ -548,7 +548,7 @@ void Compiler::replaceFlags(std::uint64_t table)
     state.emitStoreNZCV(code, rdx);
 }
 
-// Between the flags of a floating-point comparison and those that other architectures have after one.
+// Converts between NZCV after a floating-point comparison and the flags that other architectures have then (AXFLAG, XAFLAG).
 void Compiler::convertFlagsFromExternal()
 {
     replaceFlags(flagTable([](bool z, bool c, bool) { return flags(!c && !z, z && c, c || z, !c && z); }));
@@ -682,7 +682,7 @@ void Compiler::reverse(unsigned width, Reg rd, Reg rn, unsigned bitIndexMask)
 {
     const HostRegister result = with(width, rcx), part = with(width, r8), mask = with(width, r9);
     load(result, rn);
-    // A reversal of all bytes undoes what the mask doesn't want, in larger groups.
+    // BSWAP reverses all bytes; larger groups that should keep their order are exchanged again below.
     unsigned remaining = bitIndexMask;
     if (remaining & 8) {
         code.bswap(result);
@@ -722,7 +722,7 @@ void Compiler::countLeadingZeros(unsigned width, Reg rd, HostRegister value)
     const HostRegister result = with(width, rcx);
     const unsigned bits = 8 * width;
     code.bsr(result, value);
-    // Without a one, a position that gives the width.
+    // BSR finds no position in zero: this one gives the width as the result.
     code.mov(r9d, 2 * bits - 1);
     code.cmov(HostCondition::Zero, result, with(width, r9));
     code.xor_(result, bits - 1);
@@ -863,7 +863,7 @@ void Compiler::divideSigned(unsigned width, Reg rd, Reg rn, Reg rm)
     CGLabel end;
     load(dividend, rn);
     load(divisor, rm);
-    // By 0 and -1 the quotient is the product; the host would fault on the first, and on the second for some dividends.
+    // For the divisors 0 and -1, the quotient is the product. The host's division would fault on 0, and with -1 on the least dividend.
     code.mov(result, dividend);
     code.imul(result, divisor);
     code.lea(next, memory(rcx, 1));
@@ -893,7 +893,7 @@ void Compiler::crc32(bool castagnoli, std::uint32_t sizeLog2, Reg rd, Reg rn, Re
     load(r8d, rn);
     static const bool canHostAdd = __builtin_cpu_supports("sse4.2");
     if (castagnoli && canHostAdd) {
-        if (sizeLog2 == 1) { // by bytes
+        if (sizeLog2 == 1) { // one byte after the other
             code.crc32(r8d, cl);
             code.shr(rcx, 8);
         }

@@ -46,7 +46,7 @@ void Compiler::dataProcessing(DataOperation operation, bool setFlags, Reg rd, Re
     const bool isConstant = operand.rm.id == guest::zero && !(setFlags && !isArithmetic && operand.amount) && !isReversed;
     const bool isPlain = operand.rm.id != guest::zero && operand.amount == 0 && !shiftsByRegister && !isInverted;
     const std::uint32_t constant = std::rotr(operand.value, static_cast<int>(operand.amount)) ^ (isInverted ? ~0u : 0);
-    // Behind most shifts by a constant, the host's flags are those of MOVS.
+    // After most shifts by a constant, the host's flags are already those of MOVS.
     const bool movesShifted = operation == Mov && !isConstant && !isPlain && !shiftsByRegister && operand.amount < 32
         && (operand.shift == shiftLsl || operand.shift == shiftLsr || operand.shift == shiftAsr);
     HostRegister second = r8d;
@@ -111,7 +111,7 @@ void Compiler::dataProcessing(DataOperation operation, bool setFlags, Reg rd, Re
     conditionFlags.endInstruction(!writesPc);
 }
 
-// N and Z from the host's flags, and the carry from r11, if it changes.
+// Stores N and Z from the host's flags. If the carry changes, it is in r11.
 void Compiler::storeLogicalFlags(bool setsCarry)
 {
     if (!setsCarry)
@@ -125,7 +125,7 @@ void Compiler::storeLogicalFlags(bool setsCarry)
     code.or_(variable(&state.hostFlags), eax);
 }
 
-// N and Z of a known result
+// Stores N and Z of a result that is known when the code is written.
 void Compiler::storeFlagsOf(std::uint32_t result)
 {
     code.and_(variable(&state.hostFlags), CoreRegisters::HostBorrow | CoreRegisters::HostFlagV);
@@ -133,7 +133,7 @@ void Compiler::storeFlagsOf(std::uint32_t result)
         code.or_(variable(&state.hostFlags), result ? CoreRegisters::HostFlagN : CoreRegisters::HostFlagZ);
 }
 
-// Into r8. A carry that the shift gives comes into r11.
+// Loads the second operand into r8. If the shift sets the carry, that comes into r11.
 void Compiler::loadShifterOperand(const ShifterOperand &operand, bool needsCarry)
 {
     if (operand.rm.id == guest::zero) {
@@ -186,8 +186,8 @@ void Compiler::loadShifterOperand(const ShifterOperand &operand, bool needsCarry
         code.set(HostCondition::Carry, r11b);
 }
 
-// By up to 255 bits. The value is shifted as one half of 64 bits, so that the bit that leaves it last can be found in the
-// other half.
+// Shifts by up to 255 bits. The value is one half of 64 bits, so that the last bit that is shifted out, which becomes the carry, can be
+// found in the other half.
 void Compiler::shiftByRegister(ShiftType shift, Reg rs, bool needsCarry)
 {
     CGLabel unchanged;

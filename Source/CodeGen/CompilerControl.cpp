@@ -101,7 +101,7 @@ void Compiler::branchImmediate(bool link, std::int32_t offset)
     traceBranch(target, link ? CoreState::IsBranchWithLink : 0u);
     if (link && goesElsewhere(target) && !liesBeside(target) && !tracesBranches) {
         if (isA64())
-            code.lea(guestPc, memory(rcx, static_cast<std::int32_t>(JumpTargets::pageOf(target) - nextPc()))); // from the return address
+            code.lea(guestPc, memory(rcx, static_cast<std::int32_t>(JumpTargets::pageOf(target) - nextPc()))); // relative to the return address in rcx
         else
             code.mov(guestPc, JumpTargets::pageOf(target));
         return jumpToLoadedPage(target, true);
@@ -140,7 +140,7 @@ void Compiler::branchRegister(bool link, Reg target, bool isReturn)
 
 void Compiler::storeReturnAddress()
 {
-    if (!singleInstruction && holder->jumpTargets) { // The host's caches mostly have lost where the return will look.
+    if (!singleInstruction && holder->jumpTargets) { // The return will read its target's entry there, which has mostly left the host's caches by then.
         code.mov(rdx, variable(holder->jumpTargets));
         code.prefetch(JumpTargets::placeOf(rdx, nextPc()));
     }
@@ -155,7 +155,7 @@ void Compiler::branchToRegister(bool exchange)
     endItBlock();
     if (exchange && state.features.profile == CoreFeatures::MProfile)
         return branchToRegisterM();
-    // The run loop finds a PC that no A32 instruction can have, unless the core aligns it.
+    // The run loop handles a PC that is misaligned for A32, unless the core aligns it.
     const std::int32_t alignmentOfA32 = state.unpredictablePolicy && state.unpredictablePolicy->unalignedBranchFaults() ? ~1 : ~3;
     if (exchange && instructionSet == InstructionSet::Kestrix)
         callCore(noteBranchFromKestrix, r12d);
@@ -190,7 +190,8 @@ void Compiler::branchToHandler(bool link, std::uint32_t offset)
     jumpToLoadedPc();
 }
 
-// Handlers of what went wrong lie before the others. They return behind the instruction, as if it had two halfwords.
+// Calls the handler for a null pointer or a bad index: they have negative offsets, before the other handlers. The return address is 4 bytes
+// after the instruction, though that has only 2.
 void Compiler::callHandlerUnless(HostCondition isFine, std::int32_t offset)
 {
     CGLabel fine;
@@ -310,7 +311,7 @@ void Compiler::traceSkippedBranch()
         callCore(hostRoutine<&CoreState::traceSkippedBranch>, addressArgument(targetOfBranch()));
 }
 
-// The host makes one step of a test and the jump behind it.
+// Pays the ticks before the test, so that the host can fuse that with the jump.
 void Compiler::payForJump(std::uint64_t target)
 {
     if (isPlainJump(target))
@@ -361,8 +362,8 @@ void Compiler::testBitAndBranch64(Reg rt, std::uint32_t bit, bool ifNonZero, std
     branchByBit(8, rt, bit, ifNonZero, offset);
 }
 
-// --- Branch target identification. Only an indirect branch or an exception return leaves a type behind, so only code that
-// is entered from elsewhere has to look.
+// --- Branch target identification. Only indirect branches and exception returns leave a branch type (PSTATE.BTYPE) for the next
+// instruction, so it is only checked where other code can enter.
 
 void Compiler::setBranchType(bool isIndirect, bool link, bool fromX16OrX17)
 {
@@ -371,8 +372,8 @@ void Compiler::setBranchType(bool isIndirect, bool link, bool fromX16OrX17)
         code.mov(variable(&ruvel().branchType), link ? call : holder->isGuarded && !fromX16OrX17 ? jump : anyTarget);
 }
 
-// Most targets: marks, calculations and further branches. Where one of them is trapped all the same, its handler sees no type, and
-// goes back without one.
+// Whether the instruction may take an exception, whose handler then sees the branch type. Most branch targets can't: BTI, calculations and
+// further branches. If one of them is trapped all the same, its handler sees no type, and returns without one.
 static bool takesExceptions(BranchTargetValidity validity, std::uint32_t opcode)
 {
     switch (validity) {
@@ -404,7 +405,7 @@ const std::uint8_t *Compiler::checkBranchTarget(BranchTargetValidity validity)
     }
     const HostMemory type = variable(&ruvel().branchType);
     CGLabel begin;
-    const bool isSaved = validity == BranchTargetValidity::Breakpoint // by exceptions of the target itself
+    const bool isSaved = validity == BranchTargetValidity::Breakpoint // for exceptions that the branch target itself takes
                          || (state.features.reports.keepsBranchType && takesExceptions(validity, currentOpcode));
     const auto accept = [&](CodeGen &to) {
         if (isSaved) {
@@ -549,7 +550,7 @@ void Compiler::checkBreakpoint(std::uint32_t number)
     cold.mov(guestPc, variable(&state.pc));
     cold.jump(stubs.leave);
     cold.bind(stays);
-    cold.mov(variable(&state.wentStraight), 1); // without it, nobody would look at the time here
+    cold.mov(variable(&state.wentStraight), 1); // without the breakpoint, the time wouldn't be checked here either
     raise(cold, hostRoutine<&CoreState::breakpointHook>, ecx);
 }
 
@@ -590,7 +591,7 @@ void Compiler::checkFloatingPointAccess(std::uint32_t accessMask, std::uint32_t 
     if ((known.allowedAccess & accessMask) == accessMask)
         return;
     finishSeries();
-    // In AArch64, who denies one kind of floating-point instruction denies all.
+    // In AArch64, registers that deny one kind of floating-point instruction deny all.
     if (!isConditional)
         known.allowedAccess |= isA64() && state.features.hasFloatingPoint() ? ~0u : accessMask;
     if (state.features.profile == CoreFeatures::MProfile)
@@ -615,7 +616,7 @@ void Compiler::yield()
         callCore(hostRoutine<&CoreState::useUpTurn>);
 }
 
-// Not each time: of cores that take turns behind every load-exclusive, one would never get a lock.
+// Ends the turn in about half of the calls: if cores always took turns after a load-exclusive, one of them might never get a lock.
 static void QUORIN_HOST_CALL endTurnNowAndThen(CoreState *core)
 {
     constexpr std::uint64_t scatter = 0x9E3779B97F4A7C15;
@@ -661,8 +662,8 @@ void Compiler::sendEventLocal()
     callCore(hostRoutine<&CoreState::setLocalEvent>);
 }
 
-// The core goes on behind the instruction after it has waited, which it does in the run loop. The call happens with the
-// PC at the instruction, for a trap's sake.
+// Goes on after a call that executes a wait instruction. ecx is 0 if the core has to wait, which it does in the run loop, 1 if not, and
+// more if the instruction traps: that is why the PC was still at the instruction during the call.
 void Compiler::completeWait(std::uint32_t trapSyndrome)
 {
     CGLabel trapped, complete;
@@ -840,7 +841,7 @@ void Compiler::systemRegisterRead(Reg rt, std::uint32_t key)
     CGLabel ignored, heard, read;
     const std::int32_t debt = code.debt();
     if (SpecialRegisters(ruvel()).emitQuietRead(code, key, heard)) {
-        const std::int32_t debtBehind = code.debt(); // less where the way has paid
+        const std::int32_t debtBehind = code.debt(); // less than before if emitQuietRead has paid
         code.bindOwing(read);
         store(rt, r12);
         cold.bind(heard);

@@ -6,7 +6,8 @@
 
 using namespace x64;
 
-// "arguments" are those behind the destination, which the plug-in gets as a copy: it may be a source too.
+// Calls a routine of the plug-in. Its first argument is a copy of the destination, which may be a source too, and is replaced by the
+// result.
 void Compiler::callCrypto(const void *routine, Reg rd, std::initializer_list<HostArgument> arguments)
 {
     if (!routine)

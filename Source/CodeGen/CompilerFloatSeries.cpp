@@ -28,7 +28,8 @@ void Compiler::calculateFloat(const void *routine, std::uint64_t operands, const
         });
         return;
     }
-    // What isn't stored yet must stay, and of fused calculations also the sources, as the result grows in its place.
+    // The new result must not replace those that aren't stored yet. A fused calculation overwrites a copy of one source, and keeps all
+    // three.
     const std::size_t needed = sources.size() == 3 ? 4 : 1;
     if (!series.hasRoomFor(result, needed, copies.count))
         finishSeries();
@@ -72,8 +73,8 @@ void Compiler::finishSeries()
     cold.jump(done);
 }
 
-// With the guest's modes, the host differs where numbers are denormal: it flushes other ones to zero, with other flags. Behind
-// some calls it still has the usual modes. Changes edx and r8.
+// Fails if the host has calculated in its usual modes, as it still does after some calls, or if it has raised flags that the guest perhaps
+// doesn't: the host flushes denormal numbers to zero in other cases. Changes edx and r8.
 void Compiler::checkModes(CGLabel &fails)
 {
     constexpr std::uint32_t sameFlags = 0x29; // invalid operation, overflow, inexact

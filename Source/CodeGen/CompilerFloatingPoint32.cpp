@@ -41,7 +41,7 @@ void Compiler::fpMultiplyThenAdd(bool negateAddend, bool subtract, Reg rd, Reg r
     });
 }
 
-// Of a comparison, from the host's flags.
+// Stores the flags of a floating-point comparison in FPSCR, from the host's flags.
 void Compiler::storeFpscrFlags()
 {
     constexpr std::uint32_t less = 8u << 28, equal = 6u << 28, greater = 2u << 28, others = 0x0FFFFFFF;
@@ -94,7 +94,7 @@ void Compiler::fpConvertFixed(bool toFixed, std::uint32_t bits, bool isSigned, R
             multiplyByPowerOfTwo(xmm0, -static_cast<int>(fractionBits), bytes);
             return storeScalar(rd, xmm0, bytes);
         }
-        // The exponent tells which numbers certainly fit; the sign is one of its bits where there may be none.
+        // The exponent tells which numbers certainly fit. For unsigned integers the sign stays on top of it, so that negative numbers fail.
         const unsigned bias = bytes == 8 ? 1023 : 127, fraction = bytes == 8 ? 52 : 23;
         const HostRegister pattern = rax.as(bytes);
         code.mov(pattern, element(rd, bytes));
@@ -115,7 +115,7 @@ void Compiler::fpConvertFixed(bool toFixed, std::uint32_t bits, bool isSigned, R
 namespace {
 
 struct ShortVectorCalculation {
-    const FpRoutines *routine = nullptr; // none moves
+    const FpRoutines *routine = nullptr; // null: the operand is only moved
     bool hasTwoSources = false;
 };
 
@@ -131,7 +131,8 @@ ShortVectorCalculation findCalculation(std::uint32_t instruction)
     return {bit6 ? ofOne[extension & 1][bit7] : nullptr, false};
 }
 
-// Element by element, in banks of registers: the first one, and that of D16, have scalars.
+// Calculates with short vectors, element by element. Each has its registers in one bank. Registers of the first bank, and of D16's, are
+// scalars.
 void QUORIN_HOST_CALL calculateShortVector(CoreState *core, std::uint32_t instruction)
 {
     const bool isDouble = instruction >> 8 & 1, isImmediate = (instruction & 0x00B00040) == 0x00B00000;
@@ -167,7 +168,8 @@ void QUORIN_HOST_CALL calculateShortVector(CoreState *core, std::uint32_t instru
 
 }
 
-// Software asks for the short vectors of old. Where there are none, the calculation is UNDEFINED then.
+// If software has asked for short vectors in FPSCR, a routine calculates with them. On cores without them, the instruction is UNDEFINED
+// then.
 void Compiler::checkNoShortVectors()
 {
     constexpr std::uint32_t lengthAndStride = 0x370000;
@@ -196,7 +198,7 @@ void Compiler::readFpSystemRegister(Reg rt, std::uint32_t number)
     const CoreFeatures &features = state.features;
     switch (number) {
     case Fpscr:
-        if (guest::isProgramCounter(rt.id)) { // only the condition flags, which the host doesn't have
+        if (guest::isProgramCounter(rt.id)) { // only the condition flags, which aren't among the host's
             code.mov(ecx, variable(&state.fpscrStatus));
             return state.emitStoreNZCV(code, ecx);
         }

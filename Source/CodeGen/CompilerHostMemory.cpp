@@ -3,7 +3,7 @@
 #include "Core/StateRuvel/SpecialRegisters.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 
-// System instructions that do little or nothing where the host has the guest's memory as it is.
+// System instructions (cache maintenance, zeroing) that do little or nothing where the host's memory is the guest's.
 
 using namespace x64;
 

@@ -19,7 +19,8 @@ bool Compiler::isMProfile() const
     return state.features.profile == CoreFeatures::MProfile;
 }
 
-// Exceptions end with a branch to where no code is.
+// Besides ordinary targets, the address can be a code without an instruction that ends an exception or a function of the other security
+// state.
 void Compiler::branchToRegisterM()
 {
     constexpr std::int32_t firstReturnCode = -0x10000000;
@@ -78,7 +79,7 @@ void Compiler::prepareFloatingPoint(std::uint32_t accessMask)
     cold.test(ecx, ecx);
     cold.jump(HostCondition::Zero, ready);
     raise(cold, hostRoutine<&CoreState::raiseFPAccessTrap>, currentSize, ecx, 0u);
-    known = wasKnown; // or it is raised
+    known = wasKnown; // still true if no exception is raised
 }
 
 void Compiler::moveFloatingPointContext(bool isLoad, Reg rn)
@@ -153,7 +154,7 @@ void Compiler::refuseBelowStackLimit(HostRegister newStackPointer)
     raise(cold, hostRoutine<&CoreStateM::raiseStackOverflow>);
 }
 
-// What an exclusive or acquiring load has brought in rcx
+// If an exclusive or acquiring load writes SP, checks its value, in rcx, against the stack limit.
 void Compiler::checkLoadedStackPointer(Reg rt)
 {
     if (!guest::isStackPointer(rt.id) || !state.features.hasStackLimits())
@@ -163,8 +164,8 @@ void Compiler::checkLoadedStackPointer(Reg rt)
     code.mov(rcx, bufferedValue());
 }
 
-// The core has to know whether the Non-secure state comes to a gateway by a branch: security changes at multiples of 32, and
-// within a page only where each instruction is translated alone.
+// Notes that Non-secure code ends here without a branch: at a gateway to the Secure state, the core must know whether software has branched
+// there. Security changes at multiples of 32, and within a page only where each instruction is translated alone.
 void Compiler::noteStraightEnd(CodeGen &to)
 {
     constexpr std::uint32_t granule = 32, barrier = 0xF3BF8F60;
@@ -214,7 +215,7 @@ void Compiler::testTarget(Reg rd, Reg rn, std::uint32_t options)
 
 // --- Version 8.1
 
-// The reason is in ecx.
+// Raises an exception if a vector instruction has stopped: the reason is in ecx, 0 if it has finished.
 void Compiler::raiseIfStopped()
 {
     CGLabel stops;
@@ -259,7 +260,8 @@ void Compiler::setLoopTail(std::uint32_t size)
     callUnit(hostRoutine<&VectorUnit::setLoopTail>, static_cast<CoreStateM &>(state).vectors.get(), size);
 }
 
-// An exception handler finds what the program had, but isn't in its loop.
+// Raises an exception if FPSCR.LTPSIZE asks for tail predication, which this loop instruction doesn't have. In an exception handler that
+// hasn't used floating point yet, LTPSIZE is that of the interrupted program, and doesn't count.
 void Compiler::checkNoLoopTail()
 {
     if (!state.features.mProfile.vectorLevel)
@@ -306,7 +308,7 @@ void Compiler::endEndlessLoop(std::int32_t offset)
     branchImmediate(false, offset);
 }
 
-// A loop that the cache knows saves the instruction at its end.
+// If the branch cache knows the loop, the instruction at the loop's end takes no time.
 void Compiler::askBranchCache(std::int32_t offset, bool isCounted)
 {
     BranchCacheM *const cache = static_cast<CoreStateM &>(state).branches.get();
@@ -336,7 +338,7 @@ void Compiler::askBranchCache(std::int32_t offset, bool isCounted)
     cold.jump(goOn);
 }
 
-// The branch point may be near, and its code translated already.
+// A new branch point gets a breakpoint, for which its code must be translated again, if it was already: the run loop looks for it.
 void Compiler::announceBranch(std::uint32_t word)
 {
     CGLabel isNew;
@@ -363,8 +365,8 @@ void Compiler::reportUnpredictable(std::uint32_t word)
         callUnit(hostRoutine<&VectorUnit::reportUnpredictable>, unit, word);
 }
 
-// There is another turn while LR has more than the elements of one vector. The last turn ends in the unit, as do loops that
-// began without such elements.
+// The loop goes on while LR has more than the elements of one vector. In other cases VectorUnit decides: in the last iteration, and when
+// elementsNeeded is 0 (no tail predication) or more than LR can have.
 void Compiler::endLoopWithTail(std::int32_t offset)
 {
     VectorUnit *const unit = static_cast<CoreStateM &>(state).vectors.get();

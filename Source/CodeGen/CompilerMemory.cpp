@@ -45,7 +45,7 @@ void QUORIN_HOST_CALL noteUnalignedPcLoad(CoreState *core)
 
 // --- The address, in r12
 
-// Before an access by it
+// Checks the alignment of SP before an access that has it as its base.
 void Compiler::checkStackAlignment(Reg base)
 {
     if (!isA64() || !guest::isStackPointer(base.id) || known.isStackAligned)
@@ -80,7 +80,7 @@ void Compiler::formAddress(const Address &address)
         addOffset(address);
 }
 
-// As formAddress, but leaves the base and a constant offset where they are: in a host register of the base's own, or in r12.
+// As formAddress, but doesn't add a constant offset, and leaves a pinned base in its host register. Other bases are in r12.
 AccessInPlace Compiler::findAddress(const Address &address, bool isStore, unsigned bytes)
 {
     if (address.index.id != guest::zero) {
@@ -112,7 +112,7 @@ void Compiler::shareWithNeighbours(AccessInPlace &access, const Address &address
     constexpr std::int32_t pageSize = 4096;
     const bool isStackPointer = guest::isStackPointer(address.base.id);
     KeptPage &page = known.page;
-    access.isPageKept = bool(page); // also by those that can't share it
+    access.isPageKept = bool(page); // even accesses that can't use the kept page must preserve it
     access.isBaseKept = pinnedHost(address.base).has_value();
     if (!isA64() || singleInstruction || !holder->guestCode || !dataSide.keepsPages(accessFlags(address)))
         return;
@@ -148,7 +148,7 @@ void Compiler::shareWithNeighbours(AccessInPlace &access, const Address &address
     access.isPageKept = bool(page);
 }
 
-// Behind an access to what findAddress has found.
+// Writes the base back after an access to what findAddress has found.
 void Compiler::moveBase(const AccessInPlace &access, const Address &address)
 {
     if (!address.writeback)
@@ -187,7 +187,7 @@ void Compiler::addOffset(const Address &address)
         code.sub(sum, index);
 }
 
-// The data side has kept r12.
+// Writes the base back after an access, which has left the address in r12.
 void Compiler::finishAddress(const Address &address)
 {
     if (!address.writeback)
@@ -209,13 +209,13 @@ void Compiler::abortAt(CGLabel &abort, std::uint32_t syndrome)
         cold.mov(variable(&state.failedAccess.address), r12);
         cold.mov(variable(&state.failedAccess.kind), access);
     }
-    // This stands behind each access.
+    // Kept short, because each access has such code.
     if (!isA64())
         loadAddress(cold, guestPc, currentPc);
     cold.mov(eax, isA64() ? syndrome | currentPc % TranslationHolder::mmuPageSize : syndrome);
     cold.jump(stubs.abortAccess);
     if (isMProfile())
-        known.allowedAccess = 0; // The registers that allow it are in memory.
+        known.allowedAccess = 0; // The access may have changed the registers that allow floating point: they are memory-mapped.
 }
 
 // --- One register
@@ -226,7 +226,7 @@ void Compiler::checkOrderedAlignment(const Access &access, bool isStore, CGLabel
         checkAlignmentWithin16(bytes, isStore, abort, !isAtomic);
 }
 
-// Only test benches prevent faults.
+// Jumps to the target while a test bench prevents this kind of fault.
 void Compiler::jumpIfPrevented(ForcedEvents::Kind fault, CodeGen &to, CGLabel &target)
 {
     if (!state.forced)
@@ -242,7 +242,7 @@ void Compiler::checkAlignmentWithin16(unsigned bytes, bool isStore, CGLabel &abo
     code.jump(HostCondition::NotZero, misaligned);
     cold.bind(misaligned);
     jumpIfPrevented(ForcedEvents::DataAlignment, cold, allowed);
-    if (state.features.isBeforeVersion7()) { // which then ignores the lowest bits
+    if (state.features.isBeforeVersion7()) { // ignores the lowest bits of addresses while both bits are clear
         constexpr std::uint32_t neverUnlessSet = 1 << 22 | 1 << 1; // SCTLR.U and A
         cold.test(variable(&ruvel().currentSctlr.low), neverUnlessSet);
         cold.jump(HostCondition::Zero, allowed);
@@ -298,7 +298,7 @@ void Compiler::placeElementValue(Reg to, HostRegister from)
     storeScalar(to, value, 8);
 }
 
-// As trace tools are told.
+// The kind of an access, as in traces
 static std::uint32_t accessKind(std::uint32_t direction, Reg reg, bool isOrdered, bool isUnprivileged = false)
 {
     return direction | (isOrdered ? CoreState::IsOrdered : 0u) | (isUnprivileged ? CoreState::IsUnprivileged : 0u) |
@@ -337,7 +337,7 @@ void Compiler::reportAccess(HostArgument data, HostArgument response)
 
 namespace {
 
-// Registers of AArch32 that are parts of others have the names of those.
+// Registers of AArch32 that are parts of others are reported as those: S and D registers as Q registers.
 void QUORIN_HOST_CALL traceLoadedRegisters(CoreState *core, std::uint32_t kind, std::uint32_t numbers)
 {
     const bool isPart = kind == 'S' || kind == 'D', isWide = core->isAArch64State();
@@ -367,7 +367,7 @@ void Compiler::reportLoadedRegisters(std::initializer_list<Reg> registers, Reg b
         reportLoadedRegisters(kind, numbers);
 }
 
-// The usual way of an access, for which nothing is put elsewhere first. False, with nothing written, for others.
+// The usual way: the value goes straight between memory and its register. False, with nothing written, where that isn't possible.
 bool Compiler::accessInPlace(bool isStore, const Access &access, Reg rt, Address address)
 {
     const unsigned bytes = bytesOf(access.size);
@@ -430,7 +430,7 @@ void Compiler::loadElement(const Access &access, Reg rt, Address address)
         code.mov(bufferedValue(), rcx);
     if (access.size & signExtends)
         code.movsx(access.to64 ? rcx : ecx, rcx.as(bytes));
-    // The register may be what is still to be added to the base.
+    // The loaded register may be the index, which is still to be added to the base: then it is written last.
     const bool isLate = branches || (!address.before && address.index.id != guest::zero);
     if (access.ordered)
         checkLoadedStackPointer(rt);
@@ -539,7 +539,7 @@ void Compiler::transferElements(bool isStore, DataAccessKind kind, std::uint32_t
     const unsigned bytes = bytesOf(size);
     const unsigned count = registers.size();
     const HostRegister value = rcx.as(bytes);
-    // AArch32 never has two registers that lie anywhere; an exclusive access is aligned as a whole.
+    // AArch32 has no unaligned accesses of two registers; an exclusive access is aligned as a whole.
     const std::uint32_t flags = isA64() || kind == DataAccessKind::Exclusive ? accessFlags(address) : qx::AccessFlags::aligned;
     std::byte *const buffer = state.transferBuffer;
     HostMemory element = variable(buffer).as(bytes);
@@ -584,7 +584,7 @@ void Compiler::transferElements(bool isStore, DataAccessKind kind, std::uint32_t
                 address.writeback = false;
         }
     }
-    if (!isStore || !isExclusive) // whose result is still in a register
+    if (!isStore || !isExclusive) // a store-exclusive is reported with its result, later
         reportAccess();
     finishAddress(address);
     abortAt(abort);
@@ -600,7 +600,8 @@ bool Compiler::transferPairInPlace(bool isStore, std::uint32_t size, Reg first, 
     AccessInPlace operands = findAddress(address, isStore, 2 * bytes);
     operands.count = 2;
     operands.buffer = state.transferBuffer;
-    // Most lie side by side in the core state, too. But the host waits for what was just written in pieces, as a return address is.
+    // Neighbours in the core state are moved together. Not X30: the host would wait for a return address that has just been written on its
+    // own.
     const auto place = placeInState(first);
     if (bytes == 8 && place && placeInState(second) && second.id == first.id + 1 && second.id != guest::x30 && !tracesRegisters)
         operands.move = [&](CodeGen &to, const HostMemory &memory) {
@@ -647,7 +648,7 @@ void Compiler::loadExclusivePair64(std::uint32_t size, Reg rt, Reg rt2, Reg rn, 
     transferElements(false, DataAccessKind::Exclusive, size, {rt, rt2}, {.base = rn}, acquire);
 }
 
-// 1: stored, 2: not stored; the trace calls them the same.
+// rax is 1 if the value was stored, else 2, as in traces.
 void Compiler::storeExclusiveStatus(Reg status)
 {
     code.lea(ecx, memory(rax, -1));
@@ -736,7 +737,7 @@ void Compiler::transferVectors(bool isStore, std::initializer_list<Reg> register
     };
 
     const unsigned written = isStore ? 0 : 1;
-    // What is made last reports first.
+    // These objects report in their destructors: the last one reports first.
     const VectorTrace ofSecond(*this, registers.end()[-1], registers.size() > 1 ? written : 0);
     const VectorTrace ofFirst(*this, *registers.begin(), written);
     CGLabel abort;

@@ -23,7 +23,7 @@ Reg takeLowest(std::uint32_t &list)
     return reg;
 }
 
-// --- Registers of User mode, for another mode. Each register of the list has a word in the transfer buffer.
+// --- Loads and stores of User mode's registers in another mode. Each register of the list has a word in the transfer buffer.
 
 void QUORIN_HOST_CALL readUserRegisters(CoreStateRuvel *core, std::uint32_t list)
 {
@@ -40,7 +40,7 @@ void QUORIN_HOST_CALL writeUserRegisters(CoreStateRuvel *core, std::uint32_t lis
     }
 }
 
-// In a mode that uses the same registers, or has no status to return to
+// What such an access, or an exception return, does in User and System mode, which have no registers and no SPSR of their own
 enum TransferOutcome : std::uint32_t { TransferAllowed, TransferUndefined, TransferSkipped };
 
 std::uint32_t QUORIN_HOST_CALL userRegisterOutcome(CoreStateRuvel *core, std::uint32_t isReturn)
@@ -58,7 +58,7 @@ void Compiler::branchToLoaded(bool isReturn)
     if (isReturn)
         reportExecution(CoreTrace::BraRet);
     traceBranch(guestPc, CoreState::IsIndirectBranch | CoreState::ExchangesSet | (isReturn ? CoreState::IsReturnBranch : 0u));
-    if (state.features.isBeforeVersion7()) { // Software chooses whether loads change the instruction set.
+    if (state.features.isBeforeVersion7()) { // SCTLR can keep loads of the PC from changing the instruction set.
         constexpr std::uint32_t keepsSet = 1 << 15;
         CGLabel changes;
         const std::int32_t debt = code.debt();
@@ -115,7 +115,7 @@ void Compiler::checkSwapAllowed()
 
 // --- A list of registers
 
-// The registers of User mode, seen from a mode that has none of its own.
+// Decides on an access to User mode's registers, or an exception return, in a mode that has no registers and no SPSR of its own.
 void Compiler::checkUserRegisterTransfer(bool isReturn, CGLabel &skip)
 {
     CGLabel undefined;
@@ -128,7 +128,7 @@ void Compiler::checkUserRegisterTransfer(bool isReturn, CGLabel &skip)
     raise(cold, hostRoutine<&CoreState::raiseUndefinedInstruction>, currentSize);
 }
 
-// Between memory and the registers themselves; a loaded PC comes to r12. False, with nothing written, where that can't be.
+// Transfers directly between memory and the registers; a loaded PC comes to r12. False, with nothing written, where that isn't possible.
 bool Compiler::transferListInPlace(bool isStore, Reg rn, std::uint32_t list, std::int32_t lowest, std::int32_t writeback)
 {
     const auto count = static_cast<std::uint32_t>(std::popcount(list));
@@ -153,7 +153,7 @@ bool Compiler::transferListInPlace(bool isStore, Reg rn, std::uint32_t list, std
                 state.emitLoadRegister32(to, value, reg.id);
             if (isStore)
                 to.mov(word, value);
-            else if (!isPc) // which comes last, and stays in rcx
+            else if (!isPc) // the PC comes last, and stays in rcx
                 store(reg, value);
         }
     };
@@ -213,7 +213,7 @@ void Compiler::loadMultiple(Reg rn, std::uint32_t list, std::int32_t lowest, std
     abortAt(abort);
 }
 
-// Two words at once: the data side also reads them together, which it could only do later if they came one by one.
+// Puts two words into the buffer with one store: the data side reads them together, and the host would have to wait after two stores.
 void Compiler::bufferWords(Reg first, Reg second, std::byte *place)
 {
     loadElementValue(rcx, first);

@@ -17,9 +17,9 @@ using namespace x64;
 
 namespace {
 
-constexpr std::uint32_t anyRefusal = 0xFFE; // of an access to a system register
+constexpr std::uint32_t anyRefusal = 0xFFE; // outcomes that refuse an access to a system register
 
-// What RFE and SRS transfer lies at the base or above, in this order: an address, then a status.
+// From the base to what RFE and SRS transfer: the return address, and the status after it
 constexpr std::int32_t offsetOfReturnState(bool before, bool increment)
 {
     return increment ? 4 * before : 4 * !before - 8;
@@ -50,7 +50,7 @@ constexpr std::uint32_t fieldMask(std::uint32_t selector)
     return mask;
 }
 
-// Where a product lets accesses that it refuses reach the current mode's register of the same number. Null for none.
+// On some cores, a refused access reaches the current mode's register of the same number instead. Null for none.
 std::uint32_t *findSubstitute(CoreStateRuvel &core, std::uint32_t selector, bool isRead)
 {
     const RegisterRecord &reg = selectedRegister(core, selector);
@@ -68,8 +68,8 @@ bool isInUse(const CoreStateRuvel &core, const RegisterRecord &reg)
     return (reg.storage >= core.r && reg.storage < core.r + 15) || reg.storage == &core.banked.spsr;
 }
 
-// Those of the current mode have no such name, those of Hyp and Monitor mode are for their like. Which of the others are
-// UNDEFINED is the core's choice; the rest reads as zero.
+// Whether an instruction may access a banked register by its name. The current mode's registers can't be named, those of Monitor mode only
+// at EL3, and those of Hyp mode only in Monitor mode, except for ELR_hyp. What happens to other accesses is partly the core's choice.
 BankedAccess judgeBankedAccess(CoreStateRuvel &core, std::uint32_t selector)
 {
     using enum BankedAccess;
@@ -80,8 +80,9 @@ BankedAccess judgeBankedAccess(CoreStateRuvel &core, std::uint32_t selector)
         return Undefined;
     if (reg.bank == RegisterBank::Monitor && core.exceptionLevel < 3)
         return core.exceptionLevel == 1 && !core.nonSecure && features.hasEL3 ? Trapped : Undefined;
+    // A register of the current mode: such an access is UNDEFINED, or reaches it all the same.
     if (isInUse(core, reg))
-        return features.bankedRegistersInUseAreUndefined || features.refusedBankedRegister == CoreFeatures::ChangesNothing ? Undefined : Allowed; // by another name
+        return features.bankedRegistersInUseAreUndefined || features.refusedBankedRegister == CoreFeatures::ChangesNothing ? Undefined : Allowed;
     if (reg.bank == RegisterBank::Hyp && mode != MonitorMode && !(mode == HypMode && reg.number == BankedRegisters::elrHypNumber))
         return features.bankedRegistersOfHypAreUndefined ? Undefined : Ignored;
     return Allowed;
@@ -99,7 +100,7 @@ std::uint32_t QUORIN_HOST_CALL isBankedRegisterAllowed(CoreStateRuvel *core, std
     return access == BankedAccess::Allowed || access == BankedAccess::Ignored;
 }
 
-// What Secure software wants of Monitor mode is the business of an AArch64 EL3, or of the hypervisor before it.
+// Secure software at EL1 that accesses a register of Monitor mode traps to a Secure EL2, or else to EL3. Other accesses are UNDEFINED.
 void QUORIN_HOST_CALL refuseBankedRegister(CoreStateRuvel *core, std::uint32_t selector, std::uint32_t instructionSize)
 {
     constexpr std::uint32_t unknownReason = 1u << 25;
@@ -109,7 +110,7 @@ void QUORIN_HOST_CALL refuseBankedRegister(CoreStateRuvel *core, std::uint32_t s
         core->raiseUndefinedInstruction(instructionSize);
 }
 
-// What the destination holds at present, it may keep.
+// present: the destination's value, which some cores keep when they refuse the access.
 std::uint32_t QUORIN_HOST_CALL readStatus(CoreStateRuvel *core, std::uint32_t selector, std::uint32_t present)
 {
     const CoreFeatures &features = core->features;
@@ -133,7 +134,7 @@ void QUORIN_HOST_CALL changeState(CoreStateRuvel *core, std::uint32_t value, std
 {
     const std::uint8_t level = core->exceptionLevel;
     core->writeCPSR(value, mask & ~executionStatus);
-    // Code is translated for one level.
+    // Code is translated for one exception level: the run loop must look for that of the new one.
     if (core->exceptionLevel != level)
         core->runFlags |= RunFlag::LookOnce;
 }
@@ -161,7 +162,7 @@ void QUORIN_HOST_CALL writeStatus(CoreStateRuvel *core, std::uint32_t value, std
     }
 }
 
-// SRS stores onto the stack of a mode, which not every mode may use.
+// The mode onto whose stack SRS stores: the one that it names, if the current mode may use that.
 std::uint32_t stackModeFor(const CoreStateRuvel &core, std::uint32_t mode)
 {
     if (core.isModeImplemented(mode) && mode != HypMode && (mode != MonitorMode || core.exceptionLevel == 3))
@@ -244,7 +245,7 @@ void Compiler::changeProcessorState(std::uint32_t value, std::uint32_t mask)
     changeStatus(value, mask);
 }
 
-// Kernels mostly mask interrupts and let them through again.
+// Writes the CPSR. Most writes only mask or unmask interrupts: these need no call.
 void Compiler::changeStatus(const HostArgument &value, std::uint32_t mask)
 {
     CGLabel more;
@@ -343,7 +344,7 @@ void Compiler::moveFromCoprocessor(std::uint32_t instruction, Reg rt, std::uint3
         store(rt, ecx);
     code.bind(ignored);
 
-    // Aside: kernels read their thread's register all the time.
+    // Most reads need no call, such as those of a kernel's thread register.
     cold.bind(ask);
     storePosition(cold, currentPc);
     cold.callHost(hostRoutine<&Cp15Registers::readCP15>, static_cast<Cp15Registers *>(state.sysCoproc), instruction, value);
@@ -365,7 +366,7 @@ static bool isForFloatingPointUnit(std::uint32_t instruction)
     return instruction >> 28 != 15 && group >= 12 && group <= 14 && (instruction >> 8 & 14) == 10;
 }
 
-// Only the oldest unit tells of what it doesn't do.
+// Tells trace tools of an instruction that the floating-point unit refuses. Only units of version 2 report that.
 void Compiler::traceRefusal(CodeGen &to)
 {
     DovoriaUnit *const unit = state.features.floatingPointVersion == 2 && isForFloatingPointUnit(currentOpcode) ? ruvel().find<DovoriaUnit>() : nullptr;
@@ -411,7 +412,7 @@ void Compiler::moveToCoprocessor(std::uint32_t instruction, Reg rt, std::uint32_
             code.callHost(hostRoutine<&DovoriaUnit::traceTransfer>, unit, instruction);
             state.emitLoadSchedulerWords(code, isA64());
         }
-        known.allowedAccess = 0; // What it leaves to software denies the next instruction.
+        known.allowedAccess = 0; // A calculation that the unit leaves to software makes it refuse the next instruction.
         return;
     }
     CGLabel ignored;

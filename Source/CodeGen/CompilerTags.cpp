@@ -85,7 +85,7 @@ void Compiler::subtractPointer(Reg rd, Reg rn, Reg rm, bool setFlags)
     storeResult(Calculation::Subtract, setFlags, rd, rcx);
 }
 
-// Where tags don't go through registers, operations on blocks move their base behind the block.
+// On cores where tags don't go through registers, accesses to a block of tags move the base register to the end of the block.
 void Compiler::passTagBlock(Reg base, std::uint32_t log2Words)
 {
     if (state.features.tagsGoThroughRegisters)
@@ -98,7 +98,8 @@ void Compiler::passTagBlock(Reg base, std::uint32_t log2Words)
 
 void Compiler::checkTagsAreUsable(CGLabel &otherwise)
 {
-    constexpr std::uint32_t forUser = 1 << 10, forKernel = 1 << 11, byEL3 = 1 << 26, byEL2 = 1 << 24; // the upper half but for EL3's
+    // Bits that allow tags: ATA0 and ATA in the upper half of SCTLR, ATA of SCR, and ATA in the upper half of HCR
+    constexpr std::uint32_t forUser = 1 << 10, forKernel = 1 << 11, byEL3 = 1 << 26, byEL2 = 1 << 24;
     CoreStateRuvel &core = ruvel();
     const auto require = [&](const std::uint32_t *word, std::uint32_t bits) {
         code.test(variable(word), bits);
@@ -132,7 +133,7 @@ bool Compiler::accessTagInPlace(bool isLoad, std::uint32_t count, CGLabel &abort
         code.and_(rax, r8);
         code.or_(rcx, rax);
     } else {
-        // Others fault, or have a part in the next page.
+        // Unaligned addresses fault, and a second granule may be in the next page: a routine handles both.
         code.mov(eax, r12d);
         code.and_(eax, count > 1 ? page - 1 : granule - 1);
         if (count > 1) {

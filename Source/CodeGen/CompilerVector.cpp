@@ -14,18 +14,18 @@ struct Compiler::HostCalculation {
     enum Signs : std::uint8_t { Any, Signed, Unsigned };
     enum Way : std::uint8_t {
         Plain,
-        Swapped,                 // the instruction takes the second source first
+        Swapped,                 // the host's instruction takes the second source first
         Inverted,
         SwappedInverted,
-        Biased,                  // of unsigned numbers, as signed ones of which the smallest is the old 0
+        Biased,                  // unsigned numbers, by an instruction for signed ones: their top bits are inverted first
         BiasedSwappedInverted,
         IsNotZero,
         Accumulates,
-        Subtracts,               // from the destination
-        Difference,              // of this and "other"
+        Subtracts,               // the result from the destination
+        Difference,              // the result of this instruction minus that of "other"
         AccumulatesDifference,
-        Saturates,               // where "other", which doesn't, has another result
-        UpperOfDoubled,          // halves of products, with "other" for the lower ones: only the least number squared saturates
+        Saturates,               // an element has saturated if "other", which wraps around, gives another result
+        UpperOfDoubled,          // the upper half of twice a product, whose lower half "other" gives: only the least number squared saturates
         RoundedUpperOfDoubled,
     };
 
@@ -95,7 +95,7 @@ const Compiler::HostCalculation *Compiler::findHostCalculation(VectorTwoSource o
     return nullptr;
 }
 
-// One instruction that does it all
+// The host's instruction that does the same, or none if it takes several
 VectorInstruction Compiler::findSameCalculation(VectorTwoSource operation, const VectorForm &form) const
 {
     const HostCalculation *const row = form.shape == VectorShape::Same ? findHostCalculation(operation, form) : nullptr;
@@ -159,7 +159,7 @@ void Compiler::calculateOnHost(const HostCalculation &row, const VectorForm &for
         code.movdqu(xmm0, element(rd, 16));
         code.vector(subtractions[size], xmm0, xmm1);
         break;
-    case H::UpperOfDoubled: case H::RoundedUpperOfDoubled: // The least number becomes the greatest.
+    case H::UpperOfDoubled: case H::RoundedUpperOfDoubled: // The result that is too large shows as the least number: it becomes the greatest.
         loadConstant(xmm2, inEachElement(std::uint64_t{1} << ((8u << size) - 1), size));
         code.vector(pcmpeqw, xmm2, xmm0);
         code.vector(pxor, xmm0, xmm2);
@@ -171,7 +171,7 @@ void Compiler::calculateOnHost(const HostCalculation &row, const VectorForm &for
     }
 }
 
-// Four products for each sum of 32 bits, or eight of a row and a column. False for other sums.
+// Adds four products of bytes to each sum of 32 bits, or for matrices the eight of a row and a column. False for other operations.
 bool Compiler::addProductsOfBytes(VectorTwoSource operation, const VectorForm &form, Reg rd, Reg rn, const std::function<void()> &loadSecond)
 {
     const unsigned bytes = form.bytesOfResult();
@@ -229,7 +229,7 @@ void Compiler::callVectorRoutine(VectorRoutine routine, const VectorOperands &op
         executeRoutine(reinterpret_cast<const void *>(routine), std::bit_cast<std::uint64_t>(operands), false, findFloatCalculation(routine, operands));
 }
 
-// A call of a routine that does without general registers and traps. Null if there is none.
+// Writes a call of the fast routine for ordinary numbers, which needs no general registers and never traps. Null if there is none.
 std::function<void(CGLabel &fails)> Compiler::findFloatCalculation(VectorRoutine general, const VectorOperands &operands)
 {
     const bool hasModes = isA64() && !state.usesHostArithmetic;
@@ -246,7 +246,7 @@ std::function<void(CGLabel &fails)> Compiler::findFloatCalculation(VectorRoutine
         emitHostCall(code, reinterpret_cast<const void *>(onFloats), {core(), std::bit_cast<std::uint64_t>(operands)});
         code.test(eax, eax);
         code.jump(HostCondition::NotZero, fails);
-        if (hasModes) // which the routine leaves alone, and adds one flag at most: inexact
+        if (hasModes) // the routine keeps the modes, and raises no flag but inexact
             code.stmxcsr(variable(&state.hostStatus));
     };
 }
@@ -267,7 +267,7 @@ void Compiler::loadVectorOperand(HostVector to, Reg from, const VectorForm &form
     code.vector(widenings[form.element == VectorElement::SignedInteger][form.size], to, vectorElement(from, 3, form.upperHalf));
 }
 
-// The host wants operands in memory at multiples of 16; every other D register isn't.
+// The host's operands in memory must be aligned to 16 bytes, as every other D register isn't.
 void Compiler::combine(VectorInstruction instruction, HostVector to, Reg with)
 {
     if (const auto copy = copies.find(with)) {
@@ -303,7 +303,7 @@ void Compiler::loadConstant(HostVector to, std::uint64_t bothHalves)
     code.vector(punpcklqdq, to, to);
 }
 
-// Changes the host register.
+// Repeats the lowest element of the host register, which changes.
 void Compiler::broadcast(HostVector to, HostRegister from, std::uint32_t size)
 {
     if (size < 3) {
@@ -315,7 +315,8 @@ void Compiler::broadcast(HostVector to, HostRegister from, std::uint32_t size)
     code.vector(punpcklqdq, to, to);
 }
 
-// By an amount to the left, or to the right if it is negative. The host has no shifts of bytes, nor of 64 bits with a sign.
+// Shifts each element by a constant: to the left, or to the right if it is negative. The host can't shift bytes, nor signed 64-bit numbers
+// to the right.
 void Compiler::shiftElements(HostVector v, std::uint32_t size, bool isSigned, int amount)
 {
     using enum VectorShift;
@@ -348,7 +349,7 @@ void Compiler::shiftElements(HostVector v, std::uint32_t size, bool isSigned, in
     }
 }
 
-// The same to the right, to the nearest number: the last bit that is lost counts once more.
+// The same to the right, rounding to the nearest number: the last bit that is shifted out is added.
 void Compiler::shiftElementsRounding(HostVector v, HostVector scratch, std::uint32_t size, bool isSigned, int amount)
 {
     code.movdqa(scratch, v);
@@ -359,8 +360,8 @@ void Compiler::shiftElementsRounding(HostVector v, HostVector scratch, std::uint
     code.vector(additions[size], v, scratch);
 }
 
-// Stores xmm0. Where xmm2 isn't all ones the result is saturated, of which a flag tells software: unless that is set, the
-// routine does the work once more.
+// Stores the result in xmm0. Where xmm2 isn't all ones, an element has saturated, which sets FPSR.QC: unless that is set already, the
+// routine does the work once more and sets it.
 void Compiler::storeSaturated(unsigned comparedBytes, const VectorOperands &operands,
                               const std::function<void()> &store)
 {
@@ -510,7 +511,7 @@ void Compiler::vectorTwoSourceImmediate(VectorTwoSource operation, VectorForm fo
         combineWithConstant(operation, form, rd, value);
         return;
     }
-    // The elements all have the amount.
+    // Each element of the second source is the constant.
     shiftVector(operation, form, rd, rn, static_cast<std::int8_t>(value));
 }
 
@@ -574,7 +575,7 @@ void Compiler::shiftVector(VectorTwoSource operation, const VectorForm &form, Re
     }
 }
 
-// The elements of xmm0, in its lower half. Where they are still the same, xmm2 has ones.
+// Narrows the elements of xmm0 into its lower half. xmm2 then has ones for the elements that have kept their value.
 void Compiler::narrowSaturating(const VectorForm &form, bool isSigned, bool toUnsigned)
 {
     static constexpr VectorInstruction packs[2][2] = {{packsswb, packssdw}, {packuswb, packusdw}};
@@ -645,7 +646,7 @@ void Compiler::vectorOneSource(VectorOneSource operation, VectorForm form, Reg r
         callVectorRoutine(vector::oneSource, operands);
 }
 
-// The first element of each pair, and the second
+// Loads the first element of each pair into xmm0, and the second into xmm1.
 void Compiler::loadPairs(const VectorForm &form, Reg rn, Reg rm)
 {
     loadShuffled(xmm0, xmm1, rn, rm, selectorOf(VectorPermutation::Unzip, form, false));
@@ -665,7 +666,7 @@ void Compiler::addPairs(const VectorForm &form, Reg rn)
     code.vector(additions[size], xmm0, xmm1);
 }
 
-// In each byte: those in each half of it are looked up.
+// Counts the ones in each byte: a table has their number for each half of a byte.
 void Compiler::countOnes(Reg rn)
 {
     static constexpr Selector onesOf = {0, 1, 1, 2, 1, 2, 2, 3, 1, 2, 2, 3, 2, 3, 3, 4};

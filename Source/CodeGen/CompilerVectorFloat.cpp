@@ -11,8 +11,8 @@ using enum PackedInstruction;
 
 namespace {
 
-// Twice a pattern has no sign. Such numbers plus "bias" are less than "limit", as signed ones, for results that are normal
-// and greater than the smallest normal one, which may have been rounded up.
+// The range of normal results, without the smallest normal one, which may have been rounded up from a tiny number. Twice a number's pattern
+// (which drops the sign) plus "bias" is then less than "limit", as signed integers.
 struct alignas(16) NormalRange {
     std::uint64_t bias[2], limit[2];
 };
@@ -47,8 +47,9 @@ bool Compiler::hostHasHalves()
     return has;
 }
 
-// Vectors of AArch32 have modes of their own: to nearest, and flushed to zero, which is why denormals are looked for. What
-// is flushed raises no inexact flag, unlike in the host, where it may have been rounded: that must be set already.
+// Vectors of AArch32 always round to nearest and flush denormal numbers to zero, so the host's code must look for these. maybeInexact: the
+// host may raise the inexact flag for a result that the guest flushes without one. Then its code is only used while the guest's flag is set
+// already.
 void Compiler::executeFloats(VectorRoutine routine, const VectorOperands &operands, bool maybeInexact,
                              const std::function<void(CGLabel &fails)> &host)
 {
@@ -65,7 +66,7 @@ void Compiler::executeFloats(VectorRoutine routine, const VectorOperands &operan
     executeRoutine(reinterpret_cast<const void *>(routine), std::bit_cast<std::uint64_t>(operands), isA64(), isA64() ? host : inVectorModes);
 }
 
-// Of singles, in AArch32. Twice a pattern has no sign.
+// Fails if a single is denormal, which only matters in AArch32. (Twice a number's pattern has no sign.)
 void Compiler::checkNoDenormals(std::initializer_list<HostVector> sources, unsigned bytes, CGLabel &fails)
 {
     struct alignas(16) Range {
@@ -90,11 +91,11 @@ void Compiler::checkNoDenormals(std::initializer_list<HostVector> sources, unsig
     code.jump(HostCondition::NotZero, fails);
 }
 
-// The same of products that may be too small for normal numbers, which only the host calls inexact: the routine has them until the
-// guest's flag is set. Denormals have been looked for. Changes xmm2 to xmm4.
+// In AArch32, fails if a product may be too small for a normal number: the host raises the inexact flag for it, but the guest doesn't. If
+// that flag is set already, there is no need to look. The sources mustn't be denormal. Changes xmm2 to xmm4.
 void Compiler::checkNoTinyProducts(HostVector n, HostVector m, unsigned bytes, CGLabel &fails)
 {
-    // The sum of two exponents, as they are stored, from which on not even what is left of a product beside an addend is rounded
+    // If the exponents, as they are stored, add up to more, not even what an addend leaves of the product is too small.
     alignas(16) static constexpr std::uint32_t tooSmall[4] = {150, 150, 150, 150};
     constexpr unsigned inexactFlag = 4;
     if (isA64())
@@ -136,7 +137,7 @@ void Compiler::checkOnes(CodeGen &to, HostVector v, unsigned bytes, CGLabel &fai
     to.jump(HostCondition::NotEqual, fails);
 }
 
-// Changes xmm1. See checkResult; in AArch32 the results are in xmm0.
+// Fails where the guest's results may differ, as checkResult. In AArch32 the results must be in xmm0. Changes xmm1.
 void Compiler::checkResults(HostVector results, unsigned elementBytes, unsigned bytes, Zeros zeros, CGLabel &fails)
 {
     if (!isA64())
@@ -153,7 +154,7 @@ void Compiler::checkResults(HostVector results, unsigned elementBytes, unsigned 
     code.jumpOwing(HostCondition::NotZero, fails);
 }
 
-// The same where tiny results are flushed to zero.
+// The same for AArch32, which flushes tiny results to zero.
 void Compiler::checkNormalResults(unsigned elementBytes, unsigned bytes, Zeros zeros, CGLabel &fails)
 {
     CGLabel notNormal, complete;
@@ -197,7 +198,7 @@ void Compiler::checkOrdered(HostVector a, HostVector b, unsigned elementBytes, u
     checkOnes(code, xmm2, bytes, fails);
 }
 
-// Fails unless the products are finite by far. Changes xmm2 to xmm5.
+// Fails unless the factors are so small that their products are certainly finite. Changes xmm2 to xmm5.
 void Compiler::checkSmall(HostVector a, HostVector b, unsigned elementBytes, unsigned bytes, CGLabel &fails)
 {
     const bool isDouble = elementBytes == 8;
@@ -246,8 +247,8 @@ void Compiler::checkFitHalves(HostVector singles, CGLabel &fails)
     checkRange(singles, 2, 0x0F000000, 0x9DFFC000, 16, fails);
 }
 
-// The usual way in AArch64, where the sources stay in their registers; without rm, the second one has to be made first. False for
-// other calculations.
+// Calculates in AArch64 with one instruction of the host, and leaves the sources in their registers. Without rm, makeSecond gives the
+// second source. False, with nothing written, for other operations.
 bool Compiler::calculateFloatsInPlace(VectorTwoSource operation, const VectorForm &form, Reg rd, Reg rn, std::optional<Reg> rm, const std::function<HostMemory()> &makeSecond,
                                       const VectorOperands &operands)
 {
@@ -257,7 +258,7 @@ bool Compiler::calculateFloatsInPlace(VectorTwoSource operation, const VectorFor
     const bool isFused = operation == MultiplyAdd || operation == MultiplySubtract;
     const unsigned elementBytes = 1u << form.size;
     const bool maybeTiny = operation != Add && operation != Subtract;
-    if (rm && isCommutative(*instruction) && !copies.find(rn) && copies.find(*rm)) // the host has one source in memory
+    if (rm && isCommutative(*instruction) && !copies.find(rn) && copies.find(*rm)) // only the host's second source can be in memory
         std::swap(rn, *rm);
     std::vector<Reg> sources{rn, rm.value_or(rn)};
     if (isFused)
@@ -282,8 +283,8 @@ static bool isExtreme(VectorTwoSource operation)
     return operation == Maximum || operation == Minimum || operation == MaximumNumber || operation == MinimumNumber;
 }
 
-// Of xmm0 and xmm1, which have no NaNs, into xmm0. Of two equal numbers the host takes the second one: both ways together give
-// the right zero.
+// Puts the greater or the lesser elements of xmm0 and xmm1, which have no NaNs, into xmm0. Of +0 and -0, the host takes the second one: it
+// calculates in both orders, and the results together give the right zero.
 void Compiler::takeExtremes(VectorTwoSource operation, unsigned elementBytes)
 {
     const bool isMaximum = operation == Maximum || operation == MaximumNumber;
@@ -346,7 +347,7 @@ void Compiler::calculateFloats(VectorTwoSource operation, const VectorForm &form
         loadConstant(xmm2, repeated(0.5));
         code.packed(mulp, v, xmm2, elementBytes);
     };
-    // What lies beside a short vector must raise no flags: the host calculates twice with the vector instead.
+    // The host calculates with 16 bytes. Short vectors are repeated in the upper half, so that nothing else there raises flags.
     const auto loadOnlySources = [&] {
         loadSources();
         if (bytes == 8) {
@@ -369,7 +370,7 @@ void Compiler::calculateFloats(VectorTwoSource operation, const VectorForm &form
         const bool isFused = operation == MultiplyAdd || operation == MultiplySubtract;
         loadOnlySources();
         checkNoDenormals({xmm0, xmm1}, bytes, fails);
-        if (isExtended) // it knows a product of zero and infinity
+        if (isExtended) // zero times infinity is 2
             checkSmall(xmm0, xmm1, elementBytes, bytes, fails);
         if (isFused || operation == Multiply)
             checkNoTinyProducts(xmm0, xmm1, bytes, fails);
@@ -448,7 +449,7 @@ void Compiler::calculateFloats(VectorTwoSource operation, const VectorForm &form
         loadSources();
         checkHalves(xmm0, bytes, false, fails);
         checkHalves(xmm1, bytes, false, fails);
-        if (bytes == 8) { // Nothing beside them may raise flags.
+        if (bytes == 8) { // so that nothing in the upper half raises flags
             code.clearUpperHalf(xmm0);
             code.clearUpperHalf(xmm1);
         }
@@ -525,7 +526,7 @@ void Compiler::calculateFloats(VectorOneSource operation, const VectorForm &form
     }
     if (!isA64() && operation != Absolute && operation != Negate)
         return callVectorRoutine(vector::floatOneSource, operands);
-    // Software that can ask for alternate handling gets it from the routine.
+    // FPCR.AH changes what happens to the signs of NaNs: where software can set it, the routine is needed.
     const bool hasPlainSigns = !isA64() || !state.fpcrExtensionMask;
     switch (operation) {
     case Absolute:
@@ -536,7 +537,7 @@ void Compiler::calculateFloats(VectorOneSource operation, const VectorForm &form
         if (hasPlainSigns)
             return changeSign(VectorInstruction::pxor, true);
         break;
-    // The host stands in for the core only while that rounds to nearest.
+    // The host's code only runs while the guest rounds to nearest.
     case RoundToNearestEven: case RoundCurrentMode: return round(0 | isNeverInexact);
     case RoundExact: return round(0);
     case RoundDown: return round(1 | isNeverInexact);
@@ -555,7 +556,7 @@ void Compiler::calculateFloats(VectorOneSource operation, const VectorForm &form
     callVectorRoutine(vector::floatOneSource, operands);
 }
 
-// --- Conversions. The host knows signed integers of 32 bits; others are the same while they have no sign.
+// --- Conversions. The host only knows signed integers of 32 bits. Unsigned ones are the same while their top bit is clear.
 
 void Compiler::convertVector(VectorRoutine routine, const VectorForm &form, Reg rd, Reg rn, unsigned rounding, unsigned index,
                              bool merge, const std::function<void(CGLabel &fails)> &host)
@@ -600,7 +601,7 @@ void Compiler::vectorFpToFixed(VectorForm form, Reg rd, Reg rn, bool isUnsigned,
         if (form.bytesOfResult() == 8)
             repeatLowerHalf(xmm1);
         checkNoDenormals({xmm1}, form.bytesOfResult(), fails);
-        if (isUnsigned) { // none that has a sign, or doesn't fit even a signed integer
+        if (isUnsigned) { // fails for negative numbers, and for those that are too large for a signed integer
             constexpr std::uint64_t greatest = 0x4EFFFFFF;
             loadConstant(xmm0, inEachElement(greatest, 2));
             code.vector(VectorInstruction::pminud, xmm0, xmm1);
@@ -639,7 +640,7 @@ void Compiler::vectorFpConvertPrecision(VectorForm form, Reg rd, Reg rn, bool ro
             if (!widens && form.upperHalf)
                 code.movq(vectorElement(rd, 3, 1), xmm0);
             else
-                storeVector(rd, xmm0, 16); // which is cleared behind two singles
+                storeVector(rd, xmm0, 16); // two singles take the lower half, and the host has cleared the upper one
         });
         return;
     }

@@ -10,8 +10,8 @@
 #include <algorithm>
 #include <bit>
 
-// Vectors of the M profile. What programs use most is written out for whole vectors, as other profiles calculate with them; the
-// core's unit does everything else, and those too while some bytes or beats of a vector don't count.
+// Vectors of the M profile. For instructions that programs use often, code is written that changes whole vectors, as in other profiles.
+// VectorUnit executes all others, and these, too, while some bytes or beats of a vector are left out.
 
 using namespace x64;
 using enum VectorInstruction;
@@ -28,7 +28,7 @@ struct SameCalculation {
     OvalinEncoding encoding;
     VectorTwoSource operation;
     Second second = Second::Vector;
-    bool hasSign = false; // bit 28 tells which
+    bool hasSign = false; // for unsigned numbers, bit 28 is set
 };
 constexpr SameCalculation integerCalculations[] = {
     {OvalinEncoding::VADD_T1, Add},
@@ -79,7 +79,7 @@ constexpr SameCalculation shifts[] = {
     {OvalinEncoding::VQRSHL_T1, SaturatingRoundingShift}, {OvalinEncoding::VQRSHL_T2, SaturatingRoundingShift, Second::General},
 };
 
-// The same of one vector
+// Calculations with one vector
 constexpr struct OneSource {
     OvalinEncoding encoding;
     VectorOneSource operation;
@@ -96,7 +96,7 @@ constexpr struct OneSource {
     {OvalinEncoding::VABS_af_T1, VectorOneSource::Absolute, true},
 };
 
-// Comparisons of integers, by the condition that the instruction has: the opposite of another one
+// Comparisons of integers, by the condition in the instruction. isOpposite: the result is inverted.
 constexpr struct {
     VectorTwoSource operation;
     bool isOpposite, hasSign;
@@ -105,8 +105,8 @@ constexpr struct {
     {GreaterOrEqual, false, true}, {GreaterOrEqual, true, true}, {Greater, false, true}, {Greater, true, true},
 };
 
-// Loads and stores of elements that lie one behind the other: the bytes of each in memory, and in the vector unless the
-// instruction tells
+// Loads and stores of elements that are side by side in memory, with the sizes of an element in memory and in the vector. If the latter is
+// 0, the instruction has it.
 struct BlockAccess {
     OvalinEncoding encoding;
     bool isStore;
@@ -125,10 +125,10 @@ constexpr BlockAccess blockAccesses[] = {
     {OvalinEncoding::VSTR_T7, true, 4, 4},
 };
 
-// Moves to the lower or the upper halves of elements, some behind a shift to the right by a constant
+// Moves to the lower or the upper halves of elements, some after a right shift by a constant
 constexpr struct Narrowing {
     OvalinEncoding encoding;
-    bool shifts = false, rounds = false, saturates = false, toUnsigned = false; // the latter from signed elements
+    bool shifts = false, rounds = false, saturates = false, toUnsigned = false; // toUnsigned: the results are unsigned, though the sources are signed
 } narrowings[] = {
     {OvalinEncoding::VMOVN_T1},
     {OvalinEncoding::VQMOVN_T1, false, false, true},
@@ -142,12 +142,12 @@ constexpr struct Narrowing {
 };
 
 constexpr Reg vectorOf(std::uint32_t number) { return {static_cast<RegisterId>(guest::d0 + number * 2)}; }
-// No core of the profile has this one.
+// No core of the profile has this register.
 constexpr Reg scratch = vectorOf(15);
-// Vectors are calculated with zero in place of the PC.
+// In vector instructions, number 15 is zero instead of the PC.
 constexpr Reg generalOf(std::uint32_t number) { return {number == 15 ? guest::zero : static_cast<RegisterId>(guest::r0 + number)}; }
 
-// What a comparison finds is a bit for each byte. No block is open, or the unit would do this.
+// Stores the result of a comparison in VPR, as a bit for each byte. Within a VPT block, the unit does this.
 void choose(CodeGen &code, VectorUnit &unit, HostVector found, bool isOpposite)
 {
     code.pmovmskb(eax, found);
@@ -177,7 +177,8 @@ constexpr bool isStore(OvalinEncoding encoding)
 }
 constexpr std::uint32_t blockMask(std::uint32_t word) { return bits(word, 22, 22) << 3 | bits(word, 15, 13); }
 
-// Of the one vector that is its result, without a flag: so nobody can tell that bytes have been calculated in vain.
+// Whether the instruction changes nothing but its one result vector, and no flag: then no harm is done if it also calculates bytes that
+// don't change.
 bool changesElementsAlone(OvalinEncoding encoding)
 {
     using enum OvalinEncoding;
@@ -215,7 +216,7 @@ void Compiler::executeVector(std::uint32_t encoding, std::uint32_t word)
     const auto wasKnown = known;
     CGLabel partly, done, stops;
     code.payAndCompare();
-    code.jump(HostCondition::LessOrEqual, partly); // others may get their turn between beats
+    code.jump(HostCondition::LessOrEqual, partly); // the turn ends within the instruction: the unit may stop between beats
     load(ecx, {guest::r14});
     code.cmp(rcx, variable(isInBlock ? &unit->elementsNeededInBlock : &unit->elementsNeeded));
     code.jump(HostCondition::Below, partly);
@@ -235,16 +236,17 @@ void Compiler::executeVector(std::uint32_t encoding, std::uint32_t word)
     cold.jump(HostCondition::Zero, done);
     cold.bind(stops);
     raise(cold, hostRoutine<&CoreState::raiseFPAccessTrap>, currentSize, ecx, 0u);
-    known = wasKnown; // or it is raised
+    known = wasKnown; // still true if no exception is raised
     if (isStore(static_cast<OvalinEncoding>(encoding)))
-        known.allowedAccess = 0; // The registers that allow it are in memory.
+        known.allowedAccess = 0; // The store may have changed the registers that allow floating point: they are memory-mapped.
 }
 
-// An instruction of a block, with so much left of that
+// Executes an instruction of a VPT block, of which "left" remains (see blockMask): calculates the whole vector, and changes only the chosen
+// bytes.
 void Compiler::changeChosenBytes(Reg rd, std::uint32_t left, const std::function<void(CGLabel &)> &calculate, CGLabel &isOther)
 {
     VectorUnit &unit = *static_cast<CoreStateM &>(state).vectors;
-    constexpr Reg before = vectorOf(14); // as scratch
+    constexpr Reg before = vectorOf(14); // as scratch: no core of the profile has this register
     code.mov(eax, variable(&unit.predicates));
     code.shr(eax, 16);
     code.cmp(eax, left << 4 | left);
@@ -269,14 +271,14 @@ void Compiler::changeChosenBytes(Reg rd, std::uint32_t left, const std::function
     code.mov(variable(&unit.elementsNeeded), rax);
 }
 
-// All bits of each; changes rax and xmm1.
+// Sets all bits of the bytes that VPR chooses, and clears the others. Changes rax and xmm1.
 void Compiler::loadChosenBytes(HostVector to)
 {
     alignas(16) static constexpr std::uint8_t halves[16] = {0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 1, 1, 1, 1};
     code.mov(eax, variable(&static_cast<CoreStateM &>(state).vectors->predicates));
     code.movq(to, rax);
     code.vector(pshufb, to, variable(&halves));
-    loadConstant(xmm1, 0x8040201008040201); // where each byte finds its bit
+    loadConstant(xmm1, 0x8040201008040201); // the bit that decides about each byte
     code.vector(pand, to, xmm1);
     code.vector(pcmpeqb, to, xmm1);
 }
@@ -291,8 +293,8 @@ void Compiler::countVector(OvalinEncoding encoding, std::uint32_t word)
             countEvent(static_cast<CountedEvent>(event));
 }
 
-// Writes code for the instruction; what that can't do goes to the label, with nothing changed. Null for those for which the unit
-// has a function alone.
+// Returns a function that writes code for the instruction, as long as it changes whole vectors. That code jumps to the label, with nothing
+// changed, for what it can't do. Null if only the unit can execute the instruction.
 std::function<void(CGLabel &)> Compiler::findWholeVector(OvalinEncoding encoding, std::uint32_t word)
 {
     using enum OvalinEncoding;
@@ -400,14 +402,14 @@ std::function<void(CGLabel &)> Compiler::findWholeVector(OvalinEncoding encoding
         const std::uint64_t constant = decodeModifiedImmediate(bits(word, 5, 5), bits(word, 11, 8), byte, false);
         return [=, this](CGLabel &) { combineWithConstant(operation, formOf(Any, 0), rd, inverted ? ~constant : constant); };
     };
-    // Of comparisons, with a vector or a general register
+    // For comparisons: whether the second operand is a general register
     const bool isGeneral = bits(word, 6, 6);
     const std::uint32_t condition = bits(word, 12, 12) << 2 | (isGeneral ? bits(word, 5, 5) : bits(word, 0, 0)) << 1 | bits(word, 7, 7);
     const auto beginBlock = [=, this] {
         VectorUnit &unit = *static_cast<CoreStateM &>(state).vectors;
         const std::uint32_t mask = blockMask(word);
         code.or_(variable(&unit.predicates), mask << 20 | mask << 16);
-        code.mov(variable(&unit.elementsNeeded), -1); // more than LR can have
+        code.mov(variable(&unit.elementsNeeded), -1); // more than LR can have: code for whole vectors isn't used
     };
     switch (encoding) {
     case VSHL_T1: return shift(Shift, left, false);
@@ -475,7 +477,8 @@ std::function<void(CGLabel &)> Compiler::findWholeVector(OvalinEncoding encoding
         };
     }
     case VMULL_T1:
-        if (bits(word, 21, 20) == noSize || (bits(word, 21, 20) == 2 && (rd == rn || rd == rm))) // Later beats find what earlier ones have written.
+        // Beats write the destination in turn: later ones would read what earlier ones have written.
+        if (bits(word, 21, 20) == noSize || (bits(word, 21, 20) == 2 && (rd == rn || rd == rm)))
             return nullptr;
         return [=, this](CGLabel &) { multiplyHalves(bits(word, 21, 20), !isUnsigned, bits(word, 12, 12), rd, rn, rm); };
     case VQDMULH_T1: case VQDMULH_T2: case VQDMULH_T3: case VQDMULH_T4: {
@@ -519,7 +522,7 @@ std::function<void(CGLabel &)> Compiler::findWholeVector(OvalinEncoding encoding
     case VMLADAV_T1:
     case VMLADAV_T2: {
         const std::uint32_t size = encoding == VADDV_T1 ? bits(word, 19, 18) : encoding == VMLADAV_T2 ? 0 : 1 + bits(word, 16, 16);
-        if (encoding != VADDV_T1 && bits(word, 12, 12)) // of neighbours
+        if (encoding != VADDV_T1 && bits(word, 12, 12)) // exchanges neighbouring elements
             return nullptr;
         return [=, this](CGLabel &) {
             addElements(size, isUnsigned, encoding == VADDV_T1 ? std::nullopt : std::optional(rn), rm, generalOf(bits(word, 15, 13) * 2), bits(word, 5, 5));
@@ -546,15 +549,16 @@ Reg Compiler::repeatGeneral(Reg reg, std::uint32_t size)
     return scratch;
 }
 
-// Elements of 16 bytes of a vector, which may be narrower in memory
+// Loads or stores all 16 bytes of a vector, whose elements may be narrower in memory.
 void Compiler::accessVectorBlock(bool isStore, unsigned memoryBytes, unsigned elementBytes, bool isSigned, Reg rd, const Address &address, CGLabel &fails)
 {
-    // Of bytes to halfwords and to words, and of halfwords: none reads more than the elements, behind which the host may have nothing.
+    // Instructions that widen bytes to halfwords, bytes to words, and halfwords to words. They read no more than the elements: the host may
+    // have no memory after these.
     static constexpr VectorInstruction widenings[2][3] = {{pmovzxbw, pmovzxbd, pmovzxwd}, {pmovsxbw, pmovsxbd, pmovsxwd}};
     // Which bytes of a vector go to memory: the lowest of halfwords or words, and the lower halves of words
     alignas(16) static constexpr std::uint8_t lowParts[2][2][16] = {{{0, 2, 4, 6, 8, 10, 12, 14}, {0, 4, 8, 12}}, {{}, {0, 1, 4, 5, 8, 9, 12, 13}}};
     AccessInPlace operands = findAddress(address, isStore, 16);
-    if (memoryBytes > 1) { // the distance is a multiple
+    if (memoryBytes > 1) { // the distance is always aligned
         code.test(operands.base.as(4), memoryBytes - 1);
         code.jump(HostCondition::NotZero, fails);
     }
@@ -581,14 +585,14 @@ void Compiler::accessVectorBlock(bool isStore, unsigned memoryBytes, unsigned el
     moveBase(operands, address);
 }
 
-// Changes rax. Of 64 bits of each half.
+// Clears the bits that aren't in "kept", which stands for each half of the vector. Changes rax and xmm2.
 void Compiler::keepBits(HostVector v, std::uint64_t kept)
 {
     loadConstant(xmm2, kept);
     code.vector(pand, v, xmm2);
 }
 
-// The lower or the upper half of each two elements becomes one of twice the size.
+// Widens the lower or the upper one of each two elements to twice its size.
 void Compiler::widenHalves(HostVector v, std::uint32_t size, bool isSigned, bool isUpper)
 {
     const int width = 8 << size;
@@ -672,10 +676,10 @@ void Compiler::chooseByComparison(std::uint32_t condition, std::uint32_t size, R
     choose(code, *static_cast<CoreStateM &>(state).vectors, xmm0, isOpposite);
 }
 
-// The same of numbers of half precision, which are in the order of their bits but for the sign
+// The same for numbers of half precision. Their patterns have the numbers' order, except for the sign.
 void Compiler::chooseByHalves(std::uint32_t condition, Reg rn, Reg second, CGLabel &fails)
 {
-    constexpr unsigned flushesHalves = 19, size = 1; // the former in FPSCR
+    constexpr unsigned flushesHalves = 19, size = 1; // flushesHalves: FPSCR.FZ16
     const auto &[operation, isOpposite, hasSign] = conditions[condition];
     const VectorForm form{Sign, size, 8};
     code.bt(variable(&state.fpscrControl), flushesHalves);
@@ -764,8 +768,8 @@ void Compiler::addElements(std::uint32_t size, bool isUnsigned, std::optional<Re
     store(sum, ecx);
 }
 
-// Makes words of the halfwords in xmm0, or of their products: each the sum of two. The host only multiplies signed halfwords;
-// what is missing then is the other factor of each that it takes for a negative number, 65536 times.
+// Adds each two halfwords in xmm0, or their products, to a word. The host only multiplies signed halfwords: for each factor that it takes
+// for a negative number, 65536 times the other factor is missing, and is added.
 void Compiler::addUnsignedHalfwords(std::optional<Reg> factors)
 {
     constexpr unsigned half = 16;
@@ -794,13 +798,13 @@ void Compiler::addUnsignedHalfwords(std::optional<Reg> factors)
     code.vector(paddd, xmm0, xmm2);
 }
 
-// The same with products of 64 bits, of signed halfwords or of words, in two registers
+// Adds the products of signed halfwords, or of words, to a sum of 64 bits in two registers.
 void Compiler::addLongProducts(std::uint32_t size, bool isUnsigned, Reg rn, Reg rm, Reg low, Reg high, bool accumulates)
 {
     constexpr int pairs = 4;
     loadVector(xmm0, rm);
     if (size == 1) {
-        // Two products together are more than -2^31, but can be 2^31: one less fits.
+        // The sum of two products can be 2^31, which is too large by one, but never -2^31: so one is subtracted here, and added at the end.
         combine(pmaddwd, xmm0, rn);
         loadConstant(xmm1, ~std::uint64_t{0});
         code.vector(paddd, xmm0, xmm1);

@@ -62,7 +62,7 @@ void Compiler::shuffleBytes(HostVector v, const Selector &selector)
 void Compiler::shuffleRegisters(unsigned bytes, Reg rd, Reg rn, Reg rm, const Selector &selector)
 {
     const VectorTrace trace(*this, rd, VectorTrace::Result{bytes});
-    if (isA64()) // where the selector clears the rest
+    if (isA64()) // the selector clears the rest of the register
         bytes = 16;
     reportExecution(CoreTrace::SimdInstSpec);
     if (!usesVectorInstructions) {
@@ -96,13 +96,13 @@ void Compiler::vectorReverseElements(VectorForm form, Reg rd, Reg rn, std::uint3
     selector.fill(0xff);
     const unsigned lastElement = containerBytes - (1u << form.size);
     for (unsigned i = 0; i < form.bytesOfResult(); ++i)
-        selector[i] = static_cast<std::uint8_t>(i ^ lastElement); // all sizes are powers of two
+        selector[i] = static_cast<std::uint8_t>(i ^ lastElement); // reverses the elements, as all sizes are powers of two
     shuffleRegisters(form.bytesOfResult(), rd, rn, rn, selector);
 }
 
 Compiler::Selector Compiler::selectorOf(VectorPermutation permutation, const VectorForm &form, bool second)
 {
-    // Elements of the sources, one behind the other
+    // Which element of the sources becomes element i. Those of the second source are counted after those of the first.
     const auto sourceOf = [&](unsigned i) {
         const unsigned source = i % 2 * form.count;
         switch (permutation) {
@@ -184,7 +184,7 @@ void Compiler::vectorTableLookup(VectorForm form, Reg rd, Reg table, std::uint32
         code.vector(pshufb, xmm2, xmm3);
         code.vector(por, xmm0, xmm2);
     }
-    if (!zeroOutOfRange) { // The destination keeps what no index reaches.
+    if (!zeroOutOfRange) { // The destination keeps the bytes whose index is out of range.
         loadVector(xmm1, indexes);
         loadConstant(xmm3, inEachElement(bytes - 1, 0));
         code.vector(psubusb, xmm1, xmm3);
@@ -219,7 +219,7 @@ void Compiler::transferStructures(bool isStore, std::uint32_t size, unsigned byt
         dataSide.emitAlignmentFault(cold, abort, isStore ? MisalignedAccess::Store : MisalignedAccess::Load);
         code.bind(allowed);
     }
-    if (isStore && !isA64() && bytes >> size == 1 && state.traces->isActive(CoreTrace::StoredRange)) // more are told of in any case
+    if (isStore && !isA64() && bytes >> size == 1 && state.traces->isActive(CoreTrace::StoredRange)) // beginAccess does this for several elements
         callCore(hostRoutine<&CoreState::traceStoredRange>, r12, bytes);
     beginAccess(CoreState::IsOfVector | (isStore ? CoreState::IsStore : 0u), 1u << size, bytes >> size);
     if (isStore) {

@@ -14,11 +14,11 @@ public:
     {
     }
 
-    // --- Right behind a calculation, the host's flags still are the guest's.
+    // --- Right after a calculation, the host's flags still are the guest's.
     bool areInHost() { return code.cursor() == endInHost; }
     void keepInHost() { endInHost = code.cursor(); }
     void loseInHost() { endInHost = endOfLogic = nullptr; }
-    // Writes code that changes none.
+    // Lets the function write code that changes no flags.
     template <class Write>
     void leave(const Write &write)
     {
@@ -27,14 +27,15 @@ public:
         if (haveBeen)
             keepInHost();
     }
-    // Behind a logical calculation of AArch32 they aren't, but a host register still has its result.
+    // After a logical calculation of AArch32, the host's flags aren't the guest's, but a host register still has the result, which tells N
+    // and Z.
     void keepResult(HostRegister result)
     {
         endOfLogic = code.cursor();
         logicResult = result;
     }
     std::optional<HostRegister> resultOfLogic() { return code.cursor() == endOfLogic ? std::optional(logicResult) : std::nullopt; }
-    // Writes code that changes neither flags nor registers.
+    // Lets the function write code that changes neither flags nor registers.
     template <class Write>
     void pass(const Write &write)
     {
@@ -44,18 +45,18 @@ public:
             keepResult(*result);
     }
 
-    // --- AArch32 code mostly sets flags that nobody reads before others replace them. While everything that has been written knows
-    // whether it looks at them, the code that stored them can still go.
+    // --- AArch32 code mostly sets flags that nothing reads before they are replaced. Code that stored such flags is erased, as long as all
+    // code after it is known not to read them.
 
-    // An instruction has looked at the flags, or may have.
+    // An instruction has read the flags, or may have.
     void noteReader() { unread.clear(); }
-    // One is about to set these, without a look at the old ones.
+    // The next instruction will replace these flags, without reading the old ones.
     void replace(bool setsNZ, bool setsCarry, bool setsOverflow);
-    // It has stored N, Z and maybe the others, from "begin" on.
+    // The code from "begin" on has stored N, Z and perhaps the others.
     void noteStored(std::uint8_t *begin, bool withCarry, bool withOverflow) { unread.push_back({begin, code.cursor(), withCarry, withOverflow}); }
     void endInstruction(bool isFollowed) { endOfUnread = isFollowed ? code.cursor() : nullptr; }
 
-    // Lets the guest's time pass, which touches none of this.
+    // Writes code that pays the ticks that are owed. What is known of the flags stays true.
     void payTime();
     void forget()
     {
@@ -73,5 +74,5 @@ private:
     const std::uint8_t *endInHost = nullptr, *endOfLogic = nullptr;
     HostRegister logicResult{};
     std::vector<Stored> unread;
-    const std::uint8_t *endOfUnread = nullptr; // other code behind that may have read them
+    const std::uint8_t *endOfUnread = nullptr; // code that is written after this, unless through this class, may read them
 };

@@ -75,7 +75,7 @@ bool FloatSeries::has(Reg reg) const
 void FloatSeries::writeCheck(CodeGen &code, const CoreState &state, CGLabel &fails) const
 {
     const unsigned elementBytes = steps.front().result.elementBytes;
-    // What is found accumulates in xmm2.
+    // xmm2 accumulates what is found.
     bool isFirst = true;
     const auto find = [&](const std::function<void(HostVector found)> &write) {
         write(isFirst ? xmm2 : xmm1);
@@ -104,7 +104,8 @@ void FloatSeries::writeCheck(CodeGen &code, const CoreState &state, CGLabel &fai
     code.jumpOwing(HostCondition::NotZero, fails);
 }
 
-// The words that tell whether it is the smallest normal number, of as many results as fit a register. None: there are no more.
+// Collects the words that tell whether a result is the smallest normal number, from as many results as fit a register. None if no results
+// are left.
 std::optional<HostVector> FloatSeries::gatherTinyResults(CodeGen &code, std::size_t &next) const
 {
     const Result &form = steps.front().result;

@@ -11,46 +11,47 @@
 
 class CoreState;
 
-// Most programs calculate with several floating-point numbers in a row. To look at each result would take longer than to calculate it, so
-// calculations of AArch64 with nothing between them are a series: whether their results are the guest's is found out at its end, for all of
-// them at once. Until then they are in host registers only, and the core state still has what routines need to make them again.
+// Several calculations of AArch64 with floating-point numbers in a row, which the host makes. Its results aren't always the guest's, but
+// checking each one would take longer than to calculate it: they are checked together at the end of the series. Until then they are only in
+// host registers, and the core state still has the sources with which routines can calculate again.
 class FloatSeries {
 public:
     struct Result {
         Reg rd;
         unsigned elementBytes, bytes; // a scalar is one element
-        bool maybeTiny;               // rounded up to the smallest normal number, which the guest reports
+        bool maybeTiny;               // the result may have been rounded up to the smallest normal number, which the guest reports
     };
     struct Step {
         const void *routine;
         std::uint64_t operands;
         Result result;
         HostVector place;
-        std::uint64_t address; // of the instruction, which may trap when it is made again
+        std::uint64_t address; // of the instruction, which may trap when a routine executes it
         std::int32_t debt;     // see CodeGen::owe
-        bool isSource = false; // of another step, which has a NaN when this one has
-        bool isLast = true;    // to write its register
+        bool isSource = false; // a later step reads the result, and has a NaN if this one has
+        bool isLast = true;    // no later step writes the same register
 
         bool isNeeded() const { return isLast || !isSource || result.maybeTiny; }
     };
 
-    // Whether a series can go on with the instruction.
+    // Whether the instruction can be part of a series.
     static bool canHave(std::uint32_t instruction);
-    // Whether it can go on with a result that takes so many host registers, of as many as there are.
+    // Whether the result can join this series, if it needs so many host registers and so many exist.
     bool hasRoomFor(const Result &, std::size_t needed, std::size_t registers) const;
-    // A calculation reads the registers,
+    // Notes that a calculation reads the registers; called before add.
     void read(const std::vector<Reg> &sources);
-    // and then has a result.
+    // Adds a calculation with its result.
     void add(const Step &);
 
     bool isEmpty() const { return steps.empty(); }
     bool isSingle() const { return steps.size() == 1; }
     const Step &first() const { return steps.front(); }
     bool needs(HostVector place) const;
-    bool has(Reg) const; // its value
+    bool has(Reg) const; // whether the series has the register's value
     std::vector<Step> take() { return std::exchange(steps, {}); }
 
-    // Fails where any of several results may not be the guest's. Changes eax and xmm0 to xmm3.
+    // Writes code that jumps to the label unless all results are certainly the guest's. For more than one step. Changes eax and xmm0 to
+    // xmm3.
     void writeCheck(CodeGen &, const CoreState &, CGLabel &fails) const;
 
 private:

@@ -34,7 +34,7 @@ FloatingPointOperations<Format> &current(CoreState &core)
     return core.fpContext->currentScalar->of<Format>();
 }
 
-// The same operations with the rounding of the instruction
+// The same operations with the rounding mode of the instruction
 template <class Format>
 FloatingPointOperations<Format> &rounded(CoreState &core, const FpOperands &operands)
 {

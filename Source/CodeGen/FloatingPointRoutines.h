@@ -7,17 +7,17 @@
 
 class CoreState;
 
-// What an instruction works on, in one host register. Vector registers are told by their places (see
-// CoreRegisters::vectorPlace), general ones by their numbers; number 31 is the zero register.
+// Operands of an instruction, packed into one host register. Vector registers are given by their places (see CoreRegisters::vectorPlace),
+// general ones by their numbers; number 31 is the zero register.
 struct FpOperands {
     std::uint8_t d = 0, n = 0, m = 0, a = 0;
-    std::uint8_t merged = 0;                 // the register that completes the result, see writeScalarResult
-    std::uint8_t rounding = 0;               // of an instruction that brings its own, or fpscrRounding
+    std::uint8_t merged = 0;                 // the register that gives the result's upper part, see writeScalarResult
+    std::uint8_t rounding = 0;               // the instruction's own rounding mode, or fpscrRounding
     std::uint8_t fractionBits = 0;
     std::uint8_t integerBits = 0;
 };
 
-// Executes an instruction. Not 0: an exception traps, and nothing was written.
+// Executes an instruction. If the result isn't 0, a floating-point exception traps, and nothing was written.
 using FpRoutine = std::uint32_t(QUORIN_HOST_CALL *)(CoreState *, FpOperands);
 
 struct FpRoutines {
@@ -45,8 +45,8 @@ namespace fp {
 extern const FpRoutine toJavaScriptS32;
 
 // --- AArch32
-extern const FpRoutine halfConversions[]; // by FpHalfConversion; "integerBits" are those below the half-precision number
-// Of a register into itself, by size (16 or 32 bits) and whether the fixed-point number has a sign.
+extern const FpRoutine halfConversions[]; // by FpHalfConversion; integerBits: how many bits lie below the number of half precision in its register
+// Convert a register in place, by size (16 or 32 bits) and whether the fixed-point number has a sign.
 extern const FpRoutines toFixedInPlace[2][2], fromFixedInPlace[2][2];
 
 }

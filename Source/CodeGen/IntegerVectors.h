@@ -25,7 +25,7 @@ using Signed = std::conditional_t<width == 8, std::int8_t, std::conditional_t<wi
 template <unsigned width>
 using Unsigned = std::conditional_t<width == 128, unsigned __int128, std::make_unsigned_t<Signed<std::min(width, 64u)>>>;
 
-// By the upper 9 bits, from 256 on: the reciprocal, as the first 9 bits behind the point
+// Estimates of reciprocals, by the upper 9 bits of the number, from 256 on. Each is a fraction of 9 bits.
 constexpr auto reciprocals = [] {
     std::array<std::uint16_t, 512> table{};
     for (std::uint32_t a = 256; a < table.size(); ++a)
@@ -33,7 +33,7 @@ constexpr auto reciprocals = [] {
     return table;
 }();
 
-// The same of the square root, from 128 on
+// The same for reciprocals of square roots, from 128 on
 constexpr auto reciprocalSquareRoots = [] {
     std::array<std::uint16_t, 512> table{};
     for (std::uint32_t i = 128; i < table.size(); ++i) {
@@ -52,8 +52,9 @@ constexpr bool saturates(VectorTwoSource operation)
         || (operation >= DoublingMultiply && operation <= DoublingMultiplySubtract);
 }
 
-// An instruction at work. Its numbers have the size of the widest elements, or twice as many bits where that isn't enough for
-// intermediate results; these are cut at the end. Beyond the last element they are zero: that saturates nothing.
+// Executes a vector instruction. It calculates with numbers of the size of the widest elements, or with twice as many bits where
+// intermediate results need them; results are cut to their size at the end. Numbers beyond the last element are zero, which never
+// saturates.
 template <unsigned size, bool isSigned, VectorShape shape, bool isWide>
 class Instruction {
 public:
@@ -125,7 +126,7 @@ public:
             if constexpr (operation == DoublingMultiply) return writeSaturated(product(n, m) * 2);
             if constexpr (operation == DoublingMultiplyAdd) return writeSaturated(readDestination() + saturated<isSigned>(product(n, m) * 2));
             if constexpr (operation == DoublingMultiplySubtract) return writeSaturated(readDestination() - saturated<isSigned>(product(n, m) * 2));
-            // The upper half of a doubled product, or of one on top of a number of that half
+            // The upper half of a doubled product, which the last two add to the destination, or subtract from it, before they round.
             if constexpr (operation == DoublingMultiplyHigh) return writeSaturated(product(n, m) >> (width - 1));
             if constexpr (operation == RoundingDoublingMultiplyHigh) return writeSaturated((product(n, m) + (one << (width - 2))) >> (width - 1));
             if constexpr (operation == RoundingDoublingMultiplyAddHigh)
@@ -135,7 +136,7 @@ public:
         }
     }
 
-    // In whichever order
+    // Combines all elements. Their order doesn't matter.
     template <VectorTwoSource operation>
     void acrossLanes()
     {
@@ -149,7 +150,7 @@ public:
         write(Numbers{result}, 1);
     }
 
-    // The source has the other kind of sign.
+    // Adds signed numbers to unsigned ones, or unsigned numbers to signed ones.
     void saturatingAccumulate()
     {
         using OtherElement = std::conditional_t<isSigned, Unsigned<width>, Signed<width>>;
@@ -160,7 +161,7 @@ public:
     void oneSource()
     {
         using enum VectorOneSource;
-        if constexpr (operation == AddPairs || operation == AccumulatePairs) { // The two are one number of twice the width.
+        if constexpr (operation == AddPairs || operation == AccumulatePairs) { // Each pair is read as one number of twice the width.
             const Numbers pairs = readAs<Signed<width>>(vectorAt(core, operands.n), lanes), ones = all((Number{1} << width / 2) - 1);
             constexpr unsigned above = numberWidth - width / 2;
             const Numbers first = isSigned ? pairs << above >> above : pairs & ones, second = isSigned ? pairs >> width / 2 : pairs >> width / 2 & ones;
@@ -209,14 +210,14 @@ private:
     using WrappingNumbers [[gnu::vector_size(lanes * sizeof(Number)), gnu::aligned(bytesOfRegister)]] = Unsigned<numberWidth>;
     static constexpr auto widest = static_cast<Unsigned<width>>(~Unsigned<width>{0});
 
-    using Pairs [[gnu::vector_size(sizeof(Numbers)), gnu::aligned(bytesOfRegister)]] = std::int32_t; // of numbers of 16 bits
+    using Pairs [[gnu::vector_size(sizeof(Numbers)), gnu::aligned(bytesOfRegister)]] = std::int32_t; // each is two numbers of 16 bits
 
     // --- Operands
     const std::byte *source(unsigned place, bool isWhole) const
     {
         return vectorAt(core, place) + (operands.upperHalf && !isWhole ? bytesOfRegister / 2 : 0);
     }
-    // The compiler is good at doubling and halving elements.
+    // Converts in steps of twice or half the width, for which compilers write good code.
     template <class From, class Vector>
     static Numbers widened(Vector elements)
     {
@@ -262,7 +263,7 @@ private:
         if (operands.second == VectorOperands::Vector)
             return read<secondWidth>(source(operands.m, secondWidth == width && !isSame));
         Number value = operands.index;
-        if (operands.second == VectorOperands::Element) { // which may be the last one: what follows isn't read
+        if (operands.second == VectorOperands::Element) { // it may be the last one, so nothing after it is read
             Element element;
             std::memcpy(&element, vectorAt(core, operands.m) + (static_cast<unsigned>(operands.index) << size), sizeof element);
             value = element;
@@ -301,7 +302,7 @@ private:
         return all(width) - ones(n);
     }
 
-    // Of the elements of both sources, one behind the other
+    // Combines neighbours: the elements of the first source, then those of the second
     template <VectorTwoSource operation>
     void combinePairs()
     {
@@ -317,7 +318,7 @@ private:
         write(operation == Maximum ? choose(n < m, m, n) : operation == Minimum ? choose(m < n, m, n) : n + m);
     }
 
-    // What an element of the result can hold
+    // Limits numbers to what an element of the result can hold.
     template <bool resultIsSigned>
     Numbers saturated(Numbers numbers)
     {
@@ -336,7 +337,7 @@ private:
         hasSaturated |= found != 0;
     }
 
-    // Of 64 bits there are no wider numbers at hand: sums tell by themselves whether they fit.
+    // For elements of 64 bits, there are no wider numbers: sums themselves must tell whether they fit.
     template <VectorTwoSource operation>
     void saturateLargest()
     {
@@ -346,7 +347,7 @@ private:
         } else if constexpr (operation >= DoublingMultiply && operation <= DoublingMultiplySubtract) {
             const Numbers halfOfIt = product(n, readSecond()), doubled = addLargest(halfOfIt, halfOfIt);
             writeHeld(operation == DoublingMultiply ? doubled : addLargest<operation == DoublingMultiplySubtract>(read<width>(vectorAt(core, operands.d)), doubled));
-        } else { // to half the size
+        } else { // shifts to half the size
             constexpr bool rounds = operation == SaturatingRoundingShift || operation == SaturatingRoundingShiftToUnsigned;
             constexpr bool toUnsigned = operation == SaturatingShiftToUnsigned || operation == SaturatingRoundingShiftToUnsigned;
             writeSaturated<isSigned && !toUnsigned>(shiftLargestRight(n, rounds));
@@ -374,7 +375,7 @@ private:
         const Numbers toRight = isSigned ? shiftedRight(n, right) : Numbers(wrapping(n) >> wrapping(right)) & Numbers(amounts > -64);
         return choose(amounts < 0, toRight, toLeft);
     }
-    // By a constant, to half the size
+    // Shifts right by a constant, for results of half the size.
     Numbers shiftLargestRight(Numbers n, bool rounds) const
     {
         const int amount = -operands.index;
@@ -383,7 +384,7 @@ private:
         return isSigned ? result : choose(result < 0, all(std::numeric_limits<Number>::max()), result);
     }
 
-    // Hosts lack shifts of halfwords by different amounts, and such that keep the sign of 64 bits.
+    // Hosts can't shift halfwords by different amounts, nor signed 64-bit numbers to the right.
     static Numbers shiftedLeft(Numbers numbers, Numbers by)
     {
         if constexpr (numberWidth == 16) {
@@ -405,7 +406,7 @@ private:
             return numbers >> by;
         }
     }
-    // To the left, or to the right where the amount is negative: the lowest byte of an element. Beyond the width, that makes no difference.
+    // Shifts to the left, or to the right where the amount is negative. Only the lowest byte of an element counts as its amount.
     static Numbers shifted(Numbers numbers, Numbers by, bool rounds)
     {
         constexpr Number most = width;
@@ -414,14 +415,15 @@ private:
         const Numbers half = rounds ? shiftedLeft(all(1), right) >> 1 : Numbers{};
         return shiftedRight(shiftedLeft(numbers, left) + half, right) & ~Numbers(amounts >= most);
     }
-    // Where no bits would be left that could tell that the result is too large, the sign alone does.
+    // The same for shifts that saturate. Where the amount leaves no bits that could show the overflow, the result is certainly too large,
+    // with the same sign.
     static Numbers shiftedFar(Numbers numbers, Numbers by, bool rounds)
     {
         const Numbers amounts = by << (numberWidth - 8) >> (numberWidth - 8);
         const Numbers beyond = (Numbers(numbers < 0) - Numbers(numbers > 0)) * (Number{1} << width);
         return choose(amounts >= Number{width}, beyond, shifted(numbers, by, rounds));
     }
-    // By the same amount everywhere. The destination keeps the bits that the shift leaves free.
+    // Shifts all elements by the same amount. The destination keeps the bits that this leaves free.
     Numbers inserted(Numbers d, Numbers n) const
     {
         const int amount = operands.index;
@@ -460,7 +462,8 @@ private:
     bool hasSaturated = false;
 };
 
-// Each sum is one of products of bytes: of the four in its own place, or of a row of n and a row of m, which are two rows of eight.
+// Adds products of bytes: for each sum the four in its place, or for matrices those of a row of n and a row of m, which have two rows of
+// eight bytes.
 template <class First, class Second, bool isMatrix>
 void sumProducts(CoreState &core, const VectorOperands &operands)
 {
@@ -508,7 +511,7 @@ constexpr bool hasInstruction(VectorTwoSource operation, VectorShape shape)
     }
 }
 
-// Whether results are right without bits above them, which are slow to come by beyond 64
+// Whether the operation can calculate with the elements' own size. Wider numbers are slow beyond 64 bits.
 constexpr bool fitsElement(VectorOneSource operation, unsigned size)
 {
     return size == 3 || (operation != VectorOneSource::SaturatingAbsolute && operation != VectorOneSource::SaturatingNegate);
@@ -519,13 +522,13 @@ constexpr bool fitsElement(VectorTwoSource operation, VectorShape shape, unsigne
     const bool isProduct = operation >= Multiply && operation <= MultiplySubtract, isDifference = operation == AbsoluteDifference || operation == AccumulateAbsoluteDifference;
     if (operation == Shift && shape == VectorShape::Same)
         return size == 3;
-    if (saturates(operation)) // of 64 bits, but for shifts that don't narrow
+    if (saturates(operation)) // only where the widest elements have 64 bits, except for shifts that don't narrow
         return size == 3 ? operation < SaturatingShift : size == 2 && shape != VectorShape::Same;
     return operation <= Xor || operation == Add || operation == Subtract || operation == AddPairwise || isHighHalf || isProduct || operation == TestBits
         || operation == Equal || operation == InsertShifted || (isDifference && shape == VectorShape::Long);
 }
 
-// Without calls, the compiler sees all that it knows of an instruction.
+// All calls are inlined, so that the compiler can use what is constant for the instruction.
 template <auto operation, VectorShape shape, unsigned size, bool isSigned>
 [[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL execute(CoreState *core, VectorOperands operands)
 {

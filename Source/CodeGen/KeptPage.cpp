@@ -9,7 +9,7 @@
 struct KeptPage::PlainAccess {
     std::uint32_t base;
     bool isRead = false, movesBase = false;
-    std::int32_t distance = 0; // by which it moves the base, or from there to memory
+    std::int32_t distance = 0; // how far the access moves the base; if it doesn't, the offset from the base to memory
     std::uint32_t loaded[2]{32, 32};
     bool isIndexed = false;
 };
@@ -25,7 +25,7 @@ bool isLoadOrStore(std::uint32_t word)
     return testBit(word, 27) && !testBit(word, 25);
 }
 
-// Loads and stores like LDR, STR, LDP and STP, unless they do more than to access memory
+// Finds loads and stores like LDR, STR, LDP and STP that only access memory.
 std::optional<PlainAccess> findAccess(std::uint32_t word)
 {
     const bool isVector = testBit(word, 26);
@@ -85,11 +85,11 @@ void KeptPage::passAccess(const std::optional<PlainAccess> &access)
 
 void KeptPage::passCalculation(std::uint32_t word)
 {
-    const std::uint32_t constants = extractBits(word, 28, 23); // the kind of a calculation with them
+    const std::uint32_t constants = extractBits(word, 28, 23); // kind of calculation, if it has a constant
     constexpr std::uint32_t sum = 0b100010, sumWithTag = 0b100011, logical = 0b100100, bitfield = 0b100110;
     const bool isInsertion = constants == bitfield && extractBits(word, 30, 29) == 1, hasOneOrTwoSources = extractBits(word, 28, 21) == 0b11010110;
     const bool isKnown = constants >> 3 == 0b100 ? constants != sumWithTag && !isInsertion : extractBits(word, 27, 25) == 0b101 && !hasOneOrTwoSources;
-    if (!isKnown && !isConditionalBranch(word)) // which isn't taken here
+    if (!isKnown && !isConditionalBranch(word)) // a conditional branch changes nothing where it isn't taken
         base = none;
     if (!isKnown || extractBits(word, 4, 0) != base)
         return;
@@ -97,7 +97,7 @@ void KeptPage::passCalculation(std::uint32_t word)
     const bool mayMoveStack = constants == logical ? extractBits(word, 30, 29) != 3 : !setsFlags && (constants == sum || isExtendedSum);
     if (base == zeroRegister && !mayMoveStack)
         return;
-    const bool isShort = testBit(word, 31) && !testBit(word, 22); // else the upper half is cleared, or the page is left anyway
+    const bool isShort = testBit(word, 31) && !testBit(word, 22); // otherwise it clears the upper half, or moves the base by whole pages
     const auto moved = static_cast<std::int32_t>(extractBits(word, 21, 10));
     if (constants == sum && extractBits(word, 9, 5) == base && isShort)
         distance -= testBit(word, 30) ? -moved : moved;
@@ -105,14 +105,15 @@ void KeptPage::passCalculation(std::uint32_t word)
         base = none;
 }
 
-// Visitors learn whether it is a load, and whether the code is bound to get there. They return false when they know enough.
+// Visits the next accesses to the kept page. "visit" is told whether it is a load, and whether the code certainly gets there; it returns
+// false to stop.
 template <class Visit> void KeptPage::forEachAccessFrom(TranslationHolder &holder, std::uint64_t address, Visit &&visit) const
 {
     constexpr unsigned soon = 12;
     KeptPage later = *this;
     bool isCertain = true;
     for (unsigned i = 0; later && i < soon && holder.contains(address) && !holder.isBranchTarget(address); ++i, address += 4) {
-        // Read as if it were translated, so that a change is noticed.
+        // fetchWord marks the word as a part of the translation, which is discarded when software changes it.
         const std::uint32_t word = holder.guestCode->fetchWord(address);
         if (!isLoadOrStore(word)) {
             isCertain = isCertain && !isConditionalBranch(word);

@@ -5,25 +5,26 @@
 
 class TranslationHolder;
 
-// Most accesses come in groups: several members of an object, several places on the stack, by one register and a few bytes more. The first
-// one of such a group finds the page of memory, and code keeps where it lies; those behind it only look whether they are in the same page.
+// Most accesses come in groups with the same base register: to members of an object, or places on the stack. The first access of a group
+// finds the page of memory, and the code keeps its place in the host; the next ones only check whether they are in the same page.
 struct KeptPage {
     static constexpr std::uint32_t none = 32;
     std::uint32_t base = none;  // the number of the register in A64; 31: the stack pointer
-    std::int32_t distance = 0;  // from what that holds now to where the first access was
-    bool isRead = false;        // by all accesses; else the page can be written, and read as well
-    std::int32_t bytes = 0;     // that the first access has
+    std::int32_t distance = 0;  // from the register's present value to the address of the first access
+    bool isRead = false;        // all accesses only read the page; otherwise it can be written as well
+    std::int32_t bytes = 0;     // size of the first access
 
     explicit operator bool() const { return base != none; }
-    // An instruction is executed: the register may move, or the page be lost.
+    // Takes an instruction into account: it may move the base register, or lose the page.
     void pass(std::uint32_t word)
     {
         if (*this)
             passAny(word);
     }
-    // Whether code that comes to the address, and goes straight on, soon accesses the page in a way for which it is kept ...
+    // Whether the next instructions from the address on make an access for which the page is kept.
     bool isNeededFrom(TranslationHolder &, std::uint64_t address) const;
-    // ... and for what it is worth keeping, if this is the first access: to write it as well, if it was written or is bound to be.
+    // What the accesses that follow the first one need the page for. ToWrite: the first access has written the page, or one of them
+    // certainly will. None: keeping the page isn't worth while.
     enum class Need { None, ToRead, ToWrite };
     Need needFrom(TranslationHolder &, std::uint64_t address) const;
 

@@ -9,8 +9,8 @@
 
 using namespace x64;
 
-// The instructions of loops. Code for one has rax, rcx, rdx, xmm0 and xmm1 to itself. Where it may leave the loop, it has
-// changed no guest register that it reads.
+// The instructions of translated loops. The code of each may change rax, rcx, rdx, xmm0 and xmm1. As long as it may still leave the loop,
+// it has changed no guest register that it reads.
 
 namespace {
 
@@ -91,7 +91,7 @@ void LoopTranslator::load(CodeGen &code, HostRegister to, Reg from)
         code.mov(to, *host);
 }
 
-// As a result: 32 bits clear the upper half, also of the register that has them.
+// Copies a register as a result. One of 32 bits clears the upper half, even if it stays in the same register.
 void LoopTranslator::copy(CodeGen &code, HostRegister to, Reg from)
 {
     if (to.size == 4 && hostOf(from, 4) == to)
@@ -118,7 +118,7 @@ HostVector LoopTranslator::wholeSource(CodeGen &to, Reg from, HostVector scratch
     return scratch;
 }
 
-// With zeros above
+// The scalar in a host register, with zeros above it
 HostVector LoopTranslator::scalarSource(CodeGen &to, Reg from, unsigned bytes, HostVector scratch)
 {
     const auto host = vectorOf(from);
@@ -141,7 +141,7 @@ HostMemory LoopTranslator::vectorOperand(Reg from, unsigned bytes) const
     return host ? inRegister(*host, bytes) : placeOf(from, bytes);
 }
 
-// Where a result may be before it is known whether it can stay
+// A host register for a result that may still be discarded: none from which the instruction reads
 HostVector LoopTranslator::vectorDestination(Reg to, std::initializer_list<Reg> sources, HostVector scratch) const
 {
     const auto host = vectorOf(to);
@@ -191,7 +191,7 @@ bool isPlain(const LoopTranslator::Operand &operand)
 
 }
 
-// Calls use with what the host can take: a constant, a register or a place in memory. Others go to rcx.
+// Calls "use" with the operand as host instructions can take it: a constant, a register or a place in memory. Others are computed in rcx.
 template <class Use>
 void LoopTranslator::withOperand(CodeGen &code, unsigned width, const Operand &operand, const Use &use)
 {
@@ -217,7 +217,7 @@ void LoopTranslator::calculate(Calculation calculation, unsigned width, bool set
     if (!setFlags)
         return;
     step.flags = calculation == Calculation::Subtract ? Step::OfDifference : Step::OfOthers;
-    // Where the result has replaced the first source, that follows from the others.
+    // If the result has replaced the first source, that can be computed from the others.
     if (calculation == Calculation::And && result)
         step.neededAgain = result;
     else
@@ -292,7 +292,7 @@ void LoopTranslator::writeCalculation(Calculation calculation, unsigned width, b
         using Given = std::decay_t<decltype(operand)>;
         if constexpr (!std::is_same_v<Given, HostMemory>) {
             if (rd == rn && width == 8 && !hostOf(rd, 8))
-                return change(code, calculation, placeOf(rd, 8), operand); // grows there
+                return change(code, calculation, placeOf(rd, 8), operand); // in the core state's memory
         }
         if constexpr (std::is_same_v<Given, HostRegister>) {
             if (operand.number == result.number && rd != rn) {
@@ -832,7 +832,7 @@ void LoopTranslator::checkScalar(HostVector result, unsigned bytes, bool maybeTi
     const bool isDouble = bytes == 8;
     code.packed(PackedInstruction::andp, xmm1, result, variable(&state.magnitudes[isDouble]), bytes);
     code.ucomis(xmm1, variable(&state.smallestNormals[isDouble][0]).as(bytes));
-    leaveIf(HostCondition::Equal); // so is a NaN
+    leaveIf(HostCondition::Equal); // true for a NaN, too
 }
 
 void LoopTranslator::checkVector(HostVector results, unsigned elementBytes, bool maybeTiny)

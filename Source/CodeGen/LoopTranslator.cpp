@@ -57,7 +57,7 @@ Reg LoopTranslator::regOf(unsigned bit)
 void LoopTranslator::begin()
 {
     steps.clear();
-    isPossible = true; // what an instruction lacks concerns that one alone
+    isPossible = true; // an instruction that isn't supported doesn't change this: ordinary code may execute it
     fpAccess = 0;
     condition.reset();
     usesStackPointer = false;
@@ -89,13 +89,13 @@ LoopTranslator::Step &LoopTranslator::record(std::uint64_t reads, std::uint64_t 
     return step;
 }
 
-// Instructions that are always executed must be known.
+// Ordinary code can only take over instructions that a branch in the loop may skip.
 bool LoopTranslator::isComplete()
 {
     const auto isMissed = [&](const Step &step) { return step.isLeft && !isAvoidable(static_cast<std::size_t>(&step - steps.data())); };
     if (!isPossible || std::ranges::any_of(steps, isMissed))
         return false;
-    chooseWindows(); // which takes longer
+    chooseWindows(); // comes second, as it takes longer
     for (std::size_t i = 0; i < steps.size(); ++i) {
         Step &step = steps[i];
         if (!step.isLeft)
@@ -107,7 +107,7 @@ bool LoopTranslator::isComplete()
     return steps.back().target == steps.front().address;
 }
 
-// An access without a known place is expected where another one of the loop goes, best one with the same register.
+// An access whose memory isn't known is expected to go where another one of the loop does, preferably one with the same register.
 void LoopTranslator::chooseWindows()
 {
     for (Step &step : steps) {
@@ -178,7 +178,7 @@ void LoopTranslator::followFlags(const FlagState &atEntry)
                     joined = behind;
                 } else if (joined.setter == behind.setter) {
                     joined.canSetAgain &= behind.canSetAgain;
-                } else { // who looks finds them in the core state
+                } else { // paths with different setters meet: the flags must be in the core state
                     store(joined);
                     store(behind);
                     joined = {FlagState::stored};
@@ -211,7 +211,7 @@ void LoopTranslator::followBytes(const Bytes &atEntry)
     }
 }
 
-// Scalars must have zeros above them. Where they may come from outside, the entry looks.
+// Scalars must have zeros above them. For registers that may come from outside the loop, the entry checks that.
 void LoopTranslator::followBytes()
 {
     bytesNeeded.fill(16);
@@ -272,7 +272,7 @@ void LoopTranslator::chooseRegisters()
         give(32, host);
 }
 
-// Whether each turn does what the one before did, until somebody else stores something.
+// Whether the loop only waits until another core or device changes memory: each iteration does what the one before did.
 bool LoopTranslator::onlyWaits() const
 {
     std::uint64_t changed = 0, renewed = 0;
@@ -298,7 +298,7 @@ const std::uint8_t *LoopTranslator::write(TranslationHolder &newHolder, const Wa
     holder = &newHolder;
     ways = newWays;
     followFlags({});
-    // A program that has come to the branch by another way may bring other flags, in the core state.
+    // If code can come to the loop's end without the step that sets the flags, the entry finds them in the core state.
     if (const int setter = flagsAt[0].setter; setter >= 0 && steps[setter].address < straightFrom)
         followFlags({FlagState::stored});
     followBytes();
@@ -336,7 +336,7 @@ void LoopTranslator::writeStep()
     exit = {};
     isLeft = keepsFlags = false;
     if (step.isLeft) {
-        code.owe(-debt); // which is paid there
+        code.owe(-debt); // the exit pays
         code.jump(exit);
         isLeft = true;
     } else if (step.write) {
@@ -369,7 +369,7 @@ void LoopTranslator::leaveIf(HostCondition condition)
     isLeft = true;
 }
 
-// Both ways leave the flags in the host as those of a difference.
+// Either way, the host's flags then are as a subtraction leaves them.
 void LoopTranslator::storeFlags(CodeGen &to, Step::Flags flags)
 {
     if (flags == Step::OfDifference)
@@ -380,7 +380,7 @@ void LoopTranslator::storeFlags(CodeGen &to, Step::Flags flags)
         flagsInHost = Step::OfDifference;
 }
 
-// Into the core state, as they are before the current step.
+// Stores the flags as they are before the current step.
 void LoopTranslator::restoreFlags(CodeGen &to)
 {
     const FlagState &known = flagsAt[current];
@@ -407,7 +407,7 @@ void LoopTranslator::jumpBack(std::uint64_t target)
     cold.jump(interrupted);
 }
 
-// Nobody else runs before the time is up: it is as if the loop had gone on until then.
+// Lets all iterations of a waiting loop pass at once that fit the turn: nothing else runs before it ends.
 void LoopTranslator::passTurns()
 {
     code.mov(rax, tickBudget);
@@ -430,13 +430,13 @@ void LoopTranslator::leaveTo(CodeGen &to, std::uint64_t target)
     restoreFlags(to);
     giveBack(to);
     const std::uint8_t *const entry = holder->entryFor(target);
-    if (entry && target > steps[current].address) // other ways back look at the time
+    if (entry && target > steps[current].address) // branches back must check the time
         return to.jump(entry);
     loadAddress(to, guestPc, target);
     to.jump(ways.proceed);
 }
 
-// The registers, as ordinary code wants them. Changes neither rdx nor the flags.
+// Puts the guest registers where ordinary code expects them. Changes neither rdx nor the flags.
 void LoopTranslator::giveBack(CodeGen &to)
 {
     const auto isAtHome = [&](unsigned bit) { return bit < pinnedHosts.size() && hosts[bit] == pinnedHosts[bit]; };
@@ -454,13 +454,13 @@ void LoopTranslator::giveBack(CodeGen &to)
     to.mov(r10, variable(&state.directPages));
 }
 
-// Whether the host register has another guest register meanwhile
+// Whether the loop uses the host register of a pinned register for another one
 bool LoopTranslator::isDisplaced(const PinnedRegister &pinned) const
 {
     return hosts[pinned.number] == inState && std::find(hosts.begin(), hosts.begin() + 32, pinned.host.number) != hosts.begin() + 32;
 }
 
-// Where a scalar is read that may come from outside, the rest of its register must be clear.
+// Refuses the entry if there is anything but zeros above a scalar that the loop reads.
 void LoopTranslator::checkUpperParts(CGLabel &denied)
 {
     bool isFirst = true;
@@ -503,12 +503,12 @@ const std::uint8_t *LoopTranslator::writeEntry()
     }
     if (const std::uint64_t *const reservation = dataSide.reservationThatStoresEnd()) {
         cold.cmp(variable(reservation), -1);
-        cold.mov(r10, variable(&state.directPages)); // if that was out of reach
+        cold.mov(r10, variable(&state.directPages)); // the comparison may have used r10 to reach the reservation
         cold.jump(HostCondition::NotEqual, denied);
     }
     checkUpperParts(denied);
 
-    // What makes room goes first.
+    // Registers that lose their host register to others are stored first.
     for (const PinnedRegister &pinned : pinnedRegisters)
         if (isDisplaced(pinned))
             cold.mov(placeOf(regOf(pinned.number), 8), pinned.host);

@@ -15,17 +15,17 @@ class CoreState;
 class TranslationHolder;
 struct PinnedRegister;
 
-// Translates a loop of A64 code once more, as a piece, when it has been executed often.
+// Translates a loop of A64 code once more, as a whole, when it has been executed often.
 //
-// Its instructions are recorded first. By the time that code is written all of them are known: host registers hold the guest
-// registers that the loop uses most, and condition flags are only stored where somebody may look at them.
+// Its instructions are recorded first. By the time that code is written all of them are known: host registers hold the guest registers that
+// the loop uses most, and condition flags are only stored where something may read them.
 //
-// The code does what is usual, and calls nothing. Whatever else may happen (memory that isn't at hand, a result that the host
-// can't be trusted with) is left to ordinary code, which the loop goes back to before that instruction. So it does when the time
-// is up, and at its end. It is entered where ordinary code branches back.
+// The code handles the usual cases and calls nothing. In all others (memory that isn't at hand, a result that the host may get wrong), it
+// goes back to ordinary code before that instruction. It also does so when the turn ends, and at the loop's end. Ordinary code enters it
+// where it branches back.
 class LoopTranslator final : public OpEmitter {
 public:
-    // Where code goes on at the guest address in r12: with a look at the time, and without.
+    // Stubs that go on at the guest address in r12: with a check of the time, and without.
     struct Ways {
         const std::uint8_t *proceed = nullptr, *goOnStraight = nullptr;
     };
@@ -34,14 +34,14 @@ public:
 
     LoopTranslator(CoreState &state, AccessCode &dataSide, FindInstruction findInstruction);
 
-    // The instructions follow in the order of their addresses.
+    // Begins to record a loop. Its instructions follow in the order of their addresses.
     void begin();
-    // Whether code can be written for them.
+    // Whether the recorded loop can be translated.
     bool isComplete();
-    // Where the loop leads, in other code of its page.
+    // The guest addresses outside the loop to which it can lead.
     std::vector<std::uint64_t> exits() const;
-    // Returns where ordinary code enters the loop, at the branch that "branch" has the distance of: it has executed all instructions
-    // up to there from straightFrom on.
+    // Writes the translation, and returns its entry for the branch of ordinary code whose distance is at "branch". Code that comes to that
+    // branch has executed all instructions from straightFrom on.
     const std::uint8_t *write(TranslationHolder &holder, const Ways &ways, std::uint8_t *branch, std::uint64_t straightFrom);
 
     void unsupportedOperation(const char *name) override;
@@ -124,10 +124,10 @@ public:
     struct Access {
         bool isStore;
         unsigned bytes;
-        unsigned signExtension = 0; // a load makes it a signed number of so many bytes
+        unsigned signExtension = 0; // bytes of the signed number that a load makes; 0: the load is unsigned
         Reg first{}, second{};
         bool isPair = false;
-        bool isAligned = false; // else ordinary code makes the access
+        bool isAligned = false; // an unaligned access is left to ordinary code
     };
     void loadImmediateOffset(std::uint32_t size, Reg rt, Reg rn, bool index, std::int32_t offset, bool writeback, bool unprivileged, bool ordered) override;
     void storeImmediateOffset(std::uint32_t size, Reg rt, Reg rn, bool index, std::int32_t offset, bool writeback, bool unprivileged, bool ordered) override;
@@ -162,37 +162,38 @@ public:
     void vectorTwoSource(VectorTwoSource operation, VectorForm form, Reg rd, Reg rn, Reg rm, MergeRegister merge) override;
 
 private:
-    // One instruction. Registers are told by bits: 0 to 30 for X0 to X30, 31 for the stack pointer, and 32 on for V0 to V31.
+    // One instruction. Each register is a bit: 0 to 30 for X0 to X30, 31 for the stack pointer, and 32 on for V0 to V31.
     struct Step {
         std::uint64_t address;
         std::function<void(CodeGen &)> write;
         std::uint64_t reads = 0, writes = 0;
-        std::uint8_t bytes = 16;     // of written vector registers, above which there are zeros
-        std::uint64_t scalars = 0;   // vector registers of which only "bytes" are read, and the rest becomes that of the result
-        bool mayLeave = false;       // before it has done anything
-        bool isLeft = false;         // always: ordinary code executes it
+        std::uint8_t bytes = 16;     // size of the value in written vector registers, above which there are zeros
+        std::uint64_t scalars = 0;   // vector registers of which only "bytes" count, but whose upper part gets into the result
+        bool mayLeave = false;       // the code may leave the loop, before it has changed anything
+        bool isLeft = false;         // the code always leaves the loop here: ordinary code executes the instruction
         // Of a load or store: which memory it is expected to access
         std::uint32_t accessedBytes = 0;
         bool isStore = false;
         std::optional<AccessCode::Window> window{};
         std::optional<std::uint64_t> target{};
-        bool isConditional = true;   // the branch
-        // Of those that set the condition flags: what sets the host's once more, while the registers that it needs are unchanged
-        enum Flags : std::uint8_t { None, OfDifference, OfOthers } flags = None; // the host's carry is the guest's, or its opposite
+        bool isConditional = true;   // for a branch
+        // For steps that set the condition flags: setFlagsAgain writes code that sets the host's flags once more, while the registers in
+        // neededAgain are unchanged.
+        enum Flags : std::uint8_t { None, OfDifference, OfOthers } flags = None; // after a difference, the host's carry is the opposite of the guest's
         std::function<void(CodeGen &)> setFlagsAgain{};
         std::uint64_t neededAgain = 0;
         bool readsFlags = false;
         bool storesFlags = false;
         bool storesFlagsItself = false;
     };
-    // Which step has set the condition flags.
+    // Which step has set the condition flags, or that they are in the core state.
     struct FlagState {
         static constexpr int unknown = -2, stored = -1;
         int setter = unknown;
         bool canSetAgain = false;
         bool operator==(const FlagState &) const = default;
     };
-    using Bytes = std::array<std::uint8_t, 32>; // of vector registers, above which there are zeros
+    using Bytes = std::array<std::uint8_t, 32>; // for each vector register, the size of its value, above which there are zeros
 
     static std::uint64_t bitOf(Reg reg);
     static Reg regOf(unsigned bit);
@@ -246,7 +247,7 @@ private:
     void convertFromInteger(unsigned width, Reg rd, Reg rn, FpFormat);
     void compareAndBranch(unsigned width, Reg rt, bool ifNonZero, std::int32_t offset);
     void testBitAndBranch(Reg rt, std::uint32_t bit, bool ifNonZero, std::int32_t offset);
-    // Without a condition it is always taken.
+    // Whether a branch within the loop may skip the step.
     bool isAvoidable(std::size_t step) const;
     void branch(std::int32_t offset, std::uint64_t reads, std::function<HostCondition(CodeGen &)> isTaken);
 
@@ -262,7 +263,7 @@ private:
 
     // --- Ways in and out
     void writeStep();
-    void leaveIf(HostCondition); // instead of the current step, which has changed nothing yet
+    void leaveIf(HostCondition); // leaves the loop before the current step, which has changed nothing yet
     void jumpBack(std::uint64_t target);
     void passTurns();
     void leaveTo(CodeGen &, std::uint64_t target);
@@ -285,26 +286,27 @@ private:
     bool usesStackPointer = false;
     std::optional<AccessCode::Window> firstWindow;
 
-    std::vector<FlagState> flagsAt; // each step
+    std::vector<FlagState> flagsAt; // at each step
     std::vector<Bytes> bytesAt;
     Bytes bytesNeeded{}; // at the entry
-    static constexpr std::uint8_t inState = 0xff; // no host register
+    static constexpr std::uint8_t inState = 0xff; // in place of a host register: the guest register stays in the core state
     std::array<std::uint8_t, 64> hosts{};
     std::uint64_t written = 0;
 
     TranslationHolder *holder = nullptr;
     Ways ways;
     std::map<std::uint64_t, CGLabel> labels;
-    CGLabel interrupted, unusual; // both with the guest address in rdx
-    std::size_t current = 0; // step
+    CGLabel interrupted, unusual; // exits; the guest address is in rdx
+    std::size_t current = 0; // index of the step that is being written
     CGLabel exit;
-    bool isLeft = false; // by the step, through the exit
-    // Where the host's flags are those of the guest, and which way
+    bool isLeft = false; // the current step jumps to "exit"
+    // The end of the code up to which the host's flags are those of the guest, and in which form
     const std::uint8_t *flagsEnd = nullptr;
     Step::Flags flagsInHost = Step::None;
-    bool hadFlags = false, keepsFlags = false; // before the current step, and behind it
+    bool hadFlags = false, keepsFlags = false; // whether the host has the guest's flags before the current step, and after it
 
-    // Ordinary code goes on for good when a loop is left often, and soon again.
+    // How often a translated loop may still be left soon after it was left before. When that is used up, its branch leads to ordinary code
+    // again, which counts how often the loop is entered.
     struct Credit {
         std::int64_t lastBudget = 0;
         std::int32_t left = 0;

@@ -17,18 +17,18 @@ namespace {
 
 using enum VectorTwoSource;
 
-constexpr std::uint32_t flushHalfToZero = 1u << 19, isUnfinished = 1; // the result of routines that leave the work to the general one
+constexpr std::uint32_t flushHalfToZero = 1u << 19, isUnfinished = 1; // isUnfinished: the routine has done nothing, and the general one must
 
 template <class Element, unsigned bytes = bytesOfRegister>
 using Vector [[gnu::vector_size(bytes)]] = Element;
 
-// A sum that doesn't fit gets an odd last bit: to round it once more, to half as many bits, is then the same as rounding once.
+// Adds, and rounds inexact sums to odd: rounding them once more, to half as many bits, then gives the same as rounding once.
 template <class Integers, class Numbers>
 Numbers addToOdd(Numbers a, Numbers b)
 {
     const Numbers sum = a + b, ofB = sum - a, lost = (a - (sum - ofB)) + (b - ofB);
     const Integers pattern = Integers(sum), isEven = (lost != 0) & ((pattern & 1) == 0);
-    const Integers step = ((Integers(lost) ^ pattern) < 0) | 1; // -1 where it is too large
+    const Integers step = ((Integers(lost) ^ pattern) < 0) | 1; // -1 where the sum is too large
     return Numbers(pattern + (isEven & step));
 }
 
@@ -81,7 +81,7 @@ struct Halves {
         const __m256i packed = _mm256_packs_epi32(__m256i(integers), __m256i(integers));
         return RegisterHalves(_mm256_castsi256_si128(_mm256_permute4x64_epi64(packed, 8)));
     }
-    // Only what looks like the middle between two halves may be another number, cut off by the first rounding.
+    // Rounding twice only goes wrong where a single looks like the middle between two halves, because the first rounding has made it that.
     static Numbers multiplyAdd(Numbers n, Numbers m, Numbers added)
     {
         constexpr std::int32_t lostBits = 0x1FFF, middle = 0x1000;
@@ -124,7 +124,7 @@ auto magnitudes(typename Format::Numbers n)
     return typename Format::Numbers(Integers(n) ^ signsOf<Format>(n));
 }
 
-// --- What the host may calculate
+// --- With which numbers the host calculates like the guest
 
 bool areAllOnes(RegisterHalves mask) { return _mm_test_all_ones(__m128i(mask)); }
 
@@ -137,7 +137,7 @@ bool areOnes(Integers mask)
         return areAllOnes(RegisterHalves(mask));
 }
 
-// Twice a pattern has no sign. The range begins at the first number and ends before the last one.
+// Whether numbers are in a range, from "first" up to but without "last". Their patterns are doubled, which drops the sign.
 template <class Value, unsigned bytes = bytesOfRegister>
 auto areWithin(Vector<Value, bytes> twice, Value first, Value last)
 {
@@ -147,7 +147,7 @@ auto areWithin(Vector<Value, bytes> twice, Value first, Value last)
     return Vector<Signed, bytes>(Vector<Signed, bytes>(twice + bias) < static_cast<Signed>(limit));
 }
 
-// Of halves even the denormal ones, which are normal singles. Ones where it is true
+// Ones for numbers that are zero or normal. Halves may also be denormal: the host calculates with singles, as which they are normal.
 template <class Format>
 RegisterHalves isOrdinary(RegisterHalves patterns)
 {
@@ -164,11 +164,12 @@ RegisterHalves isOrdinary(RegisterHalves patterns)
 template <class Format, class... Patterns>
 bool areOrdinary(Patterns... patterns) { return areAllOnes((isOrdinary<Format>(patterns) & ...)); }
 
-// Not the smallest normal number: that may have been rounded up. Zeros are right where "mayBeZero" says.
+// Whether all results are the guest's. The smallest normal number may have been rounded up, so it isn't. Zeros are right where "mayBeZero"
+// has ones.
 template <class Format>
 bool areOrdinaryResults(typename Format::Numbers results, typename Format::Integers mayBeZero)
 {
-    constexpr bool ofHalves = std::is_same_v<Format, Halves>; // which are singles here, and too large to vanish
+    constexpr bool ofHalves = std::is_same_v<Format, Halves>; // results are singles here: none is so small that it becomes zero
     using Value = std::conditional_t<ofHalves, std::uint32_t, typename Format::Value>;
     constexpr Value smallest = ofHalves ? Value{0x71000000} : Value{4} << Format::fractionBits;
     constexpr Value tooLarge = ofHalves ? Value{0x8EFFC000} : -(Value{2} << Format::fractionBits);
@@ -177,7 +178,7 @@ bool areOrdinaryResults(typename Format::Numbers results, typename Format::Integ
     return areOnes(Integers(areWithin<Value, Format::bytes>(twice, smallest, tooLarge)) | (Integers(twice == 0) & (ofHalves ? ~Integers{} : mayBeZero)));
 }
 
-// The compiler doesn't know that calculations raise flags. It won't make them earlier than this.
+// The compiler doesn't know that calculations raise flags. This keeps it from making them before the operands are checked.
 RegisterHalves checked(RegisterHalves patterns)
 {
     asm volatile("" : "+x"(patterns));
@@ -187,14 +188,14 @@ RegisterHalves checked(RegisterHalves patterns)
 template <class Format>
 auto checkedNumbers(RegisterHalves patterns) { return Format::fromPatterns(checked(patterns)); }
 
-// Whether the guest's flag is set already
+// Whether the guest's inexact flag is set already
 bool isInexact(const CoreState &core)
 {
     constexpr std::uint32_t ofGuest = 1u << 4, ofHost = 1u << 5;
     return core.fpscrStatus & ofGuest || core.hostStatus & ofHost;
 }
 
-// With the flags that calculations have raised
+// The host's modes, and the flags that calculations have raised
 std::uint32_t readHostStatus()
 {
     std::uint32_t status;
@@ -202,7 +203,7 @@ std::uint32_t readHostStatus()
     return status;
 }
 
-// --- Operands. What lies beside short vectors must raise no flags: they are repeated.
+// --- Operands. The host always calculates with whole registers: short vectors are repeated, so that nothing beside them raises flags.
 
 RegisterHalves repeated(const std::byte *from, unsigned bytes)
 {
@@ -267,7 +268,7 @@ auto calculate(typename Format::Numbers d, typename Format::Numbers n, typename 
     if constexpr (operation == ReciprocalSquareRootStep) return Format::multiplyAdd(-n, m, all<Format>(3)) * all<Format>(0.5);
 }
 
-// Of pairs: a real and an imaginary part
+// Calculates with complex numbers: pairs of a real and an imaginary part.
 template <class Format, VectorTwoSource operation>
 auto calculateComplex(typename Format::Numbers d, typename Format::Numbers n, typename Format::Numbers m, typename Format::Integers &mayBeZero)
 {
@@ -304,13 +305,13 @@ constexpr bool accumulates(VectorTwoSource operation)
 {
     return operation == MultiplyAdd || operation == MultiplySubtract || (operation >= ComplexMultiplyAdd0 && operation <= ComplexMultiplyAdd270);
 }
-// Whose results can be too small for a normal number, and be rounded
+// Whether results can be too small for a normal number, and be rounded
 constexpr bool mayUnderflow(VectorTwoSource operation)
 {
     return accumulates(operation) || operation == Multiply || operation == MultiplyExtended || operation == Divide;
 }
 
-// Whose products are finite by far: those aren't results.
+// Whether products are certainly finite. Needed where they are no results, as only results are checked.
 template <class Format>
 bool areSmall(RegisterHalves n, RegisterHalves m)
 {
@@ -320,7 +321,7 @@ bool areSmall(RegisterHalves n, RegisterHalves m)
         || areOnes(Integers(magnitudes<Format>(Format::fromPatterns(n)) < limit) & Integers(magnitudes<Format>(Format::fromPatterns(m)) < limit));
 }
 
-// The first elements of all pairs, and the second ones
+// Puts the first elements of all pairs into n, and the second ones into m.
 template <class Format>
 void takePairs(RegisterHalves &n, RegisterHalves &m, unsigned bytes)
 {
@@ -351,7 +352,7 @@ template <class Format, VectorTwoSource operation>
         if constexpr (isComparison(operation)) {
             return finish<Format>(*core, operands, Format::toElements(calculate<Format, operation>(numbers(d), numbers(n), numbers(m))), bytes);
         } else {
-            // A sum that vanishes otherwise has been flushed to zero.
+            // Where a result may really be zero. Other zeros are tiny results that the host has flushed.
             Integers mayBeZero = mayUnderflow(operation) ? Integers(numbers(n) == 0) | Integers(numbers(m) == 0)
                 : ofEach == Add ? Integers(numbers(n) == -numbers(m)) : isStep(operation) ? ~Integers{} : Integers(numbers(n) == numbers(m));
             const auto results = [&] {
@@ -367,7 +368,7 @@ template <class Format, VectorTwoSource operation>
     return isUnfinished;
 }
 
-// Elements that are there several times change neither the greatest nor the least one.
+// Short vectors are repeated: that changes neither the greatest nor the least element.
 template <class Format, VectorTwoSource operation>
 [[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL executeAcrossLanes(CoreState *core, VectorOperands operands)
 {
@@ -394,7 +395,7 @@ template <class Format, VectorTwoSource operation>
 
 constexpr int withoutFlags = _MM_FROUND_NO_EXC;
 
-// The host doesn't know this one.
+// The host has no instruction that rounds like this.
 template <class Format, int flags>
 auto roundToNearestAway(typename Format::Numbers n)
 {
@@ -417,7 +418,7 @@ auto rounded(typename Format::Numbers n, Rounding rounding)
     }
 }
 
-// By the upper bits of a fraction, from 256 on: those of the reciprocal
+// Fractions of estimated reciprocals, by the upper 8 bits of a number's fraction
 constexpr auto reciprocals = [] {
     std::array<std::int32_t, 256> table{};
     for (std::uint32_t i = 0; i < table.size(); ++i)
@@ -425,7 +426,7 @@ constexpr auto reciprocals = [] {
     return table;
 }();
 
-// The same of the square root; from 128 to 255 for numbers of half the size
+// The same for reciprocals of square roots: from place 256 on for even exponents, and from 128 on, by only 7 bits, for odd ones
 constexpr auto reciprocalSquareRoots = [] {
     std::array<std::int32_t, 512> table{};
     for (std::uint32_t i = 128; i < table.size(); ++i) {
@@ -438,7 +439,7 @@ constexpr auto reciprocalSquareRoots = [] {
     return table;
 }();
 
-// For each element the number at that place of the table
+// The numbers at these places of the table
 template <class Format>
 RegisterHalves lookUp(const std::int32_t *table, __m128i places)
 {
@@ -450,7 +451,8 @@ RegisterHalves lookUp(const std::int32_t *table, __m128i places)
         return RegisterHalves(_mm_cvtepu32_epi64(_mm_i64gather_epi32(table, places, 4)));
 }
 
-// Of normal numbers whose estimates are normal, too; false for others. The numbers below are exponents and fractions as patterns have them.
+// Estimates reciprocals, or those of square roots. False unless the numbers and their estimates are normal. Calculates with exponents and
+// fractions as patterns have them.
 template <class Format, bool ofRoot>
 bool estimate(RegisterHalves patterns, RegisterHalves &estimates)
 {
@@ -523,7 +525,7 @@ RegisterHalves toIntegers(typename Format::Numbers whole, bool areSigned)
     }
 }
 
-// Numbers that fit are so large that rounding doesn't change that, or small.
+// Whether a number fits is checked before it is rounded: near the limit, numbers have no fraction.
 template <class Format>
 [[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL executeToFixed(CoreState *core, VectorOperands operands)
 {
@@ -576,7 +578,7 @@ template <class Format>
     return isUnfinished;
 }
 
-// To twice the size
+// Converts numbers to twice their size.
 [[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL widen(CoreState *core, VectorOperands operands)
 {
     const unsigned bytes = operands.count << operands.size;
@@ -586,7 +588,7 @@ template <class Format>
     return finish<Singles>(*core, operands, operands.size == 1 ? RegisterHalves(_mm_cvtph_ps(__m128i(n))) : RegisterHalves(_mm_cvtps_pd(__m128(n))), 2 * bytes);
 }
 
-// To half of it, of numbers that are normal there, too
+// Converts numbers to half their size. Only for zeros, and numbers that are normal in that size, too.
 [[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL narrow(CoreState *core, VectorOperands operands)
 {
     const unsigned bytes = operands.count << operands.size;
@@ -602,10 +604,10 @@ template <class Format>
     return finish<Singles>(*core, operands, operands.size == 1 ? RegisterHalves(_mm_cvtps_ph(__m128(numbers), _MM_FROUND_TO_NEAREST_INT)) : RegisterHalves(_mm_cvtpd_ps(__m128d(numbers))), bytes);
 }
 
-// To the nearest number of 16 bits. Only the general routine tells that it is another one, for the first time.
+// Rounds to the nearest BFloat16. Only used while the inexact flag is set already: the general routine can set it.
 [[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL convertToBFloats(CoreState *core, VectorOperands operands)
 {
-    constexpr std::uint32_t tooLarge = 0xFEFF0000; // without the sign, twice
+    constexpr std::uint32_t tooLarge = 0xFEFF0000; // a pattern, doubled to drop the sign
     const auto patterns = Vector<std::uint32_t>(loadSource<Singles>(*core, operands, operands.n));
     const RegisterHalves fits = RegisterHalves(areWithin<std::uint32_t>(patterns << 1, Singles::smallestTwice, tooLarge)) | RegisterHalves(patterns << 1 == 0);
     if (!areAllOnes(fits) || !isInexact(*core))
@@ -662,7 +664,7 @@ template <VectorTwoSource operation>
     return isUnfinished;
 }
 
-// Sums are rounded to odd, and nobody is told. Products are exact, and so are most sums as doubles.
+// These instructions round sums to odd, and raise no flags. As doubles, products are exact, and so are most sums.
 template <bool ofMatrices>
 [[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL addBFloatProducts(CoreState *core, VectorOperands operands)
 {
@@ -712,7 +714,7 @@ template <bool ofMatrices>
     return isUnfinished;
 }
 
-// --- Which one it is
+// --- The choice of a routine
 
 template <class Format>
 VectorRoutine findTwoSource(VectorTwoSource wanted, bool flushes)

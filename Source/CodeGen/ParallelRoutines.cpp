@@ -19,7 +19,7 @@ std::uint64_t QUORIN_HOST_CALL calculate(std::uint32_t n, std::uint32_t m)
         const int a = static_cast<Part>(n >> i * bits), b = static_cast<Part>(m >> (exchanges ? 1 - i : i) * bits);
         const bool subtract = exchanges ? (i == 0) == (calculation == AddSubtractExchanged) : subtracts;
         int sum = subtract ? a - b : a + b;
-        // A carry, no borrow, or a signed result that isn't negative.
+        // GE flags are set by a carry, by a difference without a borrow, and by a signed result that isn't negative.
         if (sum >= (std::is_unsigned_v<Part> && !subtract ? 1 << bits : 0))
             flags |= flagsOfPart << i * sizeof(Part);
         if constexpr (mode == ParallelMode::Saturating)

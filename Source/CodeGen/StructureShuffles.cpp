@@ -4,7 +4,8 @@
 #include <immintrin.h>
 #include <utility>
 
-// Between registers and memory where their elements take turns, by an instruction that moves bytes about.
+// Moves structures between memory, where the elements of their members take turns, and a register for each member, by instructions that
+// shuffle bytes.
 
 #pragma GCC target("ssse3")
 

@@ -11,13 +11,13 @@
 class CoreState;
 class FloatSeries;
 
-// Results of AArch64 code also stay in vector registers of the host for a while, so that the next reader needn't wait for memory, which
-// has them too. Any call of the host ends that.
+// Copies of vector registers of A64 code in the host's vector registers. Results are written to memory as well, but whoever reads them next
+// needn't wait for that. Any call of a host function ends the copies.
 class VectorCopies {
 public:
     static constexpr unsigned firstHost = 6, count = 10; // xmm6 to xmm15
 
-    // Code is written to the first, and rarely taken code to the second. What a series still needs stays.
+    // code: the usual path; cold: rarely taken code. Results that the series has only in host registers aren't overwritten.
     VectorCopies(CodeGen &code, CodeGen &cold, const FloatSeries &series)
         : code(code)
         , cold(cold)
@@ -25,13 +25,13 @@ public:
     {
     }
 
-    // Other code has none.
+    // hasCopies: false for AArch32, and for an instruction that is translated alone
     void beginTranslation(bool hasCopies) { isInUse = hasCopies; }
 
     std::optional<HostVector> find(Reg) const;
-    // In the copy, above so many bytes
+    // Whether the copy has zeros above so many bytes
     bool hasZerosAbove(HostVector copy, unsigned bytes) const { return known.bytes[copy.number - firstHost] <= bytes; }
-    // Where a result is best calculated. What was there is lost, so name the registers that are still read.
+    // A host register for a result. It loses its old copy: name the registers that are still read.
     HostVector placeForResult(std::initializer_list<Reg> kept = {});
     // The register has this value from now on, with zeros above so many bytes.
     void keep(Reg, HostVector from, unsigned bytes = 16);
@@ -39,7 +39,7 @@ public:
     void dropAll() { known = {}; }
 
     bool areValid() const { return known.callsInCode == code.hostCalls && known.callsInCold == cold.hostCalls; }
-    // Loads them again, in rarely taken code behind a call.
+    // Loads all copies again, in rarely taken code after a call.
     void restore(CoreState &);
 
 private:
@@ -54,6 +54,6 @@ private:
         std::array<std::uint8_t, count> registers{none, none, none, none, none, none, none, none, none, none};
         std::array<std::uint8_t, count> bytes{};
         unsigned next = 0;
-        unsigned callsInCode = 0, callsInCold = 0; // of the host, when they were valid
+        unsigned callsInCode = 0, callsInCold = 0; // number of calls in the code when the copies were valid
     } known;
 };

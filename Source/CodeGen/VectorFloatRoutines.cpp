@@ -91,7 +91,7 @@ private:
 
 // --- Results in the format of the sources
 
-// Some are rounded to nearest while alternate handling is on.
+// Some operations always round to nearest while FPCR.AH is set.
 template <class Format>
 FloatingPointOperations<Format> &roundingAlternately(FloatingPointOperations<Format> &unit)
 {
@@ -189,7 +189,7 @@ struct AcrossLanes {
         });
     }
 
-    // The order matters to NaNs.
+    // Combines the results of both halves: the order decides which of several NaNs is the result.
     static Value combine(FloatingPointOperations<Format> &unit, VectorTwoSource operation, const Value *elements, unsigned count)
     {
         if (count == 1)

@@ -5,8 +5,8 @@
 
 #include <cstring>
 
-// How routines for single instructions reach the core's vector registers. Each access is one of the host, also where only a part
-// counts: else the next one would wait for several.
+// Access to the core's vector registers for routines that execute single instructions. A register is read or written by one host
+// instruction, even if only a part of it counts: after several small writes, the next read would have to wait.
 
 constexpr unsigned bytesOfRegister = 16;
 using RegisterHalves [[gnu::vector_size(bytesOfRegister)]] = std::uint64_t;
@@ -19,10 +19,10 @@ inline Value loadAs(const std::byte *from)
     return value;
 }
 
-// Places count words, see CoreRegisters::vectorPlace, of registers that lie side by side.
+// A place counts words of 32 bits from the first register on, see CoreRegisters::vectorPlace.
 inline std::byte *vectorAt(CoreState &core, unsigned place) { return core.vectorRegister(0) + place * 4; }
 
-// 16, 8, 4, 2 or 1 byte, with zeros above
+// Loads 16, 8, 4, 2 or 1 byte, with zeros above.
 inline RegisterHalves loadFirst(const std::byte *from, unsigned bytes)
 {
     if (bytes == bytesOfRegister) [[likely]]
@@ -32,7 +32,7 @@ inline RegisterHalves loadFirst(const std::byte *from, unsigned bytes)
     return RegisterHalves{bytes == 4 ? loadAs<std::uint32_t>(from) : bytes == 2 ? loadAs<std::uint16_t>(from) : loadAs<std::uint8_t>(from), 0};
 }
 
-// The first bytes are the result.
+// Stores a result, which is in the first bytes of the value.
 inline void storeResult(CoreState &core, const VectorOperands &operands, RegisterHalves value, unsigned bytes)
 {
     std::byte *const to = vectorAt(core, operands.d);

@@ -4,11 +4,11 @@
 #include <cstring>
 #include <type_traits>
 
-// The general way of vector instructions, on any host.
+// Routines for all vector instructions, on any host.
 
 namespace {
 
-// Each instruction on integers has a routine of its own.
+// Finds the routine for an instruction on integers, and calls it.
 template <VectorRoutine (*find)(const VectorOperands &)>
 std::uint32_t QUORIN_HOST_CALL executeAny(CoreState *core, VectorOperands operands)
 {
@@ -78,9 +78,10 @@ void QUORIN_HOST_CALL lookUp(CoreState *core, VectorOperands operands)
 
 namespace {
 
-using Registers = std::array<std::byte *, 4>; // of the members
+using Registers = std::array<std::byte *, 4>; // one for each member
 
-// Between elements that take turns and those of each member. The lengths are fixed, and the loops soon gone.
+// Move structures between memory, where the elements of their members take turns, and a register for each member. The lengths are
+// constants, so that the compiler unrolls the loops.
 template <unsigned members, class Element>
 void loadMembers(const Registers &registers, const std::byte *memory)
 {
@@ -140,7 +141,8 @@ void moveStructures(CoreState &core, const VectorOperands &operands, Byte *memor
 
 }
 
-// Registers of which only half counts take the other one along: it is cleared, or lies behind what goes to memory.
+// Whole registers are moved, even if only their lower halves count: a load then clears the upper ones, and a store puts them after the
+// bytes that go to memory.
 void QUORIN_HOST_CALL loadStructures(CoreState *core, VectorOperands operands, std::byte *memory)
 {
     moveStructures<const std::byte>(*core, operands, memory);

@@ -9,17 +9,17 @@
 
 class CoreState;
 
-// What a vector instruction works on, in one host register.
+// Operands of a vector instruction, packed into one host register.
 struct VectorOperands {
     enum Second : std::uint8_t {
         Vector,
-        Element,  // the element "index" of m for each of n
+        Element,  // the element "index" of m, for all elements of n
         Constant, // "index" itself
     };
 
     std::uint8_t d = 0, n = 0, m = 0; // places of registers, see CoreRegisters::vectorPlace
-    std::uint8_t operation = 0;       // a VectorOneSource or VectorTwoSource, or how conversions round
-    std::uint8_t count = 0;           // from here on, most of it is a VectorForm
+    std::uint8_t operation = 0;       // a VectorOneSource or VectorTwoSource; the rounding mode of conversions
+    std::uint8_t count = 0;           // this and most of the following come from a VectorForm
     std::int8_t index = 0;
     std::uint8_t element : 2 = 0, size : 2 = 0, shape : 2 = 0, clearsRest : 1 = 0, upperHalf : 1 = 0;
     std::uint8_t second : 2 = Vector, merge : 2 = 0;
@@ -47,15 +47,15 @@ struct VectorOperands {
 };
 static_assert(sizeof(VectorOperands) == 8);
 
-// Executes an instruction. Not 0: an exception traps, and nothing was written.
+// Executes an instruction. If the result isn't 0, a floating-point exception traps, and nothing was written.
 using VectorRoutine = std::uint32_t(QUORIN_HOST_CALL *)(CoreState *, VectorOperands);
 
-// The general way of vector instructions, whatever their elements are. Translated code calls these where the host has
-// no instruction that does the same.
+// Routines for all vector instructions, with elements of any kind. Translated code calls them where the host has no instruction that does
+// the same.
 namespace vector {
 
 extern const VectorRoutine oneSource, twoSource, acrossLanes, saturatingAccumulate; // on integers
-// The one that does the same for such operands alone, with all that the host can; null if there is none.
+// A faster routine that does the same as the general one for such operands, with the host's vector instructions; null if there is none.
 VectorRoutine findIntegerRoutine(VectorRoutine general, const VectorOperands &operands);
 VectorRoutine findIntegerRoutineForAvx2(VectorRoutine general, const VectorOperands &operands);
 
@@ -64,21 +64,22 @@ extern const VectorRoutine floatOneSource, floatTwoSource, floatAcrossLanes;
 extern const VectorRoutine floatToFixed, fixedToFloat;
 extern const VectorRoutine roundBounded; // the index has the bits that results must fit
 extern const VectorRoutine convertPrecision, convertToBFloat16;
-// As for integers, while the guest rounds to nearest. Not 0: nothing was written, and the general one has to do it; flags that the host
-// has raised by then may stay. "flushes": unless tiny results become zeros.
+// The same for floating point, to be used while the guest rounds to nearest. If the routine doesn't return 0, it has written nothing, and
+// the general one must be called; the host may have raised flags by then. flushes: the guest flushes tiny results to zero; then there are
+// no routines for operations that can have such results.
 VectorRoutine findFloatRoutine(VectorRoutine general, const VectorOperands &operands, bool flushes);
 
 // Each of "count" bytes comes from where the selector says: 0 to 15 in n, 16 to 31 in m, others are zero.
 void QUORIN_HOST_CALL shuffle(CoreState *, VectorOperands, const std::uint8_t *selector);
-// The same for d and n, from each other.
+// Replaces both d and n by bytes from the two.
 void QUORIN_HOST_CALL shuffleBoth(CoreState *, VectorOperands, const std::uint8_t *first, const std::uint8_t *second);
 // Looks the bytes of m up in "count" registers from n on. What lies beyond them gives zero, or with an "index" leaves the
 // byte of d alone.
 void QUORIN_HOST_CALL lookUp(CoreState *, VectorOperands);
-// Between "count" registers from d on, whose elements take turns, and memory.
+// Move structures between memory, where the elements of their members take turns, and "count" registers from d on, one for each member.
 void QUORIN_HOST_CALL loadStructures(CoreState *, VectorOperands, std::byte *memory);
 void QUORIN_HOST_CALL storeStructures(CoreState *, VectorOperands, std::byte *memory);
-// The quickest one for this host, for so many members of one size
+// The quickest routine for this host that does so, for structures of so many members of one size
 using StructureRoutine = void(QUORIN_HOST_CALL *)(CoreState *, VectorOperands, std::byte *memory);
 StructureRoutine findStructureRoutine(bool isLoad, unsigned members, unsigned size);
 

@@ -3,8 +3,8 @@
 #include "CodeGen/Compiler.h"
 #include "Core/State/CoreState.h"
 
-// Has translated code tell trace tools what the vector instruction that is written while the object lives does to its
-// destination. Writes no code while nobody listens.
+// Reports to trace tools what a vector instruction does to its destination. The object lives while code for the instruction is written, and
+// adds code to that if a tool listens.
 class Compiler::VectorTrace {
 public:
     static constexpr std::uint32_t allBytes = 0xffff;
@@ -14,7 +14,7 @@ public:
         : VectorTrace(compiler, first, count, writtenBytes, compiler.isA64())
     {
     }
-    // Of a result of so many bytes, which can be one of the Q registers of AArch32
+    // Size of a result. In AArch32, one of 16 bytes is reported as a Q register.
     struct Result {
         unsigned bytes;
     };
@@ -22,7 +22,7 @@ public:
         : VectorTrace(compiler, rd, compiler.isA64() || result.bytes < 16 ? 1 : 2, writtenBytes, compiler.isA64() || result.bytes == 16)
     {
     }
-    // Of a calculation
+    // For a calculation, whose form tells what it writes
     VectorTrace(Compiler &compiler, Reg rd, const VectorForm &form)
         : VectorTrace(compiler, rd, Result{form.bytesOfResult()},
                       form.shape == VectorShape::Narrow && form.upperHalf ? allBytes << 8 & allBytes : allBytes)
@@ -34,7 +34,7 @@ public:
         if (tracesWrites)
             compiler.callCore(isQuad ? hostRoutine<&CoreState::reportQuadWrites> : hostRoutine<&CoreState::reportDoubleWrites>, first, count, writtenBytes);
     }
-    // Stores an element as the whole destination, of which trace tools hear here already.
+    // Stores an element as the whole destination, without reporting it a second time.
     void storeElement(Reg to, HostRegister from) const { count ? compiler.placeElementValue(to, from) : compiler.storeElementValue(to, from); }
     VectorTrace(const VectorTrace &) = delete;
     VectorTrace &operator=(const VectorTrace &) = delete;

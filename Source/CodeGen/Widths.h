@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-// Calculations of 4 and 8 bytes differ in little else than these.
+// For calculations that exist with 4 and 8 bytes, and differ in little else.
 
 inline HostRegister with(unsigned width, HostRegister r)
 {
