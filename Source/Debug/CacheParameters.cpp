@@ -12,7 +12,7 @@ static constexpr const char *domainBoundary =
     "If there are a set of caches that treat non-shared as shared then all of those caches should have bitmap_of_upstream_ports_that_treat_non_shared_as_shared set "
     "and those caches that represent the boundary of where shared should be converted back to non-shared should have "
     "bitmap_of_downstream_ports_that_is_the_domain_boundary_for_really_non_shared set for the appropriate downstream ports.";
-// Debuggers number them from 1; some tell of choices that caches here don't leave open.
+// Debuggers number the parameters from 1. Some describe choices that the caches here don't have.
 static constexpr ParameterRow unlisted = flag("", false, "null");
 static constexpr ParameterRow table[] = {
     unlisted,
@@ -114,7 +114,7 @@ bool CacheParameters::setRuntimeValue(const std::string &, std::int64_t number, 
     const bool isWanted = number != 0, isModelled = !processor || processor->areDataCachesModelled();
     if (isWanted && !isModelled)
         processor->modelCaches(true, false);
-    else if (!isWanted && isModelled) // what it holds would be lost
+    else if (!isWanted && isModelled) // the cache's contents would be lost
         owner.message("setCacheStateModelled() behaviour ignored. Cache state modelling can only be switched from off to on at runtime", kq::Component::Warning);
     return isWanted || !isModelled;
 }

@@ -6,14 +6,14 @@
 
 class CacheSwitch;
 
-// The parameters of a cache as debuggers read them. They can have its state modelled from now on, for good.
+// The parameters of a cache as debuggers read them. Debuggers can also have the cache's state modelled from now on, but not end that.
 class CacheParameters final : public kq::ComponentRuntimeParameters {
 public:
-    enum Kind { OfCore, OfRealTimeCore, Mesko, Mpam, Lirra }; // the last are shared by all cores
+    enum Kind { OfCore, OfRealTimeCore, Mesko, Mpam, Lirra }; // Mesko and the following are shared by all cores
     static ModelPart describe(Kind kind);
 
     CacheParameters(cache::Cache &cache, Kind kind, kq::Port &debugPort);
-    // Of a data cache whose state isn't modelled yet.
+    // For a data cache whose state isn't modelled yet.
     CacheParameters(kq::Component &owner, const cache::Geometry &geometry, const cache::Latencies &latencies, Kind kind, kq::Port &debugPort, CacheSwitch *processor);
 
 private:

@@ -159,7 +159,7 @@ CacheView::Status CacheView::readRegister(std::uint32_t id, std::uint64_t &value
     return zorvane::OskiStatusOk;
 }
 
-// By index, way after way within a set, or by set and way as they are returned.
+// Selects a line by its index, which counts all ways of a set before the next set, or by set and way, in the format of the Place register.
 CacheView::Status CacheView::select(std::uint64_t value)
 {
     cache::LineStore &lines = cache.getLines();

@@ -13,8 +13,8 @@ class Cache;
 class SpaceAddress;
 }
 
-// What debuggers see of a cache: a line that they select, the memory that it holds, and what is reserved in it. Those who talk to
-// it in messages get tables of the same.
+// What debuggers see of a cache: a line that they select, the memory that it holds, and the reservations for exclusive accesses. Clients of
+// the message interface get the same in tables.
 class CacheView final : public kq::OskiBase {
 public:
     CacheView(cache::Cache &cache, CacheParameters::Kind kind);

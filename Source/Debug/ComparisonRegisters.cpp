@@ -51,7 +51,7 @@ void injectSignal(Core &core, std::uint64_t value)
 
 void ignoreInput(Core &core, std::uint64_t value)
 {
-    constexpr std::uint64_t inputs = 4; // system errors always arrive
+    constexpr std::uint64_t inputs = 4; // system errors can't be ignored
     if (const std::uint64_t number = value & 15; number < inputs)
         core.getRuvelState().inputs.ignore(numberedSignals[number], value >> 4 & 1);
 }
@@ -90,7 +90,7 @@ void setByteOrder(Core &core, std::uint64_t value)
 
 ForcedEvents &forcedOf(Core &core) { return *core.getState().forced; }
 
-// A number, and whether it is added or taken away
+// The value has the number of an exception, and whether it is added or removed.
 template <std::uint16_t ForcedEvents::*kinds>
 void chooseException(Core &core, std::uint64_t value)
 {

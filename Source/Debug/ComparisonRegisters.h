@@ -11,8 +11,8 @@
 class Core;
 class CoreState;
 
-// For who compares the core with the design of a processor, instruction by instruction: the core follows the design in what happens
-// at times that only the design knows.
+// For tools that compare the core with the hardware design of a processor, instruction by instruction. By these registers they make the
+// core follow the design in events whose time only the design knows, such as interrupts.
 class ComparisonRegisters final : public CoreUnit {
 public:
     struct Row {
@@ -20,14 +20,14 @@ public:
         std::uint32_t width;
         zorvane::OskiAccess access;
         const char *description;
-        std::uint64_t (*read)(Core &) = nullptr; // else what was written
-        void (*write)(Core &, std::uint64_t) = nullptr; // else it is only kept: nothing here depends on it
+        std::uint64_t (*read)(Core &) = nullptr; // null: reads as what was written
+        void (*write)(Core &, std::uint64_t) = nullptr; // null: the value is only kept, without an effect
         bool (*exists)(Core &) = nullptr;
     };
     static constexpr std::size_t mostRows = 64;
     static std::span<const Row> rows();
 
-    // By their places in the table
+    // Access the registers by their places in the table
     kq::OskiBase::RegisterFunctions functionsOf(Core &core);
 
     explicit ComparisonRegisters(CoreState &core);

@@ -40,7 +40,7 @@ namespace {
 using State = CoreStateRuvel;
 using Field = kq::OskiBase::RegisterField;
 
-// Of all program status registers: the condition flags, and what AArch32 and the M profile have behind them.
+// Fields of all program status registers: first the condition flags, then those that only AArch32 and the M profile have.
 const Field statusFlags[] = {
     {"N", "Negative condition code flag", 31, 1, ""},
     {"Z", "Zero condition code flag", 30, 1, ""},
@@ -77,7 +77,7 @@ const Field spsrFields[] = {
 
 const Field statusFieldsOfMProfile[] = {
     {"T", "Kesto execution state bit", 24, 1, ""},
-    {"B", "Branch Target Identification", 21, 1, ""}, // of those that have it
+    {"B", "Branch Target Identification", 21, 1, ""}, // only on cores with the extension
     {"INTNUM", "Exception number", 0, 8, ""},
 };
 
@@ -86,7 +86,7 @@ const Field resetControlFields[] = {
     {"ENDIANNESS", "Memory System Endianness", 15, 1, ""},
     {"SYSRESETREQ", "System Reset Request", 2, 1, ""},
     {"VECTCLRACTIVE", "Clear All Exception State", 1, 1, ""},
-    {"PRIGROUP", "Priority grouping", 8, 3, ""}, // this and the next of the mainline
+    {"PRIGROUP", "Priority grouping", 8, 3, ""}, // this and the next only exist with the Main Extension
     {"VECTRESET", "Local System Reset", 0, 1, ""},
 };
 
@@ -124,7 +124,7 @@ const Field fpsrFields[] = {
 // Registers of the floating-point unit, by the numbers that debuggers have for them.
 enum FpRegister : std::uint32_t { S0 = 0, D0 = 37, V0 = 102, Fpcr = 134, Fpsr = 135 };
 
-// A quarter of them for each place that an exception can come from, in the order of the vector table.
+// Exception vectors in the order of the table: four for each state that the exception can come from.
 constexpr struct {
     const char *name, *before, *behind;
 } vectors[] = {
@@ -153,7 +153,7 @@ constexpr const char *systemGroups[] = {
 };
 enum SystemGroup : std::uint32_t { Others, CacheOps, TlbOps, Performance, Profiling, Errors, Cluster, BranchRecords, Interrupts, GuestInterrupts, Hidden };
 
-// Identification that debuggers look for on all cores. Where it says nothing, software finds reserved registers.
+// Identification registers that debuggers expect on all cores. Where a core has nothing to say there, software finds reserved registers.
 constexpr struct {
     SysRegEncoding encoding;
     const char *name, *description;
@@ -181,7 +181,7 @@ constexpr struct {
 #include "Debug/ProductRegisters.inc"
 };
 
-// Clusters of two products have none of the registers that each product is known for, nor has the architecture's own model.
+// The product whose own registers debuggers list; 0 for clusters of two products, and for the architecture's own model, which show none.
 std::uint8_t designOf(Core &core)
 {
     const std::string_view vendor = "QOR_";
@@ -189,7 +189,7 @@ std::uint8_t designOf(Core &core)
     return product && core.getModelName().find('_', vendor.size()) == std::string::npos ? product->knownAs : 0;
 }
 
-// What is IMPLEMENTATION DEFINED has a prefix in newer manuals, which debuggers only show for one.
+// In newer manuals, names of IMPLEMENTATION DEFINED registers have a prefix. Debuggers show it for one design only.
 std::string nameFor(std::uint8_t design, const SysRegEncoding &encoding, const std::string &name)
 {
     for (const std::string_view prefix : {"SYS_IMP_", "IMP_", "INP_"})
@@ -201,7 +201,7 @@ std::string nameFor(std::uint8_t design, const SysRegEncoding &encoding, const s
                 return row.name;
     if (name == "RAMIDX")
         return "RAMINDEX_EL1";
-    // What IL1D0 and its like show of a cache
+    // IL1D0 and its like have data of a cache
     if (name.size() == 5 && name.compare(1, 3, "L1D") == 0)
         return name.substr(0, 3) + "DATA" + name[4] + "_EL1";
     return name;
@@ -233,7 +233,7 @@ SystemGroup groupOf(const SysRegEncoding &e, const std::string &name)
     return e.crn == 14 && e.crm >= 8 ? Performance : name.starts_with("CLUSTER") ? Cluster : Others;
 }
 
-// Debuggers show only the lower half of those whose upper half is reserved, or newer than they are.
+// Debuggers only show the lower half of registers whose upper half is reserved, or was added later.
 std::uint32_t widthOf(const std::string &name, const RuvelSystemRegister &reg)
 {
     constexpr const char *halves[] = {"HSTR_EL2", "PMCR_EL0", "PMMIR_EL1", "PMSFCR_EL1", "DISR_EL1", "VDISR_EL2", "VSESR_EL2",
@@ -244,7 +244,7 @@ std::uint32_t widthOf(const std::string &name, const RuvelSystemRegister &reg)
     return isHalf ? 32 : reg.getWidth();
 }
 
-// Debuggers may write them, without an effect: they count by themselves, or stand for what the core has.
+// Registers that debuggers may write without an effect: they are counters, or describe what the core has.
 bool ignoresWrites(std::uint32_t key)
 {
     constexpr SysRegEncoding lorid{3, 0, 10, 4, 7}, amcfgr{3, 3, 13, 2, 1}, amcgcr{3, 3, 13, 2, 2}, amcg1idr{3, 3, 13, 2, 6}, cntpct{3, 3, 14, 0, 1}, cntvct{3, 3, 14, 0, 2},
@@ -253,20 +253,20 @@ bool ignoresWrites(std::uint32_t key)
                                [key](const SysRegEncoding &encoding) { return encoding.key() == key; });
 }
 
-// Some registers can only be accessed in certain states of the core, which isn't in one of them now: debuggers always can.
+// How debuggers can access a register. They always can, even if software must first bring the core into a certain state.
 OskiAccess accessTo(std::uint32_t key, RuvelSystemRegister &reg)
 {
     if (ignoresWrites(key))
         return OskiAccess::ReadWrite;
     const std::string &name = reg.getName();
-    const bool isSwitchedOn = name.starts_with("ICC_") || name.starts_with("ICH_") || name.starts_with("ERXPFG"); // by software, first
+    const bool isSwitchedOn = name.starts_with("ICC_") || name.starts_with("ICH_") || name.starts_with("ERXPFG"); // only after software has enabled it
     const bool isReadable = isSwitchedOn ? reg.isEverReadable() : reg.isReadable(), isInstruction = SysRegEncoding::fromKey(key).op0 == 1;
     if ((isSwitchedOn ? reg.isEverWritable() : reg.isWritable()) != isReadable)
         return isReadable ? OskiAccess::ReadOnly : OskiAccess::WriteOnly;
     return isReadable || !isInstruction ? OskiAccess::ReadWrite : OskiAccess::WriteOnly;
 }
 
-// What the simulation knows of a core beside its architecture. The identifier is the place in the table.
+// A register for what the simulation knows of a core beside its architecture. It is identified by its place in the table.
 struct PseudoRegister {
     const char *name;
     std::uint32_t width;
@@ -289,8 +289,8 @@ void forceStoreExclusives(Core &core, std::uint64_t value)
 }
 void ignore(Core &, std::uint64_t) {}
 
-constexpr std::uint32_t wokenByDebugger = 17; // as WFI_WAKEUP, the trace source, has it
-// Whether WFI goes on at once; on cores of the M profile only the next one does.
+constexpr std::uint32_t wokenByDebugger = 17; // a cause in the trace source WFI_WAKEUP
+// Whether WFI ends at once. On cores of the M profile, this only holds for the next one.
 bool &neverWaits(Core &core)
 {
     CoreStateRuvel *const ruvel = core.getState().asCoreStateRuvel();
@@ -343,7 +343,7 @@ const PseudoRegister internalState[] = {
      hasSecurityStatesOfMProfile},
 };
 
-// The same, of cores with exception levels. Which register width and security state the highest level has is decided at reset.
+// The same for cores with exception levels. Which register width and security state the highest level has is decided at reset.
 struct LevelRegister {
     PseudoRegister reg;
     bool (*exists)(const CoreFeatures &);
@@ -393,7 +393,7 @@ void removeSyncUser(Core &core, std::uint64_t) { core.getState().syncLevel.remov
 template <std::uint32_t level>
 std::uint64_t syncUsers(Core &core) { return core.getState().syncLevel.getUsers()[level]; }
 
-constexpr std::uint32_t ofAddress = 0; // the width is that of the core's addresses
+constexpr std::uint32_t ofAddress = 0; // as wide as the core's addresses
 
 const PseudoRegister simulation[] = {
     {"syncLevelSyncStateRegister", 32, OskiAccess::WriteOnly, "write-only: register a new user for syncLevel SL_SYNC_STATE", nullptr, addSyncUser<SyncLevel::ExactState>},
@@ -650,7 +650,7 @@ void CoreDebugRegBuilder::buildMProfileDovoGroup()
 {
     constexpr std::uint32_t firstDebugNumber = 256;
     const CoreFeatures &features = core.getState().features;
-    // The words of a register lie behind each other.
+    // The words of a register have successive indices.
     const auto groupOfWords = [this](std::uint32_t words) {
         beginGroup("Dovo", {
             .read = [&core = core, words](std::uint32_t first, std::uint64_t *value) {
@@ -682,8 +682,8 @@ void CoreDebugRegBuilder::buildMProfileDovoGroup()
     addFpscr(CoreStateM::IndexFpscr);
 }
 
-// What an M-profile core has in memory, by the offsets from the base of that. Registers that each security state has for itself
-// are there twice.
+// The memory-mapped registers of an M-profile core, by their offsets in the system control space. Those that each security state has for
+// itself are shown twice.
 void CoreDebugRegBuilder::buildPrivateBusGroups()
 {
     using Space = SystemControlSpace;
@@ -751,7 +751,7 @@ void CoreDebugRegBuilder::buildPrivateBusGroups()
     });
 }
 
-// What is in no register that software can read
+// State that software can't read from any register
 void CoreDebugRegBuilder::buildMProfileInternals()
 {
     constexpr std::uint32_t predicates = 0xF0000010, interruptedInstruction = 0xF0000014, firstOfBranch = 0xF0000020;
@@ -823,7 +823,7 @@ void CoreDebugRegBuilder::buildMProfileInternals()
     }
 }
 
-// What software of version 2 of the interrupt controller finds in memory
+// The registers that software finds in memory with version 2 of the interrupt controller
 void CoreDebugRegBuilder::buildInterruptPageGroups()
 {
     using Interface = GICv3::CPUInterface;
@@ -856,7 +856,7 @@ void CoreDebugRegBuilder::buildPeripheralGroups()
             addUnit(target);
 }
 
-// Where debuggers can have the core stop when it takes an exception or returns from one.
+// Registers by which debuggers can stop the core when it takes an exception or returns from one.
 void CoreDebugRegBuilder::buildMProfileVectors()
 {
     constexpr struct {
@@ -916,7 +916,7 @@ void CoreDebugRegBuilder::buildAArch64CoreGroup()
     for (std::uint32_t level = 1; level <= 3; ++level)
         if (isImplemented(level))
             addRegister("ELR_EL" + std::to_string(level), State::IndexElrEL1 + level - 1, 64,
-                        std::string("Exception link ") + (level == 1 ? "reigster" : "register") + " (EL" + std::to_string(level) + ")"); // as debuggers know it
+                        std::string("Exception link ") + (level == 1 ? "reigster" : "register") + " (EL" + std::to_string(level) + ")"); // debuggers expect this spelling
     for (std::uint32_t level = 1; level <= 3; ++level)
         if (isImplemented(level))
             addStatusRegister("SPSR_EL" + std::to_string(level), State::IndexSpsrEL1 + level - 1);
@@ -1029,7 +1029,7 @@ void CoreDebugRegBuilder::buildAArch64SystemRegisters()
     }
 }
 
-// Fields of some registers begin with the name of those.
+// For some registers, the names of fields begin with that of the register.
 std::string CoreDebugRegBuilder::fieldPrefix(const std::string &name)
 {
     constexpr const char *registers[] = {"CCSIDR", "CLIDR", "CPACR", "CSSELR", "CTR", "DACR", "DFSR", "GCR", "HAFGRTR", "HDFGRTR", "HDFGWTR", "HFGITR", "HFGRTR", "HFGWTR",
@@ -1042,7 +1042,7 @@ std::string CoreDebugRegBuilder::fieldPrefix(const std::string &name)
     return std::ranges::find(registers, first) == std::end(registers) ? "" : first + "_";
 }
 
-// --- Those on the debug bus, as the simulation's debuggers see them: without the effects of accesses
+// --- Registers on the debug bus, as debuggers of the simulation see them: without the side effects of accesses
 
 // All units show the same registers, whatever triggers they have. What one lacks reads as zero.
 void CoreDebugRegBuilder::buildCrossTriggerGroup(DebugWindow *window)
@@ -1146,7 +1146,7 @@ void CoreDebugRegBuilder::buildVectorsGroup()
     }
 }
 
-// --- Of the simulation
+// --- Registers of the simulation itself
 
 void CoreDebugRegBuilder::buildExtendedFeaturesGroup()
 {

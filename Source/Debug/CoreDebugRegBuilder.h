@@ -14,7 +14,8 @@ namespace qx {
 struct FrameRegister;
 }
 
-// Describes the registers of a core to its debug interface, in groups, with their fields: once, and then those that plug-ins add.
+// Describes the registers of a core to its debug interface, in groups, with their fields: all of them once, and later those that plug-ins
+// have added.
 class CoreDebugRegBuilder {
 public:
     CoreDebugRegBuilder(Core &core, CoreOski &target)
@@ -26,9 +27,10 @@ public:
     void buildModelRegisterList();
     void addLaterRegisters();
 
-    // What is written to system registers counts before the debugger goes on; but not for who compares the core with a design.
+    // Makes delayed writes to system registers take effect before the debugger goes on. Not while a tool compares the core with a hardware
+    // design.
     static void applyWrites(CoreState &state);
-    // What the names of a system register's fields begin with.
+    // What the names of this system register's fields begin with.
     static std::string fieldPrefix(const std::string &name);
 
 private:
@@ -46,7 +48,7 @@ private:
                               std::uint32_t firstDebugNumber = zorvane::oskiNone);
     std::uint32_t addStatusRegister(const std::string &name, std::uint32_t id);
     void addStatusFlags(std::uint32_t reg, bool isOfAArch64);
-    // And that of the mode.
+    // Adds these fields and the processor mode.
     void addStatusFields(std::uint32_t reg, std::span<const kq::OskiBase::RegisterField> fields);
     void addAArch32StatusRegister(const std::string &name, std::uint32_t id, std::uint32_t debugNumber);
 
@@ -74,7 +76,7 @@ private:
     void buildCoprocessorGroups();
     void buildClassicGroups();
     void buildProtectionRegions();
-    // At the place of an encoding. What the core lacks reads as zero.
+    // Adds a register with the place of its encoding. If the core has none there, it reads as zero.
     std::uint32_t addSystemRegister(std::uint32_t place, std::uint32_t width, std::uint32_t bank, const std::string &name, const std::string &description, Access access);
     bool isDescribed(std::uint32_t place) const { return describedPlaces.contains(place); }
     void noteDescribed();
@@ -91,8 +93,8 @@ private:
     CoreOski &target;
     std::string group;
     std::shared_ptr<const Functions> functions;
-    // The system registers that there were when they were last described, and how many
+    // The system registers that the core had when they were last described, and their number
     std::set<std::uint32_t> describedPlaces;
     std::size_t describedCount = 0;
-    std::set<std::string> namesOfWords; // of coprocessors; some have doublewords of the same name
+    std::set<std::string> namesOfWords; // of 32-bit coprocessor registers: a 64-bit one with the same name gets a suffix
 };

@@ -39,7 +39,7 @@ constexpr struct {
     {"hyp", HypMode, 13, 13, oskiNone, oskiNone},
 };
 
-// In the order of their numbers.
+// Exception vectors in the order of their numbers.
 constexpr struct {
     const char *name, *description;
 } vectors[] = {
@@ -119,7 +119,7 @@ const Field fpscrFields[] = {
 };
 constexpr std::uint32_t alternativeHalf = 26;
 
-// Some designs have only the last two or three of them.
+// The fields of FPEXC; some designs have only the last two or three.
 const Field fpexcFieldsOfAll[] = {
     {"IOF", "Invalid Operation exception trapped", 0, 1, ""},
     {"DZF", "Divide-by-zero exception trapped", 1, 1, ""},
@@ -147,13 +147,13 @@ const Field fpexcFieldsOfUnit[] = {
     {"EX", "Exception", 31, 1, ""},
 };
 
-// The groups of cores without AArch64 have shorter names.
+// Whether names of register groups leave out the instruction set, as on cores without AArch64.
 bool isClassic(Core &core)
 {
     return core.getState().features.profile != CoreFeatures::SixtyFourBitProfile;
 }
 
-// What debuggers read of a system register
+// How a system register is shown to debuggers
 struct SystemRegisterName {
     std::string name, description, prefixOfFields;
 };
@@ -188,10 +188,10 @@ SystemRegisterName describe(const Cp15Encoding64 &, const std::string &name, con
     return describe(none, name, bank);
 }
 
-// Registers of the interrupt controller are those of AArch64 with other names.
+// In AArch32, registers of the interrupt controller are those of AArch64 with other names.
 RuvelSystemRegister *interruptRegisterAt(Core &core, const Cp15Encoding &e)
 {
-    constexpr unsigned upperHalves = 14; // of list registers
+    constexpr unsigned upperHalves = 14; // CRm of the upper halves of list registers
     return core.getSystemRegisters().findRuvelRegister(SysRegEncoding{3, e.opc1, e.crn, e.crm >= upperHalves ? e.crm - 2 : e.crm, e.opc2}.key());
 }
 
@@ -220,7 +220,7 @@ const char *groupOf(const Cp15Encoding &e, bool isInCluster)
     const bool isOverride = e.crm == 4 && e.opc2 == 7;
     if (e.crn == 15 && e.coprocessor == 15)
         return systemGroups[isInCluster && e.crm >= 3 && e.crm <= 6 && (e.opc1 == 0 || e.crm == 6) && !isOverride ? OfCluster : OfProduct];
-    const bool isError = e.crn == 5 && (e.crm >= 3 || (e.crm == 2 && e.opc2 == 3)); // of VDFSR's row, HSR is none
+    const bool isError = e.crn == 5 && (e.crm >= 3 || (e.crm == 2 && e.opc2 == 3)); // VDFSR is in the same row as HSR, which reports no error
     const bool isDeferredError = e.crn == 12 && e.crm == 1 && e.opc2 == 1, isTranslation = e.crm == 8 || (e.crm == 4 && e.opc1 == 0);
     const bool isInterrupts = e.coprocessor == 15 && ((e.crn == 12 && e.crm >= 8) || (e.crn == 4 && e.crm == 6)), isHypervisorsSwitch = e.crm == 9 && e.opc2 == 5;
     const SystemGroup group = isInterrupts ? e.opc1 == 4 && !isHypervisorsSwitch ? GuestInterrupts : Interrupts
@@ -238,7 +238,7 @@ const char *groupOf(const Cp15Encoding64 &e, bool)
     return systemGroups[e.coprocessor == 14 ? Debug : e.crm == 9 ? Performance : e.crm == 7 ? Translation : e.crm == 12 ? Interrupts : Control];
 }
 
-// Identification that debuggers look for on all cores. Where it says nothing, software finds reserved registers.
+// Identification registers that debuggers expect on all cores. Where a core has nothing to say there, software finds reserved registers.
 std::string nameOf(const Cp15Encoding &e, const std::string &name)
 {
     constexpr Cp15Encoding mmfr4{0, 0, 2, 6}, mmfr5{0, 0, 3, 6};
@@ -253,7 +253,8 @@ std::string nameOf(const Cp15Encoding64 &, const std::string &name)
 bool isForDebugState(const Cp15Encoding &e) { return e.crn == 4 && e.opc1 == 3 && e.crm == 5; }
 bool isForDebugState(const Cp15Encoding64 &) { return false; }
 
-// Where AArch32 state keeps a register, or AArch64 state what it doesn't know. Else the register has an index.
+// Where a mode's register is stored: in AArch32 state, or in AArch64 state if AArch64 has no such register. Null if it is to be accessed by
+// its index.
 std::uint32_t *findStored(State &state, std::uint32_t mode, std::uint32_t number)
 {
     const bool isAArch32 = state.isAArch32State();
@@ -322,7 +323,7 @@ void CoreDebugRegBuilder::buildAArch32Vectors()
         if (!hasAArch32Mode(isOfHyp ? HypMode : isOfMonitor ? MonitorMode : SupervisorMode)
             || (!isOfHyp && !hasBothStates && isOfNonSecure != core.getRuvelState().startsNonSecure()))
             continue;
-        // Where there is one state, its vectors have no prefix.
+        // With only one security state, the names of vectors have no prefix.
         const auto &[name, description] = vectors[(number - first) % (isOfHyp || hasBothStates ? std::size(vectors) : ofOneState)];
         target.addExceptionRegister(name, description, number);
     }
@@ -333,7 +334,7 @@ void CoreDebugRegBuilder::buildAArch32Vectors()
     }
 }
 
-// Switches of the same by the names that older debuggers look for
+// The same switches once more, under the names that older debuggers look for
 void CoreDebugRegBuilder::buildExceptionTraps()
 {
     constexpr const char *names[][2] = {
@@ -409,7 +410,7 @@ static kq::OskiBase::RegisterFunctions modeRegisters(Core &core, CoreOski &targe
     };
 }
 
-// Of AArch32 modes, as AArch64 software reaches them
+// The saved status registers of AArch32 modes, as AArch64 software accesses them
 void CoreDebugRegBuilder::addBankedStatusRegisters()
 {
     beginGroup("AArch64 Core", modeRegisters(core, target));
@@ -519,7 +520,7 @@ void CoreDebugRegBuilder::buildAArch32DovoGroup()
     const auto isOneOf = [&core = core](std::initializer_list<const char *> names) {
         return std::ranges::any_of(names, [&](const char *name) { return core.getModelName().find(name) != std::string::npos; });
     };
-    constexpr std::uint32_t trapsInvalidOperations = 1 << 8; // FPSCR
+    constexpr std::uint32_t trapsInvalidOperations = 1 << 8; // FPSCR.IOE
     const bool hasUnit = core.getState().find<DovoriaUnit>(), hasTraps = features.fpscrMask & trapsInvalidOperations;
     const std::span<const Field> fpexcFields = hasUnit                                                      ? fpexcFieldsOfUnit
                                                : isOneOf({"Lambro", "Lefto"})                               ? fpexcFieldsOfLambro
@@ -554,13 +555,13 @@ void CoreDebugRegBuilder::addFpscr(std::uint32_t id)
 
 namespace {
 
-// The copy of the current security state
+// Stands for the copy of the current security state
 constexpr std::uint32_t currentBank = RegisterWatch::AnyBank;
 
-// Debuggers know a register by its place and, above that, its bank.
+// A register's identifier has its place, and above that its bank.
 constexpr std::uint32_t bankShift = 24, nowhereAtAll = (1 << bankShift) - 1;
 
-// Calls use() with what is at the place now, perhaps null, and the bank.
+// Calls "use" with the register that is at the place now, which may be null, and its bank.
 template <class Use>
 OskiReturn_t atPlace(Core &core, std::uint32_t id, const Use &use)
 {
@@ -621,7 +622,7 @@ void CoreDebugRegBuilder::buildAArch32SystemRegisters()
     } else {
         buildCoprocessorGroups<std::uint32_t>();
         buildCoprocessorGroups<std::uint64_t>();
-        // Debuggers look for them on all cores with kernels of AArch32.
+        // Debuggers expect these registers on all cores whose kernels can use AArch32.
         group = systemGroups[Control];
         for (const Cp15Encoding &ofLevel2 : {Cp15Encoding{9, 1, 0, 2}, Cp15Encoding{9, 1, 0, 3}})
             if (isFirst && core.getState().features.max32BitEL >= 1 && !core.getSystemRegisters().findRegister32(ofLevel2)) {
@@ -640,7 +641,8 @@ std::uint32_t CoreDebugRegBuilder::addSystemRegister(std::uint32_t place, std::u
     return number;
 }
 
-// By a monitor or a hypervisor. The latter may have yet to begin: until then, its registers are closed.
+// How the register can be accessed from Monitor or Hyp mode. That Hyp mode's registers are UNDEFINED in Secure state, where the core may be
+// now, doesn't count.
 template <class Value>
 static OskiAccess accessTo(CoreStateRuvel &core, SystemRegister<Value> &reg)
 {
@@ -655,7 +657,7 @@ static OskiAccess accessTo(CoreStateRuvel &core, SystemRegister<Value> &reg)
     return !isWritable ? OskiAccess::ReadOnly : !isReadable ? OskiAccess::WriteOnly : OskiAccess::ReadWrite;
 }
 
-// Software must switch them on first, but debuggers needn't.
+// Software must enable access to these registers first, but debuggers needn't.
 static OskiAccess accessToInterrupts(const RuvelSystemRegister &reg)
 {
     return !reg.isEverWritable() ? OskiAccess::ReadOnly : !reg.isEverReadable() ? OskiAccess::WriteOnly : OskiAccess::ReadWrite;
@@ -668,7 +670,7 @@ void CoreDebugRegBuilder::buildCoprocessorGroups()
     using Encoding = std::conditional_t<sizeof(Value) == 4, Cp15Encoding, Cp15Encoding64>;
     constexpr std::uint32_t width = 8 * sizeof(Value);
     const DebugAccess asking(core.getState());
-    // Clusters that share registers among their cores describe themselves there.
+    // In clusters that share registers among their cores, this register is named after the cluster.
     const RuvelSystemRegister *const ofCluster = core.getSystemRegisters().findRuvelRegister(SysRegEncoding{3, 0, 15, 3, 0}.key());
     const bool isInCluster = ofCluster && ofCluster->getName().starts_with("CLUSTER");
     const bool hasMonitor = hasAArch32Mode(MonitorMode);
@@ -689,7 +691,7 @@ void CoreDebugRegBuilder::buildCoprocessorGroups()
                 const char *const suffix = sizeof(Value) == 8 && namesOfWords.contains(name) ? "_64" : "";
                 const Access access = ofInterrupts ? accessToInterrupts(*ofInterrupts) : isForDebugState(encoding) ? Access::ReadWrite : accessTo(core.getRuvelState(), reg);
                 const std::uint32_t number = addSystemRegister(SysCoproc::placeOf(encoding), width, bank, shown.name + suffix, ofInterrupts ? describeInterruptRegister(name, *ofInterrupts) : shown.description, access);
-                // Both views of a register share their fields; the narrow one ends in the middle of them.
+                // A register's 32-bit and 64-bit views share the table of fields: the narrow one leaves out or cuts those beyond bit 31.
                 for (const registerTable::Field &field : fields)
                     if (field.lsb < width && (!field.exists || field.exists(core.getState().features)))
                         target.AddRegisterField(number, {shown.prefixOfFields + field.name, field.description, field.lsb, std::min<std::uint32_t>(field.width, width - field.lsb), field.values});
@@ -703,12 +705,12 @@ void CoreDebugRegBuilder::buildCoprocessorGroups()
         buildGroup(group, "", currentBank);
     if (hasMonitor)
         buildGroup("AArch32 Secure World", "S_", 0);
-    // Below a monitor of AArch64, only what selects a cache has this name, too.
+    // If EL3 uses AArch64, this group only has the copy of the register that selects a cache.
     if (hasAArch32Mode(SupervisorMode))
         buildGroup("AArch32 Normal World", "N_", 1);
 }
 
-// --- Those of cores before version 8, as the manuals of their designs list them
+// --- System registers of cores before version 8, as the manuals of their designs list them
 
 namespace {
 
@@ -721,24 +723,24 @@ enum Design : std::uint32_t {
 };
 
 constexpr struct {
-    const char *name; // in that of the model
+    const char *name; // a part of the model's name
     Design design;
 } designNames[] = {
     {"Bluvo", Bluvo}, {"Lambro", Lambro}, {"Lefto", Lefto}, {"Lidvo", Lidvo}, {"Lonka", Lidvo}, {"Bexil", Bexil},
     {"Dabro", Dabro}, {"Bofra", Bofra},   {"Dimor", Dimor}, {"Delso", Delso}, {"Dovra", Delso},
 };
 
-constexpr unsigned pairs = 64; // in place of a coprocessor: registers that MRRC and MCRR reach
+constexpr unsigned pairs = 64; // stands in place of a coprocessor for registers that MRRC and MCRR access
 constexpr Cp15Encoding wide(unsigned opc1, unsigned crm) { return {0, opc1, crm, 0, pairs}; }
-constexpr Cp15Encoding nowhere{0, 0, 0, 0, 0}; // reads as zero
+constexpr Cp15Encoding nowhere{0, 0, 0, 0, 0}; // for a register that reads as zero
 
 constexpr OskiAccess ReadOnly = OskiAccess::ReadOnly, WriteOnly = OskiAccess::WriteOnly;
 constexpr char kestrix[] = "Kesto-EE";
-constexpr char worlds[] = "", secureWorld[] = "Secure World", normalWorld[] = "Normal World"; // the first: both, # being S or N
+constexpr char worlds[] = "", secureWorld[] = "Secure World", normalWorld[] = "Normal World"; // "worlds" makes two groups, where # in a name becomes S or N
 
 constexpr struct {
     std::uint32_t designs;
-    const char *group, *name = nullptr, *description = nullptr; // without a name: only the group
+    const char *group, *name = nullptr, *description = nullptr; // a row without a name only adds the group
     Cp15Encoding place = nowhere;
     OskiAccess access = OskiAccess::ReadWrite;
 } classicRegisters[] = {
@@ -818,7 +820,7 @@ void CoreDebugRegBuilder::addClassicFields(std::uint32_t number, const std::stri
     }
 }
 
-// Software sees one region at a time, debuggers each.
+// The protection regions. Software selects one at a time, debuggers see all.
 void CoreDebugRegBuilder::buildProtectionRegions()
 {
     static constexpr struct {

@@ -27,13 +27,13 @@ public:
     std::span<const ModeDescription> getModes() const;
     Mode modeNumber(const std::string &name) const;
     const char *modeName(Mode mode) const;
-    // That of the instruction set that the core executes now.
+    // The mode for the instruction set that the core executes now
     Mode getCurrentMode() const;
 
-    // Forgets IT instructions, which hold for those that are shown behind them.
+    // Forgets the last IT instruction, which makes those after it conditional.
     void startOver() { itState = 0; }
-    // The instruction at the address, which moves behind it. A given instruction is taken in place of what memory holds, and
-    // has no labels; of a short one its low half counts. Text that isn't known stays as it is.
+    // Shows the instruction at the address, and moves the address to the next one. If an instruction is given, that one is shown, without
+    // labels, and the address stays; a 16-bit one is in the lower half. If this fails, "text" stays as it is.
     Status disassemble(std::uint64_t &address, std::string &opcode, std::string &text, Mode mode,
                        std::optional<std::uint32_t> given = {});
 

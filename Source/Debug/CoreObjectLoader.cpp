@@ -51,7 +51,7 @@ void CoreObjectLoader::putPacket(std::uint32_t, std::uint64_t address, const std
 {
     MemorySpace &memory = core.getMemory().currentSpace();
     constexpr std::uint32_t most = ~0u, whileItFails = 16;
-    std::uint32_t failed = 0; // from here to the position
+    std::uint32_t failed = 0; // bytes from here to the position couldn't be written
     std::uint32_t atOnce = most;
     const auto reportFailed = [&](std::uint32_t end) {
         if (failed < end)

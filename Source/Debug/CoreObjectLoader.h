@@ -9,11 +9,10 @@
 class Core;
 class CoreOski;
 
-// Loads programs for a debugger: into memory as the core sees it now, with the PC at their start. It remembers their
-// symbols.
+// Loads programs for a debugger into memory, as the core sees it now, and sets the PC to their start. Keeps their symbols.
 class CoreObjectLoader final : private ObjectLoaderInterface {
 public:
-    // The debuggers of the reporter are told of bytes that couldn't be written.
+    // The reporter tells its debuggers of bytes that couldn't be written.
     CoreObjectLoader(Core &core, CoreOski &reporter);
 
     // Throws ObjectLoaderError.
@@ -21,7 +20,7 @@ public:
     // Flags of ObjectLoader, and bit 31 for the properties of an image.
     void setVerbosity(std::uint32_t flags);
 
-    // The lines that name an address, before its instruction.
+    // The lines with labels that a disassembly shows before the instruction at the address.
     std::string getLabels(std::uint64_t address) const;
     // The first symbol at the address, or the first function; empty when there is none.
     std::string getSymbolName(std::uint64_t address) const { return findSymbol(address, false); }

@@ -77,7 +77,7 @@ void CoreOski::describeCore()
     targetInfo = core.publishParameters(getComponentPort());
 }
 
-// Plug-ins may have added some.
+// Describes registers that plug-ins have added meanwhile before it does the work.
 template <class Work>
 CoreOski::Status CoreOski::withAllRegisters(const Work &work)
 {
@@ -100,7 +100,7 @@ CoreOski::Status CoreOski::OskiRegGetMap(std::uint32_t group, std::uint32_t star
 
 CoreOski::Status CoreOski::OskiGetTargetInfo(OskiTargetInfo_t *info)
 {
-    // The host may know it under another name.
+    // The host may know the target under another name, and answers first.
     const Status status = OskiBase::OskiGetTargetInfo(info);
     if (status == OskiStatusUnsupported)
         *info = targetInfo;
@@ -130,7 +130,7 @@ bool CoreOski::setUpSteps(std::uint64_t count)
     return core.requestStep(count);
 }
 
-// Another core may have stopped the simulation before: whoever lets that go on doesn't wait for the rest of the steps.
+// The simulation runs again. If another core had stopped it before this one had finished its steps, the rest of the steps is cancelled.
 void CoreOski::NotifyModeChangeRun()
 {
     if (steps == Begun)
@@ -158,7 +158,7 @@ CoreOski::Status CoreOski::OskiExecContinue()
 CoreOski::Status CoreOski::OskiExecStop()
 {
     const Status status = OskiBase::OskiExecStop();
-    // A callback of the core wants it to stop where it is, not when its turn is over.
+    // A callback of the core that stops the simulation wants the core to stop at once, not at the end of its turn.
     if (isRunning() && !isProxyingOK())
         core.stopCore();
     return status;
@@ -180,7 +180,7 @@ CoreOski::Status CoreOski::writeCoreRegisters(const std::function<void()> &write
         else if (state.getRunState() == CoreRunState::StandbyWfe)
             state.takeEvent();
     }
-    // Translated code looks again where the core is.
+    // Has translated code return to the run loop, which looks for the PC again.
     state.runFlags |= RunFlag::LookOnce;
     return OskiStatusOk;
 }
@@ -231,7 +231,7 @@ void CoreOski::describeMemory()
             std::uint64_t physical;
             return space->toPhysical(address, physical) ? std::optional(physical) : std::nullopt;
         };
-        // Sizes of blocks have 64 bits.
+        // Large spaces have two blocks: the size of one with 2^64 bytes wouldn't fit 64 bits.
         constexpr std::uint64_t half = std::uint64_t{1} << 63;
         const auto blockOf = [&](const char *name, std::uint64_t start, std::uint64_t end) {
             return MemBlock{.name = name, .description = space->getDescription(), .start = start, .end = end, .accessWidths = {1, 2, 4, 8, 16}, .translate = translate};
@@ -328,7 +328,7 @@ CoreOski::Status CoreOski::placeBreakpoint(const OskiBptRequest_t &request, std:
     const MemorySpace &space = *spaces[request.address.space];
     DebuggerImpl::Place place{request.address.address, request.size ? request.size - 1 : 0};
     if (!space.getStates(place.levels, place.securityStates))
-        return OskiStatusArgumentUnsupported; // the core doesn't execute with such addresses
+        return OskiStatusArgumentUnsupported; // the core executes no code in this memory space
     if (request.hasFormalCondition == 1 && request.conditionOperator < 0)
         place.contextId = request.contextId;
     const DebuggerImpl::Hit hit = [this, goesOn = request.continueExecution == 1](std::uint32_t placed) {
@@ -362,7 +362,7 @@ std::uint32_t CoreOski::watchRegister(const OskiBptRequest_t &request)
             if (!goesOn)
                 core.getDebugger().stopCore();
         });
-    core.getState().syncLevel.addUser(SyncLevel::EachAccess); // so that it stops there
+    core.getState().syncLevel.addUser(SyncLevel::EachAccess); // so that the core stops right after the access
     return id;
 }
 
@@ -575,7 +575,7 @@ std::string CoreOski::processorOptions() const
 
 CoreOski::Status CoreOski::OskiXfaceBypassImpl(std::uint32_t length, const std::string &command, std::uint32_t answerSize, char *answer)
 {
-    // Numbers go over with their least significant byte first, and a zero behind them.
+    // Answers with a number: its least significant byte comes first, and a zero after the last one.
     const auto giveNumber = [&](std::uint64_t number, std::uint32_t size) {
         if (!answer || answerSize == 0)
             return OskiStatusBadArgument;
@@ -584,13 +584,13 @@ CoreOski::Status CoreOski::OskiXfaceBypassImpl(std::uint32_t length, const std::
         answer[given] = 0;
         return given == size ? OskiStatusOk : OskiStatusBufferTooSmall;
     };
-    // The argument behind a keyword, if the command is that.
+    // Whether the command begins with the keyword; then "argument" is what follows.
     const char *argument = nullptr;
     const auto is = [&](std::string_view keyword) {
         argument = command.c_str() + std::min(keyword.size(), command.size());
         return command.starts_with(keyword);
     };
-    // Those without an argument may be cut short.
+    // Whether the command is this one without an argument, which may be cut short.
     const auto names = [&](std::string_view keyword) { return keyword.substr(0, length) == std::string_view(command).substr(0, length); };
     const auto number = [&] { return std::strtoull(argument, nullptr, 0); };
     CoreScheduler &scheduler = core.getScheduler();
@@ -607,7 +607,7 @@ CoreOski::Status CoreOski::OskiXfaceBypassImpl(std::uint32_t length, const std::
     }
     if (names("SupportsStepBack"))
         return giveNumber(0, 0);
-    // To a debugger that knows threads a core is one.
+    // Debuggers that know threads see a core as one thread.
     if (names("GetThreadNrToRegisterIdFactor") || names("GetCurrentThread"))
         return giveNumber(0, 4);
     if (names("GetNumberOfThreads"))

@@ -26,12 +26,12 @@ public:
     CoreOski(Core &core, const std::string &instanceName, kq::SimulationContext *context);
     ~CoreOski() override;
 
-    // Whoever asks for the interface must find all registers and the memory of the core: they are described then.
+    // Describes all registers and the memory of the core before anybody gets the debug interface.
     CAInterface *ObtainInterface(const char *name, std::uint32_t revision, std::uint32_t *found) override;
 
-    // A register breakpoint on the register that this returns stops the core when the exception is taken.
+    // Adds a register for an exception. A register breakpoint on the returned number stops the core when the exception is taken.
     std::uint32_t addExceptionRegister(const std::string &name, const std::string &description, std::uint32_t exceptionNumber, const char *group = "Vectors");
-    // Another name of the one that was added as the index-th.
+    // Adds another name for the exception register with this index, in the order in which they were added.
     std::uint32_t addExceptionSwitch(const std::string &name, const std::string &description, std::uint32_t index, const char *group);
     void setPcRegister(std::uint32_t number) { features.pcRegister = number; }
     void setExtendedFeaturesRegister(std::uint32_t number) { features.extendedFeaturesRegister = number; }
@@ -40,16 +40,16 @@ public:
     const std::string &getTargetFeatures() const { return targetFeatures; }
 
     RegisterWatch &getRegisterWatch() { return registerWatch; }
-    // What the last breakpoint on a system register was hit by.
+    // The access that hit the last breakpoint on a system register.
     const RegisterWatch::Access &lastRegisterAccess() const { return registerAccess; }
-    // The place of the space in which the core executes now.
+    // The number of the memory space in which the core executes now.
     std::uint32_t currentMemorySpace() const;
-    // Called where the simulation runs, and also while it does: the core then goes on in the program.
+    // Loads a program, at whose start the core goes on. To be called on the simulation's thread, even while the simulation runs.
     Status loadProgram(const char *file);
-    // The write may change the PC: a core that sleeps then goes on there.
+    // Calls "write". If that changes the PC, a core that sleeps wakes up and goes on there.
     Status writeCoreRegisters(const std::function<void()> &write);
 
-    // These remain until they are done, whatever stops the simulation before.
+    // Has the core stop after so many instructions, even if something else stops the simulation before.
     bool setUpSteps(std::uint64_t count);
 
     void NotifyModeChangeRun() override;
@@ -73,7 +73,7 @@ public:
     Status OskiBptConfigure(std::uint32_t id, bool enable) override;
     zorvane::OskiDisassembler *OskiGetDisassembler() override;
 
-    // The program's console is that of the debuggers who want it.
+    // The program's console, for debuggers that want to show it.
     bool readInput(void *buffer, std::size_t size, std::size_t &count) override;
     bool writeOutput(const void *data, std::size_t size, bool toStandardError) override;
 
@@ -85,7 +85,7 @@ public:
     Status OskiExecLoadApplicationImpl(const char *file, bool load, bool verbose, const char *parameters) override;
 
 private:
-    // Breakpoints on exceptions always exist and are enabled or not; the others are numbered behind them.
+    // Breakpoints on exceptions always exist, and are enabled or not. The others have higher numbers.
     static constexpr std::uint32_t firstPlacedId = 2152, firstRegisterId = 1 << 30;
 
     struct ExceptionRegister {
@@ -105,24 +105,24 @@ private:
     Status placeBreakpoint(const zorvane::OskiBptRequest_t &request, std::uint32_t &id);
     std::uint32_t watchRegister(const zorvane::OskiBptRequest_t &request);
     void enableException(std::uint32_t index, bool enable);
-    // Records a change of breakpoints that a debugger made.
+    // Tells the debuggers that breakpoints have changed.
     Status breakpointsChanged();
     std::string processorOptions() const;
 
     Core &core;
     CoreTraceInterface traceComponents;
-    kq::SimpleComponentRegistry services; // of the core, for who extends it
-    std::unique_ptr<CoreDebugRegBuilder> registerBuilder; // once the core has been described
+    kq::SimpleComponentRegistry services; // by which extensions find parts of the core
+    std::unique_ptr<CoreDebugRegBuilder> registerBuilder; // null until the core has been described
     zorvane::OskiTargetInfo_t targetInfo;
     std::vector<MemorySpace *> spaces; // as debuggers number them
     std::vector<ExceptionRegister> exceptionRegisters; // breakpoint IDs from 1
     std::map<std::uint32_t, zorvane::OskiBptRequest_t> breakpoints;
     RegisterWatch registerWatch;
-    std::map<std::uint32_t, std::shared_ptr<void>> watchedRegisters; // by the breakpoint
+    std::map<std::uint32_t, std::shared_ptr<void>> watchedRegisters; // by the breakpoint's ID
     std::uint32_t nextRegisterId = firstRegisterId;
     RegisterWatch::Access registerAccess{};
     std::string targetFeatures;
-    enum : std::uint8_t { None, Asked, Begun } steps = None; // as the simulation goes on
+    enum : std::uint8_t { None, Asked, Begun } steps = None; // Begun: the simulation has run since they were asked for
     std::string applicationFile;
     std::unique_ptr<CoreObjectLoader> objectLoader;
     std::unique_ptr<CoreOskiDisassembler> disassembler, systemDisassembler;

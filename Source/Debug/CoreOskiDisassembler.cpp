@@ -33,7 +33,7 @@ void CoreOskiDisassembler::EnumerateModes(Receiver &receiver)
     for (const auto &mode : disassembler.getModes())
         receiver.receiveMode(mode.number, mode.name);
     if (disassembler.modeNumber("A64") != CoreDisassembler::Unknown)
-        receiver.receiveMode(CoreDisassembler::Pomeru, "Reserved"); // so that numbers follow each other
+        receiver.receiveMode(CoreDisassembler::Pomeru, "Reserved"); // fills the gap in the mode numbers
 }
 
 std::uint32_t CoreOskiDisassembler::CurrentModeNumber()
@@ -68,7 +68,7 @@ OskiReturn_t CoreOskiDisassembler::DisassembleRange(Receiver &receiver, const Os
         if (next)
             *next = position;
         if (status == Status::MemoryAbort)
-            return OskiStatusUnknownCommand; // by which clients know it
+            return OskiStatusUnknownCommand; // the status that clients expect for unreadable memory
     }
     return OskiStatusOk;
 }

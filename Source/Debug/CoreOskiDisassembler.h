@@ -10,8 +10,8 @@ class OskiBase;
 // The disassembler of a core's component debug interface.
 class CoreOskiDisassembler final : public zorvane::OskiDisassembler {
 public:
-    // One for debuggers answers only while the target is stopped; one for those who control the simulation by other means
-    // always does, and must be called where the simulation runs.
+    // If it is for debuggers, it only answers while the target is stopped. Otherwise it always answers, and must be called on the
+    // simulation's thread: by tools that control the simulation by other means.
     CoreOskiDisassembler(Core &core, const CoreObjectLoader &objectLoader, kq::OskiBase &target, bool isForDebuggers)
         : disassembler(core, objectLoader)
         , target(target)

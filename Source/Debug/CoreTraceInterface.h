@@ -8,12 +8,12 @@
 
 namespace Vrex::v1 {
 
-// "SystemTraceInterface1", revision 0: the components that have trace sources, by name. It isn't a CAInterface either.
+// "SystemTraceInterface1", revision 0: the components that have trace sources, by name. It isn't derived from CAInterface.
 class SystemTraceInterface {
 public:
     virtual ~SystemTraceInterface() = default;
     virtual std::int32_t getTraceComponentCount() = 0;
-    // Null when there is none, as for the others.
+    // This and the following return null if there is no such component.
     virtual const char *getTraceComponentName(std::int32_t index) = 0;
     virtual ComponentTraceInterface *findTraceComponent(const char *name) = 0;
     virtual ComponentTraceInterface *getTraceComponent(std::int32_t index) = 0;
@@ -26,7 +26,7 @@ class CoreTraceInterface : public Vrex::v1::SystemTraceInterface, public zorvane
 public:
     CoreTraceInterface(zorvane::CAInterface &owner, kq::ComponentTrace &core);
 
-    // The one that has the name already, or a new one.
+    // Returns the component that has this name, or adds one.
     kq::ComponentTrace &addTraceComponent(const char *name, const char *typeName);
 
     std::int32_t getTraceComponentCount() override { return static_cast<std::int32_t>(components.size()); }
@@ -34,7 +34,7 @@ public:
     kq::ComponentTrace *findTraceComponent(const char *name) override;
     kq::ComponentTrace *getTraceComponent(std::int32_t index) override;
 
-    // All else is asked of the core's debug interface.
+    // Other interfaces come from the core's debug interface.
     CAInterface *ObtainInterface(const char *name, std::uint32_t revision, std::uint32_t *found) override;
 
 private:

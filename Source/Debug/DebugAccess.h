@@ -2,7 +2,7 @@
 
 #include "Core/State/CoreState.h"
 
-// While it lives, the core's registers take accesses for those of a debugger, which may do more than software.
+// While such an object lives, accesses to the core's registers count as those of a debugger, which may do more than software.
 class DebugAccess {
 public:
     explicit DebugAccess(CoreState &state)

@@ -10,18 +10,18 @@
 
 struct CacheDescriptor;
 
-// What masters have reserved for exclusive accesses, one after the other
+// The reservations of masters for exclusive accesses, in the order of the masters
 using Reservations = std::vector<std::function<cache::Cache::Reservation()>>;
 
-// Registers for them, a group for each. Both must outlive the view's use.
+// Adds registers for the reservations, with a group for each. The reservations must outlive the view's use.
 void addReservationRegisters(kq::OskiBase &view, const Reservations &reservations, std::uint32_t lineLength);
 
-// Stands in for the view of a core's data cache while the state of caches isn't modelled: debuggers find the reservations there.
+// Stands in for the view of a core's data cache while the state of caches isn't modelled: debuggers find the reservations here.
 class MonitorView final : private NoTraces, public kq::OskiBase {
 public:
-    // Joins the component's views under its own name there.
+    // Registers itself under this name among the component's debug interfaces.
     MonitorView(kq::Component &component, const std::string &name, Reservations reservations, const CacheDescriptor &cache, CacheParameters::Kind kind, CacheSwitch &processor);
-    // Leaves them; a debugger may still look at it.
+    // Unregisters itself; a debugger that has the interface already may still use it.
     void leave() { component.unregisterOskiInterface(name); }
 
 private:

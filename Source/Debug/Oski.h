@@ -5,16 +5,16 @@
 
 #include <cstddef>
 
-// The component debug interface: how a debugger in the same process looks into a component and controls it. A host lists
-// the targets of a simulation with Component::populateOskiMap(); each is asked for "zorvane.Oski2".
+// The component debug interface, by which a debugger in the same process looks into a component and controls it. A host lists the targets
+// of a simulation with Component::populateOskiMap(); each is asked for "zorvane.Oski2".
 //
-// Operations may be called on any thread. Those that touch the model run where the simulation runs, and return when they
-// are done. Lists are read in pieces: from an index, at most so many; the number of those that there were comes back.
+// Operations can be called on any thread. Those that touch the model run on the simulation's thread, and return when they are done. Lists
+// are read in pieces: the caller says where to begin and how many elements it wants, and learns how many it got.
 namespace zorvane {
 
-struct OskiFactoryErrorMessage_t; // Registry/OskiProtocol.h
-struct OskiParameterValue_t;      // the same
-struct OskiTargetInfo_t;          // Registry/TargetInfo.h
+struct OskiFactoryErrorMessage_t; // see Registry/OskiProtocol.h
+struct OskiParameterValue_t;      // see Registry/OskiProtocol.h
+struct OskiTargetInfo_t;          // see Registry/TargetInfo.h
 
 constexpr std::size_t oskiTextSize = OskiParameterInfo_t::textSize; // with the terminating zero
 constexpr std::uint32_t oskiNone = 0xFFFFFFFF;
@@ -25,8 +25,8 @@ enum OskiReturn_t : std::uint32_t {
     OskiStatusUnknownCommand = 2,
     OskiStatusBadArgument = 3,
     OskiStatusUnsupported = 4,         // the target doesn't have the operation
-    OskiStatusArgumentUnsupported = 5, // it has, but not for this argument
-    OskiStatusBusy = 8,                // not while the target runs
+    OskiStatusArgumentUnsupported = 5, // the target has the operation, but not for this argument
+    OskiStatusBusy = 8,                // the operation isn't possible while the target runs
     OskiStatusBufferTooSmall = 9,
     OskiStatusAccessRefused = 11,
 };
@@ -80,18 +80,18 @@ struct OskiRegInfo_t {
     char description[oskiTextSize] = {};
     std::uint32_t number = 0;
     std::uint32_t width = 0; // in bits
-    std::uint32_t lsb = 0;   // of a field in its register
+    std::uint32_t lsb = 0;   // lowest bit of a field in its register
     std::uint32_t fields = 0;
     OskiAccess access = OskiAccess::ReadWrite;
     OskiDisplay display = OskiDisplay::Number;
-    std::uint32_t valueNames = 0; // one text after the other, for the values from 0; an empty one names nothing
+    std::uint32_t valueNames = 0; // number of texts at valueName: names for the values from 0; an empty text is no name
     const char *const *valueName = nullptr; // lives as long as the target
     std::uint32_t debugNumber = oskiNone;   // in debug information (DWARF)
 };
 
 struct OskiReg_t {
     std::uint32_t number = 0;
-    std::uint8_t bytes[16] = {}; // least significant first; of a text 16 characters, fewer at its end
+    std::uint8_t bytes[16] = {}; // least significant first; for a text, 16 of its characters, or fewer at its end
     std::uint16_t chunk = 0;     // which 16 bytes of a longer value
 };
 
@@ -132,18 +132,18 @@ enum OskiTrigger : std::uint8_t { OskiTriggerRead = 1, OskiTriggerWrite = 2, Osk
 // Debuggers fill in this record: its layout is fixed.
 struct OskiBptRequest_t {
     OskiAddress_t address;
-    std::uint64_t size = 0; // of a range in bytes; 0 and 1 are one byte
+    std::uint64_t size = 0; // size of a range in bytes; 0 and 1 both mean one byte
     std::uint32_t enabled = 1;
-    char condition[oskiTextSize] = {}; // in words; nobody understands any
+    char condition[oskiTextSize] = {}; // a condition as text, which no target understands
     std::uint8_t hasFormalCondition = 1;
-    std::int32_t conditionOperator = 0; // 0 is no condition; a negative one compares the context ID
+    std::int32_t conditionOperator = 0; // 0: no condition; negative: the context ID must match
     std::uint32_t reserved[3] = {};
     std::uint32_t contextId = 0;
-    std::uint32_t ignoreCount = 0; // passes before the first hit
+    std::uint32_t ignoreCount = 0; // how many hits are ignored
     std::uint32_t reserved2[2] = {};
     OskiBptType type = OskiBptProgram;
     std::uint32_t registerNumber = 0;
-    std::uint32_t temporary = 0; // not for cores
+    std::uint32_t temporary = 0; // cores don't have temporary breakpoints
     std::uint8_t trigger = 0;
     std::uint32_t continueExecution = 0; // 1: report the hit and go on
 };
@@ -155,11 +155,11 @@ struct OskiBptDescription_t {
     OskiBptRequest_t request;
 };
 
-// --- What a debugger implements to be told of events. The calls come one at a time, mostly on the simulation's thread;
-// they must not add or remove callback objects.
+// --- A debugger implements this class to be told of events. Calls come one at a time, mostly on the simulation's thread; they must not add
+// or remove callback objects.
 class OskiCallbackObj {
 public:
-    // Places in the flags that a callback object is added with; only these operations are called.
+    // Indices into the flags with which a callback object is added. Only these operations are called.
     enum Event { ApplicationInput = 1, ApplicationOutput = 2, Message = 4, ModeChange = 5, KillInterface = 8, Refresh = 13 };
     static constexpr std::size_t eventCount = 16;
 
@@ -171,14 +171,14 @@ public:
     virtual void applicationInput(std::uint32_t /*stream*/, std::uint32_t /*size*/, std::uint32_t * /*actual*/, char *) {}
     virtual void applicationOutput(std::uint32_t /*stream*/, std::uint32_t /*size*/, std::uint32_t * /*actual*/, const char *) {}
     virtual void message(const char *) {}
-    // With OskiBpt comes the breakpoint; the target stops soon after, unless that one lets it go on.
+    // If the mode is OskiBpt, a breakpoint was hit: the target stops soon after, unless the breakpoint has continueExecution.
     virtual void modeChange(std::uint32_t /*mode*/, std::uint32_t /*breakpoint*/) {}
     virtual void killInterface() {} // the target is about to go, with all its interfaces
     // What the debugger shows may be out of date.
     virtual void refresh(std::uint32_t /*reason*/) {}
 };
 
-// --- "zorvane.OskiDisassembler2"
+// --- The interface "zorvane.OskiDisassembler2"
 class OskiDisassembler : public CAInterface {
 public:
     class Receiver {
@@ -189,23 +189,23 @@ public:
     };
 
     virtual void EnumerateModes(Receiver &receiver) = 0;
-    // That of the instruction set that the core executes.
+    // The mode for the instruction set that the core executes now.
     virtual std::uint32_t CurrentModeNumber() = 0;
-    // Mode 0 is the current one. The next address is where the next call goes on.
+    // Mode 0 is the current one. "next" gets the address where the next call can go on.
     virtual OskiReturn_t DisassembleRange(Receiver &receiver, const OskiAddress_t &address, OskiAddress_t *next, std::uint32_t mode,
                                           std::uint32_t count)
         = 0;
 };
 
-// --- "zorvane.Oski2". A target answers what it doesn't have with OskiStatusUnsupported.
+// --- The interface "zorvane.Oski2". For operations that it doesn't have, a target returns OskiStatusUnsupported.
 class Oski : public CAInterface {
 public:
     virtual OskiReturn_t OskiGetTargetFeatures(OskiTargetFeatures_t *) { return OskiStatusUnsupported; }
-    // The last error in words, which is forgotten then.
+    // The text of the last error, which the target then forgets.
     virtual OskiReturn_t OskiXfaceGetError(std::uint32_t /*size*/, std::uint32_t * /*actual*/, char *) { return OskiStatusUnsupported; }
     virtual OskiReturn_t OskiXfaceAddCallback(OskiCallbackObj *, const char * /*16 flags*/) { return OskiStatusUnsupported; }
     virtual OskiReturn_t OskiXfaceRemoveCallback(OskiCallbackObj *) { return OskiStatusUnsupported; }
-    // A command in words.
+    // Executes a command in text form.
     virtual OskiReturn_t OskiXfaceBypass(std::uint32_t /*length*/, const char *, std::uint32_t /*answerSize*/, char *)
     {
         return OskiStatusUnsupported;
@@ -217,7 +217,7 @@ public:
         return OskiStatusUnsupported;
     }
     virtual OskiReturn_t OskiGetParameterInfo(const char * /*name*/, OskiParameterInfo_t *) { return OskiStatusUnsupported; }
-    // The records say by their ids which values are wanted.
+    // The IDs in the records tell which values are wanted.
     virtual OskiReturn_t OskiGetParameterValues(std::uint32_t /*count*/, std::uint32_t * /*actual*/, OskiParameterValue_t *)
     {
         return OskiStatusUnsupported;
@@ -234,7 +234,8 @@ public:
     }
     virtual OskiReturn_t OskiExecSetMode(std::uint32_t /*mode*/) { return OskiStatusUnsupported; }
     virtual OskiReturn_t OskiExecGetMode(std::uint32_t *) { return OskiStatusUnsupported; }
-    // These three return at once; modeChange() tells when the target has stopped. Nobody steps over calls: set a breakpoint behind them.
+    // These three return at once; modeChange() tells when the target has stopped. No target steps over calls: debuggers set a breakpoint
+    // after the call.
     virtual OskiReturn_t OskiExecSingleStep(std::uint32_t /*count*/, bool /*cycles*/, bool /*stepOver*/) { return OskiStatusUnsupported; }
     virtual OskiReturn_t OskiExecContinue() { return OskiStatusUnsupported; }
     virtual OskiReturn_t OskiExecStop() { return OskiStatusUnsupported; }
@@ -254,7 +255,7 @@ public:
     virtual OskiReturn_t OskiGetCycleCount(std::uint64_t *, bool) { return OskiStatusUnsupported; }
 
     virtual OskiReturn_t OskiRegGetGroups(std::uint32_t, std::uint32_t, std::uint32_t *, OskiRegGroup_t *) { return OskiStatusUnsupported; }
-    // The registers of a group, each with its fields behind it; oskiNone stands for all groups, one after the other.
+    // The registers of a group, each followed by its fields. oskiNone stands for all groups.
     virtual OskiReturn_t OskiRegGetMap(std::uint32_t /*group*/, std::uint32_t, std::uint32_t, std::uint32_t *, OskiRegInfo_t *)
     {
         return OskiStatusUnsupported;
@@ -266,7 +267,7 @@ public:
     }
     virtual OskiReturn_t OskiRegWrite(std::uint32_t /*count*/, const OskiReg_t *, std::uint32_t * /*actual*/) { return OskiStatusUnsupported; }
     virtual OskiReturn_t OskiRegRead(std::uint32_t /*count*/, OskiReg_t *, std::uint32_t * /*actual*/) { return OskiStatusUnsupported; }
-    // 0 where it can't be read.
+    // 0 if it can't be read.
     virtual std::uint64_t OskiGetPC() { return 0; }
 
     virtual OskiReturn_t OskiMemGetSpaces(std::uint32_t, std::uint32_t, std::uint32_t *, OskiMemSpaceInfo_t *) { return OskiStatusUnsupported; }
@@ -274,7 +275,7 @@ public:
     {
         return OskiStatusUnsupported;
     }
-    // A unit is one access, of so many bytes.
+    // Each unit is one access of unitSize bytes.
     virtual OskiReturn_t OskiMemWrite(const OskiAddress_t &, std::uint32_t /*units*/, std::uint32_t /*unitSize*/, const std::uint8_t *,
                                       std::uint32_t * /*actual*/)
     {
@@ -285,14 +286,14 @@ public:
     {
         return OskiStatusUnsupported;
     }
-    // The physical address of one in a virtual space; its space is oskiNone when there is none.
+    // Translates a virtual address to a physical one, whose space is oskiNone if there is no translation.
     virtual OskiAddress_t OskiMemTranslateAddress(const OskiAddress_t &) { return {0, oskiNone, ~std::uint64_t{0}}; }
 
-    // A core's list begins with its exceptions: these breakpoints are always there, mostly disabled.
+    // A core's list begins with the breakpoints on exceptions, which always exist, but are mostly disabled.
     virtual OskiReturn_t OskiBptGetList(std::uint32_t, std::uint32_t, std::uint32_t *, OskiBptDescription_t *) { return OskiStatusUnsupported; }
     virtual OskiReturn_t OskiBptRead(std::uint32_t /*id*/, OskiBptRequest_t *) { return OskiStatusUnsupported; }
     virtual OskiReturn_t OskiBptSet(OskiBptRequest_t *, std::uint32_t * /*id*/) { return OskiStatusUnsupported; }
-    // oskiNone clears all temporary ones, which cores don't have.
+    // oskiNone clears all temporary breakpoints, which cores don't have.
     virtual OskiReturn_t OskiBptClear(std::uint32_t /*id*/) { return OskiStatusUnsupported; }
     virtual OskiReturn_t OskiBptConfigure(std::uint32_t /*id*/, bool /*enable*/) { return OskiStatusUnsupported; }
 

@@ -39,7 +39,7 @@ std::string formatMessage(const char *prefix, const char *format, std::va_list a
 
 } // namespace
 
-// Bus units and clocks have nothing to tell debuggers but who they are.
+// Components without a view of their own, such as bus units and clocks, get one that only says what they are.
 [[maybe_unused]] static const bool isOffered = [] {
     ComponentTrace::makeProvider = [](ComponentTrace &traces) -> std::unique_ptr<CAInterface> {
         struct View final : OskiBase {
@@ -75,7 +75,7 @@ OskiBase::OskiBase(std::string name, Component *host, ComponentTrace &trace)
     if (host) {
         connectPorts(execution, host->findPort("oskiExec"));
         connectPorts(simulation, host->findPort("simExec"));
-        // Connectors look whom they reach at the first question. Later ones may come on several threads at once.
+        // A connector finds its peer when it is first used. That happens here, because later calls may come on several threads at once.
         for (ConnectorBase *const call : std::initializer_list<ConnectorBase *>{
                  &execution.run, &execution.stepCycle, &execution.stop, &execution.reset, &execution.getSystemProperty, &execution.getTargetInfo,
                  &execution.getExecMode, &execution.runRunnable, &execution.getProxyingOK, &simulation.stop, &simulation.simShutdown})
@@ -174,7 +174,7 @@ void OskiBase::CallbackObj::forEach(Event event, Call call)
 
 void OskiBase::CallbackObj::applicationInput(std::uint32_t stream, std::uint32_t size, std::uint32_t *actual, char *buffer)
 {
-    // One debugger has the keyboard.
+    // Only the first debugger that wants to give input is asked for it.
     bool isAsked = false;
     forEach(ApplicationInput, [&](OskiCallbackObj &debugger) {
         if (!std::exchange(isAsked, true))
@@ -323,7 +323,7 @@ OskiReturn_t OskiBase::OskiXfaceBypassImpl(std::uint32_t length, const std::stri
 {
     if (command.size() > length)
         return OskiStatusBadArgument;
-    // The argument behind a keyword; null for other commands.
+    // What follows the keyword in the command; null for other commands.
     const auto argumentOf = [&](std::string_view keyword) {
         return length > keyword.size() && command.starts_with(keyword) ? command.c_str() + keyword.size() : nullptr;
     };
@@ -373,7 +373,7 @@ OskiReturn_t OskiBase::OskiGetParameters(std::uint32_t start, std::uint32_t want
     if (!services.getParameters.isUnconnected())
         return services.getParameters(start, wanted, actual, infos);
     *actual = 0;
-    return targetInfo ? OskiStatusOk : OskiStatusUnsupported; // it has none
+    return targetInfo ? OskiStatusOk : OskiStatusUnsupported; // the component has no parameters
 }
 
 OskiReturn_t OskiBase::OskiGetParameterInfo(const char *name, OskiParameterInfo_t *info)
@@ -521,7 +521,7 @@ OskiReturn_t OskiBase::OskiExecGetLoadedApplications(std::uint32_t start, std::u
     std::map<std::string, std::string> applications;
     if (!services.getApplicationsAndCommandLineParams.isUnconnected())
         services.getApplicationsAndCommandLineParams(applications);
-    // There is room for one.
+    // The caller's list has room for one element.
     if (wanted == 0 || start >= applications.size())
         return OskiStatusOk;
     const auto &[file, commandLine] = *std::next(applications.begin(), start);

@@ -21,30 +21,30 @@ class Component;
 class ComponentTrace;
 class SOski;
 
-// A target of the component debug interface. A derived view describes its component once, while it is constructed:
-// registers, memory and parameters. From that the base answers debuggers; it leaves the control of execution to the host.
+// A target of the component debug interface. A derived class describes its component once, in the constructor: registers, memory and
+// parameters. This class answers debuggers from that, and leaves the control of execution to the host.
 class OskiBase : public zorvane::Oski {
 public:
     using Status = zorvane::OskiReturn_t;
 
-    // Without a host component the target answers, but can't be run or stopped. The trace sources are the component's own.
+    // Without a host component, the target answers, but can't be run or stopped. "trace" is the component's.
     OskiBase(std::string instanceName, Component *host, ComponentTrace &trace);
     ~OskiBase() override;
 
     CAInterface *ObtainInterface(const char *name, std::uint32_t revision, std::uint32_t *found) override;
-    // What else the component offers to debuggers and plug-ins.
+    // Adds another interface that debuggers and plug-ins can obtain from the component.
     void registerInterface(const char *name, std::uint32_t revision, CAInterface *interface) { interfaces.RegisterInterface(name, revision, interface); }
 
-    // Who the component is, for debuggers whose host doesn't know.
+    // Sets what debuggers are told of the component if the host doesn't know it.
     void describe(const ModelPart &part);
 
     const std::string &getInstanceName() const { return instanceName; }
-    // Component services connect themselves here.
+    // The port to which component services connect themselves.
     OskiProtocol &getComponentPort() { return services; }
 
     // --- Registers
-    // How a view reads and writes its registers, by the identifiers that it gave them. Values come in 64-bit words, as many
-    // as the register needs, the least significant first. What is missing reads as 0, and ignores what is written.
+    // Functions that read and write a view's registers, by the identifiers that the view gave them. Values are in 64-bit words, as many as
+    // the register needs, the least significant first. Without a function, a register reads as 0, or ignores writes.
     struct RegisterFunctions {
         std::function<Status(std::uint32_t id, std::uint64_t *words)> read{};
         std::function<Status(std::uint32_t id, const std::uint64_t *words)> write{};
@@ -64,14 +64,14 @@ public:
     };
     // Returns the number by which debuggers know the register.
     std::uint32_t AddRegister(const Register &reg);
-    // A bit field of the register with that number, in the same groups.
+    // A bit field of the register that has this number. It is in the same groups.
     struct RegisterField {
         std::string name, description;
         std::uint32_t lsb, width;
         std::string valueNames;
     };
     std::uint32_t AddRegisterField(std::uint32_t reg, const RegisterField &field);
-    // Registers make the groups that they name; this is for one that may stay empty.
+    // Registers add the groups that they name. This adds one that may stay empty.
     void AddRegisterGroup(const std::string &name) { groups.push_back({name, {}}); }
 
     // --- Memory
@@ -79,7 +79,7 @@ public:
         std::string name, description;
         std::uint64_t start, end; // both included
         zorvane::OskiAccess access = zorvane::OskiAccess::ReadWrite;
-        std::vector<std::uint32_t> accessWidths{}; // in addressable units; 1 always goes
+        std::vector<std::uint32_t> accessWidths{}; // in addressable units; 1 is always possible
         // One access, at an offset from the start in addressable units.
         std::function<Status(std::uint64_t offset, std::uint8_t *data, std::uint32_t size)> read{};
         std::function<Status(std::uint64_t offset, const std::uint8_t *data, std::uint32_t size)> write{};
@@ -94,7 +94,7 @@ public:
     // Debuggers number the spaces from 0.
     void AddMemorySpace(MemSpace space) { memorySpaces.push_back(std::move(space)); }
 
-    // --- What the component tells of itself; it reaches all debuggers that want to know
+    // --- Events of the component, which all debuggers get that want them
     virtual void NotifyModeChangeRun();
     void NotifyModeChangeStop();
     void NotifyKillInterface();
@@ -102,16 +102,16 @@ public:
     void NotifyResetDone(std::uint32_t level);
     void NotifyModeChange(std::uint32_t mode, std::uint32_t breakpoint);
     void NotifySimShutdown();
-    // Only while the target is stopped, and not from within another one.
+    // Does nothing while the target runs, or during another refresh.
     void NotifyRefresh(std::uint32_t reason);
     void RequestSimStop() { simulation.stop(); }
 
-    // The text of OskiXfaceGetError.
+    // Sets the text that OskiXfaceGetError returns.
     void reportError(const char *format, ...) __attribute__((format(printf, 2, 3)));
-    // To the debuggers, as a message.
+    // Sends debuggers a message.
     void reportWarning(const char *format, ...) __attribute__((format(printf, 2, 3)));
 
-    // Does work where the simulation runs, and waits for it.
+    // Does work on the simulation's thread, and waits until it is done.
     template <class Work>
     Status inSimulation(Work &&work)
     {
@@ -128,7 +128,7 @@ public:
     }
     bool isProxyingOK() { return !execution.getProxyingOK.isUnconnected() && execution.getProxyingOK(); }
     bool isRunning();
-    // Without a host component nobody runs or stops the target.
+    // Returns an error if there is no host component that could run or stop the target.
     Status refuseWithoutHost();
 
     // --- zorvane::Oski
@@ -174,8 +174,8 @@ public:
                        std::uint32_t *actual) override;
     zorvane::OskiAddress_t OskiMemTranslateAddress(const zorvane::OskiAddress_t &address) override;
 
-    // What the operations above do where the simulation runs.
-    // The length is that which the debugger gave the command.
+    // The parts of the operations above that run on the simulation's thread.
+    // "length" is the length of the command as the debugger gave it.
     virtual Status OskiXfaceBypassImpl(std::uint32_t length, const std::string &command, std::uint32_t answerSize, char *answer);
     virtual Status OskiMemWriteImpl(const zorvane::OskiAddress_t &address, std::uint32_t units, std::uint32_t unitSize,
                                     const std::uint8_t *data, std::uint32_t *actual);
@@ -206,11 +206,11 @@ protected:
         template <class Call>
         void forEach(Event event, Call call);
 
-        std::recursive_mutex lock; // the callbacks may come back
+        std::recursive_mutex lock; // recursive, as callbacks may call the target
         std::vector<Registration> registrations;
     };
 
-    // Copies a window of a list into the caller's array.
+    // Copies the wanted part of a list into the caller's array.
     template <class Record, class Describe>
     static Status giveList(std::size_t size, std::uint32_t start, std::uint32_t wanted, std::uint32_t *actual, Record *records, Describe describe)
     {
@@ -221,7 +221,7 @@ protected:
             records[(*actual)++] = describe(i);
         return zorvane::OskiStatusOk;
     }
-    // An answer to a command: a text that may have to be cut.
+    // Answers a command with a text, which is cut if it is too long.
     static Status giveText(const std::string &text, std::uint32_t size, char *answer);
 
     zorvane::OskiTargetFeatures_t features;
@@ -234,11 +234,11 @@ private:
     struct RegisterEntry {
         Register row;
         std::uint32_t lsb;
-        std::uint32_t parent; // itself, unless it is a field
+        std::uint32_t parent; // the register of a field; for a register, itself
         std::vector<std::uint32_t> fields{};
         std::vector<std::string> valueNames{};
         std::vector<const char *> valueNamePointers{};
-        std::string text{}; // of a text register, while it goes over in pieces
+        std::string text{}; // value of a text register, while it is read or written in pieces
     };
     struct RegisterGroup {
         std::string name;
@@ -257,7 +257,7 @@ private:
                     zorvane::OskiAccess refused, Access access);
 
     const std::string instanceName;
-    std::unique_ptr<const zorvane::OskiTargetInfo_t> targetInfo; // null where nothing is known
+    std::unique_ptr<const zorvane::OskiTargetInfo_t> targetInfo; // null if describe() wasn't called
     zorvane::CAInterfaceRegistry interfaces;
     std::deque<RegisterEntry> registers;
     std::vector<RegisterGroup> groups; // in the order of their first register

@@ -9,13 +9,13 @@
 #include <memory>
 #include <vector>
 
-// Registers that a core finds in memory, in units beside it: debuggers see them with the core's own.
+// Memory-mapped registers of units beside a core, such as its timers: debuggers see them among the core's own.
 class PeripheralView final : public CoreUnit {
 public:
-    // Each adds a unit's registers to the core's, once a debugger wants to see them.
+    // Functions that add a unit's registers to the core's, called when a debugger first wants to see them.
     std::vector<std::function<void(kq::OskiBase &core)>> units;
 
-    // As the core's Secure software would access them. The frame outlives the core's use.
+    // Adds a unit's registers, which are accessed as by the core's Secure software. The frame must outlive the core's use.
     template <class Unit>
     void add(const char *name, qx::RegisterFrame<Unit> &frame, std::uint32_t firstId, std::uint32_t core)
     {

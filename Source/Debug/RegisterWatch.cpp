@@ -32,7 +32,7 @@ void RegisterWatch::report(std::uint32_t place, std::uint32_t bank, bool isWrite
     if (access.numbers.empty())
         return;
     access.isOfAArch32 = known.at(access.numbers.front());
-    const std::vector<Receiver *> all = receivers; // each may end itself or others
+    const std::vector<Receiver *> all = receivers; // a copy, as receivers may end subscriptions
     for (Receiver *const receiver : all)
         if (std::ranges::find(receivers, receiver) != receivers.end())
             Receiver{*receiver}(access);

@@ -9,26 +9,26 @@
 #include <utility>
 #include <vector>
 
-// Tells debuggers of accesses to a core's system registers, by the numbers that they know them by. While nobody watches, no
-// access pays for that. All of it belongs to the simulation's thread.
+// Tells debuggers of accesses to a core's system registers, by the numbers that debuggers have for these. Without subscriptions, accesses
+// take no longer. Only used on the simulation's thread.
 class RegisterWatch {
 public:
-    // Before the first subscription.
+    // To be called before the first subscription.
     void attach(const Cp15Registers &registers) { observer = registers.accessObserver; }
 
-    // The Secure copy of an AArch32 register, the Non-secure one, or whichever an instruction reaches.
+    // AnyBank: the copy that an instruction would access now.
     enum Bank : std::uint32_t { Secure, NonSecure, AnyBank };
     void add(std::uint32_t place, std::uint32_t bank, std::uint32_t number); // places are those of Cp15Registers
-    // Whether each register, by its number, is of AArch32.
+    // For each register, by its number, whether it is one of AArch32.
     const std::map<std::uint32_t, bool> &getRegisters() const { return known; }
 
     struct Access {
-        std::vector<std::uint32_t> numbers; // a register can have several
+        std::vector<std::uint32_t> numbers; // one register can have several numbers
         bool isOfAArch32, isWrite, isByDebugger;
         std::uint64_t before, value;
     };
     using Receiver = std::function<void(const Access &)>;
-    // Until the result is destroyed.
+    // The receiver is called until the result is destroyed.
     std::shared_ptr<void> subscribe(Receiver receiver);
     bool isActive() const { return !receivers.empty(); }
     void report(std::uint32_t place, std::uint32_t bank, bool isWrite, bool isByDebugger, std::uint64_t before, std::uint64_t value);

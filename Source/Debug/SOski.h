@@ -6,8 +6,8 @@ namespace kq {
 
 class OskiBase;
 
-// "zorvane.SOski2": a target as those see it who control the simulation by other means. It shows everything, but only
-// stops the simulation, and its memory accesses are made at once: call them where the simulation runs.
+// "zorvane.SOski2": a target as tools see it that control the simulation by other means. It shows everything, but of the execution it can
+// only be stopped. Memory accesses are made on the calling thread, which must be the simulation's.
 class SOski final : public zorvane::Oski {
 public:
     using Status = zorvane::OskiReturn_t;

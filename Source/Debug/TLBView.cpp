@@ -195,7 +195,7 @@ void TLBView::addTable(kq::Component &component, const std::string &name)
     table.emplace(*instance, std::vector<NuvioTable>{{"TLB Content", "Table view for the TLB content", std::move(columns), std::max(tlb.getCapacity(), 1u), read}});
 }
 
-// What the entry doesn't have is missing.
+// Columns for values that the entry doesn't have are left out.
 NuvioValue::Object TLBView::describe(std::uint32_t index) const
 {
     const TLBEntry *const entry = tlb.entryAt(index);
@@ -291,7 +291,7 @@ kq::OskiBase::Status TLBView::Lister::DisassembleRange(Receiver &receiver, const
         return OskiStatusOk;
     });
     receiver.receiveLine(address, descriptors.str().c_str(), text.str().c_str());
-    if (next) // 0 would mean the beginning
+    if (next) // after the last entry the address is 0; the space tells that from the beginning
         *next = {0, position ? 0u : 1u, position};
     return OskiStatusOk;
 }

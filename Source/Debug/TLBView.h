@@ -12,18 +12,18 @@
 class TLBEntry;
 class VMSATLB;
 
-// The trace sources of a view that has none
+// For views without trace sources
 struct NoTraces {
     explicit NoTraces(const std::string &name);
 
     kq::ComponentTrace traces;
 };
 
-// What debuggers see of a TLB: an entry that they select, and all of them as the lines of a disassembly. Those who talk to it in
-// messages get a table.
+// What debuggers see of a TLB: an entry that they select, and all entries as the lines of a disassembly. Clients of the message interface
+// get a table.
 class TLBView final : private NoTraces, public kq::OskiBase {
 public:
-    // Joins the component's views under its own name there. Stage 2 is that of cores with virtualization.
+    // Registers itself under this name among the component's debug interfaces. hasStage2: the core has virtualization.
     TLBView(kq::Component &component, const std::string &name, const VMSATLB &tlb, bool hasStage2);
 
     zorvane::OskiDisassembler *OskiGetDisassembler() override { return &lister; }
@@ -41,13 +41,13 @@ private:
         CAInterface *ObtainInterface(const char *name, std::uint32_t revision, std::uint32_t *found) override;
         void EnumerateModes(Receiver &receiver) override;
         std::uint32_t CurrentModeNumber() override { return ByIndex; }
-        // One line, whatever the count.
+        // Returns one line, whatever the count.
         Status DisassembleRange(Receiver &receiver, const zorvane::OskiAddress_t &address, zorvane::OskiAddress_t *next, std::uint32_t mode,
                                 std::uint32_t count) override;
 
     private:
         enum Mode : std::uint32_t { ByIndex, ByAddress };
-        // The first one from an address on, or null. The position moves behind it.
+        // Finds the first entry at or after the address, and moves the address past it. Null if there is none.
         const TLBEntry *findFrom(std::uint32_t &address) const;
 
         TLBView &view;

@@ -27,7 +27,7 @@ public:
     bool fits(StreamInterface *streams);
 
 protected:
-    // Moves the component's state to streams or from them. Both directions go the same way.
+    // Moves the component's state to streams or from them: the same code saves and restores.
     virtual void doCheckpoint(StreamInterface &streams, bool isSaving) = 0;
     // Opens all documents that a restore needs, whose beginnings are then compared.
     virtual void openAll() { openStream("root"); }
@@ -35,7 +35,8 @@ protected:
     virtual void preconditions(const char * /*stream*/, SerializationInterface *) {}
     virtual std::string componentName();
 
-    // Once for each document, whose next members are the component's own. It lives until the checkpoint is complete.
+    // Begins the document with this name, to which the component adds its own members. To be called once for each; the result lives until
+    // the checkpoint is complete.
     SerializationInterface *openStream(const char *name);
 
     void message(const char *text) override;

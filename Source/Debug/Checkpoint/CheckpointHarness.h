@@ -7,11 +7,10 @@
 #include <memory>
 #include <utility>
 
-// For tests of restores: before each, the component forgets its state, and nobody hears of that. What a restore leaves behind then
-// shows.
+// For tests of restores: before each, the component silently forgets its state. So a test finds state that the checkpoint lacks.
 class CheckpointHarness final : public CheckpointVector {
 public:
-    // Such a checkpoint where this variable of the environment holds a number other than 0, and otherwise a plain one.
+    // Returns a checkpoint of this class if the environment variable holds a number other than 0, otherwise an ordinary one.
     static std::unique_ptr<CheckpointVector> make(zorvane::CAInterface &owner, VariableName variable, std::function<void()> forget);
 
     CheckpointHarness(zorvane::CAInterface &owner, std::function<void()> forget)

@@ -10,7 +10,7 @@ class CheckpointVector : public cp::BaseCheckpoint {
 public:
     using BaseCheckpoint::BaseCheckpoint;
 
-    // Without a name the object's members stand among the component's own. The preconditions may be null.
+    // Without a name, the object's members are written directly into the component's document. The preconditions may be null.
     void add(cp::Serializable &object, const char *name = nullptr, cp::Serializable *preconditions = nullptr)
     {
         entries.push_back({&object, name, preconditions});

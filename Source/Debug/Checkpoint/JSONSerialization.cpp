@@ -114,7 +114,7 @@ void JSONSerialization<mode>::report(const char *name, const Value &expected, co
     message(text.str().c_str());
 }
 
-// Such as regions[0].base.
+// The path of a member in the document, such as regions[0].base.
 template<SerializationMode mode>
 std::string JSONSerialization<mode>::pathOf(const char *name)
 {

@@ -28,7 +28,7 @@ private:
     unsigned depth = 0;
 };
 
-// Writes the documents of checkpoints: every object begins with what it says of its component and version.
+// Writes the documents of checkpoints: in every object, the members that describe its component and version come first.
 class JSONCheckpointWriter final : public JSONStreamWriter {
 public:
     using JSONStreamWriter::JSONStreamWriter;

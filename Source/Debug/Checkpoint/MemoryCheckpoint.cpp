@@ -42,7 +42,8 @@ private:
     const StreamInterface::Handle handle;
 };
 
-// Neighbouring pages mostly are neighbours in the host, too: each piece is as much as lies together, and still in its caches behind the transfer.
+// Transfers pages that are neighbours in the host's memory, too, in one piece. Its size is limited, so that the host's caches still have it
+// afterwards.
 template <class Storage, class Transfer>
 void forEachPiece(std::uint64_t address, std::uint64_t end, Storage &&storageAt, Transfer &&transfer)
 {
@@ -68,7 +69,7 @@ void serializeRegion(cp::SerializationInterface &serializer, std::uint64_t &base
 
 }
 
-// A page's place, which is its offset, or none after the last; then its tags.
+// For each page with tags, the stream has its offset and then the tags; an offset of "none" ends it.
 void MemoryCheckpoint::transferTags(StreamInterface &streams, bool isSaving)
 {
     constexpr std::uint64_t pageSize = 0x1000, none = ~std::uint64_t{0};

@@ -9,8 +9,8 @@ class BusSlaveControl;
 struct QXBusSlaveRegionInfo;
 }
 
-// The checkpoint of the memory behind a bus slave: its regions in the stream "root", their bytes one after the other in
-// "data". All else is as if nobody had written it. Allocation tags are in "tags", for each page that has some.
+// The checkpoint of a bus slave's memory: its regions in the stream "root", their bytes one after the other in "data". All else is as if
+// nobody had written it. Allocation tags are in "tags", for each page that has some.
 class MemoryCheckpoint final : public cp::BaseCheckpoint {
 public:
     MemoryCheckpoint(zorvane::CAInterface &owner, qx::BusSlaveControl &slave)

@@ -5,7 +5,7 @@
 class CoreStateRuvel;
 class ActivityMonitors;
 
-// The activity monitors of a core, for a system controller that looks on: nothing can be changed here.
+// The activity monitors of a core on a bus, for a system controller that only reads them.
 class ActivityRegisterBlock final : public DebugWindow {
 public:
     ActivityRegisterBlock(CoreStateRuvel &core, ActivityMonitors &monitor, std::uint64_t peripheralId, std::uint32_t implementation);

@@ -5,7 +5,7 @@
 class CoreStateRuvel;
 class PerformanceMonitors;
 
-// The performance monitors of a core from before version 8 on a debug bus. Event counters are for the core alone.
+// The performance monitors of a core from before version 8 on a debug bus. Event counters are only accessible to the core.
 class ClassicMonitorBlock final : public DebugWindow {
 public:
     ClassicMonitorBlock(CoreStateRuvel &core, PerformanceMonitors &monitor, std::uint64_t peripheralId);

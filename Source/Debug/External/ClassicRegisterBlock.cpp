@@ -28,17 +28,17 @@ enum StatusBits : std::uint32_t {
 };
 constexpr std::uint32_t reasonOfEvent = 0x3C, state = 3, sharedWithSoftware = 0x6007D140, writtenByBoth = 0x0000D000;
 
-// From version 7.1 on, most registers are the core's, which needs power.
+// From version 7.1 on, most registers are in the core's power domain.
 bool hasPower(const Block &block, const qx::RegisterAccess &access) { return access.isDebugger || block.debug.isOfVersion70() || block.debug.isPowered(); }
 bool isThere(const Block &block, const qx::RegisterAccess &access) { return hasPower(block, access) && (access.isDebugger || !block.debug.isDoubleLocked()); }
-// While the operating system has locked the registers, it saves or restores them.
+// Whether a debugger may access registers: not while the operating system has locked them, to save or restore them.
 bool isOpen(const Block &block, const qx::RegisterAccess &access)
 {
     if (block.debug.isOfVersion70())
         return access.isDebugger || !block.debug.isClosedForSaving();
     return isThere(block, access) && (access.isDebugger || access.requester != DebugWindow::ExternalDebugger || !block.debug.isLocked());
 }
-// The versions keep different ones open then.
+// Some registers are only locked from version 7.1 on, others only before that.
 bool isOpenBefore71(const Block &block, const qx::RegisterAccess &access) { return block.debug.isOfVersion70() || isOpen(block, access); }
 bool isOpenFrom71(const Block &block, const qx::RegisterAccess &access) { return !block.debug.isOfVersion70() || isOpen(block, access); }
 bool isSaving(const Block &block, const qx::RegisterAccess &access) { return access.isDebugger || block.debug.isLocked(); }
@@ -51,7 +51,7 @@ bool lacksHypMode(const Block &block, unsigned) { return !block.core.features.ha
 template <unsigned crm, unsigned opc2, unsigned coprocessor = 15>
 constexpr auto copyOf = [](Block &block, const qx::RegisterAccess &) { return block.readSystemRegister(crm, opc2, coprocessor); };
 
-// Registers that software of version 7.0 finds, too
+// Registers that software can access as well in version 7.0
 template <unsigned crn, unsigned crm, unsigned opc2>
 constexpr auto readShared = [](Block &block, const qx::RegisterAccess &) -> std::uint64_t { return block.findSystemRegister({crn, 0, crm, opc2, 14})->peekValue(0); };
 template <unsigned crn, unsigned crm, unsigned opc2>
@@ -66,7 +66,7 @@ constexpr auto deviceId = [](Block &block, const qx::RegisterAccess &) -> std::u
     return reg ? reg->getValue(0) : 0;
 };
 
-// A breakpoint's value in two halves, of which the upper one selects a guest
+// A breakpoint's value is accessed in two halves; the upper one selects a virtual machine.
 constexpr std::uint64_t lower = 0xFFFFFFFF;
 constexpr auto readLower = [](Block &block, const qx::RegisterAccess &access) { return block.debug.getDBGBVR(access.index) & lower; };
 constexpr auto readUpper = [](Block &block, const qx::RegisterAccess &access) { return block.debug.getDBGBVR(access.index) >> 32; };
@@ -187,7 +187,7 @@ std::uint64_t ClassicRegisterBlock::readStatus(const Access &access)
     const std::uint32_t shared = debug.getDBGDSCRext(), transfer = debug.getEDSCR();
     if (!access.isDebugger)
         debug.lastSeen = (shared & ReceiveFull ? LastReceiveFull : 0u) | (shared & TransmitFull ? LastTransmitFull : 0u) | (debug.isExecuting() ? 0u : +Debug::LastCompleted);
-    const std::uint32_t reason = (debug.isHalted() ? transfer : shared) & reasonOfEvent; // software is told of its exceptions in the same place
+    const std::uint32_t reason = (debug.isHalted() ? transfer : shared) & reasonOfEvent; // while the core runs, this field has the reason of software's debug exceptions
     return (shared & sharedWithSoftware) | debug.debuggersStatus | debug.lastSeen | reason | (transfer & (state | HasAdvanced)) | (debug.isHalted() ? DiscardsAborts : 0u);
 }
 
@@ -204,7 +204,8 @@ void ClassicRegisterBlock::writeStatus(std::uint64_t value)
     debug.writeSharedControl(static_cast<std::uint32_t>(value), writtenByBoth);
 }
 
-// Else the access is repeated, or has no effect. One that can't wait goes by what the debugger has last seen.
+// Whether a word or an instruction can be transferred now. Otherwise the access is repeated, or dropped in the mode that never waits.
+// There, the debugger must have read in the status that the transfer is possible.
 bool ClassicRegisterBlock::canTransfer(bool isPossible, bool hasSeenSo)
 {
     const bool isReady = mode() == Repeats ? debug.isHalted() && !debug.isExecuting() : isPossible && (mode() == Waits || hasSeenSo);
@@ -218,7 +219,7 @@ void ClassicRegisterBlock::giveWord(std::uint64_t value)
     if (shared & Failed || !canTransfer(!(shared & ReceiveFull), !(debug.lastSeen & LastReceiveFull)))
         return;
     debug.lastSeen |= LastReceiveFull;
-    if (shared & ReceiveFull) // the instruction hasn't used the one before
+    if (shared & ReceiveFull) // the instruction hasn't read the word before
         debug.setReceived(value);
     else
         debug.giveWord(value);

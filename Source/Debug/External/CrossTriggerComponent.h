@@ -11,7 +11,7 @@ namespace kq {
 class ParameterMap;
 }
 
-// Between a core of a cluster and the channels that the platform gives it.
+// The port by which a core of a cluster gets the channels that the platform provides.
 class CrossTriggerPort : public kq::Port {
 public:
     CrossTriggerPort() { registerBehaviour("getMatrix", getMatrix); }
@@ -19,7 +19,7 @@ public:
     kq::PeerConnector<CrossTriggers *()> getMatrix;
 };
 
-// Lets cores of several clusters halt each other. Each of its ports "cti" goes to one of a cluster.
+// Lets cores of several clusters halt each other. Each of its ports "cti" is connected to a core's port of that name.
 class CrossTriggerComponent final : public kq::Component {
 public:
     CrossTriggerComponent(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters);

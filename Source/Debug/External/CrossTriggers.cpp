@@ -88,14 +88,14 @@ void CrossTriggerUnit::join(CrossTriggers &newMatrix)
     matrix->members.push_back(this);
 }
 
-// The channels' settings survive.
+// A reset keeps the settings of channels.
 void CrossTriggerUnit::reset()
 {
     lock.key = claimTags = latched = deviceControl = 0;
     setControl(0);
 }
 
-// No signal is driven: who receives one saves its level.
+// A restore drives no output: the units that receive these signals save their levels themselves.
 void CrossTriggerUnit::serialize(cp::SerializationInterface &serializer)
 {
     const std::pair<const char *, std::uint32_t *> fields[] = {

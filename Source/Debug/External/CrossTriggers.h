@@ -14,26 +14,26 @@ class SerializationInterface;
 }
 class CrossTriggers;
 
-// Joins what happens to a core with what others are to do then: inputs raise channels, channels raise outputs. All units of a matrix
-// share the channels that their gates let out.
+// The cross trigger unit of a core: events of the core are inputs, which raise channels; channels raise outputs, which halt the core, for
+// example. All units of a matrix share the channels that their gates let through.
 class CrossTriggerUnit final : public DebugWindow {
 public:
     static constexpr unsigned maxTriggers = 32;
 
     struct Configuration {
-        unsigned triggers = 8;          // in each direction
-        std::uint32_t acknowledged = 1; // outputs that stay until software takes them back
+        unsigned triggers = 8;          // number of inputs, and of outputs
+        std::uint32_t acknowledged = 1; // outputs that stay asserted until software acknowledges them
         unsigned claimTags = 0;
         bool hasLock = false, hasDeviceControl = false;
         std::uint64_t peripheralId = 0;
         std::function<std::uint64_t()> affinity{}, authenticationStatus{};
-        std::function<void()> delay{}; // asks for synchronize() when the core does so: what software writes waits
-        std::function<void(std::uint32_t offset, std::uint32_t value)> report{}; // a register that has changed, to trace tools
+        std::function<void()> delay{}; // if set, writes of software wait: this asks the core to call synchronize() when it synchronizes
+        std::function<void(std::uint32_t offset, std::uint32_t value)> report{}; // tells trace tools of a register that has changed
     };
     CrossTriggerUnit(CrossTriggers &matrix, Configuration configuration);
     ~CrossTriggerUnit() override;
 
-    // From now on it shares these channels.
+    // Leaves the unit's present matrix for this one.
     void join(CrossTriggers &newMatrix);
     const CrossTriggers &getMatrix() const { return *matrix; }
 
@@ -51,7 +51,7 @@ public:
         frame.forEachRegister([&](const char *, const qx::FrameRegister &reg) { visit(reg); });
     }
 
-    // --- For the rows of the table
+    // --- For the table of registers
     using Access = qx::RegisterAccess;
     void setControl(std::uint64_t value);
     void acknowledge(std::uint64_t outputs);
@@ -88,17 +88,17 @@ private:
     std::uint32_t raisedChannels() const;
     void updateChannels();
     void updateOutputs();
-    // Null: nobody is to hear of them.
+    // Finds registers that have changed since the last call. With a null function, none is reported.
     void findChanges(const std::function<void(std::uint32_t offset, std::uint32_t value)> &report);
 
     CrossTriggers *matrix;
     std::uint32_t pulsed = 0, latched = 0, triggered = 0;
-    std::array<std::uint32_t, 12 + 2 * maxTriggers> found{}; // the values that trace tools know
+    std::array<std::uint32_t, 12 + 2 * maxTriggers> found{}; // values that findChanges last found
     SoftwareLock lock;
     qx::RegisterFrame<CrossTriggerUnit> frame;
 };
 
-// The channels between units: those of a cluster, unless the platform joins several clusters.
+// The channels that units share: those of a cluster, or of several clusters that the platform joins.
 class CrossTriggers {
 public:
     explicit CrossTriggers(unsigned channels = 4, bool showsAuthentication = true)
@@ -121,5 +121,5 @@ private:
     void channelsChanged();
 
     std::vector<std::unique_ptr<CrossTriggerUnit>> units;
-    std::vector<CrossTriggerUnit *> members; // also units of others
+    std::vector<CrossTriggerUnit *> members; // all units on these channels, including those of other clusters
 };

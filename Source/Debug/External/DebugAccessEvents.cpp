@@ -27,7 +27,7 @@ CombinedEvent::CombinedEvent(Rule rule, Event *const *events, std::size_t count)
         children.push_back(static_cast<DebugAccessEvent *>(events[i]));
 }
 
-// Any: each that has happened is marked. All: none is, before all have.
+// With Any, each event that has happened is marked. With All, none is marked before all have happened.
 bool CombinedEvent::poll(bool marks, Readings *readings)
 {
     Readings own;

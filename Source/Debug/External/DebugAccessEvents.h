@@ -4,7 +4,7 @@
 
 #include <vector>
 
-// An event as an access port looks at it.
+// An event that an access port can poll.
 class DebugAccessEvent : public DebugAccessPortInterface::Event {
 public:
     struct Reading {
@@ -13,7 +13,8 @@ public:
     };
     using Readings = std::vector<Reading>;
 
-    // Whether it has happened. With marks, events that have remember it; readings are used again instead of reading twice.
+    // Returns whether the event has happened. marks: it then counts as triggered until it is reset. readings: values that were read already
+    // are taken from there instead of memory, and new ones are added.
     virtual bool poll(bool marks, Readings *readings) = 0;
     virtual void mark() { triggered = true; }
 

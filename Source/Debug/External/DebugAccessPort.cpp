@@ -91,7 +91,7 @@ bool DebugAccessPort::waitForEvent(Event &event, std::uint64_t maxTicks)
 
 // --- Accesses
 
-// Narrow items travel together, wide ones in halves.
+// Transfers narrow items together, as far as their number allows, and 64-bit items in halves.
 template <class Transfer>
 bool DebugAccessPort::access(std::uint32_t number, std::uint32_t width, std::uint32_t count, const Attributes &attributes, const Transfer &transfer)
 {
@@ -133,7 +133,7 @@ bool DebugAccessPort::write(std::uint32_t number, std::uint64_t address, std::ui
                             const Attributes &attributes)
 {
     return access(number, width, count, attributes, [&](qx::TransactionGenerator &port, const qx::MemoryAttributes &bits, int log2Size, std::uint32_t beats) {
-        return port.write(bits, address, {const_cast<void *>(buffer), log2Size, beats}); // which a write leaves as it is
+        return port.write(bits, address, {const_cast<void *>(buffer), log2Size, beats}); // a write doesn't change the buffer
     });
 }
 

@@ -17,9 +17,9 @@ namespace kq {
 class ParameterMap;
 }
 
-// Lets a debug tool on the host work in the platform, as if it were connected to the device. Ports: "ap_qxbus_m0" and 1 to the
-// buses, "clock", and "paddrdbg31", which is set during accesses that claim to come from outside.
-// The tool finds it as "DebugAccessPortInterface" in the registry "DebugAccessPortRegistry".
+// Lets a debug tool on the host access the platform, as if it were connected to the device. Ports: "ap_qxbus_m0" and "ap_qxbus_m1" to the
+// buses, "clock", and "paddrdbg31", which is set during accesses that claim to come from outside. The tool finds it as
+// "DebugAccessPortInterface" in the registry "DebugAccessPortRegistry".
 class DebugAccessPort final : public kq::ComponentWithSchedulerAccess, private DebugAccessPortInterface {
 public:
     DebugAccessPort(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters);

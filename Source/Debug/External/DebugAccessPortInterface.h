@@ -9,12 +9,13 @@ struct DebugAccessAttributes {
     bool isPrivileged = true, isNonSecure = false, isInstruction = false, hasExtendedSecurity = false;
 };
 
-// What a debug tool on the host works with: memory and debug units of the platform, as an external debugger reaches them through
-// access ports. Everything but the creation of events belongs into the tool's process, which runs in the simulation.
-// Widths are in bits: 8, 16, 32 or 64.
+// By this interface, a debug tool on the host accesses memory and debug units of the platform, as an external debugger does through access
+// ports. All functions but those that create events must be called by the tool's process function, which runs in the simulation. Widths are
+// in bits: 8, 16, 32 or 64.
 class DebugAccessPortInterface : public zorvane::CAInterface {
 public:
-    // That locations in memory have certain values. The creator deletes it; events of events only refer to theirs.
+    // The event that a location in memory has a certain value, or a combination of such events. Whoever creates an event deletes it;
+    // combinations don't own theirs.
     class Event {
     public:
         virtual ~Event() = default;
@@ -23,7 +24,7 @@ public:
         virtual Event *getChild(std::size_t index) const = 0; // null where there is none
     };
     using Attributes = DebugAccessAttributes;
-    // The body of the tool's thread: it ends with the process.
+    // The tool's process function. It runs in a thread of the simulation, which ends when it returns.
     using Process = void (*)(DebugAccessPortInterface &port, void *argument);
 
     virtual void setProcessFunction(Process process, void *argument) = 0;
@@ -42,11 +43,11 @@ public:
                                         const Attributes &attributes = {}) = 0;
     virtual Event *createMatchAll(Event *const *events, std::size_t count) = 0;
     virtual Event *createMatchAny(Event *const *events, std::size_t count) = 0;
-    // Looks only once at a place that several conditions are about.
+    // As createMatchAny, but a location that several events watch is read only once.
     virtual Event *createMatchAnyReadOnce(Event *const *events, std::size_t count) = 0;
 
     // In ticks of the port's clock
     virtual void wait(std::uint64_t ticks) = 0;
-    // Looks after 0, 1, 3, 7 ticks and so on. False when the time is up.
+    // Polls the event after 0, 1, 3, 7 ticks and so on. False when the time is up.
     virtual bool waitForEvent(Event &event, std::uint64_t maxTicks) = 0;
 };

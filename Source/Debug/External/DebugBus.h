@@ -7,11 +7,11 @@
 #include <map>
 #include <string>
 
-// The bus on which the debug units of a cluster lie. Debuggers outside of the system have a port of their own; through the other
-// one, software reaches the same units. Where no unit lies, there are zeros.
+// The bus with the debug units of a cluster. External debuggers have a port of their own; through the other port, software accesses the
+// same units. Addresses without a unit read as zero.
 class DebugBus {
 public:
-    // The cluster's child of this name shows trace tools what passes; its user flags tell debuggers' accesses by 1.
+    // Trace tools see the accesses at the cluster's child of this name; those of external debuggers have the user flags 1.
     DebugBus(kq::Component &cluster, const char *name);
 
     // A window of 4 KiB; it must outlive the bus.

@@ -10,7 +10,7 @@ DebugROM::DebugROM(const std::string &instanceName, kq::SimulationContext *conte
     constexpr unsigned maxEntries = 64;
     for (unsigned number = 0; number < maxEntries; ++number) {
         const std::uint64_t entry = parameters.getUint64("entry_" + std::to_string(number));
-        if (!entry) // which ends the table
+        if (!entry) // the first parameter that is 0 ends the table
             break;
         table.add(static_cast<std::int64_t>(entry), true);
     }

@@ -18,14 +18,14 @@ using Debug = V8DebugBackend;
 using qx::constant, qx::get, qx::set, qx::Merging;
 
 bool isReachable(const Block &block, const qx::RegisterAccess &access) { return access.isDebugger || block.debug.isReachable(); }
-// While the operating system has locked the registers, it saves or restores them.
+// Whether a debugger may access registers: not while the operating system has locked them, to save or restore them.
 bool isOpen(const Block &block, const qx::RegisterAccess &access) { return access.isDebugger || block.debug.isUnlocked(); }
 bool isPointOpen(const Block &block, const qx::RegisterAccess &access)
 {
     return access.isDebugger || (block.debug.isUnlocked() && block.debug.isOpenTo(Debug::Unit::Points, access.security));
 }
 
-// Some cores keep whom they don't allow to debug them from locking registers, too.
+// On some cores, debuggers that aren't allowed to debug the core can't lock its registers either.
 bool mayLock(const Block &block, const qx::RegisterAccess &access)
 {
     constexpr std::uint64_t isEnabled = 1;
@@ -61,7 +61,7 @@ constexpr auto architecture = [](Block &block, const qx::RegisterAccess &) -> st
     return present | (has.debug.level + 3) << 12 | debugUnit;
 };
 
-// Which levels use AArch32 alone, and how real-time cores protect their memory.
+// Whether the core has the register that tells which levels only use AArch32, and how real-time cores protect their memory.
 bool describesAArch32(const Block &block, unsigned) { return !block.core.features.hasAArch64 || block.core.features.isVersion8R; }
 constexpr auto aarch32Features = [](Block &block, const qx::RegisterAccess &access) -> std::uint64_t {
     const CoreFeatures &has = block.core.features;
@@ -79,7 +79,7 @@ constexpr auto capabilities = [](Block &block, const qx::RegisterAccess &) -> st
     return (has.debug.samplesProgramCounter() ? 3 : 0) | block.debug.options.isOverPowerDown << 4 | has.debug.hasAuxiliaryControl << 24;
 };
 
-// Cores without AArch64 only tell of floating point, vectors and the interrupt controller.
+// On cores without AArch64, only the fields for floating point, vectors and the interrupt controller aren't zero.
 constexpr auto processorFeatures = [](Block &block, const qx::RegisterAccess &access) -> std::uint64_t {
     constexpr std::uint64_t errorRecords = 15u << 28, realms = std::uint64_t{15} << 52, absent = 15;
     const CoreFeatures &has = block.core.features;
@@ -98,12 +98,12 @@ constexpr auto debugFeatures = [](Block &block, const qx::RegisterAccess &) -> s
 
 constexpr auto samplingFormat = [](Block &block, const qx::RegisterAccess &) -> std::uint64_t { return samples(block, 0) ? 2 : 0; };
 
-// A debugger of the host sends nothing to the program.
+// A debugger of the host only changes the register; a write on the bus sends the word to the program.
 constexpr auto receive = [](Block &block, std::uint64_t value, const qx::RegisterAccess &access) {
     access.isDebugger ? block.debug.setReceived(value) : block.debug.giveWord(value);
 };
 
-// Software can find its own lock late, debuggers don't wait for it.
+// Takes effect at once, unlike software's own lock, which may be delayed.
 constexpr auto lock = [](Block &block, std::uint64_t value, const qx::RegisterAccess &) { block.debug.lock(value & 1); };
 
 constexpr qx::FrameRow<Block> rows[] = {
@@ -186,7 +186,7 @@ void DebugRegisterBlock::serialize(cp::SerializationInterface &serializer)
     serializer.field("edvidsr", &sampledMachine);
 }
 
-// Whom the access comes from, while it lives. Host debuggers see what software sees.
+// While it lives, the debug logic shows its registers as whoever makes the access sees them. Debuggers of the host see what software does.
 class DebugRegisterBlock::Viewer {
 public:
     Viewer(V8DebugBackend &debug, const Access &access)

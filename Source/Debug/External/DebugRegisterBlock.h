@@ -6,8 +6,8 @@
 class CoreStateRuvel;
 class SysCoproc;
 
-// What an external debugger sees of the debug logic of a core: it halts the core, reads and writes its registers by instructions
-// that it has the core execute, and loads its memory.
+// What an external debugger sees of the debug logic of a core: registers by which it halts the core, has it execute instructions that read
+// and write its registers, and loads its memory.
 class DebugRegisterBlock final : public DebugWindow, private qx::FrameObserver {
 public:
     DebugRegisterBlock(CoreStateRuvel &core, SysCoproc &systemRegisters, std::uint64_t peripheralId, bool hasSoftwareLock = false);
@@ -19,12 +19,12 @@ public:
         frame.forEachRegister([&](const char *, const qx::FrameRegister &reg) { visit(reg); });
     }
 
-    void serialize(cp::SerializationInterface &serializer); // what isn't the core's
+    void serialize(cp::SerializationInterface &serializer); // saves what the core doesn't save itself
 
     V8DebugBackend &debug;
     CoreStateRuvel &core;
 
-    // --- For the rows of the table
+    // --- For the table of registers
     using Access = qx::RegisterAccess;
     template <class Part>
     auto &part(const Access &)
@@ -36,7 +36,7 @@ public:
     }
     std::uint64_t takeSentWord(const Access &access) { return onlyLooks(access) ? debug.sent : debug.takeSentWord(); }
     std::uint64_t readStatus(const Access &access) { return onlyLooks(access) ? debug.getEDPRSR() : debug.readEDPRSR(); }
-    // The program counter now. Reading it also keeps what else is sampled with it.
+    // Samples the program counter. Reading it also keeps the context and virtual machine of that moment.
     std::uint64_t sample(const Access &access);
     std::uint64_t readSystemRegister(std::uint32_t key) const;
     std::uint64_t readIdentification(unsigned byte) const { return peripheralId >> 8 * byte & 0xFF; }

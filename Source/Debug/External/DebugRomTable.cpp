@@ -81,7 +81,7 @@ void DebugRomTable::serialize(cp::SerializationInterface &serializer)
     serializer.field("powered", &powered);
 }
 
-// Power follows the request at once.
+// A power domain is on as soon as a debugger has requested it.
 void DebugRomTable::writeControl(std::uint64_t value, unsigned domain)
 {
     const std::uint32_t bit = 1u << domain & present;

@@ -16,29 +16,29 @@ namespace kq {
 class ParameterMap;
 }
 
-// Lists debug units by their distances from this list, so that debuggers find them. Tables of class 9 also have a debugger switch
-// on power domains; those of class 1 can only be read.
+// Lists debug units by their distances from this table, so that debuggers find them. In tables of class 9, debuggers can also switch on
+// power domains; those of class 1 can only be read.
 class DebugRomTable final : public DebugWindow {
 public:
     struct Identity {
         bool isClass9 = false;
         std::uint64_t peripheralId = 0;
-        std::uint32_t deviceId = 0; // of class 9: with any of the lowest four bits, entries have 64 bits
+        std::uint32_t deviceId = 0; // only in class 9; if one of the lowest four bits is set, entries have 64 bits
 
-        // "ROMPIDR", or the numbers that it consists of beside who designed the table, and "ROMDEVID".
+        // Reads the parameters "ROMPIDR", or the numbers that it consists of except for the designer, and "ROMDEVID".
         static Identity read(bool isClass9, const kq::ParameterMap &parameters, std::uint64_t usualPart = 0);
     };
 
     explicit DebugRomTable(const Identity &identity);
 
     bool hasWideEntries() const { return identity.isClass9 && identity.deviceId & 15; }
-    // Whoever powers the unit hears when a debugger asks for that, or no longer does.
+    // Called when a debugger requests power for a unit, or withdraws its request.
     using PowerRequest = std::function<void()>;
-    // Entries that find no place any more are left out.
+    // Adds an entry, unless the table is full.
     void add(std::int64_t distance, bool isPresent, std::optional<unsigned> powerDomain = {}, PowerRequest request = {});
-    // The unit of the last entry can come later.
+    // The unit of the last entry may be added later: then isPresent tells whether it exists.
     void expectUnit(std::function<bool()> isPresent);
-    // A bit for each of the domains that this table switches.
+    // A bit for each power domain that this table switches.
     void setPowerDomains(std::uint32_t domains) { present = powered = domains; }
     bool isPowerRequested(unsigned domain) const { return requested >> domain & 1; }
     void serialize(cp::SerializationInterface &serializer);
@@ -46,14 +46,14 @@ public:
     bool read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &access) override;
     bool write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const qx::RegisterAccess &access) override;
 
-    // --- For the rows of the table
+    // --- For the table of registers
     std::uint64_t readEntry(unsigned number) const;
     std::uint64_t readControl(unsigned domain) const { return (present >> domain & 1) | (requested >> domain & 1) << 1; }
     void writeControl(std::uint64_t value, unsigned domain);
     std::uint64_t readPower(unsigned domain) const { return powered >> domain & 1; }
     std::uint64_t readPeripheralId(unsigned byte) const { return identity.peripheralId >> 8 * byte & 0xFF; }
     std::uint64_t readComponentId(unsigned byte) const { return (identity.isClass9 ? 0xB105900D : 0xB105100D) >> 8 * byte & 0xFF; }
-    // Whether there is memory on the bus besides debug units, as software sees it.
+    // Whether the bus has memory besides debug units, as it does for software.
     std::uint64_t readMemoryType(const qx::RegisterAccess &access) const { return access.requester == System; }
 
     const Identity identity;

@@ -4,7 +4,7 @@
 #include "Registry/ParameterRow.h"
 #include "Registry/TargetInfoPeripheral.h"
 
-// What platforms can put beside their clusters for debug tools.
+// Components for debug tools that platforms can have beside their clusters.
 
 namespace {
 

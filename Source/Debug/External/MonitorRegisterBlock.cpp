@@ -18,13 +18,13 @@ using qx::constant, qx::get, qx::set, qx::Merging;
 
 constexpr std::uint32_t cycles = 31;
 
-// The operating system can lock them, and EL3 keep Non-secure debuggers out.
+// Whether registers can be accessed: the operating system can lock them, and EL3 can refuse Non-secure debuggers.
 bool isOpen(const Block &block, const qx::RegisterAccess &access)
 {
     return access.isDebugger || (block.debug.isUnlocked() && block.debug.isOpenTo(V8DebugBackend::Unit::Monitors, access.security));
 }
 
-// A hypervisor that can be closed to debuggers has its own field in the status.
+// Whether EL2 has its own field in the authentication status, and is closed to external debuggers.
 bool hidesHypervisor(const Block &block, const qx::RegisterAccess &access)
 {
     constexpr std::uint32_t isThere = 2 << 10, isWatched = 1 << 10;
@@ -51,7 +51,7 @@ constexpr auto configuration = [](Block &block, const qx::RegisterAccess &access
     return wideCounters | cycleCounter | exportsEvents | (has.max32BitEL >= 0 ? divider : 0) | (has.pmuVersion >= 7 ? freezesOnOverflow : 0) | count;
 };
 
-// What is sampled, as trace tools see it among the registers that the core writes, which have lower numbers.
+// Numbers of the sampled registers in traces of register updates; registers that the core writes itself have lower ones.
 constexpr std::uint32_t counterSample = 0x100;
 constexpr struct {
     std::uint32_t number;
@@ -59,7 +59,7 @@ constexpr struct {
     std::uint32_t Block::*value;
 } contextSamples[] = {{0x100, "PMCID1SR", &Block::sampledContext}, {0x101, "PMVIDSR", &Block::sampledMachine}, {0x102, "PMCID2SR", &Block::sampledContextEL2}};
 
-// Registers have eight bits more for the core itself.
+// PMCR only has these bits on the bus; the core's own register has more.
 constexpr std::uint64_t ofControl = 0xFF;
 
 constexpr qx::FrameRow<Block> rows[] = {
@@ -163,7 +163,8 @@ bool MonitorRegisterBlock::write(std::uint32_t offset, unsigned bytes, std::uint
 std::uint64_t MonitorRegisterBlock::sample(const Access &access)
 {
     constexpr unsigned upperHalf = 4;
-    // The upper half belongs to the sample that the lower one has taken. Who hasn't the key gets the last one.
+    // Reading the lower half takes a new sample, to which the upper half belongs. Software that hasn't unlocked the unit gets the last
+    // sample.
     if (!access.isDebugger && access.bits >> upperHalf * 8 << upperHalf * 8 != access.bits && lock.isOpenTo(access)) {
         takeSample();
         core.traces->fire(CoreTrace::SysregUpdate64, counterSample, sampledCounter, 0, core.nonSecure != 0);

@@ -9,8 +9,7 @@ class CoreStateRuvel;
 class PerformanceMonitors;
 class V8DebugBackend;
 
-// The performance monitors of a core as others than the core find them, with samples of its program counter and one
-// snapshot of all counters.
+// The performance monitors of a core on a debug bus, with samples of its program counter and a snapshot of all counters.
 class MonitorRegisterBlock final : public DebugWindow, private qx::FrameObserver {
 public:
     MonitorRegisterBlock(CoreStateRuvel &core, PerformanceMonitors &monitor, std::uint64_t peripheralId, bool hasSoftwareLock);
@@ -18,14 +17,14 @@ public:
     bool read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &access) override;
     bool write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const qx::RegisterAccess &access) override;
 
-    void serialize(cp::SerializationInterface &serializer); // what isn't the monitors'
+    void serialize(cp::SerializationInterface &serializer); // saves what PerformanceMonitors doesn't
 
     CoreStateRuvel &core;
     PerformanceMonitors &monitor;
     V8DebugBackend &debug;
     const std::uint64_t peripheralId;
 
-    // --- For the rows of the table
+    // --- For the table of registers
     using Access = qx::RegisterAccess;
     template <class Part>
     Part &part(const Access &)
@@ -35,7 +34,7 @@ public:
         else
             return monitor;
     }
-    // The program counter now. Reading it also keeps what else is sampled with it.
+    // Samples the program counter. Reading it also keeps the contexts and virtual machine of that moment.
     std::uint64_t sample(const Access &access);
     std::uint64_t sampledCounter = 0;
     std::uint32_t sampledContext = 0, sampledContextEL2 = 0, sampledMachine = 0;
@@ -44,7 +43,7 @@ public:
     struct Snapshot {
         std::uint64_t programCounter = 0, cycles = 0, counters[31] = {};
         std::uint32_t context = 0, contextEL2 = 0, overflows = 0;
-        std::uint32_t isMissing = 1; // until one has been taken
+        std::uint32_t isMissing = 1; // 1 until a snapshot has been taken
     } snapshot;
     std::uint64_t readSnapshotCounter(const Access &access) const { return snapshot.counters[access.index]; }
 

@@ -2,10 +2,10 @@
 
 #include "Debug/External/DebugWindow.h"
 
-// Software has to write a key before it changes registers of a debug unit; debuggers outside of the system needn't.
+// Software has to write a key before it can change registers of a debug unit. External debuggers needn't.
 class SoftwareLock {
 public:
-    static constexpr std::uint32_t accessOffset = 0xFB0; // of the key: the only register that can always be written
+    static constexpr std::uint32_t accessOffset = 0xFB0; // where the key is written, even while the lock is closed
 
     explicit SoftwareLock(bool exists)
         : exists(exists)

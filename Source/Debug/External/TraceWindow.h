@@ -6,7 +6,7 @@
 // The registers of a core's trace unit on the debug bus. It refuses everything while there is no unit.
 class TraceWindow final : public DebugWindow {
 public:
-    // The unit hears of those bits of a debugger's security state.
+    // toldSecurity: the bits of a debugger's security state that the trace unit gets.
     TraceWindow(TraceUnitSlot &slot, std::uint8_t toldSecurity)
         : slot(slot)
         , toldSecurity(toldSecurity)

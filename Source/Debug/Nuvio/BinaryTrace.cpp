@@ -17,7 +17,7 @@ namespace {
 
 enum Packet : std::uint8_t { Synchronization = 0, Instruction32 = 1, Instruction64 = 2, NextInstruction = 3, Exception = 4, TriggerPoint = 5 };
 
-constexpr std::uint8_t a64 = 4; // as INST numbers instruction sets
+constexpr std::uint8_t a64 = 4; // number of the instruction set in the trace source INST
 
 unsigned granuleOf(std::uint8_t set)
 {
@@ -25,7 +25,7 @@ unsigned granuleOf(std::uint8_t set)
     return set < std::size(shifts) ? shifts[set] : 0;
 }
 
-// Texts are numbers too, and fractions are rounded.
+// Accepts numbers in texts, too, and rounds fractions.
 std::uint64_t toNumber(const NuvioValue &value)
 {
     try {
@@ -243,7 +243,7 @@ void BinaryTrace::flush(std::uint64_t request)
 
 void BinaryTrace::setOption(const std::string &name, const Value &value)
 {
-    constexpr std::uint64_t smallestSync = 10; // more than the packet itself has
+    constexpr std::uint64_t smallestSync = 10; // more than the synchronisation packet's own size
     const std::uint64_t number = toNumber(value);
     if (name == "bufferSize" && number == 0)
         throw NuvioErrorException(E_unsupported_option_value, "bufferSize must be >= 1");

@@ -6,10 +6,10 @@
 class Core;
 class CoreOski;
 
-// What a core executes, in a few bytes for each instruction: a client gets them in large blocks.
+// A trace of the instructions that a core executes, in a compact format: a client gets it in large blocks.
 //
-// The stream is made of packets. Most instructions take one byte, which tells how far they are from the last one; after a
-// synchronisation packet, the next one is told in full.
+// The stream is made of packets. Most instructions take one byte, which has their distance from the last one. After a synchronisation
+// packet, the next instruction has its full address and state.
 class BinaryTrace final : public nuvio::r0master::NuvioEventBuffer {
 public:
     using Value = nuvio::r0master::NuvioValue;
@@ -30,7 +30,7 @@ private:
     void addSynchronization();
     template <class T>
     void append(T value, std::size_t size);
-    // After each packet: it may have been the last one that fits.
+    // Called after each packet, with its size: begins the next synchronisation when it is due, and sends the buffer when it is full.
     void finishPacket(std::size_t size);
     void send(std::optional<std::uint64_t> request);
 
@@ -47,14 +47,14 @@ private:
     std::vector<std::uint8_t> buffer;
     std::uint64_t bytesSinceSync = 0;
     bool needsSync = false, needsFullPacket = false;
-    // Of the last instruction; the address in units of the smallest instruction
+    // The last instruction's address, counted in instructions of the smallest size
     std::uint64_t lastAddress = 0;
-    bool hasSecurity = false; // else all is Non-secure
+    bool hasSecurity = false; // false: the core has no security states, and everything counts as Non-secure
     std::uint8_t lastSet = 0, lastMode = 0, lastSecurity = 0;
 
-    // --- The first trigger, and how much is captured behind it
+    // --- The first trigger, and how many instructions are captured after it
     enum class Trigger : std::uint8_t { None, Recorded, Reported } trigger = Trigger::None;
-    std::uint64_t triggerPosition = 0; // before there is one: the bytes that have been sent
+    std::uint64_t triggerPosition = 0; // before the trigger: how many bytes have been sent
     bool isRunning = false, isDone = false;
     std::uint64_t runLength = 0;
 };

@@ -50,7 +50,7 @@ CoreNuvio::~CoreNuvio()
     if (SemiHost *const semihosting = core.getSemihosting())
         semihosting->interceptor = nullptr;
     instance.disconnect();
-    events.endStreams(); // which may register callbacks
+    events.endStreams(); // may register callbacks again, so they are removed after this
     target.OskiXfaceRemoveCallback(this);
 }
 
@@ -266,9 +266,9 @@ CoreNuvio::Value CoreNuvio::getCurrentDisassemblyMode(const Arguments &)
 
 CoreNuvio::Value CoreNuvio::getDisassembly(const Arguments &arguments)
 {
-    spaceOf(arguments); // must exist; instructions are those of the space in which the core executes
+    spaceOf(arguments); // the space must exist, but instructions are always read from the one in which the core executes
     std::uint64_t next = addressIn(arguments, "address must be within [minAddr...maxAddr]");
-    constexpr std::uint64_t most = 10'000, noLimit = ~std::uint64_t{0}; // the caller learns where to go on
+    constexpr std::uint64_t most = 10'000, noLimit = ~std::uint64_t{0}; // the answer tells the caller where to go on
     const std::uint64_t count = std::min(arguments.get("count"), most), last = arguments.find<std::uint64_t>("maxAddr").value_or(noLimit);
     const std::uint64_t lastOfSpace = spaces[arguments.get("spaceId")].maxAddress;
     if (count == 0)
@@ -286,7 +286,7 @@ CoreNuvio::Value CoreNuvio::getDisassembly(const Arguments &arguments)
             if (status != CoreDisassembler::Status::Done)
                 throw NuvioErrorException(status == CoreDisassembler::Status::UnknownMode ? E_unknown_disassembly_mode : E_unaligned_access, "Failed to get the disassembly");
             lines.push_back(disassemblyLine(start, opcode, text));
-            if (next <= start || next > lastOfSpace) { // memory ends there
+            if (next <= start || next > lastOfSpace) { // the end of the space
                 next = start;
                 break;
             }

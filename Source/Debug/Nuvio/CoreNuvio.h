@@ -15,8 +15,8 @@ namespace kq {
 class SimulationContext;
 }
 
-// The debug interface of a core for those who talk to it in messages: each function is a few calls of its component debug
-// interface. Numbers that clients get, of registers, memory spaces and breakpoints, are the numbers there.
+// The debug interface of a core for clients that send messages. Each function makes a few calls of the core's component debug interface;
+// registers, memory spaces and breakpoints have the same numbers as there.
 class CoreNuvio final : private zorvane::OskiCallbackObj {
 public:
     // Null when the host offers no connection.
@@ -32,18 +32,18 @@ private:
     CoreNuvio(Core &core, CoreOski &target, nuvio::r0master::NuvioConnectionInterface &connection, const std::string &name);
     void add(const char *name, const char *description, std::vector<nuvio::r0master::NuvioFunction::Argument> arguments, const char *result,
              Value (CoreNuvio::*function)(const Arguments &));
-    // Does work where the simulation runs; what it throws arrives here.
+    // Does work on the simulation's thread; exceptions are passed on to the caller.
     Value inSimulation(const std::function<Value()> &work);
-    // The target describes itself when somebody wants to know.
+    // Reads the target's description, when a client first needs it.
     void readDescription();
 
     // --- Registers with their bit fields, and parameters
     struct Resource {
-        std::uint32_t number = 0; // to the target
+        std::uint32_t number = 0; // as the target numbers it
         std::uint64_t width = 0;  // in bits
         bool isText = false, isParameter = false;
         Value description{};
-        bool isInitial = false; // a parameter that only counts when the core is made
+        bool isInitial = false; // a parameter that can only be set before the core is made
         bool isHidden = false;  // found by name, but not listed
 
         std::size_t words() const { return isText ? 0 : (width + 63) / 64; }
@@ -57,10 +57,10 @@ private:
         Value::Words members{};
     };
     void addResourceFunctions();
-    // Does what a client asks where the simulation runs, and knows registers that have come with plug-ins meanwhile.
+    // Describes registers that plug-ins have added meanwhile, then calls the function; both on the simulation's thread.
     template <Value (CoreNuvio::*function)(const Arguments &)>
     Value withAllResources(const Arguments &arguments);
-    void describeRegisters(); // that aren't yet
+    void describeRegisters(); // those that aren't described yet
     void describeParameters();
     const Resource &resource(std::uint64_t id);
     const ResourceGroup &resourceGroup(const std::string &name);
@@ -74,11 +74,11 @@ private:
     bool readParameter(const Resource &, ResourceValue &);
     bool writeParameter(const Resource &, const ResourceValue &);
 
-    // --- Memory. Behind the target's own spaces comes the one in which the core executes now.
+    // --- Memory. After the target's own spaces, clients find one that stands for the space in which the core executes now.
     void addMemoryFunctions();
     void describeMemory();
     std::uint32_t spaceOf(const Arguments &, const char *argument = "spaceId");
-    // The argument, which must lie in its space.
+    // The address argument. The call fails with this message if it isn't in its space.
     std::uint64_t addressIn(const Arguments &, const char *message);
     struct MemoryRange {
         zorvane::OskiAddress_t start;
@@ -98,7 +98,7 @@ private:
     // --- Breakpoints
     void addBreakpointFunctions();
     Value setBreakpoint(const Arguments &);
-    void requireBreakpoint(std::uint64_t id) const; // else the call fails
+    void requireBreakpoint(std::uint64_t id) const; // otherwise the call fails
     void forgetBreakpoint(std::uint32_t id);
     Value deleteBreakpoint(const Arguments &);
     Value getBreakpoints(const Arguments &);
@@ -119,9 +119,9 @@ private:
     Value loadImageFile(const Arguments &);
     Value loadImageData(const Arguments &);
     Value pullImageData(const Arguments &);
-    // Whether the image is to go to an address as it is.
+    // Whether the image's bytes are written to an address unchanged.
     static bool isRaw(const Arguments &);
-    // Notes the image, too, even if there is no memory for it.
+    // The image is listed among the loaded ones even if there is no memory for it.
     void writeImage(const Arguments &, const std::string &bytes, bool isFileHere);
     void noteImage(const Arguments &, bool isFileHere);
     Value getImages(const Arguments &);
@@ -136,7 +136,7 @@ private:
     // Calls an operation of the core's checkpoint; false when it has failed.
     bool transferCheckpoint(const Arguments &, bool (cp::CheckpointInterface::*operation)(cp::StreamInterface *));
 
-    // --- What the target tells only while somebody listens: the program's console is the host's else
+    // --- Events that the target only reports while a client receives them. Without one, the program's console is that of the host.
     EventSource registerAccesses(bool isOfAArch32, bool isWrite);
     EventSource stateChanges();
     EventSource consoleOutput();
@@ -145,7 +145,7 @@ private:
     EventSource semihostingCalls();
     EventSource semihostingExtension();
     void addSemihostingFunctions();
-    // Whether a client has done the call, and with what result.
+    // Offers a semihosting call to a client, and waits. Returns the result if the client has done the call.
     std::optional<std::uint64_t> offerCall(std::uint64_t operation, std::uint64_t argument);
     Value answerCall(const char *function, std::optional<std::uint64_t> result);
     std::shared_ptr<void> attend(nuvio::r0master::NuvioEventEmitter &emitter, nuvio::r0master::NuvioEventReceiver receiver);
@@ -180,13 +180,13 @@ private:
     std::mutex imageLock;
     Value::Array images; // that clients have loaded
 
-    // Belongs to the simulation's thread.
+    // Only used on the simulation's thread.
     struct Breakpoint {
         std::string type;
         Value::Object description;
         bool goesOn, isSilent;
         bool watchesRegister = false;
-        std::string action{}; // on a stream of events
+        std::string action{}; // what a hit does to a stream of events
         std::uint64_t stream = 0;
     };
     std::map<std::uint32_t, Breakpoint> breakpoints;
@@ -198,7 +198,7 @@ private:
     std::atomic<bool> hasInput{false};
 
     std::mutex callLock;
-    bool isCallOffered = false;                // and not answered yet
+    bool isCallOffered = false;                // until a client has answered
     std::optional<std::uint64_t> callResult;
 
     nuvio::r0master::NuvioInstanceEvent events;

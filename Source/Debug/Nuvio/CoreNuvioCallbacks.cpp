@@ -53,7 +53,7 @@ CoreNuvio::EventSource CoreNuvio::endOfInput()
     };
 }
 
-// --- Semihosting calls, which clients can see and do themselves
+// --- Semihosting calls, which clients can watch, or do themselves
 
 static const std::vector<NuvioEventSource::Field> callFields{{"OPERATION", "uint", "The number of the operation.", 8},
                                                              {"PARAMETER", "uint", "Its parameter register.", 8}};
@@ -72,7 +72,7 @@ CoreNuvio::EventSource CoreNuvio::semihostingExtension()
             {}, {}, false, true};
 }
 
-// The simulation is waiting for these.
+// Functions by which clients answer: the simulation waits for these calls.
 void CoreNuvio::addSemihostingFunctions()
 {
     instance.addFunction({"semihosting_provideInputData", "What the user of the program's console has typed, packed into words.",
@@ -132,10 +132,10 @@ void CoreNuvio::chooseCallbacks()
     do {
         flags[ApplicationInput] = hasConsole();
         target.OskiXfaceAddCallback(this, flags);
-    } while (flags[ApplicationInput] != hasConsole()); // the program may have read its input meanwhile
+    } while (flags[ApplicationInput] != hasConsole()); // another thread may have changed this, as when the program has read all its input
 }
 
-// While the simulation runs, everything changes all the time.
+// Not reported while the simulation runs: the state changes all the time then.
 void CoreNuvio::refresh(std::uint32_t)
 {
     std::uint32_t mode = zorvane::OskiStop;
@@ -177,7 +177,7 @@ CoreNuvio::Value CoreNuvio::provideInput(const Arguments &arguments)
     return {};
 }
 
-// Up to a line
+// Gives the program at most one line.
 void CoreNuvio::applicationInput(std::uint32_t stream, std::uint32_t size, std::uint32_t *actual, char *buffer)
 {
     std::unique_lock guard(inputLock);
@@ -188,7 +188,7 @@ void CoreNuvio::applicationInput(std::uint32_t stream, std::uint32_t size, std::
         inputRequest.emit({}, {{"FDES", stream}, {"SIZEHINT", size}});
         guard.lock();
     }
-    // A client may leave without an answer, and the host may want to end.
+    // Ends as well when no client is left that could answer, or when the host wants to end.
     for (bool mayWait = true; mayWait && typed.empty() && inputRequest.hasReceivers();)
         if (inputArrived.wait_for(guard, SemiHost::idleInterval) == std::cv_status::timeout) {
             guard.unlock();

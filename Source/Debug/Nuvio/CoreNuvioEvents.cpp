@@ -33,7 +33,7 @@ NuvioEventSource::Field describe(const EventFieldType &field)
     return result;
 }
 
-// A field of a trace record. What is longer than a word becomes a list of them.
+// Appends a field of a trace record. If it is longer than a word, it becomes a list of words.
 void append(NuvioValue::Object &fields, const EventFieldType &field, const std::uint8_t *data)
 {
     std::uint16_t size = field.GetSize();
@@ -62,7 +62,7 @@ void append(NuvioValue::Object &fields, const EventFieldType &field, const std::
         add(number);
 }
 
-// Passes the records of a trace source on, as long as it lives.
+// While it lives, it passes the records of a trace source on to a receiver.
 class TraceSubscription {
 public:
     TraceSubscription(CoreOski &target, EventClass &eventClass, std::function<void(NuvioValue::Object)> receive)
@@ -274,7 +274,7 @@ void CoreNuvio::requireBreakpoint(std::uint64_t id) const
 
 void CoreNuvio::forgetBreakpoint(std::uint32_t id)
 {
-    // Those on exceptions stay, disabled.
+    // Breakpoints on exceptions can't be deleted, only disabled.
     if (target.OskiBptConfigure(id, false) != OskiStatusOk)
         target.OskiBptClear(id);
     breakpoints.erase(id);

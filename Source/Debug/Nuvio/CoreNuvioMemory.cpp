@@ -12,7 +12,7 @@ using namespace zorvane;
 
 namespace {
 
-// Numbers that mean the same for every target.
+// Numbers of memory spaces that are the same for all targets.
 enum CanonicalSpace : std::uint64_t {
     SecureMonitor = 0x1000, Guest = 0x1001, Hypervisor = 0x1002, OnlyVirtual = 0x1003, CurrentSpace = 0x10FF,
     SecurePhysical = 0x1200, NonSecurePhysical = 0x1201, OnlyPhysical = 0x1202,
@@ -29,7 +29,7 @@ constexpr struct {
     {OnlyVirtual, OnlyPhysical, "Virtual Memory to Physical Memory"},
 };
 
-// No space has any.
+// Accesses can't have attributes in any space.
 void refuseAttributes(const NuvioArguments &arguments, const char *message)
 {
     if (!arguments.find<NuvioValue::Object>("attrib").value_or(NuvioValue::Object()).empty())
@@ -119,7 +119,7 @@ CoreNuvio::MemoryRange CoreNuvio::memoryRange(const Arguments &arguments)
     return {start, static_cast<std::uint32_t>(width), static_cast<std::uint32_t>(count)};
 }
 
-// The result gets each element that can't be accessed, by its address.
+// The result lists the addresses of elements that can't be accessed.
 template <class Access>
 void CoreNuvio::accessAll(const MemoryRange &range, Value::Object &result, const Access &access)
 {

@@ -13,15 +13,15 @@ using namespace zorvane;
 
 namespace {
 
-// Machines as images have them, for the numbers that registers have in debug information. Cores without AArch64 have groups that don't
-// name the instruction set.
+// The number of a register for all targets: its number in debug information, and above that the number that ELF files have for the
+// architecture. On cores without AArch64, names of groups don't begin with the instruction set.
 std::uint64_t canonicalNumber(const std::string &group, std::uint32_t debugNumber)
 {
     constexpr std::uint64_t aarch32 = 40, aarch64 = 183;
     return (group.starts_with("AArch64") ? aarch64 : aarch32) << 32 | debugNumber;
 }
 
-// What registers are for, for those who don't know their names.
+// Tags for registers with a special purpose, for clients that don't know their names.
 constexpr struct {
     const char *name, *tag;
 } registerTags[] = {
@@ -29,7 +29,7 @@ constexpr struct {
     {"icount", "isInstructionCounter"}, {"PC_MEMSPACE", "isPcSpaceId"}, {"PC_MEMSPACE", "isSpSpaceId"},
 };
 
-// Messages have the system registers of an instruction set in one group, but for the copies of the two security states.
+// Clients see all system registers of an instruction set in one group. Only the copies of the two security states keep their own groups.
 std::string groupOf(const std::string &group)
 {
     constexpr const char *merged[] = {"BRB regs", "Cache Ops", "Control", "Debug", "ID", "Mesko", "PERF", "Prof", "RAS regs", "TLB Ops", "VA to PA"};
@@ -103,7 +103,7 @@ void CoreNuvio::describeRegisters()
 {
     std::uint32_t count = 0, registers = 0;
     OskiRegGroup_t first;
-    target.OskiRegGetGroups(0, 1, &count, &first); // brings those of new plug-ins, too
+    target.OskiRegGetGroups(0, 1, &count, &first); // this also describes the groups of new plug-ins
     OskiTargetFeatures_t features;
     target.OskiGetTargetFeatures(&features);
     std::vector<OskiRegGroup_t> described(features.registerGroups);
@@ -114,7 +114,7 @@ void CoreNuvio::describeRegisters()
         return;
     constexpr std::uint32_t atOnce = 64;
     std::vector<OskiRegInfo_t> infos(atOnce);
-    std::map<std::uint32_t, std::uint32_t> parents; // of bit fields
+    std::map<std::uint32_t, std::uint32_t> parents; // registers of bit fields
     for (const OskiRegGroup_t &each : described) {
         const std::string groupName = groupOf(each.name);
         if (std::ranges::find(groups, groupName, &ResourceGroup::name) == groups.end())
@@ -137,7 +137,7 @@ void CoreNuvio::describeRegisters()
                     const std::string prefix = CoreDebugRegBuilder::fieldPrefix(resources[parent->second].description.find("name")->as<std::string>());
                     name.erase(0, name.starts_with(prefix) ? prefix.size() : 0);
                 } else if (group.name == "AArch32 Normal World")
-                    name.insert(1, "S"); // NS_ in place of N_
+                    name.insert(1, "S"); // the prefix N_ becomes NS_
                 resources[info.number] = {info.number, info.width, info.display == OskiDisplay::Text, false,
                                           describe(info, name, group.name, parent == parents.end() ? info.number : parent->second, info.number == features.pcRegister)};
                 group.members.push_back(info.number);
@@ -168,7 +168,7 @@ void CoreNuvio::describeParameters()
         group.members.push_back(id);
         resources[id++] = {info.id, width, isText, true, std::move(members), isInitial};
     }
-    // Clients that know them can ask for short turns, in which signals are seen at once.
+    // By these parameters, clients can ask for short turns, so that the core sees signals at once.
     for (const char *const name : {"Korvex-MaxLatency", "Korvex-TicksPerCall"}) {
         const Value::Words one{1};
         Value::Object members{{"rscId", id}, {"name", name}, {"cname", identifierOf(name)}, {"bitWidth", 1}, {"type", ""}, {"rwMode", ""}, {"description", name},
@@ -280,7 +280,7 @@ CoreNuvio::Value CoreNuvio::writeResources(const Arguments &arguments)
     return errors.empty() ? Value::Object() : Value::Object{{"error", std::move(errors)}};
 }
 
-// The target takes and gives registers in pieces.
+// The target reads and writes long registers in pieces.
 
 bool CoreNuvio::readRegister(const Resource &wanted, ResourceValue &value)
 {
@@ -310,7 +310,7 @@ bool CoreNuvio::writeRegister(const Resource &wanted, const ResourceValue &value
     std::string bytes(reinterpret_cast<const char *>(value.words.data()), value.words.size() * 8);
     if (wanted.isText) {
         bytes = value.text;
-        bytes.resize((bytes.size() / piece + 1) * piece); // a full piece has another one behind it
+        bytes.resize((bytes.size() / piece + 1) * piece); // a piece without a terminating zero would be followed by another one
     }
     OskiReg_t part;
     part.number = wanted.number;
@@ -347,7 +347,7 @@ bool CoreNuvio::writeParameter(const Resource &wanted, const ResourceValue &valu
         return value.words[0] == 1
                && inSimulation([&] { return core.setRuntimeParameter(wanted.description.find("name")->as<std::string>(), 1); }).as<bool>();
     if (wanted.width == 1 && value.words[0] > 1)
-        return false; // the target takes any number for a truth value
+        return false; // the target itself would take any number as true
     OskiParameterValue_t record;
     record.parameterId = wanted.number;
     record.dataType = wanted.isText ? ParameterType::String : wanted.width == 1 ? ParameterType::Bool : ParameterType::Integer;

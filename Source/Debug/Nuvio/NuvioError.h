@@ -25,10 +25,10 @@ enum NuvioErrorCode : std::int32_t {
 
 const char *errorCodeName(std::int32_t code);
 
-// Why a function of the debug interface failed. Its caller gets it as the response.
+// Why a function of the debug interface failed. The response tells its caller.
 class NuvioErrorException : public std::exception {
 public:
-    // The call says whose function was called by whom, where another instance has answered.
+    // call: if another instance has failed, which of its functions was called by whom.
     explicit NuvioErrorException(std::int32_t code, std::string message = {}, NuvioValue data = {}, const std::string &call = {})
         : code(code)
         , message(std::move(message))

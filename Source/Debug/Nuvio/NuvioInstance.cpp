@@ -64,7 +64,7 @@ NuvioValue describe(const NuvioFunction &function)
                               {"retval", NuvioValue::Object{{"type", function.resultType}}}};
 }
 
-// Clients with a spelling mistake may want to know.
+// For clients whose developers look for spelling mistakes.
 bool refusesUnknownArguments()
 {
     return EnvironmentVariables::getNumber("NUVIO_CHECK_UNSUPPORTED_ARGUMENTS") != 0;
@@ -128,7 +128,7 @@ void NuvioInstance::disconnect()
     connection.unregisterChannel(channel);
 }
 
-// The registry says when it goes: from then on it answers nobody.
+// Learns when the registry shuts down: it answers no calls from then on.
 void NuvioInstance::watchShutdown()
 {
     constexpr const char *function = "ec_NuvioInstance_NUVIO_SHUTDOWN_LEAVE";
@@ -239,7 +239,7 @@ NuvioValue NuvioInstance::pingBack(const NuvioArguments &arguments)
     const auto payload = arguments.find<NuvioValue>("payload").value_or(NuvioValue());
     const auto recursive = arguments.find<std::uint64_t>("recursive"), sequence = arguments.find<std::uint64_t>("seqNr");
     const std::uint64_t wanted = arguments.find<std::uint64_t>("nCalls").value_or(1);
-    // Nobody else is answered meanwhile, and calls within calls take stack.
+    // No other request is answered during these calls, and nested ones need stack.
     constexpr std::uint64_t mostCalls = 100'000, deepest = 100;
     if (wanted > mostCalls || recursive.value_or(0) > deepest)
         throw NuvioErrorException(E_unsupported_argument_value, "Too many calls.");
@@ -318,7 +318,7 @@ NuvioValue NuvioInstance::removeProxy(const NuvioArguments &arguments)
     return {};
 }
 
-// The message stays that of its sender, who gets the answer.
+// The forwarded message keeps its sender, so that the target answers the client directly.
 void NuvioInstance::forward(const std::uint64_t *message, std::uint64_t target, const std::string &function, NuvioValue::Object arguments)
 {
     if (const auto instance = std::ranges::find(arguments, "instId", &NuvioValue::Member::name); instance != arguments.end())
@@ -403,7 +403,7 @@ std::int32_t NuvioInstance::handleResponse(const std::uint64_t *message, std::ui
         return E_malformatted_response;
     Response answer{};
     try {
-        if (size < smallest) // whoever waits must not do so for ever
+        if (size < smallest) // the caller is waiting, and must get an error at least
             throw NuvioErrorException(E_malformatted_response, "Out of data.");
         if ((*message & versionMask) != version)
             throw NuvioErrorException(E_malformatted_response, "Unrecognised JSON-RPC version");

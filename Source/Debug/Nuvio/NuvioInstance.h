@@ -17,9 +17,9 @@ class SimulationContext;
 
 namespace nuvio::r0master {
 
-// What the host offers to instances; null if nothing.
+// The connection that the host offers to instances; null if it has none.
 NuvioConnectionInterface *findConnection(kq::SimulationContext *context);
-// A name for the same thing that scripts can use.
+// Turns the name into one that scripts can use as an identifier.
 std::string identifierOf(const std::string &name);
 
 // What a function was called with. An argument that is missing or of another type ends the call with an error that names it.
@@ -52,8 +52,8 @@ public:
         throw NuvioErrorException(E_missing_mandatory_argument, "Missing mandatory argument.", nameOf(name));
     }
 
-    const std::uint64_t request; // its number; 0 when nobody waits for the result
-    const std::uint64_t caller;  // an instance, or 0 then
+    const std::uint64_t request; // number of the request; 0 if the caller wants no response
+    const std::uint64_t caller;  // the instance that called; 0 if it wants no response
 
 private:
     static NuvioValue nameOf(const char *name) { return NuvioValue::Object{{"name", name}}; }
@@ -61,7 +61,7 @@ private:
     const NuvioValue arguments;
 };
 
-// A function that an instance offers, as it describes it to others.
+// A function that an instance offers, with its description for clients.
 struct NuvioFunction {
     struct Argument {
         const char *name, *type;
@@ -74,8 +74,8 @@ struct NuvioFunction {
     std::function<NuvioValue(const NuvioArguments &)> call; // may throw NuvioErrorException
 };
 
-// One participant of the debug interface: it offers functions to others, by name, and calls theirs. The host's registry,
-// which is instance 0, gives each a number.
+// A participant of the message interface: it offers functions to other instances, by name, and calls theirs. The host's registry, which is
+// instance 0, gives each instance its number.
 //
 // Functions are called on the thread that delivers the message, which may be any.
 class NuvioInstance final : private NuvioInterface {
@@ -84,38 +84,38 @@ public:
     NuvioInstance(NuvioConnectionInterface &connection, const std::string &name);
     ~NuvioInstance() override;
 
-    // Leaves the registry; nobody calls a function from then on.
+    // Leaves the registry: functions aren't called any more.
     void disconnect();
 
     std::uint64_t getId() const { return id; }
     void addFunction(const NuvioFunction &function);
-    // One that event streams of others call. Its name begins with "ec_".
+    // Adds a function that event streams of other instances can call. Its name begins with "ec_".
     void addEventFunction(const char *function, const char *description, std::function<NuvioValue(const NuvioArguments &)> call);
-    // For clients in the same process: the function "instance_getCppInterface" with this name behind it gives them the pointer.
+    // For clients in the same process: they get the pointer from the function "instance_getCppInterface" followed by this name.
     void publishPointer(const std::string &interface, const void *pointer, const char *description);
     void setProperty(const std::string &name, NuvioValue value);
-    // Called before others read the properties: for those that take time to find out.
+    // Called before a client reads the properties, to set those that take time to find out.
     std::function<void()> completeProperties;
 
-    // Waits for the result. Throws what the function answers with an error.
+    // Calls a function of another instance and waits for the result. Throws NuvioErrorException if the function fails.
     NuvioValue call(std::uint64_t instance, const std::string &function, NuvioValue::Object arguments = {});
-    // Nobody answers.
+    // Calls a function without waiting for a result.
     void notify(std::uint64_t instance, const std::string &function, NuvioValue::Object arguments);
 
-    // For problems that no caller hears of.
+    // Reports problems that no caller gets as an error.
     void log(const char *severity, const std::string &text) const;
 
 private:
     struct Response {
         std::int32_t code;
-        NuvioValue result;  // or the error's message
+        NuvioValue result;  // or the message of an error
         NuvioValue data;    // of an error
     };
 
     struct Entry {
         NuvioValue description;
         std::function<NuvioValue(const NuvioArguments &)> call;
-        std::optional<std::uint64_t> target; // the instance that does the work, and answers the caller
+        std::optional<std::uint64_t> target; // for a proxy: the instance to which calls are forwarded
     };
 
     void addOwnFunctions();
@@ -145,7 +145,7 @@ private:
     std::condition_variable responseArrived;
     std::map<std::string, Entry> functions;
     std::map<std::string, NuvioValue> properties;
-    std::map<std::uint64_t, std::optional<Response>> pending; // by the request
+    std::map<std::uint64_t, std::optional<Response>> pending; // by the number of the request
     std::uint32_t nextRequest = 0;
 };
 

@@ -35,14 +35,14 @@ bool NuvioEventEmitter::hasReceivers() const
 
 struct NuvioInstanceEvent::Stream {
     std::uint64_t id, source;
-    std::uint64_t client; // an instance
+    std::uint64_t client; // the instance that gets the events
     std::string function;
     std::vector<std::string> fields;
-    bool isSynchronous; // the client answers before the simulation goes on
+    bool isSynchronous; // the simulation waits until the client has answered
 
-    std::unique_ptr<NuvioEventBuffer> buffer{}; // of sources that have one
-    std::shared_ptr<void> subscription{};       // while it is enabled
-    // These change while events come.
+    std::unique_ptr<NuvioEventBuffer> buffer{}; // null if the source has none
+    std::shared_ptr<void> subscription{};       // while the stream is enabled
+    // The lock is for these members, which also change on the thread that reports events.
     std::mutex lock{};
     bool counts = false;
     std::uint64_t startValue = 0, count = 0;
@@ -304,7 +304,7 @@ void NuvioInstanceEvent::watchClients()
 
 void NuvioInstanceEvent::clientLeft(std::uint64_t client)
 {
-    std::vector<std::shared_ptr<Stream>> ended; // when the lock is free again
+    std::vector<std::shared_ptr<Stream>> ended; // streams are destroyed after the lock has been released
     const std::lock_guard guard(lock);
     for (const auto &[id, stream] : streams)
         if (stream->client == client)
@@ -357,7 +357,7 @@ void NuvioInstanceEvent::receive(Stream &stream, const NuvioMoment &moment, Nuvi
     }
     if (stream.counts) {
         const bool overflows = ++stream.count == 0;
-        // The subscription can't end while it reports.
+        // The stream can't be unsubscribed while its event is being reported, so it only ignores later ones.
         stream.hasEnded = overflows && stream.endsAtOverflow;
         if (overflows && stream.reloads)
             stream.count = stream.startValue;
@@ -378,7 +378,7 @@ void NuvioInstanceEvent::receive(Stream &stream, const NuvioMoment &moment, Nuvi
     try {
         instance.call(stream.client, stream.function, std::move(arguments));
     } catch (const NuvioErrorException &) {
-        // A client that doesn't want the event, or has gone, must not end the simulation.
+        // The simulation goes on even if the client refuses the event, or has gone.
     }
 }
 

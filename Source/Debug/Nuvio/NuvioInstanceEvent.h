@@ -6,7 +6,7 @@
 
 namespace nuvio::r0master {
 
-// Where an event happened: the simulation's time, and the address of the instruction.
+// When and where an event happened: simulated time, and the address of the instruction.
 struct NuvioMoment {
     static constexpr std::uint64_t unknown = ~std::uint64_t{0};
 
@@ -15,44 +15,45 @@ struct NuvioMoment {
 
 using NuvioEventReceiver = std::function<void(const NuvioMoment &, NuvioValue::Object fields)>;
 
-// Collects what happens for one stream, and delivers much of it at once.
+// Collects the events of one stream, and delivers many of them at once.
 class NuvioEventBuffer {
 public:
     virtual ~NuvioEventBuffer() = default;
-    // Until the result is destroyed.
+    // Collects events until the result is destroyed.
     virtual std::shared_ptr<void> subscribe() = 0;
-    // For a client's request, whose number the last event has.
+    // Delivers what has been collected, as the client has requested. The last event has the request's number.
     virtual void flush(std::uint64_t request) = 0;
-    // These throw what the client gets as an error.
+    // These throw NuvioErrorException, which the client gets as an error.
     virtual void setOption(const std::string &name, const NuvioValue &value) = 0;
     virtual void act(const std::string &action) = 0;
 };
 
-// What clients can be told of.
+// A kind of event that clients can receive.
 struct NuvioEventSource {
     struct Field {
         std::string name, type, description;
         std::uint64_t size = 0; // in bytes; 0 when it isn't fixed
-        NuvioValue::Array names{}; // of values
-        NuvioValue defaultValue{}; // of an option; null for none
+        NuvioValue::Array names{}; // names of the field's values
+        NuvioValue defaultValue{}; // for options; null if there is none
     };
 
     std::string name, description;
     std::vector<Field> fields;
-    // From now on the receiver gets every event, with these fields at least, until the result is destroyed.
+    // The receiver gets every event, with these fields at least, until the result is destroyed.
     std::function<std::shared_ptr<void>(const std::vector<std::string> &fields, NuvioEventReceiver)> subscribe;
-    // In its place: each stream has a buffer, which only takes what happens at some addresses, and has options.
+    // Replaces "subscribe" for sources whose streams have a buffer. It has options, and collects only events at addresses for which
+    // isWanted returns true.
     std::function<std::unique_ptr<NuvioEventBuffer>(NuvioEventReceiver, std::function<bool(std::uint64_t pc)> isWanted)> openBuffer{};
     std::vector<Field> options{};
     bool isHidden = false;    // found by name, but not listed
-    bool wantsAnswer = false; // only streams that wait for their client can have it
+    bool wantsAnswer = false; // only streams that wait for the client's answer can use the source
 };
 
-// The receivers of events that their owner reports itself.
+// The receivers of events that an instance reports by itself.
 class NuvioEventEmitter {
 public:
     std::shared_ptr<void> subscribe(NuvioEventReceiver receiver);
-    // One receiver after the other, until somebody says that it is enough.
+    // Passes the event to one receiver after the other, until isEnough returns true.
     void emit(const NuvioMoment &moment, const NuvioValue::Object &fields, const std::function<bool()> &isEnough = {});
     bool hasReceivers() const;
 
@@ -65,12 +66,12 @@ private:
 // client. Streams can count events, and select them by ranges of the PC or of a field.
 class NuvioInstanceEvent {
 public:
-    // The sources are asked for when a client first wants to know.
+    // listSources is called when a client first asks for the sources.
     NuvioInstanceEvent(NuvioInstance &instance, std::function<std::vector<NuvioEventSource>()> listSources);
     ~NuvioInstanceEvent();
 
     void endStreams();
-    // What a breakpoint does to a stream when it is hit: "eventStream_enable" or "eventStream_disable".
+    // Does to a stream what a breakpoint that was hit has as its action: "eventStream_enable" or "eventStream_disable".
     NuvioErrorCode perform(const std::string &action, std::uint64_t stream);
 
 private:
@@ -85,7 +86,7 @@ private:
     static NuvioEventBuffer &bufferOf(Stream &stream, const char *failure);
     void enable(const std::shared_ptr<Stream> &stream);
     void receive(Stream &stream, const NuvioMoment &moment, NuvioValue::Object fields);
-    // Streams end with the clients that they are for.
+    // Learns when clients leave, to end their streams.
     void watchClients();
     void clientLeft(std::uint64_t client);
 
@@ -97,7 +98,7 @@ private:
     std::mutex lock;
     std::map<std::uint64_t, std::shared_ptr<Stream>> streams;
     std::uint64_t nextStream = 0;
-    std::vector<std::uint64_t> freeIds; // of streams that have ended: the last one is used next
+    std::vector<std::uint64_t> freeIds; // of streams that have ended; the last one is given to the next stream
     void forget(std::uint64_t id);
 };
 

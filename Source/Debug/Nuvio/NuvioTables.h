@@ -9,7 +9,7 @@
 
 namespace nuvio::r0master {
 
-// What an instance shows as a table that clients can only read, such as the contents of a cache.
+// A table that an instance shows to clients, such as the contents of a cache. They can only read it.
 struct NuvioTable {
     struct Column {
         const char *name, *type;
@@ -20,11 +20,11 @@ struct NuvioTable {
     std::string name, description;
     std::vector<Column> columns;
     std::uint64_t rows; // at least one
-    // The cells of each row by their columns, as they are now
+    // Returns the present values of so many rows: for each, the cells by the names of their columns
     std::function<std::vector<NuvioValue::Object>(std::uint64_t first, std::uint64_t count)> read;
 };
 
-// The tables of an instance. Clients know them by their place in the list.
+// The tables of an instance. Clients refer to them by their place in the list.
 class NuvioTables {
 public:
     NuvioTables(NuvioInstance &instance, std::vector<NuvioTable> tables);

@@ -13,7 +13,7 @@ namespace nuvio::r0master {
 
 namespace {
 
-constexpr std::uint64_t payload = ~std::uint64_t{0} >> 4; // of a word whose uppermost four bits say what follows
+constexpr std::uint64_t payload = ~std::uint64_t{0} >> 4; // bits of a word below the four that tell its kind
 // What the uppermost bits of a first word mean
 constexpr std::uint64_t negativeNumber = 1ull << 60, shortText = 2ull << 60, wordArray = 8ull << 60, array = 10ull << 60, object = 11ull << 60,
                         unsignedNumber = 0xC0ull << 56, signedNumber = 0xC1ull << 56, floatingPoint = 0xCAull << 56, longText = 0xCCull << 56,
@@ -29,7 +29,7 @@ const T &require(const T *value, const char *message)
 
 void appendText(NuvioValue::Words &words, const std::string &text)
 {
-    // The seventh character lies where the kind of value is told, and must not look like another one.
+    // The seventh character of a short text is in the byte that tells the kinds of other values, and must not look like one of these.
     const std::size_t length = text.size();
     const bool isShort = length < 7 || (length < 256 && text[6] >= ' ');
     const std::size_t first = words.size(), offset = isShort ? 1 : 8;
@@ -38,7 +38,7 @@ void appendText(NuvioValue::Words &words, const std::string &text)
     std::memcpy(reinterpret_cast<char *>(&words[first]) + offset, text.data(), length);
 }
 
-// Containers begin with the number of their words and that of their elements.
+// Arrays and objects begin with their size in words and the number of their elements.
 template <class Elements, class Append>
 void appendContainer(NuvioValue::Words &words, std::uint64_t kind, const Elements &elements, const Append &append)
 {
@@ -235,7 +235,7 @@ void NuvioValue::appendTo(Words &words) const
 
 NuvioValue NuvioValue::read(const std::uint64_t *&position, const std::uint64_t *end, unsigned depth)
 {
-    constexpr unsigned deepest = 100; // a message may come from anybody
+    constexpr unsigned deepest = 100; // untrusted messages could have any depth
     if (depth > deepest)
         throw NuvioErrorException(E_u64json_encoding_error, "Values are nested too deeply.");
     const auto take = [&](std::uint64_t count) {

@@ -19,8 +19,8 @@ public:
     using Array = std::vector<NuvioValue>;
     using Texts = std::vector<std::string>;
     struct Member;
-    using Object = std::vector<Member>;       // in the order of writing
-    struct Message { // a whole one, as it was sent
+    using Object = std::vector<Member>;       // in the order in which members were added
+    struct Message { // a value that is still encoded, as it was received
         Words words;
     };
 
@@ -44,17 +44,18 @@ public:
     NuvioValue(Message value) : content(std::move(value)) {}
 
     bool isNull() const { return content.index() == 0; }
-    // Numbers and truth values become the number that is asked for where they fit: uint64_t, double, or int64_t (any number, by its lowest
-    // 64 bits); 0 and 1 also become a bool. Others are what they are: bool, std::string, Words, Texts, Array, Object or NuvioValue. Throws E_type_mismatch where that doesn't go.
+    // Returns the value as a T: uint64_t, int64_t, double, bool, std::string, Words, Texts, Array, Object or NuvioValue. Numbers and truth
+    // values are converted where they fit; int64_t takes any integer, by its lowest 64 bits, and bool takes 0 and 1. Otherwise throws
+    // E_type_mismatch.
     template <class T>
     T as() const;
-    // JSON for people, with hexadecimal numbers.
+    // JSON for messages to people, with hexadecimal numbers.
     std::string toText() const;
-    // Null when there is none, or this is no object.
+    // The member's value; null if there is none, or if this isn't an object.
     const NuvioValue *find(std::string_view member) const;
 
     void appendTo(Words &words) const;
-    // Moves the position behind the value. Throws E_u64json_encoding_error.
+    // Reads a value and moves the position to the next one. Throws E_u64json_encoding_error.
     static NuvioValue read(const std::uint64_t *&position, const std::uint64_t *end) { return read(position, end, 0); }
 
 private:
