@@ -79,7 +79,7 @@ CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &feat
     };
     exclusiveMonitor->onDoubt = [this] {
         if (coreState)
-            coreState->wakeScheduler(); // before it sleeps again, it has the memory watched anew
+            coreState->wakeScheduler(); // the core wakes, and has the memory watched again before it goes on sleeping
     };
     isidePort.setName(instanceName + ".corememory.qxbus_m_iside");
     dsidePort.setName(instanceName + ".corememory.qxbus_m_dside");
@@ -111,7 +111,7 @@ CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &feat
         }
         add(hasStates, SecurePhysical);
         add(hasStates, NonSecurePhysical);
-        add(!hasStates, features.isV8MProfile() ? NonSecurePhysical : SecurePhysical, Identity{"Physical Memory", onlyPhysical}); // as on the bus
+        add(!hasStates, features.isV8MProfile() ? NonSecurePhysical : SecurePhysical, Identity{"Physical Memory", onlyPhysical}); // the space of its accesses
     }
 }
 
@@ -172,7 +172,7 @@ void CoreMemory::serialize(cp::SerializationInterface &serializer)
     exclusiveMonitor->serialize("local_monitor", &serializer);
     objectsField(serializer, "csselr", csselr, [&](std::uint32_t &selection) { serializer.field("value", &selection); });
 
-    // Of an asynchronous abort that the core may still have to take
+    // The fault of an asynchronous abort that the core may still have to take
     FaultInfo &fault = savedFault;
     serializer.start_object("asynchronous_abort");
     fieldAs<std::uint32_t>(serializer, "status", fault.status);
@@ -190,14 +190,14 @@ void CoreMemory::serialize(cp::SerializationInterface &serializer)
     if (transaction)
         transaction->serialize(serializer);
 
-    constexpr const char *ofTransaction = "transaction_log"; // while there is one
+    constexpr const char *ofTransaction = "transaction_log"; // only saved during a transaction
     const bool isSaving = serializer.is_saving();
     if (!isSaving && std::exchange(inTransaction, false))
         enterState();
     if (isSaving ? !inTransaction : !serializer.has(ofTransaction))
         return;
     if (!isSaving)
-        CoreMemory::beginTransaction(); // stores that wait are part of the saved state, too
+        CoreMemory::beginTransaction(); // without completing waiting stores first: they are part of the saved state, too
     serializer.start_object(ofTransaction);
     transaction->serializeOpen(serializer);
     serializer.end_object(ofTransaction);
@@ -253,8 +253,8 @@ void CoreMemory::domainsChanged(std::uint32_t before, std::uint32_t now)
 
 void CoreMemory::enterState()
 {
-    // Its address may mean something else now. Where only the physical one is known, it wouldn't, but whether that is so follows
-    // from how the core has run.
+    // The reservation ends, because its address may now mean other memory. That wouldn't matter where the physical address is known, but
+    // whether it is depends on how the simulator has run the core.
     exclusiveMonitor->clear();
     selectView();
     coreMemoryChanged();
@@ -271,8 +271,8 @@ void CoreMemory::selectView()
     } else {
         ViewConditions conditions = viewConditions();
         conditions.inTransaction = inTransaction;
-        // Systems open and close one domain at each access to user memory, and have a protection unit off while they change its
-        // regions: the two states have views of their own.
+        // Systems open and close one domain at each access to user memory, and have a protection unit off while they change its regions:
+        // each of the two states has a view of its own, so that its mappings are kept.
         const bool isOther = areOdd(conditions.domains) || conditions.isUnprotected || inTransaction || isOnOtherSide();
         view = exceptionLevel | (pan && exceptionLevel ? withPan : 0) | (isOther ? inOtherState : 0);
         if (nonSecure && features.profile == CoreFeatures::MProfile)
@@ -337,7 +337,7 @@ void CoreMemory::setUao(bool on)
     dropMappings(view);
 }
 
-// By which translations are chosen
+// The key of the translated code that fits the core's present state
 std::uint64_t CoreMemory::contextKey() const
 {
     const std::array<bool, 2> data = views[view].dataTopByte, fetch = views[view].fetchTopByte;
@@ -356,7 +356,7 @@ void CoreMemory::endMapping(qx::MemoryMapping &mapping)
     mapping.end();
     endedMappings.push_back(std::move(owner));
     if (endedMappings.size() == most)
-        callback->changeBetweenInstructions([] {}); // soon, and not at the end of a long turn
+        callback->changeBetweenInstructions([] {}); // makes the core delete them soon, not at the end of a long turn
 }
 
 void CoreMemory::deleteEndedMappings()
@@ -379,7 +379,7 @@ void CoreMemory::describeReservation()
     const std::uint64_t address = exclusiveMonitor->reservation;
     if (address == ExclusiveMonitor::nothing || address == ExclusiveMonitor::marked)
         return;
-    qx::MemoryMapping &mapping = *translateData(address); // of the page, which is in use
+    qx::MemoryMapping &mapping = *translateData(address); // isn't released: the page is in use
     if (mapping.isValid()) {
         exclusiveMonitor->markExclusive({mapping.getOutputAddress(address), 0, true, *mapping.getTransactionAttributes(qx::ReadAccess)}, true);
     } else {
@@ -388,7 +388,7 @@ void CoreMemory::describeReservation()
     }
 }
 
-// Translated code only notes where a reservation is: no single access reserves more than this.
+// Translated code only notes the address of a reservation. The size is then the largest that a single access can reserve.
 static ExclusiveMonitor::Mark withKnownSize(ExclusiveMonitor::Mark mark)
 {
     constexpr std::uint32_t most = 16;
@@ -399,7 +399,7 @@ static ExclusiveMonitor::Mark withKnownSize(ExclusiveMonitor::Mark mark)
     return mark;
 }
 
-// As a debugger sees it, while nobody else runs, where memory answers those and no cache may have something newer.
+// Reads reserved memory: by a debug access, during which no other core runs, unless memory refuses it or data caches are modelled.
 static ExclusiveMonitor::Contents contentsOf(CoreMemory &memory, const ExclusiveMonitor::Mark &mark)
 {
     ExclusiveMonitor::Contents contents{};
@@ -429,7 +429,7 @@ bool CoreMemory::watchReservation()
     const auto mark = withKnownSize(monitor.getMark());
     bool isWatched = false;
     if (mark.size <= sizeof contents) {
-        const bool isCached = caches.modelsDataCaches; // once it has been read
+        const bool isCached = caches.modelsDataCaches; // a cache has the memory once it has been read
         contents = peekPhysical(mark.address, mark.isNormal && isCached ? mark.size : 0, mark.attributes, &isWatched);
         if (mark.isNormal && !isCached)
             contents = contentsOf(*this, mark);
@@ -460,7 +460,7 @@ void CoreMemory::reviewReservation(bool haveOthersRun)
 qx::AccessCheck CoreMemory::accessExclusively(std::uint64_t physical, std::uint32_t size, bool isStore, bool isNormal, bool isShareable,
                                               qx::MemoryAttributes attributes)
 {
-    attributes.attributes &= ~std::uint32_t{qx::MemoryAttributes::Exclusive}; // what the monitor itself reads is plain
+    attributes.attributes &= ~std::uint32_t{qx::MemoryAttributes::Exclusive}; // the monitor's own reads aren't exclusive
     if (!isStore) {
         exclusiveMonitor->markExclusive({physical, size, isNormal, attributes}, isShareable);
         return qx::AccessCheck::Proceed;
@@ -572,7 +572,7 @@ qx::HeldMapping CoreMemory::mapAccess(std::uint64_t address, std::uint32_t kind,
         case qx::AccessCheck::Proceed:
             return mapping;
         case qx::AccessCheck::Retry:
-            mapping.release(); // it has ended
+            mapping.release(); // the mapping has ended already
             break;
         default:
             return nullptr;
@@ -606,7 +606,7 @@ bool CoreMemory::access64Bytes(std::uint64_t address, qx::AcceleratorAtomicPaylo
         return false;
     }
     const std::uint32_t kind = isRead ? qx::ReadAccess : qx::WriteAccess;
-    const qx::HeldMapping mapping = mapAccess(address, kind, 0, false); // nobody watches an access that the memory refuses
+    const qx::HeldMapping mapping = mapAccess(address, kind, 0, false); // without elements: no watchpoint matches an access that memory refuses
     if (!mapping)
         return false;
     const auto isUnsupported = [&](std::uint32_t stage) {
@@ -716,7 +716,7 @@ void CoreMemory::keepTags(std::uint64_t physical, std::uint32_t count, const qx:
 
 std::uint32_t CoreMemory::findUnwatchedBlock(std::uint64_t address, std::uint32_t largest) const
 {
-    constexpr std::uint32_t log2Page = 12, smallest = 5; // as direct access may begin and end within a page
+    constexpr std::uint32_t log2Page = 12, smallest = 5; // log2 of the smallest part of a page with direct access of its own
     V8DebugBackend *const software = getDebugBackend();
     for (std::uint32_t log2Size = std::min(largest, log2Page); log2Size >= smallest; --log2Size)
         if (!debugger->hasWatchpointIn(address, log2Size) && !(software && software->hasWatchpointIn(address, log2Size)))

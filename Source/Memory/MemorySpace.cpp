@@ -181,7 +181,7 @@ std::uint32_t MemorySpace::write(std::uint64_t address, const void *buffer, std:
     const std::uint32_t moved = transfer<qx::AccessWrite>(address, copy.data(), unitSize, count);
     if (moved) {
         memory.coreMemoryChanged();
-        memory.getInstructionSide()->synchronize(); // nobody else does after a debugger's change of code
+        memory.getInstructionSide()->synchronize(); // else the core would only see changed code at its next synchronisation
         if (InnerShareableDomain *const domain = memory.getExclusiveMonitor().getDomain())
             domain->codeWasReplaced();
     }

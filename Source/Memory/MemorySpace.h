@@ -25,7 +25,7 @@ public:
         RealmPhysical = 0x1204,
     };
 
-    // Where there are fewer spaces, some go by other names and numbers.
+    // The name and number of a space, if they differ from the usual ones, as on cores with fewer spaces.
     struct Identity {
         const char *name;
         std::uint32_t number;
@@ -52,7 +52,7 @@ public:
     // False when the address isn't mapped.
     bool toPhysical(std::uint64_t address, std::uint64_t &physical);
     struct Page {
-        std::uint64_t first, last, intermediate; // the last one is the address itself on its way to physical memory
+        std::uint64_t first, last, intermediate; // "intermediate" is what stage 1 makes of the address
     };
     // Of a virtual address; none when it isn't mapped.
     std::optional<Page> findPage(std::uint64_t address);

@@ -4,8 +4,8 @@
 #include <cstddef>
 #include <cstring>
 
-// What was used last comes first. The items may own something, but don't know where they are: their bytes can go elsewhere as they are,
-// which takes a third of the time that moving one after the other does.
+// Moves the item that was used last to the front. Copies bytes, which takes a third of the time that moving one item after the other does.
+// So items may own something, but mustn't know where they are.
 template <class Items, class Item>
 void moveToFront(Items &items, Item item)
 {

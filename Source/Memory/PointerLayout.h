@@ -3,7 +3,7 @@
 #include <array>
 #include <cstdint>
 
-// What pointers have above their addresses.
+// How many bits of a pointer are the address, and whether its top byte is ignored.
 struct PointerLayout {
     bool ignoresTopByteOfData = false, ignoresTopByteOfCode = false;
     std::uint8_t addressBits = 32;
@@ -12,5 +12,5 @@ struct PointerLayout {
     bool ignoresTopByte(bool isData) const { return isData ? ignoresTopByteOfData : ignoresTopByteOfCode; }
 };
 
-// In the lower range of addresses, then in the upper one: the same where there is only one.
+// For the lower half of the address space, then for the upper one: the same if there is only one.
 using PointerLayouts = std::array<PointerLayout, 2>;

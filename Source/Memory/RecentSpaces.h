@@ -6,15 +6,15 @@
 #include <cstddef>
 #include <iterator>
 
-// Address spaces that a core keeps something of: the last few, those used last first.
+// What the list of a core's recently used address spaces, the last one first, notes for each of them.
 struct RecentSpace {
     bool isEmptied = false; // all its translations have ended: unless it comes back, the next new one takes its place
-    bool isNew = true;      // it hasn't come back yet
+    bool isNew = true;      // hasn't been used again yet
 };
 
-// What a new one takes the place of; the end while there is room. The one in front is still needed.
-// Where more take turns than there is room for, none would be left when it comes back if those used longest ago always went. So new ones
-// mostly push each other out, and now and then an old one, which may have ended.
+// The space that a new one replaces; the end while there is room. The one in front is still needed. If the least recently used space always
+// went, a core that takes turns between more spaces than there is room for would never find one again. So new ones mostly replace each
+// other, and now and then the oldest one, which may have ended.
 template <class Spaces, class UseOf>
 auto findReplaced(Spaces &spaces, std::size_t room, unsigned &replaced, const UseOf &useOf)
 {

@@ -13,8 +13,8 @@ namespace cp {
 class SerializationInterface;
 }
 
-// The accesses of a core's transaction: what its stores replace, to be put back if it fails, and why the memory system
-// wants it to fail.
+// The accesses of a core's transaction: what memory held where it has stored, to be put back if it fails, and why the memory system has
+// made it fail.
 class TransactionLog {
 public:
     explicit TransactionLog(const TransactionFeatures &features)
@@ -39,7 +39,7 @@ public:
     // In their order.
     std::vector<Store> takeStores() { return std::exchange(stores, {}); }
 
-    // What memory has instead of data where allocation tags are stored
+    // An allocation tag that was overwritten
     struct Tag {
         std::uint8_t *place;
         std::uint8_t value;
@@ -49,14 +49,14 @@ public:
     std::uint64_t failure = NoFailure;
     const char *reason = "";
 
-    // Between transactions
+    // What is kept between transactions
     void serialize(cp::SerializationInterface &serializer);
-    // What one that isn't over has done so far. Throws std::runtime_error where tags would have to be put back.
+    // An open transaction. Throws std::runtime_error if it has stored allocation tags, which can't be saved.
     void serializeOpen(cp::SerializationInterface &serializer);
 
 private:
     const TransactionFeatures &features;
     std::vector<Store> stores;
-    std::set<std::uint64_t> read, written; // granules
+    std::set<std::uint64_t> read, written; // numbers of 64-byte granules
     std::minstd_rand random;
 };

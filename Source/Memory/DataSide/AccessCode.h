@@ -13,31 +13,33 @@ class CGLabel;
 class CodeGen;
 struct DirectRun;
 
-// An access whose address and values stay in the registers where translated code has them anyway.
+// An access by translated code whose address and values stay in the registers that they are in.
 struct AccessInPlace {
-    // The address is this register, not rcx nor rdx, and so many bytes more.
+    // The address is this register, not rcx or rdx, plus a distance in bytes.
     HostRegister base;
     std::int32_t distance = 0;
-    std::optional<std::uint32_t> literal{}; // ... or this, where AArch32 code loads 8 bytes or less, aligned
+    std::optional<std::uint32_t> literal{}; // ... or this constant, for aligned loads of at most 8 bytes in AArch32 code
     // One element of up to 8 bytes, or two of 4 or 8 ...
     std::array<HostRegister, 2> values{x64::rcx, x64::rax};
     std::uint32_t count = 1;
-    std::uint32_t signExtension = 0; // a load makes them signed numbers of so many bytes
+    std::uint32_t signExtension = 0; // a load extends signed values to so many bytes
     // ... or up to 16 bytes in a vector register, whose rest a load clears.
     std::optional<HostVector> vector{};
-    // ... or any number of elements, of which this moves each between its place in memory and wherever it is, with the help of
-    // rcx. In AArch32 the code of a load is only written where the access is.
+    // ... or any number of elements: the function emits the code that moves them to or from memory, and may use rcx. For a load in AArch32
+    // it is called only once.
     std::function<void(CodeGen &, HostMemory first)> move{};
-    // Memory for several elements, and for 16 bytes, which a store finds there too: not every access can do without.
+    // A buffer for accesses of several elements, or of 16 bytes, in case they need a stub. A vector register to be stored has its value
+    // there already.
     std::byte *buffer = nullptr;
-    // Accesses side by side: the first one leaves in r11 where it was in the host, and in r9 where it begins in its page, counted from the page's
-    // end. Those in the same page need no more than that, and only load a base from the core state if they turn out to be in another one.
+    // Accesses to neighbouring addresses: the First leaves its host address in r11 and its offset in the page, counted from the page's end,
+    // in r9. For the Same page, the others need no more than that. If they turn out to be in another page, they load a base from the core
+    // state.
     enum class Page : std::uint8_t { Own, First, Same } page = Page::Own;
     std::int32_t behindFirst = 0, bytesOfFirst = 0;
-    bool isBaseKept = false; // in the same register for all of them: then r11 has the distance from guest addresses to those of the host
-    bool isPageWritten = false; // by one of them
+    bool isBaseKept = false; // all use the same register as their base: r11 then has the distance from guest addresses to those of the host
+    bool isPageWritten = false; // one of them is a store
     std::optional<HostMemory> baseInState{};
-    bool isPageKept = false; // some access behind this one counts on r9 and r11
+    bool isPageKept = false; // a later access needs r9 and r11
 };
 
 // How translated code reaches data memory. The emit operations write code that performs the access when the translation
@@ -48,7 +50,7 @@ class AccessCode {
 public:
     virtual ~AccessCode() = default;
 
-    // Before each translation. Rarely taken ways of its accesses go to the other place, if there is one.
+    // Called before each translation. Code that is rarely executed goes to outOfLine, if that isn't null.
     virtual void beginTranslation(CodeGen * /*outOfLine*/) {}
 
     // --- One element of 1, 2, 4 or 8 bytes
@@ -64,37 +66,37 @@ public:
     virtual void emitWriteElements(std::uint32_t size, std::uint32_t count, DataAccessKind, CodeGen &, CGLabel &abort,
                                    std::uint32_t attributes) = 0;
 
-    // The usual way of normal accesses, if there is one now.
+    // Whether emitInPlace can be used at present.
     virtual bool accessesInPlace() const { return false; }
     virtual bool keepsPages(std::uint32_t /*attributes*/) const { return false; } // see AccessInPlace::Page
     virtual void emitInPlace(bool /*isRead*/, std::uint32_t /*size*/, const AccessInPlace &, CodeGen &, CGLabel & /*abort*/,
                              std::uint32_t /*attributes*/) {}
 
-    // --- For instructions that do nothing to host memory, or something special. The code finds where the byte at r12 lies in the
-    // host, which is then at rdx + r12. It goes to the label where the instruction may not do that, or hasn't remembered the page; null
-    // when it never can.
+    // --- For instructions that do something special with host memory, or nothing. The code finds the host address of the byte at r12,
+    // which is then rdx + r12. It jumps to the label if the instruction may not access the page directly, or hasn't noted it; null when it
+    // never can.
     virtual const DirectRun *emitFindHostMemory(bool /*isRead*/, CodeGen &, CGLabel & /*elsewhere*/) { return nullptr; }
-    // Behind the label, when the instruction has done its work on the page in the usual way. Calls the host.
+    // For the code after that label, when the instruction has accessed the page in the usual way: notes the page. Calls a C++ function.
     virtual void emitRememberHostMemory(bool /*isRead*/, const DirectRun &, CodeGen &) {}
-    // The same for the allocation tag of the 16 bytes at r12. The host has it at rdx then.
+    // The same for the allocation tag of the 16 bytes at r12, whose host address is then in rdx.
     virtual const DirectRun *emitFindTag(bool /*isRead*/, CodeGen &, CGLabel & /*elsewhere*/) { return nullptr; }
     virtual void emitRememberTag(bool /*isRead*/, const DirectRun &, CodeGen &) {}
-    // Before an instruction that clears a block of so many bytes around r12: that is a store of the core's own.
+    // Goes before an instruction that clears a block of so many bytes around r12: as a store of the core, it may end the reservation.
     virtual void emitNoteCleared(std::uint32_t /*bytes*/, CodeGen &) {}
 
-    // --- For code that is written when an instruction has been executed before. The address of the one whose accesses follow is
-    // told first.
+    // --- For code that is adapted to what an instruction has accessed before. The instruction's address is set before its accesses are
+    // emitted.
     std::uint64_t instruction = 0;
-    bool isRepeated = false; // by a loop that might be written so
-    bool followsLoadExclusive = false; // whose reservation the core's own stores may end
-    // Host memory where an access can begin less than "length" behind the first address: that can change at any time.
+    bool isRepeated = false; // the instruction is in a loop that may be translated again in that way
+    bool followsLoadExclusive = false; // a load-exclusive came before, whose reservation the core's own stores may end
+    // Host memory in which an access can begin less than *length bytes after the first address. The length can change at any time.
     struct Window {
-        const std::uint64_t *length, *begin; // the latter has the first address, too
-        std::uint64_t first, distance;       // ... and that to the place in the host
+        const std::uint64_t *length, *begin; // "begin" points to the first address
+        std::uint64_t first, distance;       // the first address, and the distance from there to the host address
     };
-    // Around what such an instruction has accessed; nothing if that is a short run, or not enough to look at.
+    // The window around what the instruction has accessed; nothing if that is a short run, or accesses need further checks.
     virtual std::optional<Window> findWindow(std::uint64_t /*instruction*/, bool /*isRead*/, std::uint32_t /*bytes*/) { return {}; }
-    // The core's reservation, if its own stores may end it; -1: there is none.
+    // The address of the core's reservation, or -1 without one. Null if the core's own stores don't end it.
     virtual const std::uint64_t *reservationThatStoresEnd() { return nullptr; }
 
     virtual void emitAlignmentFault(CodeGen &, CGLabel &abort, MisalignedAccess) = 0;

@@ -17,9 +17,9 @@ class ExclusiveMonitor;
 class MemoryAccess;
 struct DirectRun;
 
-// Writes the loads and stores of translated code. A translation holds a copy to or from host memory: the run that the instruction
-// used last, or the page, if the address space has used it lately. For other memory it calls a shared stub; there is one for each
-// shape of access. The stub walks the page table, and leaves everything else (pages without a host pointer, faults) to MemoryAccess.
+// Writes the loads and stores of translated code. In a translation, an access is a copy to or from host memory: the run that the
+// instruction used last, or the page, if the address space has used it lately. For other memory it calls a shared stub; there is one for
+// each shape of access. The stub walks the page table, and leaves everything else (pages without a host pointer, faults) to MemoryAccess.
 class AccessCodeWriter final : public AccessCode {
 public:
     AccessCodeWriter(MemoryAccess &dataSide, ExclusiveMonitor &monitor);
@@ -62,31 +62,33 @@ private:
         bool bigEndian;
         bool strictAlignment;
         bool deviceMemory;
-        bool seesPageEnds; // for trace tools
+        bool seesPageEnds; // trace tools hear of accesses that cross pages
         bool isBuffered; // stores may wait on their way to memory: no page is direct
         bool address64;
         bool isAArch64; // the core, not only the regime of its translations
         std::uint32_t context;
-        bool isRestricted; // an atomic access, of a core that has none to some memory
-        bool isForProcess; // unprivileged, where that has page tables of its own
-        bool notesRun = false; // for the instruction: r11 says where
+        bool isRestricted; // an atomic access, of a core that can't make these in some memory
+        bool isForProcess; // an unprivileged access, if these have page tables of their own
+        bool notesRun = false; // notes the run for the instruction, whose place is in r11
 
-        // Exclusive accesses use the pages of normal ones, as far as no monitor outside wants to see them.
+        // Whether the pages that normal accesses use directly serve this one, too. Exclusive accesses need a permission for each page.
         bool usesDirectPages() const
         {
             return (kind != DataAccessKind::Unprivileged || isForProcess) && !bigEndian && !isAlwaysChecked() && !seesPageEnds && !isBuffered;
         }
-        // Unaligned accesses never get to host memory, or fault in so much of it that no run is known without a look at them.
+        // Whether only aligned accesses of this shape go directly to host memory. looksAtAlignment() is also true where the regime makes
+        // unaligned ones fault: both have the alignment checked first.
         bool isAlwaysAligned() const { return attributes || isExclusive(); }
         bool looksAtAlignment() const { return isAlwaysAligned() || strictAlignment || deviceMemory; }
         bool isAlwaysChecked() const { return attributes & qx::AccessFlags::alwaysChecked; }
         bool isExclusive() const { return kind == DataAccessKind::Exclusive; }
-        // Only some of the pages that others access directly are open to it.
+        // Whether only some of the pages that normal accesses use directly are open to it.
         bool needsPermission() const { return isExclusive() || isRestricted; }
         bool mayCrossPages() const { return usesDirectPages() && (!isAlwaysAligned() || attributes == qx::AccessFlags::multiple) && size * count > 1; }
         // AArch32 code calculates addresses with 32 bits, whatever its regime has.
         unsigned addressWidth() const { return address64 && isAArch64 ? 8 : 4; }
-        // A sum that leaves these is in no page that was noted, unless 64-bit programs share their notes.
+        // The width in which an address is added up. A sum beyond 32 bits lies in no page that was noted, unless 64-bit programs share the
+        // tables.
         unsigned sumWidth() const { return address64 && !isAArch64 ? 4 : 8; }
         auto operator<=>(const Shape &) const = default;
     };
@@ -122,7 +124,7 @@ private:
     const std::uint8_t *findStub(const Shape &shape); // null when there is no room for a new one
     void writeFastPath(const Shape &shape, CodeGen &code, CGLabel &slow);
     void writeDirectLookup(const Shape &shape, CodeGen &code);
-    enum class PlaceIn { Space, SpaceInR10, Process }; // stubs use r10 for other things
+    enum class PlaceIn { Space, SpaceInR10, Process }; // stubs use r10 otherwise
     struct PlaceOfBlock {
         HostMemory address, distance; // as in qx::DirectBlock
     };
@@ -150,8 +152,8 @@ private:
     CoreState *coreState = nullptr;
     CodeGen *outOfLine = nullptr;
     Shape ofState{}; // what all accesses have in common while the core is in this state
-    std::uint64_t scratch = 0; // the value of an access that isn't made here
-    // Of instructions that were translated lately, in places that their addresses choose
+    std::uint64_t scratch = 0; // the value of a single element, for accesses made by C++ code
+    // What instructions that were translated lately have accessed, indexed by their addresses
     struct KnownPlace {
         std::uint64_t instruction = ~std::uint64_t{0};
         const DirectRun *run = nullptr; // what it accessed last, or null ...
@@ -163,6 +165,6 @@ private:
     BlockAllocator *blocks = nullptr;
     StreamAllocator stubs;
     std::map<Shape, const std::uint8_t *> stubFor;
-    std::array<const std::pair<const Shape, const std::uint8_t *> *, 512> stubsOfLate{}; // among them: a few shapes are most of all
+    std::array<const std::pair<const Shape, const std::uint8_t *> *, 512> stubsOfLate{}; // a few shapes, by which most accesses find their stubs
     std::array<const std::uint8_t *, 2> pageFinders{}; // for stores and loads
 };

@@ -75,7 +75,7 @@ static bool isPermitted(const qx::MemoryMapping &mapping, std::uint32_t access)
     return ofTables ? ofTables->isPermitted(access) : !ofRegions || ofRegions->isPermitted(access);
 }
 
-// Debuggers and trace tools want to know of such accesses.
+// Tells debuggers and trace tools of accesses that cross pages.
 template <class A>
 void DataPagesOwner<A>::pageIsCrossed(A address, std::uint32_t size, std::uint32_t access)
 {
@@ -93,7 +93,7 @@ void DataPagesOwner<A>::pageIsCrossed(A address, std::uint32_t size, std::uint32
     constexpr std::uint8_t width = sizeof(A) * 8;
     const A behind = (address + pageSize) & ~(pageSize - 1);
     for (const unsigned page : {0, 1}) {
-        // Whoever goes on there warns of it.
+        // rangeEndForAddress warns when an access wraps around.
         const A next = behind ? behind : static_cast<A>(policy->accessWrapsAroundMemory(width));
         qx::MemoryMapping *const mapping = getMapping(page ? next : address);
         if (!mapping->isValid() || !isPermitted(*mapping, access)) {

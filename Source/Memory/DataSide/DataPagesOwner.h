@@ -14,7 +14,7 @@ class UnpredictablePolicy;
 template <class A>
 class DataPagesOwner final : public qx::MappedPagesOwner<A> {
 public:
-    // What translated code knows of direct pages, if anything.
+    // The tables in which translated code finds direct pages, if any.
     struct Known {
         DirectPages *pages = nullptr;
         DirectPageTable *table = nullptr;

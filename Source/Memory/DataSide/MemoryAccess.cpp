@@ -19,8 +19,8 @@
 
 namespace {
 
-// Bits of an access's attributes that say which unit memory is accessed in. Without one it is the element, and an
-// unaligned access faults only where alignment is checked.
+// Bits of an access's attributes that say in which units memory is accessed. Without one the unit is an element, and an unaligned access
+// faults only where alignment is checked.
 enum UnitAttributes : std::uint32_t {
     ElementUnits = 0x1, // must be aligned
     WordUnits = 0x2,
@@ -100,12 +100,12 @@ struct MemoryAccess::Masters {
     }
 
     DirectPages reads, writes;
-    // By their ids: the current one first, then as they were used
+    // Address spaces with their ids: the current one first, the others in the order of their last use
     template <class Space> using Recent = std::vector<std::pair<std::uint64_t, std::unique_ptr<Space>>>;
     Recent<AddressSpace<A>> spaces;
     Recent<UnprivilegedPages<A>> processes;
     unsigned replacedSpaces = 0, replacedProcesses = 0;
-    bool mayBeEmptied = false; // the current ones: they have come back when the context is next selected
+    bool mayBeEmptied = false; // the current ones may be marked as emptied, until the context is next selected
     struct {
         const qx::AddressMap<A, qx::AccessRead> *reads;
         const qx::AddressMap<A, qx::AccessWrite> *writes;
@@ -114,7 +114,7 @@ struct MemoryAccess::Masters {
 private:
     void selectSpace(std::uint64_t id, MemoryAccess &);
     void selectProcess(std::uint64_t id, MemoryAccess &);
-    void show(DataAccessKind kind); // to translated code
+    void show(DataAccessKind kind); // enters the current tables into "pages", for translated code
 };
 
 MemoryAccess::MemoryAccess(CoreMemory &memorySystem, qx::Bus &port, const Configuration &configuration)
@@ -170,7 +170,7 @@ MemoryAccess::AddressSpace<A>::AddressSpace(MemoryAccess &owner, DirectPages &re
     direct->reads.stores = &direct->writes;
 }
 
-static constexpr std::size_t maxSpaces = 128; // of some 200 KB each, and more for pages; to fill a new one takes ten times as long as to go back to one
+static constexpr std::size_t maxSpaces = 128; // each takes some 200 KB, and more for pages; to fill a new one takes ten times as long as to go back to one
 
 template <class A>
 void MemoryAccess::Masters<A>::follow(const AddressSpaceIds &ids, MemoryAccess &owner)
@@ -196,7 +196,7 @@ static auto findReplaced(Recent &spaces, unsigned &replaced)
     return findReplaced(spaces, maxSpaces, replaced, [](const auto &space) -> RecentSpace & { return *space.second; });
 }
 
-// Brings the one with the id to the front, once it is made.
+// Brings the item with the id to the front, and makes it first if there is none.
 template <class Recent, class Make>
 static void bringToFront(Recent &spaces, std::uint64_t id, const Make &make)
 {
@@ -229,7 +229,7 @@ void MemoryAccess::Masters<A>::selectSpace(std::uint64_t id, MemoryAccess &owner
         std::unique_ptr<DirectPageTables> empty;
         if (const auto replaced = findReplaced(spaces, replacedSpaces); replaced != spaces.end()) {
             empty = std::move(replaced->second->direct);
-            spaces.erase(replaced); // each of its pages leaves the tables
+            spaces.erase(replaced); // drops all its pages from the tables
             empty->reads.clearRuns();
             empty->writes.clearRuns();
         } else {
@@ -284,8 +284,8 @@ void MemoryAccess::followAddressSpace()
 void MemoryAccess::showDirectPages()
 {
     static const auto none = [] {
-        auto tables = std::make_unique<DirectPageTables>(); // not every loader would align it
-        tables->ends = {}; // for blocks of any size
+        auto tables = std::make_unique<DirectPageTables>(); // allocated, since not every loader would align it
+        tables->ends = {}; // no access fits, however large the blocks are
         return tables;
     }();
     static const ProcessPageTable noneOfProcess;
@@ -314,7 +314,7 @@ auto MemoryAccess::withMasters(Use &&use)
     return controls.is64Bit ? in(masters64) : in(masters32);
 }
 
-// The page tables of unprivileged accesses may be those of all others.
+// Unprivileged accesses may use the page tables of normal ones.
 DataAccessKind MemoryAccess::masterOf(DataAccessKind kind) const
 {
     return kind == DataAccessKind::Unprivileged && !controls.separateUnprivileged ? DataAccessKind::Normal : kind;
@@ -349,7 +349,7 @@ bool MemoryAccess::isReversed(std::uint64_t address) const
     return bigEndian && !(configuration.ppbLittleEndian && address - 0xe0000000 < 0x100000);
 }
 
-// An exclusive access that isn't aligned
+// Whether an exclusive access may be unaligned
 bool MemoryAccess::mayLieAnywhere(std::uint64_t address, std::uint32_t total) const
 {
     if (!coreState->features.hasUnalignedAtomicity || !coreState->isAArch64State())
@@ -377,7 +377,7 @@ bool MemoryAccess::chooseUnits(std::uint64_t address, std::uint32_t size, std::u
     const std::uint32_t alignment = unit ? unit : kind == DataAccessKind::Exclusive ? total : size;
     units = unit ? Units{unit, total / unit, true} : Units{size, count, true};
     const std::uint32_t below = alignment - 1;
-    if (alignment & below ? address % alignment == 0 : !(address & below)) // a division takes its time
+    if (alignment & below ? address % alignment == 0 : !(address & below)) // a division takes longer
         return true;
     const bool mayFault = !coreState || !coreState->forced || !coreState->forced->prevents(ForcedEvents::DataAlignment);
     if (mayFault && (strictAlignment || (attributes & ElementUnits) || (kind == DataAccessKind::Exclusive && !mayLieAnywhere(address, total)))) {
@@ -398,7 +398,7 @@ std::uint64_t MemoryAccess::withoutIgnoredBits(std::uint64_t address, std::uint3
     return controls.ignoresLowBits ? address & ~std::uint64_t{std::min(size, word) - 1} : address;
 }
 
-// Leaves the address that a core from before version 7 accesses.
+// Changes the address to the one that cores before version 7 access, and returns the bits that these ignore.
 std::uint32_t MemoryAccess::takeIgnoredBits(std::uint64_t &address, std::uint32_t size, std::uint32_t count, DataAccessKind kind) const
 {
     const std::uint64_t asked = address;
@@ -479,7 +479,7 @@ std::uint32_t MemoryAccess::writeElements(std::uint64_t address, const void *dat
     return status;
 }
 
-// Translated code finds only those pages for its stores that it can read, too.
+// After a store: gives loads direct access to the page, too. Only then does translated code find it for stores.
 void MemoryAccess::openWrittenPage(std::uint64_t address)
 {
     const std::uint64_t page = address & -DirectPageTable::pageSize;
@@ -487,7 +487,7 @@ void MemoryAccess::openWrittenPage(std::uint64_t address)
     if (distance(false) == DirectRun::none || distance(true) != DirectRun::none || !getHostPage(address, true))
         return;
     DirectPages &writes = directPages(false);
-    if (const std::uint64_t found = distance(false); found != DirectRun::none) // else whoever heard of the translation has taken the memory away
+    if (const std::uint64_t found = distance(false); found != DirectRun::none) // else direct access for stores has ended meanwhile, by a callback
         writes.add(*writes.table, page, found);
 }
 
@@ -525,7 +525,7 @@ std::uint32_t MemoryAccess::zeroBlock(std::uint64_t address)
             return statusOf(master.writes.access(base + std::uint64_t{first} * 4, zeroes.data(), 2, count, qx::AccessFlags::needsNormalMemory));
         });
     };
-    // Nobody can tell how host memory was written, but caches that are watched show each word.
+    // One store is enough where nobody can tell, as in host memory. Caches that are traced show each word.
     const bool isLentFreely = withMaster(DataAccessKind::Normal, [&](auto &master) { return master.writes.isLentFreely(base); });
     if (configuration.zeroBlockSingleWrite || isLentFreely || (!isBehindCaches() && getHostPage(base, false)))
         return zero(0, words);
@@ -575,7 +575,7 @@ bool MemoryAccess::isDevice(std::uint64_t address)
 
 void MemoryAccess::reportAlignmentFault(std::uint64_t address, MisalignedAccess access)
 {
-    // The write of an atomic access is to blame where a mere read could be unaligned.
+    // A misaligned atomic access is reported as a write where a plain read could be unaligned.
     const bool isRead = access == MisalignedAccess::Atomic ? strictAlignment || isDevice(address) : access == MisalignedAccess::Load;
     memorySystem.recordAlignmentFault(address, isRead);
 }

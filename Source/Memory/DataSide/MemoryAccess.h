@@ -17,30 +17,30 @@ class CoreMemory;
 class UnpredictablePolicy;
 struct ProcessPageTable;
 
-// What the translation regime that is in use makes of accesses, in one byte that is quickly copied and compared.
+// How the current translation regime treats accesses, in one byte that is quickly copied and compared.
 struct RegimeControls {
     bool alignmentCheck : 1 = false;      // every unaligned access faults
-    bool isDeviceMemory : 1 = false;      // what no protection unit or table describes: there they do, too
-    bool ignoresLowBits : 1 = false;      // of unaligned addresses, but for a word that is loaded: it is turned by them
-    bool hasBytesFromAbove : 1 = false;   // the first byte of a word is its highest one, for accesses to less than a word
+    bool isDeviceMemory : 1 = false;      // memory that no protection unit or table describes is Device memory, where unaligned accesses fault, too
+    bool ignoresLowBits : 1 = false;      // unaligned addresses are rounded down; a word loaded from one is rotated
+    bool hasBytesFromAbove : 1 = false;   // BE-32: accesses to less than a word count its bytes from the highest one
     bool is64Bit : 1 = true;              // else addresses have 32 bits
-    bool separateUnprivileged : 1 = true; // unprivileged loads and stores keep their meaning
+    bool separateUnprivileged : 1 = true; // unprivileged loads and stores don't act like normal ones
     bool hostedEl0 : 1 = false;           // EL0 shares the address space of EL2
 
     bool operator==(const RegimeControls &) const = default;
 };
 
-// The data side of a core: accesses as they are made at run time, by translated code that can't make them itself and by whoever works on
-// guest memory for an instruction. It decides which may be unaligned, and reverses the bytes of big-endian data. For each kind of access,
-// translation context and address space it has a bus master with page tables of its own: a change of these changes an index, and the pages stay.
+// The data side of a core: makes accesses at run time, for translated code that can't make them itself and for C++ code that carries out an
+// instruction. It decides which may be unaligned, and reverses the bytes of big-endian data. Each kind of access, translation context and
+// address space has page tables of its own: a switch between these changes an index, and the pages stay.
 class MemoryAccess {
 public:
     static constexpr std::uint16_t pageSize = 0x1000;
     struct Configuration {
-        std::uint32_t zeroBlockLog2Words = 4; // of DC ZVA, in words of 4 bytes
-        bool zeroBlockSingleWrite = false;    // else word by word
-        bool ppbLittleEndian = false;         // the private peripheral bus, 0xe0000000 to 0xe00fffff, whatever the data are
-        std::uint16_t blockSize = pageSize;   // of what translated code finds by itself: less behind caches, where hardly a page is direct, but lines are
+        std::uint32_t zeroBlockLog2Words = 4; // of the block that DC ZVA clears, in words of 4 bytes
+        bool zeroBlockSingleWrite = false;    // in one write, else word by word
+        bool ppbLittleEndian = false;         // the private peripheral bus, 0xe0000000 to 0xe00fffff, is little-endian even if data aren't
+        std::uint16_t blockSize = pageSize;   // of the blocks that translated code finds directly: pages or, with data caches, lines
     };
 
     MemoryAccess(CoreMemory &memorySystem, qx::Bus &port, const Configuration &configuration);
@@ -59,7 +59,7 @@ public:
     {
         return writeElements(address, &value, sizeof value, 1, DataAccessKind::Normal, attributes) == FastAccessOk;
     }
-    // With copyOnFault the elements before a failed one have been read.
+    // With copyOnFault, "data" receives the elements before a failed one.
     std::uint32_t readElements(std::uint64_t address, void *data, std::uint32_t size, std::uint32_t count, DataAccessKind kind,
                                std::uint32_t attributes, bool copyOnFault);
     std::uint32_t writeElements(std::uint64_t address, const void *data, std::uint32_t size, std::uint32_t count, DataAccessKind kind,
@@ -68,19 +68,18 @@ public:
     // all in one page.
     bool readDirectly(std::uint64_t address, void *data, std::uint32_t size);
     bool writeDirectly(std::uint64_t address, const void *data, std::uint32_t size);
-    // The allocation tags of count times 16 bytes, one byte each. Stores need an aligned address; without values they have
-    // their faults alone.
+    // The allocation tags of count times 16 bytes, one byte each. Stores need an aligned address; without tags they only check for faults.
     std::uint32_t readTags(std::uint64_t address, std::uint8_t *tags, std::uint32_t count);
     std::uint32_t writeTags(std::uint64_t address, const std::uint8_t *tags, std::uint32_t count, std::uint32_t flags);
     std::uint32_t zeroBlock(std::uint64_t address); // DC ZVA
     void reportAlignmentFault(std::uint64_t address, MisalignedAccess access);
 
-    // Where elements of this size are accessed: cores from before version 7 may ignore the lowest bits of an address.
+    // The address where elements of this size are accessed: cores before version 7 may ignore its lowest bits.
     std::uint64_t withoutIgnoredBits(std::uint64_t address, std::uint32_t size) const;
     // Lets normal accesses reach the page of an address directly, and says where it lies in host memory; null where that isn't possible, or while data
     // are big-endian.
     std::uint8_t *getHostPage(std::uint64_t address, bool isRead);
-    // Its allocation tags, once an access has found them; null if later ones may not go there by themselves.
+    // The allocation tags of the address's page, once an access has found them; null if they may not be accessed directly.
     const std::uint8_t *getPageTags(std::uint64_t address, bool isRead);
 
     // --- What accesses depend on
@@ -93,7 +92,7 @@ public:
     void setReadsWholeQuadwords(bool on) { wholeQuadwords = on; }
     static constexpr std::uint32_t contextCount = 16;
     void selectContext(std::uint32_t index);
-    // Each has page tables of its own, the last few of which are kept. Unprivileged accesses always go to the process, whose
+    // Each address space has page tables of its own, the last few of which are kept. Unprivileged accesses always go to the process, whose
     // kernel may share its address space with others.
     struct AddressSpaceIds {
         std::uint64_t current = 0, ofProcess = 0;
@@ -110,14 +109,14 @@ public:
     const RegimeControls &getControls() const { return controls; }
     std::uint32_t currentContext() const { return context; }
     std::uint32_t blockSize() const { return configuration.blockSize; }
-    bool isBehindCaches() const { return blockSize() < pageSize; } // from the start: to others, lines aren't direct
+    bool isBehindCaches() const { return blockSize() < pageSize; } // data caches are modelled from the start: translated code looks for lines
     bool isCrossingPagesWatched() const; // by trace tools
     // Of normal accesses in the current context.
     DirectPages &directPages(bool isRead);
-    // The search in the page table of the context and the address space by then; see AddressMap.
+    // Emits the search in the page table of the context and the address space that are current when the code runs; see AddressMap.
     void emitLookup(CodeGen &code, bool isRead, DataAccessKind kind, CGLabel &unknown);
 
-    bool strictAlignment = false; // as the controls have it, in a byte of its own
+    bool strictAlignment = false; // the same as controls.alignmentCheck, where translated code can read it
     // Of unprivileged accesses in the present translation context, to the present process
     const ProcessPageTable *processReads = nullptr, *processWrites = nullptr;
 
@@ -132,7 +131,7 @@ private:
         std::uint32_t count;
         bool aligned;
     };
-    // False after an alignment fault. The attributes tell the memory what it may refuse then.
+    // Chooses the units. False after an alignment fault. The attributes then tell memory what it may refuse.
     bool chooseUnits(std::uint64_t address, std::uint32_t size, std::uint32_t count, DataAccessKind kind, std::uint32_t &attributes, bool isRead, Units &units);
     bool mayLieAnywhere(std::uint64_t address, std::uint32_t total) const;
     std::uint32_t takeIgnoredBits(std::uint64_t &address, std::uint32_t size, std::uint32_t count, DataAccessKind kind) const;
@@ -141,9 +140,10 @@ private:
     bool isDevice(std::uint64_t address);
     std::uint64_t truncated(std::uint64_t address) const { return controls.is64Bit ? address : static_cast<std::uint32_t>(address); }
 
-    // Other contexts keep their address space until they run: most system calls don't change that of the program.
+    // Switches the current context to the current address spaces. Others only follow when they run: most system calls don't change that of
+    // the program.
     void followAddressSpace();
-    void showDirectPages(); // to translated code: whenever others become current
+    void showDirectPages(); // tells translated code which tables are current
     // Calls use with the masters of the current context, or with the one that serves the kind.
     template <class Use> auto withMasters(Use &&use);
     template <class Use> auto withMaster(DataAccessKind kind, Use &&use);

@@ -8,7 +8,7 @@ namespace kq {
 class ComponentTrace;
 }
 
-// What the instruction side tells those who look for errors in it: hidden sources.
+// Hidden trace sources of the instruction side, for developers of the simulator.
 struct CodeTraceSources {
     CodeTraceSources();
 

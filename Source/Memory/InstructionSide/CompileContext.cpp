@@ -10,7 +10,7 @@
 #include <span>
 #include <utility>
 
-// Pages of the MMU are larger than ours.
+// Pages of the MMU are larger than those by which code is translated.
 static constexpr unsigned mmuPageLog2 = 12;
 
 CompileContext::CompileContext(InstructionSide &cache, bool sharesPages, JumpTargets *&targetsInUse)
@@ -53,7 +53,7 @@ void CompileContext::noteEmptied(std::uint64_t id)
     for (AddressSpace &space : spaces)
         space.isEmptied |= space.id == id;
     if (id == spaceId)
-        spaceId = ~std::uint64_t{0}; // it comes back when it is next selected
+        spaceId = ~std::uint64_t{0}; // so that the address space is looked up when it is next selected
 }
 
 void CompileContext::chooseJumpTargets()
@@ -67,7 +67,7 @@ void CompileContext::chooseJumpTargets()
         targetsInUse = jumpTargets;
 }
 
-// Those of the address space that was used longest ago, or new ones.
+// Returns new jump targets, or those of the address space that was used longest ago.
 std::unique_ptr<JumpTargets> CompileContext::takeJumpTargets()
 {
     const auto hasTargets = [](const AddressSpace &space) { return space.jumpTargets != nullptr; };
@@ -89,7 +89,7 @@ CompileContext::RecentPage *CompileContext::findRecent(RecentPages &recent, std:
     return known == set.end() ? nullptr : &*known;
 }
 
-// Pages of a full set are replaced in turn: if new ones always took the same place, two of them could chase each other for ever.
+// Pages of a full set are replaced in turn. If new pages always took the same place, two of them could replace each other for ever.
 void CompileContext::addRecent(std::uint64_t address, CodePage &page)
 {
     if (!noteUse(page, address))
@@ -100,12 +100,13 @@ void CompileContext::addRecent(std::uint64_t address, CodePage &page)
     RecentPages &recent = *spaces.front().recentPages;
     RecentPage *place = findRecent(recent, address);
     if (place && place->entries != &entries) {
-        jumpTargets->forget(); // some may lie on the page that was here
+        jumpTargets->forget(); // some may refer to the page that was at this address before
     } else if (!place) {
         RecentSet &set = recent[placeOf(numberOf(address), recent.size())];
         place = &set[replacements++ % set.size()];
+        // If code of the replaced page continues on the next one, a change there would no longer forget the jump targets on it.
         if (!sharesPages && place->entries && !place->entries->holder->continuation.empty())
-            jumpTargets->forget(place->number * TranslationHolder::pageSize, TranslationHolder::pageSize); // who changes the page behind it won't find it here
+            jumpTargets->forget(place->number * TranslationHolder::pageSize, TranslationHolder::pageSize);
     }
     *place = {numberOf(address), &entries};
 }
@@ -113,7 +114,7 @@ void CompileContext::addRecent(std::uint64_t address, CodePage &page)
 bool CompileContext::noteUse(CodePage &page, std::uint64_t address)
 {
     const auto isHere = [&](const Use &use) { return use.isAt(getRecentPages(), TranslationHolder::pageOf(address)); };
-    const auto use = std::find_if(page.uses.rbegin(), page.uses.rend(), isHere); // mostly the last
+    const auto use = std::find_if(page.uses.rbegin(), page.uses.rend(), isHere); // mostly the last one
     return use != page.uses.rend() && (use->isRecent = true);
 }
 
@@ -149,7 +150,8 @@ CodePage *CompileContext::findPage(std::uint64_t address)
     return page;
 }
 
-// A program that runs one page of ours mostly runs the others in that of the MMU: those that need nothing but their mapping have it from now on.
+// A program that runs one of our pages mostly runs the others in the same page of the MMU. If these have valid code and only lack a mapping
+// in this address space, they get it now.
 void CompileContext::addNeighbours(std::uint64_t address, CodePage &page)
 {
     if (!page.runsAnywhere || !page.isMappedAt(address) || page.getMapping().getPageSizeLog2(address) < mmuPageLog2)
@@ -199,7 +201,7 @@ CodePage *CompileContext::upToDatePage(std::uint64_t address)
     return page;
 }
 
-// What one page in that of the MMU has found serves the others.
+// Our pages in the same page of the MMU share a mapping: if one of them has it, no translation is needed.
 qx::MemoryMapping *CompileContext::findMapping(std::uint64_t address)
 {
     const std::uint64_t first = address >> mmuPageLog2 << mmuPageLog2;
@@ -286,7 +288,7 @@ void CompileContext::findNeighbours(CodePage &page)
 void CompileContext::connect(TranslationHolder &holder)
 {
     auto &page = static_cast<CodePage &>(holder);
-    // A program with a breakpoint at one address mustn't come to code that was found at another one.
+    // Code with a breakpoint is only for one virtual address: connected branches would lead past it.
     if (!page.runsAnywhere || !page.fitsMemory() || !cache.pagesWithBreakpoints.empty())
         return;
     page.isConnected = true;
@@ -325,7 +327,7 @@ void CompileContext::forget(CodePage &page, const Use &use)
 {
     if (RecentPage *const known = findRecent(*use.recentPages, use.address); known && known->entries == &page.getEntries())
         *known = {};
-    // So must the one before, if its code goes on here.
+    // The page before must be forgotten, too, if its code continues on this one.
     RecentPage *const before = sharesPages ? nullptr : findRecent(*use.recentPages, use.address - TranslationHolder::pageSize);
     const bool goesOnHere = before && !before->entries->holder->continuation.empty();
     if (goesOnHere)

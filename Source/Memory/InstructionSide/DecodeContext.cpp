@@ -78,7 +78,7 @@ void DecodeContext::emitLookup(CodeGen &code, CGLabel &notFound, const HostMemor
     constexpr std::size_t sets = std::tuple_size_v<CompileContext::RecentPages>;
     constexpr std::size_t ways = sizeof(Set) / sizeof(Place);
 
-    const auto findPlace = [&] { // into r8, with the targets in rdx
+    const auto findPlace = [&] { // puts the place for the address into r8, and the jump targets into rdx
         code.mov(rdx, memory(rdx));
         if (place)
             code.mov(eax, *place);
@@ -86,11 +86,11 @@ void DecodeContext::emitLookup(CodeGen &code, CGLabel &notFound, const HostMemor
             JumpTargets::emitIndex(code, rax);
         code.lea(r8, JumpTargets::place(rdx, rax));
     };
-    const auto findOtherPlace = [&](std::uint32_t other) { // into r9
+    const auto findOtherPlace = [&](std::uint32_t other) { // puts another place of the same cache line into r9
         code.mov(r9, r8);
         code.xor_(r9, other * JumpTargets::indexScale);
     };
-    const auto moveTarget = [&](std::uint32_t other) { // from r8 to r9
+    const auto moveTarget = [&](std::uint32_t other) { // from the place in r8 to that in r9
         code.mov(r10, memory(r8, offsetof(JumpTargets::Target, page)));
         code.mov(r11, memory(r8, offsetof(JumpTargets::Target, code)));
         code.xor_(r10, other);
@@ -99,7 +99,8 @@ void DecodeContext::emitLookup(CodeGen &code, CGLabel &notFound, const HostMemor
         code.restoreR10();
     };
 
-    // In its own place? Who comes from the end of a loop, or has a new turn, hasn't looked there. In another one? Then the two change places.
+    // First looks among the jump targets: in the address's own place, where code that comes from a loop's end or a new turn hasn't looked
+    // yet, then in the other ones. A target that is found there changes places with the first.
     CGLabel search, end;
     code.mov(rdx, variable(&jumpTargets));
     code.test(rdx, rdx);
@@ -124,7 +125,7 @@ void DecodeContext::emitLookup(CodeGen &code, CGLabel &notFound, const HostMemor
     }
     code.bind(search);
 
-    // The page, if it was looked at lately
+    // Looks for the page among the recent ones.
     code.mov(rcx, guestPc);
     code.shr(rcx, std::countr_zero(Holder::pageSize));
     code.mov(r8d, ecx);
@@ -143,7 +144,7 @@ void DecodeContext::emitLookup(CodeGen &code, CGLabel &notFound, const HostMemor
     code.jump(HostCondition::NotEqual, notFound);
     code.bind(found);
 
-    // The code of the instruction
+    // Looks for the instruction's code.
     code.mov(r8, memory(r8, offsetof(Place, entries)));
     code.mov(ecx, guestPc.as(4));
     code.shr(ecx, std::countr_zero(Holder::unitSize));
@@ -153,16 +154,16 @@ void DecodeContext::emitLookup(CodeGen &code, CGLabel &notFound, const HostMemor
     code.jump(HostCondition::Zero, notFound);
     code.add(rcx, memory(r8, offsetof(Holder::Entries, base)));
 
-    // The next jump to it finds it without us.
+    // Adds the address to the jump targets, so that the next jump finds it without this look-up.
     code.mov(rdx, variable(&jumpTargets));
     code.mov(rax, memory(rdx));
     code.mov(rax, memory(rax, offsetof(JumpTargets, bit)));
     code.or_(memory(r8, offsetof(Holder::Entries, targetsIn)), rax);
     findPlace();
     CGLabel isFree, chosen;
-    code.test(memory(r8, offsetof(JumpTargets::Target, page)).as(4), JumpTargets::isMoved); // nor does it matter what was there
+    code.test(memory(r8, offsetof(JumpTargets::Target, page)).as(4), JumpTargets::isMoved); // a target that was moved here from its own place is simply overwritten
     code.jump(HostCondition::NotZero, isFree);
-    for (const std::uint32_t other : JumpTargets::otherPlaces | std::views::reverse) { // an empty one, else the first
+    for (const std::uint32_t other : JumpTargets::otherPlaces | std::views::reverse) { // the old target moves to an empty place, or else to the first one
         CGLabel next;
         findOtherPlace(other);
         if (other != JumpTargets::otherPlaces[0]) {

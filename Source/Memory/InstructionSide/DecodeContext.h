@@ -9,23 +9,23 @@
 #include <utility>
 #include <vector>
 
-// The translated code of one instruction set of a core. A guest address can hold other code in each translation context
-// (exception level, security state and so on), so there is a CompileContext for each.
+// The translated code of one instruction set of a core. In each translation context (exception level, security state and so on), a guest
+// address can have other code, so there is a CompileContext for each.
 class DecodeContext final : public JumpTargetLookup {
 public:
-    // The other one is that of the instruction set to which branches can change, or null. Translated code finds its jump targets at a place of its
-    // own, if there is one.
+    // other: for the instruction set to which branches can change, or null. placeOfTargets: where translated code loads the pointer to its
+    // jump targets; null if it has no place of its own for that.
     DecodeContext(InstructionSide &cache, DecodeContext *other, JumpTargets **placeOfTargets);
 
-    // Whether translated code can run at any address of its page: processes that have it at different ones share it then.
+    // Whether translated code can run at any virtual address of its page, so that processes share it.
     void setSharesPages(bool newValue);
-    // The one for the core's present state.
+    // The context for the core's present state.
     CompileContext &current();
 
     void emitLookup(CodeGen &code, CGLabel &notFound, const HostMemory *place = nullptr) override;
     void emitExchange(CodeGen &code, CGLabel &notFound) override;
 
-    // The core changed to this state.
+    // Selects the context for the state to which the core has changed.
     void select(std::uint64_t contextKey)
     {
         if (!compileContexts.empty())
@@ -44,13 +44,14 @@ private:
     InstructionSide &cache;
     DecodeContext *other;
     bool sharesPages = false;
-    std::vector<std::pair<std::uint64_t, std::unique_ptr<CompileContext>>> compileContexts; // with the cache's key; there are few
+    std::vector<std::pair<std::uint64_t, std::unique_ptr<CompileContext>>> compileContexts; // by InstructionSide::contextKey(); there are few
     CompileContext *selected = nullptr; // null until code is looked for in the present state
-    // Of the selected one, for translated code
+    // The recent pages of the selected context, for translated code
     const CompileContext::RecentPages *recentPages;
-    JumpTargets *const *jumpTargets = nullptr; // where there are recent pages
+    JumpTargets *const *jumpTargets = nullptr; // null while there are no recent pages
 
-    // Translated code loads this right behind stores of registers: it lies as the first word of the core's state does, which nobody stores.
+    // Translated code loads this right after it has stored registers. Hosts delay a load whose address has the same lowest bits as an
+    // earlier store's: so it is aligned like the first word of the core's state, which code doesn't store.
     alignas(hostAliasing) JumpTargets *usualPlace = nullptr;
     JumpTargets *&targetsInUse;
 };

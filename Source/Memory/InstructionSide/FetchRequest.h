@@ -2,12 +2,12 @@
 
 #include <cstdint>
 
-// An instruction, or half of one, on its way from memory to a decoder. It doesn't cross a page.
+// An instruction, or half of one, that is fetched from memory for a decoder. It doesn't cross a page.
 struct FetchRequest {
     std::uint64_t address = 0;
-    std::uint32_t size = 0;            // bytes
+    std::uint32_t size = 0;            // in bytes
     std::uint64_t value = 0;           // what was fetched, little-endian
     bool nonSecure = false;
-    bool isGuarded = false;            // for what no translated page holds: see TranslationHolder
-    std::uint64_t time = 0;            // that it took, in ticks
+    bool isGuarded = false;            // only set if the instruction isn't from a translated page: see TranslationHolder
+    std::uint64_t time = 0;            // how long the fetch took, in ticks
 };

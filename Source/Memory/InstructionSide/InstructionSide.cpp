@@ -149,7 +149,7 @@ void InstructionSide::invalidate(CodeInvalidation kind, std::uint64_t first, std
                 page.memoryMayHaveChanged();
         });
         break;
-    case CodeInvalidation::Breakpoints: // code of the page before may go on there
+    case CodeInvalidation::Breakpoints: // includes the page before, whose code may continue there
         noteBreakpoints(TranslationHolder::pageOf(first), TranslationHolder::pageOf(last));
         forEachCompileContext([](CompileContext &context) { context.disconnectAll(); });
         forEachPage(first - std::min(first, pageSize), last, [&](CodePage &page) {
@@ -238,6 +238,6 @@ bool InstructionSide::fetchOverBus(FetchRequest &request)
         return true;
     if (mapping->handleBusResponse(request.address, qx::ReadAccess, static_cast<std::uint32_t>(result)))
         return false;
-    request.value = mapping->getAbortFillData(); // the abort comes later
+    request.value = mapping->getAbortFillData(); // the core executes this until the imprecise abort arrives
     return true;
 }

@@ -22,63 +22,64 @@ class Bus;
 class ChannelBusMaster;
 }
 
-// What became of translated code, or of what it was translated from. Numbers as the memory system sends them.
+// Why translated code may be invalid. The memory system uses the same numbers.
 enum class CodeInvalidation : std::uint32_t {
-    Everything = 1,    // all code is given up; never while it runs
-    OutOfSpace = 2,    // the same for all but the code that was looked up lately
+    Everything = 1,    // all code is given up; not allowed while translated code runs
+    OutOfSpace = 2,    // the same, except for code that was looked up lately
     AllMemory = 3,     // guest memory may have changed anywhere
     VirtualRange = 4,  // ... between two virtual addresses, both included
     PhysicalRange = 5, // ... between two physical ones
     Breakpoints = 6,   // breakpoints were set or cleared between two virtual addresses
 };
 
-// The instruction side of a core's memory system: fetches code, and keeps what was translated from it for as long as
-// guest memory holds the same instructions.
+// The instruction side of a core's memory system: fetches code, and keeps what was translated from it for as long as guest memory holds the
+// same instructions.
 //
-// Memory may change at any time, also by what translated code itself does. That never frees code: it is compared, and
-// given up if need be, when the core next looks for code in that page.
+// Memory may change at any time, even by the translated code itself. That never frees code at once: when the core next looks for code in
+// the page, the page is compared with memory, and outdated code is given up.
 class InstructionSide final : private qx::BusMasterObserver {
 public:
     struct Surroundings {
-        bool seesOwnStores;  // code that the core has just written runs without any maintenance
-        bool isBehindCaches; // that keep lines: code is what they say
+        bool seesOwnStores;  // the core can run code that it has just written without any maintenance
+        bool isBehindCaches; // caches have lines of their own: code is read from them, not from host memory
     };
     InstructionSide(CoreMemory &memory, qx::Bus &port, const Surroundings &surroundings);
     ~InstructionSide();
 
-    // Where translations go; before the first one.
+    // Sets where translated code is stored. To be called before the first translation.
     void setBlockAllocator(std::shared_ptr<BlockAllocator> allocator) { blocks = std::move(allocator); }
 
-    // Of an instruction set, and maybe of another one to which branches change; made when it is first asked for.
+    // The translated code of an instruction set, which is made at the first call. "other" is the one to which branches can change.
     DecodeContext &getDecodeContext(InstructionSet instructionSet, std::optional<InstructionSet> other = {}, JumpTargets **placeOfTargets = nullptr);
     void selectAddressSpace(std::uint64_t id);
-    void noteEmptied(std::uint64_t id); // see MemoryAccess
-    // Code is translated anew for whatever the key tells apart in how the core now sees memory.
+    void noteEmptied(std::uint64_t id); // see MemoryAccess::noteEmptied
+    // The key stands for everything in how the core now sees memory for which code must be translated separately.
     void selectView(std::uint64_t key);
-    void expectAddressSpace(std::uint64_t id) { addressSpace = id; } // of the context that is selected next
+    void expectAddressSpace(std::uint64_t id) { addressSpace = id; } // for the context that is selected next
 
     void invalidate(CodeInvalidation kind, std::uint64_t first = 0, std::uint64_t last = ~std::uint64_t{0},
                     bool nonSecure = false);
-    // Caches that keep lines have come between the code and memory.
+    // Caches with lines of their own have been added between this and memory.
     void expectCaches()
     {
         isBehindCaches = true;
         changes = nullptr;
         changesHeard = 0; // the next log is that of another cache
     }
-    // The core's context was synchronised: it sees all changes of code that came before.
+    // The core has synchronised its context: it must see all earlier changes of code.
     void synchronize();
-    // The same for code in caches alone
+    // The same, only for code in caches
     void hearOfChanges();
-    // Whether the only cache has noted changes of the page that nobody has heard of yet.
+    // Whether the only cache has noted changes of the page since hearOfChanges() was last called.
     bool hasUnheardChanges(std::uint64_t physicalBase) const;
-    // Code is translated apart for cores that calculate as the host does, and for those that may stop behind any instruction.
+    // Code is translated separately for when the host's arithmetic is used, and for when the core may stop after any instruction.
     void selectTranslations(bool hostArithmetic, bool stopsAnywhere);
-    // Whether translated code for the address could run now.
+    // Whether there is translated code for the address that could run now.
     bool hasValidCode(std::uint64_t address) const;
 
     CodeTraceSources traces;
-    // Of the last instruction, where each runs alone. Those behind it come from there, as they would in a block: nobody looks them up.
+    // If each instruction runs alone: the page of the last one. The next ones are read from there without a look-up, as they would be in a
+    // block.
     TranslationHolder *steppedPage = nullptr;
 
 private:
@@ -94,10 +95,10 @@ private:
     template <class Visit> void forEachCompileContext(Visit &&visit);
     template <class Visit> void forEachPage(std::uint64_t first, std::uint64_t last, Visit &&visit);
     void noteBreakpoints(std::uint64_t firstPage, std::uint64_t lastPage);
-    bool hasBreakpoints(std::uint64_t address) const; // on its page, now or before
+    bool hasBreakpoints(std::uint64_t address) const; // whether its page has, or has had, breakpoints
     template <class Visit> void forEachPhysicalPage(const qx::AddressRange &range, Visit &&visit);
 
-    // Says whether changes of what has been read are noted from now on, if somebody wants to know.
+    // Reads memory. isFollowed, if given, is set to whether the cache notes later changes of what was read.
     qx::Tx_Result access(std::uint64_t physicalAddress, qx::TransactionRecord &record, const qx::MemoryAttributes &attributes, bool *isFollowed = nullptr);
     bool fetchOverBus(FetchRequest &request);
 
@@ -109,11 +110,11 @@ private:
     ObsolescenceTest obsolescence;
     std::unique_ptr<qx::ChannelBusMaster> busMaster;
     std::shared_ptr<BlockAllocator> blocks;
-    // All pages by physical address / page size.
+    // All pages, by physical address / page size.
     std::unordered_multimap<std::uint64_t, CodePage *> pagesByPhysicalNumber;
-    std::vector<std::pair<std::uint64_t, std::uint64_t>> pagesWithBreakpoints; // the first and the last one of each range where some were set
-    std::vector<CodePage *> unwatchedPages; // looked at since the last synchronisation
-    const qx::ChangeLog *changes = nullptr;  // in caches: one for all code
-    std::uint64_t changesHeard = 0;          // as of the last synchronisation
+    std::vector<std::pair<std::uint64_t, std::uint64_t>> pagesWithBreakpoints; // first and last page of each range where breakpoints were set
+    std::vector<CodePage *> unwatchedPages; // those that were compared with memory since the last synchronisation
+    const qx::ChangeLog *changes = nullptr;  // the log of the first cache from which code was read; code in other caches isn't followed
+    std::uint64_t changesHeard = 0;          // length of the log at the last synchronisation
     std::vector<std::pair<InstructionSet, std::unique_ptr<DecodeContext>>> decodeContexts;
 };

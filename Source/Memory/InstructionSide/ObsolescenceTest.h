@@ -4,10 +4,10 @@
 #include <optional>
 #include <string>
 
-// For tests of the simulator: translated code that is looked for counts as obsolete at random, and is written anew.
+// For tests of the simulator: treats some of the translated code that is looked up as obsolete, at random, so that it is translated again.
 class ObsolescenceTest {
 public:
-    // "percent_turn_invalid=20": how often, and never without a text. Throws std::runtime_error for other ones.
+    // The text "percent_turn_invalid=20" says how often; without a text, it never happens. Throws std::runtime_error for other texts.
     explicit ObsolescenceTest(const std::optional<std::string> &text);
 
     bool turnsObsolete();

@@ -4,7 +4,7 @@
 
 #include <cstring>
 
-constexpr std::uint32_t widest = 16; // accesses of debuggers
+constexpr std::uint32_t widest = 16; // largest accesses: those of debuggers
 
 BitBand::Place BitBand::placeOf(std::uint64_t address, std::uint32_t size)
 {
@@ -13,7 +13,7 @@ BitBand::Place BitBand::placeOf(std::uint64_t address, std::uint32_t size)
     return {byte - within, static_cast<std::uint32_t>(within), static_cast<std::uint32_t>(address >> 2 & 7)};
 }
 
-// Where the lowest bits of such a number lie in memory.
+// Which byte in memory has the lowest bits of a number of this size.
 std::uint32_t BitBand::lastByte(std::uint32_t size) const
 {
     return memory.isBigEndian() ? size - 1 : 0;
@@ -45,7 +45,7 @@ qx::Tx_Result BitBand::interceptRead(std::uint64_t address, qx::TransactionRecor
 {
     return forEachBit(address, record, next, [&](const Place &place, const std::uint8_t *bytes, std::uint8_t *data) {
         const auto size = static_cast<std::uint32_t>(record.beatSize());
-        std::uint8_t word[widest + 3] = {}; // but for the bit it is 0
+        std::uint8_t word[widest + 3] = {}; // reads as 0 or 1
         word[lastByte(size)] = bytes[place.byte] >> place.bit & 1;
         std::memcpy(data, word + address % 4, size);
         return qx::Tx_Result::Ok;

@@ -6,8 +6,8 @@
 
 class CoreMemory;
 
-// Two regions of an M-profile core in which each word stands for one bit of the megabyte 32 MiB below: 0x22000000 on for
-// SRAM, 0x42000000 on for peripherals.
+// Two regions of an M-profile core in which each word stands for one bit of memory: words from 0x22000000 on for the megabyte of SRAM at
+// 0x20000000, and words from 0x42000000 on for that of peripherals at 0x40000000.
 class BitBand final : public qx::RemapTransactionIntermediary {
 public:
     explicit BitBand(CoreMemory &memory)
@@ -25,14 +25,14 @@ public:
     qx::Tx_Result interceptWrite(std::uint64_t address, qx::TransactionRecord &record, Continuation &next) override;
 
 private:
-    // Accesses that one are as wide as the guest's, and so is the one that they lead to.
+    // The memory that has a word's bit. It is accessed with the same size as the guest accesses the word.
     struct Place {
         std::uint64_t address;
-        std::uint32_t byte, bit; // of what lies there
+        std::uint32_t byte, bit; // place of the bit in that access
     };
     static Place placeOf(std::uint64_t address, std::uint32_t size);
     std::uint32_t lastByte(std::uint32_t size) const;
-    // Reads what the bit of each beat lies in, for use(place, value, data of the beat).
+    // For each beat, reads the memory that has its bit, and calls use(place, value, data of the beat).
     template <class Use>
     qx::Tx_Result forEachBit(std::uint64_t address, const qx::TransactionRecord &record, const Continuation &next, const Use &use);
 

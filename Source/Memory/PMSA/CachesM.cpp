@@ -76,7 +76,7 @@ void CachesM::serialize(cp::SerializationInterface &serializer)
     for (const auto &[name, cache] : {std::pair("data_cache", data), std::pair("instruction_cache", instructions)}) {
         if (!cache)
             continue;
-        if (!serializer.has(name)) { // a machine can go back to before it had the cache
+        if (!serializer.has(name)) { // a checkpoint from before the cache was modelled
             cache->forget();
             continue;
         }

@@ -8,25 +8,25 @@
 
 class PMSA;
 
-// The caches of an M-profile core. Where their contents are modelled, what other masters write reaches its software when that has
-// invalidated them, and the other way round.
+// The caches of an M-profile core. Where their contents are modelled, software sees what other masters write only after it has invalidated
+// the lines, and other masters see its own stores only after it has cleaned them.
 class CachesM final : private CacheLevels::Memory, private BroadcastCacheMaintenance {
 public:
-    // They are children of the owner.
+    // The caches are children of the owner.
     CachesM(kq::Component &owner, PMSA &memory, const CoreFeatures &features, const CoreCacheConfiguration &caches);
 
-    // Adds those that are modelled by now.
+    // Adds the caches whose state the configuration wants modelled by now.
     void place();
     bool areModelled() const { return data || instructions; }
-    // Null unless it is modelled
+    // Null unless the cache is modelled
     cache::Cache *getCache(bool isData) { return isData ? data : instructions; }
-    // A word of a cache's memories, at the place that DCADCLR or DCAICLR names: the state and address of a line, or of its data
+    // Reads a word of a cache's memories, at the place that DCADCLR or DCAICLR names: the state and address of a line, or some of its data
     std::uint32_t readMemory(bool isData, std::uint32_t place) const;
     // Through registers, which debuggers may write when they hear of an access
     void maintain(const CacheOperation &operation, std::uint32_t operand, bool isNonSecure);
     void codeWasReplaced(const CacheLevels::Location &start, std::uint64_t size) { levels.codeWasReplaced(start, size); }
     void switchedOn(bool ofData, bool ofInstructions, bool isNonSecure) { levels.setEnabled(ofData, ofInstructions, isNonSecure); }
-    bool cleansForNonSecure = false; // what its software invalidates
+    bool cleansForNonSecure = false; // lines that Non-secure software invalidates are also cleaned
 
     void registerTraceSources(kq::ComponentTrace &registry) { levels.registerTraceSources(registry); }
     void reset(bool cold);

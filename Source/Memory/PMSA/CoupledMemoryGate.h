@@ -17,22 +17,22 @@ namespace kq {
 class ComponentTrace;
 }
 
-// Stands before a coupled memory. Software may divide it into blocks and say which of them the Non-secure state owns: the other
-// state finds nothing there. Trace tools see the accesses.
+// Checks accesses to a tightly coupled memory. Software can divide the memory into blocks and choose which security state owns each: the
+// other state can't access it. Trace tools see the accesses.
 class CoupledMemoryGate final : public qx::RemapTransactionIntermediary {
 public:
-    // Blocks of no bytes: the memory isn't divided.
+    // blockBytes is 0 if the memory isn't divided.
     CoupledMemoryGate(const std::string &traceName, std::uint32_t memoryBytes, std::uint32_t blockBytes);
 
     bool hasBlocks() const { return blockBytes != 0; }
-    // Nothing passes unseen.
+    // Whether accesses must go through here: to be checked or traced.
     bool isNeeded() { return hasBlocks() || isTraced(); }
-    enum Path : std::uint64_t { OfCore, OfOtherMasters }; // the intermediary's argument; the latter never fail
+    enum Path : std::uint64_t { OfCore, OfOtherMasters }; // the intermediary's argument; refused accesses of other masters don't fail, but are ignored
 
     qx::Tx_Result interceptRead(std::uint64_t offset, qx::TransactionRecord &record, Continuation &next) override;
     qx::Tx_Result interceptWrite(std::uint64_t offset, qx::TransactionRecord &record, Continuation &next) override;
 
-    // From now on. False when it did already.
+    // Begins to count accesses. False if they were counted already.
     bool countAccesses()
     {
         if (std::exchange(isCounted, true))
@@ -42,13 +42,13 @@ public:
     }
     std::uint64_t getAccessCount() const { return accessCount; }
 
-    // The last access that it kept from the memory failed.
+    // Whether the last access that was refused failed, and wasn't just ignored.
     bool hasRefused() const { return refused; }
 
     void reset();
     void serialize(cp::SerializationInterface &serializer);
     void publishTraceSources(kq::ComponentTrace &registry);
-    std::function<void()> onChange; // Accesses may take another way from now on.
+    std::function<void()> onChange; // isNeeded() may have changed
 
     // --- Registers
     std::uint32_t readConfiguration() const;
@@ -70,7 +70,7 @@ private:
     std::uint32_t control = controlBits;
     bool refused = false, isCounted = false;
     std::uint64_t accessCount = 0;
-    std::vector<std::uint32_t> owners; // a bit for each block of the Non-secure state
+    std::vector<std::uint32_t> owners; // a bit for each block: set if the Non-secure state owns it
     struct Source : kq::EventSourceBase {
         Source(CoupledMemoryGate &gate, const char *name, std::span<const kq::TraceField> fields);
         void activationChanged(bool) override { gate.onChange(); }

@@ -22,7 +22,7 @@ constexpr Word innerCaching[] = {{"IWB", MemoryAttributes::WriteBack}, {"IWT", M
                types[] = {{"NORMAL", MemoryAttributes::Normal}, {"GRE", MemoryAttributes::DeviceGRE}, {"nGRE", MemoryAttributes::DeviceNGRE},
                           {"nGnRE", MemoryAttributes::DeviceNGnRE}, {"nGnRnE", MemoryAttributes::DeviceNGnRnE}};
 
-// As it is written in the table, or in small letters
+// Accepts a word as the table has it, or in small letters.
 template <class Value>
 bool take(std::span<const Word> words, const std::string &text, Value &value)
 {

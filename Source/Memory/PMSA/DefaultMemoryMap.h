@@ -11,11 +11,11 @@ namespace vmsa {
 class UniformBlock;
 }
 
-// What memory is where a protection unit of version 8 has nothing to say: as the maker of a platform writes it, in JSON.
+// The attributes of memory where a protection unit of version 8 has no region. The platform's developer gives them as JSON:
 //
 //     {"*": "NORMAL IWB OWB ISH", "0x80000000-0x8FFFFFFF": "nGnRE XN"}
 //
-// The star stands for all other addresses. What an entry leaves out is as in the one before it, but for XN.
+// The star stands for all other addresses. Attributes that an entry leaves out are those of the entry before, except for XN.
 class DefaultMemoryMap {
 public:
     struct Entry {
@@ -25,15 +25,15 @@ public:
         bool isNonSecure = false;
     };
 
-    // What is wrong with the text, or nothing. Entries before that hold.
+    // Returns what is wrong with the text, or nothing. Entries before the error take effect.
     std::string load(std::string_view text);
 
-    // All that is shareable is so within the inner domain.
+    // Makes all shareable memory Inner Shareable.
     void shareWithinInnerDomain();
 
-    // The block ends where another entry begins.
+    // Returns the entry for the address, and limits the block to addresses that have the same one.
     const Entry &at(std::uint64_t address, vmsa::UniformBlock &block) const;
 
 private:
-    std::vector<Entry> entries{{}}; // the last one that an address lies in holds
+    std::vector<Entry> entries{{}}; // the last one that has an address counts
 };

@@ -10,7 +10,7 @@ bool FlashPatch::touchesPage(std::uint64_t address) const
     return std::ranges::any_of(words, [=](const Word &word) { return word.address >> pageShift == address >> pageShift; });
 }
 
-// What is there is read as ever, then some words of it are replaced.
+// Reads memory as usual, then replaces the patched words.
 qx::Tx_Result FlashPatch::interceptRead(std::uint64_t address, qx::TransactionRecord &record, Continuation &next)
 {
     std::uint8_t *const data = record.data;

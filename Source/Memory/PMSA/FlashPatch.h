@@ -8,11 +8,11 @@
 
 class CoreMemory;
 
-// Words of code or of constants that an M-profile core finds elsewhere: how firmware in ROM is corrected.
+// Has an M-profile core read some words of code or constants from other addresses. So firmware in ROM can be corrected.
 class FlashPatch final : public qx::RemapTransactionIntermediary {
 public:
     struct Word {
-        std::uint32_t address, replacement; // where it lies
+        std::uint32_t address, replacement; // the address from which the word is read instead
         bool operator==(const Word &) const = default;
     };
 
@@ -21,7 +21,7 @@ public:
     {
     }
 
-    // Whether that changes anything
+    // Returns whether this changes anything.
     bool setWords(std::vector<Word> newWords) { return std::exchange(words, std::move(newWords)) != words; }
     bool touchesPage(std::uint64_t address) const;
 

@@ -37,7 +37,7 @@ PMSA::PMSA(const std::string &instanceName, const CoreFeatures &features, const 
 
 PMSA::~PMSA()
 {
-    // Mappings refer to the memory system, which is still whole here.
+    // Mappings refer to the other members, so they are destroyed first.
     mappings.clear();
 }
 
@@ -56,7 +56,7 @@ void PMSA::addCaches(kq::Component &owner)
 void PMSA::registerTraceSources(kq::ComponentTrace &registry)
 {
     CoreMemory::registerTraceSources(registry);
-    // Pages that are in use are looked up anew then, and seen.
+    // Then pages that are in use are looked up once more, and appear in the trace.
     protectionTrace.onActivation = [this] { dropAllMappings(); };
     registry.addTraceSource(&protectionTrace);
     registry.addTraceSource(&protectionTrace.nonSecureVector);
@@ -94,7 +94,7 @@ void PMSA::serialize(cp::SerializationInterface &serializer)
         attribution.serialize(serializer);
     }
     if (!serializer.is_saving())
-        applyChanges(); // which may end reservations
+        applyChanges(); // may end reservations, so it comes before these are restored
     CoreMemory::serialize(serializer);
 }
 
@@ -119,7 +119,8 @@ PMSAArea PMSA::areaAt(std::uint32_t address, bool isData)
     }
     const Unit::Attribution attributed = attribution.attributionOf(address, isData);
     const msecurity::State owner = ownerOf(attributed, state);
-    // Code runs in the state to which it belongs. Where the Non-secure state may call the Secure one, it fetches the gateway.
+    // A state can only execute code that belongs to it. But the Non-secure state can fetch from Non-secure Callable memory, which has
+    // gateways.
     const bool isGateway = !isData && attributed.kind == Unit::NonSecureCallable;
     const bool isRefused = isData ? state == NonSecure && owner == Secure : state != owner && !isGateway;
     ProtectionUnitM::Area area = withoutCaches(units[isData ? state : owner].areaAt(address));
@@ -192,7 +193,7 @@ std::uint32_t PMSA::testTarget(std::uint32_t address, msecurity::State state, bo
 {
     constexpr std::uint32_t protectedRegionValid = 1 << 16, attributedRegionValid = 1 << 17, readable = 1 << 18, writable = 1 << 19, isSecure = 1 << 22,
                             platformRegionValid = 1 << 23;
-    constexpr std::uint32_t toNonSecure = 2; // how much higher the same two rights of the Non-secure state are
+    constexpr std::uint32_t toNonSecure = 2; // how much higher the bits for the Non-secure state's rights are
     const bool asksAsSecure = features.hasSecurityExtension && !isNonSecure();
     const Unit::Attribution attributed = attribution.attributionOf(address, true);
     const msecurity::State owner = features.hasSecurityExtension ? ownerOf(attributed, state) : Secure;
@@ -289,7 +290,7 @@ void PMSA::dropMappings(std::uint32_t view)
     std::erase_if(mappings, [=](const auto &entry) { return entry.first.view == view; });
 }
 
-// In all views: software may come back to any of them.
+// Drops pages in all views, as the core may return to any of them.
 void PMSA::dropChangedPages(const ProtectionUnitM::Range &range)
 {
     const auto first = mappings.lower_bound({.base = static_cast<std::uint32_t>(range.begin) & ~(pageSize - 1), .isData = false, .isPrivileged = false});
@@ -314,7 +315,7 @@ qx::MemoryMapping *PMSA::getMapping(std::uint64_t address64, const PMSAMapping &
             protectionTrace.tell({address, request.isData, isNonSecure()}, mapping->getArea(), attribution.attributionOf(address, request.isData));
         return mapping;
     };
-    // Those of the page, from the address down
+    // Looks among the known mappings of this page, from the address down.
     const std::uint32_t page = address & ~(pageSize - 1);
     for (auto next = mappings.upper_bound({.base = address, .view = ~0u}); next != mappings.begin();) {
         const auto &[known, mapping] = *--next;

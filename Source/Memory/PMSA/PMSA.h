@@ -14,8 +14,8 @@
 #include <map>
 #include <memory>
 
-// The memory system of an M-profile core: addresses are physical. A protection unit for each security state says what they
-// are and who may access them, and the attribution unit which state they belong to.
+// The memory system of an M-profile core, whose addresses are physical. Each security state has a protection unit for the attributes and
+// permissions of memory; the attribution unit tells which state an address belongs to.
 class PMSA final : public CoreMemory {
 public:
     PMSA(const std::string &instanceName, const CoreFeatures &features, const CoreCacheConfiguration &caches);
@@ -23,57 +23,59 @@ public:
 
     PMSAArea areaAt(std::uint32_t address, bool isData);
     void forget(PMSAMemoryMapping &mapping);
-    // In front of the buses, for cores that have them
+    // Between the core and the buses, for cores that have such memories
     TightlyCoupledMemories &addCoupledMemories(kq::Component &owner, const std::string &core);
-    // Behind those
+    // Between the coupled memories and the buses
     void addCaches(kq::Component &owner);
     CachesM *getCaches() const { return ownCaches.get(); }
     bool isSecureData(std::uint32_t address);
-    // How the bus sees accesses to what belongs to a state. In version 8, all are Non-secure where there is but one.
+    // Whether the bus sees accesses to memory of that state as Non-secure. From version 8 on, it always does if the core has only one
+    // state.
     bool isNonSecureOnBus(msecurity::State owner) const;
-    // Of reads and of writes, for each security state
+    // What errors of the bus do: by security state, for reads and for writes
     using BusErrorRules = std::array<std::array<BusErrors, 2>, 2>;
     BusErrorRules busErrors{};
-    bool answersWritesAtOnce = false;        // for now: the bus can refuse one after the core has gone on
+    bool answersWritesAtOnce = false;        // while set, an error of a write is precise: the core waits for the bus
     bool refusesUnalignedDeviceAccess = true;
-    bool checksExclusivesFirst = false;      // A store-exclusive without a reservation fails where it would fault.
-    bool fetchesVectors = true;              // as it does instructions
-    // The bus has refused an access, or nothing is there.
+    bool checksExclusivesFirst = false;      // a store-exclusive without a reservation fails even if the access would fault
+    bool fetchesVectors = true;              // vectors are fetched like instructions, not read as data
+    // An access that the bus has refused, or to an address without memory.
     struct ExternalAbort {
         std::uint32_t address;
         bool isData, isWrite;
     };
     std::function<bool(const ExternalAbort &)> onExternalAbort;
-    // When a cache wrote it back
+    // The bus has refused a line that a cache has written back.
     void lineWasRefused(const cache::SpaceAddress &line);
-    // What admits() answers may have changed.
+    // Called when the answers of admits() may have changed.
     std::function<void()> onProtectionChange;
-    // Whether others may access data on behalf of a state, which becomes the one that they belong to.
+    // Whether another master may access data on behalf of a state. "state" becomes the one to which the data belong.
     bool admits(std::uint32_t address, msecurity::State &state, bool isPrivileged, bool isRead);
 
-    // --- For the core. A changed register may belong to an access that is under way, so changes wait for applyChanges().
+    // --- For the core. A register may change while an access is being made that depends on it, so changes only take effect by
+    // applyChanges().
 
     ProtectionUnitM &getProtectionUnit(msecurity::State state) { return units[state]; }
     SecurityAttributionUnit &getAttributionUnit() { return attribution; }
-    // HardFault, NMI or code that masks faults runs in that state.
+    // Whether the state executes at a negative priority: HardFault, NMI, or code that masks faults.
     void setNegativePriority(msecurity::State state, bool negative) { units[state].setNegativePriority(negative); }
-    // Every unaligned access of that state faults.
+    // Whether every unaligned access of the state faults.
     void setAlignmentCheck(msecurity::State state, bool on) { alignmentCheck[state] = on; }
     // Whether accesses of that state use the caches
     void setCaching(msecurity::State state, bool ofData, bool ofInstructions);
-    // Software of that state has just chosen so: it is warned of what it has switched on too early.
+    // Software of the state has just switched its caches on or off: warns if it has switched on caches with undefined contents.
     void cachingChosen(msecurity::State state);
     void applyChanges();
-    // For software of that state
+    // Executes a maintenance operation for software of the state.
     void maintainCaches(const CacheOperation &operation, std::uint32_t operand, msecurity::State state);
-    // A word of the vector table of a state, which only security attribution and the bus protect.
+    // Reads a word of a state's vector table. Protection units aren't asked, only the attribution unit (Secret) and the bus (Refused).
     enum class VectorRead { Done, Secret, Refused };
     VectorRead readVector(std::uint32_t address, msecurity::State state, std::uint32_t &value);
-    // Instructions at the address belong to the Secure state.
+    // Whether instructions at the address belong to the Secure state.
     bool isSecureCode(std::uint32_t address);
-    // The core may fetch an instruction there now, as far as it depends on protection.
+    // Whether the protection and attribution units let the core fetch an instruction there now.
     bool mayExecute(std::uint32_t address);
-    // What a state may do with data at the address, and which regions say so, in the layout of TT's answer.
+    // The result of the instruction TT: what the state may do with data at the address, and which regions decide that.
     std::uint32_t testTarget(std::uint32_t address, msecurity::State state, bool isPrivileged);
 
     // CoreMemory
@@ -92,15 +94,15 @@ private:
     ViewConditions viewConditions() override;
     void dropMappings(std::uint32_t view) override;
     void dropChangedPages(const ProtectionUnitM::Range &range);
-    // All that views depend on beside the regions, but for the core's own state
+    // Everything on which views depend, except for the regions and the core's own state
     std::uint64_t unitControls() const;
 
     msecurity::State currentState() const { return isNonSecure() ? msecurity::NonSecure : msecurity::Secure; }
-    // Caches that a state doesn't use
+    // Makes the attributes Non-cacheable for caches that the state doesn't use.
     void withholdCaches(MemoryAttributes &attributes, msecurity::State state, bool isData) const;
-    // Log2 of the largest aligned block around the address that is the same to such accesses, up to a page
+    // Log2 of the size of the largest aligned block around the address, up to a page, in which all such accesses are treated alike
     unsigned findUniformBlock(std::uint32_t address, const PMSAMapping &request);
-    // Up to where all units say the same as at the address
+    // The next address from which on one of the units may say something else
     std::uint64_t edgeBehind(std::uint64_t address);
     qx::MemoryMapping *getMapping(std::uint64_t address, const PMSAMapping &request);
 
@@ -108,7 +110,7 @@ private:
     SecurityAttributionUnit attribution;
     ProtectionTraceM protectionTrace;
     bool alignmentCheck[2] = {};
-    bool usesCaches[2][2] = {}; // of each state, for instructions and for data
+    bool usesCaches[2][2] = {}; // for each state: for instructions and for data
     std::uint64_t appliedControls = ~std::uint64_t{0};
     VectorReader vectorReader;
     std::unique_ptr<CachesM> ownCaches; // null where there are none

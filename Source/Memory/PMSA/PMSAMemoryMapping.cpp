@@ -41,7 +41,7 @@ qx::MemoryAttributes PMSAMemoryMapping::makeAttributes(bool isRead) const
         result.attributes |= Bus::Instruction;
     if (request.debug)
         result.attributes |= Bus::Debug;
-    if (request.exclusive && area.attributes.shareability != MemoryAttributes::NonShareable) // what nobody shares needs no monitor outside
+    if (request.exclusive && area.attributes.shareability != MemoryAttributes::NonShareable) // memory that isn't shared needs no exclusive monitor on the bus
         result.attributes |= Bus::Exclusive;
     return result;
 }
@@ -59,7 +59,7 @@ bool PMSAMemoryMapping::isPermitted(std::uint32_t kind) const
     return request.debug || (area.permissions & ofLevel) == ofLevel;
 }
 
-// Device memory takes no unaligned accesses.
+// Unaligned accesses to Device memory fault.
 std::uint32_t PMSAMemoryMapping::checkPolicyFault(std::uint64_t address, std::uint32_t kind)
 {
     if (area.attributes.isNormal() || request.debug || !memorySystem.refusesUnalignedDeviceAccess)
@@ -77,7 +77,7 @@ AccessCheck PMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
     const bool isWrite = kind != qx::ReadAccess;
     if (request.exclusive && isWrite && memorySystem.checksExclusivesFirst && !memorySystem.hasReservation())
         return AccessCheck::StoreExclusiveFails;
-    // Version 8 asks first whether there is a region: without one, nothing is a device.
+    // From version 8 on, a missing region comes before the alignment: without one, memory doesn't count as Device.
     const bool isDescribed = !memorySystem.features.isV8MProfile() || area.hasRegion() || isPermitted(kind);
     if (flags & qx::AccessFlags::unaligned && isDescribed && checkPolicyFault(address, kind))
         return AccessCheck::Stopped;

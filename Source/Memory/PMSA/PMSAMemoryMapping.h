@@ -11,31 +11,31 @@
 
 class PMSA;
 
-// What becomes of an access that the bus refuses: nothing, a fault of the instruction, or one that comes later.
+// What happens when the bus refuses an access: nothing, a precise fault, or an imprecise one later.
 enum class BusErrors : std::uint8_t { Ignored, Precise, Late, PreciseIfStronglyOrdered };
 
-// Where a page begins, and who accesses it for what.
+// The key of a mapping: where its page begins, and which accesses use it.
 struct PMSAMapping {
     std::uint32_t base = 0;
-    std::uint32_t view = 0; // of CoreMemory
+    std::uint32_t view = 0; // number of the view in CoreMemory
     bool isData = true;
     bool isPrivileged = true;
     bool exclusive = false;
-    bool debug = false; // for a debugger: nothing is checked or recorded
+    bool debug = false; // for a debugger's accesses, which are neither checked nor recorded
 
     auto operator<=>(const PMSAMapping &) const = default;
 };
 
-// What an access by the current state of the core finds there.
+// What an address is for accesses of the core in its current state.
 struct PMSAArea : ProtectionUnitM::Area {
-    msecurity::State space = msecurity::Secure; // in which the access travels
-    FaultStatus fault = ABT_PERM;               // when it isn't permitted
+    msecurity::State space = msecurity::Secure; // the physical address space that the access uses
+    FaultStatus fault = ABT_PERM;               // for accesses that aren't permitted
 
     bool operator==(const PMSAArea &) const = default;
 };
 
-// A page of an M-profile core, as one kind of access reaches it. Where regions end within a page of the usual size, it is
-// a smaller block that is the same everywhere.
+// A page of an M-profile core's memory for one kind of access. Where regions end within a page of the usual size, it is a smaller block, in
+// which all addresses are treated alike.
 class PMSAMemoryMapping final : public qx::MemoryMapping {
 public:
     PMSAMemoryMapping(PMSA &memorySystem, const PMSAMapping &request, std::uint32_t sizeLog2);

@@ -19,7 +19,7 @@ PlatformAttribution::Region PlatformAttribution::ask(std::uint32_t address)
     constexpr std::uint32_t blockSize = 32, beatSize = 8;
     constexpr std::uint64_t isRegion = 1 << 8, nonSecure = 1 << 9, callable = 1 << 10, exempt = 1 << 11;
     const std::uint32_t block = address & ~(blockSize - 1);
-    std::uint64_t answer[blockSize / beatSize] = {}; // the first and the last address of the region, and flags
+    std::uint64_t answer[blockSize / beatSize] = {}; // first and last address of the region, then flags
     qx::TransactionRecord record;
     record.data = reinterpret_cast<std::uint8_t *>(answer);
     record.setLog2Size(beatSize);

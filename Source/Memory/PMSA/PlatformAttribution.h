@@ -6,8 +6,8 @@
 #include <cstdint>
 #include <map>
 
-// What the platform says about the security of the addresses of an M-profile core. It answers reads from a port of its own,
-// and is asked once for each of its regions.
+// The platform's part in the security attribution of an M-profile core's addresses. The platform answers reads from a special port, and is
+// asked once for each of its regions.
 class PlatformAttribution {
 public:
     enum Kind { Unknown, Secure, NonSecureCallable, NonSecure, Exempt };
@@ -17,9 +17,9 @@ public:
         std::uint32_t number = 0;
     };
 
-    // Unknown as long as nothing is connected.
+    // The kind is Unknown if the port isn't connected.
     Region regionOf(std::uint32_t address);
-    // The platform will answer differently.
+    // To be called when the platform's answers change.
     void forgetAnswers() { regions.clear(); }
 
     qx::Bus port;
@@ -28,5 +28,5 @@ private:
     Region ask(std::uint32_t address);
 
     qx::ChannelBusMaster master{port, false};
-    std::map<std::uint32_t, Region> regions; // by their last addresses
+    std::map<std::uint32_t, Region> regions; // by last address
 };

@@ -4,8 +4,8 @@
 
 #include <cstdint>
 
-// A region of the protection units before version 8, as software writes it: its size is a power of two, it lies at a multiple
-// of that, and each eighth of it can be missing.
+// A region of the protection units before version 8, as software writes it: its size is a power of two, to which it is aligned, and each
+// eighth of it can be left out.
 struct PowerOfTwoRegion {
     std::uint32_t base = 0;
     std::uint32_t attributes = 0; // size and enable in the lower half, type and permissions in the upper one
@@ -21,7 +21,7 @@ struct PowerOfTwoRegion {
         {
             return address >= begin && address < end && !(missingParts && missingParts >> (address - begin) / partSize() & 1);
         }
-        // Where it begins or ends next, behind the address; at the end of all addresses if it doesn't.
+        // The next address at which the region, or a part of it, begins or ends; the end of the address space if there is none.
         std::uint64_t edgeBehind(std::uint64_t address) const
         {
             if (address >= end)
@@ -31,8 +31,7 @@ struct PowerOfTwoRegion {
             return missingParts ? address + partSize() - (address - begin) % partSize() : end;
         }
     };
-    // Empty unless the region is enabled and at least as large as the smallest one. A base that is no multiple counts as the
-    // one below it.
+    // Empty unless the region is enabled and has at least the smallest size. A misaligned base is rounded down.
     Extent getExtent(std::uint64_t smallest) const
     {
         const std::uint64_t size = std::uint64_t{2} << (attributes >> 1 & 31), begin = base & ~(size - 1);

@@ -7,17 +7,17 @@
 
 class TLBEntry;
 
-// Tells trace tools which region of a protection unit an access to a page found: the source MPU_TRANS.
+// The trace source MPU_TRANS: which region of a protection unit an access to a page has found.
 class ProtectionTrace final : public kq::EventSourceBase {
 public:
     ProtectionTrace(std::uint32_t core, bool isVersion8);
 
-    // When tools begin or cease to listen
+    // Called when the first tool begins to listen, or the last one ends
     std::function<void()> onActivation;
 
     void tell(std::uint64_t address, bool isData, const TLBEntry &entry);
 
-    // Of version 8: a region that ends before it begins, and so protects nothing
+    // Only in version 8: a region ends before it begins, so that it protects nothing
     kq::EventSourceBase emptyRegion;
 
 private:

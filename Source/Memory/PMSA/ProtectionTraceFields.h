@@ -5,7 +5,7 @@
 
 #include <tuple>
 
-// What MPU_TRANS tells about an access on every core with a protection unit.
+// The fields of MPU_TRANS that all cores with a protection unit have.
 namespace protection_trace {
 
 using kq::fields::boolean;
@@ -16,11 +16,11 @@ constexpr kq::TraceField choice(const char *name, const char *description, std::
 }
 constexpr kq::TraceField regionNumber{"REG_NUM", "MPU region-number 0-15 (else 0xFF=none, 0xBB/0xDD=background/default)", kq::FieldKind::Signed, 1};
 
-// Which access it was, and what lies there
+// Fields for the access, and for the attributes of the memory
 void addAccessFields(kq::EventSourceBase &source, std::uint16_t addressSize);
 void addAttributeFields(kq::EventSourceBase &source, bool isVersion8);
 
-// The values of the latter. Permissions have a bit for privileged accesses, and one for others.
+// Values for addAttributeFields. Each permission has a bit for privileged accesses, and one for others.
 constexpr auto attributeValues(const MemoryAttributes &attributes, int read, int write, int execute)
 {
     const auto has = [](std::uint32_t word, std::uint32_t flag) { return (word & flag) != 0; };

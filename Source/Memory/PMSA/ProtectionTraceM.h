@@ -10,12 +10,12 @@
 #include <string>
 #include <vector>
 
-// The same as ProtectionTrace for M-profile cores, with what says to which security state an address belongs.
+// MPU_TRANS for M-profile cores, which also has the security attribution of the address.
 class ProtectionTraceM final : public kq::EventSourceBase {
 public:
     explicit ProtectionTraceM(const CoreFeatures &features);
 
-    // When tools begin or cease to listen
+    // Called when the first tool begins to listen, or the last one ends
     std::function<void()> onActivation;
 
     struct Access {
@@ -24,11 +24,11 @@ public:
     };
     void tell(const Access &access, const ProtectionUnitM::Area &area, const SecurityAttributionUnit::Attribution &attribution);
 
-    // A vector of the Secure state lies in memory of the other one.
+    // The Secure vector table is in memory of the Non-secure state.
     kq::EventSourceBase nonSecureVector;
 
 private:
-    // Of a unit that attributes addresses
+    // Names for the region numbers of an attribution unit
     struct RegionNames {
         RegionNames(const std::string &unit, std::size_t count);
         std::deque<std::string> texts;

@@ -15,7 +15,7 @@ using namespace Permission;
 constexpr unsigned enable = 0, defaultMapForPrivileged = 17; // bits of SCTLR_ELx
 constexpr std::uint8_t forAll(std::uint8_t permission) { return permission | permission << 4; }
 
-// By the AP field of a region
+// Permissions by the AP field of a region
 constexpr std::uint8_t accessPermissions[] = {forLevel(Read | Write, true), forAll(Read | Write), forLevel(Read, true), forAll(Read)};
 
 }
@@ -148,13 +148,13 @@ ProtectionUnit8::Area ProtectionUnit8::describe(const Region &region) const
     constexpr std::uint64_t executeNever = 2, isNonSecure = 1 << 4;
     const auto attributes = static_cast<std::uint8_t>(registers.mair >> 8 * (region.limit >> 1 & 7));
     const std::uint8_t data = accessPermissions[region.base >> 2 & 3];
-    // AArch32 can only execute what it can read.
+    // AArch32 can only execute memory that it may read.
     const auto execution = static_cast<std::uint8_t>(region.base & executeNever ? 0 : registers.is64Bit ? forAll(Execute) : (data & forAll(Read)) << 2);
     return {.attributes = decodeAttributeByte(attributes, region.base >> 4 & 3, false, nullptr), .permissions = static_cast<std::uint8_t>(data | execution), .level = 0,
             .isNonSecure = (region.limit & isNonSecure) != 0, .executeNever = static_cast<std::uint8_t>(region.base & 3)};
 }
 
-// What it says of caches counts while SCTLR_ELx has them on.
+// Attributes without a region. Memory is only cacheable while SCTLR_ELx enables the caches.
 ProtectionUnit8::Area ProtectionUnit8::defaultAreaAt(std::uint64_t address, bool isData, vmsa::UniformBlock &block) const
 {
     using enum MemoryAttributes::Type;

@@ -15,30 +15,30 @@ namespace vmsa {
 class TranslationRegisters;
 }
 
-// A memory protection unit of an R-profile core of version 8: that of EL1, or that of EL2, which also has the last word about
-// what EL1 does. Regions end at multiples of 64 bytes, and mustn't overlap.
+// A memory protection unit of an R-profile core of version 8: that of EL1, or that of EL2, which also restricts what EL1 can access.
+// Regions end at multiples of 64 bytes, and mustn't overlap.
 class ProtectionUnit8 final : public vmsa::ProtectionMap {
 public:
     static constexpr std::uint32_t maxRegions = 32;
 
-    // The registers are those of the unit's exception level. AArch64 needs a map of what lies where without regions: EL1 asks it
-    // when SCTLR_EL1.BR says so, EL2 always.
+    // The registers are those of the unit's exception level. For AArch64, "map" has the attributes of addresses without a region: EL1 uses
+    // it if SCTLR_EL1.BR is set, EL2 always.
     ProtectionUnit8(bool decidesForGuests, std::uint32_t regionCount, unsigned addressBits, const vmsa::TranslationRegisters &registers, std::shared_ptr<const DefaultMemoryMap> map);
 
     Area areaAt(std::uint64_t address, bool isData) const override;
     void reset();
     void serialize(cp::SerializationInterface &serializer);
 
-    // After each change of what the unit says
+    // Called when answers of the unit may have changed
     std::function<void()> onChange;
-    // A region that is in use ends before it begins: told once after each change.
+    // Called for each enabled region that ends before it begins, once after each change.
     std::function<void(std::uint32_t region, std::uint64_t first, std::uint64_t last)> onEmptyRegion;
 
     std::uint32_t getRegionCount() const { return regionCount; }
     std::uint32_t readSelection() const { return selection; } // PRSELR
     void writeSelection(std::uint64_t value);
-    bool wrapsSelection = false; // else one of a region that isn't there is ignored
-    bool ignoresRegions = false; // memory is as while the unit is off
+    bool wrapsSelection = false; // numbers beyond the last region wrap around; otherwise such a selection is ignored
+    bool ignoresRegions = false; // the unit answers as if it were off
     std::uint64_t readEnables() const; // PRENR: a bit for each region
     void writeEnables(std::uint64_t value);
     // PRBAR and PRLAR of a region, as AArch64 has them
@@ -63,7 +63,7 @@ private:
     };
     void write(std::uint64_t Region::*field, std::uint64_t value, std::uint32_t region);
     void changed();
-    std::uint64_t getControl() const; // SCTLR_ELx, as far as it counts
+    std::uint64_t getControl() const; // the bits of SCTLR_ELx that matter here
     Area describe(const Region &region) const;
     Area defaultAreaAt(std::uint64_t address, bool isData, vmsa::UniformBlock &block) const;
 
@@ -73,5 +73,5 @@ private:
     const std::shared_ptr<const DefaultMemoryMap> map;
     std::array<Region, maxRegions> regions;
     std::uint32_t selection = 0;
-    mutable bool isChecked = false; // for empty regions
+    mutable bool isChecked = false; // empty regions have been reported since the last change
 };

@@ -11,20 +11,20 @@
 namespace {
 
 enum Control : std::uint32_t { Enable = 1, EnableAtNegativePriority = 2, DefaultMapForPrivileged = 4 };
-constexpr std::uint32_t regionFromAddress = 1 << 4; // in MPU_RBAR before version 8: the lowest bits select the region
+constexpr std::uint32_t regionFromAddress = 1 << 4; // VALID in MPU_RBAR, before version 8: the lowest bits select the region
 constexpr std::uint32_t systemRegion = 0xE0000000, privateBusSize = 0x100000;
 
 using namespace Permission;
 constexpr std::uint8_t forAll(std::uint8_t permission) { return permission | permission << 4; }
 constexpr std::uint8_t privilegedAccess = forLevel(Read | Write, true);
 
-// By the AP field of a region
+// Permissions by the AP field of a region
 constexpr std::uint8_t accessPermissions[] = {
     0, privilegedAccess, privilegedAccess | Read, forAll(Read | Write), 0, forLevel(Read, true), forAll(Read), forAll(Read),
 };
 constexpr std::uint8_t accessPermissions8[] = {privilegedAccess, forAll(Read | Write), forLevel(Read, true), forAll(Read)};
 
-// What can be read can be executed.
+// Memory that can be read can be executed, except for XN regions and the system's addresses.
 std::uint8_t withExecution(std::uint8_t permissions, std::uint32_t address, bool executeNever)
 {
     return executeNever || address >= systemRegion ? permissions : permissions | (permissions & forAll(Read)) << 2;
@@ -125,7 +125,7 @@ ProtectionUnitM::Area ProtectionUnitM::areaAt(std::uint32_t address) const
     if (!isEnabled() || address - systemRegion < privateBusSize)
         return defaultAreaAt(address, hasLimits);
     const auto isThere = [=](const Extent &extent) { return extent.contains(address); };
-    // Of regions that overlap, the last one counts, if overlaps are allowed.
+    // Before version 8, the last one of overlapping regions counts; later, an overlap permits nothing.
     const auto region = std::find_if(extents.rbegin(), extents.rend(), isThere);
     if (region != extents.rend()) {
         const auto number = static_cast<std::uint32_t>(extents.rend() - region - 1);
@@ -176,7 +176,7 @@ void ProtectionUnitM::write(std::uint32_t Region::*field, std::uint32_t value, s
         return;
     regions[region].*field = value;
     const Extent before = std::exchange(extents[region], extentOf(regions[region]));
-    for (const Extent &extent : {before, extents[region]}) // what it was about, and what it is about now
+    for (const Extent &extent : {before, extents[region]}) // both the old and the new addresses of the region have changed
         if (extent.end > extent.begin)
             changes.push_back({extent.begin, extent.end});
 }
@@ -191,7 +191,7 @@ void ProtectionUnitM::writeMpuRnr(std::uint32_t value)
 
 std::uint32_t ProtectionUnitM::select(std::uint32_t alias) const
 {
-    // There are places for as many regions as a power of two, at least four.
+    // The number selects among a power of two of places, at least four, some of which have no region.
     const std::uint32_t places = regions.size() <= 16 ? std::bit_ceil(std::max<std::uint32_t>(static_cast<std::uint32_t>(regions.size()), 4)) : 256;
     const std::uint32_t region = regionNumber & (places - 1);
     return hasLimits && alias ? (region & ~3u) + alias : region;

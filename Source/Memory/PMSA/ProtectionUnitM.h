@@ -11,22 +11,22 @@ namespace cp {
 class SerializationInterface;
 }
 
-// A memory protection unit of an M-profile core: its registers, and what they say about an address. A default map says what
-// lies where; regions can say something else. From version 8 on, a region ends anywhere and mustn't overlap another one.
+// A memory protection unit of an M-profile core: its registers, and what they say about an address. A default map has attributes for all
+// addresses, which regions replace. From version 8 on, a region can have any size, and mustn't overlap another one.
 class ProtectionUnitM {
 public:
-    static constexpr std::uint32_t granule = 32; // at whose multiples regions begin and end
+    static constexpr std::uint32_t granule = 32; // regions begin and end at its multiples
 
-    // What an address is, and who may do what there: Permission bits as for an MMU.
+    // The attributes and permissions of an address. Permissions have the bits that are used for an MMU.
     struct Area {
-        enum : std::uint32_t { Background = 0xBB, DefaultMap = 0xDD, Overlap = 0xEE, Nothing = 0xFF }; // in place of a region's number
+        enum : std::uint32_t { Background = 0xBB, DefaultMap = 0xDD, Overlap = 0xEE, Nothing = 0xFF }; // stand for a region's number if there is none
         bool hasRegion() const { return region < 128; }
 
         MemoryAttributes attributes;
         std::uint8_t permissions = 0;
-        bool isMapped = true; // some region or the default map says something about it
+        bool isMapped = true; // a region or the default map has the address
         std::uint32_t region = DefaultMap;
-        std::uint32_t sizeLog2 = 0; // of the region or of its part, for trace tools; 0 where it can be any
+        std::uint32_t sizeLog2 = 0; // size of the region, or of its part, for trace tools; 0 if it isn't a power of two
 
         bool operator==(const Area &) const = default;
     };
@@ -36,21 +36,21 @@ public:
     void reset();
     Area areaAt(std::uint32_t address) const;
     bool isEnabled() const;
-    // Up to where everything is as at the address: behind it, a region begins or ends.
+    // The next address at which a region begins or ends: up to there, areaAt() gives the same.
     std::uint64_t edgeBehind(std::uint64_t address) const;
-    // HardFault, NMI or code that masks faults runs: MPU_CTRL may switch the unit off for them.
+    // Whether HardFault, NMI or code that masks faults runs. MPU_CTRL can switch the unit off for these.
     void setNegativePriority(bool negative) { negativePriority = negative; }
-    // An input signal takes the unit away from software, as of the core's next start.
+    // An input signal disables the unit, so that software can't use it. Takes effect when the core next starts.
     void setDisabled(bool disable) { disableInput = disable; }
     void coreStarts() { disabled = disableInput; }
-    // What decides at each address, beside the regions; 0 while the unit is off
+    // Everything but the regions that decides about accesses; 0 while the unit is off
     std::uint32_t getMode() const { return isEnabled() ? control : 0; }
-    // Grows with each change of a register that isn't of a region. Those say something else of some addresses only.
+    // Grows when a register changes that may concern all addresses, unlike those of a region.
     std::uint32_t getGeneration() const { return generation; }
     struct Range {
         std::uint64_t begin, end;
     };
-    // Calls apply(range) for what has changed since the last time.
+    // Calls apply(range) for all addresses whose regions have changed since the last call.
     template <class Apply> void takeChanges(Apply &&apply)
     {
         for (const Range &range : changes)
@@ -63,7 +63,7 @@ public:
     void writeMpuCtrl(std::uint32_t value);
     std::uint32_t readMpuRnr() const { return regionNumber; }
     void writeMpuRnr(std::uint32_t value);
-    // These two can be of one of the three regions behind the selected one, in whose group of four they are.
+    // alias: 0 for the selected region, 1 to 3 for another one in the same group of four.
     std::uint32_t readMpuRbar(std::uint32_t alias = 0) const;
     void writeMpuRbar(std::uint32_t value, std::uint32_t alias = 0);
     std::uint32_t readMpuRasrOrRlar(std::uint32_t alias = 0) const;
@@ -74,16 +74,16 @@ public:
     void serialize(cp::SerializationInterface &serializer);
 
 private:
-    // From version 8 on, the attributes have a limit in place of a size.
+    // From version 8 on, "attributes" has the region's limit in place of its size.
     using Region = PowerOfTwoRegion;
     using Extent = Region::Extent;
 
-    Extent extentOf(const Region &region) const; // empty unless it is enabled
+    Extent extentOf(const Region &region) const; // empty if the region isn't enabled
     void findExtents();
     void write(std::uint32_t Region::*field, std::uint32_t value, std::uint32_t region);
     Area describe(std::uint32_t region, std::uint32_t address) const;
     Area describeVersion8(std::uint32_t region, std::uint32_t address) const;
-    // Where a register write or read goes: beyond the last region when there is none.
+    // The region whose registers are accessed. The number can be beyond the last region.
     std::uint32_t select(std::uint32_t alias) const;
 
     const CoreFeatures &features;

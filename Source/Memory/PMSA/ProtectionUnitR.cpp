@@ -15,7 +15,7 @@ using namespace Permission;
 constexpr unsigned enable = 0, highVectors = 13, defaultMapForPrivileged = 17; // bits of SCTLR
 
 constexpr std::uint8_t privilegedAccess = forLevel(Read | Write, true), allReads = forLevel(Read, true) | Read;
-// By the AP field of a region
+// Permissions by the AP field of a region
 constexpr std::uint8_t accessPermissions[] = {0, privilegedAccess, privilegedAccess | Read, privilegedAccess | Read | Write, 0, forLevel(Read, true), allReads, 0};
 
 }
@@ -57,7 +57,7 @@ void ProtectionUnitR::change(std::uint32_t PowerOfTwoRegion::*field, std::uint32
             onChange(extent.begin, extent.end - 1);
 }
 
-// Empty for a region that doesn't lie at a multiple of its size, too.
+// Also empty if the region isn't aligned to its size.
 PowerOfTwoRegion::Extent ProtectionUnitR::extentOf(PowerOfTwoRegion region) const
 {
     constexpr std::uint32_t sizeField = 31 << 1, of256Bytes = 7 << 1;
@@ -101,7 +101,7 @@ ProtectionUnitR::Area ProtectionUnitR::areaAt(std::uint64_t address, bool isData
     return area;
 }
 
-// What it says of caches counts while SCTLR has them on.
+// Attributes without a region. Memory is only cacheable while SCTLR enables the caches.
 ProtectionUnitR::Area ProtectionUnitR::defaultAreaAt(std::uint32_t address, bool isData) const
 {
     using enum MemoryAttributes::Type;

@@ -14,18 +14,18 @@ namespace vmsa {
 class TranslationRegisters;
 }
 
-// The memory protection unit of a 32-bit R-profile core. SCTLR switches it on, and decides whether privileged software sees the
-// default map where there is no region.
+// The memory protection unit of a 32-bit R-profile core. SCTLR enables it, and decides whether privileged software can use the default map
+// where there is no region.
 class ProtectionUnitR final : public vmsa::ProtectionMap {
 public:
-    // SCTLR is that of the registers. Where the smallest region has 256 bytes, software may ask for less.
+    // SCTLR comes from "registers". If the smallest region has 256 bytes, smaller ones that software asks for are enlarged to that.
     ProtectionUnitR(std::uint32_t regionCount, std::uint32_t smallestRegion, const vmsa::TranslationRegisters &registers);
 
     Area areaAt(std::uint64_t address, bool isData) const override;
     void reset();
     void serialize(cp::SerializationInterface &serializer);
 
-    // After each change of what the unit says about some addresses
+    // Called when the attributes or permissions of these addresses may have changed
     std::function<void(std::uint64_t first, std::uint64_t last)> onChange;
 
     std::uint32_t readType() const { return regionCount << 8; } // MPUIR
@@ -46,6 +46,6 @@ private:
 
     const vmsa::TranslationRegisters &registers;
     const std::uint32_t regionCount, smallestRegion;
-    std::vector<PowerOfTwoRegion> regions; // more than count: those that a number can select
+    std::vector<PowerOfTwoRegion> regions; // as many as a number can select, which may be more than regionCount
     std::uint32_t number = 0;
 };

@@ -11,7 +11,7 @@ enum Control : std::uint32_t { Enable = 1, AllNonSecure = 2 };
 enum RegionLimit : std::uint32_t { RegionEnable = 1, Callable = 2 };
 constexpr std::uint32_t granuleMask = 31;
 
-// Registers of the core
+// Which cores have registers at these addresses
 enum Owner { All, WithErrorRecords, Version8_1 };
 constexpr struct {
     std::uint32_t first, last;
@@ -48,7 +48,7 @@ bool SecurityAttributionUnit::isExempt(std::uint32_t address) const
 
 SecurityAttributionUnit::Attribution SecurityAttributionUnit::attributionOf(std::uint32_t address, bool isData)
 {
-    constexpr std::uint32_t systemCode = 0xE, vendorCode = 0xF; // the upper digit of their addresses: no code lies there
+    constexpr std::uint32_t systemCode = 0xE, vendorCode = 0xF; // uppermost digits of addresses from which no code can run
     if (isData ? isExempt(address) : address >> 28 == systemCode)
         return {Exempt, Attribution::Fixed, isData ? Attribution::Fixed : Attribution::Unknown};
     if (!isData && address >> 28 == vendorCode)

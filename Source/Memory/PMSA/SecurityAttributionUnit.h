@@ -10,19 +10,19 @@ namespace cp {
 class SerializationInterface;
 }
 
-// Says for each address of an M-profile core with the Security Extension to which security state it belongs. Where software
-// and the platform disagree, the more secure answer holds.
+// Tells which security state an address of an M-profile core with the Security Extension belongs to. If software and the platform disagree,
+// the more secure answer counts.
 class SecurityAttributionUnit {
 public:
     explicit SecurityAttributionUnit(const MProfileFeatures &features);
 
     void reset();
 
-    // What is exempt belongs to the state that accesses it. The rest is Secure: by default, where regions overlap, or because
-    // the platform says so.
+    // Exempt addresses belong to the state that accesses them. Overlap and SecureByPlatform are Secure, too: regions overlap there, or the
+    // platform has said so.
     enum Kind { Secure, Exempt, NonSecureCallable, NonSecure, Overlap, SecureByPlatform };
     struct Attribution {
-        enum : std::uint32_t { NoRegion = 0xBBBB, UnitIsOff = 0xDDDD, Unknown = 0xEEEE, Fixed = 0xFFFF }; // in place of a region's number
+        enum : std::uint32_t { NoRegion = 0xBBBB, UnitIsOff = 0xDDDD, Unknown = 0xEEEE, Fixed = 0xFFFF }; // stand for a region's number if there is none
         static constexpr bool isRegion(std::uint32_t number) { return number < 256; }
 
         Kind kind = Secure;
@@ -30,7 +30,7 @@ public:
         std::uint32_t platformRegion = Unknown;
     };
     Attribution attributionOf(std::uint32_t address, bool isData);
-    // Up to where everything is as at the address
+    // The next address from which on the answer may differ
     std::uint64_t edgeBehind(std::uint32_t address);
     // Grows with each change of a register.
     std::uint32_t getGeneration() const { return generation; }

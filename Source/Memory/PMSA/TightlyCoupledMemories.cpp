@@ -60,7 +60,7 @@ std::uint32_t TightlyCoupledMemories::route(qx::RemapRequest &request)
         return 0;
     for (std::size_t index = 0; index < memories.size(); ++index) {
         const Window &window = memories[index].window;
-        const std::uint64_t size = getSize(index) & ~(pageSize - 1), offset = offsetIn(index, request.address); // the core finds whole pages alone
+        const std::uint64_t size = getSize(index) & ~(pageSize - 1), offset = offsetIn(index, request.address); // the core can only map whole pages
         if (duplicator && offset < size && !request.isRead && request.attributes.attributes & qx::MemoryAttributes::Debug) {
             request.intermediary = duplicator.get();
             return 0;
@@ -75,7 +75,7 @@ std::uint32_t TightlyCoupledMemories::route(qx::RemapRequest &request)
                 return qx::QXBusMapperControl::refuse;
         }
         request.targetPage = offset & ~(pageSize - 1);
-        request.attributes.attributes &= ~std::uint32_t{qx::MemoryAttributes::Exclusive}; // the core's own monitor decides
+        request.attributes.attributes &= ~std::uint32_t{qx::MemoryAttributes::Exclusive}; // the core's local monitor is enough
         request.keepsAttributes = true;
         if (CoupledMemoryGate *const gate = getGate(index); gate && gate->isNeeded())
             request.intermediary = gate;

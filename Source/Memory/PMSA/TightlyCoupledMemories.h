@@ -17,36 +17,36 @@ namespace cp {
 class SerializationInterface;
 }
 
-// The tightly coupled memories of a core. Each answers within a window of the core's addresses, in front of caches and bus.
+// The tightly coupled memories of a core. Each answers accesses to a window of the core's addresses, before caches and buses do.
 class TightlyCoupledMemories {
 public:
-    // They are children of the owner. The records say what they are like after each reset.
+    // The memories are children of the owner. The configuration has their state after a reset.
     TightlyCoupledMemories(kq::Component &owner, const std::string &core, const CoreCacheConfiguration &configuration);
 
-    // On the core's way to data and to instructions
+    // The ports for the core's data and instruction accesses
     kq::Port &coreSide(bool isData) { return ways[isData].mapper->findPort("qxbus_s"); }
     kq::Port &busSide(bool isData) { return ways[isData].mapper->findPort("qxbus_m", 0); }
 
     std::size_t count() const { return memories.size(); }
     std::uint32_t getSize(std::size_t memory) const { return memories[memory].size; }
-    // Up to the largest one
+    // At most getLargestSize()
     void setSize(std::size_t memory, std::uint32_t size);
     std::uint32_t getLargestSize(std::size_t memory) const;
-    // Where others reach a memory: addresses count from its start.
+    // The port by which other masters access a memory. Addresses count from its start.
     kq::Port &memoryPort(std::size_t memory) { return memories[memory].slave->findPort("qxbus_s"); }
-    // Debuggers find something better under its name.
+    // Removes the memory's own debug interface, because debuggers get a better one by the same name.
     void hideFromDebuggers(std::size_t memory) { memories[memory].slave->unregisterOskiInterface(""); }
     qx::BusSlaveControl &contents(std::size_t memory) { return memories[memory].control; }
-    // The memories also answer where this bit of an address is set.
+    // Has the memories answer as well at addresses with this bit set.
     void setAlias(std::uint32_t bit) { alias = bit; }
-    // Stands before a memory from then on; see there.
+    // Has accesses to a memory checked from now on: see CoupledMemoryGate.
     CoupledMemoryGate &addGate(std::size_t memory, const std::string &traceName, std::uint32_t blockBytes);
     CoupledMemoryGate *getGate(std::size_t memory) { return memories[memory].gate.get(); }
 
     struct Window {
         std::uint32_t base = 0;
         bool isEnabled = false;
-        bool isEnabledForHypervisor = false; // where buses tell that it is one
+        bool isEnabledForHypervisor = false; // for accesses that the bus marks as those of a hypervisor
         bool operator==(const Window &) const = default;
     };
     const Window &getWindow(std::size_t memory) const { return memories[memory].window; }
@@ -54,13 +54,13 @@ public:
 
     std::function<void()> onWindowChange;
 
-    // What debuggers write goes to the memory, whether it is on or off, and to what lies behind it.
+    // Has writes of debuggers go both to the coupled memory, even if it is disabled, and to the memory that it covers.
     void duplicateDebuggerWrites() { duplicator = std::make_unique<Duplicator>(*this); }
 
-    // Only a hypervisor finds them.
+    // Whether only a hypervisor can access the memories.
     void hideFromGuests(bool areHidden);
 
-    // Errors that a platform wants to happen. The answer is whether the range lies in the memory.
+    // Has accesses to a range cause errors, as the platform wants for tests. False if the range isn't in the memory.
     bool setErrors(std::size_t memory, std::uint64_t offset, std::uint64_t length, qx::ErrorRanges::Error error);
     void clearErrors(std::size_t memory);
     std::function<void(bool isFatal)> onError;
@@ -70,12 +70,12 @@ public:
 
 private:
     struct Memory {
-        kq::Component *slave = nullptr; // null: there never is anything
+        kq::Component *slave = nullptr; // null if the core can't have this memory
         std::uint32_t size = 0;
         qx::BusSlaveControl control;
         Window window;
         qx::ErrorRanges errors;
-        std::unique_ptr<CoupledMemoryGate> gate; // or null
+        std::unique_ptr<CoupledMemoryGate> gate; // null if accesses aren't checked
     };
     struct Way {
         kq::Component *mapper = nullptr;
@@ -90,7 +90,7 @@ private:
     private:
         TightlyCoupledMemories &memories;
     };
-    std::uint64_t offsetIn(std::size_t memory, std::uint64_t address) const; // of its window, or beyond its size
+    std::uint64_t offsetIn(std::size_t memory, std::uint64_t address) const; // offset in the memory's window; beyond the memory's size if the address isn't there
     std::uint32_t route(qx::RemapRequest &request);
     void windowsChanged();
 
@@ -98,6 +98,6 @@ private:
     std::deque<Memory> memories;
     std::uint32_t alias = 0;
     bool areHiddenFromGuests = false;
-    std::unique_ptr<Duplicator> duplicator; // or null
-    Way ways[2]; // of instructions and of data
+    std::unique_ptr<Duplicator> duplicator; // null unless debuggers' writes are duplicated
+    Way ways[2]; // for instructions and for data
 };

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-// Reads the vectors of an M-profile core, from host memory where the bus allows that.
+// Reads the vectors of an M-profile core, directly from host memory where the bus allows that.
 class VectorReader final : private qx::BusMasterObserver {
 public:
     explicit VectorReader(qx::Bus &port);
@@ -17,7 +17,7 @@ private:
     void routeChanged(bool, bool, bool) override {}
 
     qx::ChannelBusMaster busMaster;
-    // The page of the last vector; null while it can't be read directly
+    // Host memory of the page with the last vector; null if it can't be read directly
     const std::uint8_t *host = nullptr;
     std::uint32_t page = 0;
     qx::MemoryAttributes pageAttributes;

@@ -25,10 +25,10 @@ constexpr EnumName scopes[] = {
     {CacheOperation::All, "All to PoU"},
     {CacheOperation::AllInnerShareable, "All Inner Shareable to PoU"},
     {CacheOperation::ToPhysicalAliasing, "By PA to PoPA"},
-    {CacheOperation::ToPersistence, "By MVA to All PoP operations"}, // where there is one
+    {CacheOperation::ToPersistence, "By MVA to All PoP operations"}, // only on cores that have such operations
 };
 
-// Memory types by which those behind the caches learn how far the data have to go, beside that of persistence
+// Memory types that tell the next caches and the bus how far maintenance goes; persistence has one of its own.
 constexpr std::uint32_t physicalAliasingType = 0x0F, deep = 0x10, coherencyType = 0xFF;
 
 std::array<TraceField, 5> maintenanceFields(std::uint16_t registerBytes, bool hasPersistence)
@@ -84,11 +84,11 @@ void CacheLevels::reset(bool cold)
     }
 }
 
-// Lines are as many as there are that one after the other are defined, then as many that aren't, and so on.
+// Undefined lines are saved as lengths, in turn: so many lines are defined, then so many aren't, and so on.
 void CacheLevels::serialize(cp::SerializationInterface &serializer)
 {
     constexpr const char *name = "undefined_contents";
-    if (!serializer.has(name)) { // an older one, of which nobody is warned
+    if (!serializer.has(name)) { // a checkpoint from before this was saved: everything counts as defined, without warnings
         undefinedInstructions = 0;
         undefinedLineCount = 0;
         return;
@@ -211,7 +211,7 @@ bool CacheLevels::maintainAddress(const CacheOperation &operation, std::uint64_t
         std::uint32_t reach = coherencyType;
         if (operation.isPersistent())
             reach = cache::Cache::persistenceType | (operation.scope == CacheOperation::ToDeepPersistence ? deep : 0);
-        else if (operation.scope == CacheOperation::ToUnification && !(others && others->areThereOthers())) // who may read code in memory
+        else if (operation.scope == CacheOperation::ToUnification && !(others && others->areThereOthers())) // nobody outside the cluster reads code from memory
             reach = cache::Cache::unificationType;
         location.attributes.attributes = (location.attributes.attributes & ~types) | reach;
         memory.maintainLine(operation.function == CacheOperation::Clean ? Kind::CleanShared : invalidates && !keepsData ? Kind::MakeInvalid : Kind::CleanInvalid, location);

@@ -23,34 +23,35 @@ class Message;
 class CoreFeatures;
 struct CoreCacheConfiguration;
 
-// Hands what one core invalidates to the instruction caches of all.
+// Passes maintenance by one core on to the instruction caches of all.
 class BroadcastCacheMaintenance {
 public:
-    // Null for all lines.
+    // A null line stands for all lines.
     virtual void broadcastInstructionInvalidate(const cache::SpaceAddress *line) = 0;
-    // Whether maintenance of memory with this shareability concerns somebody beyond the cluster, even if none of its own caches is modelled.
+    // Whether maintenance of memory with this shareability matters outside the cluster, even if none of the cluster's own caches is
+    // modelled.
     virtual bool reachesOthers(std::uint32_t) { return false; }
-    // Whether other clusters may run what this one writes.
+    // Whether other clusters may run code that this one writes.
     virtual bool areThereOthers() { return false; }
 
 protected:
     ~BroadcastCacheMaintenance() = default;
 };
 
-// The caches of a core as its maintenance instructions see them. It also knows which contents nobody has defined since
-// power-on, and warns when such a cache is switched on.
+// The caches of a core, for its maintenance instructions. Also knows which of their contents software hasn't defined since power-on, and
+// warns when such a cache is switched on.
 class CacheLevels {
 public:
     struct Location {
         std::uint64_t address = 0; // physical
         qx::MemoryAttributes attributes;
     };
-    // What is needed of the core's memory system.
+    // What this class needs from the core's memory system.
     class Memory {
     public:
-        // False when maintenance may not reach the address; the fault has been recorded.
+        // Translates the address for maintenance. False when that faults; the fault has been recorded.
         virtual bool locate(std::uint64_t address, const CacheOperation &operation, Location &location) = 0;
-        // On the way of the core's data, where all copies of the line are found.
+        // Makes the transaction on the path of the core's data, where it reaches all copies of the line.
         virtual void maintainLine(qx::TransactionKind kind, const Location &location) = 0;
 
     protected:
@@ -62,46 +63,46 @@ public:
     void registerTraceSources(kq::ComponentTrace &registry);
     void reset(bool cold);
     void serialize(cp::SerializationInterface &serializer);
-    // Those whose state is modelled, or null. They belong to others. Levels count from 0.
+    // The modelled caches, or null for others. They aren't owned. Levels count from 0.
     void setInstructionCache(cache::Cache *cache) { instructionCache = cache; }
     void setDataCache(std::size_t level, cache::Cache *cache) { dataCaches[level] = cache; }
     void setBroadcastTarget(BroadcastCacheMaintenance &target) { others = &target; }
-    // By this core or another
+    // For maintenance by this core or another; a null line stands for all.
     void invalidateInstructions(const cache::SpaceAddress *line);
-    // Somebody else than software has changed the memory: no core is left with old code.
+    // Called when a debugger has changed code in memory: no core may run the old code.
     void codeWasReplaced(const Location &start, std::uint64_t size);
-    // From another core, before it takes effect
+    // Called before maintenance by another core takes effect: reports it if a cache of this core is in reset.
     void hear(const DVM::Message &message) const;
 
-    // By the name of its parameter, if the state of the cache is modelled.
+    // Latencies of caches, by the names of their parameters. Nothing if the cache's state isn't modelled.
     std::optional<std::uint64_t> getLatency(std::string_view name) const;
     bool setLatency(std::string_view name, std::uint64_t value);
-    // What the core waits for where maintenance doesn't pass the bus
+    // How long the core waits for an operation that doesn't go over the bus
     std::uint64_t getCost(const CacheOperation &operation, std::uint64_t operand) const;
 
-    // What the core's state makes of operations.
+    // How the core's state changes what operations do.
     struct Context {
         std::uint32_t space; // 0 Secure, 1 Non-secure, 2 root, 3 realm
-        bool keepsData; // what would be lost is written back
-        bool reachesOthers = false; // even an operation that is for the own core
+        bool keepsData; // invalidated lines are written back first
+        bool reachesOthers = false; // operations for this core alone also reach the others
     };
     // False when the address faults.
     bool maintain(const CacheOperation &operation, std::uint64_t operand, const Context &context);
-    const std::uint8_t *maintenanceListeners() const { return &isMaintenanceTraced; } // 0 while nobody hears of that
-    // SCTLR_ELx.C and I have been written.
+    const std::uint8_t *maintenanceListeners() const { return &isMaintenanceTraced; } // 0 if no tool traces maintenance
+    // Called after writes of SCTLR_ELx.C and I.
     void setEnabled(bool data, bool instruction, bool nonSecure);
 
 private:
     struct Place {
         std::uint32_t level, set, way;
     };
-    // Null when there is none.
+    // Null if there is no such cache.
     cache::Cache *findCache(std::string_view prefix) const;
     Place placeOf(std::uint32_t setAndWay) const;
     void define(const Place &place);
     void maintainData(CacheOperation::Function function, std::size_t levels);
     bool maintainAddress(const CacheOperation &operation, std::uint64_t address, bool keepsData);
-    // Whether anybody has to hear of maintenance of such memory: the modelled caches of this kind, or others
+    // Whether maintenance of such memory has an effect anywhere: in modelled caches of this kind, or outside the cluster
     bool isNeeded(bool isModelled, const qx::MemoryAttributes &memory) const;
 
     Memory &memory;
@@ -112,10 +113,10 @@ private:
     std::array<cache::Cache *, 8> dataCaches{};
     BroadcastCacheMaintenance *others = nullptr;
 
-    std::array<std::vector<bool>, 8> undefinedLines; // of each data cache, by way and set
+    std::array<std::vector<bool>, 8> undefinedLines; // for each data cache, by way and set
     std::uint32_t undefinedLineCount = 0;
     enum : std::uint8_t { Secure = 1, NonSecure = 2 };
-    std::uint8_t undefinedInstructions = 0; // in which states
+    std::uint8_t undefinedInstructions = 0; // security states whose instructions may be undefined
 
     kq::EventSourceBase maintenance, undefinedContents;
     std::uint8_t isMaintenanceTraced = 0;

@@ -60,7 +60,7 @@ CoreCaches::CoreCaches(ProcessorMemory &owner, std::uint32_t core,
     dataPath = data;
     connect(*vmsa.getBusPort(true), *data);
     walker->getPort().setName(vmsa.getBusPort(true)->getName());
-    connect(walker->getPort(), behindMemories); // tables lie on the bus
+    connect(walker->getPort(), behindMemories); // table walks bypass the coupled memories
     connect(*vmsa.getBusPort(false), *instructions);
     if (const std::shared_ptr<qx::FastRAM> shared = qx::FastRAM::get())
         shared->mergeMonitor({.monitors = 48, .log2Granule = caches.dataCaches[0].lineLengthCode + 2,
@@ -92,7 +92,7 @@ cache::Cache::Reservation CoreCaches::getReservation()
     return {vmsa.getBusMasterId(), {monitor.getMark().address, monitor.getMark().attributes}, true};
 }
 
-// From memory to the core
+// Connects the caches that are modelled by now, beginning at the memory's side.
 void CoreCaches::placeCaches()
 {
     const Caches before = own;
@@ -144,7 +144,7 @@ void CoreCaches::snooped(ACE::SnoopRequest *question)
 void CoreCaches::restartAccesses()
 {
     vmsa.expectCaches();
-    // Caches for instructions that came first have read from memory directly, which now lies behind others.
+    // Instruction caches that were added before others have read directly from memory, and must ask for their path again.
     for (qx::Bus *const port : {&dataPort, &instructionPort, &dataWay.joint, &instructionWay.joint})
         if (!port->busMapChanged.isUnbound())
             port->busMapChanged(0, ~std::uint64_t{0});
@@ -159,7 +159,7 @@ void CoreCaches::addCaches()
         if (caches.hasOwnLevel2 && caches.dataCaches[1].present())
             own.level2 = &owner.addCache(name + ".l2cache", caches, caches.dataCaches[1], {.upstreamPorts = 2});
     }
-    // A coherent cache for instructions keeps nothing while stores go to memory past all caches.
+    // A coherent instruction cache has no lines while data caches aren't modelled: it wouldn't notice stores that go straight to memory.
     const bool isCoherent = caches.hasCoherentInstructions(), keepsInstructions = caches.modelsDataCaches || !isCoherent;
     if (caches.modelsInstructionCaches && !own.instructions)
         own.instructions = &owner.addCache(name + ".l1icache", caches, caches.instructionCaches[0],

@@ -12,44 +12,44 @@ class FastRAMSwitch;
 class ProcessorMemory;
 class TableReader;
 
-// What lies between the memory system of one core and the paths of its processor: the caches that others don't share.
+// The memory system of one core with the caches that only this core uses, up to the ports of its processor.
 class CoreCaches final {
 public:
     CoreCaches(ProcessorMemory &owner, std::uint32_t core, const std::string &instanceName,
                          const CoreMemoryConfiguration &configuration, const CoreCacheConfiguration &caches,
                          const CoreFeatures &features,
-                         const CoreCaches *firstThread); // of the same core, whose caches it shares; null for itself
+                         const CoreCaches *firstThread); // the first thread of the same core, whose caches this thread uses; null for the first one
 
     ~CoreCaches();
 
-    // Where accesses leave: data with table walks, and instructions.
+    // The ports for accesses to the processor's level 2 cache or bus: data with table walks, and instructions.
     qx::Bus dataPort, instructionPort;
 
     VMSA &getVmsa() { return vmsa; }
-    // For exclusive accesses to memory that others share
+    // The core's reservation for exclusive accesses to shared memory
     cache::Cache::Reservation getReservation();
     cache::Cache *getLevel1(bool isData) const { return isData ? own.data : own.instructions; }
     const CoreCacheConfiguration &getConfiguration() const { return caches; }
-    // Where the configuration wants them by now. The caches of a core's first thread come first.
+    // Adds the caches whose state the configuration wants modelled by now. To be called for a core's first thread before the others.
     void placeCaches();
     void restartAccesses();
-    // With the core's own caches, which lose their lines unless they are to keep them.
+    // Also resets the core's own caches, which lose their lines unless they are to keep them.
     void holdInReset(bool isHeld, bool keepsLevel1, bool keepsLevel2);
-    // Where the core's loads and stores go, which is a cache or the port above.
+    // The port to which the core's loads and stores go
     kq::Port &getDataPath() { return *dataPath; }
 
 private:
-    // Or to the memory that models share, for what lies there
+    // Connects the master to this port; accesses to memory that several models share go there directly.
     void connect(qx::Bus &master, kq::Port &way);
     void addCaches();
-    // Without caches, too, who asks for a line ends its reservation.
+    // Another master asks for a line. That ends a reservation of this line, even without caches.
     void snooped(ACE::SnoopRequest *question);
-    // What the cache does for this core, unless that is the one that was counted before
+    // Has the cache's work for this core counted, unless it is the cache that was counted already.
     void countWork(cache::Cache *cache, const cache::Cache *counted, CountedEvent refill);
-    // Caches tell only of what the core's monitors have asked for.
+    // Has caches report only the events that the core's performance monitors count.
     void listen();
 
-    struct Caches { // whose state is modelled; children of the processor
+    struct Caches { // the modelled caches, children of the processor
         cache::Cache *data = nullptr, *instructions = nullptr, *level2 = nullptr;
     };
     struct CountedWork {
@@ -57,7 +57,7 @@ private:
         cache::Cache::Work work;
         CountedEvent event;
     };
-    // Between the core and its caches, or the processor's path
+    // A connection from the core to its first cache or to the processor's path, which can change
     struct Way {
         void lead(kq::Port &newTarget);
 
@@ -72,10 +72,10 @@ private:
     const CoreCaches *const firstThread;
     Way dataWay, instructionWay;
     std::vector<std::unique_ptr<qx::FastRAMSwitch>> switches;
-    TableReader *const walker; // belongs to the memory system
+    TableReader *const walker; // owned by the memory system
     VMSA vmsa;
     Caches own;
-    std::vector<CountedWork> unheard; // of which caches needn't tell yet
-    cache::Cache *level2 = nullptr; // its own, or one that others share
+    std::vector<CountedWork> unheard; // work that caches don't report as long as no monitor counts it
+    cache::Cache *level2 = nullptr; // the core's own one, or the one that cores share
     kq::Port *dataPath = nullptr;
 };

@@ -138,7 +138,8 @@ void ExclusiveMonitor::invalidate(const qx::AddressRange &range)
         loseReservation();
 }
 
-// As when a tool begins to listen on the way: nobody has stored anything.
+// The path to memory has changed, as when a tool begins to trace it. That is no store, but ends the watch: the memory is compared from now
+// on.
 void ExclusiveMonitor::busMapChanged(std::uint64_t start, std::uint64_t size)
 {
     if (reservation != marked || guard != Watched || !qx::AddressRange::sized(start, size).contains(mark.address))
@@ -200,7 +201,7 @@ void ExclusiveMonitor::useReservation(std::uint64_t address)
 
 void ExclusiveMonitor::setForce(bool on, bool result)
 {
-    clear(); // by which translated code may be about to store
+    clear(); // translated code may be about to store by the present reservation
     listeners += on - forced;
     forced = on;
     forcedResult = result;
@@ -215,7 +216,7 @@ void ExclusiveMonitor::serialize(const char *name, cp::SerializationInterface *s
     fieldAs<std::uint8_t>(*serializer, "val_exclusive_value", forcedResult);
     fieldBy(*serializer, "exclusive_local", std::uint8_t{reservation == marked}, [this](std::uint8_t isMarked) {
         reservation = isMarked ? marked : nothing;
-        guard = NotNeeded; // until a core runs
+        guard = NotNeeded; // the watch begins when a core next runs
     });
     const bool isSaving = serializer->is_saving();
     if (serializer->has("is_compared")) {
@@ -225,9 +226,9 @@ void ExclusiveMonitor::serialize(const char *name, cp::SerializationInterface *s
         fieldBy(*serializer, "chance", chance.load(), [this](std::uint64_t value) { chance = value; });
     }
     if (isSaving && reservation != marked)
-        mark = {}; // translated code may have had others since
+        mark = {}; // left from an earlier reservation: from which one depends on when translated code has run
     else if (isSaving && mark.isNormal && !isCompared())
-        mark.size = 0; // which it doesn't tell
+        mark.size = 0; // translated code doesn't note the size
     serializer->field("marked_address", &mark.address);
     cp::checkedField(*serializer, "marked_size", mark.size, [](std::uint32_t size) { return size <= sizeof(Contents); });
     serializer->field("marked_normal", &mark.isNormal);

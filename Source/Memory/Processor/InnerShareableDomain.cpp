@@ -199,7 +199,7 @@ void InnerShareableDomain::commit(std::uint64_t address)
 
 void InnerShareableDomain::serialize(const char *name, cp::SerializationInterface *serializer)
 {
-    // What is over, and the order, follow from who has run translated code.
+    // Only valid reservations are saved, in a fixed order: the rest depends on when translated code has run.
     std::ranges::replace_if(reservations, [](const Reservation &reservation) { return !reservation.valid; }, Reservation{});
     std::ranges::sort(reservations, std::greater(), [](const Reservation &reservation) { return std::pair(reservation.valid, reservation.masterId); });
     objectsField(*serializer, name, reservations, [&](Reservation &reservation) {

@@ -18,8 +18,8 @@ struct InstructionInvalidate;
 struct TlbInvalidate;
 }
 
-// All cores of a cluster, of whichever kind they are: maintenance by one reaches the others, and a store-exclusive by one ends
-// the reservations of the others. Maintenance also reaches other clusters where the platform joins them.
+// All cores of a cluster, even if they are of several kinds: maintenance by one reaches the others, and a store-exclusive by one ends the
+// reservations of the others. Maintenance also reaches other clusters that the platform connects.
 class InnerShareableDomain final : public cp::Serializable, public DVM::Node, public BroadcastCacheMaintenance {
 public:
     static constexpr std::uint32_t maxCores = 16;
@@ -27,54 +27,54 @@ public:
     explicit InnerShareableDomain(kq::SimulationContext *context);
 
     void join(VMSA &core);
-    // To the others
+    // To all cores but the source
     void broadcastTlbInvalidate(const VMSA &source, const TLBInvalidateData &data);
-    // Also to the one that uses the memory
+    // To all cores, including the one that uses the memory
     void broadcastUse(const AttributeConflicts::Use &use);
-    // A core begins or ceases to compare these.
+    // A core begins or ceases to compare the attributes by which cores use memory.
     void comparisonChanged();
     void broadcastInstructionInvalidate(const cache::SpaceAddress *line) override;
-    // By a debugger: all cores, also of other clusters, run the new code without any synchronisation.
+    // A debugger has changed code: all cores, also those of other clusters, run the new code without a synchronisation.
     void codeWasReplaced();
     bool reachesOthers(std::uint32_t shareability) override;
     bool areThereOthers() override { return findOthers().exist; }
-    // Other clusters with modelled caches, or tools that watch the bus. Translated code counts on it.
+    // Whether maintenance matters outside the cluster: others have modelled caches, or tools watch the bus. Translated code depends on it.
     bool isHeardOutside();
-    // The state of this cluster's caches is modelled from now on.
+    // Called when this cluster's caches begin to be modelled.
     void cachesModelled();
     void busIsWatched(bool isWatched);
-    // Whether other clusters belong to the inner and to the outer domain, and so hear of its maintenance, too.
+    // Whether maintenance for the inner and for the outer domain goes to other clusters.
     void reachOthers(bool inner, bool outer)
     {
         reachesInner = inner;
         reachesOuter = outer;
     }
-    // Of Device and Non-cacheable memory. Without them atomic accesses to it fail.
+    // Whether atomic accesses to Device and Non-cacheable memory are possible. Otherwise they fail.
     void allowFarAtomics(bool areAllowed);
-    // The caches of the cores, and those that they share, take turns.
+    // By this, the caches of the cores, and those that they share, take turns.
     cache::Turn &getTurn() { return turn; }
 
     // --- The reservations of all cores
     void mark(std::uint32_t masterId, std::uint64_t address);
     bool check(std::uint32_t masterId, std::uint64_t address);
-    void commit(std::uint64_t address); // a store-exclusive goes ahead: all reservations of the memory end
+    void commit(std::uint64_t address); // ends all reservations of the memory, as a store-exclusive is made
 
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
 
 private:
     void handle(const DVM::Message &message) override;
-    struct Others { // clusters
+    struct Others { // what is known of other clusters
         bool exist = false, haveCaches = false;
     };
     const Others &findOthers();
     bool hasCaches() const;
     void listenersChanged();
-    // Of all cores but the source
+    // For all cores but the source
     void invalidateTlbs(const DVM::TlbInvalidate &message, const VMSA *source);
     void invalidateInstructions(const DVM::InstructionInvalidate &message);
     void renewCode();
 
-    // The reservation of one core, a block of 64 bytes
+    // The reservation of one core: a block of 64 bytes
     struct Reservation {
         std::uint32_t masterId = 0;
         std::uint64_t block = 0;
@@ -84,7 +84,7 @@ private:
 
     cache::Turn turn;
     bool reachesInner = true, reachesOuter = true;
-    std::optional<Others> others; // once they have mattered
+    std::optional<Others> others; // empty until it is needed, and when it may have changed
     bool isBusWatched = false;
     std::vector<VMSA *> cores;
     std::array<Reservation, maxCores> reservations;

@@ -13,7 +13,7 @@ std::string hexadecimal(std::uint64_t value)
     return text;
 }
 
-// Whose translations they are, by TranslationRegime
+// Names of translation regimes, by TranslationRegime
 constexpr const char *regimes[] = {"monitor-s", "monitor-root", "hyp-s", "guest-s", "hyp-ns", "guest-ns", "hyp-realm", "guest-realm"};
 
 }
@@ -22,7 +22,7 @@ std::string TlbInvalidate::text() const
 {
     const TLBInvalidateRequest &request = data.request;
     const std::string end = std::string(data.lastLevelOnly ? "-leaf" : "") + (data.isForOuter ? "-outer" : "-inner");
-    if (request.match == TLBInvalidateRequest::OutputAddress) // whoever uses the memory
+    if (request.match == TLBInvalidateRequest::OutputAddress) // in all regimes that use the memory
         return "tlbinv-hyp+guest-s+ns-pa:" + hexadecimal(request.first) + end;
     std::string text = std::string("tlbinv-") + regimes[static_cast<unsigned>(request.regime)];
     if (request.byVmid)

@@ -4,7 +4,7 @@
 #include "Cache/LineStore.h"
 #include "Memory/VMSA/TLBInvalidateData.h"
 
-// What a cluster tells others through DVM nodes. Devices with translations or code of their own can listen, too.
+// Maintenance that a cluster sends to others through DVM nodes. Devices that keep translations or code can receive it, too.
 namespace DVM {
 
 struct TlbInvalidate final : Message {
@@ -18,7 +18,7 @@ struct InstructionInvalidate final : Message {
     explicit InstructionInvalidate(const cache::SpaceAddress *line) : line(line) {}
     std::string text() const override;
 
-    const cache::SpaceAddress *const line; // null for all
+    const cache::SpaceAddress *const line; // null for all lines
 };
 
 }

@@ -22,38 +22,38 @@ namespace qx {
 class WriteBuffer;
 }
 
-// The memory system of one processor model: its cores, whose data and instruction paths end at a port each. Caches are only there
-// when their state is modelled: those that a core has for itself on the way to these ports, a level 2 cache that all share behind them.
+// The memory system of one processor model: its cores, each with a port for data and one for instructions. Caches only exist if their state
+// is modelled: each core's own ones before these ports, and a level 2 cache after them that all cores share.
 class ProcessorMemory final {
 public:
-    // The owner names what is built here. The domain may have cores of other processors, too.
+    // Names of all parts begin with the owner's. The domain may also have cores of other processors.
     ProcessorMemory(kq::Component &owner, std::uint32_t coreCount, InnerShareableDomain &domain);
     ~ProcessorMemory();
 
-    // Makes the memory system of the next core, which belongs to this object and has the core's name. The three records must outlive it.
+    // Makes the memory system of the next core, with the core's name. This object owns it. The configurations and features must outlive it.
     CoreCaches &createCoreMemory(const std::string &name, const CoreMemoryConfiguration &configuration, const CoreCacheConfiguration &caches, const CoreFeatures &features);
-    // A level 2 cache behind these ports, or null
+    // The level 2 cache that all cores share, or null
     cache::Cache *getSharedCache() { return sharedCache; }
-    // The configuration of the cores says now that the state of caches is modelled.
+    // Adds the caches whose state the configuration of the cores wants modelled by now.
     void placeCaches();
-    // Accesses find their way anew.
+    // Has all masters look for their path to memory again.
     void restartAccesses();
     CoreCaches &getCoreMemory(std::uint32_t core) { return *cores.at(core); }
     const std::vector<cache::Cache *> &getCaches() const { return caches; }
-    // The third level is somebody else's.
+    // The third level isn't owned by this object.
     void setLevel3(cache::Cache *cache);
 
     void connect(kq::ClockSignal &clock);
-    // Those that wait in write buffers go on. Caches that are reset with the buffers drop them, too.
+    // Makes the stores that wait in write buffers. If caches are reset at the same time, they drop these stores, too.
     void resetStores();
-    // They don't, when a checkpoint replaces what they belong to.
+    // Drops these stores, as a checkpoint replaces the memory.
     void forgetStores();
-    // In front of a way to memory, with a logger between the two.
+    // Adds a write buffer before this port, with a logger between the two.
     qx::WriteBuffer &addWriteBuffer(std::uint32_t core, kq::Port &way);
 
     kq::Component &getOwner() { return owner; }
     InnerShareableDomain &getDomain() { return domain; }
-    // One of these, whose geometry and latencies are those of the descriptor. It belongs to the owner.
+    // Adds a cache with the geometry and latencies of the descriptor, as a child of the owner.
     cache::Cache &addCache(const std::string &name, const CoreCacheConfiguration &caches, const CacheDescriptor &descriptor, cache::Cache::Configuration configuration);
 
 private:
@@ -64,6 +64,6 @@ private:
     std::vector<std::unique_ptr<CoreCaches>> cores;
     const std::uint32_t coreCount;
     cache::Cache *sharedCache = nullptr;
-    std::vector<cache::Cache *> caches; // the owner's children
-    std::vector<qx::WriteBuffer *> writeBuffers; // the same
+    std::vector<cache::Cache *> caches; // children of the owner
+    std::vector<qx::WriteBuffer *> writeBuffers; // also children of the owner
 };

@@ -41,7 +41,7 @@ constexpr kq::TraceField fields[] = {
     {"SITE2", "Component name of agent with conflicting view", kq::FieldKind::Text, 0, 100},
 };
 
-// What has to agree
+// The attributes that have to agree
 struct Marking {
     explicit Marking(const MemoryAttributes &attributes)
         : type(attributes.type)

@@ -6,8 +6,8 @@ namespace {
 
 using Bus = qx::MemoryAttributes;
 
-// One half of the memory attributes. A cache that may allocate for the other direction alone is marked so, and one
-// that may allocate for neither gets that mark too: it may hold the line already.
+// The attributes for the inner or for the outer caches. Memory for which a cache allocates only in the other direction is marked so, and
+// memory for which it never allocates gets the same mark: a cache may hold the line already.
 std::uint32_t caching(const MemoryAttributes &attributes, std::uint32_t word, bool isRead)
 {
     if (!attributes.isNormal())

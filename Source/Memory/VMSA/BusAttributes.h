@@ -5,7 +5,7 @@
 
 #include <cstdint>
 
-// Whose an access is, in the user flags of cores that tell it
+// Which exception level and virtual machine makes an access, in the user flags of cores that tell this
 struct AccessContext {
     std::uint32_t exceptionLevel = 0;
     std::uint16_t virtualMachine = 0;
@@ -14,7 +14,7 @@ struct AccessContext {
     std::uint64_t inUserWord() const { return exceptionLevel << 16 | virtualMachine; }
 };
 
-// Two bits of a transaction name the address space: this is the one that there was before realms.
+// Whether accesses to the space have the NonSecure bit. ExtendedSecurity then tells root and realm from the other two.
 constexpr bool hasNonSecureBit(PhysicalSpace space)
 {
     return space == PhysicalSpace::NonSecure || space == PhysicalSpace::Realm;

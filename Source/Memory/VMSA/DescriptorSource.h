@@ -27,7 +27,7 @@ public:
     qx::PartitionLabeller partitions;
 
     virtual Status readDescriptor64(const DescriptorAccess &access, std::uint64_t &descriptor) = 0;
-    // Where in the host the last one was read, or null. When such places may no longer hold, the callback is told.
+    // The place of the last descriptor in the host, or null. The callback is told when such places may have become invalid.
     const std::uint8_t *lastPlace = nullptr;
     std::function<void()> onPlacesChange = [] {};
     // Writes the new value if memory still holds the expected one; swapped says whether it did.

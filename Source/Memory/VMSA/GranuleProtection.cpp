@@ -131,7 +131,7 @@ GranuleProtection::Lookup GranuleProtection::walk(std::uint64_t address, bool is
         return fail(ABT_GPT_ADDRESS_SIZE_FAULT);
     report(false);
 
-    // Each descriptor is for sixteen granules, or one of several that say the same of a larger block.
+    // At this level a descriptor is for sixteen granules, or is one of several equal ones for a larger block.
     result.level = 1;
     place = next | (address & ones(firstBits)) >> (granule + 4) << 3;
     if (!read())

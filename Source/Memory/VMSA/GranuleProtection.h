@@ -14,13 +14,13 @@ class GranuleProtection {
 public:
     GranuleProtection(const CoreMemoryConfiguration &configuration, unsigned physicalAddressBits, DescriptorSource &generator);
 
-    // GPCCR_EL3 and GPTBR_EL3 count from the next apply() on.
+    // GPCCR_EL3 and GPTBR_EL3. They take effect at the next apply().
     std::uint64_t control = 0, tableBase = 0;
     void setControl(std::uint64_t value);
     void setTableBase(std::uint64_t value);
     void reset();
     void apply();
-    bool opensStage2Tables() const; // to walks, whoever owns them
+    bool opensStage2Tables() const; // whether walks may read stage-2 tables unchecked
 
     bool isEnabled() const { return applied.control >> 16 & 1; }
     // The bytes of a granule, as a power of two

@@ -12,7 +12,7 @@ namespace vmsa {
 
 // A descriptor that a walk has read.
 struct WalkStep {
-    const std::uint8_t *place = nullptr; // null for what memory doesn't let us look at
+    const std::uint8_t *place = nullptr; // null if memory can't be read directly
     std::uint64_t contents = 0;
 
     WalkStep() = default;
@@ -29,11 +29,11 @@ private:
     }
 };
 
-// The last tables of late walks, and the ways there. A walk that comes to one of them again only looks whether the descriptors on its way
-// are still the same: that is as if it had read them all, so that nobody need invalidate anything.
+// The last tables of recent walks, and the descriptors that led there. A walk that comes to one of these tables again only looks whether
+// those descriptors are unchanged: that is as if it had read them all, so nothing has to be invalidated.
 class KnownTables {
 public:
-    // What the way follows from besides its descriptors
+    // The registers that a way depends on, besides its descriptors
     struct Start {
         TranslationRegime regime;
         std::uint64_t table, tcr, sctlr;
@@ -41,13 +41,13 @@ public:
         bool operator==(const Start &) const = default;
     };
 
-    // The steps of the present walk
+    // The descriptors that the present walk has read
     std::vector<WalkStep> steps;
     void beginWalk() { steps.clear(); }
 
-    // An empty table when the way has to be walked. Otherwise its steps have been made.
+    // The last table, if the way there is unchanged: its descriptors then count as read. Otherwise an empty table.
     LastTable find(const Start &start, std::uint64_t address);
-    // Behind a walk that so many steps have brought to its last table.
+    // Notes the way to the last table after a walk: it consists of the first "count" steps.
     void add(const Start &start, std::uint64_t address, const LastTable &table, std::size_t count);
     void clear() { ways = {}; } // tables may lie elsewhere in the host
 

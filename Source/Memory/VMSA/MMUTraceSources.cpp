@@ -215,7 +215,7 @@ bool isHypervisor(TranslationRegime regime)
     return exceptionLevelOf(regime) == 2;
 }
 
-// From a group of four bits for each level to one of three
+// Packs the permissions of each level from four bits into three.
 std::uint32_t packed(std::uint8_t permissions)
 {
     return (permissions & 7) | (permissions >> 4 & 7) << 3;
@@ -237,7 +237,7 @@ static std::vector<TraceField> fieldsOf(const CoreFeatures &features, std::span<
     return adapted;
 }
 
-// The same with identifiers
+// The same for MMU_TRANS, with identifiers as wide as those of the core
 static std::vector<TraceField> translationFieldsOf(const CoreFeatures &features, const CoreMemoryConfiguration &configuration)
 {
     constexpr std::size_t asid = 2, vmid = 3;

@@ -23,7 +23,7 @@ struct FlushTraceSources {
     void publish(kq::ComponentTrace &registry);
 };
 
-// What a TLB reports to trace tools, or all those of a core together. Single ones pass on what happens to entries.
+// The trace sources of one TLB, or of all those of a core together. Those of one TLB pass on what happens to entries.
 class TlbTraceSources {
 public:
     TlbTraceSources(const CoreFeatures &features, bool reportsUnsharedCaching, TlbTraceSources *ofAll);
@@ -50,7 +50,7 @@ private:
     kq::EventSourceBase unsharedCaching;
 };
 
-// The same for a cache of walks.
+// The same for a walk cache.
 class WalkCacheTraceSources {
 public:
     WalkCacheTraceSources(const CoreFeatures &features, WalkCacheTraceSources *ofAll);
@@ -78,17 +78,18 @@ public:
     WalkCacheTraceSources walkCache;
 
     void publish(kq::ComponentTrace &registry);
-    // Called when translations begin or cease to be listened to.
+    // Sets what is called when trace tools begin or cease to listen to translations.
     void onTranslationActivation(std::function<void()> callback) { translation.callback = uncheckedAccess.callback = std::move(callback); }
 
-    // A page of the address has been translated for an access.
+    // Reports that the page of an address has been translated for an access.
     void translated(std::uint64_t address, bool isData, const TLBEntry &entry);
 
-    // Accesses to tagged memory without a comparison of tags. Who asks for them gets all, if pages are then accessed by way of here.
+    // Accesses to tagged memory for which tags aren't compared. While a tool listens, such memory isn't accessed directly, so that it hears
+    // of all.
     bool seesUncheckedAccesses() const { return uncheckedAccess.isActive(); }
     void accessedUnchecked() { uncheckedAccess.fire(); }
 
-    // A descriptor of a table, at its address before and after stage 2.
+    // An access to a table's descriptor, with its address before and after stage 2.
     struct TableAccess {
         const WalkRequest &request;
         int level;
@@ -107,7 +108,7 @@ public:
     void tableReadDone(const TableAccess &access) { report(tableRead, access); }
     void tableWriteDone(const TableAccess &access) { report(tableWrite, access); }
 
-    // Translation begins with what the TLBs happen to have held at power-on: bit 0 on the data side, bit 1 on the other.
+    // Translation was enabled without invalidating what the TLBs held at power-on: bit 0 on the data side, bit 1 on the instruction side.
     void contentsUnknown(TranslationRegime regime, std::uint32_t vmid, std::uint8_t sides);
 
 private:

@@ -26,7 +26,7 @@ struct TlbiOperation {
     bool isRange;
     std::int8_t fineTrap = -1; // the bit of HFGITR_EL2 that traps it
     enum Sides : std::uint8_t { OfData = 1, OfInstructions = 2, Both = 3 };
-    Sides sides = Both;        // whose TLB is meant, on cores that have two
+    Sides sides = Both;        // which TLB it concerns, on cores that have two
 };
 
 // An instruction that translates an address into PAR_EL1.
@@ -42,19 +42,19 @@ struct AtOperation {
 
 // An instruction that maintains caches.
 struct alignas(8) CacheOperation { // of a size that processors copy at once
-    enum Side : std::uint8_t { Instruction, Data, Both }; // together only all lines
+    enum Side : std::uint8_t { Instruction, Data, Both }; // Both: only for all lines
     enum Function : std::uint8_t { Clean, Invalidate, CleanInvalidate };
-    // Which lines: one by its place in the cache, by virtual or physical address, or all; and to where memory agrees.
-    // The operand says which, for all data caches how many levels.
+    // Which lines: one by its place in the cache, by virtual or physical address, or all; and up to which point memory has to agree. The
+    // operand selects the lines, or for all data caches the number of levels.
     enum Scope : std::uint8_t { BySetWay, ToCoherency, ToUnification, All, AllInnerShareable, ToPersistence, ToPhysicalAliasing, ToDeepPersistence };
 
     Side side;
     Function function;
     Scope scope;
     bool keepsData = false; // only tags may be lost
-    // Software of a lower level needs write permission.
+    // Whether the translation has to permit writes, in stage 1 or in stage 2.
     bool checksStage1 = false, checksStage2 = false;
-    bool isWatched = false; // as a store to the whole line
+    bool isWatched = false; // by watchpoints, as a store to the whole line
 
     bool isPersistent() const { return scope == ToPersistence || scope == ToDeepPersistence; }
     bool hasAddress() const { return scope == ToCoherency || scope == ToUnification || isPersistent(); }

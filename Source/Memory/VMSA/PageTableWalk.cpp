@@ -39,7 +39,7 @@ public:
     {
     }
 
-    // Somebody replaced the leaf while the walk was about to update it.
+    // Whether the leaf was replaced while the walk was about to update it.
     bool mustRepeat() const { return changedMeanwhile; }
     const WalkResult &getResult() const { return result; }
 
@@ -288,7 +288,7 @@ private:
             result.space = PhysicalSpace::NonSecure;
     }
 
-    // The leaf alone: its address has to fit its place among those that the hint joins.
+    // Checks the leaf alone: its output address has to fit its place among the entries that the contiguous hint joins.
     void checkPlaceInBlock()
     {
         const std::uint64_t indexes = ones(range.contiguousCount(level));

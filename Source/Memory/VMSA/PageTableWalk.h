@@ -97,10 +97,10 @@ struct WalkResult {
     LastTable lastTable;
 };
 
-// The descriptors of the tables, wherever they lie. A failed access leaves its fault.
+// Access to the descriptors of tables, wherever these lie. A failed access leaves its fault.
 class PageTableAccess {
 public:
-    // A short descriptor comes with the other of the 8 bytes.
+    // Reads 8 bytes: a short descriptor comes with its neighbour.
     virtual bool readDescriptor64(const TableAddress &table, const WalkRequest &request,
                                   const WalkRangeParameters &range, int level, std::uint64_t &descriptor,
                                   FaultInfo &fault)

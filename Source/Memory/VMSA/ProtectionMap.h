@@ -7,8 +7,7 @@
 
 namespace vmsa {
 
-// Says what memory is and who may access it where a memory protection unit does so in place of page tables. Addresses stay as
-// they are.
+// The attributes and permissions of memory where a memory protection unit takes the place of page tables. Addresses aren't translated.
 class ProtectionMap {
 public:
     struct Area {
@@ -16,12 +15,12 @@ public:
 
         MemoryAttributes attributes;
         std::uint8_t permissions = 0;  // see Permission
-        FaultStatus fault = ABT_PERM;  // of accesses that these refuse
-        unsigned sizeLog2 = 12;        // of the block around the address that is alike
+        FaultStatus fault = ABT_PERM;  // of accesses that the permissions refuse
+        unsigned sizeLog2 = 12;        // of the aligned block around the address in which all this is the same
         int level = 1;                 // as faults report it
-        bool keepsShareability = false; // where nothing is cached, too
+        bool keepsShareability = false; // also for memory that isn't cached, which is outer shareable otherwise
         bool isBackground = false;     // no region, but a default for privileged software
-        bool isNonSecure = false;      // accesses of a core in the Secure state leave it
+        bool isNonSecure = false;      // accesses go to Non-secure memory, also in the Secure state
         std::uint8_t executeNever = 0; // what stage 2 finds in a region: two bits, as in the entries of its tables
         std::uint8_t region = Default; // its number; with none, the unit is off, or one of the reasons above
     };
@@ -32,7 +31,7 @@ protected:
     ~ProtectionMap() = default;
 };
 
-// Finds the largest aligned block around an address in which nothing begins or ends.
+// Finds the largest aligned block around an address that has none of the given boundaries inside.
 class UniformBlock {
 public:
     UniformBlock(std::uint64_t address, unsigned largestLog2) : address(address), sizeLog2(largestLog2) {}

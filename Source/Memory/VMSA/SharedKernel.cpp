@@ -75,7 +75,7 @@ void SharedKernel::noteUse(const TLBEntry &entry)
         used->usedOfUser.push_back({entry.vaBase, entry.regime, entry.asid, entry.vmid});
 }
 
-// What the ASID has seen may stay until it is invalidated.
+// Drops shared translations whose descriptors have changed. Those that the ASID has seen before may stay until it is invalidated.
 void SharedKernel::examine(Space &space, std::uint64_t known)
 {
     if (!std::exchange(arePlacesValid, true))
@@ -86,7 +86,7 @@ void SharedKernel::examine(Space &space, std::uint64_t known)
         if (const Page &page = space.pages[i]; page.number <= known || page.step.isUnchanged())
             ++i;
         else
-            page.entry->release(); // another one takes its place
+            page.entry->release(); // the last page moves to its place
     }
 }
 
@@ -97,7 +97,7 @@ void SharedKernel::clear(Space &space)
     space.tables.clear();
 }
 
-// The kernel has used memory of the process as its own. These addresses mean something else to others.
+// Drops the kernel's mappings of memory of the last process: for other processes, these addresses mean something else.
 void SharedKernel::endTurn(Space &space)
 {
     const auto end = [&](TLBEntry &entry) { entry.dropMappingsOfKernel(space.registers.exceptionLevel); };

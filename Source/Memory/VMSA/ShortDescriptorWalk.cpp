@@ -81,7 +81,7 @@ private:
         return true;
     }
 
-    // Supersections and large pages have 16 equal entries.
+    // Whether all 16 entries of a supersection or large page are equal, as they have to be.
     bool isRepeated(std::uint64_t entry, std::uint32_t descriptor)
     {
         constexpr std::uint64_t size = 16 * sizeof descriptor;
@@ -105,7 +105,7 @@ private:
 
     WalkResult finish(unsigned sizeLog2, std::uint64_t base, bool ns)
     {
-        // AP[0] is the access flag then.
+        // If SCTLR enables access flags, AP[0] is one.
         result.notCacheable = registers.hasAccessFlags() && !hasBit(result.ap, 0);
         if (result.notCacheable && !request.noHardwareUpdate)
             return fail(ABT_ACCESS);
@@ -143,7 +143,8 @@ private:
         return finish(isLarge ? 16 : 12, descriptor, hasBit(table, 3));
     }
 
-    // A third kind of page is whole, and says more of its memory.
+    // A page in the format from before version 7, with permissions for each quarter. Extended small pages (type 3) have the same ones for
+    // all, and a full memory type.
     WalkResult finishQuarter(std::uint32_t descriptor)
     {
         const bool isLarge = (descriptor & 3) == 1, isWhole = (descriptor & 3) == 3;

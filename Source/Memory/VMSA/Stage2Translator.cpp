@@ -17,7 +17,7 @@ void releaseUnheld(TLBEntry *entry)
         entry->release();
 }
 
-// A protection unit has other memory for them than for data where no region is.
+// Whether the access is a fetch. Where no region is, a protection unit gives instructions other attributes than data.
 bool isOfInstructions(const WalkRequest &request)
 {
     return !request.isData && request.access == TranslationAccess::None;
@@ -71,7 +71,7 @@ TLBEntry *Stage2Translator::translate(std::uint64_t ipa, PhysicalSpace space, co
     return entry;
 }
 
-// A region says of both stages what its fields say of its own level.
+// Makes a stage-2 entry from a region of EL2's protection unit, whose fields mean the same for both stages.
 TLBEntry *Stage2Translator::protectedEntry(std::uint64_t ipa, PhysicalSpace space, const WalkRequest &request)
 {
     using namespace Permission;
@@ -172,7 +172,7 @@ void Stage2Translator::applyToEntry(TLBEntry &entry, std::uint64_t address, cons
         return;
     }
 
-    // The smaller of the two pages is what the entry can speak for.
+    // The entry only covers the smaller one of the two pages.
     if (stage2->vaMask < entry.vaMask) {
         entry.vaMask = stage2->vaMask;
         entry.sizeLog2 = stage2->sizeLog2;

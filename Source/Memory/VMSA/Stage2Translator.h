@@ -19,19 +19,19 @@ public:
     Stage2Translator(const CoreMemoryConfiguration &configuration, const CoreCacheConfiguration &caches,
                      PageTableAccess &tables);
 
-    // As components of their own, where the registry has others.
+    // Publishes them as components of their own, if the registry has such components.
     void publishTraceSources(kq::ComponentTrace &registry, const CoreFeatures &features);
 
     VirtualisationContext context;
     const ProtectionMap *protection = nullptr; // in place of tables
-    const bool needsProtection;                // which isn't off
+    const bool needsProtection;                // guests fault while it is off
 
-    // What the hypervisor makes of memory that stage 1 doesn't translate, for a new stage-1 entry.
+    // Gives a new stage-1 entry the hypervisor's default attributes, if stage 1 doesn't translate.
     void applyDefault(TLBEntry &entry);
-    // Adds stage 2 to a new stage-1 entry, which may end in a fault. The request is that of the access.
+    // Adds stage 2 to a new stage-1 entry, which may make that a fault. The request is that of the access.
     void applyToEntry(TLBEntry &entry, std::uint64_t address, const WalkRequest &request);
 
-    // Makes the address of a stage-1 table physical; false leaves the fault. Updates need write permission.
+    // Translates the address of a stage-1 table into a physical one; false leaves the fault. Updates need write permission.
     bool translateTableAddress(TableAddress &address, MemoryAttributes &attributes, const WalkRequest &walk,
                                bool isUpdate, FaultInfo &fault);
 
@@ -46,7 +46,7 @@ private:
     TLBEntry *walk(std::uint64_t ipa, bool nonSecure, const WalkRequest &request);
 
     PageTableAccess &tables;
-    std::unique_ptr<TlbTraceSources> tlbTrace; // null while nobody can listen
+    std::unique_ptr<TlbTraceSources> tlbTrace; // null if the registry has no components
     std::unique_ptr<WalkCacheTraceSources> walkCacheTrace;
     VMSATLB tlb;
     WalkCache walkCache;

@@ -63,7 +63,7 @@ void TLBCrossCheck::filled(const VMSATLB &tlb, const TLBEntry &entry)
         TLBEntry *const found = other->lookup({entry.vaBase, entry.regime, entry.asid, entry.vmid, entry.ipaNonSecure});
         if (found && found->hasStage2 == entry.hasStage2 && !compare(entry, *found)) {
             found->isOutdated = true;
-            found->dropMappings(); // so that whoever uses it asks again
+            found->dropMappings(); // so that the next access looks the entry up again
         }
     }
     isBusy = false;

@@ -20,5 +20,5 @@ public:
 
 private:
     std::vector<VMSATLB *> tlbs;
-    bool isBusy = false; // with look-ups of its own
+    bool isBusy = false; // looks entries up itself, which isn't reported
 };

@@ -72,7 +72,7 @@ void TLBEntry::serialize(cp::SerializationInterface &serializer)
         throw std::runtime_error("a TLB entry that no table leads to");
 }
 
-// Fields that something is looked up by
+// Whether fields that were restored have possible values, since some are used as indexes
 bool TLBEntry::isPossible() const
 {
     constexpr unsigned smallestRegionLog2 = 5;
@@ -225,7 +225,7 @@ std::uint32_t TLBEntry::domainAccess() const
     return registers->dacr >> 2 * domain & 3;
 }
 
-// Reads and writes of both levels, as the descriptor says it.
+// The permissions of the descriptor for reads and writes, privileged and unprivileged.
 std::uint8_t TLBEntry::dataPermissions(bool dirtyWrite) const
 {
     using namespace Permission;
@@ -279,7 +279,8 @@ std::uint8_t TLBEntry::stage1Permissions(PanMode pan, bool dirtyWrite) const
     return result;
 }
 
-// The monitor and realms' hypervisors execute nothing that others can write, nor does Secure software where it is told so.
+// Whether code mustn't be executed, because less trusted software could write it. On cores with realms, EL3 and the realms' EL2 never
+// execute such code. Secure software doesn't if it is configured so.
 bool TLBEntry::isForeignCode() const
 {
     if (registers->runsForeignCode)
@@ -322,7 +323,7 @@ bool TLBEntry::allowedWithDirtyUpdate(std::uint8_t requested, PanMode pan) const
 {
     const AccessPermissions now = permissions(pan), updated = permissions(pan, true);
     const auto allows = [requested](std::uint8_t permissions) { return (permissions & requested) == requested; };
-    // Stage 1 decides by itself: what stage 2 refuses then is for the hypervisor to hear.
+    // Stage 1 updates its dirty state first, whatever stage 2 permits: the hypervisor hears of what that refuses.
     if (!allows(now.stage1))
         return dirtyBitModifier && allows(updated.stage1);
     return s2DirtyBitModifier && !allows(now.stage2) && allows(updated.stage2);

@@ -50,7 +50,7 @@ class TLBEntry : public Recycled<TLBEntry> {
 public:
     static constexpr std::int32_t globalAsid = -1;
     static constexpr std::int32_t flatAsid = -2; // entries without translation, which no ASID finds
-    static constexpr std::int32_t fetchAsid = -3; // those for instructions, which find other memory than data where no region is
+    static constexpr std::int32_t fetchAsid = -3; // the same for fetches with a protection unit: where no region is, they find other memory than data
 
     static constexpr std::int32_t firstShared = -4, lastShared = -7; // see SharedKernel
 
@@ -63,7 +63,8 @@ public:
     // Takes the entry out of its TLB and ends its mappings. It is deleted with the last of these.
     void release();
 
-    // What the tables said, as elements of an array: neither the registers nor the mappings. What no table says is refused.
+    // Saves or restores what the tables said, as elements of an array, without registers and mappings. Refuses values that no table leads
+    // to.
     void serialize(cp::SerializationInterface &serializer);
 
     // --- The page -------------------------------------------------------------------------------------
@@ -92,7 +93,7 @@ public:
     std::uint32_t vmid = 0;
     bool ipaNonSecure = false; // stage-2 TLBs: the space of the input address
 
-    // Other ASIDs find it, too, by this number, while whoever shares it among them says so.
+    // If not 0, the entry is found by this number, not by its ASID, while the sharer permits that to other ASIDs.
     std::int32_t sharedAs = 0;
     vmsa::SharedKernel *sharer = nullptr;
     std::uint32_t placeAtSharer = 0;
@@ -111,7 +112,7 @@ public:
     bool notCacheable = false; // not to be kept in a TLB
     bool isOutdated = false;   // as TLBCrossCheck found
 
-    // Short descriptors: AP[2:0], and the domain whose access type decides whether they count.
+    // Short descriptors: AP[2:0], and the domain, whose access type decides whether AP is checked.
     bool isShort = false;
     unsigned ap = 0;
     unsigned domain = 0;
@@ -123,7 +124,7 @@ public:
 
     // Where a protection unit takes the place of tables: what it permits, and the fault of what it doesn't.
     bool isOfRegion = false;
-    bool keepsShareability = false; // of memory that nothing caches
+    bool keepsShareability = false; // memory that isn't cached doesn't become outer shareable
     std::uint8_t regionPermissions = 0;
     FaultStatus regionFault = ABT_PERM;
 
@@ -159,7 +160,7 @@ public:
 
     // With dirtyWrite as if the page's dirty state had been updated.
     AccessPermissions permissions(PanMode pan, bool dirtyWrite = false) const;
-    // The access is refused only until a walk has updated the dirty state.
+    // Whether the access is refused only until a walk has updated the dirty state.
     bool allowedWithDirtyUpdate(std::uint8_t requested, PanMode pan) const;
     // The fault of an access that the permissions refuse.
     FaultInfo permissionFault(const AccessPermissions &permissions, std::uint8_t requested) const;
@@ -183,7 +184,7 @@ public:
     }
     void dropMappings();
     void dropMappings(std::uint32_t view);
-    void dropMappingsOfKernel(std::uint32_t exceptionLevel); // but for those of unprivileged accesses
+    void dropMappingsOfKernel(std::uint32_t exceptionLevel); // except those for unprivileged accesses
     template <typename Test> VMSAMemoryMapping *findMapping(Test &&test) const { return mappings.find(test); }
 
     // The TLB that holds the entry, with its place there.
@@ -212,9 +213,9 @@ private:
     MemoryAttributes stage1;
     MemoryAttributes attributes;
     IterationSafeList<VMSAMemoryMapping, 2> mappings;
-    std::uint32_t mappingsLeft = 0; // those in use included
+    std::uint32_t mappingsLeft = 0; // with those that were removed but are in use
     bool isReleased = false;
 };
 
-// All that it says, for people. Numbers are hexadecimal.
+// Prints all fields. Numbers are hexadecimal.
 std::ostream &operator<<(std::ostream &stream, const TLBEntry &entry);

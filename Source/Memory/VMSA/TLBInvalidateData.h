@@ -6,7 +6,7 @@
 struct TLBInvalidateData {
     TLBInvalidateRequest request{};
     bool stage1 = true;
-    bool stage2 = false; // the request's addresses are intermediate ones where only this is set
-    bool lastLevelOnly = false; // tables stay valid
+    bool stage2 = false; // if only this is set, the request's addresses are intermediate ones
+    bool lastLevelOnly = false; // cached tables stay valid
     bool isForOuter = false; // the outer shareable domain is meant, too
 };

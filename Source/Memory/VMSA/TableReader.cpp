@@ -153,7 +153,7 @@ TableReader::compareAndSwapDescriptor(const DescriptorAccess &access, std::uint6
     if (access.bigEndian)
         newValue = __builtin_bswap64(newValue);
     onUpdate();
-    // Through the bus, which tells those who watch the memory.
+    // Writes through the bus, which tells observers of the memory.
     qx::TransactionRecord record = recordFor(newValue);
     return statusOf(transfer<qx::AccessWrite>(busMaster, access.address.address, record, attributesOf(access, false)).result);
 }

@@ -16,9 +16,9 @@ using Registers = VMSA;
 
 enum Presence : std::uint8_t { Banked, OfBothFormats, OfHyp, OfEL1, OfEL2, OfHost, OfContextOfEL2, OfSecureEL2, OfEL3, OfRealms, OfTags };
 constexpr bool isOfAArch32(Presence presence) { return presence <= OfHyp; }
-constexpr std::uint32_t first = 0x200; // lower ones are other registers that change by themselves
+constexpr std::uint32_t first = 0x200; // the trace's number of the first of them; lower ones are for registers of other units
 
-// In the copy of a bank, or always in that of EL2
+// Reads a register from the copy of a bank, or always from that of EL2
 constexpr std::uint32_t ofEL2 = 2;
 template <Registers::Register reg, unsigned lowest = 0, std::uint32_t always = 0>
 std::uint64_t ofRegime(VMSA &memory, std::uint32_t bank)
@@ -132,7 +132,7 @@ bool has(const CoreFeatures &features, Presence presence)
     }
 }
 
-// Where there is a Secure state, there are two of them.
+// Whether there is a copy for each security state.
 constexpr bool isBanked(Presence presence)
 {
     return presence == Banked || presence == OfBothFormats;

@@ -9,7 +9,7 @@ public:
     TranslationRegisterTrace(CoreState &core, bool hidesUnknown);
 
     void wereReset();
-    void hasTagFault(unsigned level); // in TFSR_ELx, or with 0 in TFSRE0_EL1
+    void hasTagFault(unsigned level); // in TFSR_ELx; level 0 stands for TFSRE0_EL1
 
 private:
     CoreState &core;

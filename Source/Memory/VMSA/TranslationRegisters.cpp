@@ -251,7 +251,7 @@ void TranslationRegisters::deriveTable(unsigned index)
 {
     WalkRangeParameters &range = ranges[index];
     if (shortDescriptors || range.hasWarnings())
-        return derive(); // more follows from the register, or other warnings come
+        return derive(); // more than the table base depends on the register, or warnings have to be worked out again
     deriveAsid();
     if (index == 0 || hasHighRange)
         range.setTableBase(index ? ttbr1 : ttbr0, (is64Bit ? Ttbr0Id : Ttbr0Id32) + index, policy);
@@ -269,7 +269,7 @@ void TranslationRegisters::deriveRange32(unsigned index)
     range.inputSize = 32 - field(half, 0, 3);
     range.startLevel = range.inputSize > 30 ? 1 : 2;
     range.setTableBase(index ? ttbr1 : ttbr0, Ttbr0Id32 + index, policy);
-    // In TTBCR2, which TTBCR has to switch on, or in HTCR
+    // The bit is in TTBCR2, which TTBCR has to switch on, or in HTCR
     const bool hasControl = configuration.aarch32HierarchicalPermissionDisables;
     range.hierarchicalPermissionsDisabled = hasControl && (hasHighRange ? hasBit(tcr, 6) && hasBit(tcr, 41 + index) : hasBit(tcr, 24));
 }

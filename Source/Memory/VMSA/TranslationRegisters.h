@@ -16,7 +16,7 @@ namespace vmsa {
 
 class ProtectionMap;
 
-// A process identifier moves the lowest 32 MB of addresses.
+// A process identifier (FCSE) is added to addresses in the lowest 32 MB.
 inline constexpr unsigned log2ProcessSize = 25;
 
 // What the top byte of an address becomes before it is translated.
@@ -25,14 +25,14 @@ enum class TopByte : std::uint8_t { Keep, Clear, Set };
 // How addresses of one table are walked, as the control registers say it.
 struct WalkRangeParameters {
     bool disabled = true;
-    int outsideLevel = 0; // with which addresses fault that have no table
+    int outsideLevel = 0; // the level that faults report for addresses without a table
     std::uint64_t tableBase = 0;
     unsigned inputSize = 0; // address bits that are translated
     int startLevel = 0;
     unsigned granuleShift = 12;
     bool ds52 = false; // 52-bit addresses with the 4 KB or 16 KB granule
     unsigned outputSizeFromPs = 0; // address bits that PS or IPS allows
-    unsigned outputSize = 0; // the same, as far as the core has them
+    unsigned outputSize = 0; // the same, but no more than the core has
     unsigned oaLimit = 48; // address bits that descriptors of this format hold
     bool hasUpperBitsBelow = false; // bits 51 to 48 of an address lie in bits 15 to 12 of a descriptor
 
@@ -70,7 +70,7 @@ struct WalkRangeParameters {
     // The base that a table base register gives, with the alignment that the start level needs.
     void setTableBase(std::uint64_t ttbr, std::uint32_t registerId, UnpredictablePolicy *policy);
 
-    // Reports about the register contents, made when a walk first uses them.
+    // Warnings about the register contents, reported when a walk first uses them.
     using Warning = std::function<void(UnpredictablePolicy &)>;
     void warn(Warning warning) { warnings.push_back(std::move(warning)); }
     void reportWarnings(UnpredictablePolicy *policy);
@@ -80,8 +80,8 @@ private:
     std::vector<Warning> warnings;
 };
 
-// The translation registers of one exception level (EL1&0, EL2 or EL3) and what follows from them. A change counts
-// once derive() has run.
+// The translation registers of one exception level (EL1&0, EL2 or EL3) and what follows from them. A change takes effect when derive()
+// runs.
 class TranslationRegisters {
 public:
     TranslationRegisters(const CoreMemoryConfiguration &configuration, const CoreCacheConfiguration &caches);
@@ -95,10 +95,10 @@ public:
     std::uint64_t amair = 0;
     std::uint32_t contextId = 0; // holds the ASID with short descriptors
     std::uint32_t dacr = 0; // what short descriptors' domains allow, two bits each
-    std::uint32_t processId = 0; // which takes the place of the upper seven bits of an address, where these are 0
+    std::uint32_t processId = 0; // replaces the upper seven bits of an address, where these are 0
 
     std::uint64_t getSctlr() const { return sctlr; }
-    // The enables and the endianness of the walks count at once.
+    // The enables and the endianness of the walks take effect at once.
     void setSctlr(std::uint64_t value);
 
     // --- Set by the state of the core -----------------------------------------------------------------
@@ -108,11 +108,11 @@ public:
     bool hasHighRange = true;
     bool stage1Disable = false; // a hypervisor's control switches stage 1 off
     bool protectionDisable = false; // the same for a protection unit
-    bool isDefaultCacheable = false; // and without it, all memory is Normal
+    bool isDefaultCacheable = false; // memory outside a protection unit's regions, or all while it is off, is Normal
     bool hypervisorTables = false; // a guest hypervisor uses the tables that it would use at EL2
-    bool secureEl2Enabled = false; // that control counts in Secure state too
+    bool secureEl2Enabled = false; // stage1Disable and hypervisorTables count in Secure state too
     bool secureNoExecFromNs = false;
-    bool runsForeignCode = false; // whoever else can write it: a test bench decides so
+    bool runsForeignCode = false; // even if less trusted software could write it: a test bench permits that
     bool isBeforeVersion7 = false;
     const ProtectionMap *protection = nullptr; // in place of tables
     UnpredictablePolicy *policy = nullptr;
@@ -135,12 +135,12 @@ public:
     // Their memory types are indexes into PRRR and NMRR.
     bool remapsTypes() const { return sctlr >> 28 & 1; }
     bool hasAccessFlags() const { return sctlr >> 29 & 1; }
-    // Pages have permissions for each of their quarters, until software asks for the format that stayed.
+    // Whether pages have permissions for each of their quarters, as before version 7. SCTLR can select the later format.
     bool hasSubpages() const { return isBeforeVersion7 && !(sctlr >> 23 & 1); }
     // AArch32: what EL0 can write, higher levels can't execute. AArch64 always has it so.
     bool userWriteImpliesPxn() const { return is64Bit || (sctlr >> 20 & 1); }
 
-    // Of pages with AP 0, as of TLB entries
+    // The permissions of pages with AP 0, in the format of Permission
     std::uint8_t romPermissions() const;
     // LDM and STM of AArch32 take an alignment fault for most Device memory: nTLSMD is clear.
     bool refusesDeviceLists() const;
@@ -149,14 +149,14 @@ public:
     std::uint32_t asidMask() const { return asidBits == 16 ? 0xffff : 0xff; }
     bool usesAsids() const { return hasHighRange; }
 
-    // Of the table that an address belongs to; a disabled one between the two.
+    // The parameters of the table that translates an address. If none does, they are those of a disabled one.
     WalkRangeParameters &selectRange(std::uint64_t address);
-    // The upper table, by the bit that the top byte doesn't touch.
+    // Whether the upper table translates the address: bit 55 decides, just below the top byte.
     bool isHighAddress(std::uint64_t address) const { return hasHighRange && (address >> 55 & 1); }
-    // Low addresses mean those of the current process.
+    // Adds the process identifier to low addresses.
     std::uint64_t addressOfProcess(std::uint64_t address) const { return address >> log2ProcessSize ? address : address | processId; }
     std::uint64_t applyTopByte(std::uint64_t address, bool isData) const;
-    // Whether lower, then upper addresses have their top byte changed.
+    // Whether the top byte is replaced before translation, for lower, then for upper addresses.
     std::array<bool, 2> changesTopByte(bool isData) const;
     const WalkRangeParameters &getRange(unsigned index) const { return ranges[index]; }
     const PointerLayouts &getPointerLayouts() const { return pointers; }

@@ -11,12 +11,12 @@ struct CoreMemoryConfiguration;
 // The registers of the limited-ordering regions. All accesses of the model are in order, so the regions change nothing.
 class V8LORegion : public cp::Serializable {
 public:
-    // Among the registers of a memory system that count late: the other registers show a selected descriptor from then on.
+    // The number of LORC_EL1 among registers whose writes take effect late: only then do the other registers show the selected descriptor.
     static constexpr unsigned selection = 0;
     V8LORegion(const CoreMemoryConfiguration &configuration, std::uint32_t physicalAddressBits, LateRegisters &lateRegisters);
 
     void reset();
-    // A checkpoint of another number of descriptors brings as many as there are on both sides.
+    // If a checkpoint has another number of descriptors, only those are restored that there are on both sides.
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
 
     // Enables the regions and selects the descriptor that the other registers show.

@@ -42,23 +42,23 @@ public:
 
     const CoreMemoryConfiguration &configuration;
 
-    // With other cores, which get the maintenance that concerns them through it.
+    // Joins the other cores, to which maintenance is broadcast from then on.
     void joinDomain(InnerShareableDomain &newDomain);
 
-    // On the core's way to memory. It belongs to the memory system.
+    // Puts memories on the core's way to memory, and takes ownership of them.
     TightlyCoupledMemories &addCoupledMemories(std::unique_ptr<TightlyCoupledMemories> newMemories);
     void setWriteBuffer(qx::WriteBuffer &buffer);
-    // Those that wait when the core is reset go to memory.
+    // Writes the stores that still wait when the core is reset.
     void resetStores();
-    // One that had seemed to succeed
+    // Reports a store that memory has refused after the core had completed it.
     void storeWasRefused(std::uint64_t address, qx::Tx_Result result);
-    // Caches have come between the core and memory: what it knows of memory and of code no longer holds.
+    // To be called when caches are put between the core and memory: drops what the core knows of memory and of code.
     void expectCaches();
 
     // Null unless the core is one of the R profile with a protection unit of version 7
     ProtectionUnitR *getProtectionUnit() { return protectionUnit.get(); }
 
-    // CoreMemory
+    // Overrides of CoreMemory
     VMSA *getVmsa() override { return this; }
     CoreBinding attachCore(qx::MemoryClient *callback, CoreCodeBlockAllocator *allocator, DebuggerImpl *debugger, CoreState *coreState) override;
     void setUnpredictablePolicy(UnpredictablePolicy *policy) override;
@@ -84,23 +84,23 @@ public:
     // The address without the top byte that fetches ignore, sign-extended where the regime asks for it.
     std::uint64_t stripTag(std::uint64_t address);
     const PointerLayouts &getPointerLayouts();
-    // As the oldest cores have data that they call big-endian: see RegimeControls.
+    // Whether data are big-endian in the way of cores before version 7; see RegimeControls.
     bool hasBytesFromAbove();
     void writeSctlr(std::uint64_t value, std::uint32_t bank);
     void writeSctlrEl2(std::uint64_t value);
     void writeHcr(std::uint64_t value);
     void setHostExtensionEnabled(bool on);
     void setSecureEl2Enabled(bool on);
-    // Secure software executes nothing that lies in Non-secure memory.
+    // Keeps Secure software from executing code in Non-secure memory.
     void confineSecureFetches(bool on);
-    // The execution state of an exception level, 1 to 3: true for AArch64.
+    // Sets the execution state of an exception level, 1 to 3: true for AArch64.
     void setLevelWidth(std::uint32_t exceptionLevel, bool is64Bit);
     // Accesses to memory that has allocation tags compare them, where the control registers ask for it.
     void setTagChecks(bool on) { checksTags = on; }
-    // Accesses say whom they count for. When that changes, mappings are to be dropped.
+    // Adds the partitions that the source tells to all accesses. When these change, mappings have to be dropped.
     void setPartitions(const qx::PartitionSource &source);
     const qx::PartitionLabeller &getPartitions() const { return partitions; }
-    // Whether hints of software do anything, and one of them. The location is physical.
+    // Whether prefetch instructions do anything, and one of them. The location is physical.
     bool heedsPrefetches() const;
     void prefetch(std::uint64_t address, const qx::MemoryAttributes &location, bool forWrite);
 
@@ -114,7 +114,7 @@ public:
     void writeRegister(std::uint64_t value, Register reg, std::uint32_t bank);
     std::uint64_t getPAR64(std::uint32_t bank) { return par[bank & 1]; }
     void setPAR64(std::uint64_t value, std::uint32_t bank);
-    std::uint32_t getProcessId(std::uint32_t bank) { return registersOfBank(bank).processId; } // of cores that move low addresses for each process
+    std::uint32_t getProcessId(std::uint32_t bank) { return registersOfBank(bank).processId; } // for FCSE
     void setProcessId(std::uint32_t value, std::uint32_t bank);
     std::uint32_t getDACR(std::uint32_t bank) { return registersOfBank(bank).dacr; }
     void setDACR(std::uint32_t value, std::uint32_t bank);
@@ -143,16 +143,16 @@ public:
     // Differences between allocation tags that didn't stop an access: TFSRE0_EL1 has level 0.
     std::uint32_t getTFSR(std::uint32_t level) { return tagFaults[level]; }
     void setTFSR(std::uint64_t value, std::uint32_t level);
-    // The allocation tag of the memory there, where it is compared with that of an address which the core's level accesses
+    // The allocation tag of memory, if an access to this address from the core's level would be compared with it
     std::optional<std::uint8_t> getComparedTag(std::uint64_t address, bool isUnprivileged);
 
     // On the R profile of version 8, EL1 and EL2 have protection units, which software can give up for tables at EL1.
     ProtectionUnit8 *getRegionsOfLevel(unsigned level) { return unitsOfLevels[level - 1].get(); }
-    // The choice in bit 0, and the VMID in the upper 16 bits
+    // VSCTLR_EL2: bit 0 selects tables, and the upper 16 bits are the VMID.
     std::uint64_t getVSCTLR() { return vsctlr; }
     void setVSCTLR(std::uint64_t value);
     bool hasTablesAtEL1() const { return !translator.el1.protection; }
-    // Says of physical addresses whether a unit of the cluster changes values there for all cores.
+    // Sets a function that tells whether a unit of the cluster performs atomic operations at a physical address, for all cores.
     void setFarUpdates(std::function<bool(std::uint64_t address)> areAt) { farUpdates = std::move(areAt); }
 
     // --- Instructions: rows of MaintenanceOperations.h --------------------------------------------------
@@ -161,7 +161,7 @@ public:
     void maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bool nonSecure, bool nXS);
     // False leaves the fault of an address that maintenance may not reach.
     bool maintainCaches(const CacheOperation &operation, std::uint64_t operand);
-    // Not 0 while somebody wants to hear of that. Null when maintenance by address does more than to look for faults.
+    // Points to a value that isn't 0 while tools listen to maintenance. Null when maintenance by address does more than to look for faults.
     const std::uint8_t *maintenanceListeners() const;
     void maintenanceListenersChanged();
     // Data caches as a whole, from the first level on.
@@ -179,7 +179,7 @@ public:
 
     // --- For debuggers ------------------------------------------------------------------------------------
 
-    // Of the TLB for data, which may have code too, or of that for instructions, if there is one
+    // The lock of the TLB for data, which may have code too, or of that for instructions, if there is one
     TlbLock &tlbLock(bool isData) { return translator.tlbLock(isData); }
     const VMSATLB &getDataTlb() const { return translator.getDataTlb(); }
     const VMSATLB *getInstructionTlb() const { return translator.getInstructionTlb(); }
@@ -194,36 +194,37 @@ public:
     qx::MemoryMapping *getMapping(std::uint64_t address, const MappingRequest &request);
     void traceTranslation(std::uint64_t address, bool isData, const TLBEntry &entry);
     vmsa::MMUTraceSources &getTrace() { return translator.trace; }
-    // Makes a store possible that waits for the page to be marked as written; false when it faulted.
+    // Updates the dirty state of a page, so that a store becomes possible; false after a fault.
     bool updateDirtyState(std::uint64_t address, MappingRequest request, std::uint32_t kind);
     void reportFault(bool isData, std::uint64_t address, const FaultInfo &fault, bool isWrite);
-    // Also for the error records
+    // Also notes the details of the abort for error records.
     bool isNextAbortSynchronous(bool isData, bool isWrite, const MemoryAttributes &attributes);
     bool isAbortSynchronous(ExternalAbortKind kind);
     bool survivesWalkAbort(const DescriptorAccess &access, DescriptorSource::Status status, std::uint64_t &descriptor);
     // What a difference between the tags of an address and of tagged memory does, as SCTLR_ELx says it.
     enum TagFaults : std::uint32_t { NoTagFaults, TagFaultsStop, TagFaultsNoted, TagFaultsStopLoads };
     std::uint32_t getTagFaults(const MappingRequest &request);
-    // Whether the tag of an address counts now.
+    // Whether the tag of an address is checked at present.
     bool isTagChecked(std::uint64_t address, const MappingRequest &request);
     void noteTagFault(std::uint64_t address, const MappingRequest &request);
-    // A store by which cores agree on something comes behind all earlier ones.
+    // Called before a store by which cores synchronise: writes all earlier stores, and lets this one follow at once.
     void orderNextStore();
     qx::AtomicUpdate *getAtomicUpdate() const;
-    bool prevents(ForcedEvents::Kind exception) const; // where a test bench decides
+    bool prevents(ForcedEvents::Kind exception) const; // whether a test bench does
     bool hasFarUpdates(std::uint64_t address) const { return farUpdates && farUpdates(address); }
     // Whether memory that isn't cached takes atomic operations
     bool allowsFarAtomics() const;
     void allowFarAtomics(bool areAllowed);
-    // Whether the core has none to memory that isn't cached with write-back, or isn't shared
+    // Whether the core can't make atomic operations in memory that isn't cached with write-back, or isn't shared
     bool refusesAtomics(bool isShared) const;
 
     CacheLevels &getCacheLevels() { return cacheLevels; }
-    // For the core's monitors. Nobody counts for nothing: how much there is depends on checkpoints, too.
+    // Counts events for performance monitors. Events that these don't ask for aren't counted, since their number depends on checkpoints,
+    // too.
     void count(CountedEvent event, std::uint32_t times = 1);
     bool isAsked(CountedEvent event) const; // by the monitors
-    std::function<void()> onAsk; // they ask for more, or have come
-    void countReadMisses(std::uint32_t times); // of the first data cache, whoever asks
+    std::function<void()> onAsk; // called when monitors ask for more, or are connected
+    void countReadMisses(std::uint32_t times); // of the first data cache; always counted
     void countTagCheck(bool isLoad);
 
     // --- For the other cores of the cluster -----------------------------------------------------------
@@ -231,7 +232,7 @@ public:
     void invalidateTlbLocal(const TLBInvalidateData &data);
     void compareAttributes(const AttributeConflicts::Use &use);
     bool comparesAttributes() const { return attributeConflicts.isWatched(); }
-    void reportUse(bool isWanted) { translator.reportsUse = isWanted; } // by any core
+    void reportUse(bool isWanted) { translator.reportsUse = isWanted; } // some core compares attributes
 
 private:
     RegimeControls regimeControls() override;
@@ -248,18 +249,19 @@ private:
         return bank == 0 ? translator.el3 : bank == 1 ? translator.el1 : translator.el2;
     }
     bool isEl2Enabled(std::uint32_t securityState) const;
-    bool usesHypervisorTables(); // of a guest, at EL1
+    bool usesHypervisorTables(); // a guest hypervisor at EL1
     bool isLineWatched(std::uint64_t address, std::uint32_t exceptionLevel) const;
     bool locate(std::uint64_t address, const CacheOperation &operation, CacheLevels::Location &location) override;
     void maintainLine(qx::TransactionKind kind, const CacheLevels::Location &location) override;
 
     MappingRequest currentRequest();
-    // What a set PSTATE.PAN means to a regime.
+    // The effect of PSTATE.PAN in a regime, if it is set.
     PanMode panModeOf(const vmsa::TranslationRegisters &registers);
     vmsa::TranslationRequest makeRequest(std::uint64_t address, const MappingRequest &request);
     VMSAInvalidMemoryMapping *invalidMapping(const MappingRequest &request);
 
-    // Registers that count late, by what follows from them: four numbers for each of EL1, EL2 and EL3, then those of all
+    // Registers whose writes take effect late, by what depends on them: four numbers for each of EL1, EL2 and EL3, then those for all
+    // levels
     enum LateWrite : unsigned { FirstTable = V8LORegion::selection + 1, SecondTable, TranslationControl, ContextId, Stage2 = FirstTable + 12, Protection, Granules, TranslatedAddress /* of two banks */ };
     struct RegimeRegister;
     static const RegimeRegister regimeRegisters[5];
@@ -268,7 +270,7 @@ private:
     {
         return write + (&registers == &translator.el1 ? 0 : &registers == &translator.el2 ? 4 : 8);
     }
-    // The address spaces of the core's levels, from its registers
+    // Works out the current address spaces from the registers.
     void chooseAddressSpaces();
     std::uint32_t kernelLevel() const { return hostExtension ? 2 : 1; }
     void contextChanged();
@@ -296,7 +298,7 @@ private:
     std::unique_ptr<ProtectionTrace> protectionTrace;        // null without either
     std::unique_ptr<TranslationRegisterTrace> registerTrace; // once the core has trace sources
     std::uint64_t vsctlr = 0;
-    qx::WriteBuffer *waitingStores = nullptr;                // somebody else's, or null
+    qx::WriteBuffer *waitingStores = nullptr;                // owned by others; null without one
     qx::PartitionLabeller partitions;
     InnerShareableDomain *domain = nullptr;
     AttributeConflicts attributeConflicts;
@@ -308,12 +310,12 @@ private:
     bool hasFarAtomics = true;
     std::function<bool(std::uint64_t address)> farUpdates;
     std::uint32_t tagFaults[4] = {}; // TFSRE0_EL1 and TFSR_ELx: a bit for lower, one for upper addresses
-    std::uint64_t par[2] = {}, translated[2] = {}; // what the last instruction found that asked for a translation: PAR shows it late
+    std::uint64_t par[2] = {}, translated[2] = {}; // the result of the last address translation instruction, which PAR shows late
     LateRegisters lateRegisters;
     struct {
-        bool isOther = false; // where not only regions have changed, between these addresses
+        bool isOther = false; // more has changed than regions between these addresses
         std::uint64_t first = ~std::uint64_t{0}, last = 0;
-    } changedProtection; // until that counts
+    } changedProtection; // takes effect late
     std::vector<TlbMaintenance> waitingMaintenance; // for the next barrier, on cores that delay the effects of registers
     V8LORegion regions;
     CacheLevels cacheLevels;

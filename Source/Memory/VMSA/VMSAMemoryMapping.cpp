@@ -25,7 +25,7 @@ std::uint8_t permissionFor(const MappingRequest &request, std::uint32_t kind)
     return forLevel(needed, request.isPrivileged());
 }
 
-// Of a core that has unaligned accesses to such Device memory
+// Whether unaligned accesses to Device memory fault on this core
 bool unalignedFaults(VMSA &memorySystem, const MemoryAttributes &attributes, std::uint64_t address, std::uint64_t busWord)
 {
     UnpredictablePolicy *const policy = memorySystem.getUnpredictablePolicy();
@@ -36,13 +36,13 @@ bool unalignedFaults(VMSA &memorySystem, const MemoryAttributes &attributes, std
     return strongly ? policy->unalignedToStronglyOrderedFaults(address, 1, busWord) : policy->unalignedToDeviceFaults(address, 1, busWord);
 }
 
-// Where there is no region, there is no memory either whose type could ask for anything.
+// Outside all regions there is no memory type either that could restrict accesses.
 bool isOutsideRegions(const FaultInfo &refusal)
 {
     return refusal.status == ABT_TRANS || refusal.status == ABT_BACKGROUND;
 }
 
-// Device memory that mayn't combine accesses, whatever stage 2 makes of it
+// Whether LDM and STM fault: that is up to the memory type of stage 1, whatever stage 2 makes of it
 bool refusesListsOf(const TLBEntry &entry)
 {
     return entry.getStage1Attributes().type < MemoryAttributes::DeviceGRE && entry.registers->refusesDeviceLists();
@@ -95,7 +95,7 @@ qx::MemoryAttributes VMSAMemoryMapping::makeAttributes(std::uint32_t kind) const
     const CoreCacheConfiguration &caches = entry.registers->caches;
     const bool isShared = attributes.shareability != MemoryAttributes::NonShareable;
     if (request.isData && caches.modelsDataCaches && caches.writesThroughLevel1 && isShared && memory.isNormal())
-        memory.setCaching(MemoryAttributes::NonCacheable); // a cache that nobody asks can't keep what others change
+        memory.setCaching(MemoryAttributes::NonCacheable); // write-through caches answer no snoops, so they can't keep shared lines
     word = busAttributeWord(memory, entry.pas, kind == qx::ReadAccess);
     if (request.isPrivileged())
         word |= Bus::Privileged;
@@ -170,13 +170,13 @@ AccessCheck VMSAMemoryMapping::checkSupport(std::uint64_t address, std::uint32_t
         policy->warnings.note(UnpredictableWarning::UnalignedAtomicToDevice, address);
     const bool isRefused = policy && isAtomic && policy->unalignedAtomicFaults(entry.outputAddress(address));
     if (flags & qx::AccessFlags::unaligned && (isRefused || (!attributes.isWriteBack() && features.unalignedFaults & unalignedKinds))) {
-        memorySystem.reportFault(true, address, entry.alignmentFault(), isWrite || (isAtomic && attributes.isNormal())); // a read could be unaligned
+        memorySystem.reportFault(true, address, entry.alignmentFault(), isWrite || (isAtomic && attributes.isNormal())); // a plain read could be unaligned
         return AccessCheck::Stopped;
     }
     const bool isShared = attributes.shareability != MemoryAttributes::NonShareable;
     if (!isAtomic || !policy || (attributes.isWriteBack() && isShared))
         return AccessCheck::Proceed;
-    if (!isWrite) // before which each reads
+    if (!isWrite) // once: the read came before
         policy->warnings.note(UnpredictableWarning::AtomicToUnsupported, address);
     const unsigned stage = entry.hasStage2 ? 2 : 1;
     switch (policy->atomicToUnsupportedMemory(!(flags & qx::AccessFlags::withoutResult), isShared)) {
@@ -198,7 +198,7 @@ AccessCheck VMSAMemoryMapping::checkSupport(std::uint64_t address, std::uint32_t
     return AccessCheck::Proceed;
 }
 
-// Of software, which then hears of it as of a fault.
+// Checks the watchpoints that software has set, and reports a match as a fault.
 bool VMSAMemoryMapping::hitsWatchpoint(std::uint64_t address, std::uint32_t size, bool isStore)
 {
     if (!isWatched || !memorySystem.getDebugBackend()->matchesWatchpoint(address, size, isStore, request.exceptionLevel))
@@ -207,7 +207,7 @@ bool VMSAMemoryMapping::hitsWatchpoint(std::uint64_t address, std::uint32_t size
     return true;
 }
 
-// What the type of the memory asks of accesses
+// Checks what the type of the memory requires of an access.
 AccessCheck VMSAMemoryMapping::checkType(std::uint64_t address, std::uint32_t kind, std::uint32_t count, std::uint32_t flags)
 {
     if (memorySystem.prevents(ForcedEvents::DataAlignment))
@@ -225,7 +225,7 @@ AccessCheck VMSAMemoryMapping::checkType(std::uint64_t address, std::uint32_t ki
         return AccessCheck::Stopped;
     }
     if (!attributes.isNormal()) {
-        if (flags & qx::AccessFlags::nonFaulting && count != 0) // a mere question whether the page can be direct is none to the device
+        if (flags & qx::AccessFlags::nonFaulting && count != 0) // without elements, this only asks for direct access, which the device doesn't notice
             return AccessCheck::Stopped;
         UnpredictablePolicy *const policy = memorySystem.getUnpredictablePolicy();
         const bool refusesTags = (flags & qx::AccessFlags::storesTags) && policy
@@ -258,10 +258,10 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
         if (entry.allowedWithDirtyUpdate(needed, request.pan)) {
             if (memorySystem.features.watchpointChoices.keepTableEntries && hitsWatchpoint(address, count << elementSizeLog2, true))
                 return AccessCheck::Stopped;
-            // The walk that notes the write ends this mapping.
+            // The walk that updates the dirty state ends this mapping.
             return memorySystem.updateDirtyState(address, request, wholeKind) ? AccessCheck::Retry : AccessCheck::Stopped;
         }
-        // An atomic access that could at least read is refused as a write.
+        // A refused atomic access is reported as a write if reads are permitted.
         const bool isWrite = kind == qx::WriteAccess
                              || (wholeKind != qx::ReadAccess && permissions.allow(permissionFor(request, qx::ReadAccess)));
         memorySystem.reportFault(request.isData, address, entry.permissionFault(permissions, needed), isWrite);
@@ -364,7 +364,7 @@ bool VMSAMemoryMapping::allowsAtomics() const
     return !refusesAtomics() && (attributes.isCacheable() || memorySystem.allowsFarAtomics());
 }
 
-// Of memory that caches may hold, the core changes its own copy, unless a unit of the cluster does that for all cores.
+// In cacheable memory, the core performs atomic operations in its own copy, unless a unit of the cluster does that for all cores.
 qx::AtomicUpdate *VMSAMemoryMapping::getAtomicUpdate(std::uint64_t address) const
 {
     const bool isPlain = request.isData && !request.debug && !request.exclusive && !request.inTransaction && !refusesAtomics();

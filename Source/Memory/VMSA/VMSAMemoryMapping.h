@@ -20,13 +20,14 @@ struct MappingRequest {
     PanMode pan = PanMode::Off;
     bool exclusive = false; // load-exclusives and store-exclusives
     bool debug = false; // for a debugger: nothing is checked, recorded or reported
-    bool intermediate = false; // the address has been through stage 1,
+    bool intermediate = false; // the address has been through stage 1
     std::uint16_t intermediateAttributes = 0; // see CoreMemory::BufferOwner
     bool inTransaction = false;
 
     bool isPrivileged() const { return exceptionLevel != 0; }
-    std::uint32_t levelOfView() const { return view & 3; } // that the core was in
-    // To tools, which look at the same page again and again. It ends with the translation or the view, as those do by which the core accesses the page.
+    std::uint32_t levelOfView() const { return view & 3; } // the core's exception level
+    // Whether the mapping lets tools see a page as the core does. It is kept, since they look at the same page again and again, and ends
+    // with the translation or the view, like the core's own mappings.
     bool showsViewOfCore() const { return debug && exceptionLevel == std::max(levelOfView(), 1u); }
     bool operator==(const MappingRequest &) const = default;
 };
@@ -44,7 +45,7 @@ public:
         if (!request.showsViewOfCore() || ownsEntry)
             drop();
     }
-    // Nobody finds it any more. Once is enough.
+    // Removes the mapping from its entry, so that it isn't found any more, and ends it. Further calls do nothing.
     void drop();
     bool isValid() const override { return true; }
     std::uint64_t getOutputAddress(std::uint64_t address) const override { return entry.outputAddress(address); }
@@ -68,7 +69,7 @@ public:
     bool reportsLastTagMismatch() const override;
     void reportTagMismatch(std::uint64_t address, std::uint32_t kind, qx::TagCheck check) override;
     bool isGuardedPage() const override { return entry.guardedPage; }
-    // Whether software may make such accesses. Nothing is reported.
+    // Whether software may make such accesses. Reports nothing.
     bool isPermitted(std::uint32_t kind) const;
 
 private:
@@ -103,7 +104,7 @@ public:
     {
     }
 
-    // Where stage 1 succeeded, an access that it refuses has that fault.
+    // If stage 1 has succeeded, its entry is given: an access that stage 1 refuses then gets the fault of stage 1.
     void set(std::uint64_t address, const FaultInfo &fault, const TLBEntry *stage1);
     const MappingRequest &getRequest() const { return request; }
 
@@ -125,11 +126,11 @@ public:
 private:
     VMSA &memorySystem;
     const MappingRequest request;
-    std::optional<std::uint64_t> freshAddress; // whose translation has just failed, until an access has asked
+    std::optional<std::uint64_t> freshAddress; // the address whose translation has just failed, until an access uses it
     FaultInfo fault;
     std::uint8_t stage1Permissions = Permission::All;
-    FaultInfo stage1Refusal; // of what these don't allow
-    std::optional<MemoryAttributes> stage1Device; // memory of that type
-    bool refusesLists = false; // ... and those of registers
+    FaultInfo stage1Refusal; // the fault of accesses that stage 1 refuses
+    std::optional<MemoryAttributes> stage1Device; // the memory type of stage 1, if it is Device memory
+    bool refusesLists = false; // LDM and STM fault there
     const qx::MemoryAttributes attributes;
 };

@@ -21,7 +21,7 @@ class TlbTraceSources;
 struct TLBLookupKey {
     std::uint64_t address;
     TranslationRegime regime;
-    std::int32_t asid; // or what takes its place. Global entries match too, unless this is TLBEntry::flatAsid
+    std::int32_t asid; // or a number in its place. Global entries match too, unless this is TLBEntry::flatAsid
     std::uint32_t vmid = 0;
     bool ipaNonSecure = false; // stage-2 TLBs only
 };
@@ -47,11 +47,11 @@ struct TLBInvalidateRequest {
     std::uint8_t sides = 3; // TlbiOperation::Sides
 };
 
-// Software can have new entries stay until it invalidates them by their ASID: those of Secure memory, or all. They have places of
-// their own, which are filled in turn.
+// Software can lock new entries, those of Secure memory or all, so that they stay until it invalidates them by their ASID. They have places
+// of their own, which are filled in turn.
 struct TlbLock {
     std::uint32_t places = 0;
-    std::uint32_t next = 0, first = 0; // behind the last place comes the first
+    std::uint32_t next = 0, first = 0; // after the last place comes "first"
     bool isOn = false, ofNonSecure = false;
     bool countsAll = false; // entries that aren't locked take a place, too
 
@@ -97,7 +97,7 @@ public:
                 visit(*slots[i].entry);
     }
 
-    // Those that are found by an ASID, or what takes its place. Each may end when it is visited.
+    // Visits the entries that are found by an ASID, or by a number in its place. Each may end when it is visited.
     template <typename Visit> void forEachOf(std::int32_t asid, Visit &&visit) const
     {
         for (std::uint32_t index = firstOfAsids[placeOf(asid)], next; index != end; index = next) {
@@ -114,12 +114,12 @@ private:
         std::uint32_t lockedPlace = 0; // from 1 on, if it is locked
         // Of the entry, for quick searches
         std::uint64_t vaBase = 0;
-        std::int32_t asid = 0; // that finds it
+        std::int32_t asid = 0; // by which it is found
         unsigned sizeLog2 = 0;
     };
     static constexpr std::uint32_t end = ~std::uint32_t{0};
 
-    // As a checkpoint has them
+    // What a checkpoint holds
     struct Contents {
         struct Release {
             void operator()(TLBEntry *entry) const;
@@ -152,7 +152,7 @@ private:
     vmsa::TlbTraceSources *trace = nullptr;
     TLBCrossCheck *const crossCheck; // null unless the user looks for forgotten maintenance
     std::vector<Slot> slots;
-    // The slots of an ASID, and of those that share its place
+    // Links the slots of an ASID, and of those that share its place
     struct Neighbours {
         std::uint32_t before = end, next = end;
     };
@@ -160,8 +160,8 @@ private:
     std::array<std::uint32_t, 256> firstOfAsids;
     static constexpr std::size_t placeOf(std::int32_t asid) { return static_cast<std::uint32_t>(asid) % 256; }
     std::vector<std::uint32_t> freeSlots;
-    std::uint32_t victim = 0; // with sets the way
-    std::uint32_t lockedEntries = 0; // beyond the capacity
+    std::uint32_t victim = 0; // the next slot to use again; with sets, the way
+    std::uint32_t lockedEntries = 0; // they come on top of the capacity
     std::vector<std::uint32_t> buckets; // first slot of each
     // Entries by log2 of their size: those of processes, of kernels that these share, and global ones
     struct Sizes {
@@ -169,10 +169,10 @@ private:
         std::uint64_t inUse = 0; // a bit for each
     } ofProcesses, ofKernels, ofAll;
     Sizes &sizesFor(std::int32_t asid);
-    std::uint32_t splitEntries = 0; // whose stage-1 page is larger
-    // How many entries lie within each region of 2 MB, which share counts by their numbers: kernels have blocks of that size.
+    std::uint32_t splitEntries = 0; // those whose stage-1 page is larger
+    // How many entries lie within each region of 2 MB, the size of kernels' blocks. Several regions share a count.
     static constexpr unsigned regionLog2 = 21;
     std::array<std::uint32_t, 1024> entriesWithin{};
     void countWithinRegion(const TLBEntry &entry, int change);
-    bool hasSmallerEntries(const TLBEntry &entry) const; // where it lies, as far as that is known
+    bool hasSmallerEntries(const TLBEntry &entry) const; // within the entry; can also be true without any
 };

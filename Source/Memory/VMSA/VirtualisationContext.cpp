@@ -59,7 +59,7 @@ void VirtualisationContext::derive()
     if (!secureEl2Enabled)
         return;
 
-    // VSTCR_EL2 has the fields that the secure tables don't share: T0SZ, SL0 and the granule.
+    // VSTCR_EL2 has T0SZ, SL0 and the granule of the secure tables. They share the other fields of VTCR_EL2.
     constexpr std::uint64_t ownFields = 0xc0ff;
     deriveRange(secureRange, (vtcr & ~ownFields) | (vstcr & ownFields), vsttbr);
     secureRange.secureTablesNs = hasBit(vstcr, 29);
@@ -87,7 +87,7 @@ void VirtualisationContext::deriveRange(WalkRangeParameters &range, std::uint64_
         range.inputSize = t0sz < 8 ? 32 - t0sz : 48 - t0sz;
     }
 
-    // Up to 16 tables may stand side by side at the start level, which then takes 4 more address bits.
+    // Up to 16 tables can be concatenated at the start level, which then takes 4 more address bits.
     range.startLevel = startLevel(range, control, configuration, caches.physicalAddressBits);
     const unsigned lowerBits = (3 - std::min(range.startLevel, 3)) * range.stride() + range.granuleShift;
     const unsigned sizeBits = is64Bit ? 6 : 4;
@@ -103,7 +103,7 @@ void VirtualisationContext::deriveRange(WalkRangeParameters &range, std::uint64_
 
 bool VirtualisationContext::setInputSize(WalkRangeParameters &range, std::uint64_t control)
 {
-    // No more than there are physical addresses, but always those of a guest in AArch32
+    // As many bits as physical addresses have, but at least those of a guest in AArch32
     const unsigned smallest = range.smallestInputSize(configuration), largest = std::min(range.largestInputSize(configuration), std::max(caches.physicalAddressBits, 40u));
     const unsigned requested = 64 - field(control, 0, 6);
     range.inputSize = std::clamp(requested, smallest, largest);

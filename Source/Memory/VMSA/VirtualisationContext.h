@@ -11,10 +11,10 @@ class SerializationInterface;
 
 namespace vmsa {
 
-// Where accesses of guests go behind the protection unit of EL2, by the address space that EL1 means
+// Which address space accesses of guests go to after the protection unit of EL2, by the space that EL1 selects
 struct GuestSpaces {
     bool secureLeaves = false, nonSecureStays = false;
-    bool mustAgree = false; // EL1 and the region of EL2: else it is a fault
+    bool mustAgree = false; // the region of EL2 has to be for the space that EL1 selects; else the access faults
 
     void vtcrWritten(std::uint64_t value) { nonSecureStays = !secureLeaves && !(value & leaves); }
     void vstcrWritten(std::uint64_t value)
@@ -29,7 +29,7 @@ private:
     static constexpr std::uint64_t leaves = 1 << 30;
 };
 
-// The registers and controls of stage 2 and what follows from them. A change counts once derive() has run.
+// The registers and controls of stage 2 and what follows from them. A change takes effect when derive() runs.
 struct VirtualisationContext {
     VirtualisationContext(const CoreMemoryConfiguration &configuration, const CoreCacheConfiguration &caches)
         : configuration(configuration)
@@ -58,9 +58,9 @@ struct VirtualisationContext {
     void derive();
 
     std::uint32_t getVmid() const { return vmid; }
-    // A VMID as software writes it elsewhere, of which only the lowest eight bits may count
+    // Whether this is the current VMID, as software writes it in another register. Perhaps only the lowest eight bits count.
     bool isVmid(std::uint32_t value) const { return (value & vmidMask) == vmid; }
-    // Of the tables that an intermediate address is looked up in.
+    // The parameters of the tables that translate an intermediate address.
     WalkRangeParameters &selectRange(std::uint64_t ipa, bool nonSecure);
 
     const CoreMemoryConfiguration &configuration;
@@ -68,7 +68,7 @@ struct VirtualisationContext {
 
 private:
     void deriveRange(WalkRangeParameters &range, std::uint64_t control, std::uint64_t base);
-    // False when there is no such size.
+    // False when the size is out of range, and accesses fault.
     bool setInputSize(WalkRangeParameters &range, std::uint64_t control);
 
     std::uint32_t vmid = 0, vmidMask = 0xFF;
