@@ -75,7 +75,7 @@ Coprocessor::Status Coprocessors::transfer(std::uint32_t instruction)
     return status == Coprocessor::Aborted || isException(status) ? static_cast<Coprocessor::Status>(status) : Coprocessor::Undefined;
 }
 
-// Only a write of one register can end in a data abort.
+// Among these transfers, only a write of one register can end in a data abort.
 std::uint32_t Coprocessors::transferRegisters(const Coprocessor &coprocessor, std::uint32_t instruction)
 {
     const std::uint32_t first = field(instruction, 12, 4), second = field(instruction, 16, 4);
@@ -153,7 +153,7 @@ std::uint32_t Coprocessors::storeWords(const Coprocessor &coprocessor, std::uint
     }
 }
 
-// Trace tools hear of the first word alone.
+// Trace tools are only told of the first word.
 bool Coprocessors::accessWord(std::uint32_t address, std::uint32_t &value, bool isLoad, bool isFirst)
 {
     MemoryAccess &memory = core.memory->getMemoryAccess();

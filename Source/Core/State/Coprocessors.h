@@ -7,8 +7,8 @@
 
 class CoreState;
 
-// A coprocessor that a platform attaches to a core: a function for each kind of instruction, and one that is asked before;
-// either may be missing. They get the context and the instruction, whose first halfword is the upper one.
+// A coprocessor that a platform attaches to a core. For each kind of instruction it has a function that executes it, and one that is called
+// before to check it; either may be missing. The upper half of "instruction" is the first halfword.
 struct Coprocessor {
     enum Status : std::uint32_t {
         Done = 0, Undefined = 1, Aborted = 2, More = 3, First = 4, Next = 5,
@@ -22,10 +22,10 @@ struct Coprocessor {
     };
 
     void *context = nullptr;
-    Operation<> operate{}; // CDP, about which nobody is asked before
+    Operation<> operate{}; // CDP, which isn't checked
     Operation<std::uint64_t> write{}; // MCR
     Operation<std::uint32_t *> read{}; // MRC
-    // Once for each word, as long as the answer is More. The first call for a load is made before anything is read.
+    // Called for each word, as long as it returns More. For a load, the first call comes before a word is read.
     Operation<std::uint64_t, std::uint32_t> load{}; // LDC: the word, and First, Next or Nothing
     Operation<std::uint32_t *, std::uint32_t> store{}; // STC
     Operation<std::uint32_t, std::uint32_t> writeTwo{}; // MCRR
@@ -37,11 +37,11 @@ public:
     CoprocessorBus();
 
     kq::SlaveConnector<void(Coprocessor *, std::uint32_t number)> addCoprocessor, removeCoprocessor;
-    // How the core accesses them now
+    // How the core makes its present access
     kq::SlaveConnector<bool()> accessIsPriv, accessIsNonSecure;
 };
 
-// Those of one core, and what their instructions do. Each profile has its own rules about who may use them.
+// The coprocessors of one core, and how it executes their instructions. Derived classes have each profile's rules for who can use them.
 class Coprocessors {
 public:
     static constexpr std::uint32_t mostCoprocessors = 16;
@@ -58,9 +58,9 @@ protected:
     virtual bool isNonSecure() = 0;
 
     static std::uint32_t numberIn(std::uint32_t instruction) { return instruction >> 8 & 15; }
-    // MCRR and MRRC, where loads and stores would have no address
+    // Whether the instruction is MCRR or MRRC: these are encoded as loads and stores without an address.
     static bool isTwoRegisterTransfer(std::uint32_t instruction) { return !(instruction & 0x03A00000); }
-    // Done, or the exception that the core has to take. The coprocessor that the instruction names must be there.
+    // Executes the instruction, whose coprocessor must exist. Returns Done, or the exception that the core has to take.
     Coprocessor::Status transfer(std::uint32_t instruction);
 
     std::array<Coprocessor *, mostCoprocessors> coprocessors{};

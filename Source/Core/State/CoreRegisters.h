@@ -10,9 +10,9 @@
 
 struct JumpTargets;
 
-// The guest's registers and condition flags, and where each lies. Translated code reads and writes the fields by
-// address: the object must not move while translations exist. A host register points between the general registers,
-// so these are reached with the shortest addresses.
+// The guest's registers and condition flags, and where each is stored. Translated code reads and writes the fields by address: the object
+// must not move while translations exist. A host register points into the middle of the general registers, so that instructions reach them
+// with short offsets.
 class alignas(hostAliasing) CoreRegisters {
 public:
     CoreRegisters() = default;
@@ -20,15 +20,15 @@ public:
     CoreRegisters &operator=(const CoreRegisters &) = delete;
     virtual ~CoreRegisters() = default;
 
-    // Where a register lies, seen with 64 bits, with 32 bits or less, with 32 bits exactly, and with 128 bits.
-    // Null when the core has no such view of the register now. The 64-bit-capable state answers for AArch64.
+    // Where a register is stored: its 64-bit view, the view of 32 bits or less, that of exactly 32 bits, and that of 128 bits. Null if the
+    // core has no such view of the register now. For AArch64, CoreStateRuvel answers.
     virtual void *getRegisterAddress(RegisterId id);
     virtual void *getRegisterAddressForWrite(RegisterId id) { return getRegisterAddress(id); }
     virtual void *getNarrowRegisterAddress(RegisterId id);
     void *registerAddress32(RegisterId id);
     virtual void *getVectorRegisterAddress(RegisterId id);
 
-    // The general registers that instructions of this width use, and the base from which translated code reaches them.
+    // The general registers that instructions of this width use, and the address from which translated code reaches them by offsets.
     struct HotRegisterBlock {
         void *address;
         void *base;
@@ -42,52 +42,53 @@ public:
     std::uint32_t getNZCV() const;
     void setNZCV(std::uint32_t word);
 
-    // Conditions of the instructions that follow an IT instruction, as in its lowest byte; 0 for none
+    // The state of the present IT block, in the format of the IT instruction's lowest byte; 0 outside of one
     std::uint8_t getItState() const { return static_cast<std::uint8_t>((itWord >> 25 & 3) | (itWord >> 8 & 0xFC)); }
 
-    // An instruction that leaves the others where it ends has been executed.
+    // Moves on in the IT block. Called for instructions that don't end it themselves.
     void advanceItState();
 
     std::byte *vectorRegister(unsigned number) { return vectorFile + number * 16; }
     // The AArch32 views: two D and four S registers in each of the lower 16 vector registers.
     std::byte *packedDRegister(unsigned number) { return vectorRegister(number / 2) + number % 2 * 8; }
     std::byte *packedSRegister(unsigned number) { return vectorRegister(number / 4) + number % 4 * 4; }
-    // Where an operand lies, whichever view names it, in one number: how many words of 32 bits lie before it.
+    // A place stands for an S, D or Q register, or one of AArch64: how many words of 32 bits are stored before it.
     std::byte *vectorPlace(unsigned place) { return vectorRegister(place / 4) + place % 4 * 4; }
 
     std::uint64_t x[31] = {};
-    std::uint64_t codePage = 0;      // where the page of A64 code that runs is in guest memory: see emitLoadCodeAddress
+    std::uint64_t codePage = 0;      // guest address of the present page of A64 code: see emitLoadCodeAddress
 
-    // What translated code looks at all the time lies between the general registers, too.
+    // Fields that translated code reads often are placed between the general registers, to be reached with short offsets as well.
     [[no_unique_address]] RunFlags runFlags;
-    // N, Z, V and the opposite of C, as the host delivers them behind a comparison; the other bits mean nothing.
-    // Written and read as a whole: what the host has just stored, it hands on at once only with the same width.
+    // N, Z, V and the opposite of C, in the format in which the host has its flags after a comparison; the other bits mean nothing. Always
+    // written and read as a whole: the host can only pass a value on from a store to the next load if both have the same width.
     static constexpr std::uint32_t HostFlagV = 1, HostBorrow = 1 << 8, HostFlagZ = 1 << 14, HostFlagN = 1 << 15;
     std::uint32_t hostFlags = HostBorrow;
-    // A comparison of AArch64 can leave its name there, in place of flags that others will replace before anybody asks. Its
-    // registers keep their values until then; translated code is never left with a name. That is the instruction itself, rotated
-    // so that the bit by which it sets flags says that it is one.
+    // After a comparison in AArch64, hostFlags can have the comparison's name in place of the flags, from which these can be computed. That
+    // is done when other instructions will replace the flags before anything reads them. Until then, the compared registers keep their
+    // values. Flags are always stored before translated code is left. The name is the instruction itself, rotated so that its bit for
+    // setting flags is at NamesComparison.
     static constexpr std::uint32_t NamesComparison = 1 << 7;
     static constexpr std::uint32_t nameOf(std::uint32_t comparison) { return std::rotl(comparison, 10); }
-    const std::uint8_t *directPages = nullptr; // of the present translation context and address space, see DirectPageTables; translated code has this in r10
-    JumpTargets *jumpTargets = nullptr; // the same for A64 code, which looks there when it jumps
+    const std::uint8_t *directPages = nullptr; // for the present translation context and address space, see DirectPageTables; translated code has this pointer in r10
+    JumpTargets *jumpTargets = nullptr; // where A64 code looks for the targets of jumps, for the same context and address space
 
     std::uint64_t spTemporary = 0;
     std::uint64_t temporaries64[2] = {};
     std::uint64_t pc = 0;
     std::uint8_t writtenRegisters[32] = {}; // for trace tools: which of X0 to X30 and SP the instruction has written
-    std::uint32_t r[16] = {};        // AArch32: R0 to R14 of the current mode, and a word that nothing names
+    std::uint32_t r[16] = {};        // AArch32: R0 to R14 of the current mode; the last word isn't a register
     std::uint32_t temporaries32[2] = {};
-    std::uint64_t sp = 0;            // AArch64: the current one, which translated code has in a host register
+    std::uint64_t sp = 0;            // AArch64: the stack pointer in use, which translated code has in a host register
 
     void settleFlags()
     {
         if (hostFlags & NamesComparison)
             setNZCV(flagsOfComparison());
     }
-    std::uint32_t cpsrWord = 0x10;   // Q, J, GE, E, A, I, F, T and the mode, where the CPSR has them
+    std::uint32_t cpsrWord = 0x10;   // Q, J, GE, E, A, I, F, T and the mode, at their places in the CPSR
     std::uint32_t itWord = 0;        // IT[1:0] in bits 26:25, IT[7:2] in bits 15:10
-    std::uint8_t illegalState = 0;   // the bits IL, DIT, PAN and SSBS
+    std::uint8_t illegalState = 0;   // this and the next three are the bits IL, DIT, PAN and SSBS
     std::uint8_t dataIndependentTiming = 0;
     std::uint8_t privilegedAccessNever = 0;
     std::uint8_t speculativeStoreBypassSafe = 0;

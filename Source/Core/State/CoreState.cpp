@@ -56,7 +56,7 @@ void CoreState::publishTraceSources(kq::ComponentTrace &registry)
 
 void CoreState::restart(bool powerOn)
 {
-    ports.inReset.drive(true); // which a reset of the simulation, or of a core without power, hasn't done
+    ports.inReset.drive(true); // not set yet if the simulation is reset, or if the core has no power
     memory->reset(powerOn);
     reset(startsWithFloatingPoint, powerOn);
     for (const auto &unit : units)
@@ -117,7 +117,7 @@ void CoreState::setRunState(CoreRunState state)
     if (debugBackend && isOff(state) != isOff(old))
         debugBackend->powerChanged(isOff(old));
 
-    // Halting keeps the outputs as they are, so that going on from it changes nothing either.
+    // The standby outputs stay as they are while the core is halted, and when it goes on.
     if (old == CoreRunState::Halted || state == CoreRunState::Halted || state == CoreRunState::Unknown)
         return;
 
@@ -188,7 +188,7 @@ void CoreState::fireSyncTrace(std::int64_t localTime, std::int64_t localQuantum,
 
 namespace {
 
-// What the trace of the event register calls each source.
+// The numbers of event sources in the trace of the event register.
 constexpr std::uint32_t eventReasons[] = {0, 3, 4, 5, 6, 7, 8, 9, 16, 17, 18, 33, 2, 32, 128, 256, 512};
 constexpr std::uint32_t clearedByWfe = 0, setBySev = 1, setBySevl = 64;
 
@@ -226,7 +226,7 @@ void CoreState::sendEvent(EventSource source)
 void CoreState::clearEventRegister()
 {
     if (eventLineSet)
-        return; // by whoever holds it
+        return; // the event line is still set, so the register stays set, too
     if (!std::exchange(eventRegister, false))
         return;
     traceEvent(clearedByWfe);
@@ -304,7 +304,7 @@ void CoreState::postponeAsyncCallback(AsyncCallback *callback)
 
 void CoreState::runAsyncCallbacks()
 {
-    // What a callback postpones waits for the next call.
+    // Work that a callback postpones is done at the next call.
     for (AsyncCallback *callback : std::exchange(asyncCallbacks, {}))
         callback->run();
 }
@@ -373,7 +373,8 @@ bool CoreState::waitsAtSynchronizationBarriers() const
 void CoreState::instructionSynchronizationBarrier()
 {
     applyLateWrites();
-    // Translated code looks for what follows, as what was postponed has it now; but not in the middle of an IT block.
+    // After an ISB, translated code looks up what follows, because late writes may have selected other translations. Within an IT block,
+    // only the run loop can.
     if (itWord)
         runFlags |= RunFlag::LeaveTranslatedCode;
     contextSynchronization();
@@ -419,8 +420,8 @@ std::uint32_t CoreState::isBreakpointHit(std::uint32_t id)
 void CoreState::breakpointHook(std::uint32_t answer)
 {
     if (static_cast<BreakpointAnswer>(answer) == BreakpointAnswer::Stop)
-        return; // a run flag says so
+        return; // the run flag Stop is set already
     memory->recordDebugEvent(pc);
     raisePrefetchAbort();
-    countInstructionAndTick(); // the handler may begin with a breakpoint, too
+    countInstructionAndTick(); // the exception counts as an instruction: its handler may begin with a breakpoint, too
 }

@@ -48,7 +48,7 @@ namespace kq {
 class ComponentTrace;
 }
 
-// Registers with wide consequences, by what follows from them. At a synchronisation point it comes in this order.
+// Registers whose writes have effects on other parts of the core, by number. At a synchronisation point, writes take effect in this order.
 namespace lateRegister {
 
 enum Number : unsigned {
@@ -72,11 +72,11 @@ enum Number : unsigned {
 
 }
 
-// What all profiles have of a core: how it runs and waits, words that translated code addresses directly, operations that it calls,
-// and host code that reads and writes the registers. The address of this object is the first argument of each such call; what only
-// one profile has, its class declares.
+// What cores of all profiles have in common: how they run and wait, words that translated code addresses directly, operations that it
+// calls, and host code that reads and writes the registers. The address of this object is the first argument of each such call. What only
+// one profile has is in its own class.
 //
-// It belongs to the core's simulation thread.
+// Only used on the core's simulation thread.
 class CoreState : public FloatingPointState {
 public:
     CoreState(std::string instanceName, const CoreFeatures &features);
@@ -86,49 +86,49 @@ public:
     const std::string &getInstanceName() const { return instanceName; }
     // Null unless the core has exception levels.
     virtual CoreStateRuvel *asCoreStateRuvel() { return nullptr; }
-    // Once, when the core's features are final and before the first reset: declares the trace sources, creates the
-    // instruction-set contexts, and makes whatever else needs the finished configuration.
+    // Called once, when the core's features are final and before the first reset: declares the trace sources, creates the instruction-set
+    // contexts, and makes whatever else needs the finished configuration.
     virtual void registerTraceSources();
     virtual void publishTraceSources(kq::ComponentTrace &registry);
-    // Null until registerTraceSources().
+    // Null before registerTraceSources().
     std::unique_ptr<CoreTraceSources> traces;
 
-    // --- Words that translated code holds in host registers or addresses by itself
+    // --- Words that translated code holds in host registers, or reads and writes by their addresses
     TurnWords turn;
     std::uint64_t instructionCount = 0;
     EventCounts events;
-    std::uint8_t recordsBranches = 0;    // BranchRecords wants to know of each; heeded by code translated while mayRecordBranches
+    std::uint8_t recordsBranches = 0;    // BranchRecords wants to know of each branch; only checked by code that was translated while mayRecordBranches was set
     bool mayRecordBranches = false;
-    std::uint64_t countBase = 0;         // while translated code runs: instructions executed and ticks left
-    std::uint64_t loadedValue = 0;       // what an instruction has loaded and still needs after an access or a call
-    std::uint32_t exclusiveAccessFlag = 0; // the last instruction of a software step was a load-exclusive
-    bool instructionStepped = false;       // there is such an instruction, and no exception since
+    std::uint64_t countBase = 0;         // while translated code runs: instructionCount plus the ticks that are left
+    std::uint64_t loadedValue = 0;       // value that an instruction has loaded, and still needs after another access or a call
+    std::uint32_t exclusiveAccessFlag = 0; // the last instruction that was executed in a software step was a load-exclusive
+    bool instructionStepped = false;       // an instruction was executed in a software step, and no exception taken since
     std::uint64_t scr = 0;               // SCR_EL3, SCR
-    std::uint32_t stackLimit = 0;        // M profile: below it no instruction may put the stack pointer
+    std::uint32_t stackLimit = 0;        // M profile: no instruction may set the stack pointer to a lower address
     std::uint8_t exceptionLevel = 3;
     std::uint8_t isHalted = 0;           // in debug state
-    std::uint8_t coreNumber = 0;         // in the cluster
+    std::uint8_t coreNumber = 0;         // number in the cluster
     std::uint8_t transactionDepth = 0;   // 0 outside transactions
     std::uint8_t debuggerStep = 0;       // one instruction runs at a debugger's request
     std::uint8_t wentStraight = 0;       // see OpTranslator
-    std::uint8_t runsAlone = 0;          // each instruction: the run is about to reach its limit
-    alignas(16) std::byte vectorCopies[10][16] = {}; // of host registers, while a memory access calls C++
-    alignas(16) std::byte transferBuffer[128] = {}; // between translated code and the routines that it calls
+    std::uint8_t runsAlone = 0;          // each instruction runs alone, because the run is about to reach its limit
+    alignas(16) std::byte vectorCopies[10][16] = {}; // of xmm6 to xmm15, while a memory access calls C++
+    alignas(16) std::byte transferBuffer[128] = {}; // for data between translated code and the routines that it calls
 
-    // --- Neighbours, none of them owned; the core component sets them before the first reset
+    // --- Other parts of the core, which aren't owned; the core component sets them before the first reset
     SysCoproc *sysCoproc = nullptr;
     UnpredictablePolicy *unpredictablePolicy = nullptr;
     CoreScheduler *scheduler = nullptr;
-    CoreMemory *memory = nullptr; // by attachMemory()
+    CoreMemory *memory = nullptr; // set by attachMemory()
     DebuggerImpl *debugger = nullptr;
-    VMSA *mmu = nullptr;                    // the memory system again; null on cores of the M profile
-    V8DebugBackend *debugBackend = nullptr; // the same
+    VMSA *mmu = nullptr;                    // the same object as "memory"; null on cores of the M profile
+    V8DebugBackend *debugBackend = nullptr; // null on cores of the M profile
     SemiHost *semihosting = nullptr;
-    InstructionSampler *sampler = nullptr; // where the core has one
-    ForcedEvents *forced = nullptr;        // the same
-    CoreExtensions *extensions = nullptr;  // they know instructions that the core doesn't, and those of coprocessors
+    InstructionSampler *sampler = nullptr; // null on cores without one
+    ForcedEvents *forced = nullptr;        // null on cores without forced events
+    CoreExtensions *extensions = nullptr;  // instructions of plug-ins, and of coprocessors
 
-    // --- Units that come with features
+    // --- Units that only some cores have
     template <class Unit, class... Arguments>
     Unit &addUnit(Arguments &&...arguments)
     {
@@ -139,11 +139,11 @@ public:
             contextFollowers.push_back(&added);
         return added;
     }
-    // Null where the core has none. For what is built once: who needs a unit while the core runs keeps the answer.
+    // Null if the core has no such unit. Slow: code that needs the unit while the core runs keeps the pointer.
     template <class Unit>
     Unit *find() const
     {
-        for (const auto &unit : units) // mostly enough, and much faster than to try casts
+        for (const auto &unit : units) // finds most units, and is much faster than casts
             if (typeid(*unit) == typeid(Unit))
                 return dynamic_cast<Unit *>(unit.get());
         for (const auto &unit : units)
@@ -152,24 +152,24 @@ public:
         return nullptr;
     }
     std::vector<std::unique_ptr<CoreUnit>> units;
-    std::vector<CoreUnit *> contextFollowers; // the units that have something to do in contextChanged()
+    std::vector<CoreUnit *> contextFollowers; // the units that override contextChanged()
 
-    // --- Reset. Profiles reset their own registers and call these.
-    // Of the whole core: its memory system, its registers and its units.
+    // --- Reset
+    // Resets the whole core: its memory system, its registers and its units.
     void restart(bool powerOn);
-    bool startsWithFloatingPoint = false; // by configuration, after power-on resets
-    // enableFp: as if software had enabled the floating-point unit.
+    bool startsWithFloatingPoint = false; // the configuration enables floating point after power-on resets
+    // Profiles override this to reset their own registers, too. enableFp: as if software had enabled the floating-point unit.
     virtual void reset(bool enableFp, bool clearCount);
     virtual void resetFpState(bool enableFp);
-    // Every reset begins with it.
+    // Called by each reset. Profiles start the core at its reset vector here.
     virtual void takeReset();
-    // A program that has ended holds the core no longer: a reset is asked for.
+    // Lets the core run again after a program has ended, as a reset is requested.
     void forgetEnd();
 
     // --- Instruction set
-    // The context of the current instruction set, made current: it translates and runs the code at the PC.
+    // Selects and returns the context of the current instruction set, which translates and runs the code at the PC.
     virtual CoreStateContext *getTranslationContext() = 0;
-    // Bit 0 T32, bit 1 Kestrix; 4 in AArch64.
+    // Bit 0: T32, bit 1: Kestrix; 4: AArch64.
     virtual std::uint32_t getInstructionSetState() const = 0;
     std::uint32_t getCurrentMode() const { return cpsrWord & 31; }
     virtual std::uint64_t getCurrentPC() const = 0;
@@ -177,22 +177,22 @@ public:
 
     // --- Run state
     CoreRunState getRunState() const { return runState; }
-    // Drives the standby outputs and wakes the scheduler as the change demands.
+    // Changes the state, and drives the standby outputs and wakes the scheduler where that is needed.
     void setRunState(CoreRunState state);
     void setRunStateRaw(CoreRunState state) { runState = state; }
     // Ends the wait of an idle core.
     void wakeScheduler();
-    // Waits in standby while the core has to; false when it can't run now.
+    // Waits in standby as long as the core has to. False when the core can't run now.
     virtual bool runUntilStop() { return true; }
     // Runs the current instruction-set context until something makes it leave.
     void execute();
-    // After an instruction that ran outside translated code.
+    // To be called after an instruction that was executed outside translated code.
     void countInstructionAndTick();
     bool isStepping = false;
-    // The last instruction ran alone, and in a block the core would look neither at the time nor for interrupts behind it.
+    // The last instruction ran alone. As part of a block, it wouldn't be followed by a check of the time and of interrupts.
     bool isWithinBlock = false;
 
-    // --- General registers as semihosting and debuggers number them; a profile knows more of them
+    // --- General registers, by the numbers that semihosting and debuggers use. Profiles have more registers with such numbers.
     virtual std::uint64_t readRegisterByIndex(std::uint32_t index) = 0;
     virtual void writeRegisterByIndex(std::uint32_t index, std::uint64_t value) = 0;
 
@@ -202,14 +202,15 @@ public:
     std::uint64_t readDRegister(unsigned number, RegisterLayout layout = RegisterLayout::Current);
     void writeSRegister(unsigned number, std::uint32_t value, RegisterLayout layout = RegisterLayout::Current);
     void writeDRegister(unsigned number, std::uint64_t value, RegisterLayout layout = RegisterLayout::Current);
-    // The result of an instruction, of 2, 4 or 8 bytes. In AArch64 the rest of the register becomes zero, or that of
-    // another one while software asks for it (FPCR.NEP).
+    // Writes the result of an instruction, of 2, 4 or 8 bytes. In AArch64, the rest of the register becomes zero, or with FPCR.NEP that of
+    // the register at mergedPlace.
     void writeScalarResult(unsigned place, std::uint64_t value, unsigned bytes, unsigned mergedPlace);
 
     // --- Checkpoints
-    // How the core has come out of reset, which says what other values mean. One that is restored is reset like that.
+    // Saves how the core has come out of reset, on which the meaning of other values depends. A restored core is reset in the same way
+    // first.
     virtual void serializeReset(cp::SerializationInterface &serializer, bool enableFp);
-    // The whole state, in a checkpoint.
+    // Saves or restores the whole state.
     virtual void serialize(cp::SerializationInterface &serializer) = 0;
 
     // --- Exceptions that an instruction raises. The PC is the address of the instruction; afterwards it is where the
@@ -222,16 +223,17 @@ public:
     virtual void raiseCoprocessorTrap(std::uint32_t returnOffset, std::uint32_t syndrome) = 0;
     // accessMask: the bits of fpAccessTrapWord that stopped the instruction.
     virtual void raiseFPAccessTrap(std::uint32_t returnOffset, std::uint32_t accessMask, std::uint32_t syndrome) = 0;
-    // The memory system has described the fault.
+    // The memory system has recorded the fault.
     virtual void raiseDataAbort(std::uint32_t returnOffset, std::uint32_t syndrome) = 0;
     virtual void raisePrefetchAbort() = 0;
     virtual std::uint32_t trapsDivisionByZero() = 0;
     virtual void raiseDivideByZero(std::uint32_t size) = 0;
 
-    // What a breakpoint has to say to the instruction at the PC, a BreakpointAnswer; then, what follows unless it may go on.
+    // Whether a breakpoint stops the instruction at the PC: returns a BreakpointAnswer. Unless the instruction can go on, that is passed to
+    // breakpointHook().
     std::uint32_t isBreakpointHit(std::uint32_t id);
     virtual void breakpointHook(std::uint32_t answer);
-    // Runs the call that a semihosting instruction of this size asks for, and goes on behind the instruction.
+    // Makes the call that a semihosting instruction of this size requests. The core then goes on after the instruction.
     void semihostingCall(std::uint32_t size);
 
     // --- Interrupts and events
@@ -240,39 +242,39 @@ public:
     bool hasPendingWork() const { return runFlags & (RunFlag::SignalsChanged | RunFlag::PendingWork); }
     // Takes a pending interrupt or asynchronous exception; false when there is none to take.
     virtual bool takePendingEvent() = 0;
-    // An asynchronous external abort waits in the memory system's saved fault record.
+    // An asynchronous external abort has arrived. The memory system has recorded the fault.
     virtual void signalAsyncAbort() = 0;
     void raiseImpreciseAbort();
     void sendEvent(EventSource source);
     void signalWfiWakeup(std::uint32_t reason);
-    // What the core then sees: at once, unless it has DelayedCauses.
+    // When an event or a wake-up reaches the core: at once, or later if it has DelayedCauses.
     void takeEvent();
     void takeWakeup();
     void clearEventRegister();
     bool eventRegister = false;
     bool wfiWakePending = false;
-    bool hasCompanions = false; // other cores of the cluster
+    bool hasCompanions = false; // the cluster has other cores
 
     // --- Waiting and synchronisation
-    // These two return 0 when the core waited or is to wait, 1 when the instruction is complete, 2 when it traps.
+    // These two return 0 if the core has waited or has to wait, 1 if the instruction is complete, and 2 if it traps.
     virtual std::uint32_t executeWFI() = 0;
     virtual std::uint32_t executeWFE() = 0;
     void setLocalEvent();  // SEVL
     void pulseEventLine(); // SEV
-    void useUpTurn();      // YIELD: the time that the core may run passes without it
-    void endTurn();        // other cores go on before the next instruction
-    bool endsTurnsInLocks = false; // behind each load-exclusive, to find out what software makes of stores that fail
-    // Barriers, with the domain and the type that the instructions name.
+    void useUpTurn();      // YIELD: the rest of the turn passes without instructions
+    void endTurn();        // other cores run before the next instruction
+    bool endsTurnsInLocks = false; // the turn ends after load-exclusives, to test how software copes with store-exclusives that fail
+    // Barriers, with the domain and type from the instruction.
     virtual void dataSynchronizationBarrier(std::uint32_t domain, std::uint32_t type);
     void dataMemoryBarrier(std::uint32_t domain, std::uint32_t type);
-    // Whether there is anything to do at a DMB, and at a DSB. When that changes, all code is translated anew.
+    // Whether a DMB, or a DSB, has anything to do. When that changes, all code is translated again.
     bool waitsAtMemoryBarriers() const;
     virtual bool waitsAtSynchronizationBarriers() const;
     virtual void instructionSynchronizationBarrier();
     // A context synchronisation event that isn't a barrier, such as an exception return.
     virtual void contextSynchronization();
 
-    // Software has the core execute one instruction, and then take an exception.
+    // A software step: the core executes one instruction, and then takes an exception.
     bool softwareStepActive = false;
     virtual void endSoftwareStep() = 0;
 
@@ -298,37 +300,38 @@ public:
     CoreCodeBlockAllocator &codeBlocks();
     void attachMemory(CoreMemory &memory);
     void requestCodeCacheFlush() { runFlags |= RunFlag::FlushCodeCache; }
-    // Never while translated code runs.
+    // Not allowed while translated code runs.
     void flushTranslations();
-    // What an instruction takes from the turn.
+    // How many ticks of the turn an instruction takes.
     std::uint64_t getInstructionCost() const;
-    // The turn is used up; returns what there is to go on with.
+    // Called when the turn has no ticks left. Returns how many the core may use next.
     std::int64_t checkTurn();
-    // The next instruction is to run alone, between the other two.
+    // Whether the sampler wants the next instruction to run alone, between beginSample() and endSample().
     bool isSampleDue() const { return sampler && sampler->isDue(); }
     void beginSample() { sampler->begin(); }
     void endSample() { sampler->end(); }
-    // Translated code looks at the time before each instruction while the sampler wants it to; it has translations of its own
-    // for that.
+    // Whether translated code checks the time before each instruction, as the sampler sometimes needs. There are separate translations for
+    // that.
     void setStopsAnywhere(bool on);
     bool stopsAnywhere() const { return isStoppingAnywhere; }
     // The most instructions that a block may hold, 1 to 1024; anything else means 1024.
     void setMaxLatency(std::uint32_t instructions);
     std::uint32_t getMaxLatency() const { return maxLatency; }
     SyncLevel syncLevel{[this] { requestCodeCacheFlush(); }};
-    // Whether a plug-in executes the instruction in place of the core, or one that is undefined, and whether there may be such instructions.
+    // Whether a plug-in executes the instruction: one of the core's own, or with isUndefined, one that the core doesn't have. And whether
+    // there may be any such instructions.
     bool isForPlugin(InstructionSet set, std::uint64_t address, std::uint32_t opcode, std::uint8_t size, bool isUndefined) const;
     bool hasPluginInstructions() const;
 
-    // --- Host code for registers. One without storage in the view reads as zero; a write to it is dropped.
+    // --- Writers of host code for registers. A register that isn't stored in the wanted view reads as zero, and ignores writes.
     //
-    // rax and r10 may change in any of the following unless they are operands, others only where it says so.
+    // All of these may change rax and r10, unless they are operands. Other registers only change where a comment says so.
     void emitLoadRegister64(CodeGen &, HostRegister to, RegisterId);
     void emitLoadRegister32(CodeGen &, HostRegister to, RegisterId);
     void emitStoreRegister64(CodeGen &, RegisterId, HostRegister from);
     virtual void emitStoreRegister32(CodeGen &, RegisterId, HostRegister from);
 
-    // As the extended-register instructions do it, from the 64-bit view.
+    // Loads the 64-bit view, extended in the way of instructions with an extended register.
     enum class Extend : std::uint8_t { None, ZeroByte, ZeroHalf, ZeroWord, SignByte, SignHalf, SignWord };
     void emitLoadRegisterExtended(CodeGen &, HostRegister to, RegisterId, Extend);
 
@@ -336,68 +339,68 @@ public:
     void emitLoadVectorHalf64(CodeGen &, HostRegister to, RegisterId, unsigned half);
     void emitStoreQRegisterHigh(CodeGen &, RegisterId, HostRegister from);
 
-    // --- ... for condition flags. The first group takes them from the host's flags, which don't survive.
+    // --- ... for condition flags. The first three store the host's flags, which are lost.
     void emitStoreNZCVAdd(CodeGen &);
     void emitStoreNZCVSub(CodeGen &); // the guest's carry is the opposite of the host's borrow
-    void emitStoreFlags(CodeGen &, std::uint32_t which); // of HostFlagN, HostFlagZ and HostBorrow, from the host's carry; the others stay
+    void emitStoreFlags(CodeGen &, std::uint32_t which); // which: HostFlagN, HostFlagZ and HostBorrow, the latter from the host's carry; other flags stay as they are
     void emitSetNZCV(CodeGen &, unsigned nzcv);
-    // Between the flags and bits 31:28 of a register, whose other bits read as zero. Storing changes the register.
+    // Move the flags to or from bits 31:28 of a register. Its other bits read as zero. Storing changes the register.
     void emitLoadNZCV(CodeGen &, HostRegister to);
     void emitStoreNZCV(CodeGen &, HostRegister from);
     // The host's carry flag becomes the opposite of the guest's.
     void emitBorrowToHost(CodeGen &);
 
-    // Tests one of the 16 conditions. Returns the host condition under which it passes.
+    // Tests one of the 16 conditions. Returns the host condition that holds if it passes.
     HostCondition emitTestCondition(CodeGen &, unsigned condition);
-    // The same while the host's flags are the guest's, but for a borrow in place of the carry, as they are behind emitStoreNZCVAdd, emitStoreNZCVSub
-    // and this:
+    // emitTestHostFlags does the same while the host's flags are the guest's, with a borrow in place of the carry. That is so after
+    // emitStoreNZCVAdd, emitStoreNZCVSub and emitFlagsToHost.
     void emitFlagsToHost(CodeGen &);
     static HostCondition emitTestHostFlags(CodeGen &, unsigned condition);
 
-    // --- ... for other program status
-    // Into the lowest bits.
+    // --- ... for other parts of the program status
+    // To the lowest bits of the register.
     void emitLoadGe(CodeGen &, HostRegister to);
-    void emitStoreGe(CodeGen &, HostRegister from); // in the bits where the CPSR has them, the others zero
+    void emitStoreGe(CodeGen &, HostRegister from); // from a register with these bits at their places in the CPSR, and zeros elsewhere
     void emitSetQFlag(CodeGen &);
     void emitSetItState(CodeGen &, unsigned itState);
     void emitLoadFpscr(CodeGen &, HostRegister to);
     void emitLoadFpscrStatus(CodeGen &, HostRegister to);
-    // Leaves the zero flag clear when a reason in the mask denies the instruction; ecx holds the reasons.
+    // Tests whether a reason in the mask denies the instruction: then the zero flag is clear, and ecx has the reasons.
     void emitTestAccessTrapBits(CodeGen &, std::uint32_t mask);
 
-    // --- ... for addresses. A64 code names those of the guest by their distance from the page that it was translated from:
-    // processes that have the page at different addresses can share it. Flags and other registers stay as they are. Both addresses
-    // are those of the translation: the wanted one, and that of an instruction in the page whose code is written.
+    // --- ... for addresses of A64 code. These are computed from the present page's guest address, so that processes can share translations
+    // if they have the page at different addresses. Both arguments are addresses at the time of translation: the wanted one, and that of an
+    // instruction in the page whose code is written. Flags and other registers stay as they are.
     void emitLoadCodeAddress(CodeGen &, HostRegister to, std::uint64_t address, std::uint64_t instruction);
-    // Before code of the page that the guest address in r12 lies in. Changes r12 and the flags.
+    // Notes the page of the guest address in r12, before its code runs. Changes r12 and the flags.
     void emitEnterCodePage(CodeGen &);
 
-    // --- ... for what translated code keeps in host registers: the tick budget, from which the instruction count follows, the
-    // floating-point flags, and some of the guest's general registers, which lie elsewhere in AArch32. The code changes rax
-    // and the flags.
+    // --- ... for what translated code keeps in host registers: the tick budget, which also gives the instruction count, the floating-point
+    // flags, and some general registers of the guest, which differ in AArch32 and AArch64. Changes rax and the flags.
     void emitLoadSchedulerWords(CodeGen &, bool isAArch64);
-    // Pays what the code owes. The flags say "greater" as long as it may go on: there is time left, and no run flag set.
+    // Pays the ticks that the code owes. The flags then say "greater" if the code may go on: the turn has time left, and no run flag is
+    // set.
     void emitCompareTime(CodeGen &);
     void emitStoreSchedulerWords(CodeGen &, bool isAArch64);
-    // The guest's registers alone.
+    // Only the guest's general registers.
     void emitLoadPinnedRegisters(CodeGen &, bool isAArch64);
     void emitStorePinnedRegisters(CodeGen &, bool isAArch64);
-    // What code keeps for a while in xmm6 to xmm15, which host calls change.
+    // The copies of vector registers in xmm6 to xmm15, which calls of host functions change.
     void emitLoadVectorCopies(CodeGen &);
     void emitStoreVectorCopies(CodeGen &);
 
     // --- For trace tools: instructions
-    // Translated code reports each one when it starts, if anybody listens. What is only known when it is done comes
-    // right before the next one, or when translated code is left.
+    // If a tool listens, translated code reports each instruction when it starts. What is only known at the instruction's end is reported
+    // just before the next one, or when translated code is left.
     bool tracesInstructions() const;
     // Else it suffices to report those that end in the next page, and to note the others, for the exceptions that they raise.
     bool tellsOfEachInstruction() const;
     void emitNoteInstruction(CodeGen &);
     virtual void traceInstruction(std::uint32_t opcode, std::uint32_t size);
     void finishInstructionTrace();
-    // One that can't be fetched, before its exception. Cores of the M profile tell of none.
+    // Reports an instruction that can't be fetched, before its exception. Cores of the M profile don't.
     void traceUnfetchedInstruction(std::uint32_t size);
-    // As the current instruction set reads it.
+    // Disassembles an instruction of the current instruction set.
     void printInstruction(std::uint64_t address, std::uint32_t opcode, std::uint32_t itState, std::span<char> text);
     enum BranchKind : std::uint32_t { IsConditionalBranch = 1, IsBranchWithLink = 2, IsIndirectBranch = 4, IsReturnBranch = 8, ExchangesSet = 16 };
     void traceBranch(std::uint64_t target, std::uint32_t kind);
@@ -407,73 +410,74 @@ public:
     void reportExecution(CoreTrace source);
 
     // --- ... registers
-    // A write to R0 to R14, in AArch32 and on M-profile cores.
+    // Reports a write to R0 to R14, in AArch32 and on M-profile cores.
     virtual void reportRegister(unsigned number, std::uint32_t before);
-    // Before and after an instruction writes vector registers that follow each other, or D registers in AArch32: a bit for each
-    // byte.
+    // The first is called before an instruction writes successive vector registers (in AArch32, D registers), one of the others afterwards.
+    // writtenBytes has a bit for each byte of a register.
     void rememberVectorRegisters(unsigned first, unsigned count);
     void reportDoubleWrites(unsigned first, unsigned count, std::uint32_t writtenBytes);
     void reportQuadWrites(unsigned first, unsigned count, std::uint32_t writtenBytes);
 
     // --- ... accesses to memory
-    // Bytes in bits 7:0, of an element in bits 15:8; from bit 20 on, the trace's number for the kind of access
+    // How an access is described: its size in bits 7:0, that of an element in bits 15:8, and from bit 20 on the trace's number for the kind
+    // of access
     enum AccessKind : std::uint32_t {
         IsLoad = 0,
-        IsWithoutResult = 1 << 15, // of an atomic operation: it only stores for the core
+        IsWithoutResult = 1 << 15, // for an atomic operation whose old value isn't wanted: the core only sees a store
         IsStore = 1 << 16,
         IsUnprivileged = 1 << 17,
         IsOrdered = 1 << 18,
         IsOfVector = 1 << 19,
         IsExclusive = 1 << 20,
-        IsAtomicOperation = 3 << 20, // the first of them
+        IsAtomicOperation = 3 << 20, // the first of several
         IsSwap = 11 << 20,
         IsComparison = 12 << 20,
         IsComparedStore = 13 << 20,
         AnyAtomicAccess = 15 << 20,
     };
-    // The transfer buffer has what an atomic operation stores, and what it expects from this element on.
+    // The transfer buffer begins with the values that an atomic operation stores. From this element on, it has those that it expects.
     static constexpr unsigned expectedElement = 4;
     enum AccessResponse : std::uint32_t { AccessAborted, AccessDone, ExclusiveFailed };
     void traceStoredRange(std::uint64_t address, std::uint32_t bytes);
     void traceBeforeAccess(std::uint32_t isStore);
-    void prefetch(std::uint64_t address, std::uint32_t operation); // as PRFM has it
-    // With an AccessKind and an AccessResponse.
+    void prefetch(std::uint64_t address, std::uint32_t operation); // "operation" is that of PRFM
+    // "access" is made of AccessKind, "response" is an AccessResponse.
     void traceAccess(std::uint64_t address, std::uint32_t access, std::uint32_t response, const void *data);
-    // Of an access that is about to raise an abort, when it is traced. A load has no data then.
+    // If accesses are traced: the one that is about to raise an abort. A load has no data then.
     struct {
         std::uint64_t address;
-        std::uint32_t kind; // 0 for others
+        std::uint32_t kind; // 0 if there is none
     } failedAccess = {};
     void traceFailedAccess();
-    // Of an atomic access that is traced: its operation as the trace numbers it, its bytes, and its operands. Whoever reports
-    // it gives what was loaded, or null before the access.
+    // If atomic accesses are traced: the number of the operation in traces, its size in bytes, and its operands. traceAtomic() is given the
+    // loaded value, or null before the access.
     struct {
         std::uint32_t operation = 0;
-        std::uint32_t bytes = 0; // 0 when there is none
+        std::uint32_t bytes = 0; // 0 if there is no such access
         bool compares = false, hasResult = false;
         std::uint64_t operand[2] = {}, expected[2] = {};
     } atomicAccess;
     qx::AtomicUpdate atomicUpdate;
     void traceAtomic(std::uint64_t address, const void *loaded);
-    // Memory that one instruction has zeroed or given tags.
+    // Reports that one instruction has zeroed a block of memory, or given it tags.
     void reportBlock(CoreTrace source, std::uint64_t address, std::uint32_t size, bool isDone, std::uint32_t tag = 0);
-    // The record of an access, as all sources of accesses have it; data are in the order of memory.
+    // What all trace sources of accesses report. Data are in the order of memory.
     struct AccessRecord {
         std::uint64_t address;
         const void *data;
         std::uint8_t size, elementSize;
-        std::uint8_t kind = 0; // the number of the LOCK field
+        std::uint8_t kind = 0; // as in the trace's field LOCK
         bool isUnprivileged = false;
         bool isOrdered = false;
         bool isOfVector = false;
         std::uint8_t response = AccessDone;
-        bool isOfEL2 = false; // the address, else it is one that the core uses now
+        bool isOfEL2 = false; // the address is one of EL2's; otherwise one of the current translation regime
     };
     void reportAccess(CoreTrace source, const AccessRecord &access);
 
     // --- ... and others
-    // While one exists, the core takes an exception or returns from one. Trace tools see the beginning, what the core changes,
-    // and the end; an instruction that raises the exception is over before.
+    // Such an object lives while the core takes an exception or returns from one. Trace tools see the beginning, the registers that the
+    // core changes, and the end. An instruction that raises the exception ends before that.
     class ExceptionTrace {
     public:
         explicit ExceptionTrace(CoreState &core)
@@ -494,11 +498,11 @@ public:
         CoreState &core;
         const bool isWanted;
     };
-    // The scheduler reports each quantum and each synchronisation.
+    // Called by the scheduler, for each quantum and each synchronisation.
     void firePeriodicTrace();
     void fireSyncTrace(std::int64_t localTime, std::int64_t localQuantum, std::uint32_t reason);
 
-    // While a debugger reads or writes through the core nothing may consume time or have side effects.
+    // While a debugger accesses registers or memory through the core, nothing may take time or have side effects.
     bool isInDebugAccess() const { return debugAccess; }
     void setInDebugAccess(bool access) { debugAccess = access; }
 
@@ -508,13 +512,13 @@ protected:
     // The part of a checkpoint that is the same for all profiles: how the core runs.
     void serializeBaseState(cp::SerializationInterface &serializer);
 
-    // What trace tools call the CPSR or XPSR, and the mode.
+    // The CPSR or XPSR, and the mode, as traces have them.
     virtual std::uint32_t getTracedStatus() const = 0;
     virtual std::uint32_t getTracedMode() const { return getCurrentMode(); }
-    // What the core itself writes when it takes an exception or returns: registers that have changed in between are reported.
+    // Called before and after an exception or a return from one: the second reports the registers that the core has changed in between.
     virtual void rememberRegisters() {}
     virtual void reportChangedRegisters() {}
-    std::uint32_t registersBefore[16] = {}; // R0 to R14 when the instruction started, or the exception
+    std::uint32_t registersBefore[16] = {}; // R0 to R14 at the start of the instruction or the exception
 
     void hostArithmeticChanged() override;
     void traceFpSystemRegister(FpSystemRegister id, std::uint32_t value, std::uint32_t old, std::uint32_t mask) override;
@@ -540,13 +544,13 @@ private:
     bool isStoppingAnywhere = false;
     std::uint64_t rememberedVectors[32][2] = {};
 
-    std::shared_ptr<CoreCodeBlockAllocator> blocks; // with the memory system: who goes last takes it along
+    std::shared_ptr<CoreCodeBlockAllocator> blocks; // shared with the memory system: the last user frees them
     std::vector<std::unique_ptr<CoreStateContext>> contexts;
     CoreStateContext *executionContext = nullptr;
 
-    std::unique_ptr<InstructionPrinter> instructionPrinter; // made when first wanted
+    std::unique_ptr<InstructionPrinter> instructionPrinter; // made at the first use
     bool instructionTraced = false;
-    unsigned exceptionTraces = 0; // that exist
+    unsigned exceptionTraces = 0; // number of ExceptionTrace objects
     std::uint32_t statusBefore = 0;
     std::vector<AsyncCallback *> asyncCallbacks;
 };

@@ -23,7 +23,7 @@ void CoreState::serializeReset(cp::SerializationInterface &serializer, bool enab
     const CoreTraceSources::Silence silence(*traces);
     if (serializer.is_saving())
         return;
-    eventRegister = false; // clearing it would have the timer wait for the next event
+    eventRegister = false; // cleared here, because clearEventRegister() has an effect on the timer
     reset(enableFp, true);
 }
 

@@ -11,15 +11,15 @@ using namespace x64;
 
 namespace {
 
-// Storage that the state only knows by address, seen with the width of Value.
+// An operand for storage that the state only knows by address, with the width of Value.
 template <class Value>
 HostMemory storage(void *address)
 {
     return variable(static_cast<Value *>(address));
 }
 
-// A multiplication moves each condition flag from its place in hostFlags to that in the program status or back: no two
-// of its partial products meet.
+// Factors that move the condition flags from their places in hostFlags to those in the program status, or back: of the partial products, no
+// two set the same bit.
 constexpr std::uint32_t anyHostFlag = 0xC101;
 constexpr std::uint32_t flagsToStatus = 1u << 28 | 1u << 21 | 1u << 16;
 constexpr std::uint32_t statusToFlags = 1u << 12 | 1u << 7 | 1u;
@@ -110,7 +110,7 @@ void CoreState::emitStoreQRegisterHigh(CodeGen &gen, RegisterId id, HostRegister
         gen.mov(variable(address + 1), from.as(8));
 }
 
-// --- Condition flags: ah holds N, Z and the borrow as the host does, al holds V
+// --- Condition flags. ah has N, Z and the borrow in the host's format, al has V.
 
 void CoreState::emitStoreNZCVAdd(CodeGen &gen)
 {
@@ -190,7 +190,7 @@ HostCondition CoreState::emitTestCondition(CodeGen &gen, unsigned condition)
 void CoreState::emitFlagsToHost(CodeGen &gen)
 {
     gen.mov(eax, variable(&hostFlags));
-    gen.add(al, 127); // overflows when V is set
+    gen.add(al, 127); // sets the host's overflow flag if V is set
     gen.sahf();
 }
 
@@ -199,7 +199,7 @@ HostCondition CoreState::emitTestHostFlags(CodeGen &gen, unsigned condition)
     constexpr HostCondition even[] = {HostCondition::Equal,    HostCondition::AboveOrEqual, HostCondition::Negative,
                                       HostCondition::Overflow, HostCondition::Above,        HostCondition::GreaterOrEqual,
                                       HostCondition::Greater};
-    if (condition >= 14) { // always, whichever it is
+    if (condition >= 14) { // both mean "always"
         gen.cmp(eax, eax);
         return HostCondition::Zero;
     }
@@ -247,7 +247,8 @@ void CoreState::emitLoadFpscr(CodeGen &gen, HostRegister to)
     gen.or_(to.as(4), variable(&fpscrControl));
 }
 
-// With the guest's modes it is stored behind each calculation, and C++ gets the usual ones.
+// If the host calculates with the guest's modes, hostStatus is stored after each calculation anyway, and only the usual modes are set, for
+// C++.
 static void storeHostStatus(CodeGen &gen, const FloatingPointState &state)
 {
     CGLabel areUsual, complete;
@@ -263,7 +264,7 @@ static void storeHostStatus(CodeGen &gen, const FloatingPointState &state)
 void CoreState::emitLoadFpscrStatus(CodeGen &gen, HostRegister to)
 {
     storeHostStatus(gen, *this);
-    // As raisedByHost() does it
+    // the same as raisedByHost()
     gen.mov(eax, variable(&hostStatus));
     gen.mov(r10d, eax);
     gen.and_(eax, 1);

@@ -3,12 +3,12 @@
 #include "Framework/Signal.h"
 #include "Framework/ValuePort.h"
 
-// The wires through which a core tells the platform how it is, and hears of events. The core component publishes them.
+// The signals by which a core shows its state to the platform, and exchanges events. The core component publishes them.
 struct CoreStatePorts {
     kq::Signal inReset;
     kq::Signal standbyWfi;
     kq::Signal standbyWfe;
-    // Joined between all cores of a cluster, and set while any core signals an event.
+    // Connects all cores of a cluster. It is set while one of them signals an event.
     kq::Signal event;
 
     kq::ValuePort exceptionLevel;

@@ -20,7 +20,7 @@
 #include <cstring>
 #include <utility>
 
-// What translated code has the core state tell trace tools about each instruction.
+// What translated code reports to trace tools about each instruction.
 
 bool CoreState::tracesInstructions() const
 {
@@ -38,7 +38,7 @@ static const CoreStateM *findMProfile(const CoreState &core)
     return core.features.profile == CoreFeatures::MProfile ? static_cast<const CoreStateM *>(&core) : nullptr;
 }
 
-// On the M profile, what comes next can belong to the instruction before.
+// Whether the next thing that a core of the M profile executes still belongs to the last instruction.
 static bool continuesInstruction(const CoreState &core)
 {
     const CoreStateM *const state = findMProfile(core);
@@ -52,7 +52,7 @@ void CoreState::traceInstruction(std::uint32_t opcode, std::uint32_t size)
         return;
     finishInstructionTrace();
     instructionTraced = true;
-    std::ranges::fill(writtenRegisters, std::uint8_t{0}); // by what nobody listened to
+    std::ranges::fill(writtenRegisters, std::uint8_t{0}); // forgets writes from before a tool listened
     std::ranges::copy(r, registersBefore);
     if (traces->isActive(CoreTrace::Cpsr))
         statusBefore = getTracedStatus();
@@ -87,7 +87,7 @@ void CoreState::printInstruction(std::uint64_t address, std::uint32_t opcode, st
         return;
     if (!instructionPrinter)
         instructionPrinter = std::make_unique<InstructionPrinter>(features);
-    if (const CustomDatapaths *const custom = find<CustomDatapaths>()) // a plug-in may have come meanwhile
+    if (const CustomDatapaths *const custom = find<CustomDatapaths>()) // each time, as a plug-in may have added them since
         instructionPrinter->setCustomCoprocessors(custom->getCoprocessors());
     instructionPrinter->print(set, address, opcode, itState, text.data(), text.size());
 }
@@ -106,7 +106,7 @@ void CoreState::traceUnfetchedInstruction(std::uint32_t size)
 {
     if (features.profile == CoreFeatures::MProfile || !tracesInstructions())
         return;
-    ++instructionCount; // as its exception will
+    ++instructionCount; // the exception will count it, too
     traceInstruction(0, size);
     finishInstructionTrace();
     --instructionCount;
@@ -123,7 +123,7 @@ void CoreState::finishInstructionTrace()
 
 void CoreState::reportWrittenRegisters()
 {
-    constexpr unsigned stackPointer = 31, firstStackPointer = 32; // the latter as the trace numbers them, by level
+    constexpr unsigned stackPointer = 31, firstStackPointer = 32; // firstStackPointer: number of SP_EL0 in traces, followed by those of the other levels
     const auto findWritten = [this](std::size_t first) { return static_cast<std::uint8_t *>(std::memchr(writtenRegisters + first, 1, std::size(writtenRegisters) - first)); };
     for (std::uint8_t *mark = findWritten(0); mark; mark = findWritten(static_cast<std::size_t>(mark - writtenRegisters))) {
         *mark = 0;
@@ -204,7 +204,7 @@ void CoreState::traceBeforeAccess(std::uint32_t isStore)
     traces->fire(isStore ? CoreTrace::PreCoreStore : CoreTrace::PreCoreLoad, localTime, scheduler ? scheduler->getHostTime() + localTime : 0);
 }
 
-// An atomic instruction shows as several accesses, but counts as one.
+// An atomic instruction is traced as several accesses, but counted as one: its last.
 static bool isLastPart(std::uint32_t access)
 {
     return access & CoreState::IsStore && (access & CoreState::AnyAtomicAccess) != CoreState::IsComparison;
@@ -268,7 +268,7 @@ void CoreState::traceFailedAccess()
     if (!kind)
         return;
     constexpr std::byte none[255] = {};
-    if (kind >= IsAtomicOperation) { // whichever of its accesses failed
+    if (kind >= IsAtomicOperation) { // all accesses of an atomic operation are reported as aborted
         const std::uint32_t elementSize = kind >> 8 & 0x7F;
         if ((kind & AnyAtomicAccess) == IsComparedStore)
             traceAccess(address, ((kind | IsStore) & ~AnyAtomicAccess) | IsComparison, AccessAborted, transferBuffer + expectedElement * elementSize);
@@ -276,12 +276,12 @@ void CoreState::traceFailedAccess()
             traceAccess(address, kind & ~IsStore, AccessAborted, none);
         return traceAccess(address, kind | IsStore, AccessAborted, transferBuffer);
     }
-    // A swap of AArch32 may have failed before it stored.
+    // A swap of AArch32 is a load and then a store: the fault tells which one failed.
     const std::uint32_t direction = memory->faultInfo().isWrite ? std::uint32_t{IsStore} : 0;
     traceAccess(address, (kind & ~IsStore) | direction, AccessAborted, direction ? static_cast<const void *>(transferBuffer) : none);
 }
 
-// Whether a program of AArch32 may read there, or execute what it finds; PRFM of AArch64 doesn't ask.
+// Whether an AArch32 program may read or execute at the address. Otherwise PLD and its like aren't reported; PRFM of AArch64 isn't checked.
 static bool mayPreload(CoreMemory &memory, std::uint64_t address, bool isInstruction)
 {
     qx::MemoryMapping &mapping = isInstruction ? *memory.translateFetch(address) : *memory.translateData(address);
@@ -293,7 +293,7 @@ void CoreState::prefetch(std::uint64_t address, std::uint32_t operation)
 {
     std::uint64_t physical;
     qx::MemoryAttributes attributes;
-    constexpr std::uint32_t modifiable = 1 << 1, outerModifiable = 1 << 5; // never of devices
+    constexpr std::uint32_t modifiable = 1 << 1, outerModifiable = 1 << 5; // clear for Device memory
     if (!memory->currentSpace().locate(address, physical, attributes) || !(attributes.attributes & (modifiable | outerModifiable)))
         return;
     constexpr std::uint32_t kind = 3 << 3, level = 3 << 1, instruction = 1 << 3, store = 2 << 3;
@@ -346,7 +346,7 @@ void CoreState::reportAccess(CoreTrace source, const AccessRecord &access)
         Place place;
         if (!space->locate(address, place.address, place.attributes))
             return Place{};
-        place.attributes.attributes &= ~std::uint32_t{qx::MemoryAttributes::Debug}; // that is how it was found out
+        place.attributes.attributes &= ~std::uint32_t{qx::MemoryAttributes::Debug}; // only set because locate() works like a debugger
         place.space = addressSpaceOf(place.attributes);
         return place;
     };
@@ -399,8 +399,8 @@ void CoreState::traceHalt(std::uint32_t immediate)
 
 void CoreState::traceBranch(std::uint64_t target, std::uint32_t kind)
 {
-    constexpr std::uint32_t toT32 = 1; // in the address, or in the number of the instruction set
-    constexpr std::uint64_t functionReturn = 0xFEFFFFFF; // from Non-secure code of the M profile: the core tells where to when it has found out
+    constexpr std::uint32_t toT32 = 1; // lowest bit of the address, and the number of the instruction set
+    constexpr std::uint64_t functionReturn = 0xFEFFFFFF; // returns from Non-secure code of the M profile to Secure code: the core reports these when it knows the target
     if (features.hasMProfileSecurity() && kind & IsIndirectBranch && (target | 1) == functionReturn)
         return;
     const std::uint32_t set = getInstructionSetState();
@@ -431,5 +431,5 @@ void CoreState::traceFpSystemRegister(FpSystemRegister id, std::uint32_t value, 
 void CoreState::traceRaisedFlags(std::uint32_t raised)
 {
     if (traces)
-        traces->fire(CoreTrace::FpState, fpscrStatus & ~0xF0000000, raised); // whose flags are AArch32's
+        traces->fire(CoreTrace::FpState, fpscrStatus & ~0xF0000000, raised); // without the condition flags, which only AArch32 has there
 }

@@ -19,7 +19,7 @@ using kq::fields::boolean;
 using kq::fields::choice;
 using kq::fields::number;
 
-constexpr std::uint16_t addressSize = 0xFFFF; // 4 or 8, as the core's addresses are
+constexpr std::uint16_t addressSize = 0xFFFF; // stands for 4 or 8, the size of the core's addresses
 constexpr std::uint16_t longestText = 1024;
 
 enum Condition { Always, FloatingPoint, TagsInMemory, TagInstructions, ExceptionLevels, RegistersInMemory, AArch64, OnlyMProfile };
@@ -103,7 +103,7 @@ constexpr EnumName processorModes[] = {
     {0, "EL0t"}, {4, "EL1t"}, {5, "EL1h"}, {8, "EL2t"}, {9, "EL2h"}, {12, "EL3t"}, {13, "EL3h"}, {16, "usr"}, {17, "fiq"},
     {18, "irq"}, {19, "svc"}, {22, "mon"}, {23, "abt"}, {26, "hyp"}, {27, "und"}, {31, "sys"},
 };
-constexpr EnumName handlerModes[] = {{0, "thread"}, {1, "handler"}}; // the M profile has these instead
+constexpr EnumName handlerModes[] = {{0, "thread"}, {1, "handler"}}; // modes of the M profile
 constexpr EnumName shortSecurityStates[] = {{0, "S"}, {1, "NS"}, {2, "RT"}, {3, "RL"}};
 constexpr EnumName stepStates[] = {{0, "Inactive"}, {1, "Active"}, {2, "Active-Pending"}};
 constexpr EnumName cacheRequests[] = {{1, "FLUSH_ALL"}, {2, "FLUSH_PARTIAL"}, {3, "INVAL_ALL"}, {4, "INVAL_BY_VA"}, {5, "INVAL_BY_PA"}};
@@ -153,7 +153,7 @@ constexpr TraceField count(const char *description)
     return number("INST_COUNT", 8, description);
 }
 
-// Of an instruction
+// The security state of an instruction
 constexpr TraceField isInNonSecure = boolean("NS", "Non-secure state."), stateOfMProfile = choice("NS", 1, "The core's non-secure bit.", std::span(shortSecurityStates).first(2));
 
 std::vector<TraceField> instructionFields()
@@ -203,7 +203,7 @@ std::vector<TraceField> accessFields()
             isCompared, comparedTag};
 }
 
-// One element of such an access
+// For one element of such an access
 std::vector<TraceField> elementFields()
 {
     return {number("CORE", 4, "Number of the core as a bus master."), number("SIZE", 1, "Size of the element."),
@@ -223,7 +223,7 @@ std::vector<TraceField> atomicFields(std::initializer_list<TraceField> more)
     return fields;
 }
 
-// A block of memory that an instruction treats as a whole
+// For a block of memory that an instruction treats as a whole
 std::vector<TraceField> blockFields(const char *description, std::initializer_list<TraceField> more)
 {
     std::vector<TraceField> fields{number("VADDR", addressSize, description), number("SIZE", 2, "The size of the memory in bytes."),
@@ -520,7 +520,7 @@ bool holds(Condition condition, const CoreFeatures &features)
     return true;
 }
 
-// Modes, their registers and vectors are only named where the core has them.
+// Whether the core can have the value: names of modes, their registers and vectors are left out if it lacks these.
 bool isOfCore(const EnumName *names, std::uint32_t value, const CoreFeatures &features)
 {
     enum : std::uint32_t { HypVector = 20, FirstVectorOfAArch64 = 128, FirstVectorOfKestrix = 248, SP_hyp = 30, ELR_hyp, SP_mon, LR_mon, SPSR_hyp = 39, SPSR_mon,
@@ -603,7 +603,7 @@ CoreTraceSources::CoreTraceSources(const CoreFeatures &features, const std::func
             const bool isMProfile = features.profile == CoreFeatures::MProfile;
             if (isMProfile && field.description == isInNonSecure.description) {
                 if (!features.hasSecurityExtension)
-                    continue; // nor is there a value for it
+                    continue; // no value is reported for it either
                 field = stateOfMProfile;
             }
             if (row.id == CoreTrace::ModeChange && field.names.data() == securityStates && !features.hasSecurityExtension)
@@ -634,7 +634,7 @@ bool CoreTraceSources::isAnySubscribed() const
 
 void CoreTraceSources::publish(kq::ComponentTrace &registry)
 {
-    std::set<const kq::EventSourceBase *> published; // profiles have rows of their own for some
+    std::set<const kq::EventSourceBase *> published; // some sources have a row for each profile
     for (const Row &row : rows()) {
         kq::EventSourceBase *source = (*this)[row.id];
         if (!source || !published.insert(source).second)

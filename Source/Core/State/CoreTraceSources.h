@@ -14,7 +14,7 @@ namespace kq {
 class ComponentTrace;
 }
 
-// What a core reports, in the order in which the sources are declared.
+// The events that a core reports, in the order in which their sources are declared.
 enum class CoreTrace : std::uint8_t {
     InstStart, InstEnd, InstStraddle, ExceptionStart, ExceptionEnd, ExceptionRaise, CryptoSpec, BraDirFail, BraRet, SimdInstSpec, Isb, CcFail, CcPass, CcFailUnc, CcPassUnc,
     PreCoreLoad, PreCoreStore, UnalignedAccess, SuboptimalAccess,
@@ -29,15 +29,15 @@ enum class CoreTrace : std::uint8_t {
     RecursiveBranch, RecursiveException,
     PreloadData, PreloadInstruction, Prefetch, ZeroedBlock, TaggedBlock, AtomicStart, AtomicEnd,
 
-    // Of cores with exception levels
+    // Only on cores with exception levels
     Exception, Cpsr, Spsr, ModeChange, Signal, IrqTaken, FiqTaken, WhyIllegalState, WhyBranchTarget, CoreRegs64, Esb,
 
-    // Of the M profile, which has an Exception of its own
+    // Only on cores of the M profile, whose source Exception has other fields
     ExceptionEntry, ExceptionVectorFetch, LockupEntry, LockupExit,
     Count
 };
 
-// A source whose events come from translated code: code is translated anew when its subscriptions change.
+// A source whose events come from translated code: when its subscriptions change, all code is translated again.
 class TranslatedTraceSource : public kq::EventSourceBase {
 public:
     TranslatedTraceSource(const char *name, const char *description, std::function<void()> requestCodeCacheFlush)
@@ -53,7 +53,7 @@ private:
     std::function<void()> requestCodeCacheFlush;
 };
 
-// The trace sources that every core has. What the core doesn't implement has no source.
+// The trace sources of a core. There are none for what the core doesn't implement.
 class CoreTraceSources {
 public:
     CoreTraceSources(const CoreFeatures &features, const std::function<void()> &requestCodeCacheFlush);
@@ -69,15 +69,15 @@ public:
 
     bool isAnySubscribed() const;
 
-    // Cores report all the time, and mostly to nobody: whatever listeners need is done apart.
+    // Reports an event. Cores call this all the time, mostly without a listener: so only that check is inlined.
     template <class... Values>
     [[gnu::always_inline]] void fire(CoreTrace id, const Values &...values) const
     {
         if (isSubscribed(id) || observer) [[unlikely]]
             report(id, values...);
     }
-    // Learns what one instruction does without a subscription, which would have all code translated anew. Only code that was
-    // translated since it is there reports to it.
+    // Gets the events of one instruction without a subscription, for which all code would be translated again. Only code that is translated
+    // while the observer is set reports to it.
     class Observer {
     public:
         explicit Observer(std::initializer_list<CoreTrace> ids)
@@ -94,7 +94,7 @@ public:
     Observer *observer = nullptr;
     bool isObserved(CoreTrace id) const { return observer && observer->wanted[static_cast<std::size_t>(id)]; }
 
-    // While it exists, nothing is reported.
+    // While such an object lives, nothing is reported.
     class Silence {
     public:
         explicit Silence(CoreTraceSources &traces)
@@ -111,15 +111,15 @@ public:
     };
     bool areSilent() const { return muted; }
 
-    // Tells tools that ask what the registers of a source hold: a report for each, as if it had just changed. False when that can't be
-    // said now.
+    // For tools that want the present values of a source's registers: calls "report" for each register, as if it had just changed. False if
+    // the values aren't known now.
     using Report = std::function<void(kq::TraceValues)>;
     std::function<bool(CoreTrace id, const Report &report)> describeRegisters;
 
-    // Called when somebody begins to listen to overflows, between instructions: the core notices them late otherwise.
+    // Called between instructions when a tool begins to listen to counter overflows: without that, the core notices them late.
     std::function<void()> onOverflowListeners;
 
-    // The sources stay here and must outlive the registry's use.
+    // The registry refers to the sources: this object must outlive its use.
     void publish(kq::ComponentTrace &registry);
 
 private:
@@ -136,6 +136,6 @@ private:
     }
 
     std::array<std::unique_ptr<kq::EventSourceBase>, static_cast<unsigned>(CoreTrace::Count)> sources;
-    std::array<std::uint8_t, static_cast<unsigned>(CoreTrace::Count)> subscribed{}; // side by side: cores ask all the time
+    std::array<std::uint8_t, static_cast<unsigned>(CoreTrace::Count)> subscribed{}; // apart from the sources, in few cache lines: cores read this all the time
     bool muted = false;
 };

@@ -3,7 +3,7 @@
 #include "Core/State/CoreState.h"
 #include "Features/UnpredictablePolicy.h"
 
-// Tells trace tools what the software of a core has done that the architecture leaves open.
+// Warns trace tools of software that relies on behaviour that the architecture leaves open.
 template <class... Values>
 void warn(const CoreState &core, UnpredictableWarning warning, const Values &...values)
 {

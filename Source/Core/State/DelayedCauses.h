@@ -9,16 +9,16 @@
 
 class CoreState;
 
-// Lets events, interrupts and late aborts reach the core some cycles after their cause.
+// Delays events, wake-ups by interrupts, and imprecise aborts, so that they reach the core some cycles after their cause.
 class DelayedCauses final : public CoreUnit {
 public:
     enum Cause : std::uint32_t { Event, Wakeup, Abort };
 
     DelayedCauses(CoreState &core, const std::string &instanceName, kq::SimulationContext *context);
 
-    // Another of the same kind that is still on its way makes it unnecessary.
+    // Does nothing while another cause of the same kind is being delayed.
     void delay(Cause cause, std::uint32_t cycles);
-    // Software waits for an abort that is on its way.
+    // Ends the delay of an abort, as software waits for it.
     void bringAbort();
 
     void reset(bool powerOn) override;

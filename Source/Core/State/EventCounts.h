@@ -8,15 +8,15 @@
 enum class CountedEvent : std::uint8_t {
     Load,
     Store,
-    DirectBranch,   // taken, as the others
+    DirectBranch,   // branches count when they are taken
     IndirectBranch,
-    Return,         // also an indirect branch
-    DirectCall,     // also a direct branch
+    Return,         // also counted as an indirect branch
+    DirectCall,     // also counted as a direct branch
     IndirectCall,
     SkippedDirectBranch,
     SkippedIndirectBranch,
     SkippedReturn,
-    MispredictedBranch, // where a plug-in predicts them
+    MispredictedBranch, // only if a plug-in predicts branches
     CryptographicInstruction,
     ContextIdWrite,
     TranslationTableWrite,
@@ -25,24 +25,24 @@ enum class CountedEvent : std::uint8_t {
     FiqTaken,
     ExceptionReturn,
     UnalignedAccess,
-    CheckedLoad, // of an address with an allocation tag that is compared with that of the memory
+    CheckedLoad, // a load whose allocation tag is checked
     CheckedStore,
     InstructionTlbRefill,
     DataTlbRefill,
-    InstructionCacheRefill, // of caches whose state is modelled, as the following
+    InstructionCacheRefill, // events of caches are only counted if the cache's state is modelled
     DataCacheRefill,
-    DataCacheEviction, // for another line
-    DataCacheCleaning, // by maintenance, as the next
+    DataCacheEviction, // to make room for another line
+    DataCacheCleaning, // this and the next by maintenance instructions
     DataCacheInvalidation,
-    Level2CacheAccess, // by a cache of the core, or by the core where it has none
+    Level2CacheAccess, // by a level 1 cache, or by the core if that isn't modelled
     Level2CacheRefill,
-    SamplePopulation, // instructions while the statistical profiling unit samples them, then what becomes of samples
+    SamplePopulation, // instructions while the statistical profiling unit is on; the following are about its samples
     SampleStarted,
     SampleTaken,
     SampledBranch,
     SampledLoad,
     SampledStore,
-    SampleOfOperation, // that passed these filters
+    SampleOfOperation, // samples that have passed the filter by operation, event or latency
     SampleOfEvent,
     SampleOfLatency,
     TraceBufferWrapped,
@@ -50,41 +50,41 @@ enum class CountedEvent : std::uint8_t {
     BranchRecorded,
     TransactionStarted,
     TransactionCommitted,
-    TransactionFailed, // for whatever reason, or it hasn't begun
-    TransactionCancelled, // then some of the reasons
+    TransactionFailed, // for any reason, even before it has begun
+    TransactionCancelled, // this and the following are reasons
     TransactionTooDeep,
     TransactionMetError,
     TransactionMetImplementation,
     TransactionTooLarge,
     InstructionInTransaction,
-    VectorInstruction, // of the M profile, then what is special about some
+    VectorInstruction, // of the M profile; the following only count some of these
     FloatVectorInstruction,
     HalfVectorInstruction,
-    FloatVectorProductSum, // multiplies and adds
+    FloatVectorProductSum, // multiplication and addition
     VectorProductSum,
     VectorLoad,
     VectorStore,
     VectorLoadOfStructures,
     VectorStoreOfStructures,
-    VectorReduction, // to general registers
+    VectorReduction, // with a general register as the result
     FloatVectorReduction,
     PredicatedVectorInstruction,
     LoopEnd,
     BranchFuture,
     SecureEntry, // through a gateway
     NonSecureCall,
-    // Checkpoints have them by number: new ones come last.
-    TransactionMetOthers, // fails because of memory that others share
+    // Checkpoints refer to events by number, so new ones are added at the end.
+    TransactionMetOthers, // failed because another core or device has accessed the memory
     TransactionStoredTooMuch,
-    DataCacheReadMiss,     // whether or not somebody asks: activity monitors never rest
-    LoopForgotten,         // the end of one that an M-profile core had in mind
-    AnnouncementForgotten, // of a branch
+    DataCacheReadMiss,     // always counted, as activity monitors can't be switched off
+    LoopForgotten,         // this and the next: the branch cache of an M-profile core drops the end of a loop
+    AnnouncementForgotten, // or an announced branch
     Count,
 
-    Instruction = Count, // the core counts them anyway
+    Instruction = Count, // has no word here, because the core counts instructions anyway
 };
 
-// A set of events, a bit for each.
+// A set of events, with a bit for each.
 using EventSet = unsigned __int128;
 static_assert(static_cast<unsigned>(CountedEvent::Instruction) < 128);
 constexpr EventSet operator|(EventSet set, CountedEvent event) { return set | EventSet{1} << static_cast<unsigned>(event); }
@@ -92,9 +92,9 @@ constexpr EventSet operator|(CountedEvent a, CountedEvent b) { return EventSet{0
 constexpr bool contains(EventSet set, CountedEvent event) { return set >> static_cast<unsigned>(event) & 1; }
 constexpr unsigned sizeOf(EventSet set) { return std::popcount(static_cast<std::uint64_t>(set)) + std::popcount(static_cast<std::uint64_t>(set >> 64)); }
 
-// What has happened on a core, for its monitors: they look at the difference between two moments. Translated code adds to
-// the words itself, but only for events that somebody has asked for since the last reset; the first use of an event has all
-// code translated again.
+// How often events have happened on a core. Performance monitors compute differences between two readings. Translated code increments the
+// words itself, but only for events that a monitor has used since the last reset; at the first use of an event, all code is translated
+// again.
 struct EventCounts {
     std::array<std::uint64_t, static_cast<std::size_t>(CountedEvent::Count)> words{};
     EventSet asked = 0;
@@ -102,7 +102,7 @@ struct EventCounts {
     bool isAsked(CountedEvent event) const { return contains(asked, event); }
     std::uint64_t &operator[](CountedEvent event) { return words[static_cast<std::size_t>(event)]; }
     void add(CountedEvent event) { ++(*this)[event]; }
-    // Of what happens too rarely for translated code, but depends on where the core was restored.
+    // For events that are only counted while a monitor wants them. Otherwise such a count could depend on when the core was restored.
     void addIfAsked(CountedEvent event)
     {
         if (isAsked(event))

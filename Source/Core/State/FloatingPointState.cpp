@@ -15,7 +15,7 @@ enum : std::uint32_t {
     InputDenormal = 0x80,
 };
 
-// The control register, and what of it lies in fpcrExtension
+// Bits of the control register, and those that are in fpcrExtension
 constexpr std::uint32_t halfAlternative = 1u << 26, defaultNaN = 1u << 25, flushToZero = 1u << 24, flushHalfToZero = 1u << 19;
 constexpr unsigned roundingMode = 22, trapEnables = 8;
 constexpr std::uint32_t flushInputs = 1, alternateHandling = 2, mergeElements = 4, extendedBFloat16 = 1u << 13;
@@ -88,7 +88,7 @@ void FloatingPointState::writeFpscrStatus(std::uint32_t value)
 
 void FloatingPointState::storeFpscrStatus(std::uint32_t value)
 {
-    collectHostFlags(); // whoever listens is told of them, too
+    collectHostFlags(); // first, so that listeners also learn of these flags
     hostStatus = hostModes;
     fpscrStatus = (fpscrStatus & ~fpscrStatusMask) | (value & fpscrStatusMask);
     driveFpExceptionFlags();
@@ -106,7 +106,7 @@ void FloatingPointState::writeFpexc(std::uint32_t value)
     updateCoprocessorAccessSummary();
 }
 
-// With alternate handling an input denormal isn't reported beside an invalid operation or a division by zero.
+// With FPCR.AH, an input denormal isn't reported together with an invalid operation or a division by zero.
 void FloatingPointState::dropDenormalBesideInvalid(std::uint32_t &a, std::uint32_t &b) const
 {
     if (!isAArch64State() || !(fpcrExtension & alternateHandling))

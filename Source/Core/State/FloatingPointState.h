@@ -8,7 +8,7 @@ class FloatingPointContext;
 
 // Status, control and pending exceptions of the floating-point unit.
 //
-// Exception flags are written as the FPSCR has them: IOC 0, DZC 1, OFC 2, UFC 3, IXC 4, IDC 7.
+// Exception flags have the format of the FPSCR: IOC 0, DZC 1, OFC 2, UFC 3, IXC 4, IDC 7.
 class FloatingPointState : public CoreRegisters {
 public:
     FloatingPointState();
@@ -36,63 +36,64 @@ public:
     void writeFpexc(std::uint32_t value);
     void writeFpexcMasked(std::uint32_t value) { writeFpexc((fpexc & ~fpexcMask) | (value & fpexcMask)); }
 
-    // One operation has raised flags: those that the control value enables trap, the others accumulate.
+    // Called when an operation has raised flags: those that "control" enables trap, the others accumulate.
     void accumulateFpExceptions(std::uint32_t flags, std::uint32_t control);
     // True while a trapped exception waits for the end of the instruction.
     bool commitTrappedExceptions();
-    // At the end of an instruction: must it trap?
+    // To be called at the end of an instruction. Returns whether it must trap.
     bool finishFpInstruction()
     {
         return (fpTrapped | fpPendingTraps | fpCumulative | fpAccumulated | fpDeferred) && settleFpExceptions();
     }
-    // At the end of a vector element: must the instruction stop here?
+    // To be called at the end of a vector element. Returns whether the instruction must stop there.
     bool finishFpElement();
     void resetCumulativeFlags() { fpCumulative = fpAccumulated = 0; }
     void flushFpExceptionFlags();
 
-    // The unit that computes; null without one. Changes of the control values must reach it.
+    // Calculates for routines; null if the core has no floating point. updateFpContext() passes changes of the control values on to it.
     std::unique_ptr<FloatingPointContext> fpContext;
     void updateFpContext();
-    // Whether the host's arithmetic gives the guest's results: all but NaNs, and the flags of the smallest normal number.
-    // Translated code of AArch64 has been written for one or the other.
+    // Whether the host's arithmetic gives the guest's results, except for NaNs, and the flags of the smallest normal number. AArch64 has
+    // separate translations for both cases.
     std::uint8_t usesHostArithmetic = false;
-    // Of singles, then of doubles, in each element of a vector: the bits without the sign, and a number
+    // Constants for singles, then for doubles, repeated for each element of a vector: all bits but the sign, and the smallest normal number
     alignas(16) const std::uint64_t magnitudes[2][2] = {{0x7FFFFFFF7FFFFFFF, 0x7FFFFFFF7FFFFFFF}, {0x7FFFFFFFFFFFFFFF, 0x7FFFFFFFFFFFFFFF}};
     alignas(16) const std::uint64_t smallestNormals[2][2] = {{0x0080000000800000, 0x0080000000800000}, {0x0010000000000000, 0x0010000000000000}};
     alignas(16) const std::uint64_t upperHalvesOfSmallestDoubles[2] = {0x0010000000100000, 0x0010000000100000};
-    // Otherwise, whether it does with the guest's modes as long as it finds no denormal numbers.
+    // If not: whether the host's arithmetic gives the guest's results with the modes in hostModes, as long as there are no denormal
+    // numbers.
     std::uint8_t hostHasModes = false;
-    // The host's control and status word as translated code runs with it: its modes, and the flags that its calculations have
-    // raised. They are the guest's too, and join fpscrStatus when somebody wants to know. C++ has the usual modes.
+    // The host's control and status word (MXCSR) while translated code runs: its modes, and the flags that calculations have raised. These
+    // flags are the guest's as well; collectHostFlags() adds them to fpscrStatus. C++ code runs with the usual modes.
     const std::uint32_t usualHostModes = 0x1F80;
     std::uint32_t hostModes = usualHostModes, hostStatus = usualHostModes;
-    std::uint32_t newHostStatus = 0; // behind calculations that may have to be made again
+    std::uint32_t newHostStatus = 0; // after calculations that may still have to be repeated by a routine
     void collectHostFlags();
 
     std::uint32_t fpscrStatus = 0;
     std::uint32_t fpscrControl = 0;
-    std::uint32_t fpcrExtension = 0; // AArch64 only: FIZ 0, AH 1, NEP 2, EBF 13
+    std::uint32_t fpcrExtension = 0; // bits of FPCR that only AArch64 has: FIZ 0, AH 1, NEP 2, EBF 13
     std::uint32_t fpscrStatusMask = 0;
     std::uint32_t fpscrControlMask = 0;
     std::uint32_t fpcrExtensionMask = 0;
     std::uint32_t fpexc = 0;         // EN is bit 30
     std::uint32_t fpexcMask = 0;
 
-    std::uint32_t fpAccessTrapWord = 0x1FFE3; // a bit for each reason that denies an instruction now
-    static constexpr std::uint32_t contextCheck = 1 << 28; // no denial: a core of the M profile has to look at the registers first
+    std::uint32_t fpAccessTrapWord = 0x1FFE3; // a bit for each reason that denies floating-point instructions now
+    static constexpr std::uint32_t contextCheck = 1 << 28; // not a reason: a core of the M profile must check whether to save registers first
 
-    std::uint8_t fpTrapsSuppressed = 0;       // every raised flag accumulates, none traps
+    std::uint8_t fpTrapsSuppressed = 0;       // all raised flags accumulate, and none traps
     std::uint8_t fpExceptionPending = 0;
-    std::uint8_t fpTrapsShownAll = 0;         // a trap reports each flag, not the one that takes precedence
+    std::uint8_t fpTrapsShownAll = 0;         // a trap reports all flags, not only the one with the highest priority
 
-    std::uint32_t fpTrapped = 0;              // of the current operation
+    std::uint32_t fpTrapped = 0;              // this and the next by the current operation
     std::uint32_t fpCumulative = 0;
-    std::uint32_t fpPendingTraps = 0;         // of the current instruction
+    std::uint32_t fpPendingTraps = 0;         // this and the next by the current instruction
     std::uint32_t fpAccumulated = 0;
-    std::uint32_t fpDeferred = 0;             // handed in from elsewhere
+    std::uint32_t fpDeferred = 0;             // added at the end of the instruction
 
 protected:
-    // The cumulative flags may have changed, or what decides whether instructions are denied.
+    // Called when the cumulative flags may have changed; the next one, when something may have that denies instructions.
     virtual void driveFpExceptionFlags() {}
     virtual void updateCoprocessorAccessSummary() {}
     virtual void hostArithmeticChanged() {}
@@ -101,7 +102,7 @@ protected:
     virtual void traceRaisedFlags(std::uint32_t) {}
 
 private:
-    std::uint32_t raisedByHost() const { return (hostStatus & 1) | (hostStatus >> 1 & 0x1E); } // all but input denormals
+    std::uint32_t raisedByHost() const { return (hostStatus & 1) | (hostStatus >> 1 & 0x1E); } // all flags but that for input denormals
     void storeFpscrStatus(std::uint32_t value);
     bool settleFpExceptions();
     void updateHostArithmetic();

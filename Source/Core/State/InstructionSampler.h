@@ -1,14 +1,14 @@
 #pragma once
 
-// Has a core run single instructions alone, and looks at what they do. It finds them by their number: while it waits for
-// one, CoreScheduler::pauseAfter() has the core look at its time there.
+// Observes single instructions of a core, each of which runs alone. The sampler chooses them by their number: it uses
+// CoreScheduler::pauseAfter() to have the core check the time before such an instruction.
 class InstructionSampler {
 public:
-    // The core looks at its time; translated code may have come to an instruction that is to be sampled.
+    // Called when the core checks the time: it may have come to an instruction that is to be sampled.
     virtual void look() = 0;
-    // The next instruction is one.
+    // Whether the next instruction is to be sampled.
     virtual bool isDue() const = 0;
-    // Before and after it. An exception that it raises has been taken by then.
+    // Called before and after a sampled instruction. If it raises an exception, that has been taken when end() is called.
     virtual void begin() = 0;
     virtual void end() = 0;
 

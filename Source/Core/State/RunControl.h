@@ -2,28 +2,29 @@
 
 #include <cstdint>
 
-// What makes a core leave translated code: bits of the run-control word. Translated code tests the whole word between
-// blocks, so nothing may stay set while the core runs freely.
+// Reasons for a core to leave translated code, as bits of RunFlags. Translated code checks all of them together between blocks, so none may
+// stay set while the core is to run at full speed.
 namespace RunFlag {
 
 enum : std::uint32_t {
-    LeaveTranslatedCode = 0x1,    // look at the state again; also set while single instructions are stepped
+    LeaveTranslatedCode = 0x1,    // the run loop checks the state again; stays set while single instructions are stepped
     Stop = 0x2,                   // return to the scheduler
     SignalsChanged = 0x4,         // an input changed: interrupts must be evaluated
     PendingWork = 0x8,            // asynchronous callbacks or pending exceptions
     MisalignedPc = 0x10,
     DebugEvent = 0x20,
-    ContextChanged = 0x40,        // the instruction-set context must be chosen anew
-    LookOnce = 0x80,              // take the slow path at the next block, once
+    ContextChanged = 0x40,        // another instruction-set context must be selected
+    LookOnce = 0x80,              // the run loop finds the next block, once
     FlushCodeCache = 0x1000,
     ExceptionTaken = 0x8000,
 
-    Leave = LeaveTranslatedCode | Stop | FlushCodeCache, // ends the loop of the instruction-set context
+    Leave = LeaveTranslatedCode | Stop | FlushCodeCache, // these end the loop of the instruction-set context
 };
 
 }
 
-// The word itself. Translated code looks at it and at the time together: while a flag is set, no tick budget is enough.
+// The flags that are set. Translated code checks them and the tick budget with one comparison: while a flag is set, no budget is large
+// enough.
 class RunFlags {
 public:
     operator std::uint32_t() const { return flags; }
@@ -37,7 +38,7 @@ public:
     RunFlags &operator&=(std::uint32_t mask) { return *this = flags & mask; }
 
     static constexpr std::int64_t never = 0x7FFFFFFF'FFFFFFFF;
-    std::int64_t tooLittle = 0; // the budget must be more than this
+    std::int64_t tooLittle = 0; // translated code only goes on if its budget is larger
     std::uint32_t flags = 0;
 };
 
@@ -53,7 +54,7 @@ enum class CoreRunState : std::uint32_t {
     BarrierWait, // until the memory system has completed a barrier
 };
 
-// What sets the event register, by the number that sendEvent() takes.
+// Causes for which sendEvent() sets the event register.
 enum class EventSource : std::uint32_t {
     Unspecified,
     ExternalFiq,

@@ -6,24 +6,24 @@
 #include <functional>
 #include <utility>
 
-// How often a core can be stopped, and shows all of its state: the finer, the slower. Each user asks for the level that it
-// needs, and gives it back; the finest counts.
+// How often a core can be stopped with its exact state. Finer levels make it slower. Each user requests the level that it needs, and
+// releases it later; the finest one counts.
 class SyncLevel {
 public:
     enum Level : std::uint32_t {
-        Off,              // at the end of a turn
-        ExactState,       // the same, but the state is right whenever the model calls somebody
-        EachAccess,       // also behind each load or store
+        Off,              // only at the end of a turn
+        ExactState,       // the same, but the state is also exact whenever the model calls other code
+        EachAccess,       // also after each load or store
         EachInstruction,
         Count
     };
 
     explicit SyncLevel(std::function<void()> changed) : changed(std::move(changed)) {}
 
-    // Levels that don't exist have no users.
+    // Levels that don't exist are ignored.
     void addUser(std::uint32_t level) { change(level, 1); }
     void removeUser(std::uint32_t level) { change(level, -1); }
-    // What the user of the simulation wants in any case.
+    // The level that always holds, as configured by the user.
     void setMinimum(std::uint32_t level)
     {
         level = std::min<std::uint32_t>(level, EachInstruction);

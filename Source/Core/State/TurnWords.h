@@ -2,12 +2,12 @@
 
 #include <cstdint>
 
-// The words that the scheduler and the core state share. Translated code holds the first one in a host register and
-// counts it down there.
+// Words that the scheduler and the core state share. While translated code runs, "remaining" is in a host register and is counted down
+// there.
 struct TurnWords {
-    std::int64_t remaining = 100; // until the core is to look at the time: instructions, or host ticks with timing annotation
-    std::int64_t lookAt = 100;    // where that is 0, counted from where the turn began
-    bool isHeld = false;          // translated code runs, or has called what runs
-    bool breakRequested = false;  // by the host
+    std::int64_t remaining = 100; // what is left until the core must check the time: instructions, or host ticks with timing annotation
+    std::int64_t lookAt = 100;    // where "remaining" becomes 0, counted from the start of the turn
+    bool isHeld = false;          // translated code is running, or has called the code that runs
+    bool breakRequested = false;  // the host has asked for a break
     bool breakTaken = false;
 };

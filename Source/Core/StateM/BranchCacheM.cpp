@@ -143,7 +143,7 @@ std::uint32_t BranchCacheM::announce(std::uint32_t word)
         const std::uint32_t distance = field(word, 16, upperBits) << 12 | field(word, 1, 10) << 2 | field(word, 11, 1) << 1 | 1;
         target = next + static_cast<std::uint32_t>(static_cast<std::int32_t>(distance << unused) >> unused);
     } else {
-        target = end + (field(word, 17, 1) ? 5 : 3); // behind the branch that is there
+        target = end + (field(word, 17, 1) ? 5 : 3); // to the instruction behind the branch at the branch point
     }
 
     const bool isReturn = isToRegister && ((core.features.hasSecurityExtension && (target | 1) == functionReturn) || (core.isHandlerMode() && target >= firstReturnCode));
@@ -173,7 +173,7 @@ std::uint32_t BranchCacheM::countInstructions(std::uint32_t first, std::uint32_t
 
 bool BranchCacheM::watch(std::uint32_t branchPoint)
 {
-    constexpr std::size_t most = 1024; // Each costs time while code is translated, and where the core stops.
+    constexpr std::size_t most = 1024; // each branch point costs time when code is translated, and when the core reaches it
     if (watched.contains(branchPoint))
         return false;
     if (watched.size() == most)
@@ -204,7 +204,7 @@ void BranchCacheM::takeAnnounced()
     if (links)
         core.writeGeneral(14, (end + (isShort ? 2 : 4)) | 1);
     core.setPC(target);
-    // A return needs no marked target.
+    // The target of a return needs no landing pad.
     if (core.guardsCode && isShort && (links || field(announcement, 16, 4) != 14))
         core.expectTarget();
 }

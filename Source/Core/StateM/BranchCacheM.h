@@ -14,9 +14,9 @@ namespace kq {
 class ComponentTrace;
 }
 
-// The one branch that a core of version 8.1 has in mind (LO_BRANCH_INFO): from the end of a loop to its start, which then costs
-// no instruction, or one that software has announced. The core takes the latter at its branch point, whatever stands there,
-// unless it has branched elsewhere meanwhile.
+// The loop and branch cache of a core of version 8.1 (LO_BRANCH_INFO), which holds one branch: from the end of a loop to its start, which
+// then costs no instruction, or one that software has announced (BF). The core takes an announced branch at its branch point, whatever
+// instruction is there, unless it has branched elsewhere before.
 class BranchCacheM {
 public:
     explicit BranchCacheM(CoreStateM &core);
@@ -24,29 +24,29 @@ public:
     void reset();
     void serialize(cp::SerializationInterface &serializer);
 
-    // By the numbers that trace tools know
+    // Why an entry changes, by the numbers that trace tools know
     enum Cause : std::uint8_t {
         Unspecified, ExceptionReturn = 3, ExceptionTaken, FunctionReturn, Gateway = 8, StateChange = 10, DebuggerWrite, RegisterWrite,
         BranchTaken, LoopEnded, LoopContinued, EndlessLoopContinued, BranchAnnounced, OtherBranchAnnounced, LoopFound,
     };
     void discard(Cause cause);
 
-    // --- BF and its like. True when the code at the branch point has to be translated anew before the core comes there.
+    // --- BF and similar instructions. True when the code at the branch point has to be translated anew before the core gets there.
     std::uint32_t announce(std::uint32_t word);
-    // Behind a check at the branch point
+    // Called at the branch point, after a check that the announced branch is due.
     void takeAnnounced();
 
     // --- The ends of loops
-    void updatePermission(); // Software allows the cache for each state: CCR.LOB.
+    void updatePermission(); // software enables the cache for each security state, by CCR.LOB
     std::uint8_t isAllowed = 0;
     static constexpr std::uint32_t nowhere = 1;
-    std::uint32_t knownLoopEnd = nowhere; // whose branch saves an instruction
+    std::uint32_t knownLoopEnd = nowhere; // the end of a loop whose start the cache knows, so that the branch costs no instruction
     bool isTraced() const { return changes.isActive() || branches.isActive() || instructions.isActive(); }
-    // The core takes a branch there that costs none: at the end of a loop, or at an announced branch point.
+    // Whether the core takes a branch at this address that costs no instruction: at the end of a loop, or at an announced branch point.
     bool savesInstruction(std::uint32_t address) const { return (isAllowed && knownLoopEnd == address) || isDue(); }
-    // For a loop that isn't known yet, and for trace tools. The answer is how many instructions the branch saves.
+    // Called at the end of a loop that isn't cached yet, or while trace tools watch. Returns how many instructions the branch saves.
     std::uint64_t endLoop(std::uint32_t start, std::uint32_t isCounted);
-    // For trace tools. Instructions that can skip a loop do that without a count.
+    // For trace tools. canSkip: whether the instruction skips the loop if the count is 0.
     bool tracesInstructions() const { return instructions.isActive(); }
     void beginLoop(std::uint32_t count, std::uint32_t canSkip) { reportInstruction(LoopStart, canSkip && !count ? Branch : NoBranch, 0); }
 
@@ -68,8 +68,8 @@ private:
 
     CoreStateM &core;
     std::array<std::uint32_t, FieldCount> entry{};
-    std::uint32_t announcement = 0; // the instruction
-    std::uint64_t dueCount = 0; // of instructions, when the core comes straight to the branch point
+    std::uint32_t announcement = 0; // the BF instruction
+    std::uint64_t dueCount = 0; // the instruction count at the branch point, if the core gets there without a branch
     bool isTaking = false;
     std::map<std::uint32_t, std::uint32_t> watched; // branch points, and their numbers in the core's list of breakpoints
     TranslatedTraceSource changes, branches, instructions;

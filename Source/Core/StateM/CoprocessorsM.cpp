@@ -64,7 +64,7 @@ bool CoprocessorsM::isDenied()
     const auto denialOf = [this](std::uint32_t number) { return core.whoDeniesCoprocessor(number, core.getSecurityState(), core.isPrivileged()); };
     const std::uint32_t number = numberIn(word);
     auto denial = denialOf(number);
-    // Custom instructions on vector registers need the floating-point unit too.
+    // Custom instructions on vector registers also need access to the floating-point unit.
     constexpr std::uint32_t floatingPoint = 10, ofVectors = 0xEC000000;
     if (!denial && !coprocessors[number] && (word & 0xEE000800) == ofVectors)
         denial = denialOf(floatingPoint);

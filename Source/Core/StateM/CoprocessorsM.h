@@ -13,31 +13,31 @@ class CustomDatapaths;
 
 class CoprocessorsM final : public Coprocessors {
 public:
-    // A bit for each that there can be, and for those of the Non-secure state
+    // A bit for each coprocessor that can exist, and for those that the Non-secure state can use
     struct Configuration {
         std::uint32_t present = 0, nonSecure = 0;
-        std::uint32_t custom = 0; // plug-ins can replace them
-        std::string datapath{};   // by the one with this name
-        bool preparesUnknown = true; // The floating-point unit gets ready also for custom instructions that don't exist.
-        // MCR and MRC, then their second form, then MCRR and MRRC, then theirs: so many of them exist.
+        std::uint32_t custom = 0; // those whose instructions a plug-in can define
+        std::string datapath{};   // the name of that plug-in
+        bool preparesUnknown = true; // undefined custom instructions, too, have the floating-point registers saved before they fault
+        // Which register transfers exist, in this order: MCR and MRC, MCR2 and MRC2, MCRR and MRRC, MCRR2 and MRRC2.
         std::uint32_t registerTransfers = 0;
         bool hasMemoryTransfers = false; // LDC and STC
-        std::uint32_t shown = 0xFF;      // of which "cpenabled" and "cppwrsu" tell
+        std::uint32_t shown = 0xFF;      // those that "cpenabled" and "cppwrsu" show
     };
 
     CoprocessorsM(CoreStateM &core, const Configuration &configuration);
 
     const Configuration configuration;
-    // A bit for each: those that code of the current state may use, and those whose state may be lost
+    // Coprocessors that code of the current security state may use, and those that may lose their state, a bit for each
     kq::ValueStatePort enabled, unpowered; // "cpenabled", "cppwrsu"
-    // Fields of registers with two bits for each coprocessor
+    // Masks for registers that have two bits for each coprocessor
     std::uint32_t accessFields() const;
 
     enum class Outcome { Done, Absent, Undefined, Aborted, BelowStackLimit, Stopped };
-    // The instruction where the core stands; for those whose access is denied, by whose registers.
+    // Executes the instruction at the PC. isDenied() says whether access is denied, and deniedBy which state's registers do so.
     Outcome execute();
     bool isDenied();
-    // Some coprocessor could have it.
+    // Whether any coprocessor could execute the instruction.
     bool canHaveInstruction();
     msecurity::State deniedBy{};
     std::uint32_t stop = 0; // a VectorUnit::Stop

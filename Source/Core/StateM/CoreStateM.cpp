@@ -42,7 +42,7 @@ struct BankedRegister {
     msecurity::State state;
 };
 
-// As debuggers number them
+// In the order in which debuggers number the registers
 BankedRegister bankedRegisterAt(std::uint32_t index)
 {
     constexpr std::uint32_t numbers[] = {Msp, Psp, MspLimit, PspLimit, Primask, Basepri, Faultmask, ControlRegister};
@@ -109,7 +109,7 @@ void CoreStateM::reset(bool enableFp, bool clearCount)
             sendEvent(EventSource::PendingException);
     };
     delayedUpdates.clear();
-    registers = {.debugFaultStatus = isFull ? 0 : registers.debugFaultStatus, .debugControl = registers.debugControl}; // of which the debug unit decides
+    registers = {.debugFaultStatus = isFull ? 0 : registers.debugFaultStatus, .debugControl = registers.debugControl}; // the debug unit resets the latter
     std::uint32_t configuration = AlignStack | features.mProfile.configuration;
     if (!isMainline())
         configuration |= TrapUnaligned;
@@ -129,7 +129,7 @@ void CoreStateM::reset(bool enableFp, bool clearCount)
         const std::uint32_t shared = (features.hasFloatingPoint() ? ofFloatingPoint : 0) | ((others.present & others.nonSecure) != 0);
         registers.nonSecureCoprocessors = features.hasSecurityExtension ? shared : all;
     }
-    // Without vectors, loops have no tail: FPSCR says so for good.
+    // FPSCR shows that no loop has an incomplete last turn, which only concerns vectors.
     const std::uint32_t floatingPointStatus = vectors || branches ? VectorUnit::NoTail : 0u;
     for (FloatingPointRegisters &bank : floatingPoint)
         bank = {.control = features.hasFloatingPoint() ? PreserveAutomatically | PreserveLazily : 0, .defaultStatus = floatingPointStatus};
@@ -165,7 +165,7 @@ void CoreStateM::reset(bool enableFp, bool clearCount)
     cpsrWord = t32Bit;
     illegalState = false;
     std::fill_n(r, 13, settings.generalRegisters);
-    r[13] = 0; // it is one of the stack pointers
+    r[13] = 0; // R13 is one of the stack pointers
     std::ranges::fill(stackPointers, 0);
     std::ranges::fill(stackLimits, 0);
     selectStackPointer();
@@ -194,10 +194,10 @@ void CoreStateM::takeReset()
 {
     CoreState::takeReset();
     applyLateWrites();
-    // The program may be loaded between the reset and the first instruction.
+    // The vectors are only read at the first instruction, because the program may be loaded after the reset.
     if (!std::exchange(vectorsPending, true))
         pcBeforeReset = static_cast<std::uint32_t>(pc);
-    pc = 0; // a debugger may want the core to begin right where it was
+    pc = 0; // a debugger can set the PC to the address where the core was: that has to count as a change
     stackPointerGiven = pcGiven = false;
     runFlags |= RunFlag::ContextChanged;
 }
@@ -225,7 +225,7 @@ void CoreStateM::fetchResetVectors()
     traces->fire(CoreTrace::Exception, pcBeforeReset, getInstructionSetState(), r[14], pc, mexception::Reset, getInstructionSetState(), coreNumber, securityState == msecurity::NonSecure);
     registerTrace->lookForChanges();
     debug->resetTaken();
-    updatePendingException(); // for inputs that have been set since before the reset
+    updatePendingException(); // inputs may have been asserted since before the reset
 }
 
 void CoreStateM::setResetInput(ResetKind kind, bool asserted)
@@ -259,9 +259,10 @@ void CoreStateM::requestSystemReset(bool request)
 void CoreStateM::setPC(std::uint64_t address)
 {
     address &= 0xFFFFFFFE;
-    if (sleepingReturn && address == pc) // Many debuggers write back what they have read.
+    if (sleepingReturn && address == pc) // many debuggers write back the value that they have read
         return;
-    // One that sends a core elsewhere, which sleeps at the end of a handler, has it leave that first. What it has written before is for there.
+    // If the core sleeps at the end of a handler, it first returns from that handler. Registers that the debugger has written keep their
+    // new values.
     if (const std::uint32_t returnCode = std::exchange(sleepingReturn, 0)) {
         const auto written = std::to_array(r);
         returnTo(returnCode);
@@ -289,7 +290,7 @@ void CoreStateM::writeApsr(std::uint32_t value, bool flags, bool greaterOrEqual)
     cpsrWord = (cpsrWord & ~mask) | (value & mask);
 }
 
-// There is no other instruction set: without the bit, the next instruction faults.
+// The M profile has no other instruction set: without this bit, the next instruction faults.
 void CoreStateM::setT32State(bool on)
 {
     cpsrWord = on ? cpsrWord | t32Bit : cpsrWord & ~t32Bit;
@@ -314,7 +315,7 @@ void CoreStateM::selectStackPointer()
     if (wanted == activeStack)
         return;
     if (std::exchange(writtenRegisters[13], std::uint8_t{0}))
-        reportRegister(13, registersBefore[13]); // as long as it is that one
+        reportRegister(13, registersBefore[13]); // reported before R13 is another stack pointer
     stackPointers[activeStack] = r[13];
     activeStack = wanted;
     r[13] = registersBefore[13] = stackPointers[wanted];
@@ -458,7 +459,7 @@ std::uint32_t CoreStateM::readSpecialRegister(std::uint32_t selector)
     const bool isLimitOrMask = number == MspLimit || number == PspLimit || (number >= Basepri && number <= Faultmask);
     if (features.isV8MProfile() && isLimitOrMask && !(isPrivileged() && hasSpecialRegister(selector, state)))
         eventTrace.registerAccessUnpredictable(false, selector);
-    constexpr std::uint32_t guardsPrivileged = 0x50; // whether privileged code signs return addresses, and has landing pads
+    constexpr std::uint32_t guardsPrivileged = 0x50; // the bits of CONTROL by which privileged code signs return addresses and needs landing pads
     const std::uint32_t hidden = isPrivileged() || number == StackPointerInUse ? 0 : number == ControlRegister ? guardsPrivileged : ~0u;
     const std::uint32_t value = readBankedRegister(number, state) & ~hidden;
     registerTrace->specialRead(number | (state == msecurity::NonSecure ? +OfNonSecure : 0), value);
@@ -494,18 +495,18 @@ std::uint32_t CoreStateM::writeSpecialRegister(std::uint32_t selector, std::uint
     if (isForeign && !isSecure())
         return RegisterWritten;
     const msecurity::State state = isForeign ? msecurity::NonSecure : securityState;
-    // Critical sections write these two all the time.
+    // A short way for these two, which critical sections write all the time.
     if ((number == Primask || (number == Basepri && isMainline())) && isPrivileged() && !registerTrace->hearsWrites()) {
         writeBankedRegister(number, state, value);
         return RegisterWritten;
     }
     using Trace = RegisterTraceM;
-    const bool isAllowed = isPrivileged() || number == StackPointerInUse; // of the Non-secure state, for all Secure code
+    const bool isAllowed = isPrivileged() || number == StackPointerInUse; // all Secure code may access the Non-secure SP_NS
     Trace::Answer answer = !hasSpecialRegister(selector & 0xFF, state) ? Trace::Absent : isAllowed ? Trace::Done : Trace::Unprivileged;
     if (number == ControlRegister && answer == Trace::Unprivileged && features.isV8MProfile()) {
         answer = Trace::Done;
         if (!isForeign && isSecure()) {
-            writeSecureFloatingPoint(value); // which is all that such code may change
+            writeSecureFloatingPoint(value); // the only part of CONTROL that unprivileged code can change
             updateCoprocessorAccessSummary();
         }
     } else if (answer == Trace::Done) {
@@ -515,7 +516,7 @@ std::uint32_t CoreStateM::writeSpecialRegister(std::uint32_t selector, std::uint
         if (wasPrivileged && !isPrivileged()) {
             privilegesEnd = instructionCount + 2;
             if (settings.tellsRefusedStoresLate && !softwareStepActive)
-                beginRetry(); // which couldn't be then
+                beginRetry(); // at once, as a refused store would be reported too late to try it again
         }
     }
     registerTrace->specialWritten(number | (state == msecurity::NonSecure ? +OfNonSecure : 0), value, readBankedRegister(number, state), answer);
@@ -547,7 +548,7 @@ std::uint32_t CoreStateM::changeSpecialRegister(std::uint32_t number, msecurity:
         if (value < getStackLimit(stackOf(state, isHandlerMode())))
             return StackOverflows;
         break;
-    case BasepriMax: // only ever masks more
+    case BasepriMax: // BASEPRI_MAX can only mask more
         if ((value & 0xFF) && (!exceptions.getBasepri(state) || (value & 0xFF) < exceptions.getBasepri(state)))
             writeBankedRegister(Basepri, state, value);
         return RegisterWritten;
@@ -573,7 +574,7 @@ void CoreStateM::changeInterruptMasks(bool disable, std::uint32_t masks)
         changeFaultmask(disable);
 }
 
-// There is no point in masking faults in their own handlers.
+// FAULTMASK can't be set by handlers that already run at a negative priority.
 void CoreStateM::changeFaultmask(bool disable)
 {
     using Trace = RegisterTraceM;
@@ -638,7 +639,7 @@ void CoreStateM::writeProgramStatus(std::uint32_t value)
     if (isMainline()) {
         const std::uint32_t others = saturation | (features.mProfile.hasSignalProcessing ? greaterOrEqualBits : 0);
         cpsrWord = (cpsrWord & ~others) | (value & others);
-        itWord = value & ifThenActive || !vectors ? value & itBits : 0; // else it is the progress of a vector instruction
+        itWord = value & ifThenActive || !vectors ? value & itBits : 0; // otherwise the bits are the progress of a vector instruction
     }
     if (vectors)
         vectors->setProgress(static_cast<std::uint32_t>(pc), static_cast<std::uint32_t>(value));
@@ -650,7 +651,7 @@ void CoreStateM::writeProgramStatus(std::uint32_t value)
 void CoreStateM::writeRegisterByIndex(std::uint32_t index, std::uint64_t value64)
 {
     const auto value = static_cast<std::uint32_t>(value64);
-    // Many debuggers write back what they have read: the core still begins where its vectors say.
+    // Many debuggers write back the values that they have read: the core still starts where its vectors say.
     const bool hasVector = index == IndexPc || index == 13 || index == IndexMsp;
     if (vectorsPending && hasVector && value == readRegisterByIndex(index))
         return;
@@ -754,7 +755,7 @@ std::uint32_t CoreStateM::peek(std::uint32_t address, std::uint32_t bytes)
     return value;
 }
 
-// Its halfwords are little-endian, whatever data are.
+// Instructions are little-endian, even if data aren't.
 std::optional<std::uint32_t> CoreStateM::peekCode(std::uint32_t address)
 {
     std::array<std::uint8_t, 4> bytes{};
@@ -859,7 +860,7 @@ bool CoreStateM::runUntilStop()
         return false;
     }
     if (getRunState() == CoreRunState::InReset) {
-        for (const msecurity::State state : msecurity::states) // the platform may have moved them meanwhile
+        for (const msecurity::State state : msecurity::states) // the platform may have changed the inputs during the reset
             banked[state].vectorTable = vectorTableAfterReset[state];
         setRunState(CoreRunState::Running);
     }
@@ -878,7 +879,7 @@ bool CoreStateM::runUntilStop()
     if (lockedUp) {
         if (!takableException()) {
             if (eventTrace.staysLockedUp())
-                scheduler->consumeInstructions(1); // who watches sees each cycle
+                scheduler->consumeInstructions(1); // trace tools get a report for each cycle
             else
                 scheduler->sleepUntilWoken();
             return false;

@@ -36,15 +36,15 @@ struct CoreStateMPorts {
     kq::Signal lockup;
     kq::Signal sleepDeep;
     kq::Signal systemResetRequest; // while software asks for a reset
-    kq::ValuePort floatingPointExceptions; // their flags, as in FPSCR
-    kq::ValuePort exceptionNumber;         // of the current one, or 0
-    kq::Signal nonSecure;                  // the current state
+    kq::ValuePort floatingPointExceptions; // the exception flags of FPSCR
+    kq::ValuePort exceptionNumber;         // of the exception that the core handles, or 0
+    kq::Signal nonSecure;                  // asserted in Non-secure state
 };
 
-// State of an M-profile core: two stack pointers, exceptions that save and restore registers by themselves, and the
-// registers that control all this. With the Security Extension most of it exists twice.
+// The state of an M-profile core. It has two stack pointers; exceptions save and restore registers by themselves; and registers in memory
+// control all this. With the Security Extension, most of it exists twice.
 //
-// The core is privileged (exception level 1) or not (level 0); it only knows T32.
+// Privileged code runs at exception level 1, unprivileged code at level 0. The only instruction set is T32.
 class CoreStateM final : public CoreState {
 public:
     CoreStateM(std::string instanceName, const CoreFeatures &features);
@@ -56,14 +56,14 @@ public:
     // Reads the stack pointer and the address of the first instruction from the vector table.
     void takeReset() override;
 
-    // Versions 7 and later without the baseline restriction: faults with a priority of their own, and masks by priority.
+    // Whether the core has more than the baseline: faults with a priority of their own, and masks by priority. From version 7 on.
     bool isMainline() const { return features.architectureVersion == ArchitectureVersion::V7 || features.isV8MProfileVariant2(); }
     bool isHandlerMode() const { return exceptionNumber != 0; }
     bool isPrivileged() const { return exceptionLevel != 0; }
     bool isPrivilegedIn(msecurity::State state) const { return isPrivilegedIn(state, isHandlerMode()); }
-    msecurity::State floatingPointOwner() const; // whose the registers of that unit are
-    bool isPreserving = false;                   // these, for a program that was interrupted
-    // The state whose registers say that code of a state mustn't use a coprocessor
+    msecurity::State floatingPointOwner() const; // the state whose values are in the floating-point registers
+    bool isPreserving = false;                   // whether the core is saving these for a program that was interrupted
+    // The security state whose registers deny code access to a coprocessor; none if it is permitted
     std::optional<msecurity::State> whoDeniesCoprocessor(std::uint32_t number, msecurity::State state, bool privileged) const;
     void writeApsr(std::uint32_t value, bool flags, bool greaterOrEqual);
     bool hasReservedContext(msecurity::State state) const { return floatingPoint[state].control & ContextReserved; }
@@ -71,21 +71,21 @@ public:
     ExceptionStateM exceptions;
     CoreStateMPorts portsM;
     MProfileSettings settings;
-    SystemControlSpace *controlSpace = nullptr; // which is reset with the core
+    SystemControlSpace *controlSpace = nullptr; // reset together with the core
     const std::unique_ptr<DebugUnitM> debug;
     const std::unique_ptr<InstrumentationTraceM> instrumentation;
     EventTraceM eventTrace{*this};
     const std::unique_ptr<RegisterTraceM> registerTrace;
-    const std::unique_ptr<VectorUnit> vectors; // null without them
-    const std::unique_ptr<BranchCacheM> branches; // null without the instructions that it is for
+    const std::unique_ptr<VectorUnit> vectors; // null on cores without vectors
+    const std::unique_ptr<BranchCacheM> branches; // null on cores without loop instructions
     std::unique_ptr<WatchCountersM> counters;
-    std::unique_ptr<PerformanceUnitM> monitors; // null without them
+    std::unique_ptr<PerformanceUnitM> monitors; // null on cores without performance monitors
     std::unique_ptr<MemoryPortsM> memoryPorts;
     std::unique_ptr<PowerInterfaceM> power;
     std::unique_ptr<CoprocessorsM> coprocessors;
     std::unique_ptr<ErrorRecordsM> errorRecords; // null before version 8.1
-    bool mayWakeUp = true; // from sleep
-    // The core has changed its security state, or who may look at it.
+    bool mayWakeUp = true; // whether interrupts and events can end a sleep
+    // The security state has changed, or who may observe the core: both decide what is counted.
     void updateCounting();
 
     // --- Registers
@@ -93,22 +93,22 @@ public:
     std::uint32_t getInstructionSetState() const override { return 1; }
     std::uint64_t getCurrentPC() const override { return pc; }
     void setPC(std::uint64_t address) override;
-    // R0 to R14, then these
+    // R0 to R14 come first, then these
     enum RegisterIndex : std::uint32_t {
         IndexPc = 15, IndexXpsr,
         IndexMsp, IndexPsp, IndexMspLimit, IndexPspLimit, IndexPrimask, IndexBasepri, IndexFaultmask, IndexControl, // of the Secure state
-        IndexPrivilegedKey, IndexUserKey = IndexPrivilegedKey + 4, // four words each, which sign return addresses
-        IndexOfNonSecure = 16, // what to add for the same of the Non-secure state
+        IndexPrivilegedKey, IndexUserKey = IndexPrivilegedKey + 4, // keys that sign return addresses, four words each
+        IndexOfNonSecure = 16, // add this for the Non-secure copy
         IndexFpscr = 64, IndexS0,
     };
     std::uint64_t readRegisterByIndex(std::uint32_t index) override;
     void writeRegisterByIndex(std::uint32_t index, std::uint64_t value) override;
 
-    // MRS, MSR and CPS, by the number that the instructions name; bits 11 and 10 of a write select parts of the APSR
+    // MRS, MSR and CPS, by the register's number in the instruction. Bits 11 and 10 of a write select parts of the APSR.
     std::uint32_t readSpecialRegister(std::uint32_t number);
-    // Writes code that reads it by itself, or jumps away to ask; false, with nothing written, for most registers.
+    // Generates a read without a call, which jumps to the label if a call is needed after all. False for most registers, without any code.
     bool emitQuietRead(CodeGen &, HostRegister to, std::uint32_t number, CGLabel &ask) const;
-    enum SpecialRegisterAnswer : std::uint32_t { RegisterWritten, StackOverflows }; // the latter is to be raised
+    enum SpecialRegisterAnswer : std::uint32_t { RegisterWritten, StackOverflows }; // StackOverflows: the caller has to raise the fault
     std::uint32_t writeSpecialRegister(std::uint32_t number, std::uint32_t value);
     void changeInterruptMasks(bool disable, std::uint32_t masks);
 
@@ -119,17 +119,17 @@ public:
         UserSetPending = 1 << 1,
         TrapUnaligned = 1 << 3,
         TrapDivideByZero = 1 << 4,
-        IgnoreBusFaults = 1 << 8, // of data accesses at a negative priority
+        IgnoreBusFaults = 1 << 8, // for data accesses at a negative execution priority
         AlignStack = 1 << 9,
-        IgnoreStackLimit = 1 << 10, // at a negative priority
-        NoThreadReentry = 1 << 20,  // of Secure code, through a gateway
+        IgnoreStackLimit = 1 << 10, // at a negative execution priority
+        NoThreadReentry = 1 << 20,  // a gateway doesn't let a thread into Secure code that another thread has left by an exception
     };
     enum ConfigurableFault : std::uint32_t { // CFSR
         InstructionAccess = 1 << 0,
         DataAccess = 1 << 1,
         MemManageUnstacking = 1 << 3,
         MemManageStacking = 1 << 4,
-        MemManagePreserving = 1 << 5, // floating-point registers
+        MemManagePreserving = 1 << 5, // while floating-point registers were saved
         MemManageAddressValid = 1 << 7,
         InstructionBus = 1 << 8,
         PreciseBus = 1 << 9,
@@ -138,7 +138,7 @@ public:
         BusStacking = 1 << 12,
         BusPreserving = 1 << 13,
         BusAddressValid = 1 << 15,
-        BusFaults = 0xFF00, // all of them: there is only one BusFault
+        BusFaults = 0xFF00, // all causes of the BusFault, which both states share
         UndefinedInstruction = 1 << 16,
         InvalidState = 1 << 17,
         InvalidPc = 1 << 18,
@@ -154,7 +154,7 @@ public:
         InvalidReturn = 1 << 2,
         AttributionViolation = 1 << 3,
         InvalidTransition = 1 << 4,
-        LazyPreservation = 1 << 5, // of floating-point registers
+        LazyPreservation = 1 << 5, // while floating-point registers were saved
         SecureAddressValid = 1 << 6,
         LazyStateError = 1 << 7,
     };
@@ -167,107 +167,107 @@ public:
         std::uint32_t secureFaultStatus = 0;
         std::uint32_t secureFaultAddress = 0;
         std::uint32_t debugControl = 0;
-        std::uint32_t nonSecureCoprocessors = 0; // NSACR: what the Non-secure state may use
-        std::uint32_t coprocessorPower = 0;      // CPPWR: whose state may be lost, so that nobody may use them
+        std::uint32_t nonSecureCoprocessors = 0; // NSACR: coprocessors that the Non-secure state may use
+        std::uint32_t coprocessorPower = 0;      // CPPWR: coprocessors that may lose their state, and can't be used
     } registers;
     struct BankedRegisters {
         std::uint32_t vectorTable = 0; // VTOR
         std::uint32_t systemControl = 0;
         std::uint32_t configuration = 0;
         std::uint32_t auxiliaryControl = 0;
-        std::uint32_t faultStatus = 0; // that of the BusFault is in the Secure one
+        std::uint32_t faultStatus = 0; // CFSR. Causes of BusFaults are in the Secure copy
         std::uint32_t memManageAddress = 0;
         std::uint32_t coprocessorAccess = 0; // CPACR
-        bool hasFixedTiming = false;         // AIRCR.DIT, which makes no difference
+        bool hasFixedTiming = false;         // AIRCR.DIT, which has no effect
     } banked[2];
     void writeConfiguration(msecurity::State state, std::uint32_t value);
     void writeCoprocessorAccess(std::uint64_t value, const qx::RegisterAccess &access);
     void writeNonSecureCoprocessors(std::uint64_t value);
     std::uint64_t readCoprocessorPower(const qx::RegisterAccess &access) const;
-    std::uint32_t coprocessorFields() const; // of those registers that have two bits for each
+    std::uint32_t coprocessorFields() const; // mask for registers with two bits for each coprocessor
     void writeCoprocessorPower(std::uint64_t value, const qx::RegisterAccess &access);
-    enum FloatingPointControl : std::uint32_t { // FPCCR: what held when a frame got a place for registers to be written later
+    enum FloatingPointControl : std::uint32_t { // FPCCR. The lower bits describe the core when a frame reserved space for registers that are saved later
         ContextReserved = 1 << 0,
         ReservedUnprivileged = 1 << 1,
-        OwnedBySecure = 1 << 2, // the registers, whether saved or not
+        OwnedBySecure = 1 << 2, // the floating-point registers hold Secure values, whether these are saved or not
         ReservedInThread = 1 << 3,
         HardFaultReady = 1 << 4,
         MemManageReady = 1 << 5,
         BusFaultReady = 1 << 6,
         SecureFaultReady = 1 << 7,
         DebugMonitorReady = 1 << 8,
-        BelowStackLimit = 1 << 9, // so nothing is written
+        BelowStackLimit = 1 << 9, // the space is below the stack limit, so that nothing is written
         UsageFaultReady = 1 << 10,
-        SaveAll = 1 << 26,          // of Secure code
-        ClearingIsSecure = 1 << 27, // only Secure code changes the next one
+        SaveAll = 1 << 26,          // exceptions of Secure code save all registers
+        ClearingIsSecure = 1 << 27, // only Secure code can change ClearOnReturn
         ClearOnReturn = 1 << 28,
-        LazinessIsSecure = 1 << 29, // only Secure code changes the next one
+        LazinessIsSecure = 1 << 29, // only Secure code can change PreserveLazily
         PreserveLazily = 1 << 30,
         PreserveAutomatically = 1u << 31,
     };
-    static constexpr std::uint32_t floatingPointModes = 0x07C00000; // of FPSCR, which each program begins with anew
+    static constexpr std::uint32_t floatingPointModes = 0x07C00000; // fields of FPSCR that are set anew for each program
     struct FloatingPointRegisters {
         std::uint32_t control = 0;
-        std::uint32_t address = 0;       // FPCAR: the place
-        std::uint32_t defaultStatus = 0; // FPDSCR: the modes that programs begin with
+        std::uint32_t address = 0;       // FPCAR: address of the reserved space
+        std::uint32_t defaultStatus = 0; // FPDSCR: the modes for new programs
     } floatingPoint[2];
     std::uint64_t readFloatingPointControl(const qx::RegisterAccess &access) const;
     void writeFloatingPointControl(std::uint64_t value, const qx::RegisterAccess &access);
-    // What software has changed already, and takes effect with an exception or a barrier for instructions
+    // A change by software that takes effect at the next exception or instruction barrier
     struct DelayedUpdate {
-        std::uint32_t offset, bytes, value; // of a register in memory; 0 bytes are the mask of faults
+        std::uint32_t offset, bytes, value; // of a register in memory; FAULTMASK has 0 bytes
         msecurity::State state;
         bool isPrivileged;
     };
     void delayUpdate(const DelayedUpdate &update) { delayedUpdates.push_back(update); }
-    DelayedUpdate *findWaitingFaultmask(msecurity::State state); // null when none waits
+    DelayedUpdate *findWaitingFaultmask(msecurity::State state); // null without a delayed change
     void applyDelayedUpdates();
     void instructionSynchronizationBarrier() override;
-    // Software has written to the memory protection unit: that takes effect with the next instruction.
+    // Applies changes of the memory protection unit, from the next instruction on.
     void updateProtection();
     void requestSystemReset(bool request);
-    // With the next instruction too.
+    // Takes effect at the next instruction, too.
     void clearActiveExceptions();
-    // A power-on reset ends what debuggers have set, too.
+    // A power-on reset also clears what debuggers have set.
     enum ResetKind : std::uint32_t { NoReset, SystemReset, PowerOnReset };
-    // One of the core alone, before its next instruction
+    // Resets only the core, before its next instruction.
     void requestReset(ResetKind kind);
-    // Software may keep them from the platform.
+    // Drives the port with the exception flags, unless software hides them from the platform.
     void driveFpExceptionFlags() override;
     std::uint32_t getExceptionNumber() const { return exceptionNumber; }
     msecurity::State getSecurityState() const { return securityState; }
     void setSecurityState(msecurity::State state);
-    // That in which a core goes on that sleeps now
+    // The security state in which a core that sleeps now will go on
     msecurity::State getAwakeState() const { return sleepingReturn ? returnState(sleepingReturn) : securityState; }
     bool isSecure() const { return features.hasSecurityExtension && securityState == msecurity::Secure; }
     bool isLockedUp() const { return lockedUp; }
     bool isFloatingPointActive() const { return floatingPointActive; }
     std::uint32_t getFloatingPointUse() const { return std::uint32_t{floatingPointActive} | std::uint32_t{secureFloatingPoint} << 1; }
-    // The exception that comes before the next instruction, or 0
+    // The exception that is taken before the next instruction, or 0
     std::uint32_t takableException() const;
-    // What is in memory, without effects
+    // Reads memory without side effects.
     std::uint32_t peek(std::uint32_t address, std::uint32_t bytes);
-    // The halfword of code there, and below it the next one. None where the bus has nothing.
+    // The halfword of code at an address, in the upper half, and the next one below it. None if the memory can't be read.
     std::optional<std::uint32_t> peekCode(std::uint32_t address);
 
     // --- Input signals
     void setExceptionInput(std::uint32_t number, bool asserted);
-    // A test bench makes an exception pending, or what it escalates to.
+    // For test benches: makes an exception pending, or the one that it escalates to.
     void injectException(std::uint32_t exception);
     void setResetInput(ResetKind kind, bool asserted);
     void signalAsyncAbort() override;
-    // The next instruction finds out that an access has failed.
+    // An access has failed after its instruction was complete: the BusFault comes before the next instruction.
     void signalBusFault(std::uint32_t address);
-    bool floatingPointDisableInput = false; // counts with the next reset
-    std::array<std::uint32_t, 2> vectorTableAfterReset; // of each state
-    // After a reset the core doesn't begin as long as it has to wait.
+    bool floatingPointDisableInput = false; // takes effect at the next reset
+    std::array<std::uint32_t, 2> vectorTableAfterReset; // for each security state
+    // While this is set, the core doesn't start after a reset.
     void setWaiting(bool waits);
 
-    // The exceptions, their masks or their priorities have changed: one may have to be taken, or end a wait.
+    // Called after changes of exceptions, their masks or their priorities: an exception may have to be taken now, or end a sleep.
     void updatePendingException();
 
     // --- Debug
-    // Nobody finds a core in Debug state that sleeps or is locked up: the program goes on from there as if it had been woken.
+    // Halts the core. Debug state ends a sleep or a lock-up: the program goes on as if it had been woken.
     void enterDebugState();
     void leaveDebugState();
     void breakpointHook(std::uint32_t answer) override;
@@ -281,15 +281,15 @@ public:
     void serialize(cp::SerializationInterface &serializer) override;
 
     // --- Exceptions of instructions
-    void secureGateway(); // the Non-secure state may enter the Secure one here, which it mustn't elsewhere
-    // Where the Non-secure state has gone on without a branch, which may lead it to a gateway; in the lowest bits, the least
-    // MProfileSettings::StraightEntry that allows that
+    void secureGateway(); // SG: only here may the Non-secure state enter Secure code
+    // The address that Non-secure code has reached without a branch, where it may run into a gateway. The lowest bits have the strictest
+    // MProfileSettings::StraightEntry that permits this.
     std::uint32_t straightEnd = 0;
-    // A load is about to put the stack pointer below its limit: whether that is a fault.
+    // Whether a load that puts the stack pointer below its limit causes a fault.
     std::uint32_t isLoadLimited(std::uint32_t word);
-    // BXNS and BLXNS: to the Non-secure state when bit 0 of the target is clear. Only a call has a return address.
+    // BXNS and BLXNS. They lead to Non-secure state if bit 0 of the target is clear. Only a call has a return address.
     void branchToState(std::uint32_t target, std::uint32_t returnAddress, bool isReturn);
-    // What may be done with data at an address; the options are bits 7 and 6 of TT.
+    // TT: which data accesses to an address are permitted. The options are bits 7 and 6 of the instruction.
     std::uint32_t testTarget(std::uint32_t address, std::uint32_t options);
     void raiseInvalidEntry() { raiseSecureFault(InvalidEntry); }
     void raiseStackOverflow() { raiseUsageFault(StackOverflow); }
@@ -297,24 +297,24 @@ public:
     void raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t) override;
     void raiseIllegalState(std::uint32_t) override { raiseUsageFault(InvalidState); }
     void raiseBreakpoint(std::uint32_t returnOffset, std::uint32_t comment) override;
-    void raiseCoprocessorTrap(std::uint32_t size, std::uint32_t) override; // which may be there after all
-    // Before a floating-point instruction, with the bits of fpAccessTrapWord that concern it. What remains goes to
-    // raiseFPAccessTrap().
+    void raiseCoprocessorTrap(std::uint32_t size, std::uint32_t) override; // executes the instruction if a coprocessor has it
+    // Called before a floating-point instruction, with those bits of fpAccessTrapWord that concern it. Saves registers if needed. The
+    // reasons that remain go to raiseFPAccessTrap().
     std::uint32_t prepareFloatingPoint(std::uint32_t reasons);
     void raiseFPAccessTrap(std::uint32_t, std::uint32_t reasons, std::uint32_t) override;
-    // VLSTM and VLLDM. The answer is a reason for raiseFPAccessTrap(), or 0.
+    // VLSTM and VLLDM. Returns a reason for raiseFPAccessTrap(), or 0.
     std::uint32_t moveFloatingPointContext(bool load, std::uint32_t address);
-    // Shifts of version 8.1, by number of their OvalinEncoding
+    // Shifts of version 8.1. They are selected by their OvalinEncoding.
     void shiftLong(std::uint32_t encoding, std::uint32_t word);
-    // The code of a return address, and whether it is right; without the enable the old one stays, and is.
+    // Calculate and check the signature of a return address. While signatures are disabled, the old one is kept, and any is valid.
     std::uint32_t signAddress(std::uint32_t address, std::uint32_t modifier, std::uint32_t old);
     std::uint32_t isSignatureRight(std::uint32_t address, std::uint32_t modifier, std::uint32_t signature);
-    // What VMRS and VMSR know beside FPSCR
+    // Registers that VMRS and VMSR access besides FPSCR
     std::uint32_t readVectorStatus(std::uint32_t number);
     void writeVectorStatus(std::uint32_t number, std::uint32_t value);
-    // VLDR and VSTR of these, and VSCCLRM. The answer is a reason for raiseFPAccessTrap(), or 0.
+    // VLDR and VSTR of these registers, and VSCCLRM. Returns a reason for raiseFPAccessTrap(), or 0.
     std::uint32_t moveVectorStatus(std::uint32_t word);
-    // What a vector, or one of these, loads or stores at an address
+    // Reports a load or store of a vector's element, or of one of these registers
     template <class Element>
     void traceElement(std::uint32_t direction, std::uint32_t address, Element value, bool isDone)
     {
@@ -325,74 +325,74 @@ public:
     void raiseDivideByZero(std::uint32_t) override { raiseUsageFault(DivideByZero); }
     void raiseDataAbort(std::uint32_t returnOffset, std::uint32_t syndrome) override;
     void raisePrefetchAbort() override;
-    // A branch to an address that isn't one of T32 code: the return from an exception, or a mistake.
+    // A branch to an address that isn't T32 code: it returns from an exception or a Non-secure call, or faults.
     void branchSpecially(std::uint32_t target);
-    // Calls and jumps through registers have to lead to an instruction that says so, while the current state has that checked.
+    // Whether the current state checks that calls and jumps through registers lead to a landing pad.
     std::uint8_t guardsCode = 0;
     void branchToGuardedCode(std::uint32_t target);
-    void expectTarget(); // where the core is now
+    void expectTarget(); // the next instruction has to be a landing pad
 
-    // By a routine that executes an instruction
+    // For functions that execute an instruction
     void writeGeneral(unsigned number, std::uint32_t value)
     {
         r[number] = value;
         writtenRegisters[number] = 1;
     }
 
-    // --- What comes next belongs to the last instruction, for trace tools
-    bool isSavedBranchAhead() const; // which costs no instruction
-    bool isVectorUnderWay() const;   // since a turn has ended between its beats
+    // --- Whether the next event belongs to the last instruction, for trace tools
+    bool isSavedBranchAhead() const; // a cached branch, which costs no instruction
+    bool isVectorUnderWay() const;   // the core's turn has ended between the beats of a vector instruction
 
 private:
-    // Branches there don't lead to code: they end exceptions, and calls of the Non-secure state.
+    // Branches to addresses from here on return from an exception, or from a function that Secure code has called in Non-secure state.
     static constexpr std::uint32_t firstReturnCode = 0xF0000000, functionReturn = 0xFEFFFFFF;
 
     enum Control : std::uint32_t { Unprivileged = 1, UseProcessStack = 2, FloatingPointActive = 4, SecureFloatingPointActive = 8,
                                    GuardPrivileged = 1 << 4, GuardUnprivileged = 1 << 5,
                                    SignPrivileged = 1 << 6, SignUnprivileged = 1 << 7 };
-    // The others are those of the Non-secure state in the same order.
+    // The Non-secure ones follow in the same order.
     enum StackPointer : std::uint32_t { Main, Process, StackPointers = 4 };
 
     BankedRegisters &current() { return banked[securityState]; }
 
     void raiseUsageFault(std::uint32_t cause);
     void raiseSecureFault(std::uint32_t cause);
-    // Takes a fault or a call, or what it escalates to; the address is where the guest goes on after it. Exceptions are
-    // named as ExceptionStateM does.
+    // Takes a fault or a call, or the exception that it escalates to. The program returns to the address later. Exceptions are numbered as
+    // in ExceptionStateM.
     void raise(std::uint32_t exception, std::uint32_t returnAddress);
     std::uint32_t escalate(std::uint32_t exception, EventTraceM::LockupCause causeOfLockup = EventTraceM::SynchronousFault);
     bool canTake(std::uint32_t exception) const { return exceptions.isEnabled(exception) && exceptions.canPreempt(exception); }
     std::uint32_t noteUsageFault(std::uint32_t cause, msecurity::State state, EventTraceM::Reason reason = EventTraceM::Unspecified);
     std::uint32_t noteBusFault(std::uint32_t cause);
     std::uint32_t noteSecureFault(std::uint32_t cause);
-    // Notes what the memory system says about an access that failed; returns the exception that it causes. The causes are
-    // those to note when the memory protection unit or the bus refused it.
+    // Records why the memory system has refused an access, and returns the exception for that. The causes are the bits to set in CFSR if
+    // the memory protection unit or the bus has refused it.
     struct FaultCauses {
         std::uint32_t protection, bus;
     };
     std::uint32_t classifyFault(const FaultCauses &causes);
-    bool noteFaultAddress(std::uint32_t &addressRegister, std::uint32_t address); // unless an earlier one stays
+    bool noteFaultAddress(std::uint32_t &addressRegister, std::uint32_t address); // false if an earlier address is kept
     void pendBusFault(std::uint32_t cause);
     bool mayEnterHere(std::uint32_t address);
-    // Whether a gateway may let a thread into Secure code that another one has left by an exception; else the fault.
+    // Returns a fault if a gateway may not let this thread into Secure code, because another thread has left that by an exception.
     std::uint32_t checkReentry();
     std::uint32_t escalateToHardFault(std::uint32_t exception);
 
     void enter(std::uint32_t exception, std::uint32_t returnAddress);
-    // Which of two to take: saving registers for the first caused the second.
+    // Which exception to take if saving registers for the first has caused the second.
     std::uint32_t chooseDerived(std::uint32_t exception, std::uint32_t fault);
     void noteException(std::uint32_t number, msecurity::State state, std::uint32_t change);
     void takeHandler(std::uint32_t exception, std::uint32_t returnCode, bool isChained);
     std::uint32_t makeReturnCode() const;
-    // These return the exception that they cause.
+    // These functions return the exception that they cause.
     std::uint32_t pushFrame(std::uint32_t returnAddress);
     std::uint32_t hideRegisters(msecurity::State target, std::uint32_t &returnCode, bool isChained);
-    // False when the access faults. One that is watched happens at once: there is no instruction to execute again.
+    // False when the access faults. A watchpoint doesn't stop the access, since there is no instruction to execute again.
     bool readStack(std::uint32_t address, std::uint32_t &word);
     bool writeStack(std::uint32_t address, std::uint32_t word);
     template <class Access>
     bool reachStack(const Access &access);
-    // Whether nobody wants to see each word of a frame, so that it can be one access.
+    // Whether a frame can be a single access, because no trace tool or watchpoint needs each word of it.
     bool hasQuietStack(bool isStore) const;
     std::uint32_t pushWords(std::uint32_t stack, std::uint32_t frame, std::span<const std::uint32_t> words, std::span<const std::uint8_t> order);
     std::uint32_t popWord(std::uint32_t address, std::uint32_t &word, const FaultCauses &causes = {MemManageUnstacking, BusUnstacking});
@@ -400,7 +400,7 @@ private:
     bool readVector(std::uint32_t exception, std::uint32_t &value);
     void returnFromException(std::uint32_t returnCode);
     std::uint32_t checkReturnCode(std::uint32_t &returnCode);
-    void completeReturn(std::uint32_t returnCode); // unless another handler is due, or the core sleeps first
+    void completeReturn(std::uint32_t returnCode); // unless another handler is taken, or the core sleeps first
     void returnTo(std::uint32_t returnCode);
     msecurity::State returnState(std::uint32_t returnCode) const;
     void popFrame(std::uint32_t returnCode);
@@ -408,26 +408,26 @@ private:
     void failReturn(std::uint32_t fault, std::uint32_t returnCode);
     void loseRegisters(std::uint32_t returnCode);
     void returnFromFunction();
-    // Where a locked-up core is depends on its version, and before 8 on what has locked it up.
+    // The PC of a locked-up core. It depends on the version, and before version 8 on the cause of the lock-up.
     std::uint32_t lockupAddress() const;
     void enterLockup(std::uint32_t address, EventTraceM::LockupCause cause, bool isException = true);
     void lockUp(EventTraceM::LockupCause cause);
     void leaveLockup();
     void fetchResetVectors();
-    // The instruction behind the one that gives up privileges still accesses memory with them: whether the one that has failed may
-    // try again.
+    // Whether an access that has failed may be tried again with the old privileges: the instruction behind the one that gives these up
+    // still has them for its accesses.
     bool retryWithPrivileges();
     void beginRetry();
-    std::uint64_t privilegesEnd = 0; // by the count of instructions
+    std::uint64_t privilegesEnd = 0; // the instruction count at which the old privileges end
     bool retriesWithPrivileges = false;
     void sleep(CoreRunState state);
     void endSleep();
     bool isInReset() const { return systemResetHeld || powerOnResetHeld; }
 
-    // --- Floating point. Frames are written and read above the general registers; the answers are exceptions.
+    // --- Floating point. Its part of a frame is above the general registers. These functions return exceptions.
     std::uint32_t prepareForUndefined(std::uint32_t word);
     void updateCoprocessorAccessSummary() override;
-    void hostArithmeticChanged() override; // as the control word of floating point
+    void hostArithmeticChanged() override; // the floating-point control word has changed
     std::optional<msecurity::State> whoDeniesFloatingPoint(msecurity::State state, bool privileged) const;
     bool hasFloatingPointContext() const;
     std::uint32_t hiddenFloatingPointControl(msecurity::State state) const;
@@ -448,10 +448,10 @@ private:
     std::uint32_t useFloatingPoint();
     std::uint32_t lookAtCallersFloatingPoint();
     void serializeFloatingPoint(cp::SerializationInterface &serializer);
-    bool floatingPointActive = false; // CONTROL.FPCA: the program has used the unit since it began or was interrupted
-    bool secureFloatingPoint = false; // CONTROL.SFPA: and that was Secure code
+    bool floatingPointActive = false; // CONTROL.FPCA: the present program or handler has used the floating-point unit
+    bool secureFloatingPoint = false; // CONTROL.SFPA: it has done so in Secure state
     bool floatingPointDisabled = false;
-    std::uint32_t floatingPointFault = 0; // why an instruction of the unit can't go on
+    std::uint32_t floatingPointFault = 0; // the exception because of which a floating-point instruction can't go on
 
     std::uint32_t getProgramStatus() const;
     void writeProgramStatus(std::uint32_t value);
@@ -463,18 +463,18 @@ private:
     void reportChangedRegisters() override;
     void reportStackAccess(std::uint32_t address, std::uint32_t word, bool isStore, bool succeeds);
     void setT32State(bool on);
-    // Of a state whose stack is to be used in Thread or Handler mode
+    // The stack pointer that a security state uses in Thread or Handler mode
     std::uint32_t stackOf(msecurity::State state, bool isHandler) const;
     std::uint32_t &stackPointer(std::uint32_t which) { return which == activeStack ? r[13] : stackPointers[which]; }
-    // Where no limit applies, 0.
+    // 0 if no limit applies.
     std::uint32_t getStackLimit(std::uint32_t which) const;
     void updateStackLimit() { stackLimit = getStackLimit(activeStack); }
     void selectStackPointer();
     bool isPrivilegedIn(msecurity::State state, bool isHandler) const { return isHandler || !(control[state] & Unprivileged); }
     void updatePrivilege();
     void setExceptionNumber(std::uint32_t number);
-    void changeExceptionNumber(std::uint32_t number); // for a debugger
-    // Something is pending that ends a wait, even if PRIMASK keeps the core from taking it.
+    void changeExceptionNumber(std::uint32_t number); // by a debugger
+    // Whether an exception is pending that ends a sleep, even if PRIMASK prevents the core from taking it.
     bool hasWakingException() const;
     std::uint32_t readBankedRegister(std::uint32_t number, msecurity::State state);
     void writeBankedRegister(std::uint32_t number, msecurity::State state, std::uint32_t value);
@@ -483,7 +483,7 @@ private:
     void changeFaultmask(bool disable);
     void writeSecureFloatingPoint(std::uint32_t controlRegister);
 
-    // What can't happen during the access that causes it.
+    // Register writes that can't take effect within the access that makes them.
     class DeferredWrites final : public AsyncCallback {
     public:
         explicit DeferredWrites(CoreStateM &core) : core(core) {}
@@ -496,22 +496,22 @@ private:
 
     std::vector<DelayedUpdate> delayedUpdates;
     msecurity::State securityState = msecurity::Secure;
-    std::uint32_t stackPointers[StackPointers] = {}; // but for the one in use, which is R13
-    std::uint32_t stackPointersBefore[StackPointers] = {}; // when the exception started
+    std::uint32_t stackPointers[StackPointers] = {}; // the one in use is in R13 instead
+    std::uint32_t stackPointersBefore[StackPointers] = {}; // at the beginning of the exception
     std::uint32_t stackLimits[StackPointers] = {};
     std::uint32_t activeStack = Main;
     std::uint32_t control[2] = {};       // Unprivileged and UseProcessStack
-    std::uint32_t signatureKeys[2][2][4] = {}; // of each state, for privileged code and then for other
+    std::uint32_t signatureKeys[2][2][4] = {}; // by security state, then for privileged and for unprivileged code
     std::uint32_t exceptionNumber = 0;   // IPSR
-    std::uint32_t sleepingReturn = 0;    // the core sleeps before it completes this return from an exception
-    std::array<std::uint32_t, 16> registersAsleep{}; // what R0 to R14 were then
-    bool awaitsTarget = false;           // EPSR.B: a branch to guarded code comes before the next instruction
+    std::uint32_t sleepingReturn = 0;    // the return code of an exception, if the core sleeps before it returns
+    std::array<std::uint32_t, 16> registersAsleep{}; // R0 to R14 when that sleep began
+    bool awaitsTarget = false;           // EPSR.B: the next instruction has to be a landing pad
     void checkTarget();
     bool lockedUp = false, locksUpInHandler = false;
     bool systemResetHeld = false, powerOnResetHeld = false;
     ResetKind resetPending = NoReset;
     bool waitsAfterReset = false;
-    bool vectorsPending = false; // the core starts with what the vector table says, but for what a debugger has written
+    bool vectorsPending = false; // the core has yet to read its start from the vector table, except for registers that a debugger has written
     bool stackPointerGiven = false, pcGiven = false;
     std::uint32_t pcBeforeReset = 0; // for traces
     PMSA *protection = nullptr;

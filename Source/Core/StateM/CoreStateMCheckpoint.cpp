@@ -21,7 +21,7 @@
 #include <string>
 #include <vector>
 
-// What an M-profile core writes into checkpoints.
+// Saves and restores an M-profile core.
 
 using cp::SerializationInterface;
 
@@ -34,7 +34,7 @@ void CoreStateM::serialize(SerializationInterface &serializer)
 {
     const CoreTraceSources::Silence silence(*traces);
     if (serializer.is_saving())
-        runAsyncCallbacks(); // what waits for the next instruction can't be written down
+        runAsyncCallbacks(); // callbacks that wait for the next instruction can't be saved
     if (serializer.has("delayed_updates"))
         cp::elementObjectsField<DelayedUpdate>(serializer, "delayed_updates", delayedUpdates, [&](DelayedUpdate &update) {
             serializer.field("offset", &update.offset);
@@ -83,7 +83,7 @@ void CoreStateM::serialize(SerializationInterface &serializer)
     }
     stateField(serializer, "security_state", securityState);
 
-    // Cores without the unit can have other coprocessors, whose controls are there too.
+    // Cores without the floating-point unit can have other coprocessors, whose control registers are in the same object.
     if (features.hasFloatingPoint() || serializer.has("floating_point"))
         serializeFloatingPoint(serializer);
     arrayField(serializer, "initvtor", vectorTableAfterReset);
@@ -127,7 +127,7 @@ void CoreStateM::serialize(SerializationInterface &serializer)
         activeStack = stackOf(securityState, isHandlerMode());
         r[13] = stackPointers[activeStack];
         const bool isVectorPaid = vectors && vectors->isPaid;
-        writeRegisterByIndex(IndexXpsr, programStatus); // a vector instruction's progress begins anew
+        writeRegisterByIndex(IndexXpsr, programStatus); // this also resets the progress of a vector instruction
         if (vectors)
             vectors->isPaid = isVectorPaid;
         for (const msecurity::State state : msecurity::states)
@@ -137,7 +137,7 @@ void CoreStateM::serialize(SerializationInterface &serializer)
         if (retriesWithPrivileges)
             beginRetry();
     }
-    if (monitors) // they look at what the core has counted, and at its privileges
+    if (monitors) // restored last, since they depend on the core's counts and privileges
         monitors->serialize(serializer);
 }
 

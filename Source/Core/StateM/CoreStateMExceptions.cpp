@@ -21,8 +21,8 @@
 #include <bit>
 #include <utility>
 
-// How exceptions are taken and left. The core itself saves eight words on the stack in use, and LR gets a code that says how
-// to return: a branch to it ends the exception.
+// Entry to exceptions, and return from them. The core saves eight words on the current stack, and LR gets a return code: a branch to it
+// ends the exception.
 
 using namespace mexception;
 using msecurity::NonSecure;
@@ -30,14 +30,14 @@ using msecurity::Secure;
 
 namespace {
 
-// In the code that says how to return. Before version 8, and without the Security Extension, all but the first two are fixed.
+// Bits of the return code. Before version 8, and without the Security Extension, all but the first two are fixed.
 constexpr std::uint32_t withProcessStack = 1 << 2, toThread = 1 << 3;
-constexpr std::uint32_t fromSecure = 1 << 0;    // the exception that ends
+constexpr std::uint32_t fromSecure = 1 << 0;    // the exception was handled in Secure state
 constexpr std::uint32_t withoutFloatingPoint = 1 << 4;
-constexpr std::uint32_t withoutHidden = 1 << 5; // unless the Non-secure state had to be kept from R4 to R11
+constexpr std::uint32_t withoutHidden = 1 << 5; // clear if R4 to R11 were saved, too, to hide them from the Non-secure state
 constexpr std::uint32_t toSecure = 1 << 6;
 constexpr std::uint32_t alwaysSet = 0xFFFFFF90, neverSet = 1 << 1;
-constexpr std::uint32_t realigned = 1 << 9, secureFloatingPointInUse = 1 << 20; // in the saved status
+constexpr std::uint32_t realigned = 1 << 9, secureFloatingPointInUse = 1 << 20; // bits in the saved status
 constexpr std::uint32_t stackAlignment = 8;
 
 // The words of a frame from its lowest address on
@@ -49,8 +49,8 @@ constexpr std::uint8_t frameOrders[][FrameWords] = {
     {ReturnAddress, Status, R0, R1, R2, R3, R12, Lr},
 };
 
-// Below it there are R4 to R11 when the Non-secure state must not see them: a signature, a word that isn't written, and they.
-// It also says that the frame has no floating-point registers.
+// If R4 to R11 have to be hidden from the Non-secure state, they are saved below the frame: a signature, a word that isn't written, and the
+// registers. The signature also shows whether the frame has floating-point registers.
 constexpr std::uint32_t signature = 0xFEFA125B, hiddenWords = 10, firstHidden = 4;
 constexpr std::uint8_t hiddenOrder[] = {0, 9, 8, 7, 6, 5, 4, 3, 2}, hiddenOrderUpwards[] = {0, 2, 3, 4, 5, 6, 7, 8, 9};
 
@@ -63,7 +63,7 @@ constexpr std::uint32_t signatureFor(std::uint32_t returnCode)
 
 // --- Causes
 
-// The fault, as trace tools number them
+// The number by which trace tools know a cause
 static std::uint32_t bitOf(std::uint32_t cause)
 {
     return static_cast<std::uint32_t>(std::countr_zero(cause));
@@ -119,7 +119,7 @@ void CoreStateM::raiseSecureFault(std::uint32_t cause)
     raise(noteSecureFault(cause), static_cast<std::uint32_t>(pc));
 }
 
-// The guest goes on with the next instruction, whose condition an IT block may have.
+// The program will return to the next instruction. That can be within an IT block, which has to advance.
 void CoreStateM::raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome)
 {
     constexpr std::uint8_t supervisorCall = 0;
@@ -147,7 +147,7 @@ void CoreStateM::raiseBreakpoint(std::uint32_t, std::uint32_t)
     raise(exceptions.identify(HardFault, securityState), static_cast<std::uint32_t>(pc));
 }
 
-// One that software has set in the flash patch unit or as a comparator
+// A breakpoint or watchpoint that software has set, or an announced branch
 void CoreStateM::breakpointHook(std::uint32_t answer)
 {
     if (static_cast<BreakpointAnswer>(answer) == BreakpointAnswer::RaiseException)
@@ -203,7 +203,7 @@ void CoreStateM::raiseDataAbort(std::uint32_t size, std::uint32_t)
     const std::uint32_t fault = classifyFault({DataAccess, PreciseBus});
     if (fault != BusFault || !(current().configuration & IgnoreBusFaults && exceptions.isPriorityNegative(securityState)))
         return raise(fault, static_cast<std::uint32_t>(pc));
-    // That is how handlers find out what is there: the instruction does nothing.
+    // At a negative priority, the fault can be ignored: the instruction then has no effect, so that handlers can find out what exists.
     advanceItState();
     setPC(pc + size);
 }
@@ -242,7 +242,7 @@ void CoreStateM::raise(std::uint32_t exception, std::uint32_t returnAddress)
         enter(taken, returnAddress);
 }
 
-// What can't be taken now becomes a HardFault, and where that can't be either, the core locks up.
+// An exception that can't be taken now becomes a HardFault. If that can't be taken either, the core locks up.
 std::uint32_t CoreStateM::escalate(std::uint32_t exception, EventTraceM::LockupCause causeOfLockup)
 {
     if (canTake(exception))
@@ -271,7 +271,7 @@ std::uint32_t CoreStateM::lockupAddress() const
     return features.isV8MProfile() ? 0xEFFFFFFE : 0xFFFFFFFE;
 }
 
-// An instruction can't go on, or there is none because a return has failed.
+// The instruction can't be completed, or a return has failed so that there is none.
 void CoreStateM::lockUp(EventTraceM::LockupCause cause)
 {
     const bool staysThere = features.architectureVersion == ArchitectureVersion::V7 && cause != EventTraceM::Unstacking;
@@ -283,7 +283,7 @@ void CoreStateM::enterLockup(std::uint32_t address, EventTraceM::LockupCause cau
     const ExceptionTrace trace(*this);
     if (isException && features.isV8MProfile())
         instrumentation->traceException(HardFault, InstrumentationTraceM::Entered);
-    if (isException && cause != EventTraceM::DerivedException) // of which its handler's entry has told
+    if (isException && cause != EventTraceM::DerivedException) // that one has been reported at the handler's entry
         traces->fire(CoreTrace::Exception, pc, getInstructionSetState(), r[14], pc, HardFault, getInstructionSetState(), coreNumber, securityState == NonSecure);
     setPC(address);
     runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
@@ -319,14 +319,14 @@ void CoreStateM::enter(std::uint32_t exception, std::uint32_t returnAddress)
     takeHandler(fault ? chooseDerived(exception, fault) : exception, returnCode, false);
 }
 
-// takeHandler() adds what depends on the exception.
+// The part of the return code that depends on the interrupted program. takeHandler() adds the rest.
 std::uint32_t CoreStateM::makeReturnCode() const
 {
     const bool hasStates = features.isV8MProfile();
     return (floatingPointActive ? alwaysSet & ~withoutFloatingPoint : alwaysSet) | withoutHidden | (isHandlerMode() ? 0 : toThread) | (hasStates ? 0 : fromSecure) | (!hasStates || isSecure() ? toSecure : 0);
 }
 
-// The stack may be what the exception is about: the more urgent of the two comes first.
+// Saving registers has caused a fault, for example at the end of the stack. The more urgent of both exceptions is taken first.
 std::uint32_t CoreStateM::chooseDerived(std::uint32_t exception, std::uint32_t fault)
 {
     const std::uint32_t derived = canTake(fault) ? fault : escalateToHardFault(fault);
@@ -336,11 +336,11 @@ std::uint32_t CoreStateM::chooseDerived(std::uint32_t exception, std::uint32_t f
     if (isFirst || exceptions.canPreempt(derived))
         exceptions.setPending(isFirst ? exception : derived, true);
     else
-        locksUpInHandler = true; // which nothing could leave
+        locksUpInHandler = true; // the fault could never be handled
     return isFirst ? derived : exception;
 }
 
-// From version 8 on, not in the private region.
+// From version 8 on, the stack can't be in the private peripheral bus.
 bool CoreStateM::canHoldStack(std::uint32_t address) const
 {
     return !features.isV8MProfile() || settings.allowsStackInPrivateBus || address - SystemControlSpace::base >= SystemControlSpace::size;
@@ -401,7 +401,7 @@ std::uint32_t CoreStateM::pushWords(std::uint32_t stack, std::uint32_t frame, st
 
 std::uint32_t CoreStateM::pushFrame(std::uint32_t returnAddress)
 {
-    // Where the Secure state keeps the unit for itself, there is nothing to save.
+    // If the Secure state denies access to the floating-point unit, its registers aren't saved.
     const auto denial = floatingPointActive ? whoDeniesFloatingPoint(securityState, isPrivileged()) : std::nullopt;
     const bool aligns = floatingPointActive || current().configuration & AlignStack, savesAll = savesAllRegisters();
     const std::uint32_t size = FrameWords * 4 + (floatingPointActive && (!denial || *denial == securityState) ? floatingPointFrameSize(savesAll) : 0);
@@ -434,11 +434,11 @@ std::uint32_t CoreStateM::pushFrame(std::uint32_t returnAddress)
     return isFirst ? fault : ofFloatingPoint;
 }
 
-// Keeps the Non-secure state from seeing what Secure code has in its registers.
+// Hides the registers of Secure code from a Non-secure handler: saves them on the Secure stack, and clears them.
 std::uint32_t CoreStateM::hideRegisters(msecurity::State target, std::uint32_t &returnCode, bool isChained)
 {
     std::uint32_t fault = None;
-    const bool areHidden = isChained && !(returnCode & fromSecure); // since the exception before
+    const bool areHidden = isChained && !(returnCode & fromSecure); // an earlier exception has hidden them already
     if (returnCode & toSecure && target == Secure && areHidden)
         returnCode &= ~withoutHidden;
     if (target == Secure)
@@ -449,7 +449,7 @@ std::uint32_t CoreStateM::hideRegisters(msecurity::State target, std::uint32_t &
             const std::uint32_t stack = stackOf(Secure, toHandler);
             std::array<std::uint32_t, hiddenWords> words{signatureFor(returnCode)};
             std::copy_n(r + firstHidden, 8, words.begin() + 2);
-            memory->setTranslationContext(false, isPrivilegedIn(Secure, toHandler), false); // on behalf of the code that was interrupted
+            memory->setTranslationContext(false, isPrivilegedIn(Secure, toHandler), false); // with the privileges of the interrupted code
             eventTrace.stacking(EventTraceM::OfSecureState, false);
             fault = pushWords(stack, stackPointer(stack) - hiddenWords * 4, words, settings.hidesUpwards ? hiddenOrderUpwards : hiddenOrder);
             eventTrace.stacking(EventTraceM::OfSecureState, true);
@@ -481,7 +481,7 @@ bool CoreStateM::readVector(std::uint32_t exception, std::uint32_t &value)
     return result == VectorRead::Done;
 }
 
-// Chained: from another exception that has just ended, whose frame stays where it is.
+// isChained: the exception follows directly on another one that has ended, whose frame stays on the stack.
 void CoreStateM::takeHandler(std::uint32_t exception, std::uint32_t returnCode, bool isChained)
 {
     const ExceptionTrace trace(*this);
@@ -544,10 +544,11 @@ void CoreStateM::takeHandler(std::uint32_t exception, std::uint32_t returnCode, 
     updatePendingException();
 }
 
-// For debuggers that catch single exceptions, and for trace tools.
+// Tells debuggers that catch this exception, and trace tools.
 void CoreStateM::noteException(std::uint32_t number, msecurity::State state, std::uint32_t change)
 {
-    // For each number: interrupts first, and from NMI on what exists. The Non-secure ones follow, but that there is one SecureFault.
+    // The place of each exception in the debugger's numbering: interrupts first, then those that exist from NMI on. The Non-secure ones
+    // follow, without a SecureFault.
     constexpr std::uint8_t places[] = {0, 0, 1, 2, 3, 4, 5, 6, 0, 0, 0, 7, 8, 0, 9, 10}, nonSecurePlaces[] = {0, 0, 1, 2, 3, 4, 5, 0, 0, 0, 0, 6, 7, 0, 8, 9};
     const std::uint32_t place = number < FirstInterrupt ? number : 0;
     const bool isBanked = state == NonSecure && number != SecureFault;
@@ -574,7 +575,7 @@ void CoreStateM::branchSpecially(std::uint32_t target)
     setT32State(target & 1);
 }
 
-// The handler that a debugger has chosen becomes active, and another one that was there ends.
+// The exception that a debugger has written to IPSR becomes active, and the previous one inactive.
 void CoreStateM::changeExceptionNumber(std::uint32_t number)
 {
     if (number == exceptionNumber)
@@ -606,7 +607,7 @@ void CoreStateM::checkTarget()
     constexpr std::uint32_t targets[] = {0xF3AF800F, 0xF3AF800D, 0xE97FE97F}, breakpoint = 0xBE; // BTI, PACBTI, SG; BKPT
     const auto address = static_cast<std::uint32_t>(pc);
     const std::optional<std::uint32_t> word = protection->mayExecute(address) ? peekCode(address) : std::nullopt;
-    if (!word) // The fetch is about to fail.
+    if (!word) // the fetch will fail by itself
         return;
     if (*word >> 24 != breakpoint && std::ranges::find(targets, *word) == std::end(targets))
         return raiseUsageFault(InvalidState);
@@ -634,18 +635,18 @@ void CoreStateM::returnFromException(std::uint32_t returnCode)
 
     bool unmasksFaults = exceptionNumber != Nmi;
     if (features.isV8MProfile()) {
-        // Whatever the handler has done to its own number, a fixed priority ends with it.
+        // If the core runs at a fixed priority, the return ends that exception, even if the handler has changed IPSR.
         const std::uint32_t highest = exceptions.highestActive();
         unmasksFaults = exceptions.getGroupPriority(highest) >= 0;
         exception = unmasksFaults ? exception : highest;
     }
     if (unmasksFaults)
         exceptions.setFaultmask(state, false);
-    if (!unmasksFaults || exceptions.getTarget(exception) == state) { // else it belongs to the other one
+    if (!unmasksFaults || exceptions.getTarget(exception) == state) { // otherwise it is an exception of the other state
         exceptions.setActive(exception, false);
         eventTrace.exceptionChanged(EventTraceM::Deactivated, exception);
     }
-    protection->applyChanges(); // The frame may be protected, though the handler wasn't kept from anything.
+    protection->applyChanges(); // the protection unit may now forbid the frame, though the handler could access everything
     noteException(exceptionNumber, state, InstrumentationTraceM::Exited);
     if (!fault && floatingPointActive && floatingPoint[securityState].control & ClearOnReturn) {
         if (features.hasSecurityExtension && floatingPoint[Secure].control & ContextReserved)
@@ -658,7 +659,7 @@ void CoreStateM::returnFromException(std::uint32_t returnCode)
     completeReturn(returnCode);
 }
 
-// The Non-secure state can't pretend to end a Secure exception, nor that registers aren't hidden.
+// Non-secure code can't claim to end a Secure exception, or that no registers were hidden.
 std::uint32_t CoreStateM::checkReturnCode(std::uint32_t &returnCode)
 {
     const bool isVersion8 = features.isV8MProfile();
@@ -698,7 +699,7 @@ void CoreStateM::failReturn(std::uint32_t fault, std::uint32_t returnCode)
     takeHandler(isLater ? other : exception, returnCode, true);
 }
 
-// The core has locked up, and what the frame was to restore is UNKNOWN.
+// A return has locked the core up: the registers that the frame was to restore are UNKNOWN.
 void CoreStateM::loseRegisters(std::uint32_t returnCode)
 {
     if (!settings.registersOfFailedReturn)
@@ -772,7 +773,7 @@ void CoreStateM::popFrame(std::uint32_t returnCode)
     std::uint32_t frame = stackPointer(stack);
     if (current().configuration & AlignStack && frame % stackAlignment != 0)
         warn(*this, UnpredictableWarning::FrameUnaligned, frame);
-    memory->setTranslationContext(securityState == NonSecure, isPrivileged, false); // as whom it goes on
+    memory->setTranslationContext(securityState == NonSecure, isPrivileged, false); // with the privileges of the program that goes on
 
     if (isSecure() && !(returnCode & fromSecure && returnCode & withoutHidden)) {
         if (const std::uint32_t fault = popHiddenRegisters(frame, returnCode))
@@ -820,7 +821,7 @@ void CoreStateM::popFrame(std::uint32_t returnCode)
     registerTrace->lookForChanges();
     traces->fire(CoreTrace::ExceptionReturn, oldPc, getInstructionSetState(), pc, getInstructionSetState(), false, instructionCount, coreNumber, false);
     if (exceptions.getExecutionPriority() < 0 && pc == lockupAddress())
-        return enterLockup(lockupAddress(), EventTraceM::SynchronousFault, false); // where it was locked up before
+        return enterLockup(lockupAddress(), EventTraceM::SynchronousFault, false); // the exception came during a lock-up, which goes on
     if (!takableException())
         noteException(exceptionNumber, securityState, InstrumentationTraceM::Returned);
     if (awaitsTarget)
@@ -869,7 +870,7 @@ void CoreStateM::reportRegister(unsigned number, std::uint32_t before)
 
 void CoreStateM::reportStackPointer(std::uint32_t which, std::uint32_t before)
 {
-    constexpr unsigned number = 13, physicalNumbers[] = {13, 15, 16, 17}; // the latter as the trace numbers them
+    constexpr unsigned number = 13, physicalNumbers[] = {13, 15, 16, 17}; // the numbers by which the trace source knows the stack pointers
     if (!traces->isActive(CoreTrace::CoreRegs))
         return;
     traces->fire(CoreTrace::CoreRegs, number, physicalNumbers[which], stackPointer(which), before, coreNumber);

@@ -13,9 +13,9 @@
 #include <array>
 #include <utility>
 
-// Who may use the floating-point unit, and how its registers are saved for exceptions. Those of a program that has used the
-// unit have a place in its frame. By default they are written there only when somebody else uses the unit. With the Security
-// Extension the registers belong to one state, and Secure code can have all of them saved.
+// Access to the floating-point unit, and how exceptions save its registers. If a program has used the unit, its frame has space for them.
+// By default they are written there only when another program uses the unit. With the Security Extension, the registers belong to one
+// state, and Secure code can have all of them saved.
 
 using namespace mexception;
 using msecurity::NonSecure;
@@ -23,10 +23,10 @@ using msecurity::Secure;
 
 namespace {
 
-// Reasons that deny an instruction: what no core has, and those that the current state or the Secure one gives
+// Reasons to refuse an instruction: the register doesn't exist, or the current or the Secure state denies access
 constexpr std::uint32_t upperRegisters = 1 << 2, ownDenial = 1 << 9, secureDenial = 1 << 15;
 
-// A frame has S0 to S15, FPSCR and VPR, then maybe the others.
+// A frame has S0 to S15, FPSCR and VPR, and after them S16 to S31 if all are saved.
 constexpr std::uint32_t callerRegisters = 16, statusWord = 16, predicateWord = 17, firstUpperWord = 18, upperWords = 16;
 
 constexpr std::uint32_t bitsIf(bool holds, std::uint32_t bits) { return holds ? bits : 0; }
@@ -117,10 +117,10 @@ std::uint64_t CoreStateM::readCoprocessorPower(const qx::RegisterAccess &access)
     return access.security == Secure ? registers.coprocessorPower : registers.coprocessorPower & ~(secures | secures >> 1);
 }
 
-// The Non-secure state changes what the Secure one leaves to it.
+// The Non-secure state can only change the bits that the Secure state permits.
 void CoreStateM::writeCoprocessorPower(std::uint64_t value, const qx::RegisterAccess &access)
 {
-    constexpr std::uint32_t firstHalf = 3 << 20, secondHalf = firstHalf << 2; // of floating point
+    constexpr std::uint32_t firstHalf = 3 << 20, secondHalf = firstHalf << 2; // bits of the floating-point unit
     std::uint32_t &power = registers.coprocessorPower;
     const std::uint32_t writable = coprocessorFields() & (access.security == Secure ? ~0u : ~power >> 1 & 0x55555555);
     power = (power & ~writable) | (value & writable);
@@ -128,7 +128,7 @@ void CoreStateM::writeCoprocessorPower(std::uint64_t value, const qx::RegisterAc
     updateCoprocessorAccessSummary();
 }
 
-// --- FPCCR. Both states see the same of some bits; others are about Secure code only.
+// --- FPCCR. Some bits are common to both states, and others only concern Secure code.
 
 std::uint32_t CoreStateM::hiddenFloatingPointControl(msecurity::State state) const
 {
@@ -194,13 +194,13 @@ std::uint32_t CoreStateM::prepareFloatingPoint(std::uint32_t reasons)
     return 0;
 }
 
-// Software that mustn't use the unit is told that, whether the core has the instruction or not, but for those that only Secure software has, and a tail
-// predicate without vectors. Vectors have encodings of their own, and so have loads and stores of status registers. Only a plug-in that may
-// know the instruction needs the unit's registers.
+// For encodings that the core lacks. Software without access to the floating-point unit gets the fault for that, not an undefined
+// instruction, unless only Secure software has the instruction, or it is VCTP on a core without vectors. Vector instructions, and loads and
+// stores of status registers, have encodings of their own. The registers only have to be saved for a plug-in that may know the instruction.
 std::uint32_t CoreStateM::prepareForUndefined(std::uint32_t word)
 {
     using enum OvalinEncoding;
-    constexpr std::uint32_t unitMask = 0xEC000E00, unit = 0xEC000A00, contexts = 1 << 22 | 3 << 14; // among the status registers
+    constexpr std::uint32_t unitMask = 0xEC000E00, unit = 0xEC000A00, contexts = 1 << 22 | 3 << 14; // contexts: the status registers that hold a context
     const OvalinInstruction *const vector = features.mProfile.hasVersion8_1 ? findOvalinInstruction(word) : nullptr;
     const auto is = [vector](auto... encodings) { return vector && ((vector->encoding == encodings) || ...); };
     const bool movesStatus = is(VLDR_sys_T1, VSTR_sys_T1), isOfSecure = is(VSCCLRM_T1, VSCCLRM_T2) || (movesStatus && (word & contexts) == contexts);
@@ -230,7 +230,7 @@ void CoreStateM::raiseFPAccessTrap(std::uint32_t size, std::uint32_t reasons, st
         raiseUsageFault(UndefinedInstruction);
 }
 
-// Secure code does that around calls of the Non-secure state.
+// VLSTM and VLLDM, by which Secure code saves its registers before it calls Non-secure functions, and restores them.
 std::uint32_t CoreStateM::moveFloatingPointContext(bool load, std::uint32_t address)
 {
     if (!secureFloatingPoint)
@@ -285,7 +285,7 @@ std::uint32_t CoreStateM::floatingPointFrameSize(bool savesAll)
     return wordsOf(savesAll) * 4;
 }
 
-// In which words are accessed that aren't given in another order
+// The order in which the words of a frame are accessed, unless settings have another one
 std::span<const std::uint8_t> CoreStateM::floatingPointOrder(const MProfileSettings::FrameOrder &order, bool isDownwards)
 {
     static constexpr auto words = [] {
@@ -302,7 +302,7 @@ bool CoreStateM::writeFloatingPointFrame(std::uint32_t address, bool savesAll)
     std::array<std::uint32_t, firstUpperWord + upperWords> words;
     for (std::uint32_t i = 0; i < wordsOf(savesAll); ++i)
         words[i] = i == statusWord ? getFpscr() : i == predicateWord ? (vectors ? vectors->predicates : 0) : readSRegister(registerIn(i));
-    // Without vectors, their word stays as it is.
+    // Without vectors, the word of VPR isn't written.
     const std::uint32_t count = vectors ? wordsOf(savesAll) : savesAll ? 0 : +predicateWord;
     if (count && hasQuietStack(true) && memory->getMemoryAccess().writeDirectly(address, words.data(), count * 4))
         return true;
@@ -334,7 +334,7 @@ void CoreStateM::fillFloatingPoint(std::uint32_t value)
         vectors->setPredicates(value);
 }
 
-// The registers get a place at the address, and are written there before anybody else uses them.
+// Reserves space for the registers at an address. They are written there before another program uses them.
 void CoreStateM::reserveFloatingPoint(std::uint32_t address, bool checkLimit)
 {
     const auto canTakeOwn = [this](std::uint32_t number) { return canTake(exceptions.identify(number, securityState)); };
@@ -385,12 +385,12 @@ std::uint32_t CoreStateM::pushFloatingPoint(std::uint32_t address, bool savesAll
     if (!writeFloatingPointFrame(address, savesAll))
         return classifyFault({MemManageStacking, BusStacking});
     if (features.isV8MProfile())
-        clearFloatingPoint(savesAll); // the handler may belong to the other state
+        clearFloatingPoint(savesAll); // the handler can belong to the other security state
     return None;
 }
 
-// On behalf of the program that the registers belong to. The answer is an exception to take instead of the instruction that
-// needs the unit.
+// Saves the registers with the privileges of the program that they belong to. Returns an exception if one has to be taken instead of the
+// instruction that needs the unit.
 std::uint32_t CoreStateM::preserveFloatingPoint()
 {
     const msecurity::State owner = floatingPointOwner();
@@ -398,7 +398,7 @@ std::uint32_t CoreStateM::preserveFloatingPoint()
     if (!(control & ContextReserved))
         return None;
     const bool isVersion8 = features.isV8MProfile(), wasPrivileged = !(control & ReservedUnprivileged);
-    const msecurity::State user = std::exchange(securityState, owner); // whose faults they are
+    const msecurity::State user = std::exchange(securityState, owner); // faults belong to the owner's state
     memory->setTranslationContext(owner == NonSecure, wasPrivileged, false);
     protection->setNegativePriority(owner, !(control & HardFaultReady));
     protection->applyChanges();
@@ -444,7 +444,7 @@ std::uint32_t CoreStateM::preserveFloatingPoint()
     return fault;
 }
 
-// The registers may never have been written: then they still are what they were.
+// If the registers were never written to the frame, they still have the right values.
 std::uint32_t CoreStateM::popFloatingPoint(std::uint32_t address, bool privileged, bool savesAll, const FaultCauses &causes)
 {
     if (floatingPoint[securityState].control & ContextReserved) {

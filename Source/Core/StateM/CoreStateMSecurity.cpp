@@ -8,18 +8,18 @@
 #include <array>
 #include <utility>
 
-// Calls between the security states. The Non-secure state enters the Secure one at gateways; the other way, the return
-// address waits on the Secure stack, and LR gets a code that leads back to it.
+// Calls between the security states. Non-secure code enters Secure code at gateways. When Secure code calls a Non-secure function, the
+// return address stays on the Secure stack, and LR gets a code that leads back to it.
 
 using msecurity::NonSecure;
 using msecurity::Secure;
 
 namespace {
 
-constexpr std::uint32_t exceptionNumberMask = 0x1FF, hiddenException = 1; // what the Non-secure state sees instead of the number
-constexpr std::uint32_t secureFloatingPointInUse = 1 << 20; // in the word that keeps it
+constexpr std::uint32_t exceptionNumberMask = 0x1FF, hiddenException = 1; // Non-secure functions see this exception number instead of the real one
+constexpr std::uint32_t secureFloatingPointInUse = 1 << 20; // a bit of the saved status
 constexpr std::uint8_t upwards[] = {0, 1};
-constexpr std::uint32_t hiddenRegisters = 0xFEFA125A; // the word before them, but for its lowest bit
+constexpr std::uint32_t hiddenRegisters = 0xFEFA125A; // the signature of hidden registers on the stack, without its lowest bit
 
 }
 
@@ -28,7 +28,7 @@ void CoreStateM::secureGateway()
     const auto address = static_cast<std::uint32_t>(pc);
     if (itWord)
         eventTrace.gatewayInBlock();
-    if (!features.hasSecurityExtension || !protection->isSecureCode(address)) { // It does nothing there.
+    if (!features.hasSecurityExtension || !protection->isSecureCode(address)) { // SG has no effect in Non-secure memory
         advanceItState();
         return setPC(address + 4);
     }
@@ -59,8 +59,8 @@ bool CoreStateM::mayEnterHere(std::uint32_t address)
     return settings.straightEntry != MProfileSettings::Never && (last & kind) >= settings.straightEntry;
 }
 
-// From version 8.1 on, the stack that the Secure thread would use is read. Where it begins with registers that an exception has
-// hidden, somebody has left that thread.
+// From version 8.1 on, the top of the Secure thread's stack is read. If it has the signature of registers that an exception has hidden,
+// another thread has left Secure code there.
 std::uint32_t CoreStateM::checkReentry()
 {
     if (!features.mProfile.hasVersion8_1 || isHandlerMode())

@@ -5,16 +5,15 @@
 #include <algorithm>
 #include <limits>
 
-// Shifts of pairs of registers, and others that round and saturate: version 8.1 has them for code that calculates with
-// fractions.
+// Shifts of register pairs, and shifts that round and saturate. Version 8.1 has them for calculations with fractions.
 
 namespace {
 
-__extension__ typedef __int128 Number; // holds every result before it is cut off
+__extension__ typedef __int128 Number; // can hold every result before it is cut to size
 
 enum Properties : std::uint8_t { Signed = 1, Left = 2, Rounds = 4, Saturates = 8, Single = 16, ByRegister = 32 };
 
-// Left: by positive amounts
+// Left means that positive amounts shift to the left
 constexpr struct {
     OvalinEncoding encoding;
     std::uint8_t properties;
@@ -38,7 +37,7 @@ constexpr struct {
     {OvalinEncoding::URSHR_i_T1, Rounds | Single},
 };
 
-// To the left by a positive amount. Beyond all registers, a number only has to be large enough to saturate.
+// Shifts to the left by a positive amount. If the result is beyond all registers, it only has to be large enough to saturate.
 Number shift(Number value, int amount, bool isRounding)
 {
     constexpr int farthest = 63;

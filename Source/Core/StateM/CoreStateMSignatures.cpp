@@ -3,7 +3,7 @@
 #include "Core/Component/CoreExtensions.h"
 #include "Core/Component/PointerAuthentication.h"
 
-// Codes by which a function knows its own return address, which may have been on the stack meanwhile.
+// Signatures by which a function checks its return address, which may have been on the stack in between.
 
 std::uint32_t CoreStateM::signAddress(std::uint32_t address, std::uint32_t modifier, std::uint32_t old)
 {

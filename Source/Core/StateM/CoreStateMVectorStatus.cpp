@@ -7,8 +7,8 @@
 
 #include <utility>
 
-// What version 8.1 has beside FPSCR, in general registers and in memory, and how functions that the Non-secure state calls keep
-// its floating point apart from theirs.
+// Status registers that version 8.1 has besides FPSCR, in instructions and in memory. With them, Secure functions that are called from
+// Non-secure state keep their floating point apart from the caller's.
 
 using msecurity::NonSecure;
 using msecurity::Secure;
@@ -22,7 +22,7 @@ constexpr std::uint32_t field(std::uint32_t word, unsigned high, unsigned low) {
 
 }
 
-// The Non-secure caller hasn't used the unit, or there is none.
+// Whether the Non-secure caller hasn't used the floating-point unit, or the core has none.
 bool CoreStateM::isCallerWithoutFloatingPoint() const
 {
     return !features.hasFloatingPoint() || (floatingPoint[NonSecure].control & PreserveAutomatically && !floatingPointActive);
@@ -71,14 +71,14 @@ void CoreStateM::writeVectorStatus(std::uint32_t number, std::uint32_t value)
     }
 }
 
-// The answer is a reason for raiseFPAccessTrap(), or 0.
+// Returns a reason for raiseFPAccessTrap(), or 0.
 std::uint32_t CoreStateM::useFloatingPoint()
 {
-    const std::uint32_t reasons = fpAccessTrapWord & ~(1u << 2); // of a register that there isn't
+    const std::uint32_t reasons = fpAccessTrapWord & ~(1u << 2); // all reasons but that of a missing register
     return reasons ? prepareFloatingPoint(reasons) : 0;
 }
 
-// The registers stay the caller's, but may have to be saved for somebody before.
+// For an access to the caller's status: the registers remain the caller's, but may have to be saved for an interrupted program first.
 std::uint32_t CoreStateM::lookAtCallersFloatingPoint()
 {
     if (isCallerWithoutFloatingPoint())
@@ -88,7 +88,7 @@ std::uint32_t CoreStateM::lookAtCallersFloatingPoint()
     return floatingPointFault ? contextCheck : 0;
 }
 
-// VLDR and VSTR of one of them
+// VLDR and VSTR of a status register
 std::uint32_t CoreStateM::moveVectorStatus(std::uint32_t word)
 {
     const std::uint32_t number = field(word, 22, 22) << 3 | field(word, 15, 13), base = field(word, 19, 16), distance = field(word, 6, 0) * 4;
@@ -101,7 +101,7 @@ std::uint32_t CoreStateM::moveVectorStatus(std::uint32_t word)
         return contextCheck;
     }
     const bool isCallers = number == NonSecureContext && isCallerWithoutFloatingPoint();
-    const bool isMoved = !isCallers || (!isLoad && features.hasFloatingPoint()); // else only the address moves
+    const bool isMoved = !isCallers || (!isLoad && features.hasFloatingPoint()); // otherwise only the address register changes
     if (isMoved && address % 4)
         return VectorUnit::Unaligned;
     MemoryAccess &access = memory->getMemoryAccess();
@@ -113,7 +113,7 @@ std::uint32_t CoreStateM::moveVectorStatus(std::uint32_t word)
             return VectorUnit::MemoryFault;
         writeVectorStatus(number, value);
     } else if (isMoved) {
-        // Reading a context begins another one: that mustn't happen before a fault.
+        // Reading a context register has side effects, which are undone if the store faults.
         const std::uint32_t status = getFpscr();
         const bool wasSecureContext = secureFloatingPoint;
         value = readVectorStatus(number);
@@ -131,7 +131,7 @@ std::uint32_t CoreStateM::moveVectorStatus(std::uint32_t word)
     return 0;
 }
 
-// VSCCLRM: what Secure code has left in registers isn't for the caller.
+// VSCCLRM: clears registers, so that the Non-secure caller doesn't see Secure values.
 std::uint32_t CoreStateM::clearSecureFloatingPoint(std::uint32_t word)
 {
     if (floatingPoint[securityState].control & PreserveAutomatically && !secureFloatingPoint)

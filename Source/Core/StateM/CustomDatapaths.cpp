@@ -14,7 +14,7 @@ namespace {
 using kq::CustomOperation;
 using enum CustomOperation::Registers;
 
-constexpr std::uint32_t floatingPointAccess = ~(1u << 2); // reasons that deny a use of the unit
+constexpr std::uint32_t floatingPointAccess = ~(1u << 2); // reasons to refuse an instruction that uses the floating-point unit
 constexpr unsigned flags = 15;
 
 constexpr std::uint32_t field(std::uint32_t word, unsigned lowest, unsigned bits) { return word >> lowest & ((1u << bits) - 1); }
@@ -22,7 +22,7 @@ constexpr std::uint32_t field(std::uint32_t word, unsigned lowest, unsigned bits
 struct Encoding {
     std::uint32_t mask, value, immediate;
     std::uint8_t sources;
-    CustomOperation::Registers registers; // or those of twice their size
+    CustomOperation::Registers registers; // or registers of twice their size
 };
 constexpr Encoding encodings[] = {
     {0x0FC00000, 0x0E000000, 0x003F00BF, 0, General},
@@ -45,7 +45,7 @@ std::uint32_t gather(std::uint32_t word, std::uint32_t mask)
     return value;
 }
 
-// Four bits, and one elsewhere that only floating-point registers need
+// Floating-point registers have a fifth bit, in another place of the instruction.
 std::uint8_t registerNumber(CustomOperation::Registers registers, std::uint32_t word, unsigned fourBits, unsigned oneBit)
 {
     const std::uint32_t four = field(word, fourBits, 4), one = field(word, oneBit, 1);
@@ -76,7 +76,7 @@ std::optional<CustomOperation> decode(std::uint32_t word)
     return operation;
 }
 
-// The profile has D0 to D15.
+// Cores of this profile only have D0 to D15.
 bool namesMissingRegister(const CustomOperation &operation)
 {
     return operation.registers == Double && (operation.destination | operation.source[0] | operation.source[1]) > 15;
@@ -152,7 +152,7 @@ std::uint32_t CustomDatapaths::calculateGeneral(CustomOperation &operation)
     };
     const unsigned lower = operation.destination, upper = lower + 1;
     const bool isPair = operation.registers == GeneralPair;
-    // The pair that has the flags has nothing else.
+    // A pair whose upper register stands for the flags has no lower one.
     const bool hasLower = !isPair || upper < flags;
     operation.oldValue = (hasLower ? read(lower) : 0) | (isPair ? std::uint64_t{read(upper)} << 32 : 0);
     for (unsigned i = 0; i < operation.sources; ++i)

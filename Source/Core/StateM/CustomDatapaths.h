@@ -11,19 +11,19 @@
 class CoreStateM;
 struct VectorExecution;
 
-// Executes the instructions that a plug-in defines in place of coprocessors.
+// Executes instructions that a plug-in defines in the encodings of coprocessors.
 class CustomDatapaths final : public CoreUnit, private FactoryPluginLoader<kq::CorePlugin<kq::CustomDatapath>>::Client {
 public:
     using Report = std::function<void(const std::string &)>;
-    // Of the plug-ins the core takes the one with this name.
+    // The core uses the plug-in with this name.
     CustomDatapaths(CoreStateM &core, const std::string &name, kq::SimulationContext *context, Report report);
     ~CustomDatapaths() override;
 
-    // A bit for each that the plug-in replaces
+    // The coprocessors whose instructions the plug-in defines, a bit for each
     std::uint8_t getCoprocessors() const { return datapath ? datapath->getCoprocessors() : 0; }
-    // When a program wants a datapath that is missing, a message says so once.
+    // Called when a program uses a datapath without a plug-in. The first time, this gives a message.
     void reportMissing();
-    // The answer is a VectorUnit::Stop.
+    // Returns a VectorUnit::Stop.
     std::uint32_t execute(std::uint32_t word);
 
 private:

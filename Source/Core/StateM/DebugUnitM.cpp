@@ -22,7 +22,7 @@ using msecurity::Secure;
 
 namespace {
 
-// DHCSR. Whoever writes gives the key, and reads the status there.
+// DHCSR. The upper half is a key in writes, and the status in reads.
 enum HaltingControl : std::uint32_t {
     HaltingEnabled = 1 << 0, HaltRequested = 1 << 1, StepRequested = 1 << 2, InterruptsMasked = 1 << 3, StallImprecise = 1 << 5, HaltsOnOverflow = 1 << 6,
     RegisterReady = 1 << 16, IsHalted = 1 << 17, IsSleeping = 1 << 18, IsLockedUp = 1 << 19, SecureAllowed = 1 << 20,
@@ -38,24 +38,24 @@ enum MonitorControl : std::uint32_t {
 };
 constexpr std::uint32_t ofMainline = 0x7F0, monitorBits = +CoreStateM::MonitorEnable | MonitorStep | MonitorRequest;
 
-// DAUTHCTRL: software replaces the input signals.
+// DAUTHCTRL, by which software replaces the input signals
 enum AuthenticationControl : std::uint32_t { SelectsSecure = 1 << 0, SecureEnabled = 1 << 1, SelectsSecureNonInvasive = 1 << 2, SecureNonInvasiveEnabled = 1 << 3,
     MonitorsSecure = 1 << 8, UnprivilegedAccess = 1 << 9, UnprivilegedEnabled = 1 << 10 };
 
 // DSCSR: the state whose registers a debugger sees
 enum SecurityControl : std::uint32_t { SelectsBank = 1 << 0, SecureBank = 1 << 1, CurrentIsSecure = 1 << 16, KeepsCurrent = 1 << 17 };
 
-// DSCEMCR: bits that set what DEMCR shows, and others that clear it
+// DSCEMCR. Some bits set, and others clear what DEMCR shows
 enum MonitorChange : std::uint32_t { SetPending = 1 << 1, SetRequest = 1 << 3, ClearPending = 1 << 17, ClearRequest = 1 << 19 };
 
-// Comparators of version 8 say with MATCH what they compare; before, the lowest bits say it in another way.
+// Comparators of version 8 have what they compare in the field MATCH. Older ones have another encoding in the lowest bits.
 constexpr std::uint32_t matched = 1 << 24;
 enum Match : std::uint32_t { CycleCount = 1, InstructionAddress = 2, InstructionLimit = 3, DataAddress = 4, DataLimit = 7, DataValue = 8, LinkedValue = 11, AddressWithValue = 12 };
 enum Action : std::uint32_t { OnlyNotes, CausesEvent, SendsMatch, SendsMore };
 Action actionOf(std::uint32_t function) { return static_cast<Action>(function >> 4 & 3); }
 constexpr std::uint32_t oldCycleCount = 1 << 7, oldInstructionAddress = 4, oldDataRead = 5, oldDataWrite = 6, oldDataAccess = 7, oldComparesValue = 1 << 8;
 
-// Which status bits a vector catch looks at
+// A vector catch: the exception, the bit that enables it, and the status bits on which it depends
 struct Catch {
     std::uint32_t exception, enable, status;
 };
@@ -124,7 +124,7 @@ void DebugUnitM::reset(bool isPowerOn)
     updateInterruptMask();
 }
 
-// --- Who may halt the core, or have it take the DebugMonitor
+// --- Whether a debug event may halt the core, or cause the DebugMonitor exception
 
 bool DebugUnitM::isSecureAllowed() const
 {
@@ -146,7 +146,7 @@ bool DebugUnitM::isOnlyOpenInPart(msecurity::State state) const
     return !isAllowed(state) && isUnprivilegedOpen(state) && !core.isPrivilegedIn(state);
 }
 
-// It stays as it was when the core halted.
+// While the core is halted, this is as it was when it halted.
 bool DebugUnitM::maySeeSecure() const
 {
     return halted ? seesSecure : isAllowed(Secure) || isRestricted(Secure);
@@ -165,7 +165,7 @@ bool DebugUnitM::isMonitorEnabled() const
 bool DebugUnitM::canMonitor(bool isNow) const
 {
     const bool isHidden = core.isSecure() && core.exceptions.getTarget(DebugMonitor) != Secure;
-    if (core.isPreserving) // What counts is whether it could have interrupted the program that the registers belong to.
+    if (core.isPreserving) // While registers are saved for an interrupted program, it counts whether the exception could have interrupted that one.
         return !isHidden && core.floatingPoint[Secure].control & CoreStateM::DebugMonitorReady;
     return core.isMainline() && isMonitorEnabled() && !isHidden && (!isNow || core.exceptions.canPreempt(DebugMonitor));
 }
@@ -181,7 +181,7 @@ bool DebugUnitM::mayLook() const
     return (enabled && isSecureAllowed()) || (canLook && isSecureOpen);
 }
 
-// Whether the core halts as a debugger has asked, whether it executes one instruction at a time, and what is counted
+// Decides again whether the core halts on a debugger's request, whether it steps, and what is counted.
 void DebugUnitM::permissionsChanged()
 {
     if (control & HaltRequested && canHalt(core.getAwakeState()))
@@ -192,7 +192,7 @@ void DebugUnitM::permissionsChanged()
     core.updateCounting();
 }
 
-// --- Debuggers outside
+// --- External debuggers
 
 std::optional<DebugUnitM::OutsideAccess> DebugUnitM::admit(std::uint32_t address, OutsideAccess wanted) const
 {
@@ -216,7 +216,8 @@ std::optional<DebugUnitM::OutsideAccess> DebugUnitM::admit(std::uint32_t address
     if (!core.features.isV8MProfile())
         return wanted;
 
-    // What tells debuggers what is there is always open. Some of the rest is where they may at least look.
+    // Identification registers are always open to external debuggers. Some areas are open as well, most of them only to debuggers that may
+    // observe the core.
     constexpr struct {
         std::uint32_t first, last;
         bool isOpen, isOpenToLook;
@@ -239,7 +240,7 @@ void DebugUnitM::updateAdmission()
         onAdmissionChange();
 }
 
-// The debugger has no say in exceptions of a state that is closed to it.
+// A debugger can mask interrupts, but not those of a security state that is closed to it.
 void DebugUnitM::updateInterruptMask()
 {
     const bool isMasked = (enabled || halted) && control & HaltingEnabled && control & InterruptsMasked;
@@ -247,7 +248,7 @@ void DebugUnitM::updateInterruptMask()
     core.exceptions.holdBackInterrupts({isMasked && isSecureOpen && !isRestricted(Secure), isMasked && !isRestricted(NonSecure)});
 }
 
-// Secure code is the DebugMonitor's business only where the Secure state handles it.
+// The DebugMonitor only handles events of Secure code if it belongs to the Secure state.
 void DebugUnitM::updateMonitorTarget()
 {
     const bool isBusy = core.exceptions.isPending(DebugMonitor) || core.exceptions.isActive(DebugMonitor);
@@ -362,7 +363,7 @@ void DebugUnitM::exceptionTaken(std::uint32_t number, msecurity::State state)
         respondTo(VectorCatch);
 }
 
-// A step ends before the first instruction of a handler.
+// A step that leads to an exception ends before the handler's first instruction.
 void DebugUnitM::handlerBegins()
 {
     updateStepping();
@@ -372,9 +373,9 @@ void DebugUnitM::handlerBegins()
 
 void DebugUnitM::resetTaken()
 {
-    const bool isRemembered = core.features.mProfile.hasVersion8_1 && control & HaltingEnabled; // until somebody admits the debugger
+    const bool isRemembered = core.features.mProfile.hasVersion8_1 && control & HaltingEnabled; // version 8.1 keeps the request until inputs permit debugging
     if (core.registers.debugControl & CatchReset && (isRemembered || canHalt(NonSecure))) {
-        control |= HaltRequested; // where it may not halt yet, it does so later
+        control |= HaltRequested; // if the core may not halt yet, it does so as soon as it may
         core.registers.debugFaultStatus |= VectorCatch;
         if (canHalt(Secure))
             respondTo(VectorCatch);
@@ -382,7 +383,8 @@ void DebugUnitM::resetTaken()
     lookAtRequest();
 }
 
-// Halting has to be asked for. The DebugMonitor follows when its priority allows it.
+// Where the core can halt, an overflow halts it if the debugger has enabled that, and otherwise has no effect. Where it can't halt, the
+// DebugMonitor becomes pending.
 void DebugUnitM::countersOverflowed()
 {
     if (canHalt(core.getSecurityState())) {
@@ -476,7 +478,7 @@ std::uint64_t DebugUnitM::readHaltingControl(const Access &access)
     return value;
 }
 
-// Software can't say that a debugger is there.
+// Only a debugger can change HaltingEnabled.
 void DebugUnitM::writeHaltingControl(std::uint64_t value, const Access &access)
 {
     const bool canStall = core.isMainline() && (!core.features.hasSecurityExtension || isAllowed(Secure));
@@ -496,7 +498,7 @@ void DebugUnitM::writeHaltingControl(std::uint64_t value, const Access &access)
     core.updatePendingException();
 }
 
-// Registers by the numbers that debuggers select them with
+// DCRSR: reads or writes a register, by the number that debuggers use for it.
 void DebugUnitM::transferRegister(std::uint64_t selector)
 {
     constexpr std::uint64_t isWrite = 1 << 16;
@@ -517,7 +519,7 @@ void DebugUnitM::transferRegister(std::uint64_t selector)
             transferred = (transferred & ~(mask << shift)) | (static_cast<std::uint32_t>(core.readRegisterByIndex(index)) & mask) << shift;
     };
     if (number == CoreStateM::IndexXpsr && selector & isWrite && core.features.isV8MProfile()) {
-        // Which exception the core handles, and so its privilege, isn't the debugger's choice.
+        // A debugger can't change which exception the core handles, as that would change its privileges.
         constexpr std::uint32_t exceptionNumber = 0x1FF;
         core.writeRegisterByIndex(number, (transferred & ~exceptionNumber) | core.getExceptionNumber());
     } else if (isCore) {
@@ -531,7 +533,7 @@ void DebugUnitM::transferRegister(std::uint64_t selector)
         for (const std::uint32_t index : {CoreStateM::IndexPrimask, CoreStateM::IndexBasepri, CoreStateM::IndexFaultmask, CoreStateM::IndexControl})
             transfer(index + own, (index - CoreStateM::IndexPrimask) * 8, 8);
     } else if (number >= firstBanked && number < firstBanked + 8 && core.features.isV8MProfile()) {
-        // MSP_NS, PSP_NS, MSP_S, PSP_S, then the limits of the Secure ones, and those of the others
+        // MSP_NS, PSP_NS, MSP_S, PSP_S, the Secure stack limits, and the Non-secure ones
         constexpr std::uint32_t ofOthers = CoreStateM::IndexOfNonSecure;
         constexpr std::uint32_t places[] = {
             CoreStateM::IndexMsp + ofOthers, CoreStateM::IndexPsp + ofOthers, CoreStateM::IndexMsp, CoreStateM::IndexPsp,
@@ -550,7 +552,7 @@ void DebugUnitM::transferRegister(std::uint64_t selector)
     }
 }
 
-// Registers that wait to be saved for somebody else, or that unprivileged code can't use, are none of its debugger's business.
+// Denied if the registers wait to be saved for another program, or if the debugger is restricted to unprivileged code that can't use them.
 bool DebugUnitM::mayTransferFloatingPoint() const
 {
     if (!core.features.hasFloatingPoint())
@@ -615,7 +617,7 @@ void DebugUnitM::writeAuthenticationControl(std::uint64_t value, const Access &a
     permissionsChanged();
 }
 
-// Two bits for each kind of debug: whether it exists, and whether it is allowed now
+// For each kind of debug, one bit says whether it exists, and one whether it is permitted now
 std::uint64_t DebugUnitM::readAuthenticationStatus() const
 {
     constexpr std::uint32_t exists = 2;
@@ -689,7 +691,7 @@ void DebugUnitM::writeWatchFunction(std::uint64_t value, const Access &access)
     watchesChanged();
 }
 
-// Before version 8, only the first comparator can.
+// Whether a comparator compares the cycle count. Before version 8, only the first one can.
 bool DebugUnitM::waitsForCycles(const Watch &watch) const
 {
     return core.features.isV8MProfile() ? (watch.function & 15) == CycleCount : &watch == watches.data() && watch.function & oldCycleCount && watch.function & 15;
@@ -731,7 +733,7 @@ void DebugUnitM::noteMatch(Watch &watch, EventTraceM::Comparison comparison)
         ++matchCounts[number];
 }
 
-// From version 8 on, a comparator can have packets sent that tell of its match. False when it doesn't.
+// Sends a trace packet for a match if the comparator asks for one, which is possible from version 8 on. Otherwise returns false.
 bool DebugUnitM::traceMatch(const Watch &watch, std::uint64_t pc)
 {
     constexpr std::uint32_t tracedComparators = 4;
@@ -758,20 +760,21 @@ void DebugUnitM::traceAccess(const Watch &watch)
         const std::uint32_t isWrite = access.accesses & DebuggerImpl::Write ? 8 : 0, bytes = std::min(access.size, 4u);
         core.instrumentation->forward(Itm::DataValue, header(0x84 | isWrite | (bytes == 4 ? 3 : bytes)), core.peek(static_cast<std::uint32_t>(access.address), bytes));
     }
-    // The limit of a range, which is the next comparator, can ask for the address.
+    // The next comparator, if it is the limit of this one's range, can ask for the address, too.
     const Watch *const limit = number + 1 < watches.size() ? &watches[number + 1] : nullptr;
     if (limit && (limit->function & 15) == DataLimit && actionOf(limit->function) == SendsMore)
         core.instrumentation->forward(Itm::DataAddress, header(0x4F), static_cast<std::uint32_t>(access.address));
 }
 
-// Before version 8, software sees matches that no debugger hears of. Later it needs one for events, not to note and trace.
+// Whether a comparator is in use. From version 8 on, events need permission to debug, and notes and trace packets permission to observe.
+// Before, none is needed.
 bool DebugUnitM::isWatching(const Watch &watch) const
 {
     const bool isOpen = !core.features.isV8MProfile() || (isEvent(watch) ? canHalt(core.getSecurityState()) || canMonitor(false) : mayLook());
     return core.registers.debugControl & CoreStateM::TraceEnable && isOpen;
 }
 
-// Some can't do everything, and not every action goes with every comparison.
+// Not every comparator can do everything, and not every action can be combined with every comparison.
 bool DebugUnitM::isUsable(const Watch &watch) const
 {
     enum Ability : std::uint32_t { Cycles = 1, Instructions = 2, Values = 4, Addresses = 8, Links = 16 };
@@ -787,7 +790,7 @@ bool DebugUnitM::isUsable(const Watch &watch) const
     return (abilities & (needed | kind)) == (needed | kind) && size != noSize && match < AddressWithValue + 3 && fits;
 }
 
-// Two comparators that belong together, which the second one says.
+// Whether two comparators work together, which the second one's register says.
 bool DebugUnitM::isPair(const Watch &first, const Watch &second)
 {
     const std::uint32_t match = first.function & 15, next = second.function & 15;
@@ -825,22 +828,22 @@ void DebugUnitM::matchAccess(Watch &watch, bool isValue)
         report(Watchpoint);
 }
 
-// Its place in the core's list of breakpoints and watched addresses
+// Adds the comparator to the core's list of breakpoints and watchpoints.
 void DebugUnitM::armWatch(Watch &watch)
 {
     if (watch.point)
         core.debugger->remove(*std::exchange(watch.point, std::nullopt));
     if (core.features.isV8MProfile() && !isUsable(watch))
         return;
-    if (waitsForCycles(watch)) // which is the counters' part
+    if (waitsForCycles(watch)) // WatchCountersM looks after these
         return;
     const std::size_t index = &watch - watches.data();
     Watch *const next = index + 1 < watches.size() && isPair(watch, watches[index + 1]) ? &watches[index + 1] : nullptr;
     if (core.features.isV8MProfile() && next && !isUsablePair(watch, *next))
         return;
-    Watch *linked = nullptr; // which compares the value of what this one finds
+    Watch *linked = nullptr; // a second comparator, for the value of accesses that match this one
     DebuggerImpl::Place place{watch.value};
-    std::vector<DebuggerImpl::Place> places; // where the value counts
+    std::vector<DebuggerImpl::Place> places; // the addresses at which a value is compared
     bool isInstruction = false, comparesValue = false;
     std::uint8_t accesses = DebuggerImpl::Read | DebuggerImpl::Write;
     std::uint32_t ignored = watch.valueMask, valueToCompare = watch.value, valueSize = 1u << (watch.function >> 10 & 3);
@@ -872,7 +875,7 @@ void DebugUnitM::armWatch(Watch &watch)
         isInstruction = function == oldInstructionAddress;
         accesses &= function == oldDataRead ? ~DebuggerImpl::Write : function == oldDataWrite ? ~DebuggerImpl::Read : ~0;
         comparesValue = watch.function & oldComparesValue;
-        if (comparesValue) { // at the addresses of one or two other comparators, or anywhere
+        if (comparesValue) { // only at the addresses of one or two other comparators, if these are given
             for (const std::uint32_t partner : {watch.function >> 12 & 15, watch.function >> 16 & 15})
                 if (partner != index && partner < watches.size())
                     places.push_back({watches[partner].value & ~((1u << watches[partner].mask) - 1), (1u << watches[partner].mask) - 1});
@@ -893,7 +896,7 @@ void DebugUnitM::armWatch(Watch &watch)
         });
         return;
     }
-    // When the access is complete, its value is in memory, whichever way it went.
+    // Called after the access, when memory has the value of a load as well as that of a store.
     watch.point = core.debugger->addWatchpoint(place, accesses, [this, &watch, linked, comparesValue, valueToCompare, valueSize, ignored, places](std::uint32_t) {
         const DebuggerImpl::WatchedAccess &access = core.debugger->lastWatchedAccess();
         const auto isAt = [&access](const DebuggerImpl::Place &other) { return other.touches(access.address, access.size); };
@@ -913,7 +916,7 @@ void DebugUnitM::armWatch(Watch &watch)
 
 std::uint64_t DebugUnitM::readProgramCounterSample() const
 {
-    constexpr std::uint32_t hidden = 0xFFFFFFFF, notTraced = 0xBAD0BAD0; // before version 8
+    constexpr std::uint32_t hidden = 0xFFFFFFFF, notTraced = 0xBAD0BAD0; // the latter only before version 8
     if (halted || !mayLook())
         return hidden;
     const bool isTraced = core.registers.debugControl & CoreStateM::TraceEnable;
@@ -947,7 +950,7 @@ void DebugUnitM::writeReplacements(std::uint64_t value)
     patch();
 }
 
-// A word of code or data comes from a table in SRAM, which has a place for each comparator.
+// Replaces words of code or data by words from a table in SRAM, which has an entry for each comparator.
 void DebugUnitM::patch()
 {
     constexpr std::uint32_t sram = 0x20000000, patchedAddress = 0x1FFFFFFC, address = 0x1FFFFFE0;
@@ -972,7 +975,7 @@ void DebugUnitM::writeBreak(std::uint64_t value, const Access &access)
     patch();
 }
 
-// Before version 8, a comparator is about a word of code, and says which of its halfwords count.
+// Before version 8, a comparator is for a word of code, and selects halfwords in it.
 void DebugUnitM::armBreak(Break &breakpoint)
 {
     for (const std::uint32_t point : std::exchange(breakpoint.points, {}))
@@ -988,7 +991,7 @@ void DebugUnitM::armBreak(Break &breakpoint)
         const std::uint32_t place = start + half * 2;
         breakpoint.points.push_back(core.debugger->addSoftwareBreakpoint({place, 1}, [this, place](std::uint32_t) {
             const auto address = static_cast<std::uint32_t>(core.getCurrentPC());
-            // An instruction before the place may reach it.
+            // A breakpoint in the middle of an instruction is hit by the instruction that begins before it.
             const bool hasPassed = address == passedPc && core.instructionCount == passedCount, isHere = address == place || core.settings.breaksInside;
             if (hasPassed || !isHere)
                 return BreakpointAnswer::GoOn;

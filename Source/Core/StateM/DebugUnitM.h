@@ -18,51 +18,51 @@ namespace cp {
 class SerializationInterface;
 }
 
-// What an M-profile core has in itself for debuggers: registers with which they halt it and go on, breakpoints (the flash patch
-// unit) and watchpoints (DWT) that its own software can set too. A debug event halts the core where a debugger has asked for
-// that and the input signals allow it; otherwise it can become an exception, the DebugMonitor.
+// The debug logic inside an M-profile core: registers by which debuggers halt and restart it, breakpoints (the flash patch unit), and
+// watchpoints (DWT). The core's own software can set these, too. A debug event halts the core if a debugger has asked for that and the
+// input signals permit it. Otherwise it can cause an exception, the DebugMonitor.
 class DebugUnitM {
 public:
     struct Configuration {
-        bool hasHalting = false; // by an external debugger
+        bool hasHalting = false; // an external debugger can halt the core
         std::uint32_t breakComparators = 0, watchComparators = 0;
-        std::uint32_t literalComparators = 0; // of data that are found elsewhere
-        bool replacesCode = false;            // the other ones can do that with code
-        std::vector<std::uint8_t> watchIdentifiers{}; // what each can compare, from version 8 on
+        std::uint32_t literalComparators = 0; // further comparators, which replace words of data
+        bool replacesCode = false;            // the breakpoint comparators can replace words of code
+        std::vector<std::uint8_t> watchIdentifiers{}; // from version 8 on: what each comparator can do
         bool hasInstrumentation = false;              // see InstrumentationTraceM
         std::uint32_t instrumentationPorts = 32;
-        bool hasWatchTrace = true; // with instrumentation
+        bool hasWatchTrace = true; // watchpoints can send trace packets, if there is instrumentation
         bool hasCycleCounter = false, hasProfileCounters = false; // see WatchCountersM
         bool hasTracePort = false;
-        std::uint32_t watchRevision = 0; // From 1 on, comparators of values have masks.
-        bool hasUnprivileged = false; // Software can open its unprivileged code to debuggers that may see no more.
+        std::uint32_t watchRevision = 0; // from 1 on, comparators of values have masks
+        bool hasUnprivileged = false; // software can open unprivileged code to debuggers that have no other rights
     };
 
     explicit DebugUnitM(CoreStateM &core);
-    // Once, before the core is reset.
+    // Called once, before the core is reset.
     void configure(const Configuration &newConfiguration);
     const Configuration &getConfiguration() const { return configuration; }
 
-    // What a debugger has set outlives a reset unless the power has been off.
+    // A debugger's settings survive a reset, unless the power was off.
     void reset(bool isPowerOn);
     void serialize(cp::SerializationInterface &serializer);
 
     struct {
         kq::Signal enable, enableNonInvasive, enableSecure, enableSecureNonInvasive; // "dbgen", "niden", "spiden", "spniden"
         kq::Signal request, halted;                                                  // "edbgrq"
-        // Debuggers let several cores go on together: each is told so, and goes on when the signal ends.
+        // Debuggers use these to restart several cores at once: each core answers the request, and goes on when it is released.
         kq::Signal restart, restarted; // "dbgrestart", "dbgrestarted"
-        kq::ValuePort match;           // the comparator that has matched last: "cmpmatch"
+        kq::ValuePort match;           // "cmpmatch": the comparator that has matched last
     } ports;
 
     // --- Debug events, as DFSR reports them
     enum Cause : std::uint32_t { HaltRequest = 1, Breakpoint = 2, Watchpoint = 4, VectorCatch = 8, ExternalRequest = 16, CounterOverflow = 32 };
     enum class Response { None, Halted, Monitor };
-    // Notes the cause and halts the core, or says that the DebugMonitor is to be taken.
+    // Records the cause. Halts the core, or returns that the DebugMonitor has to be taken.
     Response respondTo(Cause cause);
-    // The same for events that don't belong to an instruction: the DebugMonitor becomes pending.
+    // The same for events that no instruction causes: the DebugMonitor becomes pending instead.
     void report(Cause cause);
-    // The input counts as long as it is set.
+    // Reports a halt request while the input is asserted.
     void lookAtRequest()
     {
         if (requested)
@@ -72,13 +72,13 @@ public:
     void exceptionTaken(std::uint32_t number, msecurity::State state);
     void handlerBegins();
     void resetTaken();
-    // Of performance monitors, where software wants to hear of it
+    // A performance counter has overflowed, for which software wants a debug event.
     void countersOverflowed();
-    // Others may see what the core executes now.
+    // Whether the platform's inputs permit observation of what the core executes now.
     bool mayLook() const;
-    // What the core executes is another's business now, or the inputs have changed.
+    // The inputs have changed, or the security state or privilege on which permissions depend.
     void permissionsChanged();
-    // As whom a debugger outside accesses memory. None where it mustn't.
+    // The security state and privilege with which an external debugger accesses memory. None if it isn't permitted.
     struct OutsideAccess {
         msecurity::State state;
         bool isPrivileged;
@@ -86,14 +86,14 @@ public:
     std::optional<OutsideAccess> admit(std::uint32_t address, OutsideAccess wanted) const;
     std::function<void()> onAdmissionChange;
     bool isHalted() const { return halted; }
-    bool isHaltingEnabled() const { return control & 1; } // by a debugger
-    bool isMonitorEnabled() const; // by software, for what the core executes
-    // By what numbers debuggers know the exceptions that they catch: an interrupt, then those from NMI on. Those of the
-    // Non-secure state follow. Each interrupt has a number of its own, too.
+    bool isHaltingEnabled() const { return control & 1; } // whether a debugger has enabled it
+    bool isMonitorEnabled() const; // whether software has enabled it for what the core executes now
+    // The numbers by which debuggers know the exceptions that they can catch: first any interrupt, then the exceptions from NMI on, then
+    // those of the Non-secure state. Each interrupt also has a number of its own.
     enum CatchNumber : std::uint32_t { ResetRequest = 0, Entries = 118, LockupEntry = 129, Returns = 140, LockupExit = 151, OfNonSecure = 12, InterruptEntries = 256 };
 
     // --- Single steps, for an external debugger or the DebugMonitor's handler
-    // The priority or the state of what the core executes has changed.
+    // Called when the core's execution priority or security state has changed.
     void updateStepping();
     void stepDone();
 
@@ -115,7 +115,7 @@ public:
     // --- Comparators
     static constexpr std::uint32_t countedMatches = 8;
     std::uint64_t getMatchCount(std::uint32_t comparator) const { return matchCounts[comparator]; }
-    // From a count of cycles to the next that a comparator waits for; 0 when none does.
+    // How many cycles it takes from a count until a comparator matches; 0 if none waits for one.
     std::uint32_t cyclesToMatch(std::uint32_t from) const;
     void cyclesPassed(std::uint32_t from, std::uint32_t to);
     std::uint32_t getWatchCount() const { return static_cast<std::uint32_t>(watches.size()); }
@@ -129,7 +129,7 @@ public:
     std::uint64_t readWatchFunction(const Access &access);
     void writeWatchFunction(std::uint64_t value, const Access &access);
     std::uint64_t readProgramCounterSample() const;
-    // Code or data that software has had replaced
+    // Called with the words of code or of data that software wants replaced
     std::function<void(bool areData, std::vector<FlashPatch::Word>)> onPatched;
     std::uint64_t readReplacements() const { return replacements; } // FP_REMAP
     void writeReplacements(std::uint64_t value);
@@ -141,8 +141,8 @@ public:
 private:
     struct Watch {
         std::uint32_t value = 0, mask = 0, function = 0;
-        std::uint32_t valueMask = 0; // bits that don't count
-        std::optional<std::uint32_t> point; // in the core's list
+        std::uint32_t valueMask = 0; // bits that aren't compared
+        std::optional<std::uint32_t> point; // its number in the core's list of breakpoints
     };
     struct Break {
         std::uint32_t value = 0;
@@ -150,16 +150,16 @@ private:
     };
 
     bool isSecureAllowed() const;
-    bool isAllowed(msecurity::State state) const; // by the inputs
-    // Debuggers may see what unprivileged code of that state does, whatever the inputs say.
+    bool isAllowed(msecurity::State state) const; // whether the inputs permit debugging
+    // Whether debuggers may debug unprivileged code of a state, even if the inputs deny debugging.
     bool isUnprivilegedOpen(msecurity::State state) const;
-    // They see only that now; while the core is halted, what they saw when it did.
+    // Whether debuggers have access to that alone. While the core is halted, this is as it was when it halted.
     bool isRestricted(msecurity::State state) const { return halted ? restrictions[state] : isOnlyOpenInPart(state); }
     bool isOnlyOpenInPart(msecurity::State state) const;
     bool mayTransferFloatingPoint() const;
     bool canHalt(msecurity::State state) const;
     bool maySeeSecure() const; // S_SDE
-    // At the priority of what the core executes, or some time
+    // Whether an event can cause the DebugMonitor: at the present execution priority, or at any.
     bool canMonitor(bool isNow = true) const;
     void reportRequest();
     void halt();
@@ -175,7 +175,7 @@ private:
     void setRestarted(bool on);
 
     bool waitsForCycles(const Watch &watch) const;
-    bool isEvent(const Watch &watch) const; // else it is only noted and traced
+    bool isEvent(const Watch &watch) const; // false: matches are only recorded and traced
     void noteMatch(Watch &watch, EventTraceM::Comparison comparison);
     bool traceMatch(const Watch &watch, std::uint64_t pc);
     void traceAccess(const Watch &watch);
@@ -184,7 +184,7 @@ private:
     static bool isPair(const Watch &first, const Watch &second);
     bool isUsablePair(const Watch &first, const Watch &second) const;
     void watchesChanged();
-    void armWatches(); // which depend on each other
+    void armWatches(); // all at once, because they depend on each other
     void armWatch(Watch &watch);
     void matchAccess(Watch &watch, bool isValue);
     void updateInterruptMask();
@@ -196,25 +196,25 @@ private:
 
     CoreStateM &core;
     Configuration configuration;
-    bool enabled = true; // by the input
+    bool enabled = true; // by the input "dbgen"
     bool secureEnabled = true;
     bool nonInvasiveEnabled = true, secureNonInvasiveEnabled = true;
     bool requested = false;
     bool hasRestarted = true;
     bool halted = false;
-    // As of the halt
+    // As it was when the core halted
     bool seesSecure = false;
     std::array<bool, 2> restrictions{};
-    std::uint32_t control = 0;                  // DHCSR: what debuggers write
-    bool wasReset = true, hasExecuted = false, wentOn = false; // since they last looked
+    std::uint32_t control = 0;                  // the part of DHCSR that debuggers write
+    bool wasReset = true, hasExecuted = false, wentOn = false; // since a debugger last read DHCSR
     std::uint32_t authentication = 0, nonSecureAuthentication = 0; // DAUTHCTRL
     std::uint32_t bankSelection = 0;            // DSCSR
     bool breaksEnabled = false;
-    std::uint32_t replacements = 0; // where the words lie that replace others
+    std::uint32_t replacements = 0; // address of the words that replace others
     std::vector<Watch> watches;
     std::array<std::uint64_t, countedMatches> matchCounts{};
     std::vector<Break> breaks;
-    // Where a debugger has let the core go on: the breakpoint there doesn't count.
-    std::uint32_t admission = 0; // what that depends on
+    // passedPc and passedCount: where a debugger has restarted the core, so that the breakpoint there is ignored once.
+    std::uint32_t admission = 0; // the state on which admit() depends
     std::uint64_t passedPc = ~std::uint64_t{0}, passedCount = 0;
 };

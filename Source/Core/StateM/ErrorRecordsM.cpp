@@ -82,7 +82,7 @@ void ErrorRecordsM::writeStatus(std::uint64_t value, const Access &access)
     status = access.isDebugger ? value & writable : ras::clear(status, value, writable, false);
 }
 
-// It stays as long as it belongs to an error.
+// Software can't change the address while it belongs to a recorded error.
 void ErrorRecordsM::writeAddress(std::uint64_t value, const Access &access)
 {
     ras::Record &record = records[access.index];
@@ -98,7 +98,7 @@ std::uint64_t ErrorRecordsM::readGroupStatus(const Access &access) const
     return bits;
 }
 
-// The highest bit can only be cleared, by writing it.
+// The highest bit can only be cleared, by writing 1 to it.
 void ErrorRecordsM::writeFaultStatus(std::uint64_t value)
 {
     constexpr std::uint32_t isValid = 1u << 31, others = 0x7FFF0003;

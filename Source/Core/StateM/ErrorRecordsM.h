@@ -12,17 +12,17 @@ namespace cp {
 class SerializationInterface;
 }
 
-// The error records of an M-profile core, which software finds in memory. Its memories have no errors by themselves: records
-// hold what a platform reports, and what software or a debugger writes.
+// The error records of an M-profile core, which software finds in memory. The core's memories never have errors by themselves: records
+// contain errors that a platform reports, and values that software or a debugger writes.
 class ErrorRecordsM {
 public:
     static constexpr std::uint32_t mostRecords = 56;
 
-    // What each can do (ERR<n>FR); of those that aren't there, nothing.
+    // The features of each record (ERR<n>FR); 0 for those that don't exist.
     struct Configuration {
         std::vector<std::uint64_t> features;
-        std::uint64_t implemented = 0; // a bit for each
-        // The external interrupts for the handling of faults, for recovery, and for critical errors
+        std::uint64_t implemented = 0; // records that exist, a bit for each
+        // The external interrupts for fault handling, error recovery, and critical errors
         std::array<std::optional<std::uint32_t>, 3> interrupts{};
     };
     explicit ErrorRecordsM(const Configuration &configuration)
@@ -31,7 +31,7 @@ public:
     {
     }
 
-    // Errors survive: software is to find them after the reset that they led to.
+    // Recorded errors survive: after a reset that an error has caused, software is to find it.
     void reset(bool isPowerOn);
     void serialize(cp::SerializationInterface &serializer);
 
@@ -41,7 +41,7 @@ public:
         std::uint32_t address;
     };
     struct Consequences {
-        bool failsAccess = false; // that met the error
+        bool failsAccess = false; // whether the access that has met the error fails
         std::vector<std::uint32_t> interrupts{};
     };
     Consequences record(const Error &error, bool canFailAccess);

@@ -16,12 +16,11 @@ namespace kq {
 class ComponentTrace;
 }
 
-// The numbers of exceptions, for trace fields, and whether a core has one of them
+// The numbers and names of exceptions, for trace fields, and whether a core has one of them
 std::span<const kq::EnumName> exceptionsOfMProfile();
 bool hasException(const CoreFeatures &features, std::uint32_t number);
 
-// What an M-profile core tells trace tools beyond what all cores do: why exceptions happen, when they use the stack, and what
-// comes from outside.
+// Trace sources that only M-profile cores have: for the reasons of exceptions, accesses to the stack, and inputs.
 class EventTraceM {
 public:
     explicit EventTraceM(const CoreStateM &core);
@@ -30,9 +29,9 @@ public:
     // --- What happens to an exception, and why
     enum Phase : std::uint8_t { Raised, Escalating = 2, Escalated, Activated = 5, Deactivated };
     enum Reason : std::uint8_t { Unspecified, NotEnabled = 2, PriorityTooLow, NotInArchitecture, StatusWithNumber = 6, StatusWithoutNumber, NotActive = 10, InvalidReturnCode };
-    // The bits of CFSR, then those of HFSR, DFSR and, further on, SFSR
+    // Numbers of causes: the bits of CFSR, then those of HFSR and DFSR, and further on those of SFSR
     enum Cause : std::uint32_t { OfConfigurableFault = 0, OfHardFault = 32, NoCause = 32, OfDebugEvent = 64, OfSecureFault = 1504 };
-    // The exception is named as ExceptionStateM does.
+    // Exceptions are numbered as in ExceptionStateM.
     void exceptionChanged(Phase phase, std::uint32_t exception, Reason reason = Unspecified, std::uint32_t cause = NoCause);
 
     // --- Registers on the stack
@@ -44,7 +43,7 @@ public:
     // --- Lock-up
     enum LockupCause : std::uint8_t { NotLockedUp, SynchronousFault, VectorRefused, Unstacking, SupervisorCall = 6, BreakpointInstruction, DerivedException = 10 };
     void lockupEntered(LockupCause cause);
-    bool staysLockedUp(); // for another cycle; false when nobody wants to know
+    bool staysLockedUp(); // reports another cycle of the lock-up; false if no trace tool watches
     void lockupLeft();
     void serialize(cp::SerializationInterface &serializer);
 
@@ -76,6 +75,6 @@ private:
 
     const CoreStateM &core;
     LockupCause lockupCause = NotLockedUp;
-    bool isCipherMissed = false; // which is told once
+    bool isCipherMissed = false; // whether the warning has been given, which comes only once
     kq::EventSourceBase reasons, frames, contexts, lockups, modes, signals, matches, debugEvents, gateways, missingCiphers, unpredictableAccesses, counterConflicts;
 };

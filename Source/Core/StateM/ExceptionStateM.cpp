@@ -14,7 +14,7 @@ namespace {
 
 constexpr std::uint32_t systemExceptions = 1 << Reset | 1 << Nmi | 1 << HardFault | 1 << SvCall | 1 << PendSv | 1 << SysTick;
 constexpr std::uint32_t faultExceptions = 1 << MemManage | 1 << BusFault | 1 << UsageFault | 1 << DebugMonitor;
-// Nothing can disable them.
+// These can't be disabled.
 constexpr std::uint32_t alwaysEnabled = systemExceptions | 1 << DebugMonitor;
 constexpr std::uint32_t banked = 1 << HardFault | 1 << MemManage | 1 << UsageFault | 1 << SvCall | 1 << PendSv;
 
@@ -90,7 +90,7 @@ void ExceptionStateM::reset()
     return isBanked && state == NonSecure ? number | ofNonSecure : number;
 }
 
-// The first entry stands for what doesn't exist.
+// The first entry stands for exceptions that don't exist.
 std::uint32_t ExceptionStateM::indexOf(std::uint32_t exception) const
 {
     const std::uint32_t number = numberOf(exception);
@@ -185,7 +185,7 @@ void ExceptionStateM::setPriority(std::uint32_t exception, std::uint8_t priority
     refresh();
 }
 
-// Where Secure exceptions come first, those of the Non-secure state share the less urgent half of the priorities.
+// If Secure exceptions have precedence (AIRCR.PRIS), the Non-secure ones only have the lower half of the priorities.
 std::int32_t ExceptionStateM::rank(std::int32_t priority, msecurity::State state) const
 {
     return priority >= 0 && state == NonSecure && securePrioritized ? priority >> 1 | 0x80 : priority;
@@ -199,7 +199,7 @@ std::int32_t ExceptionStateM::getGroupPriority(std::uint32_t exception) const
 
 // --- All together
 
-// The more urgent priority wins, then the lower number, then the Secure state.
+// Of two pending exceptions, the more urgent comes first, then the one with the lower number, then the Secure one.
 bool ExceptionStateM::precedes(std::uint32_t first, std::uint32_t second) const
 {
     const auto order = [this](std::uint32_t exception) {
@@ -226,7 +226,7 @@ std::uint32_t ExceptionStateM::highestShownPending() const
 
 std::uint32_t ExceptionStateM::highestPending() const
 {
-    // Pending from a time when the Non-secure state handled faults
+    // This one can still be pending from the time when the Non-secure state handled faults
     const std::uint32_t impossible = nonSecureHandlesFaults ? None : HardFault | ofNonSecure;
     std::uint32_t best = None;
     for (const std::uint32_t exception : pending)
@@ -253,7 +253,7 @@ void ExceptionStateM::clearAllActive()
 
 bool ExceptionStateM::isPriorityNegative(msecurity::State state) const
 {
-    if (masks[state].faultmask || executionPriority >= 0) // which it isn't while one of the following is active
+    if (masks[state].faultmask || executionPriority >= 0) // the priority is negative whenever one of the exceptions below is active
         return masks[state].faultmask;
     return (isActive(Nmi) && getTarget(Nmi) == state) || isActive(state == NonSecure ? HardFault | ofNonSecure : HardFault);
 }

@@ -6,60 +6,60 @@
 #include <optional>
 #include <vector>
 
-// What hosts choose of an M-profile core beyond what it consists of: how it is after a reset, and what software can't change. Of
-// two values in an array the second is that of the Non-secure state.
+// Settings by which M-profile models differ although their cores have the same parts: values after a reset, details of behaviour, and what
+// software can't change. In arrays of two, the second value is for the Non-secure state.
 struct MProfileSettings {
-    bool isBigEndian = false;           // data are
-    bool enablesFloatingPoint = false;  // for all software
-    bool nonSecureHandlesFaults = false; // bus faults, HardFaults and NMI
-    std::uint32_t flags = 0;            // NZCV
-    std::uint32_t generalRegisters = 0; // each one
-    std::array<std::uint32_t, 2> tickCalibration{}; // until the platform says another one
+    bool isBigEndian = false;           // for data; instructions are always little-endian
+    bool enablesFloatingPoint = false;  // all software may use it after a reset
+    bool nonSecureHandlesFaults = false; // BusFault, HardFault and NMI
+    std::uint32_t flags = 0;            // NZCV after a reset
+    std::uint32_t generalRegisters = 0; // value of each after a reset
+    std::array<std::uint32_t, 2> tickCalibration{}; // used until the platform sets another value
 
     bool canChangeErrorBarrier = false, hasErrorBarrier = false; // AIRCR.IESB
     std::array<bool, 2> canChangeTiming{}, hasFixedTiming{};     // AIRCR.DIT
 
-    bool fillsPastBuffers = false; // VIWDUP and VDWDUP do, where the place or the size isn't a multiple of the step
+    bool fillsPastBuffers = false; // VIWDUP and VDWDUP go past the end of a buffer if its size or the offset isn't a multiple of the step
 
-    // The words of a frame, and of its floating-point part, by place. Without any, the order is that of MProfileFeatures.
+    // The order in which the words of a frame and of its floating-point part are accessed. If it is empty, MProfileFeatures has the order.
     struct FrameOrder {
         std::vector<std::uint8_t> general{}, floatingPoint{};
         bool beginsWithFloatingPoint = false;
     } pushOrder{}, popOrder{};
-    bool hidesUpwards = false;          // R4 to R11 are saved from R4 on
+    bool hidesUpwards = false;          // hidden registers are saved in the order from R4 to R11
     bool allowsStackInPrivateBus = false;
-    bool stacksPrecisely = true;        // The bus answers each write to the stack at once.
-    bool tellsRefusedStoresLate = false; // when their instructions are over
-    // Of a fault of memory and a later one while registers are saved, the more urgent counts, or always the later one. The other
-    // one is forgotten, or becomes pending.
+    bool stacksPrecisely = true;        // the bus reports the result of each write to the stack at once
+    bool tellsRefusedStoresLate = false; // faults of refused stores come only after the instruction
+    // If saving registers causes two faults, the more urgent one is taken, and the other forgotten. With keepsStackingFault the other
+    // becomes pending; with dropsStackingFault the later one is always taken.
     bool dropsStackingFault = false, keepsStackingFault = false;
-    bool popsBeforeCheck = false;       // R0 to R3, R12 and LR, before a return may find that floating point is denied
-    bool clearsForgedSource = true;     // of a return code with which the Non-secure state pretends to end a Secure exception
-    bool forcesVectorFaults = false;    // HFSR tells of a vector that the bus refuses as if another fault had become a HardFault
-    bool comparesGroupsFirst = false;   // of exceptions that are pending
-    bool fetchesVectors = true;         // as it does instructions
+    bool popsBeforeCheck = false;       // a return restores R0 to R3, R12 and LR even if it then fails, because access to the floating-point unit is denied
+    bool clearsForgedSource = true;     // corrects return codes with which Non-secure code claims to end a Secure exception
+    bool forcesVectorFaults = false;    // if the bus refuses a vector, HFSR shows an escalated fault
+    bool comparesGroupsFirst = false;   // for pending exceptions
+    bool fetchesVectors = true;         // vectors are read like instructions, not like data
     bool refusesUnalignedDeviceAccess = true;
-    bool checksExclusivesFirst = false; // A store-exclusive without a reservation fails where it would fault.
-    bool cleansForNonSecure = false;    // what its software invalidates in the data cache
-    std::uint32_t failingExclusives = 0; // so many store-exclusives of a hundred, to test software
-    bool chainsHandlers = true;         // Registers stay on the stack from one exception to the next.
-    std::vector<std::uint32_t> configurationInformation{}; // what software selects with CFGINFOSEL
+    bool checksExclusivesFirst = false; // a store-exclusive without a reservation fails quietly, even if the access would fault
+    bool cleansForNonSecure = false;    // Secure lines of the data cache that Non-secure software invalidates are written back
+    std::uint32_t failingExclusives = 0; // percentage of store-exclusives that fail, to test software
+    bool chainsHandlers = true;         // registers stay on the stack between exceptions that follow each other
+    std::vector<std::uint32_t> configurationInformation{}; // values that software selects by CFGINFOSEL
 
-    bool hasBranchCache = false;       // of loops and announced branches, where software switches it on
-    bool ignoresAnnouncements = false; // BF and its like do nothing
-    // Trace tools see instructions that the cache has saved; those that announced branches replace may look like NOPs.
+    bool hasBranchCache = false;       // the loop and branch cache, which software can enable
+    bool ignoresAnnouncements = false; // BF and similar instructions have no effect
+    // Trace tools see branches that the cache has saved. Instructions that an announced branch replaces can look like NOPs.
     bool tracesSavedInstructions = false, showsNops = false;
     std::uint32_t ignoredValueBits = 0; // DWT_VMASK after a reset
-    // An exception leaves this in R0 to R3 and R12, unless both states are the Secure one, and a return that locks the core up in
-    // the floating-point registers, if it was to restore any.
+    // A value for registers that the architecture calls UNKNOWN: R0 to R3 and R12 in a handler, unless it and the interrupted program are
+    // both Secure, and the floating-point registers after a return that locks the core up instead of restoring them.
     std::optional<std::uint32_t> unknownRegisters{};
     bool keepsUnknownRegistersOfSecure = true;
-    std::optional<std::uint32_t> registersOfFailedReturn{}; // R0 to R12 and the flags, where it locks the core up
-    bool changesHaltedOnly = false; // Debuggers outside change other registers than those for debug only while the core is halted.
+    std::optional<std::uint32_t> registersOfFailedReturn{}; // value of R0 to R12 and the flags after a return that locks the core up
+    bool changesHaltedOnly = false; // external debuggers can write to other than debug registers only while the core is halted
 
-    bool completesReturnCodes = false; // whose upper bits software has cleared
+    bool completesReturnCodes = false; // a return code is valid even if software has cleared its upper bits
 
-    // Loads whose new stack pointer may be below the limit, or not: a bit for each kind
+    // Kinds of loads that fault if the new stack pointer is below the limit, a bit for each
     enum LimitedLoads : std::uint32_t { Exclusive = 1 << 0, Acquiring = 1 << 1, OfFloatingPoint = 1 << 2 };
     std::uint32_t limitedLoads = Exclusive | Acquiring | OfFloatingPoint;
     static constexpr std::uint32_t limitedLoad(std::uint32_t word) // 0 for all other instructions
@@ -71,38 +71,38 @@ struct MProfileSettings {
             return Exclusive;
         return matches(0xFE100E00, 0xEC100A00) ? +OfFloatingPoint : 0;
     }
-    // The Non-secure state may come to a gateway without a branch: always, or behind an instruction of two halfwords or a barrier.
+    // When Non-secure code may reach a gateway without a branch: never, always, or only after a 32-bit instruction or a barrier.
     enum StraightEntry : std::uint32_t { Never, Always, BehindTwoHalfwords, BehindBarrier };
     StraightEntry straightEntry = Always;
-    bool tellsUndefinedFirst = false; // that an instruction doesn't exist, not that nobody may use its coprocessor
+    bool tellsUndefinedFirst = false; // an instruction that doesn't exist is reported as undefined, even if access to its coprocessor is denied
 
-    bool sharesFaultAddress = true; // MMFAR, BFAR and SFAR are one register
-    bool keepsFaultAddress = false; // as long as it is valid, which it is until software clears the fault
+    bool sharesFaultAddress = true; // MMFAR, BFAR and SFAR are the same register
+    bool keepsFaultAddress = false; // a later fault doesn't change the address until software has cleared the earlier one
     bool hasAuxiliaryFaults = true; // AFSR
-    // Software changes FAULTMASK by CPS, and SHCSR and ICSR, only with the next synchronisation of the context.
+    // Changes of FAULTMASK by CPS, and of SHCSR and ICSR, take effect only at the next context synchronisation.
     bool delaysFaultmask = false, delaysExceptionControl = false;
-    bool tellsFailedPort = false;   // AFSR does, after an access that the bus refused
+    bool tellsFailedPort = false;   // AFSR shows the port on which the bus has refused an access
 
-    // What registers read as, by offset, whatever they hold: for test benches that compare models
+    // Values that reads of registers give instead of the real ones, by offset: for test benches that compare models
     struct ReadOverride {
         std::uint32_t keeps = ~0u, adds = 0;
     };
     std::map<std::uint32_t, ReadOverride> readOverrides{};
 
-    bool breaksInside = true;          // Breakpoints can be at the second halfword of an instruction.
-    bool splitsUnalignedWords = false; // for watchpoints that compare values
-    bool isCompared = false; // with another model: debuggers decide when exceptions happen
-    bool hidesDebugRegisters = false; // from software of the core
-    // Of chips for cards: what software can switch on against attacks, and a state that may let the other one do so
+    bool breaksInside = true;          // breakpoints can be at the second halfword of an instruction
+    bool splitsUnalignedWords = false; // watchpoints compare the value of an unaligned access in parts
+    bool isCompared = false; // a test bench compares the core with another model, and decides when exceptions come
+    bool hidesDebugRegisters = false; // from software on the core
+    // For smart card chips: protections against attacks that software can enable. One bit lets the Non-secure state access them.
     std::uint32_t securityFeatures = 0;
     bool hasTamperFeatures = false, enablesTamperFeatures = false;
-    std::uint32_t softwareLocks = 0;  // of ITM, DWT and FPB: a bit for each that software has to unlock before it writes
+    std::uint32_t softwareLocks = 0;  // debug units (ITM, DWT, FPB) that software has to unlock before it writes to them, a bit for each
 
-    // --- Registers that software can't change, unless the platform lets it: a bit for each
+    // --- Registers that software can't change unless the platform permits it, a bit for each
     enum Lock : std::uint32_t { AttributionUnit, SecureProtectionUnit, NonSecureProtectionUnit, SecureVectorTable, NonSecureVectorTable, CoupledMemories, PeripheralPort, InstructionBlocks, DataBlocks, CacheAccess, TamperFeatures, LockCount };
     std::uint32_t locks = 0;
-    // What Secure software can choose in AIRCR
+    // Settings of AIRCR that Secure software can change
     bool canPrioritizeSecure = true, canChooseFaultHandler = true;
-    // Interrupts that always belong to one state
+    // Interrupts that permanently belong to one security state
     std::array<std::uint32_t, 16> secureInterrupts{}, nonSecureInterrupts{};
 };

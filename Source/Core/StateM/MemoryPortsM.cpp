@@ -71,7 +71,7 @@ void MemoryPortsM::writeBlockOwners(unsigned memory, std::uint32_t word, std::ui
 
 std::uint64_t MemoryPortsM::readPeripheralControl() const
 {
-    constexpr std::uint32_t smallest = 26; // 64 MiB have code 1
+    constexpr std::uint32_t smallest = 26; // a port of 64 MiB has code 1
     const std::uint32_t bytes = configuration.peripheralBytes;
     return bytes ? (static_cast<std::uint32_t>(std::countr_zero(bytes)) - smallest + 1) << 1 | isPeripheralEnabled : 0;
 }

@@ -12,18 +12,18 @@ namespace cp {
 class SerializationInterface;
 }
 
-// What software of an M-profile core controls of its ways to memory: the coupled memories, that for instructions first, and a port
-// of its own for peripherals.
+// The registers by which software of an M-profile core controls its ports to memory: the coupled memories, first the one for instructions,
+// and a separate port for peripherals.
 class MemoryPortsM {
 public:
     struct Configuration {
         std::uint32_t peripheralBytes = 0; // from 0x40000000 on
         bool isPeripheralEnabled = false;  // after a reset
         bool hasCoupledMemories = false;
-        std::uint32_t alias = 0;                    // a bit of addresses that makes no difference to what lies here; 0 for none
-        std::array<std::uint32_t, 2> blockBytes{};  // of coupled memories that software divides between the security states
-        std::optional<std::array<std::uint32_t, 2>> fillPattern{}; // words that alternate in coupled memories until something is written
-        bool isVersion8_1 = false; // which has the registers elsewhere
+        std::uint32_t alias = 0;                    // an address bit that is ignored for the coupled memories, which so appear twice; 0 for none
+        std::array<std::uint32_t, 2> blockBytes{};  // size of the blocks in which software divides a coupled memory between the security states
+        std::optional<std::array<std::uint32_t, 2>> fillPattern{}; // initial contents of coupled memories: two words that alternate
+        bool isVersion8_1 = false; // its registers have other addresses
     };
     static constexpr std::uint32_t firstPeripheral = 0x40000000;
 
@@ -31,7 +31,7 @@ public:
         : configuration(configuration)
     {
     }
-    // Beyond reset(), which is theirs.
+    // Resets the registers here. The coupled memories have a reset() of their own.
     void reset();
     void serialize(cp::SerializationInterface &serializer);
 
@@ -67,5 +67,5 @@ private:
     void writeBlockOwners(unsigned memory, std::uint32_t word, std::uint64_t value);
 
     bool isPeripheralEnabled = configuration.isPeripheralEnabled;
-    std::array<std::uint32_t, 2> accessModes{}; // how memories are written, which makes no difference
+    std::array<std::uint32_t, 2> accessModes{}; // how memories are written, which has no effect
 };

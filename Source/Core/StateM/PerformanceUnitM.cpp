@@ -25,7 +25,8 @@ constexpr EventSet vectorAccesses = E::VectorLoad | E::VectorStore, structureAcc
 
 constexpr std::uint32_t softwareIncrement = 0, cpuCycles = 0x11, chain = 0x1E, firstMatch = 0x118, firstAccess = 0x4007;
 
-// In order of their numbers. Of most there is a second number, of what was executed but may not have been needed.
+// In order of their numbers. Most events of vectors also have the next number, which includes instructions that were executed
+// speculatively: here there are none.
 constexpr PerformanceEvent events[] = {
     {softwareIncrement, "SW_INCR", 0},
     {0x04, "L1D_CACHE", E::Load | E::Store},
@@ -51,7 +52,7 @@ constexpr PerformanceEvent events[] = {
     {0x109, "BF_CANCEL", only(E::AnnouncementForgotten)},
     {0x114, "SE_CALL_S", only(E::SecureEntry)},
     {0x115, "SE_CALL_NS", only(E::NonSecureCall)},
-    {firstMatch, "DWT_CMPMATCH0", 0}, // the comparators count themselves
+    {firstMatch, "DWT_CMPMATCH0", 0}, // counted by the comparators themselves
     {0x119, "DWT_CMPMATCH1", 0},
     {0x11A, "DWT_CMPMATCH2", 0},
     {0x11B, "DWT_CMPMATCH3", 0},
@@ -76,7 +77,7 @@ constexpr PerformanceEvent events[] = {
     {0x2A4, "MVE_VREDUCE_FP_RETIRED", only(E::FloatVectorReduction)},
     {0x2A8, "MVE_VREDUCE_INT_RETIRED", only(E::VectorReduction), only(E::FloatVectorReduction)},
     {0x2B8, "MVE_PRED", only(E::PredicatedVectorInstruction)},
-    {firstAccess, "ITCM_ACCESS", 0}, // the memories count them
+    {firstAccess, "ITCM_ACCESS", 0}, // counted by the memories
     {firstAccess + 1, "DTCM_ACCESS", 0},
 };
 static_assert(std::ranges::is_sorted(events, {}, &PerformanceEvent::number));
@@ -160,10 +161,10 @@ void PerformanceUnitM::chooseEvent(std::uint32_t index)
         askFor(*counter.event, core);
     CoupledMemoryGate *const memory = counter.event ? memoryOf(*counter.event) : nullptr;
     if (memory && memory->countAccesses())
-        core.runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::LookOnce; // what runs now was fetched before
+        core.runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::LookOnce; // code that is being executed was fetched before its accesses were counted
 }
 
-// Whose accesses the event is; null for others, and where it isn't there.
+// The memory whose accesses an event counts; null for other events, and if there is no such memory.
 CoupledMemoryGate *PerformanceUnitM::memoryOf(const PerformanceEvent &event) const
 {
     const std::uint32_t index = event.number - firstAccess;
@@ -181,7 +182,7 @@ EventSet PerformanceUnitM::eventsOf(OvalinEncoding encoding, std::uint32_t word)
     const bool multiplies = std::ranges::any_of(std::array{"VMUL", "VMLA", "VMLS", "VFMA", "VCMUL", "VCMLA"}, [=](const char *start) { return name.starts_with(start); });
     const bool isFloat = row.group == OvalinGroup::FloatVector;
     if (isFloat) {
-        // The place of the format depends on the kind of instruction, and complex numbers turn it round.
+        // The bit that selects the format depends on the kind of instruction, and has the opposite meaning for complex numbers.
         constexpr std::uint32_t sizeMask = 0x00B30000;
         const bool isHalf = encoding == VCVT_xs_T1                            ? !hasBit(word, 9)
             : encoding == VCADD_af_T1 || encoding == VCMLA_af_T1              ? !hasBit(word, 20)
@@ -279,7 +280,7 @@ void PerformanceUnitM::updateCounters()
         overflowTimer.cancel();
 }
 
-// Until something may be due that others notice; 0 when nothing will be.
+// After how many instructions, at the least, a counter can have an effect; 0 if none can.
 std::uint64_t PerformanceUnitM::instructionsToLook() const
 {
     std::uint64_t next = 0;
@@ -290,14 +291,14 @@ std::uint64_t PerformanceUnitM::instructionsToLook() const
         if (!counter.isCounting || !counter.event || !counter.event->plus || !(isTraced || isAwaited))
             continue;
         const std::uint64_t size = isTraced ? 256 : index == cycles ? std::uint64_t{1} << 32 : 1 << 16, left = size - counter.value % size;
-        const std::uint64_t most = sizeOf(counter.event->plus); // events that one instruction can be
+        const std::uint64_t most = sizeOf(counter.event->plus); // how many of the events one instruction can cause
         const std::uint64_t instructions = (left + most - 1) / most;
         next = next ? std::min(next, instructions) : instructions;
     }
     return next;
 }
 
-// The core's turn is to end by then: the timer belongs to the platform, which sees time pass in turns.
+// Ends the core's turn at the next overflow, because the timer belongs to the platform, which only sees time pass between turns.
 std::uint64_t PerformanceUnitM::waitForOverflow()
 {
     advance();

@@ -13,8 +13,8 @@ enum class OvalinEncoding : std::uint8_t;
 class CoupledMemoryGate;
 struct PerformanceEvent;
 
-// The performance monitors of an M-profile core: 16-bit counters of events that a program chooses, and one of cycles. They look
-// at what the core counts by itself (EventCounts). A counter that overflows can halt the core, or have it take the DebugMonitor.
+// The performance monitors of an M-profile core: 16-bit counters of events that software selects, and one of cycles. They are calculated
+// from what the core counts anyway (EventCounts). A counter that overflows can halt the core, or cause the DebugMonitor exception.
 class PerformanceUnitM {
 public:
     static constexpr std::uint32_t mostCounters = 31;
@@ -25,11 +25,11 @@ public:
     void reset();
     void serialize(cp::SerializationInterface &serializer);
 
-    // The core has changed what it executes, or who may look.
+    // The core's security state has changed, or who may observe it.
     void updateCounters();
     bool isEnabled() const { return control & Enable; }
 
-    // What counts when a vector instruction has been executed
+    // The events that a vector instruction causes
     static EventSet eventsOf(OvalinEncoding encoding, std::uint32_t word);
 
     // --- Registers. Sets of counters have a bit for each event counter, and bit 31 for that of cycles.
@@ -63,7 +63,7 @@ private:
     struct Counter {
         std::uint32_t value = 0, type = 0;
         const PerformanceEvent *event = nullptr;
-        std::uint64_t seen = 0; // of the event
+        std::uint64_t seen = 0; // the event's count at the last update
         bool isCounting = false;
     };
 
@@ -84,6 +84,6 @@ private:
     std::array<Counter, mostCounters + 1> counters;
     std::uint32_t control = 0, enabled = 0, interrupts = 0, overflowed = 0;
     bool isFrozen = false;
-    std::uint32_t passedTraceSteps = 0; // a bit for each of the first counters that has counted another 256 events
+    std::uint32_t passedTraceSteps = 0; // which of the first counters have counted another 256 events, a bit for each
     kq::ClockTimer64 overflowTimer;
 };

@@ -11,20 +11,20 @@ namespace cp {
 class SerializationInterface;
 }
 
-// What an M-profile core has for units outside that let it sleep deeply. A wake-up controller (WIC) learns what the core waits for
-// and watches it in its place; a power controller may switch the core off meanwhile.
+// The ports by which an M-profile core sleeps deeply. An external wake-up controller (WIC) is told what the core waits for, and watches for
+// that instead of the core, which a power controller can switch off meanwhile.
 class PowerInterfaceM {
 public:
     static constexpr std::uint32_t fixedLines = 3, mostLines = fixedLines + 496; // events, NMI and debug requests, then interrupts
 
-    // The lines are those that the controller has; none without one.
+    // lineCount: the lines of the wake-up controller; 0 without one.
     PowerInterfaceM(CoreStateM &core, std::uint32_t lineCount);
 
     struct {
         std::array<kq::Signal, mostLines> lines; // "wicsense"
         kq::Signal enable, enabled;              // "wicenreq", "wicenack"
         kq::PChannel power, quiescence;          // "prequest", "qrequest"
-        // For test benches: the core sleeps for the controller, which is to wake it for interrupts, debug requests, NMI or events.
+        // For test benches: whether the controller has to wake the core, and for which of interrupts, debug requests, NMI and events.
         kq::Signal sleeps, masksInterrupts, masksMonitor, masksNmi, masksEvent;
     } ports;
 
@@ -32,7 +32,7 @@ public:
     void deepSleepBegins(bool forEvent);
     void sleepEnds();
     bool isOff() const { return off; }
-    // In which a power controller may leave the core and its debug unit while it sleeps
+    // The lowest power states into which a power controller may put the core and its debug unit while it sleeps
     std::array<std::uint32_t, 2> lowestStates{};
 
     void serialize(cp::SerializationInterface &serializer);
@@ -49,5 +49,5 @@ private:
 
     const std::uint32_t lineCount;
     bool isEnabled = true, areLinesDriven = false, sleepsForInterrupt = false, off = false;
-    std::uint32_t powerState = Off; // as the channel last had it
+    std::uint32_t powerState = Off; // the last state that was set by the channel
 };

@@ -47,7 +47,7 @@ constexpr std::uint32_t toNonSecureView = SystemControlSpace::toNonSecureView;
 constexpr std::uint32_t specialRegister = 1, ofNonSecure = 0x80;
 constexpr std::uint32_t idOf(std::uint32_t special) { return special * 4 + specialRegister; }
 
-// In the order in which the core numbers them for debuggers. Keys are four words each.
+// In the order in which the core numbers these registers for debuggers. Each key has four words.
 constexpr struct {
     std::uint32_t number;
     const char *name;
@@ -57,7 +57,7 @@ constexpr struct {
     {36, "PAC_KEY_U_0"}, {37, "PAC_KEY_U_1"}, {38, "PAC_KEY_U_2"}, {39, "PAC_KEY_U_3"},
 };
 
-// They change all the time by themselves.
+// Registers that change all the time, so that changes aren't reported.
 constexpr bool isCounter(std::uint32_t offset)
 {
     constexpr std::uint32_t currentTick = 0xE018, firstOfWatchpoints = 0x1004, lastOfWatchpoints = 0x101C, firstOfMonitors = 0x3000, lastOfMonitors = 0x307C;
@@ -159,7 +159,7 @@ void RegisterTraceM::busAccessed(bool isWrite, std::uint64_t address, const qx::
                 kq::TraceBytes{record.data, static_cast<std::uint32_t>(record.beatSize())});
 }
 
-// --- Those that instructions name
+// --- Registers that instructions name
 
 void RegisterTraceM::specialRead(std::uint32_t number, std::uint32_t value)
 {

@@ -17,39 +17,39 @@ struct MemoryAttributes;
 struct TransactionRecord;
 }
 
-// What trace tools hear of the registers of an M-profile core. Those in memory are known by their offsets from 0xE0000000, those
-// that instructions name by number x 4 + 1.
+// Tells trace tools of accesses to the registers of an M-profile core, and of changes. Registers in memory are identified by their offset
+// from 0xE0000000, those that instructions name by 4 times their number, plus 1.
 class RegisterTraceM final : public qx::FrameObserver {
 public:
     explicit RegisterTraceM(CoreStateM &core);
     void registerTraceSources(kq::ComponentTrace &registry);
-    // Once all registers are there.
+    // Called once all registers are defined.
     void nameRegisters();
 
-    static constexpr std::uint32_t predicates = 0xF0000010; // VPR, which the vector unit tells of itself
+    static constexpr std::uint32_t predicates = 0xF0000010; // VPR, whose changes the vector unit reports itself
 
-    // How a write ends
+    // The outcome of a write
     enum Answer : std::uint32_t { Done, Unprivileged, OtherState, ReadOnly, NotAllowed, Ignored, Absent };
 
     // --- Registers in memory. Those of the Non-secure state follow those of the Secure one.
     void onAccess(const qx::FrameEvent &event) override;
     bool comparesValues() const override { return isWriteTraced; }
-    // What has never reached the register
+    // A write that was refused before it reached the register
     void refused(std::uint32_t offset, std::uint32_t value, std::uint8_t security, Answer answer);
     void busAccessed(bool isWrite, std::uint64_t address, const qx::TransactionRecord &record, const qx::MemoryAttributes *attributes, bool isDone);
 
-    // --- Those that MRS, MSR and CPS name, with bit 7 for one of the Non-secure state
+    // --- Registers that MRS, MSR and CPS name. Bit 7 marks a Non-secure one.
     void specialRead(std::uint32_t number, std::uint32_t value);
     std::uint8_t isReadTraced = false;
     void specialWritten(std::uint32_t number, std::uint32_t value, std::uint32_t newValue, Answer answer);
-    bool hearsWrites() const; // else nobody needs to be told
+    bool hearsWrites() const; // whether a tool wants to know of writes
 
-    // Reports registers whose values have changed since the last look, whatever changed them.
+    // Reports all registers whose values have changed since the last call.
     void lookForChanges();
-    // The same where instructions may have begun or ended the use of floating point: CONTROL has bits for that.
+    // The same for the bits of CONTROL that show the use of floating point, which instructions can change.
     void lookAtFloatingPoint();
     void rememberValues();
-    // As one of the registers that every instruction may change
+    // The stack pointer has been reported like the general registers: its new value isn't reported again.
     void stackPointerTold(std::uint32_t state, bool isOfProcess, std::uint32_t value);
 
 private:
@@ -64,5 +64,5 @@ private:
     std::uint8_t isWriteTraced = 0;
     std::deque<std::string> names; // the sources refer to them
     std::vector<Known> watched;
-    std::uint32_t floatingPointUse = 0; // when they were last looked at
+    std::uint32_t floatingPointUse = 0; // CONTROL's floating-point bits at the last call
 };

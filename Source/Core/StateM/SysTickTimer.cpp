@@ -85,7 +85,7 @@ void SysTickTimer::catchUp(bool canRaise)
         }
         zeroCount += ((count - zeroCount) / period + 1) * period;
     }
-    // The exception is to come in time. While it is pending, the next one changes nothing.
+    // The exception has to come in time. While it is pending already, another one changes nothing.
     if (!(control & TickInterrupt) || core.exceptions.isPending(exception))
         return;
     source().requestSignalUpdate(zeroCount);
@@ -112,7 +112,7 @@ void SysTickTimer::writeControl(std::uint32_t value)
     start();
 }
 
-// It counts from the next time on that the timer begins again.
+// The new value is used the next time that the timer starts again.
 void SysTickTimer::writeReload(std::uint32_t value)
 {
     const bool beginsNow = running && !readCurrent();
@@ -133,7 +133,7 @@ std::uint32_t SysTickTimer::readCurrent()
     return left == period ? 0 : static_cast<std::uint32_t>(left);
 }
 
-// Any value clears it, and the count begins again.
+// Writing any value clears the count, and the timer starts again.
 void SysTickTimer::writeCurrent()
 {
     update();

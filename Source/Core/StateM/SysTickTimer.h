@@ -7,23 +7,24 @@
 
 class CoreStateM;
 
-// The system tick timer of an M-profile core: it counts down, on the clock of the core or on one of the platform's, begins
-// again at the reload value, and can raise its exception each time it gets to 0.
+// The system tick timer of an M-profile core. It counts down, on the core's clock or one of the platform, starts again at the reload value,
+// and can raise its exception whenever it reaches 0.
 class SysTickTimer {
 public:
     SysTickTimer(CoreStateM &core, std::uint32_t exception, const std::string &instanceName, kq::SimulationContext *context);
 
     void connectClocks(kq::ClockSignal &core, kq::ClockSignal &reference);
     void reset();
-    // While a debugger has halted the core
+    // Stops the timer while a debugger has halted the core.
     void pause(bool on);
 
     // Catches up with the clock.
     void update() { catchUp(true); }
-    // The same when the timer's exception isn't pending any more: each time that the count got to 0 meanwhile was part of that one.
+    // The same when the timer's exception stops being pending. If the count has reached 0 again since it became pending, that doesn't raise
+    // another one.
     void exceptionCleared() { catchUp(false); }
 
-    // SYST_CSR, SYST_RVR, SYST_CVR and SYST_CALIB. Reading the first one clears a flag, but not for a debugger.
+    // SYST_CSR, SYST_RVR, SYST_CVR and SYST_CALIB. Reading SYST_CSR clears a flag, unless a debugger reads.
     std::uint32_t readControl(bool isDebugger);
     void writeControl(std::uint32_t value);
     std::uint32_t readReload() const { return reload; }
@@ -50,8 +51,8 @@ private:
     std::uint32_t control = 0;
     std::uint32_t reload = 0;
     std::uint32_t calibration = 0;
-    std::uint32_t held = 0;      // the current value while it doesn't count
+    std::uint32_t held = 0;      // the current value while the timer stands still
     bool running = false, paused = false;
-    std::uint64_t zeroCount = 0; // of the clock, when the current value gets to 0
-    std::uint64_t period = 0;    // since it was 0 before, unless it began with another value
+    std::uint64_t zeroCount = 0; // the clock's count at which the timer reaches 0
+    std::uint64_t period = 0;    // the clock's counts since the timer was last 0; 0 if it started from another value
 };

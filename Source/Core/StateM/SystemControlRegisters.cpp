@@ -12,7 +12,7 @@
 #include "Memory/PMSA/ProtectionUnitM.h"
 #include "Memory/PMSA/SecurityAttributionUnit.h"
 
-// The registers of the system control space, by the groups that debuggers show.
+// The registers of the system control space, in the groups that debuggers show.
 
 using qx::constant;
 using qx::get;
@@ -72,7 +72,7 @@ auto &SystemControlSpace::part(const Access &access)
 
 namespace {
 
-// --- What debug units tell of themselves: bytes of a few words, in registers at the end of their page
+// --- Identification of debug units: bytes of a few words, in registers at the end of each unit's page
 
 enum class DebugComponent { Instrumentation, Watchpoints, Breakpoints, TracePort, Monitors };
 
@@ -93,7 +93,7 @@ constexpr auto componentClass = [](Space &space, const qx::RegisterAccess &acces
     return (isNew ? 0xB105900D : 0xB105E00D) >> access.index * 8 & 0xFF;
 };
 
-// Rows for such a unit, whose names differ from version 8 on
+// The identification rows of a debug unit. They have other names from version 8 on.
 #define DEBUG_COMPONENT(prefix, page, component, architecture, type, exists8, existsBefore8) \
     {page + 0xFBC, prefix "_DEVARCH", architecture, nullptr, {.exists = exists8, .description = prefix " Device Architecture Register"}}, \
     {page + 0xFCC, prefix "_DEVTYPE", constant<type>, nullptr, {.exists = exists8, .description = prefix " Device Type Register"}}, \
@@ -128,7 +128,7 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
     using Row = qx::FrameRow<Space>;
     constexpr std::uint16_t both = 1; // each security state has its own
 
-    // --- Who has them, and who sees them
+    // --- Conditions for the existence of registers, and for access to them
     constexpr auto mainline = [](const Space &space, unsigned) { return space.core.isMainline(); };
     constexpr auto version6 = [](const Space &space, unsigned) { return space.core.features.architectureVersion == ArchitectureVersion::V6; };
     constexpr auto newerThan6 = [](const Space &space, unsigned) { return space.core.features.architectureVersion > ArchitectureVersion::V6; };
@@ -176,7 +176,7 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
         return space.protection.getProtectionUnit(stateOf(access)).readMpuType() != 0;
     };
 
-    // Of some units, what they tell depends on the version.
+    // Some units have other identification registers from version 8 on.
     constexpr auto instrumentation8 = [](const Space &space, unsigned) { return space.core.debug->getConfiguration().hasInstrumentation && space.core.features.isV8MProfile(); };
     constexpr auto instrumentation7 = [](const Space &space, unsigned) { return space.core.debug->getConfiguration().hasInstrumentation && !space.core.features.isV8MProfile(); };
     constexpr auto watchpoints8 = [](const Space &space, unsigned) { return space.core.debug->getWatchCount() && space.core.features.isV8MProfile(); };
@@ -259,7 +259,7 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
          {.banked = both, .exists = version8, .isOpen = withRegions, .description = "MPU Region Limit Address Register"}},
         {0xEDA0, "MPU_RASR", get<&Mpu::readMpuRasrOrRlar>, set<&Mpu::writeMpuRasrOrRlar>,
          {.exists = before8, .isOpen = withRegions, .description = "MPU Region Attribute and Size Register"}},
-        // To write several regions with one instruction
+        // Aliases, so that software can write several regions with one instruction
         {0xEDA4, "MPU_RBAR_A#", get<&Mpu::readMpuRbar>, set<&Mpu::writeMpuRbar>,
          {.count = 3, .first = 1, .stride = 8, .banked = 3, .exists = mainline, .isOpen = withRegions,
           .description = "MPU Region Base Address Register Alias #"}},
@@ -557,7 +557,7 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
          {.exists = withRecords, .isOpen = forFaultHandler, .description = "RAS Fault Status Register"}},
     };
 
-    // Where debuggers find the units, as distances from this table
+    // The addresses of the debug units, relative to this table
     static constexpr Row romTable[] = {
         {0xFF000, "ROM_SCS", constant<0xFFF0F003>, nullptr},
         {0xFF004, "ROM_DWT", [](Space &space, const Access &) -> std::uint64_t { return 0xFFF02002 | (space.core.debug->getWatchCount() != 0); }, nullptr},

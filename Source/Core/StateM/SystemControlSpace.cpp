@@ -30,10 +30,10 @@ constexpr Bit enabledBits[] = {{19, SecureFault}, {18, UsageFault}, {17, BusFaul
 constexpr Bit pendingBits[] = {{20, SecureFault}, {15, SvCall}, {14, BusFault}, {13, MemManage}, {12, UsageFault}};
 constexpr Bit activeBits[] = {{11, SysTick},    {10, PendSv},   {8, DebugMonitor}, {7, SvCall},
                               {4, SecureFault}, {3, UsageFault}, {1, BusFault},     {0, MemManage}};
-// Debuggers outside can always write these.
+// Registers that external debuggers can always write, even while the core runs.
 constexpr bool isForHalting(std::uint32_t offset) { return offset == interruptControl || offset == resetControl || (offset >= 0xEDF0 && offset <= 0xEE0B) || (offset >= 0x1000 && offset < 0x3000); }
 
-// What the platform can lock, and the locks for each state
+// Registers that the platform can lock, and the lock for each security state
 constexpr struct {
     std::uint32_t first, last;
     MProfileSettings::Lock locks[2];
@@ -70,7 +70,7 @@ SystemControlSpace::SystemControlSpace(CoreStateM &core, PMSA &protection, SysTi
 
 void SystemControlSpace::reset()
 {
-    if (std::exchange(resetRequested, false)) // else somebody else may ask on the same line
+    if (std::exchange(resetRequested, false)) // otherwise another source may hold the same line
         core.requestSystemReset(false);
     resetIsSecure = false;
     informationSelector = 0;
@@ -107,7 +107,7 @@ bool SystemControlSpace::isLocked(std::uint32_t offset, msecurity::State state) 
     return found != std::end(lockedRegisters) && locks >> found->locks[core.features.hasSecurityExtension ? state : Secure] & 1;
 }
 
-// Whoever tries to change the memory system all the same is told so.
+// Writes to the controls of the memory system fail with an error if software isn't permitted to make them.
 bool SystemControlSpace::refusesWrite(std::uint32_t offset, msecurity::State state) const
 {
     constexpr std::uint32_t memorySystem = 0x1E000, lowPowerState = 0x1E300;
@@ -143,7 +143,7 @@ void SystemControlSpace::apply(const CoreStateM::DelayedUpdate &update)
     core.updatePendingException();
 }
 
-// All code may use the instrumentation trace.
+// Unprivileged code may access the instrumentation trace, too.
 bool SystemControlSpace::isOfInstrumentation(std::uint32_t offset) const
 {
     constexpr std::uint32_t pageSize = 0x1000;
@@ -215,7 +215,7 @@ bool SystemControlSpace::write(std::uint32_t offset, std::uint32_t bytes, std::u
     return true;
 }
 
-// The region is selected meanwhile, which nobody hears of.
+// Calls `use` while the region is selected, and then restores software's selection. Trace tools don't see this.
 template <class Use>
 void SystemControlSpace::inRegion(std::uint32_t offset, std::uint32_t region, const Use &use)
 {
@@ -263,7 +263,8 @@ void SystemControlSpace::writeSoftwareLock(std::uint64_t value, const Access &ac
     softwareLocks = (softwareLocks & ~(1u << access.index)) | std::uint32_t{value != key} << access.index;
 }
 
-// What doesn't exist, and what the Non-secure state doesn't handle and so can't see. Debuggers see all interrupts.
+// None for exceptions that don't exist, and for those that the Non-secure state doesn't handle and so can't see. Debuggers see all
+// interrupts.
 std::uint32_t SystemControlSpace::visible(std::uint32_t number, const Access &access) const
 {
     if (number >= core.exceptions.getExceptionCount() || (number == SysTick && !timers[Secure]))
@@ -273,7 +274,7 @@ std::uint32_t SystemControlSpace::visible(std::uint32_t number, const Access &ac
     return access.security == Secure || isShown || core.exceptions.getTarget(exception) == NonSecure ? exception : std::uint32_t{None};
 }
 
-// With the Security Extension but one timer, Secure code says whose it is.
+// If a core with the Security Extension has only one timer, Secure software chooses the state that it belongs to.
 bool SystemControlSpace::hasMovableTick() const
 {
     return core.features.hasSecurityExtension && timers[Secure] && !timers[NonSecure];
@@ -419,7 +420,7 @@ void SystemControlSpace::writeConfiguration(std::uint64_t value, const Access &a
     core.updateProtection();
 }
 
-// The Secure state keeps them to itself until it sets the highest bit.
+// Non-secure software can only access these features after the Secure state has set this bit.
 static constexpr std::uint32_t isSharedFeature = 1 << 15;
 
 std::uint64_t SystemControlSpace::readSecurityFeatures(const Access &access) const
@@ -454,7 +455,7 @@ std::uint64_t SystemControlSpace::readInterruptControl(const Access &access) con
     const bool choosesTick = hasMovableTick() && access.security == Secure && exceptions.getTarget(SysTick) == NonSecure;
     const std::uint32_t next = exceptions.highestShownPending();
     const bool comesAfterHalt = core.debug->isHalted() && next && exceptions.canPreempt(next);
-    constexpr std::uint32_t hiddenException = 1; // what the Non-secure state sees in place of a Secure one
+    constexpr std::uint32_t hiddenException = 1; // Non-secure software reads this in place of a Secure exception's number
     const bool isHidden = core.features.mProfile.hasVersion8_1 && access.security == NonSecure && next && exceptions.getTarget(next) == Secure;
     return core.getExceptionNumber() | returnsToBase << 11 | (isHidden ? hiddenException : numberOf(next)) << 12 | interruptPending << 22 | comesAfterHalt << 23
         | (choosesTick ? tickIsNonSecure : 0) | exceptions.isShownPending(visible(SysTick, access)) << 26 | exceptions.isShownPending(visible(PendSv, access)) << 28
@@ -519,7 +520,7 @@ void SystemControlSpace::writeResetControl(std::uint64_t value, const Access &ac
         core.requestSystemReset(request);
 }
 
-// Both states see one SLEEPDEEP, unless the Secure one keeps it to itself.
+// SLEEPDEEP is common to both states, unless the Secure one reserves it for itself.
 std::uint64_t SystemControlSpace::readSystemControl(const Access &access) const
 {
     const std::uint32_t secure = core.banked[Secure].systemControl;
@@ -574,13 +575,13 @@ void SystemControlSpace::writeHandlerControl(std::uint64_t value, const Access &
     if (!core.features.isV8MProfile())
         return;
     exceptions.setPending(visible(HardFault, access), value & hardFaultPending);
-    // Software can only end the Non-secure ones.
+    // Software can only end the Non-secure ones by these bits.
     for (const auto &[bit, exception] : {std::pair(nmiActive, Nmi), std::pair(hardFaultActive, HardFault)})
         if (access.isDebugger || (access.security == NonSecure && !(value & bit)))
             exceptions.setActive(visible(exception, access), value & bit);
 }
 
-// The BusFault's part is in the Secure register, whoever handles it.
+// Causes of BusFaults are in the Secure register, whichever state handles them.
 std::uint64_t SystemControlSpace::readFaultStatus(const Access &access) const
 {
     return core.banked[access.security].faultStatus | (seesFaults(access) ? core.banked[Secure].faultStatus & CoreStateM::BusFaults : 0);

@@ -16,29 +16,30 @@ namespace cp {
 class SerializationInterface;
 }
 
-// The registers of an M-profile core that lie in memory, from 0xE0000000 on: interrupts, exceptions, the system tick timer,
-// memory protection, and the counter of cycles. Other addresses of that megabyte read as zero. Each security state sees its
-// own registers, the Secure one those of the other too, from 0xE0020000 on.
+// The registers of an M-profile core in memory, from 0xE0000000 on: interrupts, exceptions, the system tick timer, memory protection, and
+// the cycle counter. Other addresses of that megabyte read as zero. Each security state accesses its own registers. Secure software also
+// finds the Non-secure ones, from 0xE0020000 on.
 class SystemControlSpace {
 public:
     static constexpr std::uint32_t base = 0xE0000000, size = 0x100000;
-    static constexpr std::uint32_t toNonSecureView = 0x20000; // where Secure code finds the registers of the Non-secure state
+    static constexpr std::uint32_t toNonSecureView = 0x20000; // distance of the addresses at which Secure code finds the Non-secure registers
 
-    // Without a timer where the core has none.
+    // Timers are null if the core lacks them.
     SystemControlSpace(CoreStateM &core, PMSA &protection, SysTickTimer *timer, SysTickTimer *nonSecureTimer);
 
     void reset();
     void pauseTimers(bool paused);
-    // Whether software can change some registers
+    // Forbids software to change some registers, or permits it.
     void setLock(MProfileSettings::Lock lock, bool isSet);
 
-    // A debugger outside accesses them as software does. That of the simulation only looks, or changes values as they stand.
+    // Accesses of an external debugger follow the same rules as software's. Those of the simulation's debugger have no side effects.
     enum class Source { Privileged, Unprivileged, OutsideDebugger, Debugger };
-    // 1, 2 or 4 bytes at an offset from the base. False when the core may not do that.
+    // Access 1, 2 or 4 bytes at an offset from the base. False when the access isn't permitted.
     bool read(std::uint32_t offset, std::uint32_t bytes, std::uint32_t &value, Source source, msecurity::State state);
     bool write(std::uint32_t offset, std::uint32_t bytes, std::uint32_t value, Source source, msecurity::State state);
 
-    // The simulation's debugger sees all regions of a protection or attribution unit, software only the one that it has selected.
+    // Access any region of a protection or attribution unit, for the simulation's debugger. Software only sees the one that it has
+    // selected.
     std::uint32_t readOfRegion(std::uint32_t offset, std::uint32_t region);
     void writeOfRegion(std::uint32_t offset, std::uint32_t region, std::uint32_t value);
 
@@ -64,9 +65,9 @@ private:
     bool isLocked(std::uint32_t offset, msecurity::State state) const;
     bool refusesWrite(std::uint32_t offset, msecurity::State state) const;
     bool isOfDebuggers(std::uint32_t offset) const;
-    // Watchpoints and their counters, until software enables trace
+    // Whether these are registers of watchpoints or their counters, which can't be accessed until software enables trace.
     bool isSwitchedOff(std::uint32_t offset, Source source) const;
-    // Of ITM, DWT and FPB, whose registers software finds locked after a reset.
+    // Whether a debug unit (ITM, DWT or FPB) has to be unlocked before software can write to it.
     bool isSoftwareLocked(std::uint32_t offset) const;
     std::uint64_t readSoftwareLock(const Access &access) const;
     void writeSoftwareLock(std::uint64_t value, const Access &access);
@@ -74,17 +75,18 @@ private:
     void warnOfResetControl(std::uint32_t value) const;
     template <class Use>
     void inRegion(std::uint32_t offset, std::uint32_t region, const Use &use);
-    // Where the access leads in the view of which state; false when that is hidden.
+    // Finds the register and security state that an access is for, as Secure software also sees the Non-secure registers. False if that is
+    // hidden.
     bool enterView(std::uint32_t &offset, msecurity::State &state) const;
 
     static msecurity::State stateOf(const Access &access) { return static_cast<msecurity::State>(access.security); }
-    bool seesFaults(const Access &access) const; // BusFault and HardFault
+    bool seesFaults(const Access &access) const; // whether BusFault and HardFault are visible
     SysTickTimer *timerOf(const Access &access) const;
-    // The exception of that number as a state sees it; none when it doesn't.
+    // The exception that this number means for the accessing state; none if it can't see that.
     std::uint32_t visible(std::uint32_t number, const Access &access) const;
     bool hasMovableTick() const;
 
-    // --- Interrupts: a bit for each, or a byte
+    // --- Interrupts. Registers have a bit or a byte for each.
     template <class Ask>
     std::uint64_t collectInterrupts(const Access &access, const Ask &ask) const;
     template <class Act>
@@ -144,7 +146,7 @@ private:
     std::uint32_t securityFeatures = 0; // SFCR, ATFCR
     std::uint32_t informationSelector = 0;  // CFGINFOSEL
     bool resetRequested = false;
-    bool resetIsSecure = false;      // the Non-secure state can't ask for one
+    bool resetIsSecure = false;      // whether only Secure software can request a reset
     bool hasErrorBarrier;            // AIRCR.IESB
     qx::RegisterFrame<SystemControlSpace> frame{*this, registers(), core.registerTrace.get()};
 };

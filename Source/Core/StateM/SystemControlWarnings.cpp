@@ -14,13 +14,13 @@ constexpr std::uint32_t haltingControl = 0xEDF0, monitorControl = 0xEDFC, debugE
 
 }
 
-// What the architecture leaves open of a write to a whole register, which is still to come
+// Warns if the architecture doesn't define the effect of a write. Called before the whole register is written.
 void SystemControlSpace::warnOfWrite(std::uint32_t offset, std::uint32_t value, const Access &access) const
 {
     const auto isChanged = [&](std::uint32_t old, std::uint32_t bits) { return ((old ^ value) & bits) != 0; };
     switch (offset) {
     case interruptControl: {
-        constexpr std::uint32_t pairs[][2] = {{3u << 30, Nmi}, {3 << 27, PendSv}, {3 << 25, SysTick}}; // to set, and to clear
+        constexpr std::uint32_t pairs[][2] = {{3u << 30, Nmi}, {3 << 27, PendSv}, {3 << 25, SysTick}}; // bits that set the exception pending, and clear it
         for (const auto &[bits, exception] : pairs)
             if ((value & bits) == bits)
                 warn(core, PendingAndClear, exception);
@@ -43,7 +43,7 @@ void SystemControlSpace::warnOfWrite(std::uint32_t offset, std::uint32_t value, 
     case haltingControl: {
         constexpr std::uint32_t key = 0xA05F, haltRequested = 1 << 1, masksInterrupts = 1 << 3;
         const auto old = static_cast<std::uint32_t>(core.debug->readHaltingControl({.isDebugger = true}));
-        // While halted, and not together with going on
+        // Masking interrupts may only change while the core is halted, and not in the write that restarts it.
         if (value >> 16 == key && isChanged(old, masksInterrupts) && !(core.debug->isHalted() && value & haltRequested))
             warn(core, HaltingControlChange, old, value);
         return;
@@ -77,7 +77,7 @@ void SystemControlSpace::warnOfResetControl(std::uint32_t value) const
             warn(core, warning);
 }
 
-// Software of small cores may find nothing there.
+// Registers that small cores can reserve for external debuggers.
 bool SystemControlSpace::isOfDebuggers(std::uint32_t offset) const
 {
     constexpr std::uint32_t unitsEnd = 0x3000, faultStatus = 0xED30, authenticationStatus = 0xEFB8, firstOutside = 0x40000;

@@ -7,18 +7,19 @@
 
 class CoreStateM;
 
-// What hosts that validate an M-profile core find at it beyond the ports of products.
+// Ports that test benches use to validate an M-profile core, besides those of products.
 class TestBenchPortsM {
 public:
     explicit TestBenchPortsM(CoreStateM &core);
 
-    // An error: its address, its record from bit 32 on, its type from bit 40 on, and bit 48 for one that no access is to hear of.
+    // Injects an error. The value has its address, its record from bit 32 on, its type from bit 40 on, and bit 48 if no access is to fail
+    // because of it.
     kq::ValuePort64 error;
-    kq::StateSignal failedAccess; // once after an error that software can recover from
+    kq::StateSignal failedAccess; // asserted once after an error from which software can recover
     kq::ValuePort impreciseAbort;
     kq::ValueStatePort programCounter;
-    kq::Signal wakeUpEnable; // without it, the core sleeps on
-    kq::Signal monitorsEnable; // is only traced
+    kq::Signal wakeUpEnable; // while it is released, nothing wakes the core
+    kq::Signal monitorsEnable; // only traced
     struct Word {
         Word() { port.getValue.addBehaviour<&Word::read>(this); }
         std::uint32_t read() { return value; }
@@ -26,7 +27,7 @@ public:
         std::uint32_t value = 0;
         kq::ValueStatePort port;
     };
-    Word configuration, memoryConfiguration, coupledMemories; // what the core was made with
+    Word configuration, memoryConfiguration, coupledMemories; // how the core is configured
 
 private:
     void onError(std::uint64_t word);

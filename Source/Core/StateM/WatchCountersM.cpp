@@ -53,7 +53,7 @@ void WatchCountersM::updateCounting()
     updateComparators();
 }
 
-// Two units that count at the same time disturb each other.
+// Warns if two units count at the same time, because software then gets wrong counts.
 void WatchCountersM::warnOfConflict(bool areOfMonitors)
 {
     constexpr std::uint32_t counting = 0x3E0001;
@@ -74,7 +74,7 @@ void WatchCountersM::writeCycles(std::uint64_t value)
     updateComparators();
 }
 
-// The core's turn is to end when the next comparator matches.
+// Ends the core's turn when the next comparator matches.
 void WatchCountersM::updateComparators()
 {
     if (!isCounting)
@@ -110,7 +110,7 @@ void WatchCountersM::count(Profile counter, std::uint64_t amount)
         profile[counter] += amount * perCount;
 }
 
-// What instructions usually take besides the cycle that each has
+// Adds the cycles that instructions usually take besides the one that each has.
 void WatchCountersM::advanceProfile()
 {
     const std::uint64_t passed = core.instructionCount - std::exchange(instructionsSeen, core.instructionCount);
@@ -144,7 +144,7 @@ std::uint64_t WatchCountersM::readControl() const
 {
     constexpr std::uint32_t noTrace = 1 << 27, noMatchSignals = 1 << 26, noCycles = 1 << 25, noProfile = 1 << 24;
     const DebugUnitM::Configuration &configuration = core.debug->getConfiguration();
-    if (!core.isMainline()) // It says nothing of what such cores never have.
+    if (!core.isMainline()) // small cores don't show what they never have
         return core.debug->getWatchCount() << 28;
     return core.debug->getWatchCount() << 28 | (configuration.hasInstrumentation && configuration.hasWatchTrace ? 0 : noTrace) | (configuration.hasCycleCounter ? 0 : noCycles)
         | (configuration.hasProfileCounters ? 0 : noProfile | (core.features.isV8MProfile() ? 0 : noMatchSignals)) | control;

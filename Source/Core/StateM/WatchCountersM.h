@@ -9,8 +9,8 @@
 
 class CoreStateM;
 
-// What the watchpoint unit (DWT) of an M-profile core counts: cycles, and in five counters of 8 bits where they go. The latter
-// are estimates. Comparators can wait for a number of cycles.
+// The counters of an M-profile core's watchpoint unit (DWT): one of cycles, and five of 8 bits that say what the cycles were used for. The
+// latter are estimates. Comparators can wait for a number of cycles.
 class WatchCountersM {
 public:
     WatchCountersM(CoreStateM &core, const std::string &instanceName, kq::SimulationContext *context);
@@ -19,14 +19,14 @@ public:
     void reset();
     void serialize(cp::SerializationInterface &serializer);
 
-    // The core has changed its security state, or what it lets others see.
+    // The core's security state has changed, or who may observe it.
     void updateCounting();
-    // A comparator that waits for cycles has changed.
+    // A comparator that compares the cycle count has changed.
     void updateComparators();
     void exceptionTaken() { count(Exceptions, 1); }
     void sleepBegins() { sleptSince = now(); }
     void sleepEnds() { count(Sleep, now() - sleptSince); }
-    void warnOfConflict(bool areOfMonitors); // while a counter is read
+    void warnOfConflict(bool areOfMonitors); // called when a counter is read
     bool tracesExceptions() const { return control & TraceExceptions; }
 
     // --- Registers
@@ -40,7 +40,7 @@ public:
 private:
     enum Profile : unsigned { Instructions, Exceptions, Sleep, Accesses, Folded, ProfileCount }; // in the order of their registers
     enum Control : std::uint32_t { CountCycles = 1 << 0, TraceExceptions = 1 << 16, CountFirst = 1 << 17, NotWhenSecure = 1 << 23 };
-    static constexpr std::uint32_t perCount = 8; // in which the profile is kept
+    static constexpr std::uint32_t perCount = 8; // units of `profile` for each count
 
     std::uint64_t now();
     bool counts(Profile counter) const;
@@ -52,8 +52,8 @@ private:
     CounterComponent clock;
     std::uint32_t control = 0;
     bool isCounting = false;
-    std::uint32_t offset = 0; // between the register and the clock, or the register itself while it stands still
-    std::uint32_t lastLook = 0; // comparators have been served up to this number of cycles
+    std::uint32_t offset = 0; // the register's distance from the clock's count, or its value while it stands still
+    std::uint32_t lastLook = 0; // the cycle count up to which comparators have been checked
     std::array<std::uint64_t, ProfileCount> profile{};
     std::uint64_t instructionsSeen = 0, sleptSince = 0;
 };

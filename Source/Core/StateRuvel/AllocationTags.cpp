@@ -17,9 +17,9 @@
 namespace {
 
 constexpr std::uint64_t granule = 16;
-constexpr std::uint32_t mostGranules = 128; // of a block that is zeroed
+constexpr std::uint32_t mostGranules = 128; // largest block that is zeroed at once
 
-// Of a block, whose size is the logarithm of a number of words.
+// Number of granules of a block, whose size is given as the logarithm of a number of words.
 constexpr std::uint32_t granulesOf(std::uint32_t log2Words)
 {
     return std::max<std::uint32_t>((4u << log2Words) / granule, 1);
@@ -56,7 +56,7 @@ void AllocationTags::reset(bool)
 void AllocationTags::serialize(cp::SerializationInterface &serializer)
 {
     if (core.features.memoryTaggingSupportLevel < 2)
-        return; // no registers
+        return; // the core lacks these registers
     std::uint32_t control = readGcr(), state = readRgsr();
     serializer.field("gcr_el1", &control);
     serializer.field("rgsr_el1", &state);
@@ -117,9 +117,9 @@ std::uint32_t AllocationTags::chooseRandom(std::uint32_t alsoExcluded)
     return last = choose(last, draw(), alsoExcluded);
 }
 
-// --- The core's use of them
+// --- How the core uses tags
 
-// Whether EL2 and EL3 let the level have tags.
+// Whether EL2 and EL3 let the current level use tags.
 bool AllocationTags::arePermitted() const
 {
     constexpr unsigned byEL3 = 26, byEL2 = 56; // SCR_EL3.ATA and HCR_EL2.ATA
@@ -155,7 +155,7 @@ std::uint32_t AllocationTags::load(std::uint64_t address, std::uint64_t into)
     return true;
 }
 
-// In registers, the tags of a block lie where the address has them: each has four bits, and 256 bytes fill the register.
+// In a register, the tags of a block have their places by the address: each has four bits, so that 256 bytes of memory fill the register.
 std::uint32_t AllocationTags::loadBlock(std::uint64_t address)
 {
     const std::uint32_t count = granulesOf(core.features.tagBlockSize);
@@ -180,7 +180,7 @@ bool AllocationTags::read(std::uint64_t address, std::uint8_t *values, std::uint
     return isDone;
 }
 
-// Without a right to tags, a store still has its faults.
+// If the level can't use tags, the store changes nothing, but may still fault.
 bool AllocationTags::write(std::uint64_t address, const std::uint8_t *values, std::uint32_t count, std::uint32_t flags)
 {
     const bool isDone = writeQuietly(address, values, count, flags);
@@ -215,7 +215,7 @@ bool AllocationTags::zero(std::uint64_t address, std::uint32_t count)
                                                              qx::AccessFlags::ignoresTags) == 1;
 }
 
-// In accesses that fit the records of traces
+// Stores zeros in accesses that are small enough for the records of traces.
 bool AllocationTags::storeZeroes(std::uint64_t address, std::uint32_t count)
 {
     constexpr std::uint32_t most = 8;

@@ -58,7 +58,7 @@ constexpr NamedRegister namedRegisters[] = {
     {"SPSR_abt", RegisterBank::Abort, BankedRegisters::spsrNumber},
     {"SPSR_hyp", RegisterBank::Hyp, BankedRegisters::spsrNumber},
     {"SPSR_mon", RegisterBank::Monitor, BankedRegisters::spsrNumber},
-    // Where an access goes in a mode without an SPSR: always the current word.
+    // What accesses to the SPSR reach in a mode without one: always the present word.
     {"SPSR_usr", RegisterBank::User, BankedRegisters::spsrNumber},
 };
 
@@ -163,7 +163,7 @@ std::uint32_t BankedRegisters::identifierOf(bool isSpsr, std::uint32_t sysm)
     return noRegister;
 }
 
-// One register of the current file goes back to its own block, another takes its place.
+// Moves a register of the old mode from the current registers to its mode's own block, and the new mode's register to its place.
 void BankedRegisters::exchange(RegisterRecord &leaving, RegisterRecord &coming)
 {
     if (&leaving == &coming)
@@ -201,7 +201,7 @@ void BankedRegisters::switchMode(std::uint32_t oldMode, std::uint32_t newMode)
     const RegisterBank to = bankOf(newMode);
     if (from == to)
         return;
-    const bool concernsFiq = from == RegisterBank::Fiq || to == RegisterBank::Fiq; // only its mode has more than SP, LR and SPSR
+    const bool concernsFiq = from == RegisterBank::Fiq || to == RegisterBank::Fiq; // other modes only have their own SP, LR and SPSR
     for (std::uint32_t number = concernsFiq ? 8 : 13; number <= spsrNumber; ++number)
         if (number != 15)
             exchange(*entry(from, number), *entry(to, number));

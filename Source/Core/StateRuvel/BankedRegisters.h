@@ -17,52 +17,52 @@ enum ProcessorMode : std::uint32_t {
     SystemMode = 0x1F,
 };
 
-// The private registers of one mode while another mode runs, by architectural number.
+// The registers of one mode while another mode runs, by architectural number.
 struct ModeRegisterBlock {
-    std::array<std::uint32_t, 17> words{};  // R0 to R14, nothing, SPSR
+    std::array<std::uint32_t, 17> words{};  // R0 to R14, one that isn't used, SPSR
 };
 
-// The modes that share registers, and with them an SPSR.
+// Modes by the copies of registers that they use: User and System mode share theirs.
 enum class RegisterBank : std::uint32_t { User, Supervisor, Irq, Fiq, Abort, Undefined, Monitor, Hyp, None = 9 };
 
-// One architecturally named register (R8_fiq, SP_svc, SPSR_und ...) and where its value is now.
+// An AArch32 register with a name of its own (R8_fiq, SP_svc, SPSR_und ...) and where its value is now.
 struct RegisterRecord {
     static constexpr std::uint32_t noRegister = 62;
 
     const char *name = "";
     std::uint32_t identifier = noRegister;  // 20 to 61
-    std::uint32_t number = 0;               // 0 to 14, 16 an SPSR, 18 ELR_hyp
+    std::uint32_t number = 0;               // 0 to 14; 16 for an SPSR, 18 for ELR_hyp
     RegisterBank bank = RegisterBank::None;
     std::uint32_t *storage = nullptr;
-    bool isWritten = false;                 // by AArch32 code that runs now, where that counts
+    bool isWritten = false;                 // AArch32 code has written it; only kept if BankedRegisters::countsWrites is set
 };
 
-// The AArch32 registers that modes keep copies of. The registers of the current mode live in the core
-// state's own file, where translated code reads them; the copies of all other modes are parked here.
+// The copies of AArch32 registers that modes have. The current mode's registers are in the core state, where translated code uses them;
+// those of all other modes are kept here.
 class BankedRegisters {
 public:
     static constexpr std::uint32_t spsrNumber = 16;
     static constexpr std::uint32_t elrHypNumber = 18;
 
-    // `live` is R0 to R14 of the current mode.
+    // "live" points to R0 to R14 of the current mode.
     explicit BankedRegisters(std::uint32_t *live);
 
-    // Lays out the modes that the core has, with everything in User mode. `substitute` says as which
-    // mode an encoding without one behaves; an answer that is no mode leaves it invalid.
+    // Sets the modes that the core has, and begins in User mode. "substitute" returns the mode that an undefined encoding behaves like; if
+    // it returns none that exists, the encoding is invalid.
     void configure(bool hasMonitor, bool hasHyp, const std::function<std::uint32_t(std::uint32_t)> &substitute = {});
 
-    // Parks the old mode's registers and brings in the new one's.
+    // Saves the old mode's registers here, and loads the new mode's.
     void switchMode(std::uint32_t oldMode, std::uint32_t newMode);
 
     bool isModeValid(std::uint32_t mode) const { return mode < 32 && modes[mode].valid; }
     RegisterBank bankOf(std::uint32_t mode) const { return modes[mode & 31].bank; }
     static std::uint32_t modeOf(RegisterBank bank);
 
-    // The record of a mode's register: 0 to 14, 16 or 18; fresh when there is none.
+    // The record of a mode's register: 0 to 14, 16 or 18. An empty record if the mode lacks it.
     RegisterRecord &record(std::uint32_t mode, std::uint32_t number);
     // By identifier, 20 to 61.
     RegisterRecord &record(std::uint32_t identifier);
-    // The record that an MRS or MSR (banked register) names.
+    // The identifier of the register that an MRS or MSR (banked register) names.
     static std::uint32_t identifierOf(bool isSpsr, std::uint32_t sysm);
 
     std::uint32_t read(std::uint32_t mode, std::uint32_t number) { return *record(mode, number).storage; }
@@ -70,8 +70,8 @@ public:
     std::uint32_t spsr = 0;         // of the current mode
     std::uint32_t elrHyp = 0;
 
-    // Whether it counts for AArch64, later on, which registers AArch32 code has written. Whoever writes one of the current mode
-    // marks it here; the marks go into the records when another mode comes.
+    // Whether it matters to AArch64, after an exception, which registers AArch32 code has written. Writes to registers of the current mode
+    // are then marked in "written"; the marks are moved to the records when the mode changes.
     bool countsWrites = false;
     std::uint8_t written[15] = {};
     void collectWrites(std::uint32_t mode);
@@ -94,5 +94,5 @@ private:
     std::array<RegisterRecord, 42> records;
     std::array<std::array<RegisterRecord *, 17>, 8> rows{};
     RegisterRecord none;
-    std::uint32_t nowhere = 0;      // what accesses to a register that the core lacks read and write
+    std::uint32_t nowhere = 0;      // for accesses to a register that the core lacks
 };

@@ -5,7 +5,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/ControlRegisterResets.h"
 
-static constexpr std::uint32_t systemCoprocessors = 14; // and 15
+static constexpr std::uint32_t systemCoprocessors = 14; // this one and 15 belong to the core
 
 CoprocessorsAR::CoprocessorsAR(CoreStateRuvel &core, ControlRegisterResets &registers)
     : Coprocessors(core)
@@ -50,7 +50,7 @@ bool CoprocessorsAR::isAllowed(std::uint32_t number)
     return (access == everybody || (access == privileged && isPrivileged())) && (!core.nonSecure || core.readNsacr() >> number & 1);
 }
 
-// As decoders tell of it in a syndrome
+// The syndrome of the instruction, as decoders make it
 static std::uint32_t trapSyndrome(std::uint32_t instruction, bool isA32)
 {
     constexpr std::uint32_t ofAccess = 0x07u << 26, ofMemory = 0x06u << 26, longInstruction = 1 << 25, hasCondition = 1 << 24, always = 14, literal = 4;

@@ -6,14 +6,14 @@
 class CoreStateRuvel;
 struct ControlRegisterResets;
 
-// They get the instructions that an A-profile core itself calls undefined. CPACR and NSACR, by which software allows that,
-// have fields for those that are there.
+// The coprocessors of a core with exception levels. They get instructions that are undefined otherwise. CPACR and NSACR, by which software
+// enables coprocessors, have fields for those that exist.
 class CoprocessorsAR final : public CoreUnit, public Coprocessors {
 public:
     CoprocessorsAR(CoreStateRuvel &core, ControlRegisterResets &registers);
 
-    // Of 4 bytes. It is done, or the core has taken an exception in its place; false when it is undefined, as one for nobody
-    // here is, or for one that the core may not use now.
+    // Executes an instruction of 4 bytes. False if it is undefined: there is no such coprocessor, or the core can't use it now. isDone is
+    // false if the core has taken an exception instead.
     bool execute(std::uint32_t instruction, bool &isDone);
 
 private:
@@ -26,5 +26,5 @@ private:
 
     CoreStateRuvel &core;
     ControlRegisterResets &registers;
-    const std::uint64_t ownAccess, ownNonSecureAccess; // what the registers have without anybody here
+    const std::uint64_t ownAccess, ownNonSecureAccess; // writable bits of CPACR and NSACR without any coprocessor
 };

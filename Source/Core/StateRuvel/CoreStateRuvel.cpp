@@ -16,9 +16,9 @@
 
 namespace {
 
-constexpr std::uint32_t aarch32Bit = 1u << 4; // of a mode
+constexpr std::uint32_t aarch32Bit = 1u << 4; // set in the encodings of AArch32 modes
 
-// The AArch32 register that AArch64 sees as X0, X1 and so on.
+// The AArch32 register that AArch64 has as an X register.
 struct BankedPlace {
     std::uint32_t mode;
     std::uint32_t number;
@@ -26,7 +26,7 @@ struct BankedPlace {
 
 constexpr BankedPlace aarch32Register(std::uint32_t index)
 {
-    constexpr std::uint32_t pairs[] = {IrqMode, SupervisorMode, AbortMode, UndefinedMode}; // LR, SP
+    constexpr std::uint32_t pairs[] = {IrqMode, SupervisorMode, AbortMode, UndefinedMode}; // LR and SP of each
     if (index < 15)
         return {UserMode, index};
     if (index == 15)
@@ -36,7 +36,7 @@ constexpr BankedPlace aarch32Register(std::uint32_t index)
     return {FiqMode, index - 16};
 }
 
-// The fields of a saved PSTATE that the core has.
+// Which fields of a saved PSTATE the core has.
 std::uint64_t psrWritableMask(const CoreFeatures &features)
 {
     // N, Z, C, V, SS, IL, D, A, I, F and the mode; T, Q, GE, J and IT where AArch32 code can run.
@@ -116,7 +116,7 @@ void CoreStateRuvel::registerTraceSources()
 {
     CoreState::registerTraceSources();
     traces->describeRegisters = [this](CoreTrace source, const CoreTraceSources::Report &report) { return describeRegisters(source, report); };
-    // The oldest cores have all modes with the upper bit set.
+    // On the oldest cores, all encodings with the upper bit set are modes.
     const auto substitute = [](std::uint32_t mode) -> std::uint32_t { return mode == 0x19 ? UndefinedMode : mode & 0x10 ? SystemMode : mode; };
     banked.configure(features.hasSecurityExtension, features.hasEL2, features.isBeforeVersion7() ? substitute : std::function<std::uint32_t(std::uint32_t)>());
     if (features.max32BitEL >= 0)
@@ -204,7 +204,7 @@ std::uint32_t CoreStateRuvel::levelOfMode(std::uint32_t mode) const
     case HypMode:
         return features.hasEL2 ? 2 : exceptionLevel;
     default:
-        // Without an AArch64 EL3 the Secure privileged modes are EL3's.
+        // If EL3 uses AArch32, the privileged modes of Secure state are at EL3.
         return !scrFlags.ns && !el3IsAArch64 ? 3 : 1;
     }
 }
@@ -260,7 +260,7 @@ void *CoreStateRuvel::getRegisterAddress(RegisterId id)
         return CoreState::getRegisterAddress(id);
     if (guest::isInClass(id, guest::x0, 31))
         return &x[id - guest::x0];
-    if (guest::isInClass(id, guest::z0, 96)) // the D registers are the last of these
+    if (guest::isInClass(id, guest::z0, 96)) // these 96 end with the D registers
         return vectorRegister((id - guest::z0) % 32);
     if (guest::isInClass(id, guest::temporary0, 2))
         return &temporaries64[id - guest::temporary0];
@@ -301,7 +301,8 @@ void *CoreStateRuvel::getVectorRegisterAddress(RegisterId id)
 
 CoreRegisters::HotRegisterBlock CoreStateRuvel::getHotRegisterBlock(unsigned width)
 {
-    // Instructions reach 16 words in each direction. The first registers are mostly in those of the host.
+    // With short offsets, instructions reach 16 words in each direction from the base: all but the first four registers, which are mostly
+    // pinned.
     return width == 32 ? CoreState::getHotRegisterBlock(width) : HotRegisterBlock{x, x + 4 + 16};
 }
 
@@ -369,7 +370,7 @@ std::uint32_t *CoreStateRuvel::findAArch32Register(std::uint32_t index)
     if (aarch64 || (index == IndexSpsrEL3 && !features.showsMonitorStatusOfEL3))
         return nullptr;
     if (index < 31) {
-        // Below an AArch64 EL1 there is User mode alone.
+        // If EL1 uses AArch64, User mode is the only AArch32 mode.
         const BankedPlace place = aarch32Register(index);
         const bool isWide = place.mode == HypMode ? registerWidthOfLevel(2) : place.mode != UserMode && isEL1AArch64();
         return isWide ? nullptr : banked.record(place.mode, place.number).storage;
@@ -486,12 +487,12 @@ void CoreStateRuvel::switchRegisterBank(std::uint32_t oldMode, std::uint32_t new
     changeRegisterFile(oldMode, newMode);
 }
 
-// Modes share what AArch64 sees as one register, so a change of execution state carries the values over; levels that
-// stay in the old state keep theirs.
+// Between AArch32 and AArch64, registers have other names, so a change of execution state copies their values. Levels that stay in AArch32
+// keep theirs.
 void CoreStateRuvel::changeRegisterFile(std::uint32_t oldMode, std::uint32_t newMode)
 {
     const bool from32 = oldMode & aarch32Bit;
-    const std::uint32_t upper = levelOfMode(from32 ? newMode : oldMode); // the level that runs AArch64
+    const std::uint32_t upper = levelOfMode(from32 ? newMode : oldMode); // the level that uses AArch64
     const bool withEL1 = upper >= 2 && !isEL1AArch64();
     const bool withEL2 = upper == 3 && !isEL2AArch64() && scrFlags.ns;
     const auto forEach = [&](auto carry) {
@@ -504,7 +505,7 @@ void CoreStateRuvel::changeRegisterFile(std::uint32_t oldMode, std::uint32_t new
 
     if (from32) {
         banked.switchMode(oldMode, UserMode);
-        // The architecture leaves open what becomes of the upper halves.
+        // The architecture leaves it open whether the upper halves are kept.
         const auto combined = [this](std::uint64_t wide, const RegisterRecord &reg) {
             const std::uint32_t narrow = *reg.storage;
             enum { Keep, Clear, ClearSome, ClearWritten };

@@ -13,14 +13,14 @@
 #include <span>
 #include <utility>
 
-// The names are those of the checkpoint's format. Values go past the operations of writes: whatever follows from them is
-// computed when all are there.
+// The names are those of the checkpoint's format. Values are restored without the effects of writes: these are computed when all values are
+// there.
 
 using cp::SerializationInterface;
 
 static constexpr std::uint32_t modeBits = 0x1F;
 
-// Software may have chosen the state that the highest level is in.
+// The highest level may use another execution state than it is configured for: software can choose it for warm resets.
 void CoreStateRuvel::serializeReset(SerializationInterface &serializer, bool enableFp)
 {
     bool isAArch64 = registerWidthOfLevel(resetLevel), atPowerOn = resetWidthAArch64;
@@ -39,7 +39,7 @@ void CoreStateRuvel::serializeReset(SerializationInterface &serializer, bool ena
 void CoreStateRuvel::serialize(SerializationInterface &serializer)
 {
     const CoreTraceSources::Silence silence(*traces);
-    serializer.field("cryptography_disabled", &cryptographyDisabled); // translations are given up
+    serializer.field("cryptography_disabled", &cryptographyDisabled); // all code is translated again after a restore
     laterField(serializer, "big_endian_code", hasBigEndianCode);
     lateRegisters.serialize(serializer, [&] { serializeRegisters(serializer); });
 }
@@ -61,13 +61,13 @@ void CoreStateRuvel::serializeRegisters(SerializationInterface &serializer)
     if (isRestoring)
         writePstate(static_cast<std::uint32_t>(status), ~0u, PstateLayout::AArch64);
 
-    // A debugger may have led the core where no program gets.
+    // A debugger may have brought the core into a state that no program can reach: so these values are only checked for their range.
     cp::checkedField(serializer, "exception_level", exceptionLevel, [](std::uint32_t level) { return level <= 3; });
     cp::checkedField(serializer, "non_secure", nonSecure, [](std::uint32_t value) { return value <= 1; });
     if (isRestoring)
         memory->setTranslationContext(nonSecure, exceptionLevel, isRealm());
 
-    // A change of mode moves registers: they come after it.
+    // General registers are restored after the mode, because a change of mode moves them.
     arrayField(serializer, "aarch64_gpr", std::span(x, 31));
     serializer.field("esp", &sp);
     serializer.field("pc", &pc);
@@ -85,7 +85,7 @@ void CoreStateRuvel::serializeRegisters(SerializationInterface &serializer)
         serializeAArch32Registers(serializer);
     serializeFloatingPoint(serializer);
 
-    constexpr std::uint32_t stepBit = 1u << 21; // of the processor state, which AArch32 shows elsewhere
+    constexpr std::uint32_t stepBit = 1u << 21; // in cpsrWord; the AArch32 status has another field there
     bool isStepPending = cpsrWord & stepBit, stepActive = softwareStepActive;
     if (features.max32BitEL >= static_cast<std::int32_t>(resetLevel) || features.alwaysHasResetManagement)
         fieldBy(serializer, ("rmr_el" + std::to_string(resetLevel)).c_str(), readRmr(), [this](std::uint32_t value) {
@@ -116,7 +116,7 @@ void CoreStateRuvel::serializeRegisters(SerializationInterface &serializer)
 
 void CoreStateRuvel::serializeControlRegisters(SerializationInterface &serializer)
 {
-    // Many are written with 32 bits; the upper halves that have a meaning by now follow under names of their own.
+    // Many registers are saved with 32 bits. Upper halves, which came later, have names of their own.
     const auto halves = [&](const char *name, const char *upperName, SplitRegister &reg) {
         serializer.field(name, &reg.low);
         serializer.field(upperName, &reg.high);
@@ -163,7 +163,7 @@ void CoreStateRuvel::serializeControlRegisters(SerializationInterface &serialize
 
 void CoreStateRuvel::serializeAArch32Registers(SerializationInterface &serializer)
 {
-    // Each value lies where the current mode has it.
+    // Saves registers of a mode from where the current mode has them stored.
     const auto bank = [&](const char *name, std::uint32_t mode, std::uint32_t first, std::uint32_t last) {
         serializer.start_array(name, nullptr);
         for (std::uint32_t number = first; number <= last; ++number)
@@ -243,7 +243,7 @@ void CoreStateRuvel::serializeFloatingPoint(SerializationInterface &serializer)
 
 void CoreStateRuvel::serializeInputs(SerializationInterface &serializer)
 {
-    // Evaluating the interrupts may set these two.
+    // Restored last, because evaluating the interrupts may set these two.
     bool event = eventRegister, wfiWakeup = wfiWakePending;
     serializer.start_object("sampled_signals");
     serializer.field("rvbar", &rvbar);
@@ -263,7 +263,7 @@ void CoreStateRuvel::serializeInputs(SerializationInterface &serializer)
         isPowerOnReset = isHeldInPowerOnReset();
     serializer.end_object("sampled_signals");
 
-    if (features.hasRandomNumbers || features.clearRegTopEret) // by which chance can decide, too
+    if (features.hasRandomNumbers || features.clearRegTopEret) // also used for UNKNOWN upper halves of registers
         kq::generatorField(serializer, "random_numbers", randomNumbers);
     if (serializer.is_saving())
         return;

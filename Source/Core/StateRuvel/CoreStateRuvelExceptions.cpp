@@ -30,7 +30,7 @@ constexpr std::uint32_t exceptionClass(std::uint32_t code)
     return code << 26;
 }
 
-// The instruction behind a branch hasn't begun when these are taken.
+// Whether the exception saves the branch type (PSTATE.BTYPE): it is taken before the instruction at the branch target has begun.
 constexpr bool leavesBranchType(std::uint32_t reason)
 {
     switch (reason) {
@@ -50,7 +50,7 @@ constexpr bool leavesBranchType(std::uint32_t reason)
     }
 }
 
-// AArch32 register numbers in a syndrome grow by a bit when AArch64 takes the exception.
+// Where a syndrome has an AArch32 register number. It has one bit more if AArch64 takes the exception.
 struct RegisterField {
     std::uint32_t exceptionClass;
     unsigned lsb;
@@ -80,8 +80,9 @@ std::uint32_t completeSyndrome(const CoreStateRuvel &core, std::uint32_t syndrom
     return syndrome;
 }
 
-// Which quarter of the vector table: from the same level with SP_EL0 or with its own stack pointer, or from a lower
-// level that uses AArch64 or AArch32. The level directly below decides, not the one that the exception comes from.
+// The part of the vector table: for exceptions from the same level with SP_EL0, from the same level with its own stack pointer, from a
+// lower level in AArch64, or in AArch32. For the latter two, the state of the next lower level counts, not of the one that raised the
+// exception.
 std::uint32_t getVectorCategory(const CoreStateRuvel &core, std::uint32_t level)
 {
     if (core.exceptionLevel >= level)
@@ -122,7 +123,7 @@ void CoreStateRuvel::takeUndefined(ExceptionRoute route, std::uint32_t syndrome)
         return;
     if (registerWidthOfLevel(route.level))
         return takeExceptionAArch64(route.level, ExceptionKind::Synchronous, pc, syndrome);
-    // Whatever the size of the instruction
+    // The return offset doesn't depend on the size of the instruction.
     enterMode(route, UndefinedMode, 0x04, getInstructionSetState() ? 2 : 4, route.syndromeSuppressed ? longInstruction : syndrome);
 }
 
@@ -140,7 +141,7 @@ void CoreStateRuvel::takeSystemError(ExceptionRoute route, bool isVirtual)
     if (failsTransaction(ExceptionKind::SError))
         return;
     takeAbort(route, AbortKind::SError, exceptionClass(0x2F) | longInstruction | (isVirtual ? takeVirtualError() : takeError()));
-    evaluateInterrupts(); // the handler may have been entered with the same masks, which don't hold it back
+    evaluateInterrupts(); // the exception may have left the masks as they were: then nothing else evaluates interrupts again
 }
 
 void CoreStateRuvel::takeAbort(ExceptionRoute route, AbortKind kind, std::uint32_t syndrome)
@@ -218,7 +219,7 @@ void CoreStateRuvel::enterMode(ExceptionRoute route, std::uint32_t mode, std::ui
 
     std::uint32_t masked = maskIrq;
     switch (mode) {
-    case HypMode: // an exception routed to EL3 stays unmasked
+    case HypMode: // interrupts that are routed to EL3 aren't masked
         masked = (scrFlags.ea ? 0 : maskAborts) | (scrFlags.irq ? 0 : maskIrq) | (scrFlags.fiq ? 0 : maskFiq);
         break;
     case MonitorMode:
@@ -249,8 +250,8 @@ void CoreStateRuvel::enterMode(ExceptionRoute route, std::uint32_t mode, std::ui
     if (isHalted) {
         debugBackend->instructionFailed(vectorOffset == 4);
         if (features.debug.isClassic)
-            return contextSynchronization(); // nothing but that is told of it
-        value |= 1u << 5; // the core goes on executing T32 code
+            return contextSynchronization(); // the debugger is told of the exception, and the core ignores it
+        value |= 1u << 5; // a halted core executes T32 instructions
     }
 
     const std::uint32_t oldStatus = getCPSR();
@@ -259,7 +260,7 @@ void CoreStateRuvel::enterMode(ExceptionRoute route, std::uint32_t mode, std::ui
     const bool isVectored = mode == IrqMode && askForHandler && hasBit(control, vectoredInterrupts);
     const std::uint32_t handler = isVectored ? askForHandler() : vectorAddress(mode, vectorOffset);
     const std::uint32_t preferredReturn = vectorOffset == callVector || mode == HypMode ? returnAddress : static_cast<std::uint32_t>(pc);
-    // Of those that are ready, physical ones are taken first.
+    // If a physical and a virtual interrupt are ready, the physical one is taken first.
     const bool isPhysical = vectorOffset == irqVector ? ready.irq : vectorOffset == 0x1C ? ready.fiq : vectorOffset != 0x10 || memory->faultInfo().status != ABT_EXTERN_VIRTUAL;
     traces->fire(CoreTrace::Exception, pc, returnAddress, preferredReturn, handler, vectorOffset, hasBit(control, 30), coreNumber, isPhysical,
                  vectorOffset);
@@ -347,7 +348,7 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
     constexpr std::uint32_t everythingMasked = 0x3C0, ownStackPointer = 1;
     constexpr std::uint32_t alwaysWritten = 0x3003FF; // the mode, D, A, I, F, IL and SS
 
-    // Errors have come in by now, as after each instruction: only trace tools see this barrier.
+    // SCTLR_ELx.IESB, an implicit error synchronisation barrier. Errors are recognised after each instruction anyway, so it is only traced.
     constexpr unsigned synchronizesErrors = 21; // SCTLR_ELx.IESB
     const SplitRegister &control = sctlr[level == 1 ? NonSecureBank : level == 2 ? HypBank : SecureBank];
     const bool hasErrorBarrier = features.hasImplicitErrorSynchronization && hasBit(control, synchronizesErrors) && !(forced && forced->hasNoErrorBarrier && waitingInterrupts());
@@ -362,12 +363,12 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
     std::uint32_t saved = getPstateAsSpsr();
     if (preferredReturn != pc)
         saved &= ~softwareStep; // the instruction is complete
-    if (kind == ExceptionKind::Synchronous && features.branchTargetChecks && aarch64) { // AArch32 has its IT state there
+    if (kind == ExceptionKind::Synchronous && features.branchTargetChecks && aarch64) { // in AArch32, these bits are part of the IT state
         const bool isSaved = features.reports.keepsBranchType || leavesBranchType(syndrome >> 26);
         saved = (saved & ~(3u << 10)) | (isSaved ? getSavedBranchType() << 10 : 0);
     }
     const std::uint64_t hypervisor = hcr.applied;
-    // A guest hypervisor at EL1 is to believe that it runs at EL2.
+    // A guest hypervisor at EL1 must seem to run at EL2.
     if (features.hasNestedVirtualization && level == 1 && exceptionLevel == 1 && isEL2Enabled() && hasBit(hypervisor, Hcr::NV)
         && (!hasBit(hypervisor, Hcr::NV1) || hasBit(hypervisor, Hcr::NV2)))
         saved = (saved & ~0xCu) | 0x8;
@@ -390,7 +391,7 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
     write(features.hasPstateUao, 23, false);
     write(features.hasTagCheckOverride(), 25, true);
 
-    // Of those that are ready, physical ones are taken first.
+    // If a physical and a virtual interrupt are ready, the physical one is taken first.
     const bool isPhysical = kind == ExceptionKind::Irq      ? ready.irq
                             : kind == ExceptionKind::Fiq    ? ready.fiq
                             : kind == ExceptionKind::SError ? memory->faultInfo().status != ABT_EXTERN_VIRTUAL
@@ -493,7 +494,7 @@ void CoreStateRuvel::recordFaultAddress(std::uint32_t level)
     }
 }
 
-// Others may have something to do that the barrier waits for.
+// If the barrier has to wait for other parts of the platform, the core's turn ends, so that these can run.
 void CoreStateRuvel::dataSynchronizationBarrier(std::uint32_t domain, std::uint32_t type)
 {
     CoreState::dataSynchronizationBarrier(domain, type);
@@ -519,7 +520,7 @@ void CoreStateRuvel::updateSoftwareStep()
 {
     softwareStepActive = debugBackend && (debugBackend->isSoftwareStepEnabled() || debugBackend->isHaltingStepActive());
     if (softwareStepActive)
-        runFlags |= RunFlag::LookOnce; // only the run loop steps
+        runFlags |= RunFlag::LookOnce; // only the run loop executes single steps
 }
 
 void CoreStateRuvel::contextSynchronization()
@@ -586,7 +587,7 @@ void CoreStateRuvel::exceptionReturnTo(std::uint64_t address, std::uint64_t stat
     const std::uint64_t from = std::exchange(pc, address);
     const std::uint32_t fromSet = getInstructionSetState();
     const std::uint32_t value = static_cast<std::uint32_t>(status);
-    // Where steps are possible already, the return itself was one.
+    // If software steps were enabled before, the exception return itself was one.
     const bool beginsStep = !softwareStepActive && value & softwareStep;
     const bool legal = restorePstateFromSpsr(value, ~0u);
     if (value & aarch32Mode) {

@@ -8,7 +8,7 @@
 #include <iterator>
 #include <utility>
 
-// What a test bench decides in place of the core
+// Events that a test bench controls in place of the core
 
 void CoreStateRuvel::forcedEventsChanged()
 {
@@ -24,7 +24,7 @@ bool CoreStateRuvel::takeForcedException()
 {
     constexpr std::uint32_t implementationDefined = 0x1Fu << 26 | 1u << 25;
     if (forced->interruptToTake)
-        endForcedInterrupt(); // it couldn't be taken: from now on others can
+        endForcedInterrupt(); // the wanted interrupt couldn't be taken: others can be, from now on
     if (isHalted)
         return false;
     if (std::exchange(forced->trapsNext, false) && features.hasEL3)
@@ -45,7 +45,7 @@ bool CoreStateRuvel::takeForcedException()
     return true;
 }
 
-// The design may have taken one that isn't there any more.
+// The hardware design may have taken an interrupt that isn't pending any more: it is asserted again.
 void CoreStateRuvel::forceInterrupt(std::uint32_t wanted)
 {
     forced->interruptToTake = static_cast<std::uint8_t>(wanted);
@@ -63,7 +63,7 @@ void CoreStateRuvel::endForcedInterrupt()
     evaluateInterrupts();
 }
 
-// Of the interrupts that are ready, the test bench may want none, or the first of some.
+// Of the interrupts that can be taken, leaves those that the test bench allows: all, none, or only the first of the wanted ones.
 void CoreStateRuvel::limitInterrupts()
 {
     forced->recentInterrupts |= static_cast<std::uint8_t>(waitingInterrupts());
@@ -88,7 +88,7 @@ std::uint32_t CoreStateRuvel::takeableInterrupts(bool ignoresMasks) const
     const bool isGuest = isBelowEnabledEL2() && !isTgeSet(), errorsMasked = !ignoresMasks && hasBit(cpsrWord, maskAborts);
     constexpr unsigned isNeverMasked = 20; // SCR_EL3.NMEA
     const bool areErrorsForced = features.hasRasDoubleFault && scrFlags.ea && hasBit(scr, isNeverMasked);
-    // Monitor mode can take what Non-secure software masks.
+    // Monitor mode can take interrupts that Non-secure software has masked.
     const bool monitorOverrides = nonSecure && !hasOnlyMonitorMode();
     const bool overridesFiq = (nonSecure && fmo) || (monitorOverrides && scrFlags.fiq && !hasBit(scr, Scr::FW));
     const bool overridesErrors = (nonSecure && amo) || (monitorOverrides && scrFlags.ea && !hasBit(scr, Scr::AW));

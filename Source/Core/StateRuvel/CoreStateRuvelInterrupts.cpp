@@ -21,7 +21,7 @@ namespace {
 constexpr unsigned maskFiq = 6, maskIrq = 7, maskAborts = 8;
 constexpr std::uint32_t unspecifiedError = 0x1400000; // a syndrome
 
-// The count at which a wait ends that should end at this one.
+// The count at which a wait really ends, if the core's timeout is wrong by so many percent.
 std::uint64_t withError(std::uint64_t count, std::int32_t percent)
 {
     const auto part = static_cast<std::uint64_t>(static_cast<unsigned __int128>(count) * static_cast<unsigned>(std::abs(percent)) / 100);
@@ -58,7 +58,8 @@ bool CoreStateRuvel::evaluatePhysical(ExceptionRoute route, bool masked, bool ov
     return true;
 }
 
-// A level can't mask what a higher one takes, but EL1 and a host hypervisor leave that to their applications' masks.
+// Masks count for interrupts that the current level takes itself. At EL0, they also count for those that its kernel takes: EL1 or a host
+// hypervisor. From AArch32 to AArch32, they count for all levels, unless a higher one overrides them.
 bool CoreStateRuvel::mayTake(ExceptionRoute route, bool masked, bool overridable) const
 {
     const bool bothAArch32 = !aarch64 && !registerWidthOfLevel(route.level), above = route.level > exceptionLevel;
@@ -66,7 +67,7 @@ bool CoreStateRuvel::mayTake(ExceptionRoute route, bool masked, bool overridable
     return route.level >= exceptionLevel && !(masked && masksCount) && !(debugBackend && debugBackend->masksInterrupts(route.level));
 }
 
-// Software of a level can have one mask for all interrupts, and let the others hold back only what isn't urgent.
+// With SCTLR.NMI, a level can mask all interrupts at once. The masks for each kind then don't hold back non-maskable ones.
 bool CoreStateRuvel::isMasked(bool isNonMaskable, std::uint32_t level, bool ordinaryMask) const
 {
     constexpr unsigned hasCommonMask = 61, masksWithOwnStack = 62; // SCTLR.NMI and SPINTMASK
@@ -97,7 +98,7 @@ bool CoreStateRuvel::evaluateVirtual(bool masked, EventSource source)
     return !masked;
 }
 
-// A time that has passed ends the wait before anything else is asked.
+// If the time has passed already, the wait ends before traps are checked.
 std::uint32_t CoreStateRuvel::executeWFIT(std::uint64_t wanted)
 {
     const std::uint64_t count = withError(wanted, features.interruptTimeoutError);
@@ -120,7 +121,7 @@ std::uint32_t CoreStateRuvel::executeWFET(std::uint64_t wanted)
     return outcome;
 }
 
-// One that didn't come with an access
+// Records an error that didn't come with an access as the last fault.
 FaultInfo &CoreStateRuvel::describeError(FaultStatus status)
 {
     memory->recordDebugEvent(0);
@@ -156,7 +157,7 @@ std::uint32_t CoreStateRuvel::takeVirtualError()
     return syndrome;
 }
 
-// Errors that EL3 takes are no business of the levels below.
+// Whether EL3 takes errors, so that lower levels don't see them.
 bool CoreStateRuvel::hidesErrors() const
 {
     constexpr unsigned externalAborts = 3;
@@ -176,7 +177,7 @@ void CoreStateRuvel::writeDisr(std::uint64_t value)
         (seesVirtualErrors() ? vdisr : disr) = value & bitsOfDisr;
 }
 
-// AArch32 has the syndrome of an error as DFSR has it.
+// For a level that uses AArch32, the record has the syndrome in the format of DFSR.
 void CoreStateRuvel::deferErrors()
 {
     constexpr std::uint64_t deferred = 1u << 31, reported = 0xD63F;
@@ -189,7 +190,7 @@ void CoreStateRuvel::deferErrors()
     rememberRegisters();
     if (inputs.anyError() && !ready.abort) {
         disr = report(takeError(), std::max<std::uint32_t>(exceptionLevel, 1)) & bitsOfDisr;
-        inputs.clearErrors(); // of several, one is recorded
+        inputs.clearErrors(); // only one of several errors is recorded
     }
     if (pendingVirtualInterrupts().abort && !ready.virtualAbort)
         vdisr = report(takeVirtualError(), 1);
@@ -201,7 +202,7 @@ std::uint32_t CoreStateRuvel::getInterruptInputs() const
     return inputs[Fiq] | inputs[VirtualFiq] << 1 | inputs[Irq] << 2 | inputs[VirtualIrq] << 3;
 }
 
-// What waits, masked or not. The guest of a hypervisor sees its virtual interrupts instead of those that are routed away.
+// ISR: pending interrupts, masked or not. A guest sees its virtual interrupts instead of physical ones that are routed to the hypervisor.
 std::uint32_t CoreStateRuvel::readIsr() const
 {
     if (hasOnlyMonitorMode())

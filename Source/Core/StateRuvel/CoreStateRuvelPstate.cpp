@@ -24,7 +24,7 @@ constexpr std::uint32_t illegalStateBit = 1u << 20;
 constexpr std::uint32_t conditionFlags = 0xF0000000;
 constexpr std::uint32_t aarch32Only = 0x080F0000; // Q and GE
 
-// What the processor-state word itself holds; all else has a field of its own.
+// The bits of PSTATE that are in cpsrWord; all others have fields of their own.
 constexpr std::uint32_t heldInAArch64 = modeBits | interruptMasks | stepBit;
 constexpr std::uint32_t heldInAArch32 = modeBits | tBit | jBit | interruptMasks | aarch32Only;
 
@@ -33,7 +33,7 @@ constexpr std::uint32_t heldInAArch32 = modeBits | tBit | jBit | interruptMasks 
 std::uint32_t CoreStateRuvel::getPstateAsSpsr() const
 {
     if (!aarch64) {
-        // Saved by AArch64, DIT lies where the AArch32 status has J.
+        // In SPSR_ELx, DIT is at bit 24, where the AArch32 status has J.
         constexpr std::uint32_t timingBit = 1u << 21;
         const std::uint32_t status = getCPSR();
         return (status & ~timingBit) | (status & timingBit) << 3 | (cpsrWord & stepBit);
@@ -57,7 +57,7 @@ void CoreStateRuvel::writePstate(std::uint32_t value, std::uint32_t mask, Pstate
         setIllegalState(value & illegalStateBit);
 
     const bool writesPan = isWritten(22, features.hasPstatePan);
-    // EL0 has no part in it. Said before the level changes, it costs memory no second state.
+    // PAN doesn't matter at EL0. Telling the memory system before the level changes saves it from selecting a context twice.
     if (writesPan && memory && exceptionLevel == 0)
         memory->setPan(hasBit(value, 22));
 
@@ -121,7 +121,7 @@ void CoreStateRuvel::writePstate(std::uint32_t value, std::uint32_t mask, Pstate
         if ((old ^ next) & (tBit | jBit))
             runFlags |= RunFlag::ContextChanged;
         if ((old ^ next) & (endiannessBit | modeBits)) {
-            if (features.mixedEndianLevel < 0) // the bit can't be chosen either
+            if (features.mixedEndianLevel < 0) // software can't change the E bit, which follows SCTLR.EE
                 next = mergeBits(next, hasBit(currentSctlr, Sctlr::EE) ? endiannessBit : 0, endiannessBit);
             const bool canChoose = static_cast<std::int32_t>(exceptionLevel) <= features.mixedEndianLevel;
             setDataEndianness(canChoose ? (next & endiannessBit) != 0 : hasBit(currentSctlr, Sctlr::EE));
@@ -160,7 +160,7 @@ const char *widthName(bool aarch64)
     return aarch64 ? "AArch64" : "AArch32";
 }
 
-// Says why, if somebody listens.
+// Reports why the mode is illegal, if a tool listens.
 template <typename... Pieces>
 bool refuseMode(CoreTraceSources &traces, const Pieces &...pieces)
 {
@@ -174,7 +174,7 @@ bool refuseMode(CoreTraceSources &traces, const Pieces &...pieces)
 
 }
 
-// The first rule that the mode breaks is reported.
+// Only the first rule that the mode breaks is reported.
 bool CoreStateRuvel::isLegalTargetMode(std::uint32_t value) const
 {
     const std::uint32_t mode = value & modeBits;
@@ -245,7 +245,7 @@ bool CoreStateRuvel::restorePstateFromSpsr(std::uint32_t value, std::uint32_t ma
         mask &= ~(modeBits | interruptMasks);
     if (!features.hasPstateDit && !hasKestrix(features))
         value &= ~jBit;
-    if (features.architectureVersion < ArchitectureVersion::V8) // which has the illegal state
+    if (features.architectureVersion < ArchitectureVersion::V8) // earlier versions have no illegal-state bit
         mask &= ~illegalStateBit;
     mask &= ~lockedMasks(value);
     const std::uint32_t next = (cpsrWord & ~mask) | (value & mask);
@@ -292,7 +292,7 @@ void CoreStateRuvel::writePstateField(std::uint64_t value, std::uint64_t mask)
     sysCoproc->reportSpecialWrite((found == std::end(registers) ? daif : found->encoding).key(), value & mask);
 }
 
-// Only exceptions and their returns change the register width, or lead to Hyp mode and out of it.
+// AArch32 instructions can't change the register width, or enter or leave Hyp mode: only exceptions and returns from them can.
 bool CoreStateRuvel::isModeChangeAllowed(std::uint32_t cpsr)
 {
     const std::uint32_t mode = cpsr & modeBits;

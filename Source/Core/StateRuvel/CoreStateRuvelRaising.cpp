@@ -51,7 +51,7 @@ ExceptionRoute CoreStateRuvel::routeAsynchronous(bool toEL3, bool toEL2) const
         return {2, exceptionLevel != 2};
     if (isEL2Enabled() && isTgeSet())
         route.level = 2;
-    // AArch64 leaves an interrupt of a lower level waiting; an AArch32 mode takes it itself.
+    // In AArch64, an interrupt for a lower level stays pending; in AArch32, the current level takes it.
     if (!isAArch64State())
         route.level = std::max<std::uint32_t>(route.level, exceptionLevel);
     return route;
@@ -88,7 +88,7 @@ ExceptionRoute CoreStateRuvel::routeAbort(const FaultInfo &fault) const
 
 void CoreStateRuvel::raiseUndefined(std::uint32_t syndrome)
 {
-    takeUndefined(routeUndefined(), syndrome ? syndrome : longInstruction); // whatever the length of one without a syndrome is
+    takeUndefined(routeUndefined(), syndrome ? syndrome : longInstruction); // without a syndrome, the IL bit is always set
 }
 
 void CoreStateRuvel::raiseUndefinedInstruction(std::uint32_t size)
@@ -112,7 +112,7 @@ void CoreStateRuvel::raiseTrapToLevel(std::uint32_t level, std::uint32_t syndrom
 void CoreStateRuvel::raiseWaitTrap(std::uint32_t, std::uint32_t syndrome)
 {
     if (debugger && debugger->hasInterruptedAccess())
-        return; // executeWFE() has others run first
+        return; // executeWFE() lets other cores run first, then the instruction is executed again
     raiseTrapToLevel(levelOfWaitTrap(syndrome & 1), syndrome);
 }
 
@@ -150,7 +150,7 @@ void CoreStateRuvel::raiseHypervisorCall(std::uint32_t returnOffset, std::uint32
     constexpr unsigned disabled = 29; // HCR_EL2.HCD, where there is no EL3 to decide
     // From EL3, only AArch64 can call a hypervisor that isn't enabled.
     const bool needsEL2 = exceptionLevel == 1 || isAArch32State();
-    traceCall(*this, HypervisorCall, syndrome & syndromeNumber); // also one that is refused
+    traceCall(*this, HypervisorCall, syndrome & syndromeNumber); // traced even if the call is refused
     const bool isClosed = isHalted && debugBackend->isClosedToDebugger(2);
     if (exceptionLevel == 0 || !features.hasEL2 || isClosed || (needsEL2 && !isEL2Enabled()) || (features.hasEL3 ? !scrFlags.hce : hasBit(hcr.applied, disabled))) {
         if (features.reports.hvcIsNop && getCurrentMode() == HypMode && isAArch32State())
@@ -172,7 +172,7 @@ void CoreStateRuvel::raiseSecureMonitorCall(std::uint32_t returnOffset, std::uin
 {
     constexpr std::uint32_t onlyClass = 0xFE000000;
     traceCall(*this, SecureMonitorCall, syndrome & syndromeNumber);
-    if (isSecureMonitorCallTrapped()) { // which comes first
+    if (isSecureMonitorCallTrapped()) { // the trap to EL2 has priority
         raiseTrapToLevel(2, isAArch32State() ? syndrome & ~syndromeNumber : syndrome);
         return;
     }
@@ -222,7 +222,7 @@ void CoreStateRuvel::raiseDataAbort(std::uint32_t, std::uint32_t syndrome)
 {
     constexpr std::uint32_t instructionSyndromeValid = 1u << 24;
     constexpr std::uint32_t registerInMemory = 1u << 13;
-    constexpr std::uint32_t ofTheAccess = 0x01FFC000; // register, size and so on, which only a stage-2 fault reports
+    constexpr std::uint32_t ofTheAccess = 0x01FFC000; // register, size and so on: only reported for stage-2 faults
 
     if (debugger && debugger->hasInterruptedAccess())
         return;
@@ -231,7 +231,7 @@ void CoreStateRuvel::raiseDataAbort(std::uint32_t, std::uint32_t syndrome)
     fault.addressUnknown |= fault.status == ABT_EXTERN && features.reports.hidesDataAddress;
     recordError(fault);
     ExceptionRoute route = routeAbort(fault);
-    // EL2 has to do with it as if it had made the access.
+    // The access was to a register that EL2 keeps in memory for its guest: EL2 takes the abort as if it had made the access.
     const std::uint32_t ofRegister = syndrome & registerInMemory;
     if (ofRegister && route.level < 2)
         route = {2, true};
@@ -288,7 +288,7 @@ void CoreStateRuvel::raisePCAlignmentFault()
 
 void CoreStateRuvel::raiseBreakpoint(std::uint32_t, std::uint32_t comment)
 {
-    // Debug exceptions of the levels below a hypervisor go to it when it debugs them.
+    // With MDCR_EL2.TDE, debug exceptions of lower levels go to the hypervisor, which debugs them.
     constexpr unsigned trapDebugExceptions = 8; // MDCR_EL2.TDE
     if (debugBackend)
         debugBackend->setMethodOfEntry(DebugEvent::BreakpointInstruction);
@@ -313,7 +313,7 @@ void CoreStateRuvel::raiseFPAccessTrap(std::uint32_t, std::uint32_t accessMask, 
 {
     constexpr std::uint32_t conditionField = 0x01F00000, always = 0x01E00000;
     constexpr std::uint32_t noUnit = 2, trappedToEL3 = 1u << 6, disabled = 1u << 5, identification = 0x18;
-    constexpr std::uint32_t vectors = 2, vectorAccess = 0x20, scalarAccess = 0xA; // as an AArch32 hypervisor is told
+    constexpr std::uint32_t vectors = 2, vectorAccess = 0x20, scalarAccess = 0xA; // how an AArch32 EL2 is told what was accessed
     const std::uint32_t reasons = fpAccessTrapWord & accessMask;
     const bool trapsVectors = !aarch64 && accessMask & vectors & getFpTrapsInAArch32();
     const bool isUndefined = !aarch64 && exceptionLevel < 2 && accessMask & getFpDeniedInAArch32();
@@ -327,7 +327,7 @@ void CoreStateRuvel::raiseFPAccessTrap(std::uint32_t, std::uint32_t accessMask, 
     const bool fromEL1 = exceptionLevel < 2 && !here.hostRegime && isFpTrappedByEL1();
     const bool fromEL2 = exceptionLevel < 3 && isEL2Enabled() && (isFpTrappedByEL2() || trapsVectors);
     if (fromEL1 && isBelowEnabledEL2() && isTgeSet())
-        raiseUndefined(0); // EL2 isn't told why
+        raiseUndefined(0); // EL2 gets no syndrome of the access
     else if (fromEL1)
         raiseTrapToLevel(1, trap);
     else if (reasons & disabled || isUndefined)
@@ -348,8 +348,8 @@ void CoreStateRuvel::raiseFpExceptionTrap()
     const std::uint32_t flags = std::exchange(fpPendingTraps, 0);
     fpTrapped = 0;
     fpExceptionPending = 0;
-    constexpr std::uint32_t describesTrap = 0x2C000700; // DEX, VV, TFV, and no vector that was cut short
-    if (!isEL1AArch64()) // handlers in AArch32 look there
+    constexpr std::uint32_t describesTrap = 0x2C000700; // DEX, VV and TFV; VECITR: no iterations of a short vector are left
+    if (!isEL1AArch64()) // AArch32 handlers find the exceptions in FPEXC
         writeFpexc((fpexc & ~exceptionFlags) | describesTrap | flags);
     raiseUndefined(exceptionClass(aarch64 ? 0x2C : 0x28) | longInstruction | flagsAreValid | flags);
 }
@@ -374,7 +374,8 @@ std::uint32_t CoreStateRuvel::isBranchTargetRefused(std::uint32_t allowedTypes)
     return 0;
 }
 
-// A loop can come back to the target, but not with the next instruction.
+// The branch type that an exception at the PC saves. If the branch target has just begun, that is the type that it has cleared. A loop may
+// come back to the target, but not within the time of one instruction.
 std::uint32_t CoreStateRuvel::getSavedBranchType() const
 {
     const std::int64_t passed = branchTarget.budget - turn.remaining;
@@ -388,7 +389,7 @@ void CoreStateRuvel::acceptBranchType()
     branchType = 0;
 }
 
-// The target of an indirect branch is what clears its type.
+// Traces show that the target of an indirect branch clears the branch type, so the type is kept until here.
 void CoreStateRuvel::traceInstruction(std::uint32_t opcode, std::uint32_t size)
 {
     CoreState::traceInstruction(opcode, size);

@@ -16,7 +16,7 @@ namespace {
 
 constexpr unsigned host = 34; // HCR_EL2.E2H
 
-// NSACR keeps Non-secure code from a coprocessor whose bit is clear, and forces the disable bits of CPACR.
+// If a coprocessor's bit in NSACR is clear, Non-secure code can't use it. Other bits force the disable bits of CPACR.
 constexpr unsigned coprocessors = 14;
 constexpr std::uint32_t advancedSimdDisabled = 1u << 31, upperRegistersDisabled = 1u << 30, traceDisabled = 1u << 28;
 
@@ -101,13 +101,13 @@ void CoreStateRuvel::applyHDCR()
 
 namespace {
 
-constexpr std::uint32_t advancedSimdTrap = 1u << 15; // in HCPTR, and the reservation of the same in NSACR
+constexpr std::uint32_t advancedSimdTrap = 1u << 15; // the trap in HCPTR, and at the same place in NSACR the bit that denies the instructions to Non-secure code
 constexpr std::uint32_t traceTrap = 1u << 20;
 constexpr std::uint32_t floatingPointCoprocessors = 0xC00;
 
 }
 
-// Non-secure software can't enable, nor see as enabled, what NSACR keeps for Secure state.
+// What NSACR denies to Non-secure software, it can't enable here, and reads as disabled.
 void CoreStateRuvel::writeHCPTR(std::uint32_t value)
 {
     std::uint32_t mask = static_cast<std::uint32_t>(features.controlRegisters.cptrEL2.writable);
@@ -242,7 +242,7 @@ void CoreStateRuvel::writeSctlr(std::uint64_t value, std::uint32_t level)
     lateRegisters.write(lateRegister::Sctlr, [&] { sctlr[bank] = mergeBits(sctlr[bank], value, reset.writable); });
 }
 
-// For a host hypervisor the register is laid out like CPACR_EL1, and what must be one otherwise is zero.
+// For a host hypervisor, the register has the format of CPACR_EL1, without the bits that are always one otherwise.
 std::uint32_t CoreStateRuvel::readCptrEl2() const
 {
     const RegisterReset &reset = features.controlRegisters.cptrEL2;
@@ -323,7 +323,7 @@ void CoreStateRuvel::synchronizeTrace()
         buffer->synchronize();
 }
 
-// --- What they come to
+// --- Effects of the registers
 
 void CoreStateRuvel::applySCR()
 {
@@ -345,12 +345,12 @@ void CoreStateRuvel::followSCR()
         .eel2 = hasBit(scr, Scr::EEL2),
         .ease = hasBit(scr, Scr::EASE),
     };
-    // Secure privileged modes other than Monitor mode follow the bit at once when EL3 is an AArch32 level.
+    // With an AArch32 EL3, SCR.NS takes effect at once in the Secure privileged modes, except for Monitor mode.
     if (!el3IsAArch64 && getCurrentMode() != MonitorMode && scrFlags.ns && !nonSecure)
         setSecurityState(true, 1);
     if (mmu)
         mmu->confineSecureFetches(hasBit(scr, Scr::SIF));
-    // EL3 maintains translations of the world that it has chosen.
+    // At EL3, maintenance of translations is for the security state that SCR_EL3 selects.
     if (memory && features.hasRealmManagement)
         memory->setTranslationContext(nonSecure, exceptionLevel, isRealm());
     updateCoprocessorAccessSummary();
@@ -371,7 +371,7 @@ void CoreStateRuvel::updateHostRegime()
     here.hostRegime = hostExtension && isEL2Enabled() && (exceptionLevel == 2 || (exceptionLevel < 2 && hasBit(hcr.written, Hcr::TGE)));
 
     if (here.hostRegime && hasBit(hcr.written, Hcr::TGE)) {
-        // A host's own applications aren't subject to what it controls for its guests.
+        // Controls for guests don't apply to a host hypervisor's own applications.
         constexpr std::uint64_t kept = 0xFBFFFFBF'EE7D03C6, aarch64Below = 0x80000000;
         hcr.applied = (hcr.written & kept) | aarch64Below;
     } else
@@ -417,7 +417,7 @@ void CoreStateRuvel::enterLevel()
     followCurrentSctlr();
 }
 
-// As SCTLR_ELx says it to AArch64
+// Uses the bits that SCTLR_ELx has in AArch64.
 bool CoreStateRuvel::isDataBigEndian() const
 {
     return hasBit(currentSctlr, exceptionLevel == 0 ? 24 : 25);
@@ -443,7 +443,7 @@ void CoreStateRuvel::followCurrentSctlr()
     }
 }
 
-// --- Who denies floating point
+// --- Which registers deny floating point
 
 bool CoreStateRuvel::isFpTrappedByEL1() const
 {
@@ -477,7 +477,7 @@ void CoreStateRuvel::deriveFpAccess()
         reasons |= disabledInAArch32;
     if (hasBit(cptrEL3.applied, 10))
         reasons |= level3;
-    // An AArch32 EL3 has the privileged modes of Secure state.
+    // The privileged modes of Secure state, to which CPACR applies, are at an AArch32 EL3.
     if ((exceptionLevel < 2 ? !here.hostRegime : exceptionLevel == 3 && !el3IsAArch64) && isFpTrappedByEL1())
         reasons |= lowerLevel;
     if (exceptionLevel < 3 && isEL2Enabled() && isFpTrappedByEL2())
@@ -511,7 +511,7 @@ std::uint32_t CoreStateRuvel::getFpDeniedInAArch32() const
         {isNonSecureAArch32 && !hasBit(nsacr, 10), everything},
         {isNonSecureAArch32 && hasBit(nsacr, 15), vectors},
         {isNonSecureAArch32 && hasBit(nsacr, 14), upperRegisters},
-        {(features.mvfr0 & 15) == 1, upperRegisters}, // which the core doesn't have
+        {(features.mvfr0 & 15) == 1, upperRegisters}, // the core has no D16 to D31
         {obeysEL1 && !isEL1AArch64() && hasBit(cpacrEffective, 31), vectors},
         {obeysEL1 && !isEL1AArch64() && hasBit(cpacrEffective, 30), upperRegisters},
     });

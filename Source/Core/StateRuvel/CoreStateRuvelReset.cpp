@@ -26,7 +26,7 @@ constexpr std::uint64_t withBit(std::uint64_t value, unsigned bit, bool set)
 
 void CoreStateRuvel::reset(bool enableFp, bool powerOn)
 {
-    const ExceptionTrace trace(*this); // which this one begins with its registers
+    const ExceptionTrace trace(*this); // begins before registers are reset, so that these are traced as changed by the reset
     if (powerOn)
         nextResetAArch64 = resetWidthAArch64;
     inputs.clearErrors();
@@ -51,7 +51,7 @@ void CoreStateRuvel::resetControlRegisters(bool powerOn)
     static_cast<RegistersOfEachReset &>(*this) = RegistersOfEachReset(registers);
 
     const std::uint64_t inputs = (resetInputs.bigEndianExceptions ? bigEndianExceptions : 0);
-    // Where software can't choose the order of bytes, it is that of the input at all levels.
+    // If software can't choose the byte order, all levels have the one that the input signal selects.
     const std::uint64_t fixed = features.mixedEndianLevel >= 1 || !inputs ? 0 : features.mixedEndianLevel >= 0 ? inputs : inputs | bigEndianUserData;
     const std::uint64_t inputs32 = inputs | (resetInputs.kestoExceptions ? kestoExceptions : 0) | (resetInputs.highVectors ? highVectors : 0)
                                    | (resetInputs.nonMaskableFiq ? std::uint64_t{1} << nonMaskableFiqBit : 0)
@@ -64,7 +64,7 @@ void CoreStateRuvel::resetControlRegisters(bool powerOn)
     else
         sctlr[NonSecureBank] = registers.sctlr.value | (startsInEL1 ? inputs32 : 0) | fixed;
 
-    scr = registers.scr.value & ~(el3IsAArch64 ? 0 : Scr::masksOfNonSecure | registers.scr.unknown); // AArch32 knows all of it
+    scr = registers.scr.value & ~(el3IsAArch64 ? 0 : Scr::masksOfNonSecure | registers.scr.unknown); // in AArch32, all bits have a known value
     if (!features.hasEL3)
         scr = withBit(withBit(scr, lowerAArch64Bit, nextResetAArch64), nonSecureBit, resetNonSecure);
     hcr.written = registers.hcr.value;
@@ -75,7 +75,7 @@ void CoreStateRuvel::resetControlRegisters(bool powerOn)
     cpacr = cpacrEffective = static_cast<std::uint32_t>(registers.cpacr.value);
     nsacr = static_cast<std::uint32_t>(registers.nsacr.value);
 
-    // The enable of multithreaded counting outlives a warm reset.
+    // Multithreaded counting stays enabled after a warm reset.
     constexpr std::uint64_t multithreadedCounting = 1u << 28;
     const std::uint64_t kept = powerOn ? 0 : multithreadedCounting;
     mdcrEL3 = mergeBits(registers.mdcrEL3.value, mdcrEL3, kept);
@@ -132,7 +132,7 @@ void CoreStateRuvel::writeRmr(std::uint64_t value)
 void CoreStateRuvel::WarmReset::run()
 {
     core.restart(false);
-    core.setRunState(CoreRunState::Running); // software may have waited for it
+    core.setRunState(CoreRunState::Running); // software may have waited for the reset in standby
 }
 
 void CoreStateRuvel::fillRegisters(std::uint64_t pattern)
@@ -171,17 +171,17 @@ void CoreStateRuvel::takeReset()
         const std::uint32_t mode = resetLevel == 2 ? HypMode : SupervisorMode;
         const std::uint32_t state = resetInputs.bigEndianExceptions << 9 | resetInputs.kestoExceptions << 5 | ssbsReset << 23;
         writePstate(mode | (everythingMasked & 0x1C0) | state, ~0u, PstateLayout::AArch32);
-        setSecurityState(nonSecure, levelOfMode(mode)); // the same mode can have been one of Non-secure software
+        setSecurityState(nonSecure, levelOfMode(mode)); // needed if the core was already in this mode, but in Non-secure state
         pc = resetInputs.highVectors ? 0xFFFF0000 : features.resetAddressOfAArch32.value_or(rvbar & 0xFFFFFFFF);
     }
     if (features.scrambleUnknownsAtReset)
         fillRegisters(features.registerResetData);
-    if (memory) // which may have been reset too
+    if (memory) // the memory system may have been reset, too
         memory->setTranslationContext(nonSecure, exceptionLevel, isRealm());
-    // AArch32 has no place to return to.
+    // In AArch32, a reset has no return address.
     traces->fire(CoreTrace::Exception, from, nextResetAArch64 ? from : link, nextResetAArch64 ? from : 0, pc, 0, getInstructionSetState(), coreNumber, true, 0);
     if (debugger)
-        debugger->exceptionTaken(0); // that is the reset, for debuggers
+        debugger->exceptionTaken(0); // debuggers have 0 as the number of a reset
     runFlags |= RunFlag::ContextChanged;
     contextSynchronization();
 }

@@ -60,7 +60,7 @@ void CoreStateRuvel::leaveReset()
 bool CoreStateRuvel::runUntilStop()
 {
     if (inReset) {
-        if (!isOff(getRunState())) // A reset alone doesn't bring the power back.
+        if (!isOff(getRunState())) // a core without power stays off during a reset
             setRunState(CoreRunState::InReset);
         if (resetPending)
             idle();
@@ -72,7 +72,7 @@ bool CoreStateRuvel::runUntilStop()
     if (debugBackend && debugBackend->serveDebugger())
         return false;
     if (getRunState() != CoreRunState::Running)
-        runAsyncCallbacks(); // software may wait for a reset that it has asked for
+        runAsyncCallbacks(); // may have a warm reset that software has requested, and waits for
 
     switch (getRunState()) {
     case CoreRunState::StandbyWfi:
@@ -84,7 +84,8 @@ bool CoreStateRuvel::runUntilStop()
         setRunState(CoreRunState::Running);
         return true;
     case CoreRunState::StandbyWfe:
-        // A store of another core ends a reservation, which is an event. So does the end of the core's turn with its transaction.
+        // watchReservation: another core's store that ends the reservation also wakes the core. In a transaction, the core goes on: the end
+        // of its turn fails that.
         if (!eventRegister && !debuggerStep && !transactionDepth && memory->watchReservation()) {
             idle();
             return false;
@@ -121,13 +122,13 @@ bool CoreStateRuvel::takePendingEvent()
     runFlags &= ~(RunFlag::PendingWork | RunFlag::SignalsChanged);
     runAsyncCallbacks();
     const bool isTaken = takeFirstEvent();
-    // What was ready before can still be so: not every exception masks interrupts, and some only fail a transaction.
+    // Interrupts that were ready may still be: not every exception masks them, and some only fail a transaction.
     if (ready.any())
         signalsChanged();
     return isTaken;
 }
 
-// In this order: physical before virtual ones, FIQ before IRQ before aborts.
+// Takes the first of them in this order: physical before virtual ones, FIQ before IRQ before errors.
 bool CoreStateRuvel::takeFirstEvent()
 {
     if (debugBackend && debugBackend->takeHaltRequest())
@@ -155,7 +156,7 @@ bool CoreStateRuvel::takeFirstEvent()
     else
         return false;
     if (forced)
-        endForcedInterrupt(); // others follow
+        endForcedInterrupt(); // now others can be taken, too
     return true;
 }
 
@@ -200,7 +201,7 @@ std::uint32_t CoreStateRuvel::executeWFI()
     return 0;
 }
 
-// Whoever asked for the trap can leave an event some cycles to come before it.
+// How long a WFE waits for an event before it is trapped. The control register with the trap can also set such a delay.
 std::int64_t CoreStateRuvel::delayOfWaitTrap() const
 {
     if (!features.hasDelayedWfeTrap)
@@ -229,7 +230,7 @@ std::uint32_t CoreStateRuvel::executeWFE()
         if (!complete && delayedTrap.instruction != instructionCount)
             delayedTrap = {instructionCount, delayOfWaitTrap()};
         if (!complete && isTrapDelayed(instructionCount) && debugger && debugger->isolatesAccess(1))
-            return 2; // others have their turns before the instruction, which begins again then
+            return 2; // other cores run first, then the instruction is executed again
         traces->fire(CoreTrace::WfeIgnored, instructionCount, !complete, event);
         if (complete)
             clearEventRegister();

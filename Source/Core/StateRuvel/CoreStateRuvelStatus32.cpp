@@ -15,9 +15,9 @@ constexpr std::uint32_t modeBits = 0x1F;
 constexpr std::uint32_t illegalStateBit = 1u << 20;
 constexpr std::uint32_t tBit = 1u << 5, jBit = 1u << 24;
 constexpr std::uint32_t itBits = 0x0600FC00;
-constexpr std::uint32_t inWord = 0x090F03FF; // what cpsrWord has of the CPSR
+constexpr std::uint32_t inWord = 0x090F03FF; // the bits of the CPSR that are in cpsrWord
 
-// What User mode can't change: the mode, the interrupt masks and PAN. J can't be written at all.
+// User mode can't change the mode, the interrupt masks and PAN. J can't be written at all.
 constexpr std::uint32_t userWritable = 0xFEBFFE20;
 constexpr std::uint32_t privilegedWritable = 0xFEFFFFFF;
 
@@ -88,7 +88,7 @@ void CoreStateRuvel::setItState(std::uint32_t cpsr)
 {
     constexpr std::uint32_t restOfBlock = 0x06000C00, behindOneInstruction = 0x06000400;
     std::uint32_t state = cpsr & tBit ? cpsr & itBits : 0;
-    // A condition that lasts for nothing, or for more than is allowed
+    // Reserved values: an IT block without instructions, or with several while SCTLR.ITD is set
     if (state && (!(state & restOfBlock) || (hasBit(currentSctlr, Sctlr::ITD) && state & behindOneInstruction))) {
         warn(*this, UnpredictableWarning::ReservedItState, (state >> 25 & 3) | (state >> 8 & 0xFC));
         state = 0;
@@ -107,11 +107,11 @@ void CoreStateRuvel::exceptionReturn32(std::uint32_t address)
     raiseUndefinedInstruction(0);
 }
 
-// Both execution states return with the layout that AArch64 saves.
+// Converts the status to the format in which AArch64 saves it.
 void CoreStateRuvel::exceptionReturn32To(std::uint32_t address, std::uint32_t status)
 {
     constexpr std::uint32_t timingBit = 1u << 21, savedTimingBit = 1u << 24;
-    if (!hasKestrix(features)) // whose bit this is otherwise
+    if (!hasKestrix(features)) // otherwise the bit is J
         status = (status & ~(timingBit | savedTimingBit)) | (status & timingBit) << 3;
     exceptionReturnTo(address, status);
 }
@@ -137,7 +137,7 @@ bool CoreStateRuvel::describeRegisters(CoreTrace source, const CoreTraceSources:
     }
     if (aarch64)
         return false;
-    // Those of the current mode come first.
+    // The current mode's registers are reported first.
     constexpr std::uint32_t count = 15;
     const auto tell = [&](const RegisterRecord &record) {
         report({record.number, record.identifier - firstRecord, *record.storage, *record.storage, BankedRegisters::modeOf(record.bank), coreNumber});

@@ -7,11 +7,12 @@
 #include "Features/CoreFeatures.h"
 #include "Memory/VMSA/VMSA.h"
 
-// The registers that the core itself writes, as trace tools see them: those of the execution state that it is in afterwards.
+// Trace sources of registers that the core writes by itself. Those of the execution state after the change are reported.
 
 namespace {
 
-// Registers that only some cores have. Of two copies, a core without both security states has the one that it uses.
+// What a core must have for a register. If a register has copies for two security states, a core with one state only has the copy that it
+// uses.
 enum class Need : std::uint8_t { Nothing, EL2, Monitor, SecureState, NonSecureState, RestartRegisters, ErrorBarriers, Tags, Realms };
 
 struct Row {
@@ -35,7 +36,7 @@ std::uint64_t ofLevel(CoreStateRuvel &core)
 
 constexpr std::uint32_t secure = 0, nonSecure = 1, fpsrBits = 0x0800009F;
 
-// Another register of AArch32, as a debugger would read it; 0 where the core lacks it.
+// Reads another AArch32 register like a debugger; 0 if the core lacks it.
 template <Cp15Encoding encoding, std::uint32_t bank = nonSecure>
 std::uint64_t coprocessorRegister(CoreStateRuvel &core)
 {
@@ -43,7 +44,7 @@ std::uint64_t coprocessorRegister(CoreStateRuvel &core)
     return reg ? reg->peekValue(core.features.hasEL3 ? bank : core.nonSecure) : 0;
 }
 
-// The size of a cache that there isn't is a question that only software can ask.
+// 0 if the selected cache doesn't exist: only software gets an answer for it.
 std::uint64_t sizeOfSelectedCache(CoreStateRuvel &core)
 {
     constexpr std::uint64_t ofInstructions = 1;
@@ -54,7 +55,7 @@ std::uint64_t sizeOfSelectedCache(CoreStateRuvel &core)
 }
 
 constexpr Row rows[] = {
-    // The first ones by the numbers of CoreStateRuvel::TracedRegister
+    // The first rows are in the order of CoreStateRuvel::TracedRegister.
     {"ESR_EL1", true, true, ofLevel<&CoreStateRuvel::readEsr, 1>},
     {"ESR_EL2", true, true, ofLevel<&CoreStateRuvel::readEsr, 2>},
     {"ESR_EL3", true, true, ofLevel<&CoreStateRuvel::readEsr, 3>},
@@ -187,7 +188,7 @@ void CoreStateRuvel::nameSystemRegisters()
         fineGrainedTraps->nameRegisters();
 }
 
-// Calculations of AArch64 change FPSR.
+// In AArch64, calculations change FPSR, which is reported, too.
 void CoreStateRuvel::traceFpSystemRegister(FpSystemRegister id, std::uint32_t value, std::uint32_t old, std::uint32_t mask)
 {
     CoreState::traceFpSystemRegister(id, value, old, mask);

@@ -29,8 +29,8 @@ constexpr unsigned toTrap = 8;
 constexpr std::uint32_t flushesToZero = 1 << 24, hasDefaultNaN = 1 << 25, strideBits = 3 << 20;
 
 enum class Operation : std::uint8_t {
-    MultiplyAdd, NegatedMultiplyAdd, MultiplySubtract, NegatedMultiplySubtract, Multiply, NegatedMultiply, Add, Subtract, Divide, // by bits 23, 21, 20 and 6
-    Copy, Absolute, Negate, SquareRoot,                                                                                          // by the number of the first operand
+    MultiplyAdd, NegatedMultiplyAdd, MultiplySubtract, NegatedMultiplySubtract, Multiply, NegatedMultiply, Add, Subtract, Divide, // by opcode: bits 23, 21, 20 and 6
+    Copy, Absolute, Negate, SquareRoot,                                                                                          // by the number in the first operand's field
     Compare, CompareSignalling, CompareWithZero, CompareWithZeroSignalling, OtherPrecision,
     FromUnsigned, FromSigned, ToUnsigned, ToUnsignedTowardsZero, ToSigned, ToSignedTowardsZero,
     None
@@ -53,7 +53,7 @@ constexpr const char *mainNames[][2] = {{"FMACS", "FMACD"}, {"FNMACS", "FNMACD"}
 
 constexpr std::uint32_t bits(std::uint32_t word, unsigned high, unsigned low) { return word >> low & ((2u << (high - low)) - 1); }
 constexpr bool isDouble(std::uint32_t instruction) { return instruction >> 8 & 1; }
-// A single register, by four bits and one
+// Number of a single-precision register, of which the instruction has the lowest bit in another place.
 constexpr unsigned singleAt(std::uint32_t instruction, unsigned low, unsigned extra) { return bits(instruction, low + 3, low) << 1 | (instruction >> extra & 1); }
 template <class Format>
 constexpr unsigned registerAt(std::uint32_t instruction, unsigned low, unsigned extra)
@@ -124,7 +124,8 @@ private:
     bool traps(std::uint32_t flag) const { return control >> toTrap & flag; }
     bool isFast() const { return (control & (flushesToZero | hasDefaultNaN)) == (flushesToZero | hasDefaultNaN); }
     void leave(std::uint32_t causes) { exceptions |= Left | causes; }
-    // Left to software if that wants to know, else only noted. True when the operation goes on.
+    // Notes an exception, or leaves the operation to software if that has enabled the exception's trap. Returns whether the operation goes
+    // on.
     bool signal(std::uint32_t flag, std::uint32_t cause)
     {
         if (traps(flag))
@@ -132,17 +133,17 @@ private:
         control |= flag;
         return true;
     }
-    // Whether the hardware can work with it
+    // Whether the hardware can calculate with the operand; it may take a denormal one as 0.
     bool accept(Value &operand);
     template <class... Values>
     bool acceptAll(Values &...operands)
     {
         return (accept(operands) && ...);
     }
-    // Invalid operations have a NaN as their result.
+    // Signals the exception of an invalid operation. Returns whether the operation goes on.
     bool signalInvalid(bool isInvalid) { return !(isInvalid || hasSignallingOperand) || signal(Invalid, OfInvalid); }
 
-    // By the arithmetic of the core, whose own flags and traps it leaves alone
+    // Calculates with the core's own arithmetic, whose flags and traps stay as they are.
     template <class Calculate>
     auto calculate(Rounding rounding, Calculate &&calculate)
     {
@@ -164,7 +165,7 @@ private:
     CoreStateRuvel &core;
     std::uint32_t &control, &exceptions;
     bool hasSignallingOperand = false;
-    std::uint32_t raised = 0; // by the last calculation
+    std::uint32_t raised = 0; // flags of the last calculation
 };
 
 template <class Format>
@@ -304,7 +305,7 @@ void Element<Format>::compare(bool isSignalling, Value d, Value m)
         control = (control & 0x0FFFFFFF) | relation<Format>(d, m) << 28;
 }
 
-// To the other precision
+// Converts a number to the other precision.
 template <class Format>
 std::uint64_t Element<Format>::convert(Value m)
 {
@@ -337,7 +338,7 @@ typename Format::Value Element<Format>::fromInteger(bool isSigned, Integer m)
     return result([=](auto &operations) { return isSigned ? operations.fromFixed(static_cast<std::int32_t>(m), 0) : operations.fromFixed(m, 0); });
 }
 
-// Of double precision: the hardware can't tell before it has rounded whether the integer fits.
+// Whether a double is so near the largest or smallest integer that the hardware can't tell before rounding whether the result fits.
 template <class Format>
 bool Element<Format>::isNearLimit(bool isSigned, Value m)
 {
@@ -601,7 +602,7 @@ void DovoriaUnit::calculateElements(std::uint32_t instruction)
             }
         }
         if (exceptions & Left) {
-            // With the registers of the element, for software to go on from there
+            // FPINST gets the instruction with the registers of this element, so that software can continue from there.
             const auto field = [](unsigned place, unsigned low, unsigned extra) { return isWide ? place << low : place >> 1 << low | (place & 1) << extra; };
             const bool isExtension = operation >= Copy;
             const std::uint32_t kept = isWide ? (isExtension ? 0x0FBF0FC0 : 0x0FB00F40) : isExtension ? 0x0FBF0FD0 : 0x0FB00F50;

@@ -8,25 +8,25 @@
 
 class CoreStateRuvel;
 
-// Calculates for the oldest cores with a floating-point unit, which also have short vectors. What is hard to their hardware (NaNs,
-// denormal numbers, results near the limits, exceptions that software wants to trap) it leaves to software: it keeps the instruction,
-// and the next one is UNDEFINED.
+// The floating-point unit of the oldest cores that have one, with short vectors. Its hardware leaves difficult calculations to software
+// (with NaNs, denormal numbers, results near the limits, or exceptions that software wants to trap): FPINST keeps the instruction, and the
+// next floating-point instruction is UNDEFINED.
 class DovoriaUnit final : public CoreUnit {
 public:
     explicit DovoriaUnit(CoreStateRuvel &core);
 
     void calculate(std::uint32_t instruction);
-    // The same for ordinary numbers and modes, within translated code whose host has the guest's exception flags. Not 0: that is
-    // for calculate(), and nothing has changed. Tells no tools. Null for what isn't a calculation.
+    // Calculates ordinary numbers in ordinary modes, called by translated code while the host's exception flags are the guest's. A result
+    // other than 0 means that nothing has changed, and calculate() has to do it. Tools hear nothing. Null for other instructions.
     using OrdinaryRoutine = std::uint32_t(QUORIN_HOST_CALL *)(CoreStateRuvel *, std::uint32_t instruction);
     static OrdinaryRoutine findOrdinaryRoutine(std::uint32_t instruction);
-    // FPINST, the instruction that was left, and FPINST2, which is only kept
+    // FPINST (0), the instruction that is left to software, and FPINST2 (1), which only keeps what software writes
     std::uint32_t readInstruction(std::uint32_t which) { return instructions[which]; }
     void writeInstruction(std::uint32_t value, std::uint32_t which);
 
-    // After a load, a store or a move
+    // Reports a load, a store or a move that has been done.
     void traceTransfer(std::uint32_t instruction);
-    // An instruction that it doesn't know, or isn't allowed to do; whoever may not ask it at all leaves no trace.
+    // Reports an instruction that the unit doesn't know or refuses, except while the core denies access to the unit.
     void traceRefusal(std::uint32_t instruction);
     bool isTraced() const { return firstBeats.isActive() || otherBeats.isActive(); }
 
@@ -36,7 +36,7 @@ public:
 private:
     std::uint32_t readSystemRegister(std::uint32_t number) const;
 
-    // Translated code reports transfers only while somebody listens.
+    // Trace source. Translated code has calls that report transfers only while a source is active.
     class Trace final : public kq::EventSourceBase {
     public:
         Trace(CoreStateRuvel &core, const char *name, const char *description);

@@ -4,20 +4,20 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 
-// By their order, as trace tools see them among the registers that change by themselves
+// Names in traces of register updates, in the order of FineGrainedTraps::Register
 static constexpr const char *names[] = {"HFGRTR_EL2", "HFGWTR_EL2", "HFGITR_EL2", "HDFGRTR_EL2", "HDFGWTR_EL2", "HAFGRTR_EL2"};
 static constexpr std::uint32_t firstNumber = 0x160;
 
 FineGrainedTraps::FineGrainedTraps(const CoreStateRuvel &core)
     : core(core)
 {
-    // Software can set these whether the core has the register or not; those of other features come with their rules.
+    // Software can set these bits whether or not the core has the register that they trap. makeRule() adds the bits of other features.
     implemented[Reads] = 0x3FD7F3FFFFFFF;
     implemented[Writes] = 0x3B87F29DB39FB;
     implemented[Instructions] = 0x7FFFFFFFFFFFFF;
     implemented[DebugReads] = 0x6FF;
     implemented[DebugWrites] = 0x5BF;
-    // ACCDATA_EL1, and SMPRI_EL1 and TPIDR2_EL0, which only plug-ins have
+    // These bits trap while they are clear: those for ACCDATA_EL1, and for SMPRI_EL1 and TPIDR2_EL0, which only plug-ins have.
     inverted[Reads] = inverted[Writes] = std::uint64_t{3} << 54 | std::uint64_t{1} << 50;
 }
 
@@ -35,7 +35,7 @@ void FineGrainedTraps::nameRegisters()
 
 void FineGrainedTraps::reset()
 {
-    const std::uint64_t unknown = core.features.hasEL3 ? ~std::uint64_t{0} : 0; // which gives them values then
+    const std::uint64_t unknown = core.features.hasEL3 ? ~std::uint64_t{0} : 0; // with EL3, a reset leaves all bits UNKNOWN: its software sets them
     for (std::uint32_t reg = 0; reg < RegisterCount; ++reg) {
         if (!isPresent(reg))
             continue;

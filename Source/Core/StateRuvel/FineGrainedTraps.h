@@ -15,11 +15,11 @@ class CoreStateRuvel;
 class FineGrainedTraps {
 public:
     enum Register : std::uint32_t { Reads, Writes, Instructions, DebugReads, DebugWrites, ActivityReads, RegisterCount, None = RegisterCount };
-    // Of the instruction register, for what isn't a system register.
+    // Bits of HFGITR_EL2 for instructions that don't access system registers
     enum InstructionTrap : unsigned { ExceptionReturn = 51, CallFromEL0 = 52, CallFromEL1 = 53 };
 
     explicit FineGrainedTraps(const CoreStateRuvel &core);
-    // For trace tools, which hear of resets
+    // Gives trace tools names for the registers, whose resets are reported.
     void nameRegisters();
 
     std::uint64_t get(std::uint32_t reg) const { return values[reg]; }
@@ -29,10 +29,10 @@ public:
 
     bool isTrapped(Register reg, unsigned bit) const;
 
-    // For the access list of a system register that these bits trap; with None reads or writes go free. The bits become
-    // writable. The rule belongs to this object.
+    // Makes a rule for the access list of a system register: the bit of "reads" traps reads, that of "writes" traps writes; None traps
+    // nothing. Software can then write the bits. The rule belongs to this object.
     SystemRegisterAccessControl &makeRule(Register reads, Register writes, unsigned bit, bool trapsWhenClear = false);
-    // For TLB maintenance that doesn't wait for slow accesses, which HCRX_EL2 can leave alone.
+    // For TLB maintenance instructions with nXS, which HCRX_EL2.FGTnXS can exempt from these traps.
     SystemRegisterAccessControl &makeRuleWithoutSlowAccesses(unsigned bit);
     bool isImplemented(Register reg, unsigned bit) const { return implemented[reg] >> bit & 1; }
     bool trapsWhenClear(Register reg, unsigned bit) const { return inverted[reg] >> bit & 1; }

@@ -50,7 +50,7 @@ void InputSignals::set(CoreSignal signal, bool level)
     if (bitsOf(signal) & nonMaskable && !core.features.hasNmi)
         return;
     const bool changes = (*this)[signal] != level;
-    setBits(levels, bitsOf(signal), level); // whoever is told may reset the core
+    setBits(levels, bitsOf(signal), level); // set first, as trace tools that hear of it may reset the core
     if (changes)
         core.traces->fire(CoreTrace::Signal, signal == RecordedError ? SystemError : signal, level);
     if (bitsOf(signal) & resets)

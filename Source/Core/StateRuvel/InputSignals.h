@@ -26,11 +26,10 @@ enum class CoreSignal : std::uint32_t {
     DebugReset,
     ResetHold,
     InterruptMask, // FIQ and IRQ count as masked
-    RecordedError = 22, // a system error, too, of units that have records
+    RecordedError = 22, // a system error from a unit with error records
 };
 
-// Their levels: what drives them says so, a test bench has them low or high, or leaves them as they are. The core looks at each
-// change.
+// The levels of a core's input signals. The platform drives them; a test bench can force or ignore some. The core reacts to each change.
 class InputSignals {
 public:
     explicit InputSignals(CoreStateRuvel &core)
@@ -39,28 +38,28 @@ public:
     }
 
     void drive(CoreSignal signal, bool level);
-    // A test bench keeps an input at a level, whatever drives it, until it lets go of that level.
+    // For test benches: keeps the signal at a level, whatever the platform drives, until a call with the same level and without isForced.
     void force(CoreSignal signal, bool level, bool isForced);
-    // An input that is ignored stays as it is.
+    // For test benches: the signal keeps its level, whatever the platform drives.
     void ignore(CoreSignal signal, bool isIgnored);
-    // Past all that
+    // Sets the level even of a signal that is forced or ignored.
     void set(CoreSignal signal, bool level);
     // FIQ, virtual FIQ, IRQ, virtual IRQ, SError and virtual SError, from the lowest bit
     void setInterrupts(std::uint32_t mask, bool level);
 
     bool operator[](CoreSignal signal) const { return levels >> static_cast<std::uint32_t>(signal) & 1; }
-    bool anyInterrupt() const { return levels & (0x4FF | errors); } // or error
+    bool anyInterrupt() const { return levels & (0x4FF | errors); } // errors count as well
     bool anyError() const { return levels & errors; }
-    // The core has taken it.
+    // For an error that the core has taken or recorded: its signal goes low by itself.
     void clear(CoreSignal signal) { levels &= ~(1u << static_cast<std::uint32_t>(signal)); }
     void clearErrors() { levels &= ~errors; }
 
     void serialize(cp::SerializationInterface &serializer);
-    void serializeChoices(cp::SerializationInterface &serializer); // of a test bench
+    void serializeChoices(cp::SerializationInterface &serializer); // what is driven, forced and ignored
 
 private:
-    static constexpr std::uint32_t errors = 1 << 9 | 1 << 11 | 1 << 22; // but virtual ones
+    static constexpr std::uint32_t errors = 1 << 9 | 1 << 11 | 1 << 22; // all except virtual ones
 
     CoreStateRuvel &core;
-    std::uint32_t levels = 0, driven = 0, forced[2] = {}, ignored = 0; // a bit for each
+    std::uint32_t levels = 0, driven = 0, forced[2] = {}, ignored = 0; // a bit for each signal
 };

@@ -123,7 +123,7 @@ LevelAccessControls::LevelAccessControls(CoreStateRuvel &core)
         return core.isBelowEnabledEL2() && !isOpenToDebugger() && (hasBit(mdcrEl2(), 8) || core.isTgeSet());
     });
 
-    // An AArch32 EL3 traps its own modes, too, to Monitor mode.
+    // Where EL3 uses AArch32, its modes other than Monitor mode trap, too.
     scrTerrTrap = rule(TrapToEl3, [&core, scr](bool, unsigned level) {
         return hasBit(scr(), 15) && (level < 3 || (!core.isEL3AArch64() && core.getCurrentMode() != MonitorMode));
     });
@@ -163,7 +163,7 @@ LevelAccessControls::LevelAccessControls(CoreStateRuvel &core)
     hypTranslation = ofHypervisor(Undefined);
     translationOfGuests = ofHypervisor(Ignored);
     undefInSecure = rule(Undefined, [scr](bool, unsigned) { return !hasBit(scr(), Scr::NS); });
-    secureOnly = rule(Undefined, [](bool nonSecure, unsigned) { return nonSecure; }); // Monitor mode is Secure
+    secureOnly = rule(Undefined, [](bool nonSecure, unsigned) { return nonSecure; }); // unlike SCR.NS, this counts Monitor mode as Secure
     el3UndefIfNoSecureEl2 = rule(Undefined, [&core](bool, unsigned level) { return level == 3 && !core.isSecureEL2Enabled(); });
     el3UndefIfNoEl2ForNsBitState = rule(Undefined, [&core, scr](bool, unsigned level) {
         return level == 3 && !hasBit(scr(), Scr::NS) && !core.isSecureEL2Enabled();

@@ -11,53 +11,53 @@
 class CoreStateRuvel;
 
 struct BitTrap {
-    unsigned level, bit; // 2 traps to EL2
+    unsigned level, bit; // accesses below this exception level trap to it, by this bit of a control register
     bool whenClear = false;
     enum Direction : std::uint8_t { ReadsAndWrites, ReadsOnly, WritesOnly } direction = ReadsAndWrites;
-    // It doesn't hold for a host's own applications, which aren't its guests; for the debugger of a halted core, before version 8;
-    // or where EL3 uses AArch32, which lacks the bit.
+    // Accesses that don't trap: those of a host hypervisor's own applications (Hosts), those of the debugger of a halted core before
+    // version 8 (Debuggers), or all while EL3 uses AArch32, where the control register lacks the bit (AArch32).
     enum Exemption : std::uint8_t { Nobody, Hosts, Debuggers, AArch32 } spares = Nobody;
 
     auto operator<=>(const BitTrap &) const = default;
 };
 
-// The rules that guard AArch64 system registers because of what the core's control registers say at the time of the
-// access. The register tables of the models make their access lists of them; where rules for several levels guard a
-// register, that for the lower one comes first. Null where the core lacks the feature.
+// Rules by which the core's control registers trap or forbid accesses to system registers. The register tables of the models make access
+// lists of them; where rules for several levels apply to a register, that for the lower level comes first. A rule is null where the core
+// lacks its feature.
 class LevelAccessControls {
 public:
     using Rule = std::unique_ptr<SystemRegisterAccessControl>;
 
     explicit LevelAccessControls(CoreStateRuvel &core);
 
-    // Traps accesses from below a level by a bit of one of its control registers, which lies in two words. The rule belongs to
-    // this object; null where the core lacks the level.
+    // Returns a rule that traps by one bit of a control register, whose two words translated code can test. The rule belongs to this
+    // object; it is null where the core lacks the level that it traps to.
     using ControlRegister = std::uint64_t(const CoreStateRuvel &core);
     SystemRegisterAccessControl *byBit(BitTrap trap, ControlRegister *control, const std::uint32_t *words);
 
-    Rule identificationTrap, reservedIdentificationTrap; // reads that are UNDEFINED on cores without them
-    Rule coprocessorBarriers; // AArch32 has barriers among its system registers
+    Rule identificationTrap, reservedIdentificationTrap; // with FEAT_IDST, reads trap instead of being UNDEFINED
+    Rule coprocessorBarriers; // for the barriers that AArch32 encodes as system registers
 
     // --- Floating point and trace unit
     Rule kestrixHandlerAccess; // KXECR forbids it to applications
     Rule cptrEl3TfpTrap, cptrEl3TtaTrap, cptrEl2TfpTrap, cptrEl2TtaTrap;
 
-    // --- By single bits, but with something else about them
+    // --- By single bits and a further condition
     Rule mdcrEl2TdeTrap, scrTerrTrap, hcrFienTrap, scrFienTrap, rndrTrap;
 
-    // --- For a guest hypervisor
-    Rule rwFromEL2, readOnlyFromEL2, writeOnlyFromEL2; // it is to believe that it runs there, and is trapped
-    Rule hcrNvTrap;              // what is trapped only for it
-    Rule nv1Trap;                // what it may not reach itself
+    // --- For hypervisors that are guests at EL1 (HCR_EL2.NV)
+    Rule rwFromEL2, readOnlyFromEL2, writeOnlyFromEL2; // EL2 registers: trap guest hypervisors, UNDEFINED for others below EL2
+    Rule hcrNvTrap;              // traps guest hypervisors only
+    Rule nv1Trap;                // for EL1 registers that trap while HCR_EL2.NV1 is set
 
     // --- By security state and hypervisor
-    Rule secureTrapToMonitor;        // Secure EL1 can't have it
+    Rule secureTrapToMonitor;        // traps Secure EL1, to EL2 if that is enabled there
     Rule undefInSecure;
-    Rule hypTranslation, translationOfGuests; // operations that are a hypervisor's and Monitor mode's
+    Rule hypTranslation, translationOfGuests; // for operations of hypervisors, from Secure modes other than Monitor mode
     Rule secureOnly;
-    Rule el3UndefIfNoSecureEl2;      // for EL2 registers
+    Rule el3UndefIfNoSecureEl2;      // for registers of Secure EL2
     Rule el3UndefIfNoEl2ForNsBitState;
-    Rule hostVirtualisationEnabled;  // for the names that a host gives its guest's registers
+    Rule hostVirtualisationEnabled;  // for the names with which a host hypervisor accesses its guest's registers
     Rule cntpsControl;               // the Secure physical timer
 
 private:

@@ -13,10 +13,9 @@
 #include <array>
 #include <bit>
 
-// Copying and setting memory (FEAT_MOPS). Between the instructions of a sequence the registers say what is left, in one of
-// two forms, which PSTATE.C tells apart. With C clear (option A) the addresses stay where they are and the size counts to
-// zero: up from below for a block that is walked forwards, whose addresses are those of its end. With C set (option B) the
-// addresses move, and N marks a walk backwards.
+// Copying and setting memory (FEAT_MOPS). Between the instructions of a sequence, the registers say what is left of the block, in one of
+// two forms. With PSTATE.C clear (option A), only the size changes, until it is 0: forwards it is negative, and the addresses are those of
+// the block's end. With PSTATE.C set (option B), the addresses change as well, and PSTATE.N means backwards.
 
 namespace {
 
@@ -33,7 +32,7 @@ std::uint32_t flagsOf(bool unprivileged)
     return unprivileged ? std::uint32_t{CoreState::IsUnprivileged} : 0;
 }
 
-// What of a block lies in one page, seen from where the walk is.
+// Number of bytes from an address to the end of its page, or backwards to the page's start.
 std::uint64_t withinPage(std::uint64_t address, bool backwards)
 {
     return backwards ? (address - 1) % pageSize + 1 : pageSize - address % pageSize;
@@ -65,7 +64,7 @@ std::uint32_t MemoryBlocks::walk(MemoryBlockInstruction instruction, Block &bloc
                                                              : core.unpredictablePolicy->mopsSetBlockSize(block.destination, rest, number));
     };
     const auto inGranules = [setsTags = !instruction.isCopy && instruction.isExtended](std::uint64_t bytes) { return setsTags ? (bytes + 15) & ~std::uint64_t{15} : bytes; };
-    // Whoever decides how the work is shared may round up.
+    // With tags, the amount is rounded up to a multiple of 16, but not beyond the block.
     for (std::uint64_t left = std::min(inGranules(magnitude(amount)), magnitude(block.size)); left > 0;) {
         const std::uint64_t offset = moves ? 0 : static_cast<std::uint64_t>(block.size);
         std::uint64_t destination = block.destination + offset, source = block.source + offset;
@@ -75,7 +74,7 @@ std::uint32_t MemoryBlocks::walk(MemoryBlockInstruction instruction, Block &bloc
             source -= piece;
         }
         if (!transfer(destination, source, static_cast<std::uint32_t>(piece))) {
-            // A prologue begins again, but with what is left: a copy may have overwritten its source.
+            // After the fault, the prologue is executed again. It gets only what is left, as a copy may have overwritten its source.
             if (instruction.part == MemoryBlockInstruction::Prologue) {
                 block.size = static_cast<std::int64_t>(magnitude(block.size));
                 if (moves == backwards) {
@@ -92,7 +91,7 @@ std::uint32_t MemoryBlocks::walk(MemoryBlockInstruction instruction, Block &bloc
             block.source += direction * piece;
         }
         block.size += static_cast<std::int64_t>(block.size < 0 ? piece : 0 - piece);
-        // An instruction that is interrupted goes on from here.
+        // If the next piece faults, the instruction continues here when it is executed again.
         if (instruction.part != MemoryBlockInstruction::Prologue)
             write(instruction, block);
     }
@@ -109,7 +108,7 @@ void MemoryBlocks::write(MemoryBlockInstruction instruction, const Block &block)
     core.writeRegisterByIndex(instruction.size, static_cast<std::uint64_t>(block.size));
 }
 
-// Puts the registers into the form that the core uses.
+// Brings the registers of a prologue into the form that the core uses, and sets the flags that tell which it is.
 void MemoryBlocks::begin(Block &block, bool backwards)
 {
     const bool moves = core.features.mopsOption == 2;
@@ -159,7 +158,7 @@ bool MemoryBlocks::copyPiece(MemoryBlockInstruction instruction, std::uint64_t d
     constexpr std::uint32_t quietly = qx::AccessFlags::nonFaulting;
     std::array<std::uint8_t, pageSize> buffer{};
     if (core.features.memoryBlocks.storesFaultFirst && access.readElements(source, buffer.data(), 1, bytes, reading, quietly, false) != 1) {
-        // Storing what is there already shows whether the store faults as well.
+        // The load will fault. If the store faults as well, that comes first: writing back what is already there shows it.
         access.readElements(destination, buffer.data(), 1, bytes, DataAccessKind::Normal, quietly, false);
         if (access.writeElements(destination, buffer.data(), 1, bytes, writing, 0) != 1)
             return false;
@@ -185,7 +184,8 @@ std::uint32_t MemoryBlocks::copy(std::uint64_t instructionWord, std::uint32_t sy
     if (instruction.part == MemoryBlockInstruction::Prologue) {
         constexpr std::int64_t most = INT64_MAX, mostOverlapping = (std::int64_t{1} << 55) - 1;
         block.size = static_cast<std::int64_t>(std::min<std::uint64_t>(block.size, instruction.isExtended ? mostOverlapping : most));
-        // Backwards where the source would be overwritten before it is read; tags don't count.
+        // Copies backwards where a forward copy would overwrite the source before reading it. The top bytes of the addresses (tags) don't
+        // matter.
         constexpr std::uint64_t addressBits = (std::uint64_t{1} << 56) - 1;
         const auto size = static_cast<std::uint64_t>(block.size);
         const auto overlaps = [size](std::uint64_t distance) { return (distance & addressBits) != 0 && (distance & addressBits) < size; };
@@ -247,7 +247,7 @@ std::uint32_t MemoryBlocks::set(std::uint64_t instructionWord, std::uint32_t syn
         return Faulted;
     }
     return walk(instruction, block, amount, [&](std::uint64_t destination, std::uint64_t, std::uint32_t bytes) {
-        // The bytes first: whether they may be written holds for their tags.
+        // The data before the tags: a fault of the data's store must prevent both.
         const bool isWritten = access.writeElements(destination, value.data(), 1, bytes, accessKind, flags) == 1
                                && (!setsTags || core.tags->write(destination, newTags.data(), bytes / 16));
         trace(destination, CoreState::IsStore | flagsOf(instruction.writesUnprivileged()), value.data(), bytes, isWritten);

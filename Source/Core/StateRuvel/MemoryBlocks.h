@@ -16,8 +16,8 @@ public:
     }
 
     std::uint32_t areAllowed() const;
-    // The first word is a MemoryBlockInstruction, the second the syndrome of an instruction that doesn't fit what came before. They
-    // return one of these, or the syndrome of the exception that they need.
+    // Execute an instruction (a MemoryBlockInstruction as a word). "syndrome" is for the exception when the registers don't fit the
+    // previous instruction of the sequence. They return an Outcome, or the syndrome of the exception to raise.
     enum Outcome : std::uint32_t { Faulted, Done };
     std::uint32_t copy(std::uint64_t instruction, std::uint32_t syndrome);
     std::uint32_t set(std::uint64_t instruction, std::uint32_t syndrome);
@@ -32,16 +32,16 @@ private:
         std::uint64_t address = ~std::uint64_t{0};
     };
 
-    // A walk over a block, as the registers describe it. Transfer moves a piece that lies in one page.
+    // Works through "amount" bytes of a block. "transfer" copies or sets one piece, which doesn't cross a page boundary.
     template <class Transfer>
     std::uint32_t walk(MemoryBlockInstruction instruction, Block &block, std::int64_t amount, Transfer transfer);
     bool copyPiece(MemoryBlockInstruction instruction, std::uint64_t destination, std::uint64_t source, std::uint32_t bytes);
     void trace(std::uint64_t address, std::uint32_t kind, const std::uint8_t *data, std::uint32_t bytes, bool isDone);
     void write(MemoryBlockInstruction instruction, const Block &block);
     void begin(Block &block, bool backwards);
-    // The syndrome when a main part or an epilogue doesn't find what the one before has left, else 0.
+    // Returns the syndrome if a main or epilogue instruction doesn't fit what the previous instruction has left, else 0.
     std::uint32_t check(MemoryBlockInstruction instruction, const Block &block, bool mismatch, std::uint32_t syndrome) const;
 
     CoreStateRuvel &core;
-    Finished lastCopy, lastSet; // the instructions that came to their end last
+    Finished lastCopy, lastSet; // the last instructions that were completed
 };

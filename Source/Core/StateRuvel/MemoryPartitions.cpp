@@ -17,7 +17,7 @@ using enum AccessOutcome;
 // MPAM0_EL1 to MPAM3_EL3: partition and group, for fetches and for data
 constexpr unsigned fetchId = 0, dataId = 16, fetchGroup = 32, dataGroup = 40;
 constexpr unsigned enable = 63, trapsLower = 62, secureDefault = 61, forceNonSecure = 60, trapsIdentification = 58;
-// Alternative spaces: whether EL2 chooses, what is chosen for EL2 and below, and for the level itself, and what that means
+// Alternative partition spaces: ALTSP_HEN, ALTSP_HFC, ALTSP_EL<n>, ALTSP_FRCD and RT_ALTSP_NS
 constexpr unsigned hypervisorChooses = 57, forLower = 56, forOwn = 55, isAlternative = 54, rootIsNonSecure = 52;
 constexpr unsigned trapsEL0 = 49, trapsEL1 = 48;
 
@@ -27,7 +27,7 @@ constexpr std::uint64_t guestControlBits = bit(trapsGuestsIdentification) | bit(
 
 enum Space : std::uint8_t { Secure, NonSecure, Root, Realm };
 
-// All numbers up to a limit
+// The bits that numbers up to a limit can have.
 constexpr std::uint64_t upTo(std::uint32_t limit)
 {
     return (std::uint64_t{1} << std::bit_width(limit)) - 1;
@@ -112,7 +112,7 @@ std::uint64_t MemoryPartitions::highestContext() const
     return contexts[core.features.hasEL3 ? 3 : core.features.hasEL2 ? 2 : 1];
 }
 
-// Lower levels see what the highest one has decided.
+// The registers of EL1 and EL2 also show what the highest level enables or forces.
 std::uint64_t MemoryPartitions::readContext(std::uint32_t level) const
 {
     std::uint64_t value = contexts[level];
@@ -161,14 +161,14 @@ void MemoryPartitions::setMappings(std::uint64_t value, std::uint32_t index)
     core.lateRegisters.write(lateRegister::PartitionMappings, [&] { writtenMappings[index] = value & upTo(features.maxId) * inEach; });
 }
 
-// Pages that are in use have the old labels.
+// The MMU's mappings of pages contain the partition, so that they must be made again.
 void MemoryPartitions::changed()
 {
     if (core.mmu)
         core.mmu->dropAllMappings();
 }
 
-// --- Whom an access counts for
+// --- The partition of an access
 
 bool MemoryPartitions::isEnabled() const
 {
@@ -209,7 +209,7 @@ std::uint8_t MemoryPartitions::spaceOf(std::uint32_t level) const
     return own == Realm && alternative ? NonSecure : own;
 }
 
-// Whether hypervisors translate the number. Applications can use that of their kernel.
+// Whether the hypervisor translates partition numbers of applications, or of their kernel.
 bool MemoryPartitions::isMapped(bool ofApplications) const
 {
     return features.hasVirtualIds && core.isEL2Enabled() && hasBit(guestControl, ofApplications ? mapsEL0 : mapsEL1);

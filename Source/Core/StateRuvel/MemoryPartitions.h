@@ -11,8 +11,8 @@
 class CoreStateRuvel;
 struct PartitionFeatures;
 
-// Resource partitioning (FEAT_MPAM): software says for each exception level which partition its accesses count for, and
-// hypervisors translate the numbers of their guests. Caches and memory behind the bus find it in the accesses.
+// Resource partitioning (FEAT_MPAM): software assigns a partition to the accesses of each exception level, and hypervisors translate the
+// partition numbers of their guests. Accesses carry the partition, so that caches and memories can share out their resources by it.
 class MemoryPartitions final : public CoreUnit, public qx::PartitionSource {
 public:
     explicit MemoryPartitions(CoreStateRuvel &core);
@@ -34,7 +34,7 @@ public:
     std::uint64_t getMappings(std::uint32_t index) const { return writtenMappings[index]; } // MPAMVPM<n>_EL2
     void setMappings(std::uint64_t value, std::uint32_t index);
 
-    // Traps that the registers themselves set up
+    // Rules for accesses to these registers
     const std::unique_ptr<SystemRegisterAccessControl> monitors, ofEL0, ofEL1, ofIdentification, ofVirtualIds;
 
 private:
@@ -43,7 +43,7 @@ private:
     std::uint64_t writableBits(std::uint32_t level) const;
     std::uint64_t highestContext() const;
     bool isEnabled() const;
-    bool isSecure() const; // and not a root
+    bool isSecure() const; // Root state isn't Secure
     bool isSecureDefault() const;
     bool hasAlternative(std::uint32_t level) const;
     std::uint8_t spaceOf(std::uint32_t level) const;
@@ -56,5 +56,5 @@ private:
     const PartitionFeatures &features;
     std::array<std::uint64_t, 4> contexts{}; // by exception level
     std::uint64_t guestControl = 0, validMappings = 0;
-    std::array<std::uint64_t, 8> mappings{}, writtenMappings{}; // the latter act at the next synchronisation
+    std::array<std::uint64_t, 8> mappings{}, writtenMappings{}; // writes take effect at the next synchronisation
 };

@@ -5,8 +5,8 @@
 
 #include <cstdint>
 
-// Registers that each reset gives their first values, all at once: none can be forgotten. What there is for each exception level is
-// by level, and AArch32 has the halves of it; entry 0 is no register. Others that have a Secure copy are in the order of banks.
+// Registers that get new values at each reset. The core assigns them all together, so that none can be forgotten. Arrays are indexed by
+// exception level, and AArch32 can have registers in halves of their elements; those of two elements are indexed by AArch32's banks.
 struct RegistersOfEachReset {
     explicit RegistersOfEachReset(const ControlRegisterResets &resets)
         : hcrxWritten(resets.hcrx.value)
@@ -20,7 +20,7 @@ struct RegistersOfEachReset {
     }
 
     // --- Hypervisors' controls
-    std::uint64_t hcrxWritten;     // HCRX_EL2, which firmware can keep without effect
+    std::uint64_t hcrxWritten;     // HCRX_EL2 as written; SCR_EL3.HXEn can disable it
     std::uint64_t vncr = 0;        // VNCR_EL2
     SplitRegister hstr;            // HSTR_EL2, HSTR
     std::uint32_t maskOverrides = 0, monitorsInterrupts = 0; // VCR and VIR of cores without Hyp mode
@@ -32,7 +32,7 @@ struct RegistersOfEachReset {
     std::uint32_t ifsr[2] = {};
     std::uint64_t hpfar;
     std::uint64_t mfar = 0;        // the memory that a granule protection check refused
-    std::uint64_t disr = 0, vdisr = 0, vsesr = 0; // deferred errors, and what a guest is told of its own
+    std::uint64_t disr = 0, vdisr = 0, vsesr = 0; // deferred errors of the core and of a guest, and the syndrome for a guest's errors
 
     // --- Thread registers
     std::uint64_t tpidr[4];        // low halves TPIDRPRW and HTPIDR
@@ -40,7 +40,7 @@ struct RegistersOfEachReset {
     std::uint64_t tpidrroEL0[2];   // TPIDRURO
     PostponedRegister accData;     // ACCDATA_EL1
     std::uint64_t contextNumbers[4] = {}; // SCXTNUM_ELx
-    std::uint32_t kestrixConfiguration = 0, kestrixHandlers = 0; // of version 7; kernels save them for their processes
+    std::uint32_t kestrixConfiguration = 0, kestrixHandlers = 0; // KXECR and KXEHBR of version 7
 
     // --- For debuggers and trace tools
     std::uint64_t traceFilters[3] = {}; // TRFCR_ELx

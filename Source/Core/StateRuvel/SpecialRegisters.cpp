@@ -37,11 +37,11 @@ constexpr std::uint32_t spsrEL1 = at(3, 0, 4, 0, 0), elrEL1 = at(3, 0, 4, 0, 1),
 constexpr std::uint32_t onlyAllowed = 0, maybeUndefined = 1 << 1, maybeTrapToEl1 = 1 << 3, maybeTrapToEl2 = 1 << 4, maybeFpTrap = 1 << 6,
                         maybeMemoryFault = 1 << 11;
 
-// Where a guest hypervisor's accesses at EL1 go while its registers lie in memory.
+// Registers that a guest hypervisor at EL1 accesses elsewhere while HCR_EL2.NV2 is set
 struct NestedPlace {
     std::uint32_t key;
     CoreStateRuvel::NestedCondition condition;
-    std::uint32_t offset; // 0: to the register of EL1
+    std::uint32_t offset; // from VNCR_EL2's address; 0 means the register of EL1 instead
 };
 constexpr NestedPlace nestedPlaces[] = {
     {special::spsrEL1, CoreStateRuvel::WithNV1, 0x160},
@@ -80,7 +80,7 @@ constexpr std::uint32_t stateFieldMask(std::uint32_t key)
     }
 }
 
-// An instruction is translated for one exception level, so that what depends on the level alone is decided here.
+// The lowest exception level that can access a register. As code is translated for one level, this is decided during translation.
 constexpr unsigned lowestLevel(std::uint32_t key)
 {
     switch (key) {
@@ -93,7 +93,7 @@ constexpr unsigned lowestLevel(std::uint32_t key)
     case special::daif:
         return 0;
     default:
-        // The encodings for a level's own registers start at op1 0, 4 and 6, all a level above what they save.
+        // In the encoding, op1 tells the level: 6 for EL3, 4 and 5 for EL2, 0 for EL1.
         return (key >> 11 & 7) == 6 ? 3 : (key >> 11 & 7) >= 4 ? 2 : 1;
     }
 }
@@ -143,7 +143,7 @@ bool SpecialRegisters::has(std::uint32_t key) const
     }
 }
 
-// Of EL2, for EL1: a guest hypervisor traps, or has the register elsewhere.
+// Checks accesses to EL2 registers from EL1: those of a guest hypervisor trap, or go elsewhere with HCR_EL2.NV2; others are UNDEFINED.
 std::uint32_t SpecialRegisters::emitHypervisorRegisterCheck(CodeGen &code, std::uint32_t key) const
 {
     CGLabel done;
@@ -180,7 +180,7 @@ std::uint32_t SpecialRegisters::emitCheck(CodeGen &code, std::uint32_t key) cons
         code.mov(ecx, AccessOutcome::TrapToEl2);
         code.bind(done);
         return maybeTrapToEl2;
-    case special::spEL0: // not while it is the stack pointer in use
+    case special::spEL0: // UNDEFINED while it is the current stack pointer
         code.mov(ecx, variable(&core.cpsrWord));
         code.and_(ecx, 1);
         code.xor_(ecx, 1);
@@ -272,7 +272,7 @@ bool SpecialRegisters::mayLieInMemory(std::uint32_t key) const
     return core.features.hasVncrEL2 && core.exceptionLevel == 1 && place != std::end(nestedPlaces) && place->offset;
 }
 
-// Goes to the end, with the outcome in ecx, where memory stands in for the register.
+// Accesses the register's place in memory if HCR_EL2.NV2 moves it there, and jumps to "done" with the access outcome in ecx.
 void SpecialRegisters::emitMemoryAccess(CodeGen &code, std::uint32_t key, bool isRead, CGLabel &done) const
 {
     const auto place = std::ranges::find(nestedPlaces, key, &NestedPlace::key);
@@ -290,8 +290,8 @@ void SpecialRegisters::emitMemoryAccess(CodeGen &code, std::uint32_t key, bool i
     code.bind(isRegister);
 }
 
-// Puts the address into rax. A host hypervisor's accesses to its guest's ELR and SPSR reach its own, and those that a guest
-// hypervisor makes to its own reach those of EL1, where its exceptions are taken.
+// Puts the address of the register's value into rax. A host hypervisor that names ELR_EL1 or SPSR_EL1 means its own, those of EL2. A guest
+// hypervisor that names those of EL2 gets those of EL1, where its exceptions are taken.
 void SpecialRegisters::emitAddress(CodeGen &code, std::uint32_t key) const
 {
     if (core.exceptionLevel == 1 && (key == special::elrEL2 || key == special::spsrEL2))
@@ -336,7 +336,7 @@ bool SpecialRegisters::emitQuietRead(CodeGen &code, std::uint32_t key, CGLabel &
     return true;
 }
 
-// Into r12.
+// Reads the register's value into r12.
 void SpecialRegisters::emitValue(CodeGen &code, std::uint32_t key) const
 {
     const auto loadField = [&](const std::uint8_t &field, unsigned bit) {
@@ -435,7 +435,7 @@ void SpecialRegisters::emitStore(CodeGen &code, std::uint32_t key) const
     if ((key & 0x70F) == (special::spsrEL1 & 0x70F)) {
         code.mov(rax, core.spsrWritable);
         code.and_(r12, rax);
-        if (core.isHalted) // the code is for this instruction of the debugger alone
+        if (core.isHalted) // code that is translated in Debug state is executed only there
             code.and_(variable(&core.debugState.unknownSavedStates), ~(1u << (storageOf(reached(key)) - core.spsr)));
     }
     emitAddress(code, key);
@@ -460,7 +460,8 @@ bool SpecialRegisters::emitQuietWrite(CodeGen &code, std::uint32_t key, CGLabel 
 
 bool SpecialRegisters::emitQuietMaskWrite(CodeGen &code, const HostArgument &value, std::uint64_t mask, CGLabel &heard) const
 {
-    // That of debug exceptions decides whether software steps. In AArch32, others than that of IRQs can be locked.
+    // The interrupt masks that can change without a call. Software step depends on PSTATE.D; in AArch32, the masks of FIQs and aborts can
+    // be locked.
     constexpr std::uint32_t lowerStatus = 0x3FF;
     const std::uint32_t ofInterrupts = core.isAArch64State() ? 0x1C0 : 0x80, others = static_cast<std::uint32_t>(mask) & ~ofInterrupts;
     if (!(mask & ofInterrupts) || mask & ~std::uint64_t{lowerStatus} || core.exceptionLevel == 0)
@@ -473,7 +474,7 @@ bool SpecialRegisters::emitQuietMaskWrite(CodeGen &code, const HostArgument &val
     code.jumpOwing(HostCondition::NotEqual, heard);
     value.load(code, eax);
     code.xor_(eax, variable(&core.cpsrWord));
-    code.and_(eax, static_cast<std::uint32_t>(mask)); // what changes
+    code.and_(eax, static_cast<std::uint32_t>(mask)); // the bits that change
     if (others) {
         code.test(eax, others);
         code.jumpOwing(HostCondition::NotZero, heard);
@@ -482,7 +483,7 @@ bool SpecialRegisters::emitQuietMaskWrite(CodeGen &code, const HostArgument &val
     return true;
 }
 
-// Trace tools hear of these registers as of all others.
+// Reports the access to trace tools, as those to other system registers are reported.
 void SpecialRegisters::emitReport(CodeGen &code, std::uint32_t key, bool isRead) const
 {
     if (!core.sysCoproc)

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-// A 64-bit register whose halves are registers of their own in AArch32, and are watched by themselves.
+// A 64-bit register whose halves are separate registers in AArch32.
 struct SplitRegister {
     std::uint32_t low = 0;
     std::uint32_t high = 0;
@@ -18,7 +18,7 @@ struct SplitRegister {
     constexpr operator std::uint64_t() const { return std::uint64_t{high} << 32 | low; }
 };
 
-// What software wrote, and what the core acts on since the last synchronisation point.
+// A register that the core uses as "applied"; a written value gets there at the next synchronisation point.
 struct PostponedRegister {
     SplitRegister written;
     SplitRegister applied;

@@ -85,7 +85,7 @@ void Transactions::setDepth(std::uint8_t depth, const char *reason)
     levelChanged.fire(before, depth, reason);
     if (before && depth)
         return;
-    if (monitor) // which can be for transactions alone
+    if (monitor) // counters can be set to count only in transactions
         monitor->contextChanged();
 }
 
@@ -240,7 +240,7 @@ void Transactions::fail(std::uint64_t cause, const char *reason)
     core.x[resultRegister] = cause;
     core.writtenRegisters[resultRegister] = 1;
     core.pc = behindStart;
-    if (core.getRunState() == CoreRunState::StandbyWfe) // which belongs to what hasn't happened
+    if (core.getRunState() == CoreRunState::StandbyWfe) // the WFE was in the transaction, and is undone, too
         core.setRunState(CoreRunState::Running);
     core.runFlags |= RunFlag::LookOnce;
 }
