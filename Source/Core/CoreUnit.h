@@ -9,9 +9,9 @@ class ComponentTrace;
 }
 struct RegisterUnits;
 
-// A part of a core that comes with a feature and minds its own business: monitors, timers, debug logic. The core's state
-// owns its units and tells them, in the order in which they were added, what happens to the core; whoever needs a certain
-// one asks the state for it by its type.
+// A part of a core that comes with a feature and works independently of the rest: monitors, timers, debug logic. The core's state owns its
+// units, and notifies them of what happens to the core, in the order in which they were added. Its find<Unit>() returns the unit of a
+// certain type.
 class CoreUnit {
 public:
     CoreUnit() = default;
@@ -19,16 +19,16 @@ public:
     CoreUnit &operator=(const CoreUnit &) = delete;
     virtual ~CoreUnit() = default;
 
-    // After the core's own registers.
+    // Called after the core's own registers have been reset.
     virtual void reset(bool /*powerOn*/) {}
-    // The exception level, the security state or what they depend on may be another one.
+    // The exception level, the security state or what they depend on may have changed.
     virtual void contextChanged() {}
 
-    // The core's clock, once.
+    // Called once, with the core's clock.
     virtual void connect(kq::ClockSignal &) {}
     // Adds the unit's AArch64 registers: rows of Core/SystemRegisters/Table.
     virtual void defineRegisters(const RegisterUnits &) {}
-    // Those that are the unit's own
+    // Adds the unit's own trace sources.
     virtual void publishTraceSources(kq::ComponentTrace &) {}
     virtual void serialize(cp::SerializationInterface &) {}
 };

@@ -1,9 +1,9 @@
 #pragma once
 
-// What processors offer whose caches can come later: a system starts fast, and has its caches modelled where that counts.
+// Implemented by processors that can begin without modelled caches, so that a system boots fast, and model them from some point on.
 class CacheSwitch {
 public:
-    // Never the other way: what they hold would be lost.
+    // There is no way back, as the contents of the caches would be lost.
     virtual void modelCaches(bool data, bool instructions) = 0;
     virtual bool areDataCachesModelled() = 0;
 

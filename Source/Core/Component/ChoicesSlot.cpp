@@ -26,8 +26,8 @@ void ChoicesSlot::factoryAvailable(Plugin *plugin)
     known.push_back({plugin, choices});
     core.unpredictablePolicy->reconsider([choices](const char *parameter, std::int64_t usual) { return choices->choose(parameter, usual); });
     core.requestCodeCacheFlush();
-    if (core.memory) // of a core that is complete
-        core.memory->dropAllMappings(); // they know what was decided about them
+    if (core.memory) // null while the core is being built
+        core.memory->dropAllMappings(); // mappings were made by the earlier choices
 }
 
 const char *ChoicesSlot::getName()

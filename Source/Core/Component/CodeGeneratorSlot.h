@@ -10,7 +10,7 @@
 // The code generators that a plug-in brings for one core. KORVEX_DISABLE_NEW_TRANSLATOR in the environment leaves them unused.
 class CodeGeneratorSlot final : public CoreUnit, public CodeGeneratorMaker, private FactoryPluginLoader<kq::CorePlugin<CodeGeneratorMaker>>::Client {
 public:
-    // A second plug-in is refused, with a text.
+    // refuse is called with a message if a second plug-in appears.
     CodeGeneratorSlot(CoreState &core, kq::SimulationContext *context, std::function<void(const std::string &text)> refuse);
     ~CodeGeneratorSlot() override;
 

@@ -79,11 +79,11 @@ Core::~Core()
     executionSteps.reset();   // and so do these
     scheduler.setTimingModels(nullptr);
     timingModels.reset();
-    disconnect(); // parts that leave the clock later would tell the others of it
+    disconnect(); // so that the scheduler isn't notified when other parts leave the clock
     terminate();
-    memory.reset(); // which may tell of events
+    memory.reset(); // may signal events to the core, which needs its state for that
     if (state)
-        state->units.clear(); // they refer to the whole state
+        state->units.clear(); // the units refer to the rest of the state
 }
 
 void Core::configure(const CoreResetInputs &inputs, const SemiHostConfig &semihosting, const std::string &consoleName)
@@ -94,7 +94,7 @@ void Core::configure(const CoreResetInputs &inputs, const SemiHostConfig &semiho
 
 void Core::setResetInput(bool CoreResetInputs::*input, bool level)
 {
-    constexpr std::uint8_t secureLock = 20, secureLock2 = 21; // as trace tools know them
+    constexpr std::uint8_t secureLock = 20, secureLock2 = 21; // the numbers of these signals for trace tools
     const bool isLock = input == &CoreResetInputs::cp15sdisable;
     if ((isLock || input == &CoreResetInputs::cp15sdisable2) && resetInputs.*input != level)
         state->traces->fire(CoreTrace::Signal, isLock ? secureLock : secureLock2, level);
@@ -238,7 +238,7 @@ void Core::start()
         sampleResetInputs();
         state->restart(true);
         scheduler.createThread();
-        // A thread that goes on neither waits nor is switched off any more.
+        // A thread that continues after this reset neither waits nor is switched off any more.
         if (const CoreRunState now = state->getRunState(); now == CoreRunState::Halted)
             scheduler.setEffectiveRunState(CoreRunState::Running);
         else if (now != CoreRunState::Unknown && now != CoreRunState::InReset)
@@ -275,13 +275,13 @@ bool Core::goesOnAtPC() const
     return !hasTurn || debugger.getMoment() != DebuggerImpl::Moment::WithinInstruction;
 }
 
-// A core that is restored looks at once for the code at its PC. So does this one, for both to go on alike.
+// A restored core first looks up the translated code at its PC. The saved core does the same, so that both continue alike.
 void Core::prepareToSave()
 {
     if (!state->isWithinBlock || state->turn.isHeld)
         return;
     const bool wasInDebugAccess = state->isInDebugAccess();
-    state->setInDebugAccess(true); // no time passes
+    state->setInDebugAccess(true); // so that no time passes
     state->getTranslationContext()->lookForCode();
     state->setInDebugAccess(wasInDebugAccess);
 }
@@ -293,10 +293,10 @@ void Core::serialize(const char *, cp::SerializationInterface *serializer)
         if (core && (isRestoring ? core->hasTurn : !core->isBetweenInstructions()))
             throw std::runtime_error(core->instanceName + " is in the middle of an instruction");
     if (isRestoring) {
-        if (!std::exchange(lateChanges, {}).empty()) // there may be a reset among them, which mustn't follow behind this
+        if (!std::exchange(lateChanges, {}).empty()) // dropped: a reset among them must not follow the restored state
             memory->dropAllMappings();
         scheduler.destroyThread();
-        pendingSteps = 0; // which a debugger has asked for
+        pendingSteps = 0; // steps that a debugger has asked for
     } else {
         prepareToSave();
     }
@@ -314,7 +314,7 @@ void Core::serialize(const char *, cp::SerializationInterface *serializer)
         memory->reset(true);
     }
     state->serializeReset(*serializer, resetInputs.floatingPointEnabled);
-    // Before the state, which looks at the interrupts that they offer.
+    // Units come before the state, which reads the interrupts that they signal.
     for (const auto &unit : state->units)
         unit->serialize(*serializer);
     state->serialize(*serializer);
@@ -358,7 +358,7 @@ void Core::clearRunFlags()
 
 void Core::makeLateChanges()
 {
-    // What these ask for waits for the next call.
+    // Changes that are requested from within these wait for the next call.
     makesLateChanges = true;
     memory->deleteEndedMappings();
     for (const auto &change : std::exchange(lateChanges, {}))
@@ -366,7 +366,7 @@ void Core::makeLateChanges()
     makesLateChanges = false;
 }
 
-// What may only happen while no translated code runs.
+// Does what has to wait until no translated code runs.
 void Core::serveRequests()
 {
     makeLateChanges();
@@ -402,7 +402,7 @@ void Core::stepInstructions(std::uint64_t count)
     pendingSteps = count;
     state->turn.breakTaken = false;
     state->debuggerStep = true;
-    bool isDone = false; // else a breakpoint has ended the steps, or whoever let the machine go on behind another stop
+    bool isDone = false; // stays false if the steps end early: at a breakpoint, or because a debugger lets the core run freely
     while (pendingSteps > 0 && !(state->runFlags & RunFlag::Stop) && !state->turn.breakTaken) {
         serveRequests();
         state->runFlags &= ~RunFlag::LeaveTranslatedCode;
@@ -411,7 +411,7 @@ void Core::stepInstructions(std::uint64_t count)
         if (state->runUntilStop())
             hasStepped = state->getTranslationContext()->stepInstruction();
         else
-            scheduler.consumeInstructions(1); // standby, seen from outside, passes time as an instruction does
+            scheduler.consumeInstructions(1); // a step in standby takes as long as an instruction
         state->isStepping = false;
         if (pendingSteps > 0 && hasStepped)
             isDone = --pendingSteps == 0;
@@ -484,7 +484,7 @@ bool Core::mustWaitForDevice(const qx::MemoryAttributes &attributes)
     return shareability == MemoryAttributes::InnerShareable || shareability == MemoryAttributes::OuterShareable;
 }
 
-// Only that of an instruction, which hasn't accessed anything else yet: it would do so twice.
+// Only an instruction that hasn't accessed the bus yet can be given up: executed again, it would repeat its accesses.
 bool Core::giveUpAccess()
 {
     return state->turn.isHeld && accessedAt != state->instructionCount && debugger.isolatesAccess(1);
@@ -524,7 +524,7 @@ void Core::afterBusAccess(std::uint64_t time)
             accessedAt = state->instructionCount;
         }
         outermostTime = nullptr;
-        // A device may have something to do earlier now.
+        // The access may have brought the next event of a device forward.
         if (debugger.isCompletingInstruction() || (!scheduler.waitsBefore.devices && scheduler.isSyncPointDue()))
             scheduler.readQuantum();
     }
@@ -532,7 +532,8 @@ void Core::afterBusAccess(std::uint64_t time)
         scheduler.fireBusEvent(false);
 }
 
-// Its reservation is watched meanwhile, but only once memory has been seen to wait: before that it rather ends for nothing.
+// The access may let other threads run. Stores to the exclusive reservation are watched meanwhile, but only once an access has been seen to
+// do so: until then, goesOn() ends the reservation to be safe.
 void Core::mayWait()
 {
     if (accessesWait && hasTurn && !state->isInDebugAccess())
@@ -572,7 +573,8 @@ std::uint64_t Core::clampTime(std::uint64_t time)
     return scheduler.annotatesTime() ? std::min<std::uint64_t>(time, CoreClock::mostTicks) : 0;
 }
 
-// An instruction of another core may be using what belongs to this one, as maintenance for all cores does. Then that core makes the change.
+// An instruction of another core may be using what belongs to this one, as maintenance for all cores does. Then that core makes the change
+// after its instruction.
 void Core::changeBetweenInstructions(std::function<void()> change)
 {
     if (Core *const busy = isBetweenInstructions() ? scheduler.getRunningCore() : this)

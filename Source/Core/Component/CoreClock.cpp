@@ -111,7 +111,8 @@ void CoreClock::calculate()
     const double period = frequency == 0 ? 0 : 1 / frequency;
     instructionsPerTick = static_cast<double>(getCpiDiv()) / getCpiMul() * secondsPerTick * frequency;
     ticksPerInstruction = static_cast<double>(getCpiMul()) / getCpiDiv() * period / secondsPerTick;
-    // Each instruction of an annotated program takes time, however coarse the host's ticks are: nobody else would ever run.
+    // Each instruction of an annotated program takes at least one tick, however long the host's ticks are. Otherwise no other thread would
+    // ever run.
     if (isAnnotated && instructionsPerTick > 1)
         instructionsPerTick = ticksPerInstruction = 1;
     forgetFastest();
@@ -139,13 +140,13 @@ std::int64_t CoreClock::costOf(std::uint64_t instructions) const
     return isAnnotated ? ticksForInstructions(instructions) : static_cast<std::int64_t>(std::min<std::uint64_t>(instructions, mostTicks));
 }
 
-// A turn that is to reach a time gets there.
+// Rounds up, so that a turn of this length reaches the time.
 std::int64_t CoreClock::costOfTime(std::uint64_t ticks) const
 {
     return nearest(std::ceil(static_cast<double>(ticks) * (isAnnotated ? 1 : instructionsPerTick)));
 }
 
-// However fast the core is, time passes: nobody else would ever run. However slow it is, none is lost.
+// Any cost takes at least one tick. Otherwise no other thread would ever run beside a fast core.
 std::uint64_t CoreClock::ticksForCost(std::int64_t cost) const
 {
     if (cost <= 0 || isAnnotated)
@@ -168,7 +169,7 @@ double CoreClock::greatestHaste() const
 std::int64_t CoreClock::leastCostOf(std::uint64_t instructions) const
 {
     if (!isAnnotated)
-        return costOf(instructions); // each turn asks twice, and a division takes its time
+        return costOf(instructions); // avoids a division, as each turn calls this twice
     return nearest(static_cast<double>(costOf(instructions)) / greatestHaste());
 }
 
@@ -198,7 +199,7 @@ void CoreClock::countUntil(std::uint64_t time)
     countedUntil += passed * length;
 }
 
-// From now on cycles have another length, or there are none.
+// Counts the cycles up to this time: from now on they have another length, or the clock stands still.
 void CoreClock::endCycle(std::uint64_t time)
 {
     if (!isAnnotated)
@@ -209,7 +210,7 @@ void CoreClock::endCycle(std::uint64_t time)
 
 void CoreClock::serialize(cp::SerializationInterface &serializer)
 {
-    // As the parameters of these names: with none, time would stand still.
+    // The parameters of the same names have this limit, too: with 0, time would stand still.
     constexpr auto isAtLeastOne = [](std::int64_t value) { return value >= 1; };
     std::uint32_t savedMultiplier = multiplier, savedDivisor = divisor;
     cp::checkedField(serializer, "clock_multiplier", savedMultiplier, isAtLeastOne);

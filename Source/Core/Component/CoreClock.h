@@ -18,16 +18,17 @@ class FrequencySource;
 } // namespace v1_scheduler
 } // namespace kq
 
-// The clock of a core: how fast it goes, who has stopped it, what instructions take, and how many cycles there have been.
+// The clock of a core: its frequency, whether it is stopped, the time that instructions take, and the count of cycles.
 //
-// Ticks are the host's. A core's turn counts instructions or, where time is annotated, ticks: what something takes of the turn is its cost.
+// Ticks are those of the host's scheduler. The length of a core's turn is counted in instructions or, where time is annotated, in ticks;
+// the cost of an instruction is what it takes of the turn.
 class CoreClock {
 public:
-    // The observer hears when the frequency changes, and then has the clock read it.
+    // The observer is notified when the frequency changes, and then calls readFrequency().
     CoreClock(double secondsPerTick, kq::v1_scheduler::FrequencyObserver &observer);
     ~CoreClock();
 
-    // ---- Its source is the platform's clock, behind a divider of the core's own
+    // ---- Source: the platform's clock, through a divider that belongs to the core
     void createDivider(const std::string &name, kq::SimulationContext *context, std::uint32_t newMultiplier, std::uint32_t newDivisor);
     void connect(kq::ClockSignal &platform);
     void disconnect();
@@ -38,19 +39,19 @@ public:
     void setMultiplier(std::uint32_t value) { setRatio(value, divisor); }
     void setDivisor(std::uint32_t value) { setRatio(multiplier, value); }
 
-    // ---- How it goes
+    // ---- Frequency and stops
     double getFrequency() const { return frequency; } // in Hz
     bool hasNewFrequency() const;
-    // It stands while anybody wants it to.
+    // The clock stands still while at least one of these stops it.
     enum Stopper : std::uint8_t { ByInput = 1, ByDebugger = 2 };
     bool isStopped() const { return stoppers != 0; }
     bool isStopped(Stopper who) const { return stoppers & who; }
     bool isRunning() const { return !isStopped() && frequency != 0; }
 
-    // ---- What instructions take
+    // ---- Time and cost of instructions
     static constexpr std::int64_t mostTicks = 100'000'000'000'000'000;
     bool annotatesTime() const { return isAnnotated; }
-    // Cycles per instruction are a fraction, which counts once time is annotated.
+    // Cycles per instruction, a fraction; 1 unless time is annotated.
     std::int32_t getCpiMul() const { return isAnnotated ? cpiMul : 1; }
     std::int32_t getCpiDiv() const { return isAnnotated ? cpiDiv : 1; }
     std::int64_t ticksForCycles(double count) const;
@@ -59,23 +60,23 @@ public:
     std::int64_t costOf(std::uint64_t instructions) const;
     std::int64_t costOfTime(std::uint64_t ticks) const;
     std::uint64_t ticksForCost(std::int64_t cost) const;
-    // Plug-ins can make instructions faster than the settings say. True if none has been so fast.
+    // Notes the time of an instruction, which a plug-in can make shorter than the clock would. True if no instruction was so fast before.
     bool noteTicks(std::int64_t ofInstruction);
     void forgetFastest() { leastTicks = ticksForInstructions(1); }
-    // If all are like the fastest one
+    // The least that instructions can take: all of them could be as fast as the fastest one so far.
     std::int64_t leastCostOf(std::uint64_t instructions) const;
     std::uint64_t leastCyclesFor(std::uint64_t instructions) const;
 
-    // ---- Cycles as software counts them, at whatever rate the clock went: each as long as an instruction, or one for each while time isn't annotated.
-    // The core has come to this time, and has executed so many instructions.
+    // ---- Cycles as software counts them: each as long as an instruction takes by the clock or, unless time is annotated, one for each
+    // instruction. time is what the core has reached, instructions what it has executed until then.
     std::uint64_t countCycles(std::uint64_t time, std::uint64_t instructions);
 
-    // ---- Changes. CoreScheduler makes them: it knows the time that the core has reached, until which cycles have the length of before, and what
-    // else depends on the clock.
-    void start(std::uint64_t time); // whoever had stopped it
+    // ---- Changes. CoreScheduler makes them, as it knows the time that the core has reached: cycles until then keep their length. It also
+    // updates what else depends on the clock.
+    void start(std::uint64_t time); // clears all stoppers
     void setStopped(bool stopped, Stopper who, std::uint64_t time);
     void readFrequency(std::uint64_t time);
-    void setCyclesPerInstruction(std::int32_t mul, std::int32_t div, std::uint64_t time); // 0 leaves a part as it is
+    void setCyclesPerInstruction(std::int32_t mul, std::int32_t div, std::uint64_t time); // 0 leaves that part unchanged
     void annotateTime(bool on, std::uint64_t time, std::uint64_t instructions);
 
     void serialize(cp::SerializationInterface &serializer);
@@ -101,8 +102,8 @@ private:
     std::int32_t cpiDiv = 1;
     double instructionsPerTick = 1;
     double ticksPerInstruction = 1;
-    std::int64_t leastTicks = 1; // of the instructions that have been translated
+    std::int64_t leastTicks = 1; // of the fastest instruction that has been translated
 
-    std::uint64_t cycles = 0; // while time isn't annotated: beside one for each instruction
+    std::uint64_t cycles = 0; // unless time is annotated: in addition to one for each instruction
     std::uint64_t countedUntil = 0;
 };

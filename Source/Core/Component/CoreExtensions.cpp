@@ -42,8 +42,8 @@ private:
     kq::RegisterRule &rule;
 };
 
-// What a plug-in does may change signals, which others are to see in time: in annotated time, the instruction is given up, and begins again when
-// they have come as far as the core.
+// A plug-in's instruction or register may change signals, which other components must see at the right time. A core that is ahead of the
+// platform in annotated time therefore gives the instruction up, and executes it again when the platform has caught up.
 bool waitsForOthers(CoreState &core)
 {
     constexpr TimedInstruction changesSignals{SyncReason::ChangeSignal, true};
@@ -97,7 +97,7 @@ private:
     kq::ExtensionRegister &reg;
 };
 
-// Between software and the core's own register, but not where a guest hypervisor reaches memory in its place.
+// Passes accesses to one of the core's registers through a plug-in, except where a guest hypervisor's access goes to memory instead.
 class InterceptedRegister final : public RuvelSystemRegister {
 public:
     explicit InterceptedRegister(kq::RegisterInterceptor &interceptor) : interceptor(interceptor), rule(interceptor) {}
@@ -166,7 +166,7 @@ private:
     PluginRule rule;
 };
 
-// Copies for Secure and Non-secure software that have nothing in common. One may be missing.
+// Two independent copies of a register, for Secure and Non-secure software. One of them can be missing.
 template <class Value>
 class SeparateCopies final : public SystemRegister<Value> {
 public:
@@ -192,7 +192,7 @@ Cp15Encoding encodingOf(const CoprocessorRegisterName &name) { return {name.crn,
 Cp15Encoding64 wideEncodingOf(const CoprocessorRegisterName &name) { return {name.opc1, name.crm, name.coprocessor}; }
 std::uint32_t keyOf(const ExtensionRegisterName &name) { return SysRegEncoding{name.op0, name.op1, name.crn, name.crm, name.op2}.key(); }
 
-// The place that a name stands for: one or both copies of a register of 32 or 64 bits.
+// The place in the register table that a name stands for: one or both copies of a register of 32 or 64 bits.
 template <class Value>
 class CoprocessorPlace {
 public:
@@ -298,16 +298,16 @@ void CoreExtensions::factoryAvailable(Plugin *plugin)
 {
     if (kq::CoreExtension *const extension = plugin->create(*this))
         extensions.push_back({plugin, extension});
-    core.requestCodeCacheFlush(); // it may execute instructions that are translated already
+    core.requestCodeCacheFlush(); // the plug-in may execute instructions that are translated already
     if (PointerAuthentication *const pointers = core.find<PointerAuthentication>())
         pointers->forgetSignatures();
 }
 
 bool CoreExtensions::execute(std::uint32_t size)
 {
-    if ((extensions.empty() && !coprocessors) || core.isHalted) // a debugger's instruction isn't in memory
+    if ((extensions.empty() && !coprocessors) || core.isHalted) // a halted core's instruction comes from the debugger, not from memory
         return false;
-    if (waitsForOthers(core) || (core.debugger && core.debugger->hasInterruptedAccess())) // to a register of a plug-in
+    if (waitsForOthers(core) || (core.debugger && core.debugger->hasInterruptedAccess())) // the access to a plug-in's register has given the instruction up
         return true;
     const std::uint64_t pc = core.getCurrentPC();
     std::uint32_t opcode = 0;
@@ -324,7 +324,7 @@ bool CoreExtensions::execute(std::uint32_t size)
             return isTaken;
     }
     if (PowerMitigation *const mitigation = core.find<PowerMitigation>())
-        mitigation->addActivity(1); // such instructions count twice
+        mitigation->addActivity(1); // such instructions count as twice the activity
     if (set == kq::T32Set)
         core.advanceItState();
     if (core.getCurrentPC() == pc)
@@ -434,7 +434,7 @@ SystemRegisterAccessControl *CoreExtensions::fromLevel(unsigned level) const
     return fromLevel[std::min<std::size_t>(level, 3)];
 }
 
-// Translated code knows which registers there were.
+// Translated code depends on which registers exist.
 bool CoreExtensions::accept()
 {
     core.requestCodeCacheFlush();
@@ -455,7 +455,7 @@ bool CoreExtensions::addRegister(const ExtensionRegisterName &name, kq::Extensio
         registerTable::defineNestedRegister(*registers, *core.asCoreStateRuvel(), keyOf(name), static_cast<std::uint32_t>(name.memoryOffset),
                                             conditions[static_cast<std::size_t>(name.nested)]);
     }
-    // Hypervisors have bits for two registers that no core brings itself.
+    // Hypervisors can trap two registers that only plug-ins add.
     constexpr std::pair<SysRegEncoding, unsigned> trapped[] = {{{3, 0, 1, 2, 4}, 54}, {{3, 3, 13, 0, 5}, 55}}; // SMPRI_EL1, TPIDR2_EL0
     const CoreStateRuvel *const ruvel = core.asCoreStateRuvel();
     for (const auto &[encoding, bit] : trapped)

@@ -17,24 +17,24 @@ class CoreExtensions final : public CoreUnit,
                              private FactoryPluginLoader<kq::CorePlugin<kq::CoreExtension>>::Client,
                              private kq::ExtensibleCore {
 public:
-    // Registers are only for cores with AArch64; null for others.
+    // registers is null for cores of the M profile, to which plug-ins can't add any.
     CoreExtensions(CoreState &core, SysCoproc *registers, kq::SimulationContext *context);
     ~CoreExtensions() override;
 
     bool areAny() const { return !extensions.empty(); }
-    // The instruction at the PC, which the core doesn't know. False when no plug-in and no coprocessor does.
+    // Executes the instruction at the PC, which the core itself doesn't know. False when no plug-in and no coprocessor knows it.
     bool execute(std::uint32_t size);
-    // One that a debugger gives the halted core. False: it is for the core.
+    // Executes an instruction that a debugger gives the halted core. False if the core has to execute it itself.
     bool executeInDebugState(std::uint32_t opcode);
     CoprocessorsAR *coprocessors = nullptr; // of the platform, where the core has a port for them
-    // Whether a plug-in wants to execute the instruction, which the core may know, or does know one that is undefined. The opcode has
-    // the first of two halfwords on top.
+    // Whether a plug-in executes the instruction: with isUndefined, one that the core doesn't know, else in place of the core. Of two
+    // halfwords, the opcode has the first one on top.
     bool isFor(InstructionSet set, std::uint64_t address, std::uint32_t opcode, std::uint8_t size, bool isUndefined) const;
-    // As text; the opcode has the first of two halfwords on top.
+    // Disassembles an instruction; the opcode has the first of two halfwords on top.
     bool print(InstructionSet set, std::uint64_t address, std::uint32_t opcode, std::span<char> text) const;
     bool sign(const kq::Signature &signature, std::uint64_t &code) const;
     void throttle() const;
-    // What a DSB waits for has been done.
+    // Whether plug-ins have completed all that a DSB waits for.
     bool isBarrierComplete() const;
 
 private:

@@ -5,7 +5,7 @@
 
 class CoreState;
 
-// The place for a plug-in that has the core meet faults. The first one counts.
+// The place for a plug-in that injects faults into the core. Only the first plug-in is used.
 class FaultInjectorSlot final : public CoreUnit, private FactoryPluginLoader<kq::CorePlugin<kq::FaultInjector>>::Client, private kq::FaultyCore {
 public:
     FaultInjectorSlot(CoreState &core, zorvane::CAInterface &debugInterface, kq::SimulationContext *context);

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr unsigned rangeBit = 55; // the address range of a pointer, which no code replaces
+constexpr unsigned rangeBit = 55; // selects the address range of a pointer, and is never part of its code
 
 constexpr bool isSet(std::uint64_t value, unsigned number)
 {
@@ -159,7 +159,7 @@ std::uint64_t PointerAuthentication::checked(std::uint64_t pointer, std::uint64_
     const std::uint64_t field = fieldOf(pointer, top, rangeBit, layouts);
     const std::uint64_t canonical = extended(pointer, field, rangeBit);
     const std::uint64_t codeField = field & ~bit(rangeBit);
-    // From the second version on, codes are joined with the bits that they replace.
+    // From the second version on, the code is combined with the bits that it replaces by exclusive OR.
     const std::uint64_t right = level >= SecondVersion ? canonical & codeField : 0;
     std::uint64_t found = (pointer ^ code(canonical, modifier, key)) & codeField;
     const bool isWrong = found != right;
@@ -171,7 +171,7 @@ std::uint64_t PointerAuthentication::checked(std::uint64_t pointer, std::uint64_
         return replaced(pointer, codeField, found);
     if (found == right)
         return canonical;
-    // Not a canonical address: using it faults.
+    // Makes the address non-canonical, so that its use faults.
     const std::uint64_t error = key & 1 ? 2 : 1;
     return replaced(canonical, std::uint64_t{3} << (top - 2), error << (top - 2));
 }

@@ -128,7 +128,7 @@ PowerChannel::Answer PowerChannel::switchOff()
 
 void PowerChannel::shutDown()
 {
-    // What its caches hold is lost, which memory needs before.
+    // Cleans the caches first, as their contents are lost with the power.
     if (state.mmu && state.features.threadIndex == 0)
         state.mmu->flushCaches(CacheOperation::Both);
     state.setRunState(CoreRunState::Shutdown);
@@ -170,7 +170,7 @@ PowerChannel::Answer PowerChannel::switchOn(bool isThreadWanted, std::uint32_t o
         }
         return kq::PChannel::Accept;
     }
-    // The only operating mode of a core
+    // A core without threads only has operating mode 0, and so has it already while it runs.
     if (state.getRunState() == CoreRunState::Running && operatingMode == 0) {
         operatingModeDenied.fire(0, operatingMode, reported, "Operating mode requested does NOT obey the rule of incremental transition");
         return kq::PChannel::Deny;
@@ -186,7 +186,7 @@ PowerChannel::Answer PowerChannel::switchOn(bool isThreadWanted, std::uint32_t o
     if (isThread && !isThreadWanted)
         return kq::PChannel::Accept;
     holdInReset(false);
-    if (!state.isStepping) // so that debuggers find its registers, and can change them
+    if (!state.isStepping) // at once, so that debuggers can read and change the registers before the first instruction
         state.leaveReset();
     report(On);
     onSwitched(true);
@@ -199,7 +199,7 @@ void PowerChannel::setThreadMode(ThreadMode mode)
     threadMode = mode;
 }
 
-// The core resets once it is let go.
+// The core resets when it is released.
 void PowerChannel::holdInReset(bool isHeld)
 {
     state.inputs.drive(CoreSignal::SystemPowerOnReset, isHeld);

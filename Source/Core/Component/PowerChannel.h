@@ -9,30 +9,30 @@
 
 class CoreStateRuvel;
 
-// Lets a power controller switch a core off and on. Software must have allowed that and wait for an interrupt; the core
-// says on the channel whether it may go off. Threads of one core have a common controller, which names those that shall run.
+// Lets a power controller switch a core off and on. The core can only be switched off when software has allowed that and waits for an
+// interrupt, which the core reports on the channel. Threads of one core share a controller, which selects the threads that run.
 class PowerChannel final : public CoreUnit {
 public:
-    // Of several threads, only the first one starts by itself, if that is wanted.
+    // With startsFirstThreadOnly, all threads of a core but the first one stay off until the power controller starts them.
     PowerChannel(CoreStateRuvel &state, bool startsFirstThreadOnly);
 
     kq::PChannel port;
 
     // The core has been switched off or on.
     std::function<void(bool isOn)> onSwitched = [](bool) {};
-    // A core can only go on while its cluster has power, which it may get for that.
+    // Gives the core's cluster power, without which the core can't be switched on. False if that isn't possible.
     std::function<bool()> wakeCluster = [] { return true; };
 
-    // Without asking software, whose state is lost: a core that is switched on begins with a reset.
+    // Switches the core without asking software. The core's state is lost: switched on again, it begins with a reset.
     void setPower(bool isOn);
     bool isOff() const;
-    // By setPower(), and not by the controller since then
+    // Whether setPower() has switched the core off, and nothing has switched it on since.
     bool isForcedOff() const { return isForced && isOff(); }
 
-    // By a reset of the simulation, whatever the core was about
+    // Called after a reset of the simulation: the core no longer wants to be switched off.
     void started();
 
-    // By the product's power control register, until the next reset
+    // Set by the product's power control register; cleared by a reset.
     void allowPowerDown(bool isAllowed) { isPowerDownAllowed = isAllowed; }
 
     // CoreUnit
@@ -41,7 +41,7 @@ public:
     void publishTraceSources(kq::ComponentTrace &registry) override;
     void serialize(cp::SerializationInterface &serializer) override;
 
-    // What trace tools hear of power modes and operating modes; clusters tell the same.
+    // Trace events of power modes and operating modes, which clusters use, too.
     using Names = std::span<const kq::EnumName>;
     static const Names powerNames, operatingNames;
     struct Transitions : trace_source_t<std::uint32_t, std::uint32_t, std::uint32_t> {

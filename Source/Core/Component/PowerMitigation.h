@@ -6,16 +6,16 @@
 
 class CoreState;
 
-// Tells plug-ins to slow a core down that has done much within a short time: as much as the gear that software has chosen allows.
+// Tells plug-ins to slow the core down when its activity in a short period reaches the threshold of the gear that software has selected.
 class PowerMitigation final : public CoreUnit {
 public:
     explicit PowerMitigation(CoreState &core) : core(core) {}
 
-    // What software writes to the registers that products have for this
+    // What software writes to the product's registers for power mitigation.
     void setControl(std::uint64_t value);
     void setThresholds(std::uint64_t value);
 
-    // Else no instruction needs to be counted.
+    // Instructions need to be counted only while this is true.
     bool isActive() const { return isEnabled && threshold(); }
     void countInstruction();
     void addActivity(std::uint32_t amount);
@@ -28,6 +28,6 @@ private:
     CoreState &core;
     bool isEnabled = false, hasFired = false;
     std::uint8_t gear = 0;
-    std::uint32_t thresholds = 0; // of three gears, a byte each, in four units of activity; 0 for none
+    std::uint32_t thresholds = 0; // a byte for each of three gears, in units of four; 0 for no limit
     std::uint32_t instructions = 0, activity = 0; // of the current period
 };

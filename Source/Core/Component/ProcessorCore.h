@@ -32,18 +32,18 @@ struct CoreResetInputs {
     bool floatingPointEnabled = false;
 };
 
-// One core as its processor component drives it, in this order. The model that builds it comes first.
+// One core, as its processor component controls it. The functions are called in this order, first those for the model that builds the core.
 class ProcessorCore {
 public:
     virtual ~ProcessorCore() = default;
 
-    // The name goes before the lines that the core's program prints, if they are to carry one.
+    // consoleName starts the lines that the core's program prints, if semihosting is configured so.
     virtual void configure(const CoreResetInputs &inputs, const SemiHostConfig &semihosting, const std::string &consoleName) = 0;
-    // An input that changes later; the core's next reset looks at it.
+    // Changes an input later. CP15SDISABLE acts at once, other inputs at the core's next reset.
     virtual void setResetInput(bool CoreResetInputs::*, bool /*level*/) {}
-    // What the model has made the core from, for debuggers.
+    // The parameters from which the model has made the core, for debuggers.
     virtual void setParameters(const kq::ParameterMap &) { }
-    // A parameter that debuggers can also change later, by its name. Nothing or false when the core has none of that name.
+    // A parameter that debuggers can also change while the core runs. Nothing or false when the core has none of that name.
     virtual std::optional<std::uint64_t> getRuntimeParameter(const std::string &) { return std::nullopt; }
     virtual bool setRuntimeParameter(const std::string &, std::uint64_t /*value*/) { return false; }
     // Makes the state of the core's profile from its finished features.
@@ -53,16 +53,16 @@ public:
     // counter, if there is one.
     virtual void createUnits(CounterComponent *counter) = 0;
     virtual SysCoproc &getSystemRegisters() = 0;
-    // Neither belongs to the core.
+    // The core owns neither of these.
     virtual void attachMemory(CoreMemory &memory) = 0;
     virtual void setUnpredictablePolicy(UnpredictablePolicy *policy) = 0;
-    // What the model has of the core's state; checkpoints of the core hold it too.
+    // Adds state that the model keeps for the core to the core's checkpoints.
     virtual void addSavedState(cp::Serializable &) {}
 
     virtual void interconnect(kq::ClockSignal &clock) = 0;
     virtual void interconnectDone() {}
     virtual void start() = 0;
-    // At once where no core is in the middle of an instruction, which may be using what the change takes away.
+    // Makes the change at once or, while a core is in the middle of an instruction that may be using what changes, after that instruction.
     virtual void changeBetweenInstructions(std::function<void()> change) { change(); }
     virtual void disconnect() = 0;
     virtual void terminate() = 0;

@@ -17,7 +17,7 @@ static std::uint64_t cache::Latencies::*findLevel3Latency(std::string_view name)
     return name.starts_with(prefix) ? cache::findLatency(name.substr(prefix.size())) : nullptr;
 }
 
-// Of a cache of one core, which may not be modelled yet
+// The configured latency of one core's cache, whether or not the cache is modelled yet.
 static std::uint64_t *findConfiguredLatency(CoreCacheConfiguration &caches, std::string_view name)
 {
     const std::size_t dash = std::min(name.find('-'), name.size() - 1);
@@ -30,7 +30,7 @@ static std::uint64_t *findConfiguredLatency(CoreCacheConfiguration &caches, std:
     return cache && latency ? &(cache->latencies.*latency) : nullptr;
 }
 
-// Whether it is that of instruction caches
+// True for the parameter that has instruction caches modelled, false for that of data caches, nothing for others.
 static std::optional<bool> findCacheSwitch(std::string_view name)
 {
     if (!name.ends_with("cache-state_modelled"))
@@ -38,8 +38,8 @@ static std::optional<bool> findCacheSwitch(std::string_view name)
     return name.starts_with("icache") || name.starts_with("l1_icache");
 }
 
-// What a model calls a parameter is how its debuggers know it; a cluster of several kinds of core has the names of each, and keeps
-// what all share with the first.
+// Adds the values by the names that the model gives its parameters for debuggers. In a cluster of several kinds of core, parameters that
+// all of them share are among those of the first kind.
 static void addOfferedNames(kq::ParameterMap &values, const TargetInfoRegistryObject &model)
 {
     for (const auto &[name, value] : values.subset("subcluster0"))
@@ -63,7 +63,7 @@ std::unique_ptr<ProcessorParameters> ProcessorParameters::create(ProcessorCompon
         own = parts.begin();
     if (own == parts.end())
         return nullptr;
-    if (isWithoutCluster) // the core has what a cluster would have
+    if (isWithoutCluster) // there is no cluster: its parameters belong to the core
         for (const auto &[name, value] : all)
             if (!values.contains(name))
                 values.set(name, value);

@@ -14,11 +14,11 @@ namespace cache {
 class Cache;
 }
 
-// The parameters of one core, or those that the cores of a cluster share, for debuggers. What can change does so on every core,
-// or in the cache that all share.
+// The parameters of one core, or those that the cores of a cluster share, for debuggers. A change at run time applies to each of these
+// cores, or to the cache that they share.
 class ProcessorParameters final : public kq::ComponentRuntimeParameters {
 public:
-    // The part is "cpu0" and so on, or empty for the cluster itself. Null when its model doesn't describe it.
+    // The part is "cpu0" and so on, or empty for the cluster itself. Null when the model doesn't describe that part.
     static std::unique_ptr<ProcessorParameters> create(ProcessorComponent &owner, const std::string &part, std::vector<ProcessorCore *> cores,
                                                        cache::Cache *level3, kq::ParameterMap values, kq::Port &debugPort);
 
@@ -32,10 +32,10 @@ private:
     bool setRuntimeValue(const std::string &name, std::int64_t number, const std::string &text) override;
 
     bool switchCaches(bool ofInstructions, bool isOn);
-    std::uint32_t indexOf(const ProcessorCore &core) const; // among those of the owner
+    std::uint32_t indexOf(const ProcessorCore &core) const; // in the owner's list of cores
 
     ProcessorComponent &owner;
     const std::vector<ProcessorCore *> cores;
     cache::Cache *const level3; // null unless its state is modelled
-    kq::ParameterMap unused;    // what has no effect here keeps its value nevertheless
+    kq::ParameterMap unused;    // parameters without effect here, which still keep the value that a debugger sets
 };

@@ -68,13 +68,13 @@ enum ExitReason : std::uint64_t { RunTimeError = 0x20023, ApplicationExit = 0x20
 // These are the console; files follow.
 enum Handle : std::uint64_t { StandardInput = 1, StandardOutput = 2, StandardError = 3, FirstFile = 4 };
 
-// Leads to an open file, whatever became of its name.
+// A path that leads to an open file even if it was renamed or deleted.
 std::string linkTo(int file)
 {
     return "/proc/self/fd/" + std::to_string(file);
 }
 
-// A file that nobody else finds. Its descriptor, or -1.
+// Opens a new file that has no name, and so is found by no other program. Returns its descriptor, or -1.
 int openNamelessFile(const std::string &contents, int access)
 {
     const int writer = ::memfd_create("semihosting", MFD_CLOEXEC);
@@ -84,7 +84,7 @@ int openNamelessFile(const std::string &contents, int access)
     return file;
 }
 
-// The host's descriptor, or -1.
+// Returns the host's descriptor, or -1.
 int openHostFile(const std::string &path, int access)
 {
     if (path != featuresFile)
@@ -97,14 +97,14 @@ int openHostFile(const std::string &path, int access)
     return openNamelessFile({'S', 'H', 'F', 'B', ExtendedExit | SeparateStandardError}, access);
 }
 
-// Whether that is its name.
+// Whether an open file has this name.
 bool leadsTo(const std::string &name, int file)
 {
     struct stat named, opened;
     return ::stat(name.c_str(), &named) == 0 && ::fstat(file, &opened) == 0 && named.st_dev == opened.st_dev && named.st_ino == opened.st_ino;
 }
 
-// The name under which an open file is found now, which may be another one since. Empty where it has none any more.
+// The present name of an open file, which may have been renamed since. Empty if it was deleted.
 std::string findName(int file, const std::string &before)
 {
     if (leadsTo(before, file))
@@ -203,7 +203,7 @@ std::string SemiHost::readString(std::uint64_t address, std::uint64_t length) co
     return text;
 }
 
-// Up to a zero; looks no further than it must.
+// Reads up to a zero, in small pieces so as not to touch memory far beyond the text.
 std::string SemiHost::readText(std::uint64_t address) const
 {
     std::string text;
@@ -324,7 +324,7 @@ SemiHost::Result SemiHost::execute(std::uint32_t operation)
         setResult(0);
         break;
     case Exit:
-        // A 32-bit core passes the reason itself, a 64-bit one a block.
+        // A 32-bit core passes the reason itself, a 64-bit one the address of a block that holds it.
         return isAArch64() ? doExit(parameter(0), parameter(1)) : doExit(argumentAddress, 0);
     case ExitExtended:
         return doExit(parameter(0), parameter(1));
@@ -387,7 +387,7 @@ std::uint64_t SemiHost::open()
             return StandardOutput;
         return stream == 2 && config.useStandardError ? std::uint64_t{StandardError} : failure;
     }
-    // By half the mode: reading, both, and the same again after emptying the file or at its end.
+    // By half the mode, in the order of fopen's "r", "r+", "w", "w+", "a" and "a+".
     static constexpr int access[] = {
         O_RDONLY, O_RDWR, O_WRONLY | O_CREAT | O_TRUNC, O_RDWR | O_CREAT | O_TRUNC, O_WRONLY | O_CREAT | O_APPEND,
         O_RDWR | O_CREAT | O_APPEND, O_RDONLY, O_RDONLY};
@@ -452,7 +452,7 @@ void SemiHost::serializeFiles(cp::SerializationInterface &serializer)
     }
     for (auto &[handle, file] : list) {
         std::int64_t position = 0;
-        // Where it has no name: its contents, or an earlier handle by which the program has it open, too.
+        // Of a deleted file: its contents, or an earlier handle for the same file
         std::optional<std::string> contents;
         std::uint64_t earlier = 0;
         if (serializer.is_saving()) {
@@ -556,7 +556,7 @@ SemiHost::Result SemiHost::readCharacter()
         core->stopCore();
         return ExecuteAgain;
     }
-    // At the end of the input, as a failed call.
+    // The end of the input is reported like a failed call.
     setResult(count == 0 ? failure : static_cast<std::uint64_t>(std::int64_t{character}));
     return Complete;
 }

@@ -27,12 +27,12 @@ class ComponentTrace;
 // The operation number comes in R0 or X0, its argument in R1 or X1; the result goes to R0 or X0.
 class SemiHost {
 public:
-    // The name starts each line that the core prints, if the configuration asks for that.
+    // consoleName starts each line that the core prints, if the configuration asks for that.
     SemiHost(const SemiHostConfig &config, const std::string &consoleName);
     ~SemiHost();
 
     void setConsole(SemiHostConsole *console);
-    // To be asked at this interval by whoever waits for the program's input.
+    // Code that waits for the program's input calls mayWait() at this interval, and gives up when that returns false.
     static constexpr std::chrono::milliseconds idleInterval{50};
     bool mayWait() const { return !config.mayWait || config.mayWait(); }
     // Serves the semihosting instructions of this core.
@@ -44,17 +44,19 @@ public:
         ExecuteAgain = 1, // the instruction has not completed
     };
     Result handleSemihostingCall();
-    // What became of the last call, by the numbers that debuggers know. Who hears of one before it is handled can say that
-    // it is done, or that the instruction is to be executed again.
+    // What became of the last call, by the numbers that debuggers know. A listener to the trace event before a call can set this, to have
+    // the call left out as done, or the instruction executed again.
     enum Action : std::uint32_t { NoCall, Done, DoneByClient, ToBeRepeated };
     std::uint32_t lastAction = NoCall;
-    // Files that the guest has open are opened again, and must be there. Of those without a name any more, a checkpoint has the contents.
+    // Restoring opens the guest's open files again, which must still exist. Of files that were deleted while open, the checkpoint holds the
+    // contents.
     void serialize(cp::SerializationInterface &serializer);
-    // Sees each call, with its operation and its argument, before it is executed. What it returns is the result, and the call done.
+    // Receives each call's operation and argument before the call is executed. If it returns a value, that is the result, and the call
+    // isn't executed.
     std::function<std::optional<std::uint64_t>(std::uint64_t, std::uint64_t)> interceptor;
-    // The program has asked for it, and its core was stopped.
+    // Whether the program has asked to end, which has stopped its core.
     bool hasProgramEnded() const { return programEnded; }
-    void forgetEnd() { programEnded = false; } // another one begins
+    void forgetEnd() { programEnded = false; } // called when another program begins
 
 private:
     Result execute(std::uint32_t operation);
@@ -90,7 +92,7 @@ private:
     std::unique_ptr<SemiHostIO> io;
     Core *core = nullptr;
     int lastError = 0;
-    bool isContinued = false; // a call that has waited
+    bool isContinued = false; // the last call has yet to be completed
     bool programEnded = false;
     std::vector<std::string> temporaryNames; // by the guest's identifier
     struct File {
@@ -98,5 +100,5 @@ private:
         std::string path;
         std::int32_t access = 0; // flags of open()
     };
-    std::map<std::uint64_t, File> files; // by the guest's handle: it reaches no others
+    std::map<std::uint64_t, File> files; // by the guest's handle, so that it can't use other descriptors of the host
 };

@@ -21,5 +21,5 @@ struct SemiHostConfig {
     bool useStandardError = false;
     bool isTerminal[3] = {true, true, true}; // standard input, output, error
     bool prefix = false;                     // console output carries the core's name
-    std::function<bool()> mayWait;           // asked again and again while the program waits for input; false ends that
+    std::function<bool()> mayWait;           // called regularly while the program waits for input; false ends the wait
 };

@@ -29,14 +29,14 @@ public:
             write();
     }
 
-    // Nobody wants what it would read.
+    // Called when the core has stopped waiting: the action must not take any more input.
     void abandon() { isAbandoned = true; }
 
     const Operation operation;
-    std::vector<char> bytes; // to write, or room for what is read and then that alone
+    std::vector<char> bytes; // what to write; for reading, a buffer, which then shrinks to what was read
 
 private:
-    // Whether a character, the end or an error can be read at once, after a moment at most.
+    // Waits a moment at most. True if reading wouldn't block: there is a character, the end of the input or an error.
     static bool isInputReady()
     {
         constexpr int moment = 20; // milliseconds
@@ -73,7 +73,7 @@ private:
 
 namespace {
 
-// Whether the host takes so much without waiting for somebody to read it.
+// Whether the stream takes that many bytes without blocking.
 bool takesAtOnce(std::FILE *stream, std::size_t size)
 {
     pollfd file{fileno(stream), POLLOUT, 0};

@@ -9,20 +9,21 @@
 
 class WorkerThread;
 
-// A console in place of the host's, for as long as somebody attends to it.
+// A console that can take the place of the host's, such as that of a debugger.
 class SemiHostConsole {
 public:
     virtual ~SemiHostConsole() = default;
 
-    // Both are false when the host's is to be used.
+    // Both return false when the host's console is to be used.
     virtual bool readInput(void *buffer, std::size_t size, std::size_t &count) = 0;
     virtual bool writeOutput(const void *data, std::size_t size, bool toStandardError) = 0;
 };
 
-// The console of semihosting. What has to wait does so on a host thread of its own, so that it can be given up.
+// The console of semihosting. Transfers that may block run on a worker thread, so that the core can stop waiting for them.
 class SemiHostIO {
 public:
-    // A prefix, when there is one, starts every line of output. While something is waited for, mayWait is asked at the interval.
+    // Unless the prefix is empty, it starts every line of output. During a wait, mayWait is called at the interval, and ends the wait by
+    // false.
     SemiHostIO(const std::string &prefix, std::chrono::milliseconds idleInterval, std::function<bool()> mayWait);
     ~SemiHostIO();
 

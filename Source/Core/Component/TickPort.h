@@ -6,7 +6,7 @@
 
 class CoreState;
 
-// What a core has done until now, for platforms that ask.
+// Lets a platform read how many instructions and cycles a core has executed, and its run state.
 class TickPort final : public kq::Port {
 public:
     TickPort();

@@ -16,7 +16,7 @@ TimingModels::Slot<Model>::Slot(TimingModels &owner, kq::SimulationContext *cont
 {
 }
 
-// The first counts; but how long instructions take, the latest says.
+// The first model of each kind is kept, except for the cycles of instructions: there, a new model replaces the one before.
 template <class Model>
 void TimingModels::Slot<Model>::factoryAvailable(kq::CorePlugin<Model> *newPlugin)
 {

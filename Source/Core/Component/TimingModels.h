@@ -10,11 +10,11 @@
 class CoreScheduler;
 class CoreState;
 
-// The models that plug-ins have made for one core: of its instructions' time, its branches and its caches. They listen as trace
-// tools do, so that a core without any doesn't notice them.
+// The timing models that plug-ins provide for one core: of its instructions, its branches and its caches. They listen to trace sources as
+// trace tools do, so that they cost nothing where there are none.
 class TimingModels final : private kq::TimedCore {
 public:
-    // Messages are for the user.
+    // warn shows the user a message.
     TimingModels(CoreState &state, CoreScheduler &scheduler, kq::SimulationContext *context, std::function<void(const std::string &)> warn);
     ~TimingModels();
 
@@ -26,7 +26,7 @@ private:
     template <class Model>
     class Slot final : public FactoryPluginLoader<kq::CorePlugin<Model>>::Client {
     public:
-        // The function decides about a model, once there is a plug-in; what it refuses is given back.
+        // accept decides whether a new model can be used; a refused one is destroyed.
         Slot(TimingModels &owner, kq::SimulationContext *context, bool (TimingModels::*accept)(Model &));
         ~Slot() { release(); }
         Model *model = nullptr;

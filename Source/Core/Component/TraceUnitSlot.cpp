@@ -116,7 +116,7 @@ bool TraceUnitSlot::hasRegisters() const
     return unit && core.features.debug.hasTraceRegisters;
 }
 
-// The first counts.
+// Only the first plug-in that makes a unit is used.
 void TraceUnitSlot::factoryAvailable(Plugin *newPlugin)
 {
     if (unit || !(unit = newPlugin->create(*this)))
@@ -148,7 +148,7 @@ void TraceUnitSlot::addRegisters()
     }
     if (core.fineGrainedTraps)
         showTraceTraps(registers, *core.fineGrainedTraps);
-    // What the unit makes of its other words is for it to say.
+    // Accesses to all other words go to the unit as well, which decides whether it has such registers.
     constexpr unsigned words = 1024;
     const SystemRegisterAccessList access{fromEL1[ReadWrite], kernelTrap.get(), traps.cptrEl2TtaTrap.get(), traps.cptrEl3TtaTrap.get()};
     for (unsigned word = 0; word < words; ++word) {

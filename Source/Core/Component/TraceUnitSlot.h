@@ -12,8 +12,8 @@ class CoreStateRuvel;
 class SysCoproc;
 class SystemRegisterAccessControl;
 
-// The place for a trace unit, which a core only has by a plug-in. From then on software finds its registers among those of the
-// system, and debuggers find them on their bus.
+// The place for a core's trace unit, which only a plug-in can provide. Software then finds the unit's registers among the system registers,
+// and debuggers find them on the debug bus.
 class TraceUnitSlot final : public CoreUnit, private FactoryPluginLoader<kq::CorePlugin<kq::TraceUnit>>::Client, private kq::TracedCore {
 public:
     static constexpr unsigned signalCount = 4;
@@ -23,12 +23,12 @@ public:
 
     bool isTaken() const { return unit; }
     bool hasRegisters() const; // for software
-    // By the number of the register's word. False when there is no unit, or it refuses.
+    // word is the register's offset in words. False when there is no unit, or it refuses the access.
     bool read(unsigned word, unsigned bytes, std::uint64_t &value, kq::TraceUnit::Requester who) { return unit && unit->read(word, bytes, value, who); }
     bool write(unsigned word, unsigned bytes, std::uint64_t value, kq::TraceUnit::Requester who) { return unit && unit->write(word, bytes, value, who); }
 
     std::array<kq::Signal, signalCount> inputs, outputs;
-    kq::Signal unitReset, externalReset; // of the unit, and of what takes its trace
+    kq::Signal unitReset, externalReset; // reset the unit, or only the components that receive its trace
 
 private:
     using Plugin = kq::CorePlugin<kq::TraceUnit>;

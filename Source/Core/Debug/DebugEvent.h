@@ -10,7 +10,7 @@ enum class DebugEvent : std::uint32_t {
     ExternalRequest,
     VectorCatch,
     HaltingStep,
-    LoadExclusiveStep, // which would fail if it were tried again
+    LoadExclusiveStep, // the step has executed a load-exclusive instruction
     OsUnlockCatch,
     ResetCatch,
     Watchpoint,

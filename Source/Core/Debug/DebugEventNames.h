@@ -2,7 +2,7 @@
 
 #include "Framework/EventSource.h"
 
-// What the trace source DEBUG_EVENT of a core can tell of
+// The events that a core's trace source DEBUG_EVENT reports.
 inline constexpr kq::EnumName debugEventNames[] = {
     {0, "HaltingDebugState"}, {1, "HitWatchPoint"}, {2, "HitBreakPoint"}, {3, "HitVectorCatch"}, {4, "DBGEN"}, {5, "EDBGREQ"},
     {6, "SPIDEN"}, {7, "NIDEN"}, {8, "PIDEN"}, {9, "PNIDEN"}, {10, "SPNIDEN"}, {11, "PADDRDBG31"}, {12, "DBGSWENABLE"}, {13, "DBGRESTART"},

@@ -60,7 +60,7 @@ void DebugState::enter()
 
 void DebugState::leave()
 {
-    if (core.features.debug.isClassic) // The rest is what the debugger has left.
+    if (core.features.debug.isClassic) // all but the instruction set stays as the debugger has left it
         core.restartStatus = (core.getPstateAsSpsr() & ~std::uint64_t{instructionSetBits}) | (core.restartStatus & instructionSetBits);
     const auto status = static_cast<std::uint32_t>(core.restartStatus);
     const bool wasAtEL0 = core.exceptionLevel == 0;
@@ -72,7 +72,7 @@ void DebugState::leave()
     core.setIllegalState(false);
     core.pc = core.restartAddress;
     core.restorePstateFromSpsr(status, ~0u);
-    if (wasAtEL0) { // which could not have done so itself
+    if (wasAtEL0) { // restorePstateFromSpsr() leaves out what EL0 can't change
         core.writePstate(status, interruptMasks, CoreStateRuvel::PstateLayout::AArch64);
         if ((status ^ core.cpsrWord) & modeBits)
             core.setIllegalState(true);
@@ -90,10 +90,10 @@ void DebugState::leave()
         core.branchRecords->restarted(core.pc);
 }
 
-// The debugger finds out and says where the program goes on by moves from and to the PC.
+// The debugger reads and sets the program's PC by instructions that move from and to the PC.
 void DebugState::executeClassic(std::uint32_t instruction)
 {
-    constexpr std::uint64_t readAhead = 4; // less by T32 code
+    constexpr std::uint64_t readAhead = 4; // A32 code reads the PC further ahead than T32 code, by this
     core.pc = core.restartAddress - (core.restartStatus & t32Bit ? readAhead : 0);
     core.getTranslationContext()->runGivenInstruction(instruction);
     if (writesPc(instruction)) {

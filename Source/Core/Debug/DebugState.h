@@ -4,8 +4,8 @@
 
 class CoreStateRuvel;
 
-// What a core does while an external debugger has halted it: it stands still, and executes what the debugger gives it. Exceptions
-// of such instructions change the level and its syndrome, but don't lead to a handler.
+// Debug state, in which an external debugger has halted the core and gives it instructions to execute. Exceptions of these instructions
+// change the exception level and its syndrome, but don't run a handler.
 class DebugState {
 public:
     explicit DebugState(CoreStateRuvel &core)
@@ -15,7 +15,7 @@ public:
 
     void enter();
     void leave();
-    // Two halfwords in AArch32, the first one in the lower half; before version 8, an A32 instruction.
+    // In AArch32 state a T32 instruction, with its first halfword in the lower half; before version 8, an A32 instruction.
     void execute(std::uint32_t instruction);
 
     // --- DCPS1 to DCPS3, and DRPS
@@ -24,10 +24,10 @@ public:
     void returnFromLevel();
     void forgetSavedState(std::uint32_t level);
 
-    // Exceptions of the debugger's instructions leave where the core goes on unknown until it writes that.
+    // An exception of a debugger's instruction makes the program's PC and status UNKNOWN until the debugger writes them.
     enum RestartPart : std::uint32_t { AddressPart = 1, StatusPart = 2 };
     std::uint32_t unknownRestartParts = AddressPart | StatusPart;
-    std::uint32_t unknownSavedStates = 0; // SPSR_ELx, by level
+    std::uint32_t unknownSavedStates = 0; // the levels whose SPSR_ELx is UNKNOWN
 
 private:
     void writePstate();

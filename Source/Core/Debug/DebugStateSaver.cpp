@@ -28,7 +28,7 @@ constexpr struct {
 
 }
 
-// Of a breakpoint or a watchpoint, where it isn't one of the single registers
+// A register of a breakpoint or a watchpoint; these follow the single registers above.
 struct DebugStateSaver::Place {
     bool isBreakpoint, isControl;
     std::uint32_t number;

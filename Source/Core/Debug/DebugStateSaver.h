@@ -7,9 +7,9 @@ namespace cp {
 class SerializationInterface;
 }
 
-// DBGOSSRR, by which software of cores from before Hyp mode carries its debug registers over a power-down. While they are locked, the
-// first read tells how many words there are, and each of the next ones gives one. To restore them, it reads the number, and writes
-// them in the same order.
+// DBGOSSRR, by which software of cores without Hyp mode saves and restores the debug registers over a power-down. While the OS lock is set,
+// the first read returns the number of words, and each further read a word. To restore them, software reads the number, and writes the
+// words in the same order.
 class DebugStateSaver {
 public:
     explicit DebugStateSaver(V8DebugBackend &debug)
@@ -20,7 +20,7 @@ public:
     void restart() { reads = writes = 0; }
     std::uint32_t read();
     void write(std::uint32_t value);
-    void serialize(cp::SerializationInterface &serializer); // how far software has got
+    void serialize(cp::SerializationInterface &serializer); // how many words software has read and written
 
 private:
     struct Place;

@@ -130,10 +130,10 @@ BreakpointAnswer DebuggerImpl::checkBreakpoint(std::uint32_t id)
         return BreakpointAnswer::GoOn;
     firstDue = id + 1;
 
-    const std::uint32_t flagsBefore = state->runFlags; // which the code looks at where it would without breakpoints
+    const std::uint32_t flagsBefore = state->runFlags; // translated code looks at these later, where it would without breakpoints
     state->runFlags = 0;
     if (pass(id) == BreakpointAnswer::Stop) {
-        // The core won't come to the checks of the others here: it passes them when it goes on.
+        // The core leaves before the checks of the other breakpoints at this instruction: they are reported now, and passed when it goes on.
         const std::uint64_t size = currentInstructionSize();
         std::vector<std::uint32_t> others;
         for (auto other = points.upper_bound(id); other != points.end(); ++other)
@@ -154,7 +154,7 @@ BreakpointAnswer DebuggerImpl::checkBreakpoint(std::uint32_t id)
 std::uint64_t DebuggerImpl::currentInstructionSize() const
 {
     const bool isT32 = !state->isAArch64State() && state->getInstructionSetState() != 0;
-    constexpr std::uint8_t firstOfLong = 0xE8; // the upper byte of the first halfword
+    constexpr std::uint8_t firstOfLong = 0xE8; // the least upper byte of a halfword that begins a 32-bit instruction
     std::uint8_t halfword[2] = {};
     if (isT32)
         state->memory->currentSpace().read(state->getCurrentPC(), halfword, 1, sizeof halfword);
@@ -185,7 +185,7 @@ void DebuggerImpl::passHere()
 
 bool DebuggerImpl::interruptsAccess(std::uint64_t address, std::uint32_t size, std::uint8_t accesses)
 {
-    if (!watchpoints || phase == Interrupted || !size) // of no bytes: somebody only looks where the page is
+    if (!watchpoints || phase == Interrupted || !size) // an access of no bytes only translates the address
         return false;
     address = withoutTag(address);
     bool isHit = false;
@@ -227,7 +227,7 @@ void DebuggerImpl::beginCompletion()
     for (WatchedAccess &access : watchedHits | std::views::transform(&WatchedHit::access)) {
         access.pc = completedPc;
         if (access.accesses == Read)
-            fetchData(access); // an atomic instruction replaces what it reads
+            fetchData(access); // now, as an atomic instruction replaces what it reads
     }
 }
 

@@ -14,26 +14,26 @@ namespace kq {
 class ComponentTrace;
 }
 
-// What an instruction does that a breakpoint matches.
+// What the core does at an instruction that a breakpoint matches.
 enum class BreakpointAnswer : std::uint32_t {
     GoOn,
     Stop,
     RaiseException,
-    GoElsewhere, // who was told of the breakpoint has sent the core there
+    GoElsewhere, // a breakpoint's callback has changed the PC
 };
 
 // The breakpoints and watchpoints of one core, whoever set them: a debugger, which stops the simulation, or the core's own
 // software, which takes an exception. The translator asks which of them touch an instruction, and plants a check before it;
 // the memory system asks about accesses while there are watchpoints. Code and pages without any pay nothing.
 //
-// All of this belongs to the core's simulation thread.
+// Only to be used on the core's simulation thread.
 class DebuggerImpl {
 public:
     DebuggerImpl();
 
     void attachCore(CoreState &core) { state = &core; }
     void registerTraceSources(kq::ComponentTrace &registry);
-    // Ends the run of the core for the sake of a debugger.
+    // Stops the core, and returns control to the debugger.
     std::function<void()> stopCore;
 
     // Where a point is, and in which states of the core it matches. It covers start to start + extent, both included.
@@ -49,9 +49,9 @@ public:
     using Hit = std::function<BreakpointAnswer(std::uint32_t id)>;
 
     // Each returns an identifier that no other point ever has.
-    // ignoreCount: passes that don't count.
+    // ignoreCount: how many times the breakpoint is passed without a report.
     std::uint32_t addBreakpoint(const Place &place, std::uint32_t ignoreCount, Hit hit) { return add({place, Execution, ignoreCount, false, std::move(hit)}); }
-    // The same for the core's software, which has no say over a debugger's.
+    // The same for the core's own software. These are also reported where the core passes a debugger's breakpoints.
     std::uint32_t addSoftwareBreakpoint(const Place &place, Hit hit) { return add({place, Execution, 0, true, std::move(hit)}); }
     enum Access : std::uint8_t { Read = 1, Write = 2, Execution = 4 };
     std::uint32_t addWatchpoint(const Place &place, std::uint8_t accesses, Hit hit) { return add({place, accesses, 0, false, std::move(hit)}); }
@@ -65,12 +65,12 @@ public:
             if (point.accesses == Execution && point.place.touches(address, size))
                 visit(id);
     }
-    // The check before an instruction. Translated code may ask for points that are gone.
+    // Called by translated code before an instruction, perhaps for a breakpoint that was removed meanwhile.
     BreakpointAnswer checkBreakpoint(std::uint32_t id);
-    // Where the core is while somebody is told of an event.
+    // How far the core has got when a callback is told of an event.
     enum class Moment : std::uint8_t {
-        WithinInstruction, // it goes on behind that
-        BehindJump,        // the rest of an exception or a call of the host follows; then it goes on at its PC, whatever that is by then
+        WithinInstruction, // the core completes the instruction, and continues after it
+        BehindJump,        // the rest of an exception or a semihosting call follows; then the core continues at its PC, which a callback can change
         BetweenInstructions,
     };
     Moment getMoment() const { return moment; }
@@ -85,22 +85,22 @@ public:
     }
     // In bytes
     std::uint64_t currentInstructionSize() const;
-    // Lets the core go on from a place that a debugger has seen it at: breakpoints there count again when it comes back.
+    // Lets the core continue from its PC without reporting a debugger's breakpoints there. They count again when the core comes back.
     void passHere();
-    // The core begins anew, or goes on from a saved state.
+    // Called when the core is reset or restored: breakpoints at its PC are reported.
     void forgetPassing() { passedCount = ~std::uint64_t{0}; }
 
     bool hasWatchpoints() const { return watchpoints != 0; }
-    bool hasWatchpointIn(std::uint64_t address, std::uint32_t log2Size) const; // the aligned block around it: there, each access is looked at
-    // Whether the access is to be given up, because it is watched. The core then takes no exception, but executes the
-    // instruction again on its own, by completeInstruction(), and stops behind it.
+    bool hasWatchpointIn(std::uint64_t address, std::uint32_t log2Size) const; // in the aligned block around the address, where each access has to be checked
+    // Whether to give the access up, as a watchpoint matches. The core then takes no exception, but executes the instruction again on its
+    // own, by completeInstruction(), which reports the access after it.
     bool interruptsAccess(std::uint64_t address, std::uint32_t size, std::uint8_t accesses);
-    // The same for one whose answer depends on where the core is, which only an instruction on its own knows.
+    // The same for an access whose result depends on the exact PC or time, which are only known for an instruction executed on its own.
     bool isolatesAccess(std::uint32_t size);
-    // A watched one is looked at in each page, but told of as a whole. The core tells of it before it looks.
+    // Called before an access that crosses pages. Its parts are checked page by page, but a watchpoint reports the access as a whole.
     void accessCrossesPages(std::uint64_t address, std::uint32_t size);
     bool hasInterruptedAccess() const { return phase == Interrupted; }
-    // The core doesn't go on with the instruction, or begins it anew.
+    // Called when the core doesn't complete the instruction, or begins it again.
     void forgetInterruptedAccess()
     {
         phase = Free;
@@ -108,7 +108,7 @@ public:
     }
     bool isCompletingInstruction() const { return phase == Completing; }
     template <class Execute>
-    void completeInstruction(const Execute &execute, bool isWhole = true) // else it is an access of more
+    void completeInstruction(const Execute &execute, bool isWhole = true) // else it is one of several accesses of an instruction
     {
         beginCompletion();
         execute();
@@ -137,14 +137,14 @@ public:
         ReturnToUser = 105, // and to the other modes, in the order of their numbers
         ReturnToEL0 = 114, // and to the levels above
     };
-    // One for each number; an empty function ends it.
+    // Sets the callback for an exception; an empty one ends the catch.
     void catchException(std::uint32_t number, Hit hit);
     void exceptionTaken(std::uint32_t number, Moment now = Moment::BehindJump)
     {
         if (!exceptionCatches.empty())
             reportException(number, now);
     }
-    // By the mode that it leads to, as in PSTATE.M.
+    // The mode is the one that the exception returns to, as in PSTATE.M.
     void exceptionReturned(std::uint32_t mode)
     {
         if (!exceptionCatches.empty())
@@ -166,7 +166,7 @@ private:
     std::uint32_t add(Point point);
     void changed(const Point &point);
     bool matchesState(const Place &place) const;
-    // A debugger's breakpoint at the present instruction.
+    // Reports a debugger's breakpoint at the present instruction.
     BreakpointAnswer pass(std::uint32_t id);
     void beginCompletion();
     void endCompletion(bool isWhole);
@@ -184,12 +184,12 @@ private:
     };
     std::vector<WatchedHit> watchedHits; // by the instruction that is being completed; each watchpoint once
     std::uint64_t completedPc = 0;
-    WatchedAccess crossingAccess; // its last one that crosses pages
+    WatchedAccess crossingAccess; // the last access of that instruction that crosses pages
     WatchedAccess toldAccess;
     enum { Free, Interrupted, Completing } phase = Free;
 
     Moment moment = Moment::WithinInstruction;
-    // Where a debugger let the core go on: an address, and how many instructions the core had executed.
+    // Where a debugger has let the core continue: the PC, and the core's count of instructions.
     std::uint64_t passedPc = 0, passedCount = ~std::uint64_t{0};
     // The numbers of the breakpoints there that debuggers are still to be told of, in this order. The core may leave the code between the
     // checks of two, and comes back to all of them.

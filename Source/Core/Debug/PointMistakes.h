@@ -2,10 +2,11 @@
 
 #include <cstdint>
 
-// What software writes to the control register of a breakpoint or a watchpoint before version 8. That it can't mean some of it
-// is told on standard error.
+// What software writes to the control register of a breakpoint or a watchpoint before version 8. Values without a defined meaning are
+// reported on standard error.
 struct WrittenPoint {
-    // Another point can need the context of a breakpoint: what must be so in any case, and what once that is enabled.
+    // A partner is the breakpoint that a linked point refers to for its context. Some rules hold for each partner, others only for an
+    // enabled one.
     enum Role : std::uint8_t { Breakpoint = 1, Watchpoint = 2, Partner = 4, EnabledPartner = 8 };
     std::uint8_t roles;
     bool isOfVersion70;

@@ -10,7 +10,7 @@
 
 namespace {
 
-// Of all that the instruction does, only this counts.
+// Records only these properties of the decoded instruction.
 class Observer final : public OpEmitter {
 public:
     bool isUndefined = false, isHint = false, maintainsCaches = false; // by address

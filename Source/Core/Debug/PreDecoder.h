@@ -7,18 +7,18 @@
 
 class CoreState;
 
-// Tells test benches what the core's decoder makes of the instruction at the PC, before it is executed.
+// Tells test benches how the core decodes the instruction at its PC, before the core executes it.
 class PreDecoder final : public CoreUnit, Decoder::Driver {
 public:
     struct Verdict {
-        std::uint8_t size = 0; // 0: there is nothing that can be fetched
+        std::uint8_t size = 0; // 0 if no instruction can be fetched
         bool isUnpredictable = false, hasWrongFixedBits = false, isUndefined = false, accessesMemory = false;
     };
 
     explicit PreDecoder(CoreState &state) : state(state) {}
     Verdict decode();
 
-    // What it tells: nothing without the first
+    // What decode() reports; nothing at all unless isOn is set.
     bool isOn = true, tellsUnpredictable = true, tellsFixedBits = true, tellsUndefined = true, tellsAccesses = true;
 
 private:

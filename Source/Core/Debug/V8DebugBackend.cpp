@@ -16,7 +16,7 @@ namespace {
 // MDSCR
 constexpr unsigned noUserChannel = 12, kernelDebug = 13, monitorDebug = 15;
 constexpr std::uint32_t writable = 0xB001, methodOfEntry = 15 << 2, upperInterruptMask = 1 << 23, extendedSamples = 1 << 19;
-// What an external debugger works with; software may only save and restore it.
+// Bits for an external debugger, which software can only save and restore.
 constexpr std::uint32_t writableWhileLocked = 0x6CE04040, traceFilterOverride = 1u << 31;
 
 constexpr std::uint32_t wasReset = 8, wasPoweredDown = 2; // EDPRSR.SR and SPD
@@ -86,7 +86,7 @@ SystemRegisterAccessControl *V8DebugBackend::ruleOfChannel(SystemRegisterAccessC
     if (!rule || !features.openChannelWhileHalted)
         return rule;
     return ownRules.emplace_back(std::make_unique<Rule>([this, rule](bool nonSecure, unsigned level) {
-        return isHalted() ? AccessOutcome::Allowed : rule->checkRead(nonSecure, level); // none of them tells reads from writes
+        return isHalted() ? AccessOutcome::Allowed : rule->checkRead(nonSecure, level); // the rules are the same for reads and writes
     })).get();
 }
 
@@ -96,7 +96,7 @@ void V8DebugBackend::reset(bool powerOn)
     completeWrites();
     if (!std::exchange(knowsReset, false))
         noteReset(powerOn);
-    // What the debugger of a held core has set since is for its start.
+    // Settings that a debugger has made while it held the core in reset stay, as they are for the core's start.
     const bool isAfterHold = std::exchange(hasForgotten, false) && !(powerControl & holdsInReset);
     powerOn &= !isAfterHold;
     osDoubleLock = channelInterrupts = watchpointFaultAddress = 0;
@@ -113,7 +113,7 @@ void V8DebugBackend::reset(bool powerOn)
     const bool isResetCaught = features.isClassic ? isVectorCaught && isHaltingEnabled() : *caughtEvents & Reset;
     if (isVectorCaught && !halts && areDebugExceptionsEnabled())
         core.catchVector();
-    const std::uint32_t requested = features.isClassic && !powerOn ? pendingEvents & (Request | InputRequest) : 0; // of a core that was held
+    const std::uint32_t requested = features.isClassic && !powerOn ? pendingEvents & (Request | InputRequest) : 0; // while the core was held in reset
     pendingEvents = (isResetCaught ? +Reset : 0u) | (eventControl & HaltingStep) | requested;
     hasSampled = false;
     if (powerOn) {
@@ -141,7 +141,7 @@ void V8DebugBackend::heldAfterPowerOn()
     hasForgotten = true;
 }
 
-// Of a power-on reset. A debugger can wait for that, and go on to hold the core.
+// Clears what a power-on reset clears: when the core starts or, if a debugger keeps it from starting, already when the reset is over.
 void V8DebugBackend::forgetSettings()
 {
     monitorControl = debuggersStatus = 0;
@@ -258,7 +258,7 @@ void V8DebugBackend::serialize(cp::SerializationInterface &serializer)
         reportedWords = readTracedWords();
 }
 
-// What the core has yet to see to
+// Requests that the core has yet to handle.
 void V8DebugBackend::serializeRequests(cp::SerializationInterface &serializer)
 {
     cp::elementsField<std::uint32_t>(serializer, "given_instructions", instructions, [&](std::uint32_t &instruction) { serializer.field(nullptr, &instruction); });
@@ -309,7 +309,7 @@ std::uint32_t V8DebugBackend::targetLevel() const
     return isSecure() && !core.isEL3AArch64() ? 3 : isRoutedToEL2() ? 2 : 1;
 }
 
-// AArch64 kernels say so themselves; AArch32 ones can always be debugged, but for the Secure state.
+// AArch64 kernels enable their own debugging in MDSCR; AArch32 kernels can always be debugged, except in the Secure state.
 bool V8DebugBackend::isKernelDebugEnabled() const
 {
     if (core.isEL1AArch64())
@@ -357,8 +357,8 @@ bool V8DebugBackend::isDoubleLocked() const
     return osDoubleLock && !staysPowered && !core.isHalted;
 }
 
-// Bits 1 and 0 for Non-secure software, 5 and 4 for Secure software, and the next ones for watching it. Hypervisors of
-// real-time cores have 9 and 8, Realms 13 and 12, Root 25 and 24.
+// Bits 1 and 0 for invasive debug of Non-secure software, 5 and 4 for that of Secure software, and the two bits above each for non-invasive
+// debug. Hypervisors of real-time cores have the bits from 8 on, Realms from 12 on, Root from 24 on.
 std::uint32_t V8DebugBackend::getAuthenticationStatus() const
 {
     const bool secure = isSecureInvasiveEnabled();
@@ -380,7 +380,7 @@ std::uint32_t V8DebugBackend::getAuthenticationStatus() const
 
 // --- Status and locks
 
-// With Hyp mode, the bits of debuggers are theirs, unless software has locked them out to save and restore all.
+// On cores with Hyp mode, software can only write the debugger's bits while the OS lock is set, in order to restore them.
 void V8DebugBackend::setClassicStatus(std::uint64_t value)
 {
     constexpr std::uint32_t haltingDebug = 1 << 14, transferModes = 3 << 20, sendsInstructions = 1 << 13;
@@ -394,7 +394,8 @@ void V8DebugBackend::setClassicStatus(std::uint64_t value)
     reportStatus();
 }
 
-// AArch64 software has no method of entry, but it saves it for AArch32 kernels, and the format of samples for debuggers.
+// The method of entry only exists where kernels can be in AArch32. The format of samples belongs to debuggers: software only sees it while
+// the OS lock is set, in order to save it.
 std::uint32_t V8DebugBackend::getMDSCR() const
 {
     const std::uint32_t hidden = (core.features.max32BitEL >= 1 ? 0 : methodOfEntry) | (osLocked ? 0 : extendedSamples);
@@ -564,7 +565,7 @@ void V8DebugBackend::clearClaimTags(std::uint64_t tags)
     reportChanges();
 }
 
-// Where the table of debug units lies, for software that looks for them.
+// The address of the ROM table, which lists the debug units.
 std::uint64_t V8DebugBackend::getMDRAR() const
 {
     constexpr std::uint64_t isValid = 3;

@@ -27,29 +27,30 @@ public:
     explicit V8DebugBackend(CoreStateRuvel &core);
 
     void reset(bool powerOn) override;
-    // An input of the platform: what debuggers have set is cleared when it is asserted, and again when it is released. Answers
-    // whether it was.
+    // The platform's reset input for the debug logic. A debugger's settings are cleared when it is asserted, and again when it is released.
+    // False if nothing was cleared.
     bool setDebugReset(bool isAsserted);
     void defineRegisters(const RegisterUnits &units) override;
     void serialize(cp::SerializationInterface &serializer) override;
 
-    // Whether debug exceptions may be taken from where the core is; those of BRK always are. Steps need no permission of
-    // their own, but a handler in AArch64.
+    // Whether debug exceptions are enabled in the core's present state; those of BRK always are. Only points need to be enabled in MDSCR;
+    // only steps need a handler in AArch64.
     enum Kind { Points, Steps };
     bool areDebugExceptionsEnabled(Kind kind = Points) const;
-    // Software runs single instructions of the present level.
+    // Whether software single-steps the core in its present state.
     bool isSoftwareStepEnabled() const { return monitorControl & 1 && areDebugExceptionsEnabled(Steps); }
     bool hasWatchpoints();
-    bool hasWatchpointIn(std::uint64_t address, std::uint32_t log2Size); // the aligned block around it
-    // Of an access that is watched, the address becomes the one to report.
+    bool hasWatchpointIn(std::uint64_t address, std::uint32_t log2Size); // in the aligned block around the address
+    // If a watchpoint matches, address becomes the one to report.
     bool matchesWatchpoint(std::uint64_t &address, std::uint32_t size, bool isWrite, std::uint32_t accessLevel);
-    // An AArch32 exception has been taken to this place in a table of vectors: its handler is to be debugged first.
+    // Called when an AArch32 exception is taken to this offset in a vector table. True if a vector catch is taken there before the handler
+    // runs.
     bool catchesVector(std::uint32_t vectorOffset);
-    // Why the core takes a debug exception, for its handler.
+    // Stores why the core takes a debug exception, for the handler.
     void setMethodOfEntry(DebugEvent event);
 
     void powerChanged(bool isOn);
-    // A reset has begun or ended. The core's registers follow when it runs.
+    // Called when a reset begins or ends. The core's registers are reset later, when the core runs.
     void resetChanged(bool powerOn);
     // A power-on reset is over, but a debugger keeps the core from starting.
     void heldAfterPowerOn();
@@ -57,24 +58,24 @@ public:
     // --- What the platform says, and hears
     enum class Input { Enable, SecureEnable, NonInvasiveEnable, SecureNonInvasiveEnable, RealmEnable, RootEnable, HaltRequest, RestartRequest,
                        HypEnable, HypNonInvasiveEnable, // of real-time cores without AArch64
-                       OutsideAccess, SoftwareAccess }; // before version 8: the bus is an external debugger's, and software may use it
+                       OutsideAccess, SoftwareAccess }; // before version 8: debug registers on the bus are used by an external debugger, and open to software
     void setInput(Input input, bool asserted);
     struct {
         kq::Signal halted, channelInterrupt, received, sent; // "dbgack", "commirq", "commrx", "commtx"
         kq::Signal noPowerDown, powerUpRequest;              // "dbgnopwrdwn", "dbgpwrupreq"
     } ports;
     struct Options {
-        bool isOverPowerDown = false; // debuggers ask for power by the table of debug units, and for catches by the cross triggers
+        bool isOverPowerDown = false; // debuggers request power by the ROM table, and catches by the cross triggers
         bool ignoresResetRequests = false;
-        std::uint32_t instructionBuffer = 0; // how many a debugger can send ahead of the core
-        std::uint64_t unknownAddress = 0; // that breakpoints and watchpoints have after a reset of the debug logic
-        bool hasViewOfEachState = true; // what one writes on the bus is old to the other until the next context synchronization
+        std::uint32_t instructionBuffer = 0; // how many instructions a debugger can send ahead of the core
+        std::uint64_t unknownAddress = 0; // of breakpoints and watchpoints after a reset of the debug logic
+        bool hasViewOfEachState = true; // Secure and Non-secure bus accesses see each other's writes only after a context synchronization
         bool hasLargeAddresses = false; // of 52 bits
-        bool closedTrapsComeFirst = false; // to an EL3 that the debugger can't enter: the access is UNDEFINED, wherever else it would trap
+        bool closedTrapsComeFirst = false; // traps to an EL3 closed to the debugger make an access UNDEFINED, before any other trap
     } options;
-    void setRomAddress(std::uint64_t address); // for the next reset of a debugger's settings
-    void requestPower(bool isWanted);          // by the table of debug units
-    // Of the cross triggers, which want to hear when the core synchronizes.
+    void setRomAddress(std::uint64_t address); // takes effect when the debugger's settings are next reset
+    void requestPower(bool isWanted);          // by a debugger, in the ROM table
+    // Has synchronizeTriggers called at the next context synchronization.
     void delayTriggers() { lateWrites.push_back({LateWrite::Triggers}); }
     std::function<void()> synchronizeTriggers;
     // Which events a debugger wants to catch: EDECR, or the register of the cross triggers that has the same bits.
@@ -87,30 +88,31 @@ public:
 
     // --- Halting
     void contextChanged() override;
-    // Whether the core is to stop behind each instruction.
+    // Whether a debugger has the core halt after each instruction.
     bool isHaltingStepActive() const { return eventControl & HaltingStep && isHaltingAllowed(); }
     void stepDone();
-    // Between two instructions: halts the core if somebody wants that, and answers whether it did.
+    // Called between two instructions: halts the core if that was requested, and returns whether it did.
     bool takeHaltRequest();
-    // What a halted core does instead of running a turn. False when it isn't halted.
+    // Called whenever the core is about to run. While it is halted, executes a debugger's instruction, restarts the core or waits. False
+    // when it isn't halted.
     bool serveDebugger();
     // Reports an event of the current instruction. False when it doesn't halt the core; otherwise the core will halt there, and
     // takes no exception.
     bool haltsFor(DebugEvent event);
     bool isAboutToHalt() const { return reportedEvent.has_value(); }
-    bool masksInterrupts(std::uint32_t level); // of those that go to this level
-    // The debugger may not enter the Secure state.
+    bool masksInterrupts(std::uint32_t level); // of the interrupts that are taken to this level
+    // The debugger can't enter the Secure state.
     bool isSecureStateClosed() const { return transferStatus & SecureDebugDisabled; }
     bool isClosedToDebugger(std::uint32_t level) const { return level == 3 ? isSecureStateClosed() : level == 2 && transferStatus & HypDebugDisabled; }
     // An instruction of the debugger has raised an exception.
     void instructionFailed(bool isUndefined);
-    // The core has got to its exception level by an exception or a return. Told only while somebody catches that.
+    // While catchesExceptions is set, levelEntered() has to be called after each exception and exception return.
     bool catchesExceptions = false;
     void levelEntered(bool byReturn);
     bool isHalted() const { return haltStatus != running; }
-    void requestHalt(); // by a debugger's register, where there is one for that
-    bool isExecuting() const { return !instructions.empty(); } // what a debugger has sent
-    // Software of the core touches breakpoints or watchpoints.
+    void requestHalt(); // by a register, on cores that have one for that
+    bool isExecuting() const { return !instructions.empty(); } // instructions from the debugger
+    // Whether the core halts when its software accesses breakpoints or watchpoints.
     bool trapsSoftwareAccess() const;
 
     // --- Registers of an external debugger. Those that change something when they are read have an operation without that.
@@ -131,50 +133,49 @@ public:
     std::uint32_t getEDPRCR() const;
     void setEDPRCR(std::uint64_t value);
     std::uint64_t getEDWAR() const { return watchedAddress; }
-    // None of those that the core has can be used without its power, and most not while the operating system has locked them.
-    // Breakpoints, watchpoints and monitors are only for those who may debug or watch the core, and EL3 can keep debuggers of some
-    // security states from them. The states are counted as buses do.
+    // Without power none of these registers can be accessed, and most can't while the OS lock is set. Breakpoints, watchpoints and monitors
+    // also need permission to debug or observe the core, and EL3 can close them to debuggers of some security states. These are numbered as
+    // on buses.
     bool isReachable() const { return isPowered() && !isDoubleLocked(); }
     bool isUnlocked() const { return !osLocked && isReachable(); }
     enum class Unit { Points, Monitors };
     bool isOpenTo(Unit unit, std::uint32_t securityState) const; // apart from locks
     void noteRefusedAccess() { powerStatus |= 1 << 8; }
     bool maySampleProgramCounter() const;
-    // Version 8.1 alone lets debuggers choose what else is sampled with it.
+    // Only version 8.1 lets debuggers choose what is sampled along with the PC.
     bool hasExtendedSamples() const;
     bool choosesExtendedSamples() const;
     bool hasSampled = false; // since the last reset
     using MappedAccess = trace_source_t<std::uint64_t, std::uint8_t, bool, std::uint32_t, bool, std::uint8_t, trace_fixed_length_string<64>>;
     MappedAccess mappedWrites, mappedReads;
-    // Whether software gets its trace, although a debugger can override the filters that software has set.
+    // Whether the trace filters that software has set apply, which a debugger can override.
     bool isSelfHostedTraceEnabled() const;
 
     // --- Registers
-    // Software has enabled steps, but not synchronized that.
+    // Software has enabled single steps, which take effect at the next context synchronization.
     bool areStepsPostponed() const { return ~monitorControl & getMDSCR() & 1; }
     std::uint32_t getMDSCR() const;
     void setMDSCR(std::uint64_t value);
-    // As AArch32 sees them: the first for applications, which can't write it.
+    // MDSCR in AArch32. Applications can read the first of these; nobody can write it.
     std::uint32_t getDBGDSCRint() const;
     std::uint32_t getDBGDSCRext() const;
-    void writeSharedControl(std::uint32_t value, std::uint32_t bits); // of it, by a debugger
-    // Before version 8, it also says how a debugger gives words and instructions, and what it keeps from the program.
+    void writeSharedControl(std::uint32_t value, std::uint32_t bits); // a debugger writes these bits of MDSCR
+    // Bits that exist before version 8: how a debugger transfers words and instructions, and whether it disables interrupts.
     static constexpr std::uint32_t ofDebuggers = 0x00302C00;
     std::uint32_t debuggersStatus = 0;
     static constexpr std::uint32_t LastCompleted = 1 << 24;
     std::uint32_t lastSeen = LastCompleted; // the flags of the channel, as debuggers have last read them
-    void writeDBGDRCR(std::uint64_t commands); // from then, too
+    void writeDBGDRCR(std::uint64_t commands); // before version 8
     void writeOSLAR(std::uint64_t value);
     void lock(bool isLocked);
     void writeDBGOSLAR(std::uint64_t value) { writeOSLAR(value == 0xC5ACCE55); }
     bool isLocked() const { return osLocked; }
     bool isDoubleLocked() const;
     bool isPowered() const;
-    bool isOpenToSoftware = true, isUsedFromOutside = false; // as the platform says; before version 8
+    bool isOpenToSoftware = true, isUsedFromOutside = false; // inputs of the platform before version 8
     std::uint32_t getOSLSR() const; // also tells how the registers can be saved
     DebugStateSaver saver{*this};
-    // The first version 7 keeps everybody from most registers while they are locked, and after a loss of power until somebody has
-    // read that it happened.
+    // Version 7.0 closes most registers to all while the OS lock is set and, after a loss of power, until the power status has been read.
     bool isOfVersion70() const;
     bool isClosedForSaving() const;
     std::uint32_t countBreakpoints() const;
@@ -194,9 +195,9 @@ public:
     std::uint64_t getMDRAR() const;
     std::uint32_t getAuthenticationStatus() const;
 
-    // Writes that wait for a context synchronization are read back where they were made: elsewhere the old values still are.
+    // A write that waits for a context synchronization is read back by accesses of the same kind; others still read the old value.
     enum class View : std::uint8_t { Software, Bus, NonSecureBus };
-    View view = View::Software; // of whoever accesses the registers now
+    View view = View::Software; // the kind of the present access
 
     std::uint64_t getDBGBVR(std::uint32_t number) const { return seen(breakpoints[number]).value; }
     void setDBGBVR(std::uint64_t value, std::uint32_t number);
@@ -208,7 +209,8 @@ public:
     std::uint32_t getDBGWCR(std::uint32_t number) const { return seen(watchpoints[number]).control; }
     void setDBGWCR(std::uint64_t value, std::uint32_t number);
 
-    // The channel: what the core receives, and what it sends. A flag of MDSCR says which of them is full.
+    // The debug communications channel: the word that the core receives, and the one that it sends. Flags in MDSCR tell which of them are
+    // full.
     std::uint32_t readDTRRX();
     void writeDTRTX(std::uint64_t value);
     std::uint64_t readDBGDTR();
@@ -225,11 +227,11 @@ public:
     std::uint32_t getClaimClear() const { return claimTags; }
     void clearClaimTags(std::uint64_t tags);
 
-    // EL0 may not use the channel (MDSCR.TDCC); and an external debugger wants to see who touches breakpoints (EDSCR.TDA).
+    // Traps accesses of EL0 to the channel (MDSCR.TDCC), and software's accesses to breakpoints for an external debugger (EDSCR.TDA).
     const std::unique_ptr<SystemRegisterAccessControl> userChannelTrap, softwareAccessTrap;
-    // The rule as it holds for registers that belong to the channel but don't carry its data.
+    // The same rule for registers of the channel other than its data: on some cores it doesn't hold while the core is halted.
     SystemRegisterAccessControl *ruleOfChannel(SystemRegisterAccessControl *rule);
-    // One for registers that are UNDEFINED at times.
+    // A rule for registers that are UNDEFINED while the function returns true.
     SystemRegisterAccessControl &makeRule(std::function<bool()> isUndefined);
 
 private:
@@ -244,7 +246,7 @@ private:
     struct Point : PointRegisters {
         PointRegisters written{}; // what holds from the next context synchronization on
         View writer = View::Software;
-        std::vector<std::uint32_t> installed{}; // their numbers among all breakpoints of the core
+        std::vector<std::uint32_t> installed{}; // the identifiers of this breakpoint in DebuggerImpl
 
         bool isEnabled() const { return control & 1; }
         bool isLinked() const { return control >> 20 & 1; }
@@ -256,8 +258,8 @@ private:
         point.writer = view;
         return point.written;
     }
-    // For trace tools, by the numbers that they know registers by: from there on for each breakpoint or watchpoint, or for the
-    // words below
+    // Numbers of registers for trace tools, the first of each kind. Add the number of the breakpoint or watchpoint, or the index in
+    // tracedWords.
     enum TracedRegister : std::uint32_t { BreakpointValue = 0x180, BreakpointControl = 0x190, WatchpointValue = 0x1A0, WatchpointControl = 0x1B0, VectorCatches = 0x1C0, Status, FirstWord,
                                           UpperBreakpointValue = 0x1D0, UpperWatchpointValue = 0x1E0 };
     struct TracedWord {
@@ -271,36 +273,36 @@ private:
     void reportRegister(std::uint32_t reg, std::uint64_t value) const;
     void reportChange(const PointRegisters &before, const PointRegisters &now, std::uint32_t value, std::uint32_t upperValue, std::uint32_t control) const;
     void reportChanges();
-    void reportStatus(); // which software can change often
+    void reportStatus(); // separate from the others, as software can change it often
     std::uint32_t reportedStatus = 0;
     // The levels and security states that a point is for, as its control register selects them.
     struct StateSelection;
 
     // --- Who may be debugged
-    bool isAArch32Kernel() const; // AArch32 code that isn't below a kernel or a hypervisor of AArch64
-    bool isSecure() const;        // where that differs from Non-secure
+    bool isAArch32Kernel() const; // a kernel in AArch32, or its applications
+    bool isSecure() const;        // false where there is only one security state
     std::uint32_t exceptionLevel() const; // Secure modes of an AArch32 EL3 count as EL1
     std::uint32_t targetLevel() const;    // that takes debug exceptions
     bool isRoutedToEL2() const;
     bool isKernelDebugEnabled() const;
     bool isEnabledFrom(std::uint32_t level) const;
-    bool canControlReset() const { return isOfVersion70() || (!osLocked && !isDoubleLocked() && isPowered()); } // from outside
+    bool canControlReset() const { return isOfVersion70() || (!osLocked && !isDoubleLocked() && isPowered()); } // by an external debugger
     struct LateWrite {
         enum Effect : std::uint8_t { OsLock, SoftwareControl, DebuggerControl, Receipt, Transmission, PowerDown, Breakpoint, Watchpoint, VectorCatch, Triggers, effects };
         Effect effect;
         std::uint32_t number = 0; // of the breakpoint or watchpoint
         PointRegisters registers{};
     };
-    // Now, or at the next context synchronization.
+    // Carries the write out now or, if isDelayed, at the next context synchronization.
     void takeEffect(bool isDelayed, const LateWrite &write);
     void carryOut(const LateWrite &write);
     void completeWrites();
     void serializeWrites(cp::SerializationInterface &serializer);
     void serializeRequests(cp::SerializationInterface &serializer);
-    // While the core runs, its transfers are seen by a debugger as late as other writes.
+    // A debugger sees transfers of the core as late as other writes, unless the core is halted.
     void transfer(LateWrite::Effect effect);
     void setClassicStatus(std::uint64_t value);
-    bool hasOneState() const; // of security, before version 8
+    bool hasOneState() const; // a single security state; only before version 8
     bool isSecureInvasiveEnabled() const { return authentication.invasive && (authentication.secureInvasive || hasOneState()); }
     bool isEveryStateOpen() const;
     bool isSecureWatched() const;
@@ -326,26 +328,26 @@ private:
     void updateChannelSignals();
     void setPowerControl(std::uint32_t value);
     void requestReset();
-    bool isHoldWanted() const; // of the core, in its next reset
+    bool isHoldWanted() const; // a debugger holds the core in its next reset
     void updateHold(bool wasWanted);
     void noteReset(bool powerOn);
     void forgetSettings();
     void clearRegisters();
-    bool hasForgotten = false; // all that the reset from which the core has yet to start was to clear
+    bool hasForgotten = false; // the core has yet to start after a reset whose effect on the settings is already complete
     bool isExceptionCaught(bool onEntry, bool onReturn) const;
     bool isLevelCaught() const;
     bool isStepDue() const;
 
     // --- Breakpoints, watchpoints and vectors
-    std::uint32_t breakpointType(std::uint32_t number) const; // of those that this core has
+    std::uint32_t breakpointType(std::uint32_t number) const; // only types that this core supports
     bool isAddressMismatch(std::uint32_t number) const;
     bool matchesState(const Point &point, std::uint32_t level, bool isBreakpoint) const;
-    static std::uint32_t bytesOf(const Point &breakpoint) { return breakpoint.control >> 5 & 15; } // that it selects in a word
+    static std::uint32_t bytesOf(const Point &breakpoint) { return breakpoint.control >> 5 & 15; } // the bytes that it selects in a word
     bool isT32() const;
     bool selectsBytes(const Point &breakpoint, std::uint64_t place) const;
     bool matchesAddress(std::uint32_t number) const;
     std::uint64_t extendAddress(std::uint64_t value) const;
-    std::uint64_t differenceOf(const Point &point, std::uint64_t address) const; // in bits that count
+    std::uint64_t differenceOf(const Point &point, std::uint64_t address) const; // only the bits that are compared
     bool matchesContext(std::uint32_t number) const;
     bool matchesPartner(const Point &point) const;
     // Plants the checks that the breakpoint needs into translated code, or takes them out.
@@ -360,20 +362,20 @@ private:
     bool isHiddenByBreakpoint();
     bool covers(const Point &watchpoint, std::uint64_t byte) const;
     void noteWatchedAddress(std::uint64_t address);
-    // What the architecture leaves open of such settings
+    // Warn of settings that the architecture leaves unpredictable.
     void warnOfState(const Point &point, bool isBreakpoint) const;
     void warnOfWatchpoint(const Point &watchpoint) const;
     void warnOfOldPoint(std::uint64_t written, std::uint32_t number, bool isBreakpoint) const; // before version 8
     std::uint32_t withPartner(std::uint32_t control, bool isOfBreakpoint) const;
     bool isCaughtForEver(std::uint32_t vector) const;
     bool isVectorCaught(std::uint32_t offset, std::uint32_t firstBit) const;
-    std::optional<std::uint32_t> findCaughtVector() const; // where the core is: its bit of DBGVCR, times 4
+    std::optional<std::uint32_t> findCaughtVector() const; // the vector at the PC: its bit in DBGVCR, times 4
     void reportVector(std::uint32_t vector) { events.fire(3, vector); }
 
     CoreStateRuvel &core;
     const DebugFeatures &features;
     std::uint32_t monitorControl = 0; // MDSCR; with the method of entry, which AArch32 sees
-    // Bits that have been written to it and have no effect yet: who wrote them reads them back.
+    // Bits written to MDSCR that have no effect yet. Only the writer, software or the debugger, already reads them.
     struct WaitingBits {
         std::uint32_t value = 0, mask = 0;
 
@@ -392,8 +394,8 @@ private:
     std::vector<LateWrite> lateWrites;
     std::uint32_t claimTags = 0;
     std::uint32_t channelInterrupts = 0, exceptionCatch = 0, osDoubleLock = 0, powerControl = 0;
-    bool staysPowered = false; // what has taken effect of the latter
-    bool isPowerWanted = false; // by the table of debug units
+    bool staysPowered = false; // the core keeps its power: the bit of powerControl that is in effect
+    bool isPowerWanted = false; // by a debugger, in the ROM table
     bool isInDebugReset = false;
     std::uint32_t vectorCatch = 0, caughtVectors = 0; // DBGVCR, and what has taken effect of it
     bool osLocked = true;
@@ -402,20 +404,20 @@ private:
              hypInvasive = false, hypNonInvasive = false;
     } authentication; // input signals
 
-    enum EventBits : std::uint32_t { OsUnlock = 1, Reset = 2, HaltingStep = 4, Exception = 8, Request = 16, InputRequest = 32 }; // of EDECR and EDESR, but for the last ones
+    enum EventBits : std::uint32_t { OsUnlock = 1, Reset = 2, HaltingStep = 4, Exception = 8, Request = 16, InputRequest = 32 }; // first four: EDECR, EDESR
     enum TransferBits : std::uint32_t { // of EDSCR, for the debugger alone
         InstructionOverrun = 1u << 28,
         HasAdvanced = 1u << 25,
         AcceptsInstruction = 1u << 24,
-        MemoryAccess = 1u << 20, // the channel leads to memory
+        MemoryAccess = 1u << 20, // the channel transfers words to and from memory
         SecureDebugDisabled = 1u << 16,
         HypDebugDisabled = 1u << 15,
     };
-    static constexpr std::uint32_t running = 2; // otherwise the reason why the core has halted
+    static constexpr std::uint32_t running = 2; // the haltStatus of a running core; that of a halted core tells the reason
     std::uint32_t haltStatus = running, transferStatus = HasAdvanced;
     std::uint32_t eventControl = 0, pendingEvents = 0;
     std::uint32_t powerStatus = 0; // sticky bits of EDPRSR
-    bool knowsReset = false;       // they show the one that the core is in
+    bool knowsReset = false;       // powerStatus already shows the reset that the core is in
     std::uint64_t watchedAddress = 0;
     bool haltRequested = false, restartInput = false, restartRequested = false;
     std::optional<DebugEvent> reportedEvent;  // by the current instruction
@@ -425,6 +427,6 @@ private:
     trace_source_t<> ignoredResetRequest;
     trace_source_t<bool> powerChanges;
     std::array<Point, maxBreakpoints> breakpoints, watchpoints;
-    std::optional<std::uint32_t> vectorPoint; // checks all instructions for those at vectors
+    std::optional<std::uint32_t> vectorPoint; // the breakpoint that checks all instructions for caught vectors
     std::vector<std::unique_ptr<SystemRegisterAccessControl>> ownRules;
 };

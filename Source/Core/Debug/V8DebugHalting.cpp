@@ -17,16 +17,16 @@
 
 // An external debugger halts the core, has it execute instructions, and lets it go on.
 //
-// Its requests come from other simulation threads, while the core may be in the middle of an instruction. They are only noted:
-// the core sees to them before its next instruction, or wakes up for them.
+// Its requests come from other simulation threads, while the core may be in the middle of an instruction. They are only noted: the core
+// handles them before its next instruction, or wakes up for them.
 
 namespace {
 
 constexpr unsigned haltingDebug = 14, softwareAccess = 21; // EDSCR.HDE and TDA
-constexpr std::uint8_t haltRequestChanged = 5; // to trace tools
-constexpr std::uint32_t haltInput = 12, haltRegister = 13; // who asks the core to halt, among its inputs as these tools number them
+constexpr std::uint8_t haltRequestChanged = 5; // the number of this event for trace tools
+constexpr std::uint32_t haltInput = 12, haltRegister = 13; // sources of halt requests, as trace tools number the core's inputs
 constexpr std::uint32_t error = 1 << 6, undefinedInstruction = 1 << 8, receiveOverrun = 1 << 27, transmitUnderrun = 1 << 26;
-// Of the status that software sees too
+// Bits of EDSCR that software also finds in MDSCR
 constexpr std::uint32_t sharedStatus = 0xECE84040, controlFields = 0x00E04000, extendedSamples = 1 << 19;
 
 enum StatusBits : std::uint32_t { Powered = 1, IsInReset = 4, WasReset = 8, IsHalted = 16, IsOsLocked = 32, IsDoubleLocked = 64, HasRestarted = 1 << 11 };
@@ -129,14 +129,14 @@ void V8DebugBackend::setInput(Input input, bool asserted)
             core.traces->fire(CoreTrace::Signal, haltInput, asserted);
     }
     if (input >= Input::OutsideAccess)
-        return; // the core doesn't notice
+        return; // these don't affect the core itself
     noteHaltRequest();
     updateHold(wasHoldWanted);
     // A pulse is enough.
     restartRequested |= input == Input::RestartRequest && asserted && core.isHalted;
     core.debugRequestsChanged();
     if (PerformanceMonitors *const monitors = core.find<PerformanceMonitors>())
-        monitors->contextChanged(); // they count what may be watched
+        monitors->contextChanged(); // which count only software that may be observed
 }
 
 // --- Whether the core may halt
@@ -159,7 +159,7 @@ bool V8DebugBackend::isEveryStateOpen() const
     return isSecureInvasiveEnabled() && (!core.features.hasRealmManagement || (authentication.realm && authentication.root));
 }
 
-// Where no Secure software can hide from debuggers, the hypervisor can.
+// Real-time cores without AArch64 have no Secure state, but inputs that open their hypervisor to debuggers.
 bool V8DebugBackend::hasHypEnables() const
 {
     return core.features.isVersion8R && !core.features.hasAArch64;
@@ -170,7 +170,7 @@ bool V8DebugBackend::isInHyp() const
     return core.exceptionLevel == 2 || core.isTgeSet();
 }
 
-// Watching without halting: from version 8.4 on, signals of their own don't decide about that any more.
+// Whether a debugger may observe Non-secure software without halting it. From version 8.4 on, no input forbids that.
 bool V8DebugBackend::isNonSecureWatched() const
 {
     return features.level >= 6 || authentication.invasive || authentication.nonInvasive;
@@ -192,7 +192,8 @@ bool V8DebugBackend::trapsSoftwareAccess() const
     return hasBit(monitorControl, softwareAccess) && !osLocked && isHaltingAllowed();
 }
 
-// EDSCR.INTdis: from version 8.4 on, everything that the debugger may debug; before that, 1 to 3 mask more and more.
+// EDSCR.INTdis. From version 8.4 on it masks the interrupts of all software that can be debugged; before, values from 1 to 3 mask more and
+// more.
 bool V8DebugBackend::masksInterrupts(std::uint32_t level)
 {
     if (features.isClassic) {
@@ -231,7 +232,7 @@ void V8DebugBackend::reportPoint(DebugEvent event, std::uint32_t number)
 {
     constexpr std::uint8_t hitWatchpoint = 1, hitBreakpoint = 2;
     events.fire(event == DebugEvent::Watchpoint ? hitWatchpoint : hitBreakpoint, number);
-    if (core.transactionDepth || !isHaltingEnabled() || !haltsFor(event)) // a transaction fails instead
+    if (core.transactionDepth || !isHaltingEnabled() || !haltsFor(event)) // a transaction fails instead of halting the core
         setMethodOfEntry(event);
 }
 
@@ -241,8 +242,8 @@ void V8DebugBackend::stepDone()
         pendingEvents |= HaltingStep;
 }
 
-// The bits of EDECCR are by level: four for each security state, entries first, then returns. A bit for returns changes what
-// the one for entries says of them.
+// For each security state and exception level, EDECCR has a bit that catches exceptions and exception returns to that level, and another
+// one that inverts this for exception returns.
 bool V8DebugBackend::isExceptionCaught(bool onEntry, bool onReturn) const
 {
     const bool isRealm = core.isRealm() && core.exceptionLevel != 3;
@@ -274,7 +275,7 @@ bool V8DebugBackend::isStepDue() const
     return pendingEvents & HaltingStep || (core.softwareStepActive && monitorControl & 1 && areDebugExceptionsEnabled(Steps) && !hasBit(core.cpsrWord, notStepped));
 }
 
-// What was requested may have become possible.
+// The new context may allow a halt that was requested before.
 void V8DebugBackend::contextChanged()
 {
     completeWrites();
@@ -327,7 +328,7 @@ bool V8DebugBackend::takeHaltRequest()
     noteHaltRequest();
     const std::optional<DebugEvent> event = findHaltRequest();
     if (!event || core.isHalted) {
-        reportedEvent.reset(); // a catch behind a step that software takes
+        reportedEvent.reset(); // drops an exception catch if software takes a step first
         return false;
     }
     halt(*event);
@@ -348,12 +349,12 @@ void V8DebugBackend::halt(DebugEvent event)
     restartRequested = false;
     if (pendingEvents & Request)
         core.traces->fire(CoreTrace::Signal, haltRegister, false);
-    pendingEvents &= ~(Request | InputRequest); // a reset meanwhile would find them again
+    pendingEvents &= ~(Request | InputRequest); // or a reset would have the core halt for them again
     haltStatus = static_cast<std::uint32_t>(event) << 2 | 3;
     const bool isHypClosed = hasHypEnables() && !isInHyp() && !isHypOpen();
     transferStatus = (transferStatus & HasAdvanced) | AcceptsInstruction | (isEveryStateOpen() ? 0u : SecureDebugDisabled) | (isHypClosed ? HypDebugDisabled : 0u);
     {
-        const CoreState::ExceptionTrace trace(core); // which the event is a part of
+        const CoreState::ExceptionTrace trace(core); // includes the debug event
         core.debugState.enter();
         if (ActivityMonitors *const monitor = core.find<ActivityMonitors>())
             monitor->coreHalted(true);
@@ -362,7 +363,7 @@ void V8DebugBackend::halt(DebugEvent event)
     ports.halted.drive(true);
 }
 
-// Before version 8, where such mistakes have no warnings
+// Reports what a debugger should have cleared. Only before version 8.
 void V8DebugBackend::tellWhatIsLeft() const
 {
     constexpr std::uint32_t failures = 0x1C0, sendsInstructions = 1 << 13;
@@ -395,7 +396,7 @@ bool V8DebugBackend::serveDebugger()
 {
     if (!core.isHalted && core.getRunState() == CoreRunState::Running) {
         if (findHaltRequest())
-            core.signalsChanged(); // it halts where a block of code looks, whoever comes here in between
+            core.signalsChanged(); // the core halts when its translated code next checks for signals, not already here
         return false;
     }
     if (!core.isHalted && !takeHaltRequest())
@@ -419,7 +420,7 @@ void V8DebugBackend::execute(std::uint32_t word)
     transferStatus |= HasAdvanced | AcceptsInstruction;
 }
 
-// Those that were sent ahead count on the one that has failed.
+// Drops the instructions that were sent ahead, as they rely on the one that has failed.
 void V8DebugBackend::instructionFailed(bool isUndefined)
 {
     monitorControl |= isUndefined && features.isClassic ? undefinedInstruction : error;
@@ -435,7 +436,7 @@ void V8DebugBackend::fail(std::uint32_t reasons)
          isUnderrun ? Underflow : Overflow);
     monitorControl |= error | (reasons & sharedStatus);
     transferStatus |= reasons & InstructionOverrun;
-    if (options.instructionBuffer) // else the core has the only one, and still executes it
+    if (options.instructionBuffer) // without a buffer, the core still executes the only instruction
         instructions.clear();
     if (core.isHalted && instructions.empty())
         transferStatus |= AcceptsInstruction;
@@ -486,7 +487,7 @@ std::uint32_t V8DebugBackend::takeSentWord()
     return word;
 }
 
-// The halted core does nothing meanwhile: its memory can be used from here.
+// Accesses the core's memory from this thread, which is safe while the core is halted.
 void V8DebugBackend::transferWord(bool isStore)
 {
     constexpr std::uint32_t length = 4;
@@ -531,13 +532,13 @@ std::uint32_t V8DebugBackend::getEDSCR() const
                           | hasBit(core.readIsr(), errorWaits) << 7;
     if (!core.isHalted)
         return value | 15 << 10 | (isEveryStateOpen() ? 0u : SecureDebugDisabled) | (hasHypEnables() && !isHypOpen() ? HypDebugDisabled : 0u);
-    // Which levels use AArch64: 13 is the bit of EL3. The others are as wide as those above, at most.
+    // Bits 10 to 13 tell whether EL0 to EL3 are in AArch64.
     const CoreFeatures &has = core.features;
     const bool widths[] = {core.exceptionLevel ? core.isEL1AArch64() : core.isAArch64State(), core.isEL1AArch64(),
                            has.hasEL2 ? core.isEL2AArch64() : core.isEL1AArch64(), has.hasEL3 ? core.isEL3AArch64() : core.isEL2AArch64()};
     for (std::uint32_t level = 0; level < 4; ++level)
         value |= widths[level] << (10 + level);
-    // Below a level in AArch32 there is no other.
+    // Levels below one in AArch32 are in AArch32, too. Their bits are UNKNOWN, and some cores set them.
     for (std::uint32_t level = 3; level > 0 && features.showsOpenWidthsAsAArch64; --level)
         if (!widths[level]) {
             value |= ((1u << level) - 1) << 10;
@@ -552,7 +553,7 @@ void V8DebugBackend::setEDSCR(std::uint64_t value)
     std::uint32_t fields = controlFields | (core.features.hasSelfHostedTraceExtension ? traceFilterOverride : 0) | (hasExtendedSamples() ? extendedSamples : 0);
     if (features.level >= 6)
         fields &= ~upperInterruptMask;
-    else if (!core.features.hasEL2 && !core.features.hasEL3) // where there is nothing between none and all
+    else if (!core.features.hasEL2 && !core.features.hasEL3) // then interrupts are either all masked or not at all
         value = value & upperInterruptMask ? value | lowerInterruptMask : value & ~std::uint64_t{lowerInterruptMask};
     transferStatus = mergeBits(transferStatus, value, MemoryAccess);
     debuggerControl.add(value, fields);
@@ -585,7 +586,7 @@ void V8DebugBackend::writeEDRCR(std::uint64_t value)
         monitorControl &= ~(error | undefinedInstruction | receiveOverrun | transmitUnderrun);
         transferStatus &= ~InstructionOverrun;
     }
-    if (value & clearAdvance && core.isHalted) // else it goes on to advance
+    if (value & clearAdvance && core.isHalted) // a running core keeps advancing
         transferStatus &= ~HasAdvanced;
 }
 
@@ -725,7 +726,7 @@ bool V8DebugBackend::isOpenTo(Unit unit, std::uint32_t securityState) const
     const std::uint64_t control = core.readMdcrEl3();
     const bool isDisabled = hasBit(control, unit == Unit::Points ? 20 : 21);
     if (core.features.hasRealmManagement) {
-        // Two bits choose among the states.
+        // Two bits select the security states whose debuggers have access. Root always has it.
         const bool isForRealms = hasBit(control, unit == Unit::Points ? 4 : 2);
         return securityState == Root || (!isDisabled && !isForRealms) || (isDisabled != isForRealms && securityState == (isForRealms ? Realm : Secure));
     }
@@ -745,7 +746,7 @@ std::uint32_t V8DebugBackend::getEDPRSR() const
         return IsDoubleLocked | (features.level >= hidesPower ? 0u : Powered);
     const std::uint32_t value = powerStatus | Powered | (core.isHeldInReset() ? IsInReset | WasReset : 0u) | (core.isHalted ? IsHalted : 0u) | (osLocked ? IsOsLocked : 0u);
     const std::uint64_t control = core.readMdcrEl3();
-    // What is closed to whom: the debug unit, the monitors, and trace.
+    // Bits that close the debug unit, the monitors and trace to debuggers.
     if (core.features.hasRealmManagement)
         return value | hasBit(control, 20) << 7 | hasBit(control, 21) << 9 | hasBit(control, 22) << 12 | hasBit(control, 4) << 14 | hasBit(control, 3) << 15
                | hasBit(control, 2) << 16;

@@ -16,7 +16,7 @@
 
 namespace {
 
-// Without the lowest bit, by which one point asks for another.
+// The type field without its lowest bit, which tells whether the breakpoint is linked.
 enum BreakpointType : std::uint32_t {
     Address,
     ContextId, // of the host where one runs, otherwise of EL1
@@ -43,7 +43,7 @@ std::uint64_t V8DebugBackend::extendAddress(std::uint64_t value) const
     return static_cast<std::uint64_t>(static_cast<std::int64_t>(value << above) >> above);
 }
 
-// Kernels of AArch64 have applications with short addresses, but points with long ones.
+// AArch32 applications of an AArch64 kernel have 32-bit addresses, but the kernel's breakpoints and watchpoints compare all 64 bits.
 std::uint64_t V8DebugBackend::differenceOf(const Point &point, std::uint64_t address) const
 {
     const std::uint64_t difference = extendAddress(address) ^ extendAddress(point.value);
@@ -78,7 +78,7 @@ struct V8DebugBackend::StateSelection {
             return true;
         return !features.hasEL2 && all == 0xE000;
     }
-    // The same without what only EL3 could tell apart.
+    // The same without the parts that only have a meaning with EL3.
     StateSelection withoutEL3(bool hasEL2) const
     {
         constexpr std::uint32_t statesAndLevels = 7 << 13, lowerState = 1 << 14;
@@ -108,7 +108,7 @@ bool V8DebugBackend::matchesState(const Point &point, std::uint32_t level, bool 
         return false;
 
     if (!higher && !wanted.hasLevels() && states != 3) {
-        // AArch32 has a selection of modes: those of applications and of a kernel's own code.
+        // AArch32 kernels can select User, Supervisor and System mode.
         const std::uint32_t mode = core.getCurrentMode();
         if (!forAArch32Kernel || (level && mode != SupervisorMode && mode != SystemMode))
             return false;
@@ -154,7 +154,7 @@ bool V8DebugBackend::canMatchContext(std::uint32_t number) const
     return number < has.breakpointCount && number + has.contextBreakpointCount >= has.breakpointCount;
 }
 
-// Version 8.1 brought it, with or without an EL2 that hosts kernels.
+// Whether breakpoints can compare CONTEXTIDR_EL2: from version 8.1 on, even if EL2 can't host kernels.
 static bool hasContextOfEL2(const CoreFeatures &has)
 {
     return has.hasEL2 && has.debug.level >= 4;
@@ -177,8 +177,8 @@ std::uint32_t V8DebugBackend::breakpointType(std::uint32_t number) const
     return type;
 }
 
-// Software of AArch32 steps with these: they match all other instructions. Since version 8, a debugger that halts the core steps in
-// another way, and has breakpoints like all others.
+// A breakpoint for address mismatch matches all instructions except the one at its address. AArch32 software single-steps by it. From
+// version 8 on it matches its address, like others, while an external debugger can halt the core, as debuggers step in another way.
 bool V8DebugBackend::isAddressMismatch(std::uint32_t number) const
 {
     return breakpointType(number) == AddressMismatch && isAArch32Kernel() && (features.isClassic || !isHaltingEnabled());
@@ -189,7 +189,7 @@ bool V8DebugBackend::isT32() const
     return core.isAArch32State() && core.getInstructionSetState() != 0;
 }
 
-// Of an instruction there, or of a halfword of T32.
+// Whether the breakpoint selects the instruction at this address or, in T32, the halfword.
 bool V8DebugBackend::selectsBytes(const Point &breakpoint, std::uint64_t place) const
 {
     if (differenceOf(breakpoint, place) & ~3ull)
@@ -205,7 +205,7 @@ bool V8DebugBackend::matchesAddress(std::uint32_t number) const
     const std::uint64_t here = core.getCurrentPC();
     const std::uint32_t bytes = bytesOf(breakpoint);
     const bool isMismatch = isAddressMismatch(number), isT32 = this->isT32(), isBehind = !selectsBytes(breakpoint, here);
-    // Steps go from one instruction to the next, however long they are.
+    // A mismatch only looks at the start of an instruction, so that steps go from one to the next.
     if (isBehind && (isMismatch || !isT32 || core.debugger->currentInstructionSize() == 2 || !selectsBytes(breakpoint, here + 2)))
         return false;
     const bool isOpen = isT32 ? isBehind || (here & 2 && bytes == wholeWord) : bytes == secondHalfword;
@@ -244,7 +244,7 @@ bool V8DebugBackend::matchesContext(std::uint32_t number) const
     }
 }
 
-// A linked point needs the context of a breakpoint too.
+// A linked breakpoint or watchpoint only matches in the context of the breakpoint that it refers to.
 bool V8DebugBackend::matchesPartner(const Point &point) const
 {
     if (!point.isLinked())
@@ -300,7 +300,7 @@ void V8DebugBackend::install(std::uint32_t number)
     case NoType:
         return;
     default:
-        // A linked context only narrows another point.
+        // A linked context breakpoint only restricts others, and needs no check itself.
         if (!breakpoint.isLinked())
             installAt({0, everywhere});
     }
@@ -316,7 +316,8 @@ void V8DebugBackend::setDBGBVR(std::uint64_t value, std::uint32_t number)
     takeEffect(features.delaysPoints, {LateWrite::Breakpoint, number, breakpoints[number].written});
 }
 
-// A link that can't match leads elsewhere.
+// Replaces the number of the linked breakpoint, as the policy says, if that one can't compare contexts, or if the point has a number
+// without being linked.
 std::uint32_t V8DebugBackend::withPartner(std::uint32_t control, bool isOfBreakpoint) const
 {
     constexpr unsigned linked = 20, partner = 16;
@@ -424,7 +425,7 @@ bool V8DebugBackend::matchesWatchpoint(std::uint64_t &address, std::uint32_t siz
     if (!isPointEnabled() || (core.forced && core.forced->prevents(ForcedEvents::Watchpoint)))
         return false;
     const unsigned direction = isWrite ? 4 : 3;
-    // Not always the core's: a guest hypervisor's registers in memory are accessed by EL2.
+    // The level of the access can differ from that of the core: a guest hypervisor's registers in memory are accessed by EL2.
     const std::uint32_t level = accessLevel == 3 ? exceptionLevel() : accessLevel;
     const auto hit = std::ranges::find_if(watchpoints, [&](const Point &watchpoint) {
         if (!watchpoint.isEnabled() || !hasBit(watchpoint.control, direction) || !matchesState(watchpoint, level, false) || !matchesPartner(watchpoint))
@@ -545,7 +546,7 @@ bool V8DebugBackend::isVectorCaught(std::uint32_t offset, std::uint32_t firstBit
     return hasBit(caughtVectors, firstBit + offset / 4);
 }
 
-// The abort by which the catch is reported comes to a vector of aborts, too.
+// Whether the catch would repeat forever: it is reported by an abort, which is taken to a vector that is caught, too.
 bool V8DebugBackend::isCaughtForEver(std::uint32_t vector) const
 {
     constexpr std::uint32_t prefetchAbort = 0x0C, dataAbort = 0x10, tableSize = 32;
@@ -574,13 +575,13 @@ std::optional<std::uint32_t> V8DebugBackend::findCaughtVector() const
     return isSecure() && !core.isEL3AArch64() ? findIn(core.vectorAddress(MonitorMode, 0), ofMonitor) : std::nullopt;
 }
 
-// At the present instruction only one of the two is taken: a breakpoint ...
+// If a breakpoint and a vector catch match the same instruction, only one is taken. True if that is the vector catch.
 bool V8DebugBackend::isHiddenByVector() const
 {
     return vectorPoint && findCaughtVector() && !(core.unpredictablePolicy && core.unpredictablePolicy->breakpointsComeBeforeVectors());
 }
 
-// ... or the catch of its vector.
+// True if it is the breakpoint.
 bool V8DebugBackend::isHiddenByBreakpoint()
 {
     for (std::uint32_t number = 0; number < core.features.breakpointCount; ++number)
@@ -596,7 +597,7 @@ bool V8DebugBackend::catchesVector(std::uint32_t vectorOffset)
     constexpr std::uint32_t ofMonitor = 8, ofHyp = 16, ofNonSecure = 24;
     if (!caughtVectors || !features.catchesVectorsByException)
         return false;
-    // Since version 8, vectors halt no core.
+    // From version 8 on, vector catches don't halt the core.
     const bool halts = features.isClassic && isHaltingEnabled();
     if (!halts && (!isAArch32Kernel() || !areDebugExceptionsEnabled()))
         return false;

@@ -19,7 +19,7 @@ using namespace ras;
 
 namespace {
 
-// ERXPFGCTL and ERXPFGF: what the fault is like
+// ERXPFGCTL and ERXPFGF: the properties of an injected fault
 enum Injection : std::uint64_t {
     WithOverflow = 1 << 0,
     OfType = 0xFE, // UC, UEU, UER, UEO, DE, CE
@@ -32,9 +32,9 @@ enum Injection : std::uint64_t {
     CountsDown = 1ull << 31,
 };
 
-// What a reset gives values to, as trace tools see it among the registers that change by themselves, which have lower numbers.
+// Trace tools know registers that change by themselves by number. Those of error records begin here.
 constexpr std::uint32_t firstNumber = 0x120;
-enum : std::uint32_t { ERXSTATUS = 2, ERXADDR, ERXMISC0, ERXMISC3, ERRSELR = 8 }; // of these
+enum : std::uint32_t { ERXSTATUS = 2, ERXADDR, ERXMISC0, ERXMISC3, ERRSELR = 8 }; // places in the list below
 constexpr const char *registersOfRecord[] = {"ERXFR_EL1", "ERXCTLR_EL1", "ERXSTATUS_EL1", "ERXADDR_EL1", "ERXMISC0_EL1", "ERXMISC3_EL1", "ERXPFGCDN_EL1", "ERXPFGCTL_EL1",
                                              "ERRSELR_EL1"};
 
@@ -131,7 +131,7 @@ void CoreErrorRecords::keepSelection(const std::function<void()> &access)
     std::tie(selected, isSelectionUnknown) = selection;
 }
 
-// Errors survive: software is to find them after the reset that they led to.
+// Recorded errors survive: after a reset that an error has caused, software is to find it.
 void CoreErrorRecords::resetRecords(bool ofCluster)
 {
     for (std::uint32_t number = 0; number < entries.size(); ++number) {
@@ -182,7 +182,7 @@ void CoreErrorRecords::serialize(cp::SerializationInterface &serializer)
     serializer.end_object("error_records");
 }
 
-// --- Which record
+// --- The selected record
 
 void CoreErrorRecords::select(std::uint64_t number)
 {
@@ -281,7 +281,7 @@ void CoreErrorRecords::writeAddress(std::uint64_t value)
         entry->record->address = value & writable;
 }
 
-// The first two are closed while they describe an error.
+// The first two can't be accessed while the status marks them as valid.
 std::uint64_t CoreErrorRecords::readMisc(std::uint32_t number) const
 {
     const Entry *const entry = chosen();
@@ -445,7 +445,7 @@ void CoreErrorRecords::countDown(const Entry &entry)
     waitForFault();
 }
 
-// The core's turn is to end by then.
+// Ends the core's turn when the countdown is over.
 void CoreErrorRecords::waitForFault()
 {
     if (!countdown->due) {
@@ -459,7 +459,7 @@ void CoreErrorRecords::waitForFault()
 void CoreErrorRecords::onCountdown()
 {
     if (!countdown->due || countdown->counter.getOwnCount(0) < countdown->due)
-        return waitForFault(); // only the clock has changed
+        return waitForFault(); // not over yet: the clock's frequency has changed
     constexpr std::uint64_t repeats = Repeats | CountsDown;
     const Record &record = *nodeOf(countedRecord).record;
     const bool goesOn = injectFault() && (record.injection & repeats) == repeats && record.countdown;
@@ -467,7 +467,7 @@ void CoreErrorRecords::onCountdown()
     waitForFault();
 }
 
-// Uncorrected errors reach the core as if its memory had met them, and come back as such.
+// An uncorrected error is reported to the core like a real one of its memory, and is recorded when the core handles it.
 bool CoreErrorRecords::injectFault()
 {
     const Entry &node = nodeOf(countedRecord);

@@ -21,11 +21,11 @@
 class CoreStateRuvel;
 struct FaultInfo;
 
-// The error records of a 64-bit core. External aborts are written to them, and faults that software injects to try its
-// handlers; software chooses one record and finds it in the ERX registers.
+// The error records of a 64-bit core. They record external aborts, and faults that software injects to test its handlers. Software selects
+// a record, and accesses it by the ERX registers.
 class CoreErrorRecords final : public CoreUnit {
 public:
-    // Some records are those of the cluster: the first core that has them makes them.
+    // Records that belong to the cluster. The first core that has them creates them.
     struct Shared {
         std::deque<ras::Record> records;
         std::function<void()> onError; // may be null
@@ -42,12 +42,12 @@ public:
         bool isCritical = false;
     };
     void record(const Error &error);
-    // Does nothing for other faults, nor for aborts that no error type is configured for.
+    // Records an external abort. Does nothing for other faults, and for aborts without a configured error type.
     void record(const FaultInfo &fault);
 
     kq::Signal faultHandling, errorRecovery, criticalError; // pulses
 
-    // The records of the cluster, which outlive resets of its cores
+    // Resets the cluster's records, which survive resets of single cores.
     void resetWithCluster();
 
     // CoreUnit
@@ -59,9 +59,10 @@ public:
     std::uint64_t getCount() const { return settings.records.size(); }
     std::uint64_t getSelected() const { return selected; }
     void select(std::uint64_t number);
-    // For others than software on the core: what it has selected stays so.
+    // For others than software on the core: calls the function, and then restores software's selection.
     void keepSelection(const std::function<void()> &access);
-    // Some products look at two bits of a number that is too large. The second record stands in for those that aren't there.
+    // On some products, every number selects a record: only two bits count of one that is too large, and the second record stands in for
+    // missing ones.
     bool knowsAllNumbers = false;
     std::uint64_t readFeatures() const;
     std::uint64_t readControl() const;
@@ -78,17 +79,17 @@ public:
     std::uint64_t readCountdown() const;
     void writeCountdown(std::uint64_t value);
 
-    // The registers for injection have no effect where the chosen record has none.
+    // The rule for the registers of fault injection, which have no effect if the selected record has none.
     const std::unique_ptr<SystemRegisterAccessControl> injectionAccess;
 
 private:
-    // A record with what it can do
+    // A record and its configuration
     struct Entry {
         const ras::ErrorRecordSettings::Record *settings;
         ras::Record *record;
         std::uint32_t node; // the node's first record
     };
-    // Runs on a clock of its own.
+    // Counts down to an injected fault, with a clock of its own.
     struct Countdown {
         Countdown(const std::string &instanceName, kq::SimulationContext *context);
 
@@ -100,12 +101,12 @@ private:
     };
 
     void resetRecords(bool ofCluster);
-    // None while software has chosen a record that there isn't.
+    // The selected record; null if it doesn't exist.
     const Entry *chosen() const;
     std::uint32_t numberOfChosen() const;
-    // The first record of the node, if the chosen one is
+    // The selected record if it is the first of its node, otherwise null.
     const Entry *chosenNode() const;
-    // For a write: trace tools hear of one that comes to nothing.
+    // The same for writes: trace tools get a warning if the write has no effect.
     const Entry *chosenFor(const char *name);
     const Entry *chosenNodeFor(const char *name);
     const Entry &nodeOf(std::uint32_t number) const;
@@ -115,10 +116,10 @@ private:
     void countDown(const Entry &entry);
     void waitForFault();
     void onCountdown();
-    // Whether it was possible to do so.
+    // False if the fault can't be injected now.
     bool injectFault();
 
-    void reportUpdate(std::uint32_t number, std::uint64_t value) const; // to trace tools, as that of the register
+    void reportUpdate(std::uint32_t number, std::uint64_t value) const; // reports a register's new value to trace tools
 
     CoreStateRuvel &core;
     const Shared &shared;
@@ -127,8 +128,8 @@ private:
     std::deque<Entry> entries;
     std::uint32_t selected = 0;
     bool isSelectionUnknown = false;
-    std::uint32_t countedRecord = 0; // that the running countdown is for
-    std::uint64_t injected = 0;      // the control register of the fault that comes next; 0: a real error
+    std::uint32_t countedRecord = 0; // the record whose countdown runs
+    std::uint64_t injected = 0;      // the control register of the injected fault that is about to be recorded; 0: errors are real
     std::unique_ptr<Countdown> countdown; // null where no fault can be injected
 
     trace_source_t<> selectionWarning;

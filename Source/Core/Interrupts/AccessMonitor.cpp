@@ -47,7 +47,7 @@ const std::array<AccessMonitor::Row, AccessMonitor::sourceCount> AccessMonitor::
     {"WriteReadOnlyReg", "DISPLAY GICv3 read-only register %{REG_NAME} attempting to be written with value %{VALUE}.", {offset, written, writtenName}},
     {"ReadReserved", "DISPLAY GICv3 reserved location attempting to be read.", {offset}},
     {"WriteReserved", "DISPLAY GICv3 reserved location attempting to be written with value %{VALUE}.", {offset, written}},
-    // Tools look for these, but no register ignores accesses that way.
+    // Trace tools expect these sources, but no register ignores accesses that way.
     {"ReadIgnored", "DISPLAY GICv3 attempting to read location but ignored and RAZ.", {offset}},
     {"WriteIgnored", "DISPLAY GICv3 location attempting to be written with value %{VALUE} but ignored.", {offset, written}},
 }};
@@ -114,7 +114,7 @@ void AccessMonitor::traceAccess(const qx::FrameEvent &event)
     else if (event.refusal == qx::FrameRefusal::ReadOnly && sources[WriteReadOnly]->isActive())
         sources[WriteReadOnly]->fire(place, written, name());
 
-    // Tools that listen to words alone hear of both halves of longer accesses.
+    // Trace tools that only watch accesses to words get a report for each half of a longer access.
     kq::EventSourceBase &wordSource = *sources[event.isWrite ? Write : Read], &longSource = *sources[event.isWrite ? Write64 : Read64];
     const bool isLong = event.bytes == 8 && longSource.isActive();
     kq::EventSourceBase &source = isLong ? longSource : wordSource;

@@ -13,10 +13,11 @@ class ComponentTrace;
 
 namespace GICv3 {
 
-// Follows the accesses to a unit's registers: for trace tools, and for software as far as the unit has a status register.
+// Watches the accesses to a unit's registers. It reports them to trace tools, and records errors in the unit's status register, if there is
+// one.
 class AccessMonitor : public qx::FrameObserver {
 public:
-    // The unit's name is what its registers begin with.
+    // The unit's name is the prefix of its registers, such as "GICD".
     AccessMonitor(const char *unit, const StatusRecorder &status)
         : status(status)
         , unit(unit)
@@ -25,15 +26,15 @@ public:
 
     StatusRecorder status;
     void resetStatus();
-    // The status register has another value, and nobody has written it.
+    // Called when the status register changes without being written.
     std::function<void(std::uint32_t value, const std::string &name)> registerChanged = [](std::uint32_t, const std::string &) {};
 
-    // Adds trace sources, whose names begin with the prefix. Of some registers, each core has its own.
+    // Adds trace sources, whose names begin with the prefix. affinityOf finds the core, for registers that each core has for itself.
     using AffinityOf = std::function<std::uint32_t(std::uint32_t requester)>;
     void publish(kq::ComponentTrace &registry, const std::string &prefix, AffinityOf affinityOf = {});
 
     void onAccess(const qx::FrameEvent &event) override;
-    // To a register that takes messages of any length
+    // A write to a register that takes messages of any length
     void onPortWrite(std::uint32_t offset, std::uint8_t firstByte, bool isNonSecure, const char *reg) const;
     bool comparesValues() const override;
 

@@ -10,11 +10,11 @@ class SerializationInterface;
 
 namespace GICv3 {
 
-// The preemption levels at which a core handles interrupts, a bit for each: the registers that software saves and restores
-// when it switches between guests are all there is.
+// The preemption levels at which a core handles interrupts, as a bit for each. There is no other state, since software saves and restores
+// only these registers when it switches between guests.
 class ActivePriorities {
 public:
-    // Levels are what remains of a priority without its lowest bits.
+    // A level is a priority without its lowest bits, which don't count for preemption.
     explicit ActivePriorities(unsigned ignoredBits)
         : ignoredBits(ignoredBits)
     {
@@ -28,16 +28,18 @@ public:
     void serialize(const char *name, cp::SerializationInterface &serializer);
 
     bool isIdle() const { return running() == idlePriority; }
-    // The highest of them.
+    // The highest active priority.
     std::uint8_t running() const;
     void activate(Group group, Priority priority);
     enum class Dropped { Nothing, Highest, Lower };
-    // Ends the highest. If that is of a group that isn't allowed to, ends the highest one that is, or nothing.
+    // Ends the highest active priority. If software may not end one of that group, ends the highest one that it may end, or with
+    // onlyHighest nothing.
     Dropped drop(GroupFlags allowed, bool onlyHighest = true);
     void drop(Group group, std::uint8_t priority);
     bool isNonMaskable(Group group) const { return nonMaskable[group]; }
 
-    // 32 levels, from 32 times the index on; those that Non-secure software sees of its own start in the middle.
+    // A register with 32 levels, from 32 times the index on. With fromMiddle, levels count from the middle, where those of Non-secure
+    // software begin.
     std::uint32_t read(Group group, unsigned index, bool fromMiddle = false) const;
     void write(std::uint32_t value, Group group, unsigned index, bool fromMiddle = false);
 
@@ -54,7 +56,7 @@ private:
 
     const unsigned ignoredBits;
     std::array<Levels, groupCount> active{};
-    GroupFlags nonMaskable; // the highest of the group is such an interrupt
+    GroupFlags nonMaskable; // whether the highest active interrupt of each group can't be masked
 };
 
 }

@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-// Which core is meant, as four levels: "3.2.1.0" as text, the lowest level in the lowest byte as a number.
+// A core's affinity has four levels. As text it is written "3.2.1.0"; as a number, it has the lowest level in the lowest byte.
 namespace GICv3 {
 
 std::string affinityText(std::uint32_t affinity);
@@ -15,13 +15,13 @@ std::string affinityText(std::uint32_t affinity);
 // "0.0.0.0, 0.0.0.1"; nothing when one of them isn't an affinity.
 std::optional<std::vector<std::uint32_t>> parseAffinities(std::string text);
 
-// As the controller numbers their frames and ports: cores of a cluster together, each once, otherwise as they are.
+// The order in which the controller numbers the cores' frames and ports: without duplicates, and with cores of one cluster together.
 std::vector<std::uint32_t> groupByCluster(const std::vector<std::uint32_t> &affinities);
 
-// "0.0.0.0 = 0x2c020000, 0.0.0.1 = 0x2c040000". Lower levels can be left out when they are 0. Returns where the first
-// definition begins that can't be read.
+// Parses "0.0.0.0 = 0x2c020000, 0.0.0.1 = 0x2c040000". Lower levels can be left out when they are 0. Returns the position of the first
+// definition that isn't valid.
 std::optional<std::size_t> parseAddressesOfCores(std::string_view text, std::map<std::uint32_t, std::uint64_t> &addresses);
-// "0.0.0.0=0, 0.0.0.1=1"; throws when a number isn't one, or is there twice.
+// Parses "0.0.0.0=0, 0.0.0.1=1". Throws for text that isn't a number, and for duplicates.
 void parseProcessorNumbers(std::string_view text, std::map<std::uint32_t, std::uint64_t> &numbers);
 
 }

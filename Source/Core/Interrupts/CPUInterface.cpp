@@ -11,12 +11,13 @@ namespace GICv3 {
 
 namespace {
 
-constexpr std::uint8_t nonSecureHalf = 0x80; // Non-secure software can only have the lower half of all priorities
+constexpr std::uint8_t nonSecureHalf = 0x80; // Non-secure software only has the lower half of all priorities
 
 // Bits of SCR_EL3 and HCR_EL2
 constexpr unsigned irqToEL3 = 1, fiqToEL3 = 2, fiqToEL2 = 3, irqToEL2 = 4;
 
-// The redistributor compares this way; for an interrupt that can't be masked only the half matters that it is in.
+// The redistributor compares in the same way. A non-maskable interrupt is only masked if the mask excludes its whole half of the
+// priorities.
 bool isMaskedBy(std::uint8_t mask, const Priority &priority)
 {
     return priority.isNonMaskable ? (priority.value & nonSecureHalf) > (mask & nonSecureHalf) : priority.value > mask;
@@ -157,7 +158,8 @@ void CPUInterface::setLocked(bool locked)
 
 // --- The link
 
-// Software of version 2 has registers for each core at one place: the controller has to know who accesses them.
+// Tells the controller the core's master number. Software of version 2 finds each core's registers at the same address, so that the
+// controller has to know who accesses them.
 void CPUInterface::introduce()
 {
     if (!redistributor.setAXIMasterID.isUnconnected())
@@ -243,10 +245,10 @@ void CPUInterface::offer(const Command &set)
         traces.fire(InterfaceEvent::ReservedGroup);
     const bool isGroup1 = set.get(4), isSecureGroup1 = set.get(5) && !isGroup1 && hasSecureGroup1();
     const std::uint32_t id = set.interruptId() & (idLength ? 0xFFFFFF : 0xFFFF);
-    // The lowest priority of all stands for an interrupt that can't be masked.
+    // In messages, the lowest priority marks a non-maskable interrupt.
     const bool isNonMaskable = hasNonMaskable && (set.get(4) || set.get(5)) && set.get(15, 8) == 0xFF;
     const std::uint8_t priority = isNonMaskable ? isGroup1 && hasSecurity() ? +nonSecureHalf : 0 : static_cast<std::uint8_t>(set.get(15, 8));
-    // The redistributor hasn't heard yet that such an interrupt is masked.
+    // The redistributor can offer an interrupt before it knows the new priority mask: it is given back.
     const bool isShared = (id >= 32 && id < 1020) || (extendedRange && id >= 4096 && id < 5120);
     if (returnsMasked && priorityHint && toldPriorityMask && isShared && isMaskedBy(*toldPriorityMask, {priority, isNonMaskable}))
         return send(Command(Command::Release, id, idLength));
@@ -338,7 +340,7 @@ void CPUInterface::finishQuiescing()
 
 void CPUInterface::sendEnables()
 {
-    // Without EL3, the other security state has no software here that could have switched a group on.
+    // Without EL3, only the core's own security state has software, so that the other's groups can't be enabled.
     const bool isSingleState = !core.features.hasEL3, sharesGroups = distributorHasNoSecurity, isNonSecureCore = isNonSecureBank();
     Command write(Command::UpstreamWrite);
     write.set(11, 4, Command::PhysicalInterfaceEnables);
@@ -461,7 +463,7 @@ bool CPUInterface::isSRETrappedToEL3() const
 
 // --- Signalling
 
-// Software that has not switched to system registers gets all interrupts as IRQ, unless it asks for FIQs.
+// Software that doesn't use system registers gets all interrupts as IRQ, unless it asks for FIQs.
 bool CPUInterface::signalsFiqs() const
 {
     if (fiqEnabled)
@@ -476,7 +478,7 @@ unsigned CPUInterface::preemptionLevel(unsigned priority, Group group) const
     const bool isNonSecureGroup = group == Group::NonSecureOne;
     if (group == Group::Zero || banks[isNonSecureGroup].commonBinaryPoint)
         return priority >> (binaryPoint0 + 1);
-    // Non-secure software sees its priorities shifted by a bit, and counts accordingly.
+    // Non-secure software sees its priorities shifted by one bit, and its binary point counts accordingly.
     return priority >> (banks[isNonSecureGroup].binaryPoint1 + !isNonSecureGroup);
 }
 
@@ -520,13 +522,13 @@ void CPUInterface::update()
     if (isSignalled(pending) && enabled[pending.group])
         (pending.priority.isNonMaskable ? newNonMaskableIrq : usesFiqs && isSignalledAsFiq(pending.group) ? newFiq : newIrq) = true;
 
-    // Bypasses end when software switches on what would use the same line.
+    // A bypass input reaches the core until software enables a group of interrupts that uses the same line.
     if (irqBypass.isSet() || fiqBypass.isSet()) {
         const auto isInUse = [this](bool asFiq) {
             return (enabled.nonSecureGroup1 && isSignalledAsFiq(Group::NonSecureOne) == asFiq)
                    || (enabled.secureGroup1 && hasSecureGroup1() && isSignalledAsFiq(Group::SecureOne) == asFiq);
         };
-        // One line serves both groups, or each has its own.
+        // Whether a bypass may reach the core: depending on the configuration, its line serves both groups or only one.
         const auto passes = [&](const Bypass &bypass, bool servesBoth, unsigned ownGroup) {
             const auto &disabled = bypass.isDisabledFor;
             return bypass.isSet() && (!systemRegistersEL3 || !bypass.isDisabled)
@@ -550,7 +552,7 @@ void CPUInterface::update()
     drive(CoreSignal::Fiq, fiq, newFiq);
 }
 
-// A controller of version 2 has outputs of its own for what passes it by without reaching the core.
+// Controllers of version 2 have separate outputs for legacy interrupts that bypass them without reaching the core.
 void CPUInterface::tellOfLegacy(Bypass &bypass, bool level, bool isFiq)
 {
     if (!isVersion2 || traces.isSilent || std::exchange(bypass.isLegacyOutput, level) == level)
@@ -640,7 +642,7 @@ std::uint32_t CPUInterface::fitId(std::uint32_t id, bool isLong, const char *reg
     return fitting;
 }
 
-// Of the interrupt that is ended. Which one that is needs no number, but some interfaces insist on the right one.
+// Drops the priority of an interrupt that software has ended. Its number isn't needed to find the priority, but some interfaces check it.
 ActivePriorities::Dropped CPUInterface::dropPriority(std::uint32_t id, GroupFlags ended, Accessor by)
 {
     const auto &taken = traces.all();
@@ -718,7 +720,7 @@ void CPUInterface::deactivateById(std::uint32_t id, EOIMode mode, GroupFlags rig
         deactivate(id, rights, by);
 }
 
-// Nobody deactivates interrupts that a higher level takes.
+// The groups whose interrupts software may deactivate: not those that a higher exception level takes.
 GroupFlags CPUInterface::deactivationRights(bool forGuest) const
 {
     const bool secureGroup1 = !distributorHasNoSecurity;
@@ -760,8 +762,8 @@ std::uint8_t CPUInterface::seenPriority(std::uint8_t priority, bool fromNonSecur
     return priority < nonSecureHalf ? 0 : static_cast<std::uint8_t>(priority << 1);
 }
 
-// The upper bits say that an interrupt is being handled that can't be masked: one of the current security state, or for
-// Secure software also one of the other.
+// The upper bits say that the core handles a non-maskable interrupt: one of the current security state, or for Secure software also one of
+// the other state.
 std::uint64_t CPUInterface::readICC_RPR() const
 {
     if (isVirtualAccess())
@@ -789,7 +791,8 @@ void CPUInterface::setPriorityMask(std::uint32_t value, bool fromNonSecure, cons
         write.set(11, 4, Command::PriorityChanged);
         write.set(23, 16, priorityMask);
         submit(writes, write);
-        // A redistributor that hasn't heard of it would leave the core with an interrupt that others could take.
+        // Gives an interrupt back that is now masked. The redistributor, which doesn't know the new mask yet, would leave it to this core,
+        // though others could take it.
         if (writes.isBusy && isMaskedBy(priorityMask, pending.priority))
             release();
     }
@@ -902,7 +905,7 @@ void CPUInterface::setBypassSwitches(std::uint32_t value)
     irqBypass.isDisabled = value >> 2 & 1 || !hasBypass;
 }
 
-// With system registers, guests have no choice in how interrupts reach them.
+// A guest that uses system registers can't choose how interrupts are signalled to it.
 void CPUInterface::switchesChanged()
 {
     guest.systemRegistersChanged();

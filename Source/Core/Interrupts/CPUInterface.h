@@ -31,10 +31,10 @@ class SerializationInterface;
 
 namespace GICv3 {
 
-// What control registers say, but for those that also hold states.
+// The control registers' settings, except for fields that also hold state.
 struct InterfaceSettings {
     enum EOIMode : std::uint8_t { DeactivatesToo, DropsPriorityOnly };
-    // What Secure and Non-secure software each have for themselves.
+    // Settings with a copy for Secure and for Non-secure software.
     struct Bank {
         EOIMode endMode = DeactivatesToo;
         bool commonBinaryPoint = false;
@@ -48,26 +48,26 @@ struct InterfaceSettings {
     std::uint32_t binaryPoint0 = 0;
     std::array<Bank, 2> banks; // Secure and Non-secure
     EOIMode endModeEL3 = DeactivatesToo;
-    bool routingModifier = false; // EL3 leaves interrupts to the others
-    bool priorityHint = false;    // the redistributor is told the priority mask
+    bool routingModifier = false; // EL3 leaves interrupts to lower levels
+    bool priorityHint = false;    // the redistributor is told the priority mask, and only offers what passes it
     // ICC_SRE_EL3 and ICC_SRE_EL2
     bool systemRegistersEL3 = false, systemRegistersEL2 = false;
     bool trapsToEL3 = false, trapsToEL2 = false;
 };
 
-// Stands between a core and its redistributor: it holds the interrupt that the redistributor offers, tells the core when
-// that may interrupt what it does, and serves the registers through which the core takes and ends interrupts and sends them
-// to others: system registers (ICC), or for software of version 2 some pages in memory (GICC).
+// The GIC's CPU interface, between a core and its redistributor. It holds the interrupt that the redistributor offers, and signals it to
+// the core when it may preempt what the core handles. It has the registers by which software takes, ends and sends interrupts: system
+// registers (ICC), or for software of version 2 pages of memory (GICC).
 class CPUInterface final : public CoreUnit, private InterfaceSettings {
 public:
     // The parameters are those of the cluster that begin with "gicv3" and "gicv4".
     CPUInterface(const kq::ParameterMap &parameters, CoreStateRuvel &core);
 
-    // What control registers say about ends of interrupts stays, unless the power was off.
+    // The settings for how interrupts are ended survive a warm reset.
     void reset(bool isPowerOn) override;
-    // The same unheard by others
+    // Resets the state without telling trace tools or the redistributor.
     void forget();
-    // What registers were written for happens now at the latest.
+    // At a context synchronisation, delayed register writes take effect at the latest.
     void contextChanged() override
     {
         if (delaysEffects)
@@ -76,7 +76,7 @@ public:
     void defineRegisters(const RegisterUnits &units) override;
     void publishTraceSources(kq::ComponentTrace &registry) override;
     void serialize(cp::SerializationInterface &serializer) override;
-    // The core's exception level or security state is another one, or where it takes interrupts.
+    // The core's exception level or security state has changed, or the routing of its interrupts.
     void coreChanged()
     {
         const bool isSilent = !irq && !fiq && !nonMaskableIrq && !nonMaskableFiq;
@@ -85,20 +85,20 @@ public:
         guest.coreChanged();
     }
 
-    // Tells the user what software does wrong.
+    // Receives warnings about mistakes of the guest's software.
     std::function<void(const std::string &text)> warn = [](const std::string &) {};
 
-    // Keeps Secure configuration, for software of version 2 (CFGSDISABLE).
+    // Locks the Secure configuration against software of version 2 (CFGSDISABLE).
     void setLocked(bool locked);
 
     Comms redistributor;    // "redistributor_s"
     kq::Signal maintenance;          // "vcpumntirq"
-    kq::Signal legacyIrq, legacyFiq; // "legacy_irq" and "legacy_fiq": inputs that pass by and don't reach the core
-    // A line from outside that reaches the core while software hasn't switched on what would use the same input.
+    kq::Signal legacyIrq, legacyFiq; // "legacy_irq" and "legacy_fiq": bypass inputs that don't reach the core
+    // An interrupt input that bypasses the interface, and reaches the core until software enables interrupts that use the same line.
     void setBypass(CoreSignal signal, bool level);
 
-    // --- Registers of the current security state, those of both groups by the group's number
-    // Reading takes the interrupt, unless a debugger reads.
+    // --- Registers of the current security state. Those that both groups have are selected by the group's number. Reading takes the
+    // interrupt, unless a debugger reads.
     std::uint32_t readICC_IAR(unsigned group, bool takes);
     std::uint32_t readICC_NMIAR1(bool takes);
     std::uint32_t readICC_HPPIR(unsigned group) const { return group ? viewOfGroup1() : viewOfGroup0(); }
@@ -131,52 +131,52 @@ public:
     std::uint32_t readICC_SRE_EL3() const;
     void writeICC_SRE_EL3(std::uint32_t value);
 
-    // --- The same in memory, for software of version 2: its own registers (GICC), a hypervisor's (GICH), a guest's (GICV)
+    // --- The same registers in memory, for software of version 2: the core's own (GICC), a hypervisor's (GICH) and a guest's (GICV)
     enum class Page { Own, Hypervisor, Guest };
     struct PageAccess {
         std::uint32_t offset;
         unsigned bytes;
         bool isWrite;
-        std::uint64_t value; // written, or read
+        std::uint64_t value; // the value to write, or the one read
     };
-    // False if the bus refuses it.
+    // False if the access fails on the bus.
     bool accessPage(Page page, PageAccess &access, const qx::RegisterAccess &accessor);
-    // None where software must use system registers instead
+    // Visits none if software has to use system registers instead.
     void forEachRegister(Page page, const std::function<void(const qx::FrameRegister &)> &visit) const;
 
-    // --- Control registers, whose writes can wait for a barrier (has_delayed_sysreg): until then, software finds what the register
-    // will say, and nothing else changes. They take effect in this order.
+    // --- Control registers, whose writes can wait for a barrier (has_delayed_sysreg). Until then, reads already give the new value, but
+    // nothing else changes. Writes take effect in this order.
     enum class Setting : std::uint8_t {
         ICH_VMCR, ICH_HCR, ICV_BPR0, ICV_BPR1, ICV_IGRPEN0, ICV_IGRPEN1, ICV_CTLR,
         ICC_BPR0, ICC_BPR1, ICC_IGRPEN0, ICC_IGRPEN1, ICC_IGRPEN1_EL3, ICC_CTLR_EL1, ICC_CTLR_EL3,
-        ICC_SRE_EL3, ICC_SRE_EL2, ICC_SRE_EL1, // each allows the next
+        ICC_SRE_EL3, ICC_SRE_EL2, ICC_SRE_EL1, // each permits the use of the next
     };
     static constexpr unsigned settingCount = static_cast<unsigned>(Setting::ICC_SRE_EL1) + 1;
-    // The switches of the levels don't wait for longer than until somebody looks at them.
+    // Delayed writes of ICC_SRE take effect at the latest when software reads the register.
     std::uint32_t readSetting(Setting setting, bool isDebugger);
     void writeSetting(Setting setting, std::uint32_t value);
 
-    // --- What decides about accesses
-    // At EL1 the register is the guest's, not the core's own.
+    // --- Conditions for accesses to registers
+    // Whether the registers of a group mean the guest's virtual interface at the moment, not the core's own.
     bool isVirtualGroup0Access() const;
     bool isVirtualGroup1Access() const;
     bool isVirtualAccess() const { return isVirtualGroup0Access() || isVirtualGroup1Access(); }
-    // Software of a level has switched to system registers.
+    // Whether software of an exception level uses system registers, not those in memory.
     bool usesSystemRegisters(unsigned level, bool nonSecure) const;
-    bool isAtEL3() const; // in AArch32 only in Monitor mode
-    // Which copy of a banked register is accessed; EL3 chooses.
+    bool isAtEL3() const; // AArch32: only Monitor mode counts as EL3
+    // Which copy of a banked register is accessed. EL3 selects it by SCR_EL3.NS.
     bool isNonSecureBank() const;
     bool isSREOfEL1Trapped(bool nonSecure) const;
     bool isSRETrappedToEL3() const;
-    // EL3 takes the interrupts itself.
+    // Whether EL3 takes the interrupts of a group itself.
     bool isGroup0RoutedToEL3() const;
     bool isGroup1RoutedToEL3() const;
 
     bool hasAffinity3() const { return affinity3; }
     bool hasRangeSelector() const { return rangeSelector; } // software can send interrupts to more than 16 cores of a cluster
     unsigned activePriorityRegisters() const { return active.registers(); }
-    // --- For the guest's interface
-    // Of an interrupt that a guest has handled.
+    // --- For the guest's virtual interface
+    // Deactivates the physical interrupt behind one that a guest has handled.
     void deactivateForGuest(std::uint32_t id) { deactivate(id, deactivationRights(true), {isNonSecureBank()}); }
     InterfaceTraces traces;
     struct RegisterValue {
@@ -184,8 +184,8 @@ public:
         std::uint64_t value;
         bool isLong = false;
     };
-    // Trace tools hear of the registers that have another value when it is gone, but for those that software has written itself.
-    // One within another does nothing.
+    // When this object is destroyed, trace tools are told of all registers that have changed in its lifetime, except those that software
+    // has written. A watch within another one does nothing.
     class UpdateWatch {
     public:
         explicit UpdateWatch(CPUInterface &interface);
@@ -198,7 +198,7 @@ public:
         const bool watches;
         std::vector<RegisterValue> before;
     };
-    // The register that software has written, "ICH_LR" and 3 for instance
+    // Notes a register that software has written: "ICH_LR" and 3, for example
     void wrote(const char *name, unsigned number, const char *end = "")
     {
         if (isWatched)
@@ -206,32 +206,32 @@ public:
     }
     // Drives an input of the core if the line has changed.
     void drive(CoreSignal signal, bool &line, bool level);
-    // What a register write has changed there, for the core or for the redistributor
+    // What has to be updated after a register write: the signals to the core, or what the redistributor knows of enabled groups
     enum Effect : unsigned { Signals = 1, Enables = 2, GuestSignals = 4, GuestEnables = 8 };
     void causeEffects(unsigned effects);
-    // The core tells interrupts that can't be masked from others.
+    // Whether the core distinguishes non-maskable interrupts.
     bool seesNonMaskable() const;
     void sendGuestEnables();
-    // Of the interrupt that the redistributor has given to the guest itself
+    // Answers for a virtual interrupt that the redistributor has given directly to the guest: taken, or given back
     void answerForGuest(bool isTaken, std::uint32_t id);
     bool hasNoSecurity() const { return distributorHasNoSecurity; }
-    // What numbers have bits for, of one that software writes
+    // Cuts an interrupt number that software writes to the implemented bits.
     std::uint32_t fitId(std::uint32_t id, bool isLong, const char *reg) const;
 
     const bool hasNonMaskable, extendedRange;
-    const bool ignoresOutOfOrder, idleIsLowest; // ends of interrupts; running priority
+    const bool ignoresOutOfOrder, idleIsLowest; // ignores ends of any interrupt but the highest active one; in memory, idle reads as 0xFF
     const std::uint32_t identification;         // GICC_IIDR
-    const bool isVersion2;                      // there is nothing but the pages in memory
-    const bool ignoresUnexpectedDeactivation;   // where an end already deactivates
+    const bool isVersion2;                      // there are no system registers, only pages in memory
+    const bool ignoresUnexpectedDeactivation;   // while the end of an interrupt already deactivates it
     const unsigned priorityBits, lowestBinaryPoint;
-    const bool isHiddenWithoutSecureDebug; // in Debug state
-    const bool injectsVirtual;                  // the redistributor gives interrupts to guests
+    const bool isHiddenWithoutSecureDebug; // in Debug state without Secure debug, hides registers of interrupts that EL3 takes
+    const bool injectsVirtual;                  // the redistributor can give interrupts directly to guests
     const bool delaysEffects;
     VirtualCPUInterface guest;
     const CPUInterfaceAccessControls access;
 
 private:
-    // The redistributor takes one message of some kinds at a time.
+    // Of some kinds of message, the redistributor takes one at a time: the others wait here.
     struct Queue {
         std::deque<Command> waiting;
         bool isBusy = false;
@@ -273,7 +273,7 @@ private:
     void submit(Queue &queue, const Command &command);
     void acknowledged(Queue *queue);
     void finishQuiescing();
-    // What the redistributor still has to answer, and what waits for that
+    // The messages that the redistributor hasn't answered yet, and those that wait for that
     void serializeUnanswered(cp::SerializationInterface &serializer);
     void sendEnables();
     void release();
@@ -286,7 +286,7 @@ private:
     bool isNonSecure() const { return !isAtEL3() && isNonSecureBank(); }
     bool hasSecurity() const;
     bool hasSecureGroup1() const;
-    // What software here calls group 0 or 1.
+    // The group that software of the current security state calls group 0 or 1.
     Group groupOf(unsigned number) const;
     bool seesNonSecurePriorities() const { return isNonSecure() && isGroup0RoutedToEL3(); }
     bool signalsFiqs() const;
@@ -302,7 +302,7 @@ private:
     std::uint32_t viewOfGroup0() const;
     std::uint32_t viewOfGroup1() const;
     std::uint32_t acknowledge(std::uint32_t view, bool takes);
-    // Who ends or deactivates an interrupt. In memory, an interrupt's number comes with that of its sender.
+    // Who ends or deactivates an interrupt. In the registers in memory, an interrupt's number also contains its sender.
     struct Accessor {
         bool isNonSecure, isPage = false;
         unsigned senderOf(std::uint32_t id) const { return isPage && id < firstMessage ? id >> 10 & 7 : 0; }
@@ -322,8 +322,8 @@ private:
     void switchesChanged();
     void update();
 
-    // --- GICC: who accesses it decides, whatever the core does
-    // Sees Non-secure interrupts alone.
+    // --- GICC: the rights depend on the access, not on the core's state
+    // Whether the access only reaches Non-secure interrupts.
     bool isRestricted(const qx::RegisterAccess &accessor) const { return accessor.security == nonSecure && !distributorHasNoSecurity; }
     bool seesHalf(const qx::RegisterAccess &accessor) const { return accessor.security == nonSecure && hasSecurity(); }
     std::uint32_t readControl(const qx::RegisterAccess &accessor) const;
@@ -340,19 +340,19 @@ private:
 
     CoreStateRuvel &core;
     const bool affinity3, rangeSelector, longIds, reportsErrors;
-    // Which levels have no other registers than system registers, so that their switches are fixed.
+    // Exception levels that only have system registers, so that ICC_SRE is fixed there.
     const bool hasFixedSwitches, hasFixedGuestSwitch;
-    const bool neverTrapsToEL3, neverTrapsToEL2; // the levels below may always see the switches
-    const bool switchesOnce;                     // ICC_SRE_EL3.SRE stays set
-    const unsigned pagesInUse;                   // of levels that use system registers: 0 work, 1 are refused, 2 do nothing
+    const bool neverTrapsToEL3, neverTrapsToEL2; // lower levels can always access ICC_SRE
+    const bool switchesOnce;                     // ICC_SRE_EL3.SRE can't be cleared again
+    const unsigned pagesInUse;                   // accesses in memory by levels that use system registers: 0 work, 1 are refused, 2 have no effect
     const bool hasBypass, hasFixedFiqEnable, hasFixedSecurity;
     const bool hasFixedPriorityHint, fixedPriorityHint, tellsChangesOnly, returnsMasked;
     const bool deactivatesAny;
-    const bool checksNumber, checksSender; // of interrupts that software ends
+    const bool checksNumber, checksSender; // what has to match when software ends an interrupt
     const bool tellsGuestEnables;
     const std::uint8_t implementedPriority;
 
-    Interrupt pending;       // what the redistributor offers
+    Interrupt pending;       // the one that the redistributor offers
     ActivePriorities active;
     std::uint8_t priorityMask = 0;
     bool fiqEnabled = false;      // GICC_CTLR.FIQEn
@@ -362,21 +362,21 @@ private:
     Bypass irqBypass, fiqBypass;
     bool irq = false, fiq = false, nonMaskableIrq = false, nonMaskableFiq = false;
 
-    std::vector<LateWrite> written;               // by setting
-    std::vector<std::uint64_t> waitingInterrupts; // commands that send them
-    std::optional<Writer> lateWriter;             // whose write takes effect now
-    unsigned *collectedEffects = nullptr;         // of several writes
+    std::vector<LateWrite> written;               // delayed writes, in the order of Setting
+    std::vector<std::uint64_t> waitingInterrupts; // commands for software-generated interrupts that aren't sent yet
+    std::optional<Writer> lateWriter;             // who made the delayed write that takes effect now
+    unsigned *collectedEffects = nullptr;         // collects the effects of several writes, which are then carried out once
 
     AccessMonitor accesses;
     qx::RegisterFrame<CPUInterface> registers;
     bool isWatched = false;
-    std::vector<std::string> ownWrites; // while it is
+    std::vector<std::string> ownWrites; // registers that software has written since the watch began
 
-    // --- Of the link
+    // --- What the redistributor and this interface have agreed on
     bool distributorHasNoSecurity = false, redistributorHasRange = false;
-    unsigned idLength = 0, virtualIdLength = 0; // as agreed
+    unsigned idLength = 0, virtualIdLength = 0; // how long interrupt numbers are in messages
     Queue deactivations, softwareInterrupts, writes;
-    std::optional<std::uint8_t> toldPriorityMask; // while the redistributor hasn't acknowledged it
+    std::optional<std::uint8_t> toldPriorityMask; // the mask that was sent last, until the redistributor acknowledges it
     bool quiescing = false;
 };
 

@@ -45,7 +45,7 @@ AccessOutcome checkSwitch(const CoreStateRuvel &core, const CPUInterface &interf
     return level == 1 ? TrapToEl1 : level == 2 ? TrapToEl2 : level == 3 ? trapToEL3(core) : Undefined;
 }
 
-// Rules for what EL2 and EL3 can take away from those below.
+// Makes a rule from the conditions under which EL2 and EL3 trap accesses of lower levels.
 template <class TrappedToEL2, class TrappedToEL3>
 CPUInterfaceAccessControls::Rule makeTrapRule(const CoreStateRuvel &core, const CPUInterface &interface, TrappedToEL2 toEL2, TrappedToEL3 toEL3)
 {
@@ -87,7 +87,7 @@ CPUInterfaceAccessControls::CPUInterfaceAccessControls(const CoreStateRuvel &cor
         return level == 2 && interface.isSRETrappedToEL3() ? trapToEL3(core) : Allowed;
     });
 
-    // A guest's interface can have more of them than the core's own, or fewer.
+    // How many of these registers exist can differ between the guest's virtual interface and the core's own.
     for (const bool isGroup1 : {false, true})
         for (unsigned n = 0; n < activePriorities[isGroup1].size(); ++n)
             activePriorities[isGroup1][n] = makeRule([&interface, isGroup1, n](bool, unsigned) {

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <bit>
 
-// What software of version 2 finds in memory: GICC
+// The registers that software of version 2 finds in memory: GICC
 
 namespace GICv3 {
 
@@ -19,7 +19,7 @@ enum ControlBits : std::uint32_t {
     acknowledgeAll = 1 << 2,
     fiqEnable = 1 << 3,
     commonPoint = 1 << 4,
-    fiqBypassDisable0 = 1 << 5, // then that of IRQ, and both for group 1
+    fiqBypassDisable0 = 1 << 5, // followed by the bits for the IRQ bypass, and for both bypasses of group 1
     secureEndMode = 1 << 9,
     nonSecureEndMode = 1 << 10,
 };
@@ -34,7 +34,7 @@ std::span<const qx::FrameRow<CPUInterface>> CPUInterface::registerRows()
     using Access = qx::RegisterAccess;
     using enum qx::Merging;
     constexpr auto version3 = [](const I &i, unsigned) { return !i.isVersion2; };
-    // Secure software's view of what Non-secure software has
+    // Registers by which Secure software accesses the Non-secure copies
     constexpr auto isAliasOpen = [](const I &i, const Access &access) { return !i.isVersion2 || !i.isRestricted(access); };
     constexpr auto isWhole = [](const I &i, const Access &access) { return !i.seesHalf(access); };
     static constexpr auto group = [](const I &i, const Access &access) { return i.seesHalf(access) ? Group::NonSecureOne : Group::Zero; };
@@ -105,7 +105,7 @@ std::uint32_t CPUInterface::readControl(const qx::RegisterAccess &accessor) cons
     for (unsigned group = 0; group < 2; ++group)
         bypasses |= ((fiqBypass.isDisabled || fiqBypass.isDisabledFor[group]) | (irqBypass.isDisabled || irqBypass.isDisabledFor[group]) << 1) << 2 * group;
     const bool isNonSecureSplit = banks[true].endMode != DeactivatesToo;
-    if (isRestricted(accessor)) // group 1 has the first of all fields
+    if (isRestricted(accessor)) // Non-secure software finds the fields of group 1 in the places of group 0
         return enabled.nonSecureGroup1 | (bypasses >> 2) * fiqBypassDisable0 | bitOf(secureEndMode, isNonSecureSplit);
     return bitOf(group0Enable, enabled.group0) | bitOf(group1Enable, enabled.nonSecureGroup1) | bitOf(acknowledgeAll, acknowledgesAll)
            | bitOf(fiqEnable, fiqEnabled) | bitOf(commonPoint, banks[true].commonBinaryPoint) | bypasses * fiqBypassDisable0
@@ -173,7 +173,7 @@ std::uint32_t CPUInterface::viewOfPage(bool isRestricted) const
     if (pending.id == none)
         return none;
     if (pending.group == Group::NonSecureOne)
-        return isRestricted || acknowledgesAll ? pending.id : +nonMaskable; // that number also says: of the other group
+        return isRestricted || acknowledgesAll ? pending.id : +nonMaskable; // here 1022 means that the interrupt is in the other group
     return isRestricted ? +none : pending.id;
 }
 
@@ -185,7 +185,7 @@ std::uint32_t CPUInterface::acknowledgeFromPage(bool isRestricted, bool takes)
     return id;
 }
 
-// Whoever drops a priority here has done with the interrupt.
+// If software clears an active priority here, it has finished with that interrupt.
 void CPUInterface::writePriorities(std::uint32_t value, Group group, unsigned index, bool fromMiddle, bool isNonSecureRegister)
 {
     const std::uint32_t old = active.read(group, index, fromMiddle);

@@ -13,9 +13,9 @@ struct Lengths {
 
 constexpr unsigned kinds = 16;
 constexpr Lengths lengths[2][kinds] = {
-    // towards the top level
+    // lengths of messages towards the top level
     {{}, {4, 6}, {}, {4, 6}, {2, 2}, {}, {4, 6}, {6, 8}, {3, 3}, {2, 2}, {}, {2, 2}},
-    // towards the CPU
+    // lengths of messages towards the CPU
     {{}, {4, 6}, {}, {4, 6}, {2, 2}, {}, {4, 6}, {4, 6}, {3, 3}, {2, 2}, {2, 2}, {2, 2}, {2, 2}},
 };
 
@@ -36,7 +36,7 @@ std::optional<Command> Command::receive(bool towardsCPU, std::uint8_t length, co
         return {};
     Command command(bytes[0] & 15, towardsCPU);
     const auto [shortest, longest] = lengths[towardsCPU][command.kind()];
-    // Longer ones are padded.
+    // Longer messages are valid if they are filled up with zeroes.
     const bool fits = length == shortest || (length >= longest && std::all_of(bytes + longest, bytes + length, [](std::uint8_t byte) { return byte == 0; }));
     if (longest == 0 || !fits)
         return {};
@@ -59,7 +59,7 @@ std::uint8_t Command::length() const
 {
     const auto [shortest, longest] = lengths[towardsCPU][kind()];
     const bool isSGI = !towardsCPU && kind() == GenerateSGI;
-    const bool isLong = isSGI ? get(9, 8) != 0 : get(7, 6) != 0; // has Aff3 or a range selector; long numbers
+    const bool isLong = isSGI ? get(9, 8) != 0 : get(7, 6) != 0; // the command has Aff3 or a range selector; other messages have long interrupt numbers
     return isLong ? longest : shortest;
 }
 

@@ -5,15 +5,15 @@
 
 namespace GICv3 {
 
-// A message of the GIC stream protocol, which a redistributor and the CPU interface of its core speak with each other. The
-// first four bits say what it is; what they mean depends on where it goes.
+// A message between a redistributor and the CPU interface of its core, in the format of the GIC stream protocol. The first four bits are
+// its kind; their meaning depends on the direction.
 class Command {
 public:
     enum TowardsCPU : std::uint8_t {
         Set = 1, // offers an interrupt
         Clear = 3,
         Quiesce = 4,
-        VirtualSet = 6, // for the guest that runs
+        VirtualSet = 6, // Set for the guest that runs
         VirtualClear = 7,
         DownstreamWrite = 8,
         GenerateSGIAcknowledge = 9,
@@ -31,12 +31,12 @@ public:
         QuiesceAcknowledge = 9,
         DownstreamWriteAcknowledge = 11,
     };
-    // What is written, in bits 11 to 4.
+    // Which register a write is about, in bits 11 to 4.
     enum Register : std::uint8_t { Settings = 0, PhysicalInterfaceEnables = 0, VirtualInterfaceEnables = 1, PriorityChanged = 2 };
-    // Which one software has written to generate an interrupt, in bits 5 and 4.
+    // The system register by which software has sent an interrupt, in bits 5 and 4.
     enum SGIRegister : std::uint8_t { SGI0R, SGI1R, ASGI1R };
 
-    // To send, empty but for its kind.
+    // Makes a message to send. All fields but its kind are 0.
     explicit Command(TowardsCPU kind) : Command(kind, true) {}
     explicit Command(TowardsTopLevel kind) : Command(kind, false) {}
     // A message about an interrupt; idLength is 0 for numbers of 16 bits, 1 for 24.
@@ -46,14 +46,14 @@ public:
         set(7, 6, idLength);
         set(47, 16, id);
     }
-    // One that was kept as its word.
+    // Restores a message from its word().
     static Command fromWord(TowardsTopLevel kind, std::uint64_t word)
     {
         Command command(kind);
         command.bits = word;
         return command;
     }
-    // What has arrived; empty if no message looks like that.
+    // Decodes a received message. Empty if it isn't valid.
     static std::optional<Command> receive(bool towardsCPU, std::uint8_t length, const std::uint8_t *bytes);
 
     unsigned kind() const { return get(3, 0); }
@@ -65,7 +65,7 @@ public:
     void set(unsigned bit, bool value) { set(bit, bit, value); }
 
     bool isTowardsCPU() const { return towardsCPU; }
-    // Those that go up and are answered.
+    // Whether the redistributor answers this message.
     bool needsAcknowledgement() const;
     static std::uint8_t shortestLength(bool towardsCPU, unsigned kind);
     // Bytes to send. A message is shorter while the fields at its end are empty.

@@ -15,13 +15,13 @@ class Comms : public kq::Port {
 public:
     Comms();
 
-    // Does nothing while the other side isn't there.
+    // Does nothing while nobody is connected.
     void send(const Command &command);
     bool isConnected() { return !sendTowardsTopLevel.isUnconnected() && !sendTowardsCPU.isUnconnected(); }
 
     // The length of a message, and its bytes.
     kq::PeerConnector<void(std::uint8_t, const std::uint8_t *)> sendTowardsCPU, sendTowardsTopLevel;
-    // The core's side tells by which number the bus knows the core, and asks for settings.
+    // The core's side tells the master number by which the bus knows the core, and asks for settings.
     kq::PeerConnector<void(std::uint32_t)> setAXIMasterID;
     kq::PeerConnector<void(GICSetting_t &)> getGICv3Settings;
 };

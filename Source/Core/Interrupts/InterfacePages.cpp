@@ -14,8 +14,8 @@ namespace GICv3 {
 namespace {
 
 constexpr std::uint64_t page = 0x1000;
-constexpr std::uint64_t toAlias = 0xF000; // from the guest's pages, in version 3
-constexpr unsigned log2FrameOfOther = 9; // each of the other cores has this much of the page
+constexpr std::uint64_t toAlias = 0xF000; // in version 3, the distance from the guest's pages to their alias
+constexpr unsigned log2FrameOfOther = 9; // size of the part of the page in which each other core is found
 
 std::string hexadecimal(std::uint64_t value)
 {
@@ -80,7 +80,7 @@ InterfacePages::InterfacePages(const std::string &name, kq::SimulationContext *c
     }
 }
 
-// The distributor is on the bus, or in the cluster's own controller, which is larger.
+// The area of the distributor: on the bus, or in the cluster's own controller, which needs more space.
 InterfacePages::Area InterfacePages::placeDistributor(const kq::ParameterMap &parameters)
 {
     const Area own{parameters.findNumber("gic_iri.reg-offset"), parameters.findNumber("gic_iri.periph-size"), Owner::Bus, nullptr, nullptr};
@@ -95,7 +95,7 @@ InterfacePages::Area InterfacePages::placeDistributor(const kq::ParameterMap &pa
     return {parameters.getUint64("gic.GICD-offset"), page, Owner::Bus, nullptr, nullptr};
 }
 
-// Version 3 says where they are.
+// Version 3 prescribes the addresses of the guest's pages: warns of parameters that differ.
 void InterfacePages::checkGuestPages(std::uint64_t guest, std::uint64_t alias)
 {
     if (guest % page)
@@ -142,7 +142,7 @@ std::uint32_t InterfacePages::route(qx::RemapRequest &request)
         if (offset >= size || !area->name)
             passed.fire(request.address, request.isRead);
         request.allowDirectAccess = true;
-        if (offset >= size && !passed.isActive()) // which tells of each page
+        if (offset >= size && !passed.isActive()) // the trace source reports each page that passes
             request.sameAnswer = request.address < base ? qx::AddressRange{0, base - 1} : qx::AddressRange{base + size, ~std::uint64_t{0}};
         return qx::CoreWindow::bus;
     }

@@ -13,8 +13,8 @@
 
 namespace GICv3 {
 
-// Lets software of version 2 find the CPU interfaces of a cluster where it looks for them: each core has its own view of
-// the pages at the cluster's peripheral base. What lies there besides is the bus's, or nothing.
+// Gives software of version 2 access to the CPU interfaces of a cluster, in pages of memory at the cluster's peripheral base. Each core
+// finds its own interface there. Other accesses to these addresses go on to the bus, or have no effect.
 class InterfacePages final : public kq::Component {
 public:
     // The parameters are those of the cluster.
@@ -23,7 +23,7 @@ public:
     static bool areWanted(const kq::ParameterMap &parameters);
 
     qx::CoreWindow &window(unsigned core) { return *windows[core]; }
-    // The pages lie there from now on.
+    // Moves the pages to another address.
     void moveTo(std::uint64_t newBase);
 
 private:
@@ -32,7 +32,7 @@ private:
         std::uint64_t start, size;
         Owner owner;
         const char *name; // for trace tools
-        const char *text; // for people
+        const char *text; // for messages to the user
     };
 
     void askAgain();

@@ -51,7 +51,7 @@ void InterfaceTraces::forget()
 
 void InterfaceTraces::took(const Handled &interrupt, bool isOnly)
 {
-    if (isOnly) // software can drop priorities without a word
+    if (isOnly) // software has ended the others by clearing active priorities
         handled.clear();
     handled.push_back(interrupt);
 }

@@ -20,7 +20,7 @@ enum class InterfaceEvent : std::uint8_t {
     Count,
 };
 
-// What a CPU interface tells trace tools, and which interrupts it handles at its active priorities.
+// The trace sources of a CPU interface, and a list of the interrupts behind its active priorities.
 class InterfaceTraces {
 public:
     struct Handled {
@@ -29,7 +29,7 @@ public:
         std::uint8_t priority = 0;
     };
 
-    // The interface does nothing that others would hear of: a test has it forget its state.
+    // Suppresses all reports, while a test makes the interface forget its state.
     bool isSilent = false;
 
     void publish(kq::ComponentTrace &registry);
@@ -43,17 +43,17 @@ public:
 
     void forget();
     void took(const Handled &interrupt, bool isOnly);
-    // The one that was taken last
+    // The interrupt that was taken last
     Handled latest() const { return handled.empty() ? Handled{} : handled.back(); }
     const std::vector<Handled> &all() const { return handled; }
     void restore(std::vector<Handled> interrupts) { handled = std::move(interrupts); }
-    // The latest one has been ended, or else the one with that number.
+    // Removes an interrupt that software has ended: the latest, or the one with this number.
     Handled ended(std::uint32_t id, bool isLatest);
-    // That of one of so many priorities; none if software has activated that by itself.
+    // Removes the interrupt with one of `count` priorities. None if software has activated that priority itself.
     std::optional<Handled> dropped(Group group, unsigned first, unsigned count);
-    // Software has ended it, but wants to deactivate it by itself.
+    // Software has ended the interrupt, and will deactivate it separately.
     void waits(const Handled &interrupt) { waiting[interrupt.id] = interrupt.group; }
-    // Its group, if it has been ended.
+    // The group of an interrupt that is deactivated, if it was ended before.
     std::optional<Group> deactivated(std::uint32_t id);
 
 private:

@@ -8,15 +8,15 @@ class SerializationInterface;
 
 namespace GICv3 {
 
-// An interrupt's number tells what it is: one that software sends, one of a core, one that all cores share, or a message
-// of a device (an LPI). Of the numbers between, none stands for no interrupt at all.
+// The ranges of interrupt numbers. They distinguish interrupts that software sends, private ones of a core, shared ones, and messages of
+// devices (LPIs). Some numbers have a special meaning: none stands for no interrupt.
 enum InterruptId : std::uint32_t {
     firstPrivate = 16,
     firstShared = 32,
     endOfShared = 1020,
     otherGroup0 = 1020, // what EL3 reads for an interrupt that a lower level is to handle
     otherGroup1 = 1021,
-    nonMaskable = 1022, // has a register of its own
+    nonMaskable = 1022, // a non-maskable interrupt, whose number is in another register
     none = 1023,
     firstExtendedPrivate = 1056,
     endOfExtendedPrivate = 1120,
@@ -34,7 +34,7 @@ constexpr bool isShared(std::uint32_t id)
 enum class Group : std::uint8_t { Zero, SecureOne, NonSecureOne };
 inline constexpr unsigned groupCount = 3;
 
-// For each group, whether something is on or allowed.
+// A flag for each group of interrupts.
 struct GroupFlags {
     bool group0 = false, secureGroup1 = false, nonSecureGroup1 = false;
 
@@ -52,7 +52,7 @@ struct GroupFlags {
 
 inline constexpr std::uint8_t idlePriority = 0xFF; // the lowest
 
-// Non-maskable interrupts come before all others of their half of the priorities: Non-secure software has the lower half.
+// Non-maskable interrupts come before all others in their half of the priorities. The lower half is for Non-secure interrupts.
 struct Priority {
     std::uint8_t value = idlePriority; // 0 is the highest
     bool isNonMaskable = false;
@@ -64,7 +64,7 @@ private:
     constexpr unsigned rank() const { return (value & 0x80) << 2 | !isNonMaskable << 8 | value; }
 };
 
-// An interrupt as a CPU interface is offered it.
+// An interrupt that the redistributor offers to a CPU interface.
 struct Interrupt {
     std::uint32_t id = none;
     Group group = Group::Zero;
@@ -73,7 +73,7 @@ struct Interrupt {
     bool operator==(const Interrupt &) const = default;
 };
 
-// As they stand in checkpoints: an interrupt's fields lie in the object that is open.
+// Saves or restores an interrupt's fields, in the object that the caller has begun.
 void serializeInterrupt(cp::SerializationInterface &serializer, Interrupt &interrupt);
 void serializeGroups(cp::SerializationInterface &serializer, const char *name, GroupFlags &flags);
 

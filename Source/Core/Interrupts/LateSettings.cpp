@@ -37,7 +37,7 @@ const CPUInterface::SettingRow &CPUInterface::rowOf(Setting setting)
 
 std::vector<CPUInterface::LateWrite>::iterator CPUInterface::findWritten(Setting setting)
 {
-    // Each security state has its own copy of some.
+    // Some registers have a copy for each security state.
     return std::ranges::find_if(written, [&](const LateWrite &write) { return write.setting == setting && write.writer.isNonSecure == isNonSecureBank(); });
 }
 
@@ -70,7 +70,7 @@ void CPUInterface::writeSetting(Setting setting, std::uint32_t value)
     written.insert(std::ranges::upper_bound(written, setting, {}, &LateWrite::setting), write);
 }
 
-// What the register says once a write has taken effect, which it doesn't yet.
+// The value that the register will have once a delayed write has taken effect.
 std::uint32_t CPUInterface::valueAfter(const LateWrite &write)
 {
     const InterfaceSettings own = *this;

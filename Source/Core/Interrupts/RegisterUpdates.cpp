@@ -8,13 +8,13 @@
 #include <string_view>
 #include <utility>
 
-// What trace tools hear of registers that change by themselves
+// Tells trace tools of registers that change without being written.
 
 namespace GICv3 {
 
 namespace {
 
-// As AArch32 calls it
+// The AArch32 name of a register
 std::string nameInAArch32(const std::string &name)
 {
     for (const auto &[wide, own] : {std::pair{"ICC_CTLR_EL3", "ICC_MCTLR"}, {"ICC_SRE_EL3", "ICC_MSRE"}, {"ICC_SRE_EL2", "ICC_HSRE"}, {"ICC_IGRPEN1_EL3", "ICC_IGRPEN3"}})
@@ -24,7 +24,7 @@ std::string nameInAArch32(const std::string &name)
     return level == std::string::npos || name[level + 3] == 'R' ? name : std::string(name).erase(level, 4);
 }
 
-// Those that never change by themselves, that take an interrupt, or whose other name is told
+// Registers that aren't reported: they never change by themselves, a read of them takes an interrupt, or they are reported by another name
 bool isOfNoInterest(std::string_view name)
 {
     constexpr std::string_view names[] = {
@@ -111,7 +111,7 @@ std::vector<CPUInterface::RegisterValue> CPUInterface::registerValues()
     return values;
 }
 
-// All of them, whether or not they have changed, in an order that tools know, each by its usual name
+// Reports all registers after a reset, whether or not they have changed. Trace tools expect this order and these names.
 void CPUInterface::tellOfReset()
 {
     const std::vector<RegisterValue> values = registerValues();
@@ -168,7 +168,7 @@ CPUInterface::UpdateWatch::~UpdateWatch()
         return;
     const std::vector<std::string> written = std::exchange(interface.ownWrites, {});
     const std::vector<RegisterValue> after = interface.registerValues();
-    // Hypervisors find list registers in one place or the other.
+    // Hypervisors use list registers in memory or as system registers: only the changes of those in use are reported.
     const char *const elsewhere = interface.usesSystemRegisters(2, true) ? "GICH_LR" : "ICH_LR";
     for (std::size_t i = 0; i < after.size(); ++i) {
         RegisterValue reg = after[i];
@@ -176,7 +176,7 @@ CPUInterface::UpdateWatch::~UpdateWatch()
             || std::ranges::any_of(written, [&](const std::string &name) { return reg.name == name || isBanked(reg.name, name); }))
             continue;
         if (reg.name.starts_with("GICH_EISR") || reg.name.starts_with("GICH_ELRSR"))
-            reg.name.pop_back(); // tools know both words by one name
+            reg.name.pop_back(); // trace tools know both registers by one name
         interface.tellOfUpdate(reg);
     }
     interface.isWatched = false;

@@ -10,9 +10,9 @@ class SerializationInterface;
 
 namespace GICv3 {
 
-constexpr std::uint8_t secure = 0, nonSecure = 1; // an access's security
+constexpr std::uint8_t secure = 0, nonSecure = 1; // values of RegisterAccess::security
 
-// Records accesses that a unit has no answer for, as software finds them in its status register (STATUSR): one for each
+// Records invalid accesses to a unit's registers, which software finds in the unit's status register (STATUSR). There is one for each
 // security state.
 class StatusRecorder final : public qx::FrameObserver {
 public:
@@ -31,7 +31,7 @@ public:
     void clear(std::uint32_t ones, const qx::RegisterAccess &access) { errors[access.security] &= ~ones; }
 
 private:
-    const bool isImplemented, recordsViolations; // violations: of registers that are for the other security state
+    const bool isImplemented, recordsViolations; // violations are accesses to registers of the other security state
     std::array<std::uint32_t, 2> errors{};
 };
 

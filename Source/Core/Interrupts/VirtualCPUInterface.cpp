@@ -13,8 +13,8 @@ namespace GICv3 {
 
 namespace {
 
-// A list register: an interrupt, and how far the guest is with it. Without a physical one behind it, the bit that would
-// be its number's tenth asks for a maintenance interrupt at the end.
+// The fields of a list register: an interrupt for the guest, and its state. If there is no physical interrupt behind it, bit 9 of the field
+// for that one's number requests a maintenance interrupt when the guest ends it.
 constexpr std::uint64_t pending = 1ull << 62, activeState = 1ull << 63, hardware = 1ull << 61, tellEnd = 1ull << 41, inGroup1 = 1ull << 60,
                         nonMaskableBit = 1ull << 59;
 constexpr std::uint32_t idOf(std::uint64_t list) { return static_cast<std::uint32_t>(list); }
@@ -24,16 +24,16 @@ constexpr unsigned groupOf(std::uint64_t list) { return list >> 60 & 1; }
 constexpr bool isPending(std::uint64_t list) { return (list & (pending | activeState)) == pending; }
 constexpr bool isFree(std::uint64_t list) { return !(list & (pending | activeState)); }
 
-// Above the ten bits of an interrupt's number, software of version 2 finds who has sent it.
+// For software of version 2, the bits above an interrupt's number (ten bits) contain its sender.
 constexpr unsigned sender = 10;
 constexpr std::uint32_t senderBits = 7 << sender;
 
-// ICH_HCR_EL2, whose lowest bits say what the maintenance interrupt is for
+// ICH_HCR_EL2. The lowest bits enable the reasons for a maintenance interrupt
 enum Control : unsigned { Enable = 0, Underflow, EntryNotPresent, NothingPending, Group0On, Group0Off, Group1On, Group1Off };
-constexpr std::uint32_t unlistedEnd = 1u << 27, unlistedEnds = 31u << 27; // the guest has ended interrupts without a list register
+constexpr std::uint32_t unlistedEnd = 1u << 27, unlistedEnds = 31u << 27; // counts the interrupts that the guest has ended although no list register had them
 constexpr std::uint32_t implementedControl = 0xF8001CFF, countsNoSGIs = 1 << 8, errorTrap = 1 << 13, deactivationTrap = 1 << 14, masksInjected = 1 << 15;
 
-// ICH_VMCR_EL2; the first two bits switch the groups on
+// ICH_VMCR_EL2. The lowest two bits enable the groups
 constexpr std::uint32_t acknowledgesAll = 1 << 2, fiqForGroup0 = 1 << 3, commonBinaryPoint = 1 << 4, separateDeactivation = 1 << 9;
 constexpr unsigned binaryPoint1 = 18, binaryPoint0 = 21, priorityMask = 24;
 
@@ -183,7 +183,7 @@ std::uint32_t VirtualCPUInterface::readICH_MISR() const
     const std::uint64_t used = listsThat([](std::uint64_t list) { return !isFree(list); });
     const bool conditions[] = {
         endedLists() != 0,
-        (used & (used - 1)) == 0, // at most one
+        (used & (used - 1)) == 0, // at most one list register is in use
         (control & unlistedEnds) != 0,
         listsThat(isPending) == 0,
         readICV_IGRPEN(0) != 0,
@@ -194,7 +194,7 @@ std::uint32_t VirtualCPUInterface::readICH_MISR() const
     std::uint32_t value = 0;
     for (unsigned bit = 0; bit < std::size(conditions); ++bit)
         value |= std::uint32_t{conditions[bit]} << bit;
-    return value & (control | 1); // ends are always told
+    return value & (control | 1); // the first reason has no enable bit
 }
 
 void VirtualCPUInterface::writeICH_HCR(std::uint32_t value)
@@ -203,7 +203,7 @@ void VirtualCPUInterface::writeICH_HCR(std::uint32_t value)
     control = value
               & (implementedControl | (hasDeactivationTrap ? deactivationTrap : 0) | (canMaskInjected ? masksInjected : 0) | (reportsErrors ? errorTrap : 0)
                  | (countsSGIs ? 0 : countsNoSGIs));
-    if ((old ^ control) & 1 << Enable) // the redistributor may try again
+    if ((old ^ control) & 1 << Enable) // the redistributor may offer the guest interrupts again
         physical.causeEffects(CPUInterface::GuestEnables);
     physical.causeEffects(CPUInterface::GuestSignals);
 }
@@ -278,7 +278,7 @@ void VirtualCPUInterface::setList(std::uint64_t list, unsigned index)
     physical.causeEffects(CPUInterface::GuestSignals);
 }
 
-// System registers have no common acknowledgement and always signal group 0 as FIQ.
+// With system registers, a guest can't acknowledge both groups by one register, and group 0 is always signalled as FIQ.
 void VirtualCPUInterface::setGuestControl(std::uint32_t value)
 {
     const auto atLeast = [&value](unsigned field, unsigned lowest) {
@@ -325,7 +325,7 @@ void VirtualCPUInterface::take(unsigned candidate)
         checkOthers(candidate, list);
 }
 
-// Ends tell interrupts apart by their priorities.
+// Warns if a guest has two active interrupts at one preemption level: their ends can't be told apart.
 void VirtualCPUInterface::checkOthers(unsigned taken, std::uint64_t list) const
 {
     const unsigned ignored = physical.lowestBinaryPoint + 1;
@@ -371,8 +371,8 @@ std::uint32_t VirtualCPUInterface::readICV_HPPIR(unsigned group) const
     return candidate != nothing && groupOf(candidateAt(candidate)) == group ? idOf(candidateAt(candidate)) : none;
 }
 
-// Without a physical interrupt behind it, the place for that one's number says who has sent the interrupt, if the hypervisor
-// too is of version 2.
+// If there is no physical interrupt behind it, and the hypervisor uses version 2, too, the field for the physical number contains the
+// sender.
 std::uint32_t VirtualCPUInterface::idFor(std::uint64_t list, bool isLegacy) const
 {
     const std::uint32_t id = idOf(list);
@@ -388,7 +388,7 @@ void VirtualCPUInterface::deactivate(unsigned list)
         physical.deactivateForGuest(physicalIdOf(lists[list]));
 }
 
-// The hypervisor is told of ends that it has to see to itself.
+// Counts ends of interrupts that aren't in any list register. The hypervisor has to handle these itself.
 void VirtualCPUInterface::countUnlisted(std::uint32_t id)
 {
     if (id < firstMessage && !(control & countsNoSGIs && id < firstPrivate))
@@ -408,7 +408,7 @@ void VirtualCPUInterface::end(std::uint32_t id, unsigned groups, const char *reg
     if (!dropped)
         physical.traces.fire(EndOfNone, id, sentBy, isNonSecure, true);
     const bool deactivates = !(guestControl & separateDeactivation);
-    // The best of those with the number, and of those that this may end
+    // The list register with the highest priority among those with this number, and among those of them that this access may end
     unsigned listed = listCount, found = listCount;
     const auto isEnded = [&](std::uint64_t list) { return list & activeState && groups >> groupOf(list) & 1; };
     const auto isBetter = [this](unsigned list, unsigned than) { return than == listCount || priorityOf(lists[list]) < priorityOf(lists[than]); };
@@ -528,7 +528,7 @@ std::uint32_t VirtualCPUInterface::pendingPage(bool onlyGroup1) const
     if (candidate == nothing || (onlyGroup1 && groupOf(candidateAt(candidate)) == 0))
         return none;
     const bool isOther = !onlyGroup1 && groupOf(candidateAt(candidate)) == 1 && !(guestControl & acknowledgesAll);
-    return isOther ? +nonMaskable : idFor(candidateAt(candidate), true); // that number also says: of the other group
+    return isOther ? +nonMaskable : idFor(candidateAt(candidate), true); // here 1022 means that the interrupt is in the other group
 }
 
 std::uint32_t VirtualCPUInterface::acknowledgePage(bool onlyGroup1, bool takes)

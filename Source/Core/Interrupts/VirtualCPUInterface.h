@@ -23,9 +23,9 @@ namespace GICv3 {
 
 class CPUInterface;
 
-// The CPU interface that the guest of a hypervisor sees (ICV registers, and GICV in memory). The hypervisor writes the
-// interrupts that it has for the guest into list registers, and a maintenance interrupt tells it when to look at them (ICH
-// registers, GICH). The redistributor can give the guest an interrupt too.
+// The virtual CPU interface of a hypervisor's guest (ICV registers, or GICV in memory). The hypervisor writes the interrupts that it has
+// for the guest to list registers, and gets a maintenance interrupt when it has to look at them (ICH registers, or GICH in memory). The
+// redistributor can also give the guest interrupts directly.
 class VirtualCPUInterface {
 public:
     VirtualCPUInterface(const kq::ParameterMap &parameters, CoreStateRuvel &core, CPUInterface &physical);
@@ -51,13 +51,13 @@ public:
     }
     void writeICH_LR(std::uint64_t value, unsigned index);
 
-    // Which accesses of the guest the hypervisor handles itself
+    // Which of the guest's accesses trap to the hypervisor
     bool trapsCommonRegisters() const { return control >> 10 & 1; }
     bool trapsGroup0Registers() const { return control >> 11 & 1; }
     bool trapsGroup1Registers() const { return control >> 12 & 1; }
     bool trapsDeactivation() const { return control >> 14 & 1; }
 
-    // --- The guest's registers, those of both groups by the group's number
+    // --- The guest's registers. Those that both groups have are selected by the group's number.
     // Reading takes the interrupt, unless a debugger reads.
     std::uint32_t readICV_IAR(unsigned group, bool takes);
     std::uint32_t readICV_NMIAR1(bool takes);
@@ -80,10 +80,10 @@ public:
     bool hasLongIds() const { return longIds; }
     std::uint64_t readInjected() const { return injected; }
 
-    // --- The redistributor's part: an interrupt that it has for the guest
+    // --- An interrupt that the redistributor gives directly to the guest
     void receiveInterrupt(std::uint32_t id, bool isGroup1, std::uint8_t priority);
     void withdrawInterrupt(std::uint32_t id);
-    // Gives it back.
+    // Gives the interrupt back to the redistributor.
     void returnInterrupt();
 
     void update();
@@ -114,7 +114,7 @@ private:
     static std::span<const qx::FrameRow<VirtualCPUInterface>> hypervisorRows();
     static std::span<const qx::FrameRow<VirtualCPUInterface>> guestRows();
 
-    // The interrupt that the guest would take next: a list register, listCount for the redistributor's, or nothing.
+    // The interrupt that the guest would take next: the number of a list register, listCount for the redistributor's interrupt, or nothing.
     static constexpr unsigned nothing = ~0u;
     unsigned findCandidate() const;
     std::uint64_t candidateAt(unsigned place) const { return place == listCount ? injected : lists[place]; }
@@ -122,21 +122,21 @@ private:
     unsigned preemptionLevel(unsigned priority, unsigned group) const;
     void take(unsigned candidate);
     void checkOthers(unsigned taken, std::uint64_t list) const;
-    // One that takes interrupts of these groups, a bit for each. Software of version 2 also names who has sent them.
+    // Ends an interrupt of one of these groups, a bit for each. For software of version 2, the number contains the sender.
     void end(std::uint32_t id, unsigned groups, const char *reg, bool isLegacy = false);
     void deactivateById(std::uint32_t id, bool isLegacy);
     std::uint32_t idFor(std::uint64_t list, bool isLegacy) const;
     void deactivate(unsigned list);
     void countUnlisted(std::uint32_t id);
-    // Without system registers the guest has no second register for them.
+    // The group whose active priorities count. A guest without system registers has only one set of them.
     Group priorityGroup(unsigned group) const;
     bool canReceive() const;
-    // What of the core's state decides about signals
+    // The part of the core's state on which the signals to the guest depend
     unsigned coreState() const;
-    // A bit for each list register
+    // The list registers that match, a bit for each
     template <class Matches>
     std::uint64_t listsThat(Matches matches) const;
-    std::uint64_t endedLists() const; // of which the hypervisor wants to hear
+    std::uint64_t endedLists() const; // those whose end the hypervisor wants to know of
     std::uint64_t emptyLists() const;
     void setGuestControl(std::uint32_t value);
 
@@ -155,15 +155,15 @@ private:
     const bool longIds, hasDeactivationTrap, canMaskInjected, reportsErrors, countsSGIs, hasFixedFiqEnable;
 
     std::array<std::uint64_t, maxLists> lists{};
-    std::map<unsigned, std::uint64_t> writtenLists; // that wait for a barrier
-    std::uint64_t injected = 0;     // by the redistributor, as a list register
+    std::map<unsigned, std::uint64_t> writtenLists; // delayed writes that wait for a barrier
+    std::uint64_t injected = 0;     // the interrupt that the redistributor has given, in the format of a list register
     std::uint32_t control = 0;      // ICH_HCR_EL2
     std::uint32_t guestControl = 0; // ICH_VMCR_EL2
     ActivePriorities active;
     bool irq = false, fiq = false, maintenance = false;
     static constexpr unsigned unknownState = ~0u;
-    unsigned seenState = unknownState; // of the core, by the last update
-    std::uint32_t tracedReasons = 0; // for the maintenance interrupt
+    unsigned seenState = unknownState; // coreState() at the last update
+    std::uint32_t tracedReasons = 0; // reasons of the maintenance interrupt, as reported last
 
 public:
     AccessMonitor hypervisorAccesses, accesses;

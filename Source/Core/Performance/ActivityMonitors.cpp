@@ -10,7 +10,7 @@
 namespace {
 
 constexpr std::uint32_t instructions = 0x08, cycles = 0x11, constantCycles = 0x4004, memoryStalls = 0x4005;
-constexpr std::uint32_t hidesAuxiliary = 1 << 17; // from all but the highest level
+constexpr std::uint32_t hidesAuxiliary = 1 << 17; // reads as zero below the highest exception level
 
 class UserAccess final : public SystemRegisterAccessControl {
 public:
@@ -155,7 +155,7 @@ std::uint64_t ActivityMonitors::valueOf(std::uint32_t group, std::uint32_t index
     return counter.value + (isCounting(group, index) ? happened(counter) : 0);
 }
 
-// From a guest, when its hypervisor and the monitor have said so.
+// Whether software reads counters less their offsets. That is so for guests, if their hypervisor and EL3 have enabled it.
 bool ActivityMonitors::hidesOffsets() const
 {
     constexpr unsigned byHypervisor = 51, byMonitor = 35;
@@ -199,7 +199,7 @@ void ActivityMonitors::coreSleeps(kq::Signal::State level)
     writeCounter(value, Architected, constantCounter);
 }
 
-// A reset lets the core count its instructions from 0.
+// Stops the counters before a reset, as the core then counts its instructions from 0 again.
 void ActivityMonitors::coreStops(kq::Signal::State level)
 {
     if (level == kq::Signal::Set)

@@ -11,9 +11,9 @@
 class CoreStateRuvel;
 struct PerformanceEvent;
 
-// The activity monitors of a 64-bit core: counters by which system software sees how busy the core is. Four count one
-// event each for good: cycles, the system counter's ticks, instructions, and reads that wait for memory, as far as caches are
-// modelled. A second group can be there for events that software chooses, or the product.
+// The activity monitors of a 64-bit core: counters by which system software sees how busy the core is. Four counters have fixed events:
+// cycles, ticks of the system counter, instructions, and reads that wait for memory, as far as caches are modelled. A second group can
+// exist, for events that software or the product chooses.
 class ActivityMonitors final : public CoreUnit {
 public:
     enum Group : std::uint32_t { Architected, Auxiliary };
@@ -25,7 +25,7 @@ public:
     void defineRegisters(const RegisterUnits &units) override;
     void serialize(cp::SerializationInterface &serializer) override;
 
-    // Debug state has begun or ended, in which software can have the counters stand still.
+    // The core has entered or left Debug state. Software can choose that the counters stop there.
     void coreHalted(bool isHalted) { hold(isHalted && control & haltsWithCore); }
 
     // --- Registers. Sets of counters have a bit for each.
@@ -38,7 +38,7 @@ public:
     void writeCountEnableSet(std::uint64_t set, std::uint32_t group) { enable(enabled[group] | set, group); }
     void writeCountEnableClear(std::uint64_t set, std::uint32_t group) { enable(enabled[group] & ~set, group); }
     std::uint64_t readCounter(std::uint32_t group, std::uint32_t index);
-    std::uint64_t valueOf(std::uint32_t group, std::uint32_t index) const; // without what software is spared
+    std::uint64_t valueOf(std::uint32_t group, std::uint32_t index) const; // the full value, without the offset of guests
     void writeCounter(std::uint64_t value, std::uint32_t group, std::uint32_t index);
     std::uint32_t readEvent(std::uint32_t group, std::uint32_t index) { return counters[group][index].number; }
     void writeEvent(std::uint64_t number, std::uint32_t index); // of the second group
@@ -47,16 +47,16 @@ public:
     std::uint32_t readUserEnable() { return isUserAllowed; }
     void writeUserEnable(std::uint64_t value) { isUserAllowed = value & 1; }
 
-    // What EL0 needs, and that only the highest level writes.
+    // Rules: EL0 needs permission to read, and only the highest exception level writes.
     const std::unique_ptr<SystemRegisterAccessControl> userAccess, writeAccess;
 
 private:
     struct Counter {
-        std::uint32_t number = 0; // of the event
+        std::uint32_t number = 0; // the event's number
         const PerformanceEvent *event = nullptr;
-        // While it counts: what its event's count is short of.
+        // While the counter is enabled, the count of its event has to be added.
         std::uint64_t value = 0;
-        std::uint64_t offset = 0; // that guests see less
+        std::uint64_t offset = 0; // subtracted when a guest reads the counter
     };
 
     static constexpr std::uint32_t constantCounter = 1, haltsWithCore = 1 << 10; // AMCR
@@ -64,7 +64,7 @@ private:
     std::uint32_t sizeOf(std::uint32_t group) const;
     void hold(bool isToBeHeld);
     void coreStops(kq::Signal::State level);
-    // Beside cycles, ticks tell software how fast the core runs: like these, they end when it sleeps.
+    // The counter of ticks stops while the core sleeps, as that of cycles does: software compares them to find out how fast the core runs.
     void coreSleeps(kq::Signal::State level);
     bool isCounting(std::uint32_t group, std::uint32_t index) const;
     void enable(std::uint64_t set, std::uint32_t group);

@@ -30,9 +30,9 @@ constexpr std::uint64_t informationBits = 0x7FFF00003FE3;
 constexpr std::uint64_t cyclesAreUnknown = std::uint64_t{1} << 46;
 constexpr std::uint32_t bankSize = 32;
 
-constexpr unsigned lateNumber = 57; // beside those of lateRegister
+constexpr unsigned lateNumber = 57; // not used by lateRegister
 
-// What trace tools learn of: the newest record of the bank, and the oldest.
+// Registers whose changes are reported to trace tools. Of the bank's records, these are the newest and the oldest.
 enum Update : std::uint32_t { Function, Timestamp, Newest, Oldest = Newest + 3 };
 
 std::string nameOfOldest(const char *prefix, std::uint32_t size)
@@ -73,11 +73,11 @@ BranchRecords::BranchRecords(CoreStateRuvel &core)
         settings = written;
         contextChanged();
         if (monitor)
-            monitor->contextChanged(); // it may have to see overflows in time
+            monitor->contextChanged(); // recording may now depend on the moment of an overflow
     });
 }
 
-// From version 1.1 on a warm reset only stops the recording.
+// From version 1.1 on, a warm reset keeps the records, and only stops recording.
 void BranchRecords::reset(bool powerOn)
 {
     monitor = core.find<PerformanceMonitors>();
@@ -122,7 +122,7 @@ void BranchRecords::serialize(cp::SerializationInterface &serializer)
         serializer.field("brbfcr_el1", &written.function);
         serializer.end_object("written");
     }
-    core.mayRecordBranches |= core.recordsBranches; // asked when code is translated
+    core.mayRecordBranches |= core.recordsBranches; // read when code is translated
 }
 
 // --- What is recorded
@@ -170,7 +170,7 @@ bool BranchRecords::isExceptionRecordable(Type type) const
 void BranchRecords::branchTaken(std::uint64_t from, std::uint64_t to, std::uint32_t kind)
 {
     if (monitor && monitor->isOverflowDue())
-        monitor->contextChanged(); // it would see that only after the branch
+        monitor->contextChanged(); // otherwise it would notice the overflow only after this branch
     const bool isCall = kind & CoreState::IsBranchWithLink;
     const Type type = kind & CoreState::IsReturnBranch        ? Return
                       : kind & CoreState::IsIndirectBranch    ? (isCall ? IndirectCall : Indirect)
@@ -250,7 +250,7 @@ void BranchRecords::restarted(std::uint64_t address)
         add(Restart, TargetOnly, 0, address);
 }
 
-// Since the last record, with 8 significant bits.
+// The cycles since the last record, as a floating-point number with 8 significant bits.
 std::uint64_t BranchRecords::takeCycleCount()
 {
     const std::uint64_t cycles = core.instructionCount - std::exchange(cyclesSeen, core.instructionCount);

@@ -11,8 +11,8 @@
 class CoreStateRuvel;
 class PerformanceMonitors;
 
-// The last branches of a 64-bit core, for profilers in its guest. Translated code tells of branches only while they are
-// recorded (CoreState::recordsBranches); exceptions and their returns are told of always.
+// Records the last branches of a 64-bit core, for profilers in its guest. Translated code reports branches only while they are recorded
+// (CoreState::recordsBranches); exceptions and their returns are always reported.
 class BranchRecords final : public CoreUnit {
 public:
     explicit BranchRecords(CoreStateRuvel &core);
@@ -22,16 +22,16 @@ public:
     void defineRegisters(const RegisterUnits &units) override;
     void serialize(cp::SerializationInterface &serializer) override;
 
-    // With the flags of CoreState::BranchKind.
+    // The kind consists of flags of CoreState::BranchKind.
     void branchTaken(std::uint64_t source, std::uint64_t target, std::uint32_t kind);
-    // Before and after the core has changed its state.
+    // Called before the core changes its state for an exception, and after that.
     void exceptionBegins();
     void exceptionTaken(std::uint64_t source, std::uint64_t target, std::uint32_t vector);
     void exceptionReturned(std::uint64_t source, std::uint64_t target);
-    // An external debugger halts the core there, and lets it go on.
+    // An external debugger has halted the core at an address, or restarts it there.
     void halted(std::uint64_t address);
     void restarted(std::uint64_t address);
-    // Recording pauses when an event counter of the guest, or of its hypervisor, overflows.
+    // Whether recording pauses when an event counter of the guest, or of its hypervisor, overflows.
     bool stopsAtOverflow(bool isHypervisor) const;
     // The core has left a transaction without committing it.
     void transactionFailed();
@@ -46,7 +46,7 @@ public:
     std::uint64_t getInjectedInformation() const { return injectedInformation; }
     void setInjectedInformation(std::uint64_t value);
     std::uint64_t injectedSource = 0, injectedTarget = 0;
-    // Of the chosen bank, the newest first.
+    // Records of the selected bank, the newest first.
     std::uint64_t information(std::uint32_t index) const;
     std::uint64_t source(std::uint32_t index) const;
     std::uint64_t target(std::uint32_t index) const;
@@ -76,22 +76,22 @@ private:
     std::uint64_t takeCycleCount();
     const Record *find(std::uint32_t index) const;
     void pause();
-    void changeFunction(std::uint64_t flag, bool isSet); // by the unit itself
+    void changeFunction(std::uint64_t flag, bool isSet); // a change of BRBFCR_EL1 by the unit itself
 
     CoreStateRuvel &core;
     PerformanceMonitors *monitor = nullptr;
     const std::uint32_t size;
     const RegisterUpdates updates;
     std::array<Record, 64> records;
-    std::uint32_t next = 0; // to be written
+    std::uint32_t next = 0; // index of the record that is written next
     struct Settings {
         std::array<std::uint64_t, 3> controls{}; // BRBCR_EL1 and BRBCR_EL2, by level
         std::uint64_t function = 0;              // BRBFCR_EL1
     };
-    Settings settings, written; // by software, which may count late
+    Settings settings, written; // written: software's last values, which may not have taken effect yet
     std::uint64_t injectedInformation = 0;
     std::uint64_t cyclesSeen = 0;
     bool countsCycles = false, cyclesUnknown = true;
     bool isProhibited = true, wasProhibited = true;
-    bool recordsReturn = false; // from the level where it begins
+    bool recordsReturn = false; // whether an exception return is recorded, as decided at the exception level that it leaves
 };

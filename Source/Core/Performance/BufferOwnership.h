@@ -9,14 +9,14 @@
 
 class CoreStateRuvel;
 
-// To which exception level a unit belongs that writes to memory by itself, as MDCR_EL3 and MDCR_EL2 say: each unit has bits of
-// its own there.
+// Decides which exception level owns a unit that writes to memory by itself. That is in MDCR_EL3 and MDCR_EL2, where each of these units
+// has its own bits.
 class BufferOwnership {
 public:
     struct Bits {
-        unsigned isUsable;  // of MDCR_EL3, below EL3; the next one says that the owner is Non-secure
-        unsigned isOfRealm; // of MDCR_EL3
-        unsigned isGuests;  // of MDCR_EL2, else the buffer is the hypervisor's; the next one lets it be used as well
+        unsigned isUsable;  // number of a bit of MDCR_EL3: levels below EL3 can use the unit; the next bit makes the owner Non-secure
+        unsigned isOfRealm; // number of a bit of MDCR_EL3: the owner is a realm
+        unsigned isGuests;  // number of the lower one of two bits of MDCR_EL2, which are 0 if the hypervisor owns the buffer
     };
     BufferOwnership(const CoreStateRuvel &core, Bits bits)
         : core(core)
@@ -31,11 +31,12 @@ public:
         CoreMemory::BufferOwner inMemory() const { return {world != PhysicalSpace::Secure, world == PhysicalSpace::Realm, level}; }
     };
     Owner getOwner() const;
-    // The owner exists now, and uses AArch64.
+    // Whether the owner's security state is the present one below EL3, and its exception level uses AArch64.
     bool isPresent(const Owner &owner) const;
-    // The present level may not program the unit, as its identification register says.
+    // Whether the present exception level may not program the unit. The unit's identification register shows that.
     bool isProhibited() const;
-    // The same as a rule for the unit's registers. The hypervisor's bit traps when it is "set".
+    // The same as a rule for the unit's registers. The hypervisor's bit traps accesses while it is set, or without trapsWhenSet while it is
+    // clear.
     std::unique_ptr<SystemRegisterAccessControl> makeRule(unsigned hypervisorsBit, bool trapsWhenSet) const;
 
 private:

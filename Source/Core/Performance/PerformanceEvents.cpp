@@ -29,10 +29,10 @@ bool hasBranchRecords(const CoreFeatures &features) { return features.branchReco
 
 constexpr EventSet skipped = E::SkippedDirectBranch | E::SkippedIndirectBranch | E::SkippedReturn;
 
-// In order of their numbers. Those without anything to count are announced all the same. Lines of caches are only filled where
-// the state of caches is modelled.
+// In order of their numbers. Events that can't happen in the model are announced all the same. Refills of caches only happen where the
+// state of caches is modelled.
 constexpr PerformanceEvent events[] = {
-    {0x00, "SW_INCR", 0}, // a register write counts
+    {0x00, "SW_INCR", 0}, // counted by writes of PMSWINC
     {0x01, "L1I_CACHE_REFILL", only(E::InstructionCacheRefill)},
     {0x02, "L1I_TLB_REFILL", only(E::InstructionTlbRefill)},
     {0x03, "L1D_CACHE_REFILL", only(E::DataCacheRefill)},
@@ -49,7 +49,7 @@ constexpr PerformanceEvent events[] = {
     {0x0E, "BR_RETURN_RETIRED", only(E::Return)},
     {0x0F, "UNALIGNED_LDST_RETIRED", only(E::UnalignedAccess)},
     {0x10, "BR_MIS_PRED", only(E::MispredictedBranch)},
-    {0x11, "CPU_CYCLES", only(E::Instruction)}, // each instruction takes one
+    {0x11, "CPU_CYCLES", only(E::Instruction)}, // each instruction takes one cycle
     {0x13, "MEM_ACCESS", E::Load | E::Store},
     {0x14, "L1I_CACHE", only(E::Instruction)},
     {0x16, "L2D_CACHE", only(E::Level2CacheAccess)},
@@ -86,7 +86,7 @@ constexpr PerformanceEvent events[] = {
     {0x4000, "SAMPLE_POP", only(E::SamplePopulation), 0, hasSamples},
     {0x4001, "SAMPLE_FEED", only(E::SampleStarted), 0, hasSamples},
     {0x4002, "SAMPLE_FILTRATE", only(E::SampleTaken), 0, hasSamples},
-    {0x4003, "SAMPLE_COLLISION", 0, 0, hasSamples}, // each is written before the next one
+    {0x4003, "SAMPLE_COLLISION", 0, 0, hasSamples}, // never happens: each sample is written before the next one begins
     {0x400C, "TRB_WRAP", only(E::TraceBufferWrapped), 0, hasTraceBuffer},
     {0x400E, "TRB_TRIG", only(E::TraceBufferTriggered), 0, hasTraceBuffer},
     {0x4024, "MEM_ACCESS_CHECKED", E::CheckedLoad | E::CheckedStore, 0, checksTags},
@@ -103,7 +103,7 @@ constexpr PerformanceEvent events[] = {
     {0x403B, "TME_FAILURE_IMP", only(E::TransactionMetImplementation), 0, hasTransactions},
     {0x403C, "TME_FAILURE_MEM", only(E::TransactionMetOthers), 0, hasTransactions},
     {0x403D, "TME_FAILURE_SIZE", only(E::TransactionTooLarge), 0, hasTransactions},
-    {0x403E, "TME_FAILURE_TLBI", 0, 0, hasTransactions}, // no other core runs meanwhile
+    {0x403E, "TME_FAILURE_TLBI", 0, 0, hasTransactions}, // never happens: no other core runs during a transaction
     {0x403F, "TME_FAILURE_WSET", only(E::TransactionStoredTooMuch), 0, hasTransactions},
     {0x8107, "BR_SKIP_RETIRED", skipped, 0, hasBranchKinds},
     {0x8108, "BR_IMMED_TAKEN_RETIRED", only(E::DirectBranch), 0, hasBranchKinds},
@@ -142,7 +142,7 @@ bool isPresent(const PerformanceEvent &event, const CoreFeatures &features)
     const bool isCommon = event.number < 64;
     if (isCommon && !(features.commonEvents[event.number / 32] >> event.number % 32 & 1) && event.number != 0 && event.number != 0x11)
         return false;
-    // Some products know nothing but the first common events and those of interrupts, whatever they announce.
+    // Some products only know the first 32 events and those of interrupts, whatever they announce.
     if (features.hasInterruptEvents && event.number >= 32 && event.isPresent != hasInterrupts)
         return false;
     if (event.number >= 0x8100 && event.number < 0x8120 && hasBit(features.missingBranchEvents, event.number - 0x8100u))
@@ -185,7 +185,7 @@ std::uint64_t countOf(const PerformanceEvent &event, const CoreState &core)
 
 std::uint64_t presentPerformanceEvents(std::uint32_t first, const CoreFeatures &features)
 {
-    constexpr std::uint32_t branchesRetired = 0x21; // counts without being announced
+    constexpr std::uint32_t branchesRetired = 0x21; // can be counted, but isn't announced
     std::uint64_t present = 0;
     for (const PerformanceEvent &event : events)
         if (event.number >= first && event.number < first + 64 && event.number != branchesRetired && isPresent(event, features))

@@ -6,8 +6,8 @@
 
 struct CoreFeatures;
 
-// An event that performance monitors count, by the number that software gives: what has happened that is in the first
-// set, less what is in the second.
+// An event that performance monitors can count, with the number by which software selects it. Its count is that of everything in the set
+// `plus`, less that of everything in `minus`.
 struct PerformanceEvent {
     std::uint16_t number;
     const char *name;
@@ -18,13 +18,13 @@ struct PerformanceEvent {
 
 class CoreState;
 
-// Null when the core doesn't count it.
+// Null when the core doesn't have the event.
 const PerformanceEvent *findPerformanceEvent(std::uint32_t number, const CoreFeatures &features);
 
-// From now on the core notes when it happens.
+// Makes the core count the event from now on.
 void askFor(const PerformanceEvent &event, CoreState &core);
 // How often it has happened since the core started.
 std::uint64_t countOf(const PerformanceEvent &event, const CoreState &core);
 
-// A bit for each of the 64 events from a number on that the core counts: what identification registers tell.
+// Which of 64 events, from a number on, the core has: a bit for each, as in identification registers.
 std::uint64_t presentPerformanceEvents(std::uint32_t first, const CoreFeatures &features);

@@ -23,7 +23,7 @@ namespace {
 constexpr std::uint32_t countersOn = 1 << 0, resetEvents = 1 << 1, resetCycles = 1 << 2, everySixtyFour = 1 << 3, notWhenProhibited = 1 << 5,
     longCycles = 1 << 6, longEvents = 1 << 7, freezeOnOverflow = 1 << 9;
 constexpr std::uint64_t freezeWithProfiler = std::uint64_t{1} << 32;
-// Only a cycle counter that overflows after 32 bits can leave cycles out.
+// Only a cycle counter that overflows after 32 bits can count every 64th cycle.
 constexpr bool countsEverySixtyFour(std::uint32_t control) { return (control & (everySixtyFour | longCycles)) == everySixtyFour; }
 
 // MDCR_EL2
@@ -39,13 +39,13 @@ constexpr unsigned nonSecureWatched = 2, secureWatched = 6;
 // PMUSERENR
 constexpr std::uint32_t forAll = 1 << 0, forIncrements = 1 << 1, forCycles = 1 << 2, forCounters = 1 << 3;
 
-// PMEVTYPER, whose other filters isAllowed() knows
+// PMEVTYPER. Its other filters are in isAllowed()
 constexpr unsigned realmHypervisor = 20, inTransactions = 23, allThreads = 25;
 
 constexpr std::uint32_t firstOf64Bits = 3, longCountersVersion = 6, freezingVersion = 7;
 constexpr std::uint32_t cpuCycles = 0x11; // the event
 
-// EL0 needs one of these permissions to read, and one of those to write.
+// A rule for EL0, which needs one of the permissions `toRead` to read, and one of `toWrite` to write.
 PerformanceMonitors::Rule userRule(const PerformanceMonitors &monitor, std::uint32_t toRead, std::uint32_t toWrite)
 {
     class Access final : public SystemRegisterAccessControl {
@@ -71,7 +71,7 @@ PerformanceMonitors::Rule userRule(const PerformanceMonitors &monitor, std::uint
     return std::make_unique<Access>(monitor, toRead, toWrite);
 }
 
-// Asks the monitor about the counter that PMSELR names, or always about the same one.
+// A rule that asks the monitor about the counter that PMSELR selects, or always about the same one.
 template <class Check>
 PerformanceMonitors::Rule counterRule(const Check &check)
 {
@@ -115,7 +115,7 @@ void PerformanceMonitors::connect(kq::ClockSignal &)
     kq::connectPorts(core.scheduler->getClock().getOutput(), overflowTimer.findPort("clk_in"));
 }
 
-// Values and overflows of the event counters outlive it.
+// The values and overflows of event counters survive a reset.
 void PerformanceMonitors::reset(bool)
 {
     profiler = core.find<StatisticalProfilerUnit>();
@@ -168,7 +168,7 @@ void PerformanceMonitors::serialize(cp::SerializationInterface &serializer)
 
 // --- Whose counters they are
 
-// Where hypervisors can trap single registers, nothing is left to the core.
+// Accesses to missing counters are UNDEFINED on cores with fine-grained traps, and have no effect on others.
 AccessOutcome PerformanceMonitors::checkExistence(std::uint32_t index) const
 {
     return core.features.hasFgt && index >= core.features.eventCounterCount ? AccessOutcome::Undefined : AccessOutcome::Allowed;
@@ -214,7 +214,7 @@ bool PerformanceMonitors::isLong(std::uint32_t index) const
     return isHypervisors(index) ? hasBit(core.hdcr.written, longHypervisors) : control & longEvents;
 }
 
-// An odd counter that counts the overflows of the one below.
+// Whether a counter counts the overflows of the one before it, as those with odd numbers can.
 bool PerformanceMonitors::isChained(std::uint32_t index) const
 {
     constexpr std::uint32_t chain = 0x1E;
@@ -222,7 +222,8 @@ bool PerformanceMonitors::isChained(std::uint32_t index) const
     return index % 2 == 1 && index != cycles && event && event->number == chain;
 }
 
-// An overflow stops all counters of the same owner, if that wants it, and so does a full buffer of samples.
+// Whether a counter stands still because another one of the same owner has overflowed, or because the buffer of samples is full. The owner
+// chooses both.
 bool PerformanceMonitors::isFrozen(std::uint32_t index) const
 {
     if (index == cycles || core.features.pmuVersion < freezingVersion)
@@ -244,8 +245,8 @@ bool PerformanceMonitors::stopsAtOverflow(bool isHypervisor) const
     return core.features.pmuVersion >= freezingVersion && (isHypervisor ? hasBit(core.hdcr.written, hypervisorsFreeze) : (control & freezeOnOverflow) != 0);
 }
 
-// Whether events of the present state aren't to be counted. EL3 decides about Secure software and, where that is in AArch32, the kernel about
-// its applications. Before version 8, the platform decides about all.
+// Whether events of the present state may not be counted. EL3 decides that for Secure software. If EL1 is in AArch32 there, it decides for
+// its applications. Before version 8, the platform decides for all.
 bool PerformanceMonitors::isClosed() const
 {
     constexpr unsigned watchesApplications = 1; // SDER32_EL3.SUNIDEN
@@ -269,7 +270,7 @@ bool PerformanceMonitors::isProhibited(std::uint32_t index) const
     const bool isForbidden = isClosed() || (core.exceptionLevel == 2 && !isHypervisors(index) && hasBit(hypervisor, notInHypervisor))
                              || (inMonitor && features.pmuVersion >= freezingVersion && hasBit(monitor, notInMonitor)
                                  && !(isHypervisors(index) && hasBit(monitor, countSecure)));
-    // Before version 8.2, whoever may watch Secure software may count everywhere.
+    // Before version 8.2, a platform that lets debuggers watch Secure software permits counting everywhere.
     const bool stopped = isForbidden && !(features.debug.level < version82 && hasBit(core.debugBackend->getAuthenticationStatus(), secureWatched));
     if (index != cycles)
         return stopped;
@@ -283,10 +284,11 @@ bool PerformanceMonitors::isProhibited(std::uint32_t index) const
 bool PerformanceMonitors::isAllowed(std::uint32_t index) const
 {
     const bool isOn = isHypervisors(index) ? hasBit(core.hdcr.written, hypervisorsOn) : control & countersOn;
-    if (!isOn || core.isHalted || isProhibited(index) || isFrozen(index)) // a halted core executes what a debugger wants
+    if (!isOn || core.isHalted || isProhibited(index) || isFrozen(index)) // a halted core only executes instructions of a debugger
         return false;
 
-    // The world's bit turns round what the level's says, but only its own world's. Secure EL0 and EL1 have none.
+    // Each security state has a filter bit that inverts the meaning of the exception level's bit, for this state alone. Secure EL0 and EL1
+    // have none.
     const std::uint32_t filter = counters[index].type;
     if (hasBit(filter, inTransactions) && core.transactionDepth == 0)
         return false;
@@ -304,7 +306,7 @@ bool PerformanceMonitors::isAllowed(std::uint32_t index) const
     }
 }
 
-// But for time and instructions, of which each thread has its own.
+// Whether the counter includes the events of the core's other threads. Cycles and instructions never do.
 bool PerformanceMonitors::countsAllThreads(std::uint32_t index) const
 {
     const bool isOwn = counters[index].event->plus >> static_cast<unsigned>(CountedEvent::Instruction) & 1;
@@ -402,13 +404,13 @@ void PerformanceMonitors::add(std::uint32_t index, std::uint64_t amount)
 void PerformanceMonitors::advance()
 {
     if (core.sampler)
-        core.sampler->look(); // it counts instructions by itself
+        core.sampler->look(); // brings its own count of instructions up to date
     const std::uint32_t before = overflowed;
     for (std::uint32_t index = 0; index < counters.size(); ++index) {
         Counter &counter = counters[index];
         std::uint64_t amount = core.transactionDepth ? 0 : std::exchange(counter.uncommitted, 0);
         if (counter.isCounting) {
-            // A cold reset lets the core count its instructions from 0.
+            // After a cold reset, the core counts its instructions from 0.
             const std::uint64_t now = happened(index), seen = std::exchange(counter.seen, now);
             amount += now > seen ? now - seen : 0;
         }
@@ -487,7 +489,8 @@ std::uint64_t PerformanceMonitors::instructionsToOverflow() const
         const PerformanceEvent *const event = counters[isChained(index) ? index - 1 : index].event;
         if (!event || event->plus == 0)
             continue;
-        // An instruction can be several events at once, each of them once: look again when the counter may be full.
+        // One instruction can cause several of the events that the counter includes. The overflow is expected at the earliest possible
+        // instruction.
         const std::uint64_t most = sizeOf(event->plus);
         const std::uint64_t left = eventsLeft(index), instructions = index == cycles && countsEverySixtyFour(control) ? left * 64 : (left + most - 1) / most;
         next = next && instructions ? std::min(next, instructions) : next + instructions;
@@ -506,11 +509,11 @@ std::uint64_t PerformanceMonitors::onTimer()
     return waitForOverflow();
 }
 
-// The core's turn is to end by then: the timer belongs to the platform, which sees time pass in turns.
+// Ends the core's turn at the next overflow, because the timer belongs to the platform, which only sees time pass between turns.
 std::uint64_t PerformanceMonitors::waitForOverflow()
 {
     constexpr std::uint64_t never = ~0ull;
-    // A transaction would fail with the turn, again and again: what overflows within one is told behind it.
+    // The end of the turn would abort a transaction each time it is tried: overflows within one are reported after it.
     const std::uint64_t instructions = core.transactionDepth ? 0 : instructionsToOverflow();
     overflowDue = instructions ? core.instructionCount + instructions : never;
     return core.scheduler->endTurnBehind(instructions);
@@ -593,7 +596,7 @@ void PerformanceMonitors::writeOverflowClear(std::uint64_t set)
 {
     advance();
     overflowed &= ~(set & visibleCounters());
-    updateCounters(); // frozen ones go on
+    updateCounters(); // frozen counters go on
     reportOverflows();
     if (onAllSeen && !(overflowed & awaitedOverflows()))
         onAllSeen();
@@ -624,7 +627,7 @@ void PerformanceMonitors::writeSoftwareIncrement(std::uint64_t set)
         core.traces->fire(CoreTrace::PmuSwinc, index);
     }
     if (overflowed != before)
-        updateCounters(); // some may stop
+        updateCounters(); // the overflow may freeze others
 }
 
 void PerformanceMonitors::countIncrementOfThread(std::uint32_t index)
@@ -637,7 +640,7 @@ std::uint64_t PerformanceMonitors::readCounter(std::uint32_t index)
 {
     if (!hasBit(visibleCounters(), index))
         return 0;
-    // What the others have counted can wait, unless one of them has to do with this one.
+    // The other counters needn't be brought up to date, unless this one depends on them.
     const Counter &counter = counters[index];
     if (core.transactionDepth && forgetsFailures(index))
         return counter.value;

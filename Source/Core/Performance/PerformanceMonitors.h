@@ -19,10 +19,10 @@ class StatisticalProfilerUnit;
 
 struct PerformanceEvent;
 
-// The performance monitors of a 64-bit core: counters of events that a program chooses, and one of cycles. They look at
-// what the core counts by itself (EventCounts), so that counting costs next to nothing while instructions run.
+// The performance monitors of a 64-bit core: counters of events that software selects, and one of cycles. They are calculated from what the
+// core counts anyway (EventCounts), so that counting costs next to nothing while instructions run.
 //
-// A hypervisor keeps the last event counters for itself; software below it sees the others only.
+// A hypervisor can reserve the last event counters for itself. Software below it only sees the others.
 class PerformanceMonitors final : public CoreUnit {
 public:
     static constexpr std::uint32_t maxEventCounters = 31;
@@ -56,7 +56,7 @@ public:
     void writeCounter(std::uint64_t value, std::uint32_t index);
     std::uint32_t readEventType(std::uint32_t index) { return hasBit(visibleCounters(), index) ? counters[index].type : 0; }
     void writeEventType(std::uint64_t value, std::uint32_t index);
-    // Of the counter that PMSELR names.
+    // The counter that PMSELR selects.
     std::uint64_t readSelectedCounter() { return readCounter(checkedSelection()); }
     void writeSelectedCounter(std::uint64_t value) { writeCounter(value, checkedSelection()); }
     std::uint32_t readSelectedType() { return readEventType(checkedSelection()); }
@@ -67,7 +67,8 @@ public:
     std::uint32_t readUserPermissions() const { return userPermissions; } // PMUSERENR
     void writeUserPermissions(std::uint64_t value);
 
-    // While one exists, all counters are seen, whatever the core does, unless those of the hypervisor are closed to debuggers.
+    // While an object of this class exists, all counters are accessible, whatever state the core is in, except for those of a hypervisor
+    // that debuggers may not see.
     class View {
     public:
         explicit View(PerformanceMonitors &monitor, bool isOfGuest = false) : monitor(monitor) { monitor.view = isOfGuest ? OfGuest : OfAll; }
@@ -78,40 +79,41 @@ public:
         PerformanceMonitors &monitor;
     };
 
-    // Threads of one core can count what all of them do.
+    // A counter can include the events of the core's other threads.
     void addThread(CoreStateRuvel &other) { otherThreads.push_back(&other); }
 
-    // What EL0 needs in PMUSERENR for most registers, for the cycles, for software increments, for the event counters
-    // and for choosing one.
+    // Rules for EL0, by its permissions in PMUSERENR: for most registers, for the cycle counter, for software increments, for event
+    // counters, and for selecting one.
     using Rule = std::unique_ptr<SystemRegisterAccessControl>;
     const Rule userAccess, userCycleAccess, userIncrementAccess, userCounterAccess, userSelectionAccess;
-    // PMSELR must name a counter, or the cycles where those have such a register; and one that isn't a hypervisor's.
+    // Rules for PMSELR: it must select a counter that exists (or the cycle counter, where that has such a register), and not one of a
+    // hypervisor.
     const Rule selectionExists, typeSelectionExists, selectionIsOwn;
-    // The same about the counter with a number.
+    // The rule that the counter with this number isn't a hypervisor's.
     SystemRegisterAccessControl &isOwn(std::uint32_t index) const { return *ownCounters[index]; }
 
-    // Those of instructions, loads, stores and software increments only count what a transaction has done once it is committed.
+    // Instructions, loads, stores and software increments within a transaction are only counted when it commits.
     void transactionBegins();
     void transactionFails();
 
     kq::Signal interrupt;
 
-    // How many event counters are the guest's.
+    // How many event counters a guest can use.
     std::uint32_t guestCounters() const;
-    // That there are, whoever may use them
+    // All counters that the core has, whoever may use them
     std::uint32_t allCounters() const;
-    // Event counters of the guest, or of its hypervisor, that nobody has cleared since.
+    // Whether an event counter of the guest, or of its hypervisor, has overflowed and the overflow hasn't been cleared.
     bool hasOverflowed(bool isHypervisor) const;
-    // A counter may overflow with this instruction, and somebody waits for that.
+    // Whether a counter may overflow with this instruction, and its overflow has an effect.
     bool isOverflowDue() const;
-    bool warnsOfNoCounters = true; // that a hypervisor leaves to its guest
-    // Some products look at overflows for themselves, also where no interrupt is wanted: of these counters, in time. They hear
-    // of those that there are again when software changes what it waits for.
+    bool warnsOfNoCounters = true; // when a hypervisor leaves no event counters to its guest
+    // For products that react to overflows themselves. onOverflow is called in time for these counters, even if they cause no interrupt. It
+    // is called again for existing overflows when software enables or disables interrupts.
     void watchOverflows(std::uint32_t set);
-    void restoreWatched(std::uint32_t set) { watched = set; } // the rest of what it leads to has been restored
+    void restoreWatched(std::uint32_t set) { watched = set; } // when restoring a checkpoint: without any calls
     std::function<void(std::uint32_t counter)> onOverflow;
-    std::function<void()> onAllSeen; // software has cleared those that somebody waited for
-    // ... or have other numbers for ticks of the clock.
+    std::function<void()> onAllSeen; // software has cleared all overflows that had an effect
+    // Further event numbers by which some products count ticks of the clock.
     std::span<const std::uint32_t> tickEvents;
 
 private:
@@ -121,17 +123,17 @@ private:
         std::uint64_t value = 0;
         std::uint32_t type = 0; // the event, and the levels at which it counts
         bool isCounting = false;
-        std::uint64_t seen = 0; // of its event, when the value was last brought up to date
-        std::uint64_t uncommitted = 0; // of a transaction: still to be added, unless that fails
-        const PerformanceEvent *event = nullptr; // null: never happens
+        std::uint64_t seen = 0; // the event's count when the value was last updated
+        std::uint64_t uncommitted = 0; // counted within a transaction; added to the value unless that fails
+        const PerformanceEvent *event = nullptr; // null: the event never happens
     };
 
     AccessOutcome checkExistence(std::uint32_t index) const;
     AccessOutcome checkOwner(std::uint32_t index) const;
     bool isHypervisors(std::uint32_t index) const { return index != cycles && index >= guestCounters(); }
-    // Those that the core's level may use.
+    // The counters that the core's exception level may use.
     std::uint32_t visibleCounters() const;
-    // That of PMSELR; trace tools hear of one that there isn't.
+    // The counter that PMSELR selects. Trace tools are told if it doesn't exist.
     std::uint32_t checkedSelection() const;
     bool isLong(std::uint32_t index) const; // overflows after 64 bits
     bool isChained(std::uint32_t index) const;
@@ -145,24 +147,24 @@ private:
     void chooseEvent(std::uint32_t index);
     // How often a counter's event has happened since the core started.
     std::uint64_t happened(std::uint32_t index) const;
-    // By how much a counter is behind. Who looks from outside sees what it will be: to bring it up to date can interrupt the program.
+    // What a counter's value lacks. Reads from outside add it without an update, which could interrupt the program.
     std::uint64_t unseenEvents(std::uint32_t index) const;
     bool isSeenFromOutside() const;
     void add(std::uint32_t index, std::uint64_t amount);
-    std::uint64_t countOverflows(std::uint32_t index, std::uint64_t amount) const; // if that is added
+    std::uint64_t countOverflows(std::uint32_t index, std::uint64_t amount) const; // when this amount is added
     bool forgetsFailures(std::uint32_t index) const;
-    // Brings the values up to date.
+    // Updates the values of all counters.
     void advance();
     void updateCounters();
-    // Tells those who wait for overflows that they have changed, or whether they interrupt.
+    // Drives the interrupt, and tells the branch recorder, after overflows or the enabled interrupts have changed.
     void reportOverflows();
-    std::uint32_t awaitedOverflows() const; // the counters with which somebody waits for one
-    void interruptsChanged(); // or who else waits
-    // An interrupt or a freeze depends on the moment at which it overflows.
+    std::uint32_t awaitedOverflows() const; // the counters whose overflow causes an interrupt, or is watched
+    void interruptsChanged(); // or the watched counters
+    // Whether it matters at which moment a counter overflows: for an interrupt, or for other counters that it freezes.
     bool isAwaited(std::uint32_t index) const;
-    // Events until a counter overflows.
+    // How many events are left until a counter overflows.
     std::uint64_t eventsLeft(std::uint32_t index) const;
-    // The fewest instructions after which an overflow may change something; 0 when nothing waits for one.
+    // After how many instructions, at the least, an overflow can have an effect; 0 if none has.
     std::uint64_t instructionsToOverflow() const;
     std::uint64_t waitForOverflow();
     std::uint64_t onTimer();
@@ -171,7 +173,7 @@ private:
     const StatisticalProfilerUnit *profiler = nullptr;
     std::vector<CoreStateRuvel *> otherThreads;
     std::array<Rule, maxEventCounters> ownCounters;
-    // Counters overflow unseen until somebody looks, but an interrupt must come in time.
+    // Counters are only updated when somebody reads them. This timer updates them when an interrupt is due.
     kq::ClockTimer64 overflowTimer;
     std::array<Counter, maxEventCounters + 1> counters;
     std::uint32_t identification = 0; // the upper half of PMCR
@@ -181,7 +183,7 @@ private:
     std::uint32_t interruptsEnabled = 0;
     std::uint32_t overflowed = 0;
     std::uint32_t watched = 0;
-    std::uint64_t overflowDue = 0; // at this count of instructions, or later
+    std::uint64_t overflowDue = 0; // the core's instruction count at which the next overflow can have an effect
     std::uint32_t selected = 0;
     std::uint32_t userPermissions = 0;
 };

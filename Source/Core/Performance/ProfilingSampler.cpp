@@ -18,7 +18,7 @@ void SamplingInterval::set(std::uint32_t newInterval, bool withRandom)
     isRandom = withRandom;
 }
 
-// A shift register of 8 bits
+// The next random number, from a shift register of 8 bits
 void SamplingInterval::step()
 {
     const std::uint32_t lowest = generator & 1;
@@ -47,7 +47,7 @@ std::uint64_t SamplingInterval::left() const
 {
     if (!isRandomSeparate)
         return std::max(count, 1u) - 1;
-    // The random number isn't known before the interval has passed.
+    // The random number is only drawn when the interval has passed, so that the rest isn't known before.
     return inRandomPhase ? randomCount - 1 : std::max(count, 2u) - 1;
 }
 
@@ -122,7 +122,7 @@ void ProfilingSampler::stop()
 {
     if (!isRunning)
         return;
-    if (!isSampling) // else the sampled instruction does so, whose time has been taken
+    if (!isSampling) // a sample in progress has counted its instructions already
         passInstructions();
     isRunning = due = false;
     core.setStopsAnywhere(false);
@@ -130,7 +130,7 @@ void ProfilingSampler::stop()
         core.traces->observer = nullptr;
 }
 
-// Translated code may overrun the sampled one, if its block is long. Then the next one is sampled.
+// If its block is long, translated code may run past the instruction to be sampled. Then the next one is sampled.
 void ProfilingSampler::passInstructions()
 {
     std::uint64_t passed = core.instructionCount - seen;
@@ -163,7 +163,8 @@ void ProfilingSampler::look()
 {
     if (!isRunning || due)
         return;
-    // Code that stops only at the ends of its blocks must stop early enough for the next one, too. There should be a branch on the way.
+    // The margin must suffice for the next block, as translated code can only stop between blocks. For previous branch targets it should
+    // contain a branch, too.
     const std::uint64_t least = contents.previousTargets ? 64 : 16;
     if (const std::uint64_t passed = core.instructionCount - seen; awaited && passed >= awaited)
         margin = std::max(least + 2 * (passed - awaited), margin - margin / 8);
@@ -182,7 +183,7 @@ void ProfilingSampler::waitForSample()
         core.traces->observer = isNear ? &latestBranch : nullptr;
     if (!isNear)
         latestBranch.target.reset();
-    if (due) // only the run loop samples
+    if (due) // only the run loop takes samples
         core.runFlags |= RunFlag::LeaveTranslatedCode;
     else if (isNear)
         core.runFlags |= RunFlag::LookOnce;
@@ -243,7 +244,7 @@ void ProfilingSampler::noteBranch(std::uint64_t target, bool isIndirect)
         record.previousTarget = latestBranch.target;
 }
 
-// An exception return is told of twice, the second time like any branch.
+// An exception return is reported twice: as such, and then like any branch.
 void ProfilingSampler::LatestBranch::reported(CoreTrace id, kq::TraceValues values)
 {
     const bool returns = id == CoreTrace::ExceptionReturn;
@@ -253,9 +254,9 @@ void ProfilingSampler::LatestBranch::reported(CoreTrace id, kq::TraceValues valu
 
 void ProfilingSampler::noteAccess(SampleRecord::Kind kind, kq::TraceValues values)
 {
-    enum { VirtualAddress = 2, PhysicalAddress, Exclusivity = 8, Response = 10, Space = 12, Ordering = 14, Registers, IsCompared, Tag }; // its fields
+    enum { VirtualAddress = 2, PhysicalAddress, Exclusivity = 8, Response = 10, Space = 12, Ordering = 14, Registers, IsCompared, Tag }; // the event's fields
     const auto value = [&](unsigned field) { return values.begin()[field].number; };
-    // Atomic instructions do both: older units don't see what isn't selected.
+    // Atomic instructions load and store. Before version 8.7, the part that isn't selected is ignored.
     const bool isWanted = kind == SampleRecord::Load ? selection.loads : selection.stores;
     if (!isWanted && core.features.statisticalProfilingLevel < 3)
         return;
@@ -273,7 +274,7 @@ void ProfilingSampler::noteAccess(SampleRecord::Kind kind, kq::TraceValues value
     record.dataAddress = core.mmu->getPointerLayouts()[address >> 55 & 1].ignoresTopByteOfData ? address : address & ~topByte;
     record.isExclusive = value(Exclusivity) == 1;
     record.isAtomic = value(Exclusivity) > 2;
-    record.isOrdered = value(Ordering) != 0 || (record.isAtomic && record.isOrdered); // of which the load may be, and the store not
+    record.isOrdered = value(Ordering) != 0 || (record.isAtomic && record.isOrdered); // an atomic instruction's load can be ordered, even if its store isn't
     record.isVector = value(Registers) != 0;
     record.comparedTag = value(IsCompared) ? std::optional(static_cast<std::uint8_t>(value(Tag))) : std::nullopt;
 }
@@ -284,7 +285,7 @@ void ProfilingSampler::reported(CoreTrace id, kq::TraceValues values)
     switch (id) {
     case CoreTrace::BraDir:
     case CoreTrace::BraIndir:
-        if (record.kind != SampleRecord::Branch) // else it returns from an exception, which has been noted
+        if (record.kind != SampleRecord::Branch) // otherwise it belongs to an exception return, which has been noted
             noteBranch(value(2), id == CoreTrace::BraIndir);
         return latestBranch.reported(id, values);
     case CoreTrace::ExceptionReturn:
@@ -325,7 +326,7 @@ void ProfilingSampler::reported(CoreTrace id, kq::TraceValues values)
         return;
     case CoreTrace::Exception:
         record.events |= SampleRecord::GeneratedException;
-        if (value(0) == value(2)) // the preferred return address is its own
+        if (value(0) == value(2)) // the exception returns to this instruction, which isn't complete
             record.events &= ~std::uint64_t{SampleRecord::Retired};
         return;
     default:

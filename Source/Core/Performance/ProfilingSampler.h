@@ -12,8 +12,7 @@ namespace cp {
 class SerializationInterface;
 }
 
-// How many instructions lie between two that are sampled: an interval, and a random number that is added to it or counted
-// down after it.
+// Counts the instructions between two samples: an interval, and a random number that is added to the interval or counted down after it.
 class SamplingInterval {
 public:
     explicit SamplingInterval(bool isRandomSeparate)
@@ -22,14 +21,14 @@ public:
     }
 
     void set(std::uint32_t newInterval, bool withRandom);
-    // Begins a new one.
+    // Begins a new interval.
     void restart();
-    // Goes on with one that was interrupted, where these counts stood.
+    // Continues an interval that was interrupted at these counts.
     void resume(std::uint32_t newCount, std::uint32_t newRandomCount);
-    // Instructions until then, without the sampled one. They pass in one or more steps, of at most that number.
+    // How many instructions come before the one to be sampled. pass() counts them, in one or more steps of at most this number.
     std::uint64_t left() const;
     void pass(std::uint64_t instructions);
-    // The sampled one.
+    // Counts the sampled instruction.
     void take();
 
     std::uint32_t getCount() const { return count; }
@@ -46,18 +45,17 @@ private:
     bool isRandom = false, inRandomPhase = false;
 };
 
-// The part of the statistical profiling unit that chooses instructions and finds out what they do. Between them the core
-// runs as ever.
+// The part of the statistical profiling unit that selects instructions and finds out what they do. Between samples, the core runs as usual.
 class ProfilingSampler final : public InstructionSampler, private CoreTraceSources::Observer {
 public:
-    // Gets the samples.
+    // Receives the samples.
     class Client {
     public:
-        // Somebody wants to hear of each instruction that might be sampled: none is left to translated code.
+        // Whether a trace tool wants a report of each instruction that could be sampled. Translated code can't run then.
         virtual bool isPopulationWatched() = 0;
         virtual void instructionStarted() = 0;
         virtual void sampleStarted() = 0;
-        // Not selected: its kind of operation isn't wanted.
+        // isSelected is false if software doesn't want this kind of operation.
         virtual void sampleFinished(const SampleRecord &record, bool isSelected) = 0;
 
     protected:
@@ -73,10 +71,10 @@ public:
     struct Contents {
         bool contextEL1 = false, contextEL2 = false, timestamp = false, hasPhysicalTime = false;
         bool physicalAddresses = false;
-        bool registersInMemory = false; // the addresses of such accesses
+        bool registersInMemory = false; // addresses of registers that a guest hypervisor has in memory
         bool previousTargets = false;
     } contents;
-    PhysicalSpace world = PhysicalSpace::Secure; // of the code
+    PhysicalSpace world = PhysicalSpace::Secure; // of the profiled code
 
     SamplingInterval interval;
     void start();
@@ -98,7 +96,8 @@ private:
     void noteBranch(std::uint64_t target, bool isIndirect);
     void noteAccess(SampleRecord::Kind kind, kq::TraceValues values);
 
-    // Where the latest branch led. Of a sampled one, that is what came before: code tells of it while a sample is near.
+    // The target of the latest branch. For a sampled instruction, that is the branch before it. Code reports branches while a sample is
+    // near.
     class LatestBranch final : public CoreTraceSources::Observer {
     public:
         LatestBranch()
@@ -117,10 +116,10 @@ private:
     Client &client;
     SampleRecord record;
     bool isRunning = false, due = false, isSampling = false;
-    bool isSelected = true; // the present sample
-    std::uint64_t seen = 0; // instructions
-    std::uint64_t margin = 128; // how long before a sample the core begins to stop anywhere
-    std::uint64_t awaited = 0;  // instructions until then
-    std::uint64_t refills = 0; // of the data cache, before the sample
+    bool isSelected = true; // whether software wants the present sample
+    std::uint64_t seen = 0; // the core's instruction count at the last update
+    std::uint64_t margin = 128; // how many instructions before a sample the core begins to stop wherever it is asked to
+    std::uint64_t awaited = 0;  // how many instructions are left until that begins
+    std::uint64_t refills = 0; // refills of the data cache before the sample
     LatestBranch latestBranch;
 };

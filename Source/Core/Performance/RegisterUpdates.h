@@ -7,17 +7,17 @@
 
 class CoreStateRuvel;
 
-// Tells trace tools of a unit's registers that get new values: from the unit itself, or from software, whose writes take
-// effect later.
+// Tells trace tools of new values in a unit's registers, which come from the unit itself, or from software's writes when they take effect.
 class RegisterUpdates {
 public:
-    // The tools know the registers by numbers from the first one on. What the core lacks has an empty name, and is never reported.
+    // Trace tools know the registers by number, from firstNumber on. A register that the core lacks has an empty name, and is never
+    // reported.
     RegisterUpdates(const CoreStateRuvel &core, std::uint32_t firstNumber, std::initializer_list<std::string> names);
 
     bool isWatched() const;
     void report(std::uint32_t index, std::uint64_t value) const;
 
-    // For a register that is computed: only when it differs from the last time.
+    // For a register that is computed: reports its value if it differs from the last one.
     void reportComputed(std::uint32_t index, std::uint64_t value);
 
     void softwareWrote(std::uint32_t index) { written |= 1u << index; }

@@ -6,7 +6,7 @@
 #include <optional>
 #include <vector>
 
-// What the statistical profiling unit has found out about one instruction, and how it writes that to memory.
+// A sample of the statistical profiling unit: what one instruction has done, and its format in memory.
 struct SampleRecord {
     enum Kind : std::uint8_t { Other, Branch, Load, Store };
     // As the filters of software number them
@@ -45,6 +45,6 @@ struct SampleRecord {
     PhysicalSpace physicalSpace = PhysicalSpace::Secure;
     std::optional<std::uint8_t> comparedTag; // of the memory
 
-    // The latencies stay at the highest value that their counters can have.
+    // Latencies are limited to the highest count of the unit's counters.
     std::vector<std::uint8_t> encode(std::uint16_t highestCount) const;
 };

@@ -25,7 +25,7 @@ constexpr std::uint64_t fillMode = 6, discardMode = 4;
 // PMBSR
 constexpr unsigned needsService = 17, externalAbort = 18, dataLost = 19, faultClass = 26;
 constexpr std::uint64_t statusOfFault = 0xFC0E003F, bufferFull = 1;
-// Of a fault, as in ESR_ELx
+// Classes of faults, as in ESR_ELx
 enum : std::uint64_t { GranuleFault = 0x1E, FirstStageFault = 0x24, SecondStageFault = 0x25 };
 
 std::uint64_t writableBits(unsigned index, const CoreFeatures &features, std::uint64_t limitMask)
@@ -70,7 +70,7 @@ StatisticalProfilerUnit::StatisticalProfilerUnit(CoreStateRuvel &core)
     , started("SBP_SAMPLE_START", "DISPLAY Statistical profiling of an operation started")
     , ended("SBP_SAMPLE_END", "DISPLAY Statistical profiling of an operation ended")
     , taken("SBP_SAMPLE_TAKEN", "DISPLAY Operation sampled by statistical profiling after filtering")
-    , collided("SBP_SAMPLE_COLLISION", "DISPLAY Statistical profiling samples collided ") // each is written before the next one
+    , collided("SBP_SAMPLE_COLLISION", "DISPLAY Statistical profiling samples collided ") // never fires: each sample is written before the next one
     , recorded("SBP_SAMPLE_RECORDED",
                "DISPLAY Operation sampled by statistical profiling has been written to the buffer at %{BUFFER_ADDRESS} with size %{SIZE} and data %{DATA}",
                {{"BUFFER_ADDRESS", "Virtual Address of start of buffer write"}, {"SIZE", "Size of sample written to buffer, in bytes"}, {"DATA", "Data written to the buffer"}})
@@ -145,7 +145,7 @@ bool StatisticalProfilerUnit::freezesMonitors() const
         && hasBit(registers[PMBSR], needsService);
 }
 
-// --- Who profiles whom
+// --- The profiling and the profiled exception levels
 
 bool StatisticalProfilerUnit::mayProfile(const Owner &owner) const
 {
@@ -204,7 +204,7 @@ void StatisticalProfilerUnit::startSampling()
     constexpr std::uint32_t isRandom = 1, intervalBits = 0xFFFFFF00;
     sampler.interval.set(static_cast<std::uint32_t>(registers[PMSIRR]) & intervalBits, registers[PMSIRR] & isRandom);
     isSampling = true;
-    // A system call only interrupts the interval, and so does a kernel that keeps the count for its next turn.
+    // Continues an interval that a system call has interrupted, or whose count the kernel has kept for the process.
     if (const std::uint64_t left = registers[PMSICR])
         sampler.interval.resume(static_cast<std::uint32_t>(left), static_cast<std::uint32_t>(left >> randomCount));
     else
@@ -309,7 +309,7 @@ void StatisticalProfilerUnit::writeToBuffer(std::vector<std::uint8_t> bytes)
         return stopForService(bufferFull);
     const auto size = static_cast<std::uint32_t>(bytes.size());
     recorded.fire(pointer, size, {size, bytes.data()});
-    bytes.resize((bytes.size() + alignment - 1) & ~(alignment - 1)); // zeros fill the rest of an aligned piece
+    bytes.resize((bytes.size() + alignment - 1) & ~(alignment - 1)); // fills the record up with zeroes to an aligned size
     if (const auto fault = core.memory->writeBuffer(ownership.getOwner().inMemory(), pointer, bytes.data(), static_cast<std::uint32_t>(bytes.size())))
         return reportFault(*fault);
     pointer += bytes.size();

@@ -17,9 +17,8 @@ class CoreStateRuvel;
 class PerformanceMonitors;
 struct FaultInfo;
 
-// Statistical profiling: software chooses an interval, and finds a record of one instruction of each interval in a buffer
-// in its memory. An exception level owns the unit: it profiles that level and those below, and the buffer has its
-// addresses.
+// Statistical profiling: software sets an interval, and gets a record of one instruction in each interval, in a buffer in memory. One
+// exception level owns the unit. It profiles itself and the levels below, and its translation regime is used for the buffer.
 class StatisticalProfilerUnit final : public CoreUnit, private ProfilingSampler::Client {
 public:
     explicit StatisticalProfilerUnit(CoreStateRuvel &core);
@@ -31,7 +30,7 @@ public:
     void publishTraceSources(kq::ComponentTrace &registry) override;
     void serialize(cp::SerializationInterface &serializer) override;
 
-    // Software wants to see what has been recorded (PSB CSYNC).
+    // Software waits until everything recorded is in memory (PSB CSYNC).
     void synchronize();
 
     // --- Registers, but for those that identify the unit
@@ -43,17 +42,17 @@ public:
     std::uint64_t readIdentification() const; // PMSIDR
     std::uint64_t readBufferIdentification() const; // PMBIDR
 
-    // Until software has seen to the buffer, monitors stand still if they want to.
+    // Whether performance monitors that want that stand still, because the buffer waits for software.
     bool freezesMonitors() const;
 
-    // MDCR_EL2 and MDCR_EL3 decide who may use the registers of the sampler, of the buffer, and PMSNEVFR.
+    // Access rules for the registers of the sampler, of the buffer, and for PMSNEVFR, by MDCR_EL2 and MDCR_EL3.
     std::unique_ptr<SystemRegisterAccessControl> samplerAccess, bufferAccess, excludedEventsAccess;
 
     kq::Signal interrupt;     // "pmbirq"
     kq::Signal recordWritten; // "pmbwrite", a pulse
 
 private:
-    void update(Register index, std::uint64_t value); // by the unit itself
+    void update(Register index, std::uint64_t value); // a change by the unit itself
 
     using Owner = BufferOwnership::Owner;
     bool mayProfile(const Owner &owner) const;
@@ -73,7 +72,7 @@ private:
     bool hasRoom() const { return limit >= largestRecord && pointer <= limit - largestRecord; }
     void writeToBuffer(std::vector<std::uint8_t> bytes);
     void reportFault(const FaultInfo &fault);
-    // The buffer needs software: it gets an interrupt, and nothing is recorded meanwhile.
+    // Raises an interrupt because software has to look after the buffer. Nothing is recorded until then.
     void stopForService(std::uint64_t status);
     void raiseInterrupt(bool on);
 
@@ -85,7 +84,7 @@ private:
     RegisterUpdates updates;
     struct {
         std::uint64_t control = 0, events = 0, excludedEvents = 0, leastLatency = 0;
-    } filters; // since sampling began
+    } filters; // as they were when sampling began
     ProfilingSampler sampler;
     bool isProfiling = false, isSampling = false, isInterruptRaised = false;
     std::uint64_t pointer = 0, limit = 0;

@@ -127,10 +127,10 @@ void TraceBufferUnit::serialize(cp::SerializationInterface &serializer)
         isInterruptRaised = hasBit(registers[TRBSR], needsService);
     serializer.end_object("trace_buffer");
     if (!serializer.is_saving())
-        enable.drive(state != Disabled); // the trace unit may be another one
+        enable.drive(state != Disabled); // another trace unit may be connected than when the state was saved
 }
 
-// --- Whether it collects
+// --- When it collects data
 
 void TraceBufferUnit::contextChanged()
 {

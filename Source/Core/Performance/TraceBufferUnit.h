@@ -16,8 +16,8 @@ class CoreStateRuvel;
 class V8DebugBackend;
 struct FaultInfo;
 
-// Writes what a trace unit from elsewhere records of a core to a buffer in the guest's memory. An exception level owns the
-// buffer, whose addresses are its own.
+// Writes the data of a trace unit outside this library to a buffer in the guest's memory. One exception level owns the buffer, and its
+// translation regime is used.
 class TraceBufferUnit final : public CoreUnit, public TRBE::TraceBufferInterface {
 public:
     TraceBufferUnit(CoreStateRuvel &core, kq::SimulationContext *context);
@@ -30,7 +30,7 @@ public:
     void publishTraceSources(kq::ComponentTrace &registry) override;
     void serialize(cp::SerializationInterface &serializer) override;
 
-    // Software wants to see what has been traced (TSB CSYNC).
+    // Software waits until everything traced is in memory (TSB CSYNC).
     void synchronize();
 
     // --- Registers
@@ -39,7 +39,7 @@ public:
     void write(std::uint64_t value, Register index);
     std::uint64_t readIdentification() const; // TRBIDR
 
-    // MDCR_EL2 and MDCR_EL3 decide who may use them.
+    // Access rule for the registers, by MDCR_EL2 and MDCR_EL3.
     std::unique_ptr<SystemRegisterAccessControl> access;
 
     // TraceBufferInterface
@@ -53,7 +53,7 @@ public:
 
 private:
     std::uint64_t writableBits(Register index) const;
-    void update(Register index, std::uint64_t value); // by the unit itself
+    void update(Register index, std::uint64_t value); // a change by the unit itself
 
     enum State : std::uint32_t { Disabled, Stopped, Collecting };
     enum TriggerState : std::uint32_t { NoTrigger, CountingDown, Triggered };
@@ -66,7 +66,7 @@ private:
     void onTrigger(kq::Signal::State level);
     void onAcknowledge(kq::Signal::State level);
     void reportFault(const FaultInfo &fault);
-    // The buffer needs software. With "stops", nothing is written meanwhile.
+    // Raises an interrupt because software has to look after the buffer. With `stops`, nothing is written until then.
     void raiseEvent(std::uint64_t exceptionClass, bool stops, std::uint64_t status);
     void raiseInterrupt(bool on);
 
@@ -75,7 +75,7 @@ private:
     const BufferOwnership ownership;
     const std::uint64_t limitMask;
     kq::SharedInterfaceRegistry registry;
-    TRBE::TraceBufferRegistryInterface *units = nullptr; // the last unit takes it along
+    TRBE::TraceBufferRegistryInterface *units = nullptr; // the last unit destroys it
 
     kq::Signal interrupt, enable, synchronization, triggerHandshake, trigger;
     trace_source_t<std::uint64_t, std::uint32_t, kq::size_and_pointer<4096>> written;

@@ -4,7 +4,7 @@
 #include <initializer_list>
 #include <vector>
 
-// What becomes of an access to a system register.
+// The outcome of an access to a system register.
 enum class AccessOutcome : std::uint32_t {
     Allowed = 0,
     Undefined = 1,
@@ -16,11 +16,12 @@ enum class AccessOutcome : std::uint32_t {
     DebugTrap = 11,          // to an external debugger
     Ignored = 12,            // completes without effect
     FailsTransaction = 14,
-    MemoryAccessFailed = 15, // of the memory that stands in for the register
+    MemoryAccessFailed = 15, // of an access to memory that stands in for the register
     BecomesMemoryAccess = 16,
 };
 
-// Translated code looks at these bits, and takes nothing for granted while one of them is set, or a single one clear.
+// Bits of the core's state that a rule depends on. Translated code tests them itself, and asks the rule only if one of them is set (with
+// whenClear, which is for a single bit: clear).
 struct ObjectingBits {
     const std::uint32_t *word;
     std::uint32_t bits;
@@ -34,15 +35,15 @@ public:
 
     virtual AccessOutcome checkRead(bool, unsigned) { return AccessOutcome::Allowed; }
     virtual AccessOutcome checkWrite(bool, unsigned) { return AccessOutcome::Allowed; }
-    // Reads from the level are allowed at least while the bits that this adds are clear. False if bits alone don't tell.
+    // Adds bits. While none of them objects, reads from this level are allowed. False if the rule depends on more than bits.
     virtual bool allowsReadsUnless(std::vector<ObjectingBits> &, unsigned /*level*/) const { return false; }
     virtual bool allowsWritesUnless(std::vector<ObjectingBits> &, unsigned /*level*/) const { return false; }
-    // For rules that look at the value.
+    // For rules that depend on the value.
     virtual AccessOutcome checkReadValue(std::uint64_t, bool nonSecure, unsigned level) { return checkRead(nonSecure, level); }
     virtual AccessOutcome checkWriteValue(std::uint64_t, bool nonSecure, unsigned level) { return checkWrite(nonSecure, level); }
 };
 
-// Rules in order of precedence: the first that objects decides. They belong to others and may stand in many lists.
+// Rules in order of precedence: the first one that objects decides. The list doesn't own them; one rule can be in many lists.
 class SystemRegisterAccessList : public SystemRegisterAccessControl {
 public:
     SystemRegisterAccessList() = default;
@@ -52,7 +53,7 @@ public:
     void add(SystemRegisterAccessControl *rule);
     void remove(const SystemRegisterAccessControl &rule) { std::erase(controls, &rule); }
     bool isEmpty() const { return controls.empty(); }
-    // The first says whom a register is for, and whether to read or to write; others, when. Null without any.
+    // The rule that says which levels may read and write the register at all; the later ones depend on the core's state. Null without any.
     SystemRegisterAccessControl *first() const { return controls.empty() ? nullptr : controls.front(); }
 
     AccessOutcome checkRead(bool nonSecure, unsigned level) override;

@@ -27,7 +27,7 @@ Value valueOf(const Core &core, Value Record::*field)
     return recordOf(core, static_cast<const Record *>(nullptr)).*field;
 }
 
-// A field of one of the records that is set, or has at least this level.
+// Whether a field of one of the records is set, or has at least this level.
 template <auto field, unsigned level = 1>
 bool has(const Core &core)
 {

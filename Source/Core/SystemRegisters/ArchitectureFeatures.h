@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <span>
 
-// All that a core is made of. Decoders, registers and memory ask the same records.
+// The configuration of a core, from which decoders, registers and memory take what it has.
 struct CoreRecords {
     const CoreFeatures &features;
     const CoreMemoryConfiguration &memory;
@@ -17,13 +17,13 @@ struct CoreRecords {
 // which the identification registers and the writable bits of the control registers follow: no core announces what it
 // lacks or hides what it has. A feature gets its row when all of it works.
 struct ArchitectureFeature {
-    // A field of four bits. Where features share one, the highest value counts.
+    // A field of four bits in an identification register. Where features share one, the highest value counts.
     struct Identification {
         std::uint64_t IdentificationValues::*reg = nullptr;
         unsigned lsb = 0;
         unsigned value = 0;
     };
-    // Bits that are there for software to write.
+    // Bits of a control register that software can write if the core has the feature.
     struct Control {
         RegisterReset ControlRegisterResets::*reg = nullptr;
         std::uint64_t writable = 0;

@@ -24,7 +24,7 @@ struct Cp15Encoding {
     {
         return {index >> 10 & 15, index & 7, index >> 6 & 15, index >> 3 & 7, 14 | index >> 14};
     }
-    // The register by which a hypervisor traps the access: 14 stands for none.
+    // The number by which HSTR traps the access: CRn of coprocessor 15. There is no trap for 14.
     constexpr unsigned primary() const { return coprocessor == 15 ? crn : 14; }
 };
 
@@ -53,7 +53,7 @@ public:
     virtual ~SystemRegister() = default;
 
     virtual Value getValue(std::uint32_t bank) = 0;
-    // By software: the unit behind the register can refuse that.
+    // A read by software, which the unit behind the register can refuse.
     virtual AccessOutcome readValue(Value &value, std::uint32_t bank) { return value = getValue(bank), AccessOutcome::Allowed; }
     virtual AccessOutcome setValue(Value value, std::uint32_t bank) = 0;
     // For debuggers and traces: without the side effects that reading some registers has.
@@ -65,11 +65,11 @@ public:
 
     virtual AccessOutcome checkRead(std::uint32_t bank, bool nonSecure, unsigned level) { return access[bank].checkRead(nonSecure, level); }
     virtual AccessOutcome checkWrite(std::uint32_t bank, bool nonSecure, unsigned level) { return access[bank].checkWrite(nonSecure, level); }
-    // Where translated code may read the Non-secure copy, while the rules allow that: null where a read does more.
+    // The field with the Non-secure copy, for translated code to read while the rules allow it. Null if a read does more than that.
     const std::uint32_t *storage = nullptr;
     const SystemRegisterAccessList &rulesOf(std::uint32_t bank) const { return access[bank]; }
 
-    // The last to be asked; it belongs to others.
+    // Adds a rule behind the others. The register doesn't own it.
     void addAccessRule(SystemRegisterAccessControl &rule, std::uint32_t bank) { access[bank].add(&rule); }
     void removeAccessRule(const SystemRegisterAccessControl &rule, std::uint32_t bank) { access[bank].remove(rule); }
 
@@ -90,8 +90,8 @@ private:
     std::string name = "Undefined";
 };
 
-// One whose value a unit of the core holds, in a copy for each bank where it is banked. One without a getter is an instruction of
-// the unit. Rows of the register table make them with view<>.
+// A register whose value is in a unit of the core, with a copy for each bank if it is banked. Without a getter, it is an instruction of the
+// unit. Rows of the register table make such registers with view<>.
 template <class Value>
 class SystemRegisterHandler final : public SystemRegister<Value> {
 public:
@@ -122,7 +122,7 @@ private:
     bool banked;
 };
 
-// One that keeps its value itself, or never changes it.
+// A register that keeps its value itself, or never changes it.
 template <class Value>
 class SystemRegisterStored final : public SystemRegister<Value> {
 public:

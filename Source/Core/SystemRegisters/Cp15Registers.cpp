@@ -66,7 +66,7 @@ SystemRegister<std::uint32_t> *Cp15Registers::registerFor(const Cp15Encoding &en
 {
     if (SystemRegister<std::uint32_t> *const reg = find(registers32, encoding); reg || encoding.coprocessor != 15)
         return reg;
-    // By CRn, a bit for each CRm
+    // IMPLEMENTATION DEFINED encodings that HCR.TIDCP traps: for each CRn, a bit for each CRm
     constexpr std::uint32_t ofCrn9 = 0x1E7, ofCrn10 = 0x113, ofCrn11 = 0x81FF;
     const std::uint32_t trapped = encoding.crn == 9 ? ofCrn9 : encoding.crn == 10 ? ofCrn10 : encoding.crn == 11 ? ofCrn11 : 0;
     return trapped >> encoding.crm & 1 ? implementationDefined.get() : encoding.crn == 15 ? implementationDefinedC15.get() : nullptr;
@@ -79,13 +79,13 @@ bool Cp15Registers::hasSecureBank() const
     return core && !core->isEL3AArch64();
 }
 
-// The bank follows SCR.NS as it stands, so that Monitor mode reaches both copies. With an AArch64 EL3 there is only one.
+// SCR.NS selects the bank even in Monitor mode, which so reaches both copies. With an AArch64 EL3 there is only one copy.
 std::uint32_t Cp15Registers::currentBank() const
 {
     return core->isEL3AArch64() || core->scr & 1;
 }
 
-// Before version 8, the debugger of a halted core isn't bound by the mode that the program was in.
+// The exception level whose rights an access has. Before version 8, a debugger of a halted core has more rights than the program.
 unsigned Cp15Registers::accessLevel() const
 {
     const unsigned level = core->exceptionLevel;

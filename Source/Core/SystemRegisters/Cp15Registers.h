@@ -30,23 +30,23 @@ public:
     void addRegister32(const std::string &name, Cp15Encoding encoding, Register32 reg);
     void addRegister64(const std::string &name, Cp15Encoding64 encoding, Register64 reg);
 
-    // Puts something between software and a register that exists; returns the register.
+    // Puts a register in the place of an existing one, which it returns, so that the new one can call it.
     Register32 replaceRegister32(Cp15Encoding encoding, Register32 reg) { return replace(registers32, encoding, std::move(reg)); }
     Register64 replaceRegister64(Cp15Encoding64 encoding, Register64 reg) { return replace(registers64, encoding, std::move(reg)); }
 
-    // For cores that lack what the tables define for all.
+    // For cores that lack registers that the tables define for all.
     void removeRegister32(Cp15Encoding encoding) { registers32.places[encoding.index()] = 0; }
     void removeRegister64(Cp15Encoding64 encoding) { registers64.places[encoding.index()] = 0; }
 
-    // These answer for the IMPLEMENTATION DEFINED encodings that have no register: those that HCR.TIDCP traps, and CRn 15,
+    // Sets the registers that answer for IMPLEMENTATION DEFINED encodings without one of their own: those that HCR.TIDCP traps, and CRn 15,
     // which can be null.
     void setImplementationDefined32(Register32 trapped, Register32 c15);
 
-    // Null when there is none.
+    // Null when there is no such register.
     SystemRegister<std::uint32_t> *findRegister32(Cp15Encoding encoding) const;
     SystemRegister<std::uint64_t> *findRegister64(Cp15Encoding64 encoding) const;
 
-    // Each of 32 or of 64 bits, in the order of their encodings: void(SystemRegister<Value> &, its encoding).
+    // Visits all registers of 32 or of 64 bits, in the order of their encodings: void(SystemRegister<Value> &, its encoding).
     template <class Value, class Visit>
     void forEachAArch32Register(Visit visit) const
     {
@@ -60,23 +60,22 @@ public:
         else
             visitAll(registers64, Cp15Encoding64{});
     }
-    // The one that accesses reach now.
+    // The bank that accesses reach now.
     std::uint32_t currentBank() const;
-    // Grows with each that is added.
+    // Grows with each register that is added.
     std::size_t countAArch32Registers() const { return registers32.registers.size() + registers64.registers.size(); }
 
-    // --- What the instructions do, with their opcodes. After another outcome than "allowed" the value is left alone.
+    // --- The instructions, with their opcodes. Unless the outcome is Allowed, the value is left alone.
     AccessOutcome readCP15(std::uint32_t mrc, std::uint32_t &value);
     AccessOutcome writeCP15(std::uint32_t mcr, std::uint32_t value);
-    // Writes code that reads one of those registers that only keep bits, and goes to the label where somebody may object or listen. False
-    // for others.
+    // Generates a read of a register that only keeps bits. The code jumps to the label if a rule may object, or a tool watches such reads.
+    // False for other registers, without any code.
     bool emitQuietReadCP15(CodeGen &, HostRegister to, std::uint32_t mrc, CGLabel &ask) const;
-    AccessOutcome checkWriteCP15(std::uint32_t mcr); // what a write would come to
+    AccessOutcome checkWriteCP15(std::uint32_t mcr); // the outcome that a write would have
     AccessOutcome readCP15_64(std::uint32_t mrrc, std::uint64_t &value);
     AccessOutcome writeCP15_64(std::uint32_t mcrr, std::uint64_t value);
 
-    // What an access names, as a number of its own for each encoding. The register behind it can be another one later. Those of
-    // AArch64 have the keys of their encodings.
+    // A number for each encoding, which stays the same when the register behind it is replaced. Encodings of AArch64 have their keys.
     static constexpr std::uint32_t firstPlace32 = SysRegEncoding::count, firstPlace64 = firstPlace32 + Cp15Encoding::count;
     static constexpr std::uint32_t placeOf(const Cp15Encoding &encoding) { return firstPlace32 + encoding.index(); }
     static constexpr std::uint32_t placeOf(const Cp15Encoding64 &encoding) { return firstPlace64 + encoding.index(); }
@@ -100,15 +99,15 @@ public:
         explicit operator bool() const { return isActive; }
         void operator()(const ObservedAccess &access) const { receiver(access); }
 
-        std::uint8_t isActive = 0; // translated code looks
+        std::uint8_t isActive = 0; // for translated code
 
     private:
         Receiver receiver;
     };
-    // The observer may outlive the registers.
+    // shared, because the debugger's side may outlive the registers
     const std::shared_ptr<AccessObserver> accessObserver = std::make_shared<AccessObserver>();
 
-    // Inputs of the core that keep Secure software from changing some registers.
+    // Inputs of the core that forbid Secure software to change some registers.
     bool cp15sDisable = false;
     bool cp15sDisable2 = false;
 
@@ -140,11 +139,11 @@ private:
     }
     template <class Value, class Encoding>
     static SystemRegister<Value> *find(const Table<Value> &table, const Encoding &encoding);
-    // The one whose rights an access has.
+    // The exception level whose rights an access has.
     unsigned accessLevel() const;
     template <class Value>
     AccessOutcome check(SystemRegister<Value> *reg, bool isRead) const;
-    // By HSTR, which comes before the register's own rules except where those refuse EL0.
+    // Whether HSTR traps the access. That comes before the register's own rules, unless these refuse EL0.
     bool isTrapped(unsigned primary, AccessOutcome outcome) const;
     template <class Value, class Encoding>
     AccessOutcome read(const Encoding &encoding, kq::EventSourceBase &source, Value &value);

@@ -4,8 +4,8 @@
 #include "Core/SystemRegisters/SystemRegister.h"
 #include "Features/CoreFeatures.h"
 
-// An identification register some of whose fields announce cryptographic instructions. A plug-in computes these, and can come
-// after the core has been built: the fields are zero until then, and while an input of the core forbids the instructions.
+// An identification register with fields for cryptographic instructions. A plug-in computes these fields, which can happen after the core
+// has been built: they are zero until then, and while an input of the core forbids the instructions.
 class CryptographicIdentification : public RuvelSystemRegister {
 public:
     CryptographicIdentification(SystemRegisterAccessList access, const CoreFeatures &features, std::uint64_t value, std::uint64_t fields,

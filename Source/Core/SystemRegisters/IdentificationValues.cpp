@@ -16,7 +16,7 @@ constexpr std::uint64_t at(unsigned lsb, std::uint64_t value)
     return (value & 15) << lsb;
 }
 
-constexpr std::uint64_t absent = 15; // where 0 means the basic form
+constexpr std::uint64_t absent = 15; // for fields in which 0 means the basic form of a feature
 
 std::uint64_t levelSupport(const CoreFeatures &features, int level)
 {
@@ -37,13 +37,13 @@ std::uint64_t debugFeatures(const CoreFeatures &f)
         at(20, f.watchpointCount - 1) | at(28, std::max(f.contextBreakpointCount, 1u) - 1) | at(36, f.debug.hasDoubleLock ? 0 : absent);
 }
 
-// Codes of pointers are made by an algorithm of our own.
+// Pointer authentication by our own algorithm, which is IMPLEMENTATION DEFINED
 std::uint64_t authenticationFeatures(const CoreFeatures &f)
 {
     return at(8, f.hasPointerAuthentication ? f.pointerAuthenticationLevel + 1 : 0) | at(28, f.hasGenericAuthentication);
 }
 
-// The same in ID_AA64ISAR2_EL1, by the other algorithm
+// The same in ID_AA64ISAR2_EL1, for QARMA3
 std::uint64_t qarma3Features(const CoreFeatures &f)
 {
     return at(12, f.hasPointerAuthentication ? f.pointerAuthenticationLevel + 1 : 0) | at(8, f.hasGenericAuthentication);
@@ -96,7 +96,7 @@ std::uint64_t cacheLevels(const CoreCacheConfiguration &caches)
         if (data.kind == CacheDescriptor::TaggedData || data.kind == CacheDescriptor::TaggedUnified)
             value |= withData << (firstTagType + 2 * i);
     }
-    // Software knows a third level without a second one as the second.
+    // If there is a level 3 cache but no level 2 cache, software finds it as level 2.
     constexpr std::uint64_t second = 7 << 3, third = 7 << 6, secondTags = std::uint64_t{3} << (firstTagType + 2), thirdTags = secondTags << 2;
     if (!caches.dataCaches[1].present() && caches.dataCaches[2].present())
         value = (value & ~(second | third | secondTags | thirdTags)) | (value & third) >> 3 | (value & thirdTags) >> 2;
@@ -134,9 +134,9 @@ IdentificationValues::IdentificationValues(const CoreFeatures &features, const C
 
 void IdentificationValues::describeAArch32(const CoreFeatures &f)
 {
-    // Instruction sets A32 and T32 as version 8 has them, and the state of the J bit without any instructions
+    // A32 and T32 as in version 8. The state of the J bit exists, but none of its instructions.
     pfr0 = 0x131;
-    // What only higher levels have is described where these can run in AArch32, and in part elsewhere.
+    // Features of higher exception levels are mostly described only if these levels can use AArch32.
     const bool hasKernels = f.max32BitEL > 0, hasMonitor = f.hasEL3 && f.max32BitEL > 2, hasHypervisor = f.hasEL2 && hasKernels;
     const std::uint64_t partOfSecurity = hasMonitor || (f.hasEL2 && f.hasEL3 && !hasKernels) ? 0 : f.hasEL3 ? 2 : 1;
     pfr1 = at(0, hasKernels) | at(4, hasMonitor) | at(12, hasHypervisor) | at(16, 1) | at(20, partOfSecurity) | at(24, hasKernels && !hasHypervisor);

@@ -6,7 +6,7 @@ class CoreFeatures;
 struct CoreCacheConfiguration;
 struct CoreMemoryConfiguration;
 
-// What the identification registers of AArch32 report: zeroes on cores without it.
+// The values of AArch32's identification registers: zeroes on cores without AArch32.
 struct IdentificationValuesOfAArch32 {
     std::uint64_t pfr0 = 0, pfr1 = 0, pfr2 = 0;
     std::uint64_t dfr0 = 0, dfr1 = 0, didr = 0, devid = 0, devid1 = 0, afr0 = 0;
@@ -14,8 +14,8 @@ struct IdentificationValuesOfAArch32 {
     std::uint64_t isar0 = 0, isar1 = 0, isar2 = 0, isar3 = 0, isar4 = 0, isar5 = 0, isar6 = 0;
 };
 
-// What the identification registers of a core report. Features announce themselves by their rows in
-// ArchitectureFeatures.inc; numbers and sizes are put together here.
+// The values of a core's identification registers. Features come from their rows in ArchitectureFeatures.inc, numbers and sizes are added
+// here.
 struct IdentificationValues : IdentificationValuesOfAArch32 {
     IdentificationValues(const CoreFeatures &features, const CoreMemoryConfiguration &memory,
                          const CoreCacheConfiguration &caches);

@@ -88,7 +88,7 @@ void RegisterAccessTraces::setRegisterNames(const std::function<void(const NameR
     }
 }
 
-// Of coprocessor 14, what a hypervisor or a debugger gets instead isn't told.
+// Accesses to coprocessor 14 aren't reported if a hypervisor or a debugger traps them.
 bool RegisterAccessTraces::isTold(const Cp15Encoding &encoding, const Access &access)
 {
     return encoding.coprocessor != 14 || (access.outcome != AccessOutcome::TrapToEl2 && access.outcome != AccessOutcome::DebugTrap);

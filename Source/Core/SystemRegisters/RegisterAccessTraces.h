@@ -11,13 +11,13 @@ class RegisterAccessTraces {
 public:
     RegisterAccessTraces();
 
-    // The debug logic of the oldest cores doesn't tell what became of a write.
+    // On the oldest cores, the sources for writes of debug registers lack the outcome.
     void publish(kq::ComponentTrace &registry, const CoreFeatures &features);
     // Registers are traced by number. Once somebody asks for the names, the function is called to give each number its own.
     using NameRegister = std::function<void(std::uint32_t key, const std::string &name)>;
     void setRegisterNames(const std::function<void(const NameRegister &)> &nameAll);
 
-    // What all sources report of an access: the bank, the security state and the core.
+    // What all sources report of an access besides the register.
     struct Access {
         AccessOutcome outcome;
         bool nonSecureBank;
@@ -25,7 +25,7 @@ public:
         std::uint8_t coreNumber;
     };
 
-    // Which redirected AArch64 registers go by the name of the register that is reached, not the one that is asked for.
+    // Which AArch64 registers are reported by the name of the register that an access reaches, not of the one that the instruction names.
     enum PhysicalNames : std::uint32_t { NoRegister, ExceptionReturnRegisters, AllRegisters };
     PhysicalNames physicalNames = NoRegister;
 
@@ -35,7 +35,7 @@ public:
     kq::EventSourceBase &reads(const Cp15Encoding &encoding) { return encoding.coprocessor == 14 ? cp14Read : cp15Read; }
     kq::EventSourceBase &writes(const Cp15Encoding &encoding) { return encoding.coprocessor == 14 ? cp14Write : cp15Write; }
 
-    // "now" is what the register holds after a write; key is the instruction's, physical that of the register reached.
+    // now: the register's value after the write. key: the encoding in the instruction. physical: that of the register that it reaches.
     void fireRead(Cp15Encoding encoding, std::uint32_t value, const std::string &name, const Access &access);
     void fireWrite(Cp15Encoding encoding, std::uint32_t value, std::uint32_t now, const std::string &name, const Access &access);
     void fireRead(Cp15Encoding64 encoding, std::uint64_t value, const std::string &name, const Access &access);
@@ -48,5 +48,5 @@ private:
     const std::string &nameFor(const Cp15Encoding &encoding, const std::string &name) const;
     std::uint32_t numberOf(std::uint32_t key, std::uint32_t physical) const;
 
-    bool isOldDebug = false, isDebugOfVersion7 = false; // which have names of their own for what isn't there
+    bool isOldDebug = false, isDebugOfVersion7 = false; // these have other names for missing registers
 };

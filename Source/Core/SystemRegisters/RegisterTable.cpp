@@ -44,7 +44,7 @@ std::string describeFeatures(std::string_view name)
     return std::string(name);
 }
 
-// What identifies AArch32 features, and encodings that are reserved for more: all of it reads as zero.
+// Identification registers of AArch32 on cores without it, and reserved ones, which read as zero.
 void defineReservedIdentification(const RegisterUnits &units)
 {
     constexpr const char *aarch32Names[3][8] = {
@@ -63,7 +63,7 @@ void defineReservedIdentification(const RegisterUnits &units)
     units.registers.setReservedIdentification(std::make_shared<ConstantRegister64>(std::move(access), 0));
 }
 
-// Whatever a model leaves open of the IMPLEMENTATION DEFINED encodings. A hypervisor may trap them all the same.
+// Defines the IMPLEMENTATION DEFINED encodings for which the model has no register. A hypervisor can trap them all the same.
 void defineImplementationDefined(const RegisterUnits &units)
 {
     const CoreFeatures &features = units.features;
@@ -89,7 +89,7 @@ void defineImplementationDefined(const RegisterUnits &units)
 bool registerTable::isReserved(const CoreFeatures &features, unsigned crm, unsigned op2, std::uint64_t value)
 {
     using enum ArchitectureVersion;
-    constexpr ArchitectureVersion always{0xFF}; // ... until a feature needs it
+    constexpr ArchitectureVersion always{0xFF}; // reserved in all versions so far
     constexpr struct {
         unsigned crm, op2;
         ArchitectureVersion version;

@@ -14,12 +14,12 @@ struct RegisterUnits {
     CoreStateRuvel &state;
     VMSA &mmu;
     const IdentificationValues &identification;
-    // Test benches can have maintenance of an address go untrapped, to the point of coherency or to that of unification.
+    // Test benches can exempt cache maintenance by address from traps: to the point of coherency, or to that of unification.
     bool freesCoherency = false, freesUnification = false;
 };
 
 // Creates the architecture's AArch64 system registers and instructions, as far as the core implements them. Those to
 // which the core's model gives a meaning (ACTLR_ELx, REVIDR_EL1) are the model's to define.
 void defineSystemRegisters(const RegisterUnits &units);
-// Has debuggers see the traps of a trace unit's registers, which come later.
+// Shows debuggers the trap bits for a trace unit's registers, after the unit has been added.
 void showTraceTraps(SysCoproc &registers, const FineGrainedTraps &traps);

@@ -6,7 +6,7 @@
 
 constexpr unsigned never = 4;
 
-// Allows reads and writes from a level on, or never.
+// Allows reads from one exception level on, and writes from another, or never.
 class SystemRegisterPermCheck final : public SystemRegisterAccessControl {
 public:
     constexpr SystemRegisterPermCheck(unsigned readLevel, unsigned writeLevel)

@@ -20,7 +20,7 @@ AccessEmission writeEmission(const RuvelSystemRegister &reg)
 SysCoproc::SysCoproc()
 {
     using Control = SystemRegisterAccessControls::GenericSystemRegisterAccessControl;
-    // An AArch64 EL3 has no Secure copies to lock.
+    // Only Secure copies are locked, of which there are none if EL3 is in AArch64.
     const auto lock = [this](const bool &isClosed) {
         return std::make_unique<Control>(
             [this, &isClosed](bool nonSecure, unsigned) {
@@ -41,7 +41,7 @@ void SysCoproc::attachCore(CoreState &state)
     state.sysCoproc = this;
 }
 
-// Those that the core keeps itself
+// Registers that are in the core's state and have no object here, by the names that trace tools use
 static constexpr std::pair<SysRegEncoding, const char *> savedState[] = {
     {{3, 0, 4, 0, 0}, "SPSR_EL1"}, {{3, 0, 4, 0, 1}, "ELR_EL1"},  {{3, 0, 4, 1, 0}, "SP_EL0"},    {{3, 4, 4, 0, 0}, "SPSR_EL2"},  {{3, 4, 4, 0, 1}, "ELR_EL2"},
     {{3, 4, 4, 1, 0}, "SP_EL1"},   {{3, 5, 4, 0, 0}, "SPSR_EL12"}, {{3, 5, 4, 0, 1}, "ELR_EL12"}, {{3, 6, 4, 0, 0}, "SPSR_EL3"}, {{3, 6, 4, 0, 1}, "ELR_EL3"},
@@ -189,7 +189,7 @@ std::uint32_t QUORIN_HOST_CALL checkAccess(RuvelSystemRegister *reg, CoreState *
 
 }
 
-// One that stands for many has no encoding of its own.
+// The key of the register that an access reaches. A register that stands for many encodings has none of its own.
 static std::uint32_t reachedKey(const RuvelSystemRegister &reg, std::uint32_t key)
 {
     return reg.getEncoding() < SysRegEncoding::count ? reg.getEncoding() : key;
@@ -207,8 +207,9 @@ std::uint32_t SysCoproc::readByCode(SysCoproc *self, RuvelSystemRegister *reg, s
 
 std::uint32_t SysCoproc::writeByCode(SysCoproc *self, RuvelSystemRegister *reg, std::uint64_t value, std::uint32_t key)
 {
-    // Debuggers find the register of the lower level by the name that reaches a host's own. What a guest hypervisor reaches
-    // by a name of its own can have one that means memory.
+    // Reads the value back from the register that the write has reached, by its own name. A host at EL2 reaches it by the name of a lower
+    // level's register, by which debuggers find the latter. If its own name means memory, as it can for a guest hypervisor, the register of
+    // the instruction is read.
     const std::uint32_t reached = reachedKey(*reg, key);
     RuvelSystemRegister *const other = reached == key ? nullptr : self->registerFor(reached);
     const auto peek = [&, holder = other && !other->isInMemory() ? other : reg](std::uint64_t otherwise) {
@@ -263,7 +264,7 @@ AccessEmission SysCoproc::emitSystemRegisterCheck(CodeGen &gen, bool isRead, std
     RuvelSystemRegister *reg = registerFor(key);
     if (!reg)
         return AccessEmission::NotHandled;
-    core->emitStorePinnedRegisters(gen, true); // a plug-in's rule may look at them
+    core->emitStorePinnedRegisters(gen, true); // a rule of a plug-in may read these registers
     gen.callHost(isRead ? &checkAccess<true> : &checkAccess<false>, reg, core);
     core->emitLoadPinnedRegisters(gen, true);
     gen.mov(x64::ecx, x64::eax);

@@ -15,7 +15,7 @@ namespace kq {
 class ComponentTrace;
 }
 
-// What translation makes of a system-register access.
+// What the code generator has done for a system-register access.
 enum class AccessEmission : std::uint32_t {
     Emitted = 0xFFE,
     EmittedContextChanging = 0x80000FFE, // translated code depends on the register: the block must end
@@ -30,13 +30,13 @@ public:
     ~SysCoproc() override;
 
     void attachCore(CoreState &core);
-    // After the register tables have run, so that the sources know the registers by name.
+    // Called once the register tables are complete, so that trace sources know the registers' names.
     void publishTraceSources(kq::ComponentTrace &registry);
-    // When some have been added since.
+    // Called again when registers have been added since.
     void nameRegisters();
     void setPhysicalNames(RegisterAccessTraces::PhysicalNames which) { traces.physicalNames = which; }
 
-    // Inputs of the core that keep Secure software from writing some AArch32 registers.
+    // Rules for registers that inputs of the core (CP15SDISABLE) forbid Secure software to write.
     std::unique_ptr<SystemRegisterAccessControl> secureLock, secureLock2;
 
     // --- Registers, by the key of SysRegEncoding
@@ -45,11 +45,11 @@ public:
                                           std::shared_ptr<RuvelSystemRegister> reg);
     // Answers for the IMPLEMENTATION DEFINED encodings (CRn 11 and 15) that have no register.
     void setImplementationDefinedRegister(std::shared_ptr<RuvelSystemRegister> reg) { implementationDefined = std::move(reg); }
-    // ... and for those that are kept for identification.
+    // The same for encodings that are reserved for identification registers.
     void setReservedIdentification(std::shared_ptr<RuvelSystemRegister> reg) { reservedIdentification = std::move(reg); }
-    // Null when there is none.
+    // Null when there is no such register.
     RuvelSystemRegister *findRuvelRegister(std::uint32_t key) const;
-    // The new register takes what describes the old one, which is returned. The key must have a register.
+    // The new register takes over the old one's name, description and fields, and the old one is returned. The key must have a register.
     std::shared_ptr<RuvelSystemRegister> replaceRuvelRegister(std::uint32_t key, std::shared_ptr<RuvelSystemRegister> reg);
     template <class Visit> // void(std::uint32_t key, RuvelSystemRegister &), in the order of the keys
     void forEachRuvelRegister(Visit visit) const
@@ -60,38 +60,40 @@ public:
 
     std::size_t countRegisters() const { return registers.size() + countAArch32Registers(); }
 
-    // Those that keep their values themselves.
+    // Saves the registers that keep their values themselves.
     void serialize(cp::SerializationInterface &serializer);
 
-    // --- Accesses at run time. Without a register the access is ignored, a check answers "undefined".
+    // --- Accesses at run time. Without a register, an access has no effect, and a check gives Undefined.
     AccessOutcome readRuvelRegister(std::uint32_t key, std::uint64_t &value);
     AccessOutcome writeRuvelRegister(std::uint32_t key, std::uint64_t value);
     AccessOutcome checkSystemRegisterAccess(std::uint32_t key, bool isRead);
     AccessOutcome checkSystemRegisterAccess(std::uint32_t key, bool isRead, bool nonSecure, unsigned level);
-    // Unchecked.
+    // Accesses by debuggers, which no rule checks.
     bool debugReadRegister(std::uint32_t key, std::uint64_t &value);
     bool debugWriteRegister(std::uint32_t key, std::uint64_t value);
 
-    // --- Accesses by translated code, which finds the outcome in ecx: 0 when the access was allowed.
+    // --- Code for accesses. It leaves the outcome in ecx: 0 when the access is allowed.
     AccessEmission emitSystemRegisterCheck(CodeGen &, bool isRead, std::uint32_t key);
-    // The same where only some bits can object: goes to the label if one does, to ask for the outcome. False for other registers.
+    // The same for registers whose rules only depend on bits. The code jumps to the label if one of these objects, where the outcome has to
+    // be asked for. False for other registers.
     bool emitQuickCheck(CodeGen &, bool isRead, std::uint32_t key, CGLabel &objected) const;
     AccessEmission emitSystemRegisterRead(CodeGen &, HostRegister to, std::uint32_t key);
-    // The same without a call, for a register that is only storage: goes to the label while somebody wants to hear of it. False for others.
+    // A read without a call, for registers that only keep a value. The code jumps to the label while a trace tool or debugger watches
+    // reads. False for other registers.
     bool emitQuietRead(CodeGen &, HostRegister to, std::uint32_t key, CGLabel &heard);
     AccessEmission emitSystemRegisterWrite(CodeGen &, HostRegister from, std::uint32_t key);
     std::optional<MemoryEffect> getMemoryEffect(std::uint32_t key) const;
-    // Goes to the label while somebody wants to hear of such accesses.
+    // Generates a jump to the label that is taken while a trace tool or debugger watches such accesses.
     void emitListenerCheck(CodeGen &, bool isRead, CGLabel &heard) const;
     bool isContextChanging(std::uint32_t key) const;
-    // For trace tools: the core keeps some registers itself, where translated code accesses them. It only reports while
-    // somebody wants to hear of it.
+    // Report accesses to registers that translated code reads and writes in the core's state itself. It only calls them while one of the
+    // flags below is set.
     void reportSpecialRead(std::uint32_t key, std::uint64_t value);
     void reportSpecialWrite(std::uint32_t key, std::uint64_t value);
     std::uint8_t areReadsTraced = 0, areWritesTraced = 0;
 
 private:
-    // The register that answers an access, be it one that stands for many encodings.
+    // The register that answers an access, including those that stand for many encodings.
     RuvelSystemRegister *registerFor(std::uint32_t key) const;
     static std::uint32_t QUORIN_HOST_CALL readByCode(SysCoproc *, RuvelSystemRegister *, std::uint64_t *value, std::uint32_t key);
     static std::uint32_t QUORIN_HOST_CALL writeByCode(SysCoproc *, RuvelSystemRegister *, std::uint64_t value, std::uint32_t key);

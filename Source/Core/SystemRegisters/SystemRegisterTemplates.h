@@ -11,13 +11,13 @@
 
 // The kinds of system register that the register table chooses from.
 
-// One whose value a unit of the core holds. Without a getter it reads as 0, without a setter writes are ignored.
+// A register whose value is in a unit of the core. Without a getter it reads as 0, without a setter writes are ignored.
 class UnitRegister64 final : public RuvelSystemRegister {
 public:
     using Getter = std::uint64_t(void *unit);
     using Setter = void(void *unit, std::uint64_t value);
 
-    // A getter that only reads a field can come with that.
+    // storage: the field, if the getter does no more than read one.
     UnitRegister64(SystemRegisterAccessList access, unsigned width, void *unit, Getter *get, Setter *set, const std::uint64_t *storage = nullptr)
         : RuvelSystemRegister(std::move(access))
         , width(width)
@@ -52,11 +52,11 @@ private:
 };
 
 struct Keeping {
-    bool isSaved = true; // in checkpoints under the register's name; else the state sees to that
-    unsigned late = 0;   // its number among the registers whose writes count later, or 0
+    bool isSaved = true; // in checkpoints, under the register's name; otherwise the core's state saves it
+    unsigned late = 0;   // its number among the registers whose writes take effect at a synchronisation, or 0
 };
 
-// Only keeps bits, in a field that resets give its first value.
+// A register that only keeps bits, in a field that others reset.
 template <class Value>
 class KeptRegister final : public RuvelSystemRegister {
 public:

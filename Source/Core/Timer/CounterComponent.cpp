@@ -49,7 +49,7 @@ void CounterComponent::connectClock(kq::ClockSignal &clock)
     signalAlarm.connectClock(clock);
     eventAlarm.connectClock(clock);
     if (!isExternal() && !port.setEnabled.isUnconnected())
-        port.setEnabled(true); // timers of the platform hear that it counts
+        port.setEnabled(true); // tells the platform's timers that the counter runs
 }
 
 void CounterComponent::noteFrequency()
@@ -60,13 +60,13 @@ void CounterComponent::noteFrequency()
     frequencyBefore = std::exchange(frequency, source ? source->getFrequencyHz() : 0);
 }
 
-// Whoever waits for a count has calculated when it comes.
+// Users have calculated when their counts are reached, and have to do so again.
 void CounterComponent::frequencyChanged(kq::v1_scheduler::FrequencySource *)
 {
     noteFrequency();
     if (isExternal() || port.signalUpdate.isUnconnected())
         return;
-    signalAlarm.cancel(); // they ask again
+    signalAlarm.cancel(); // users ask again in their update
     port.signalUpdate();
 }
 
@@ -95,7 +95,7 @@ std::uint64_t CounterComponent::timeUntil(std::uint64_t count)
 {
     if (!isExternal())
         return timeFor(ticksUntil(count));
-    // The platform's counter may be slower than the clock. Looking again and again would cost more than it is worth.
+    // The platform's counter may be slower than the clock. Its pace is estimated, because looking at it again and again would be expensive.
     constexpr std::uint64_t enough = 100;
     const std::uint64_t time = scheduler.currentTimeTicks(), reached = port.getCounterValue();
     if (reached < pace.count || reached - pace.count >= enough) {
@@ -106,7 +106,7 @@ std::uint64_t CounterComponent::timeUntil(std::uint64_t count)
     }
     const std::uint64_t left = count > reached ? count - reached : 1;
     const double estimated = static_cast<double>(left) * pace.timePerTick;
-    // Nor has it to have begun: the longer it stands, the more rarely somebody looks.
+    // The counter may also stand still: the longer it does, the less often it is looked at.
     const std::uint64_t patience = (time - pace.time) / (reached - pace.count + 1) / 100;
     return std::max(patience, pace.timePerTick == 0 || estimated >= 0x1p63 ? timeFor(left) : static_cast<std::uint64_t>(estimated) + 1);
 }
@@ -203,8 +203,8 @@ void CounterComponent::serialize(const char *fieldName, cp::SerializationInterfa
     signalAlarm.serialize("signalcbpoints", "signal_timer", *serializer);
     eventAlarm.serialize("eventcbpoints", "event_timer", *serializer);
     if (serializer->is_saving() && !isExternal())
-        getCounterValue(); // restored cores look at the time at once
-    const auto hasRoom = [](std::uint64_t count) { return count >> 63 == 0; }; // no clock gets so far; timers would end behind the last count
+        getCounterValue(); // restored cores read the count at once, and must not get less than now
+    const auto hasRoom = [](std::uint64_t count) { return count >> 63 == 0; }; // no clock counts so far; timers would calculate beyond the highest count
     cp::checkedField(*serializer, "low_water_mark", leastCount, hasRoom);
     cp::checkedField(*serializer, "count_at_change", countAtChange, hasRoom);
     serializer->field("time_of_change", &timeOfChange);

@@ -19,32 +19,32 @@ public:
     void connectClock(kq::ClockSignal &clock);
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
 
-    // The count for somebody who is ahead of the host, in the host's ticks. Nobody sees less than another one saw before.
+    // The count for a core that is ahead of the host's time by so many of its ticks. It is never less than anybody has read before.
     std::uint64_t getCounterValue(std::uint64_t timeAhead = 0);
-    // The same where each may see the count of their own time, whatever others have seen ahead of it.
+    // The same without raising the least count that others read: for counters whose users need not agree on the time.
     std::uint64_t getOwnCount(std::uint64_t timeAhead) const { return std::max(leastCount, countClock(timeAhead)); }
-    // The count of the host's time, by which events come: a core that is ahead of it has no claim to those until then.
+    // The count at the host's time, by which events are sent: a core that is ahead of it doesn't get them any earlier.
     std::uint64_t getHostCount() { return isExternal() ? port.getCounterValue() : countClock(); }
     // How long the host waits until it reports that a count is reached.
     std::uint64_t timeUntil(std::uint64_t count);
-    // In the host's ticks; the most there is for a count that is never reached.
+    // How long so many counts take, in the host's ticks; the highest value if that is never over.
     std::uint64_t timeFor(std::uint64_t ticks) const;
     // Whether timeFor() knows when a count is reached.
     bool isForeseeable() { return !isExternal(); }
-    // Somebody has waited until the count reached this value. Rounded, the time may have been a little short.
+    // A user has waited until the count reached this value. The wait may have been rounded down, but reads now give at least this count.
     void noteReached(std::uint64_t count) { leastCount = std::max(leastCount, count); }
-    // One update when the count reaches a value; at once if it has, for events in the host's time. Who waits for a later one asks
-    // again at each update.
+    // Ask for one update when the count reaches a value, or at once if it already has at the host's time. Only the earliest request is
+    // kept: users that wait for a later count ask again at each update.
     void requestSignalUpdate(std::uint64_t count);
     void requestEventUpdate(std::uint64_t count);
-    // For the only user of a counter: one signal update, in place of the one asked for before.
+    // For a counter with a single user: replaces the request made before.
     void requestOnlySignalUpdate(std::uint64_t count);
     void cancelSignalUpdates() { signalAlarm.cancel(); }
 
     kq::CounterInterface port;
 
 private:
-    // The next update of a kind. Its users would leave more and more behind if each that they ever asked for were kept.
+    // The next update of a kind. Only one request is kept, because timers ask again at each update and old requests would pile up.
     class Alarm {
     public:
         static constexpr std::uint64_t none = ~std::uint64_t{0};
@@ -69,7 +69,7 @@ private:
 
     bool isExternal() { return !port.getCounterValue.isUnconnected(); }
     std::uint64_t countClock(std::uint64_t timeAhead = 0) const;
-    // In ticks of the clock as it is now; at least one
+    // In ticks of the clock at its present frequency; at least one
     std::uint64_t ticksUntil(std::uint64_t count) const;
 
     void noteFrequency();
@@ -81,16 +81,16 @@ private:
     const std::string name;
     kq::SchedulerInterfaceForComponents &scheduler;
     kq::v1_scheduler::FrequencySource *source = nullptr;
-    // What was counted when the clock last changed, and when that was: the core that changed it may have been ahead of others.
+    // The count and the time when the clock's frequency last changed. The core that changed it may have been ahead of others.
     std::uint64_t countAtChange = 0;
     std::uint64_t timeOfChange = 0;
     double frequency = 0, frequencyBefore = 0;
-    // How fast the platform's counter is, as far as it has been seen
+    // The speed of the platform's counter, estimated from the counts seen so far
     struct Pace {
         std::uint64_t time = 0, count = 0;
-        double timePerTick = 0; // 0: as the clock
+        double timePerTick = 0; // 0: not known yet; taken to be the clock's
     } pace;
-    // What somebody has seen. An alarm may come a rounding error early; its timers see the count that they asked for.
+    // The highest count that a user has read or waited for. Reads never give less, even if an alarm came slightly early through rounding.
     std::uint64_t leastCount = 0;
 
     Alarm signalAlarm;

@@ -11,12 +11,12 @@ class CounterInterface : public Port {
 public:
     CounterInterface();
 
-    // Asked of the counter: the count, and one call of signalUpdate or eventUpdate when it reaches a value.
+    // Calls of timers to the counter: for the count, and for one call of signalUpdate or eventUpdate when it reaches a value.
     PeerConnector<std::uint64_t()> getCounterValue;
     PeerConnector<void(std::uint64_t)> requestSignalUpdate;
     PeerConnector<void(std::uint64_t)> requestEventUpdate;
 
-    // Told to all timers.
+    // Calls of the counter to all timers.
     PeerConnector<void()> signalUpdate;
     PeerConnector<void(bool)> setEnabled;
     PeerConnector<void()> eventUpdate;

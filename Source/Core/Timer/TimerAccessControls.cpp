@@ -10,7 +10,7 @@ using enum AccessOutcome;
 
 TimerAccessControls::TimerAccessControls(const CoreStateRuvel &core, const TimerComponent &timer)
 {
-    // A host hypervisor gives its own applications permission in CNTHCTL_EL2.
+    // A hypervisor that hosts an operating system gives its applications permission in CNTHCTL_EL2, not in CNTKCTL.
     const auto isHostApplication = [&core] { return core.isHostRegime() && core.isTgeSet(); };
     const auto fromUser = [&timer, isHostApplication](std::uint32_t permissions) {
         return [&timer, isHostApplication, permissions](bool, unsigned level) {
@@ -18,8 +18,8 @@ TimerAccessControls::TimerAccessControls(const CoreStateRuvel &core, const Timer
             return level == 0 && !(control & permissions) ? TrapToEl1 : Allowed;
         };
     };
-    // EL0 needs a permission; then a hypervisor may trap the levels below it, by the absence of a bit that has another
-    // place in a host's layout of CNTHCTL_EL2, or by the presence of one.
+    // EL0 needs a permission bit. A hypervisor can also trap the levels below it, by clearing a permission bit, which has another place in
+    // a host's layout of CNTHCTL_EL2, or by setting a trap bit.
     const auto guarded = [&](std::uint32_t userPermission, unsigned permission, unsigned hostPermission, unsigned denial) {
         return std::make_unique<Control>([=, &core, &timer, check = fromUser(userPermission)](bool nonSecure, unsigned level) {
             if (const AccessOutcome outcome = check(nonSecure, level); outcome != Allowed)

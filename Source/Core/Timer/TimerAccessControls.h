@@ -13,9 +13,9 @@ struct TimerAccessControls {
 
     TimerAccessControls(const CoreStateRuvel &core, const TimerComponent &timer);
 
-    Rule cntfrq;         // only the highest level writes
-    Rule cntfrqFromUser; // EL0 reads when it may read a count
+    Rule cntfrq;         // only the highest exception level writes CNTFRQ
+    Rule cntfrqFromUser; // EL0 may read the frequency if it may read one of the counts
     Rule cntpct, cntvct;
     Rule cntp, cntv;
-    Rule cntpNested, cntvNested; // for a guest hypervisor, which has its guest's timers in memory
+    Rule cntpNested, cntvNested; // for a guest hypervisor, whose guest's timer registers are in memory
 };

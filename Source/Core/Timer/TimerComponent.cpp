@@ -21,11 +21,11 @@ constexpr std::uint32_t enable = 1, mask = 2, condition = 4;
 constexpr unsigned eventsEnabled = 2, eventDirection = 3, eventBit = 4, coarseEvents = 17;
 constexpr unsigned physicalOffsetEnabled = 12, holdsVirtual = 18, holdsPhysical = 19; // CNTHCTL
 
-// The timers as trace tools see them among the registers that change by themselves, which have lower numbers.
+// Trace tools know registers that change by themselves by number. Those of the timers begin here.
 constexpr std::uint32_t firstNumber = 0x110;
 constexpr struct {
     const char *name, *name32;
-    bool CoreFeatures::*required = &CoreFeatures::hasAArch64; // for the first name
+    bool CoreFeatures::*required = &CoreFeatures::hasAArch64; // the feature with which the first name exists
 } controls[] = {
     {"CNTP_CTL_EL0", "CNTP_CTL_NS"}, {"CNTPS_CTL_EL1", "CNTP_CTL_S"}, {"CNTV_CTL_EL0", "CNTV_CTL"}, {"CNTHP_CTL_EL2", "CNTHP_CTL"},
     {"CNTHV_CTL_EL2", nullptr, &CoreFeatures::hasVirtualizationHostExtensions},
@@ -58,7 +58,7 @@ TimerComponent::TimerComponent(CounterComponent &counter, CoreStateRuvel &core, 
 std::uint64_t TimerComponent::getSystemCount()
 {
     const std::uint64_t ahead = scheduler.getTimeAhead();
-    // What a debugger sees changes nothing for other cores.
+    // A debugger's read must not raise the count that other cores see.
     return core.isInDebugAccess() && counter.isForeseeable() ? counter.getOwnCount(ahead) : counter.getCounterValue(ahead);
 }
 
@@ -107,13 +107,14 @@ void TimerComponent::serialize(cp::SerializationInterface &serializer)
 
 // --- Timers
 
-// Those of a Secure hypervisor never do without it.
+// Whether a timer can expire at present. Those of a Secure hypervisor only do while Secure EL2 is enabled.
 bool TimerComponent::canExpire(std::uint32_t timer) const
 {
     return timer < SecureHypPhysical || core.isSecureEL2Enabled();
 }
 
-// Realm firmware keeps the interrupts of a realm's timers to itself.
+// Whether a timer's interrupt is held back. By these bits of CNTHCTL_EL2, realm firmware keeps the interrupts of a realm's timers to
+// itself.
 bool TimerComponent::isHeldBack(std::uint32_t timer) const
 {
     const bool isAsked = (timer == Physical && hasBit(hypervisorControl, holdsPhysical)) || (timer == Virtual && hasBit(hypervisorControl, holdsVirtual));
@@ -126,7 +127,7 @@ void TimerComponent::contextChanged()
         updateTimers();
 }
 
-// Timers that wait for a counter of the platform ask it again: it may have forgotten them while it stood.
+// Timers that depend on a counter of the platform ask it again when it starts: it may have forgotten their requests while it stood still.
 void TimerComponent::counterSwitched(bool isOn)
 {
     if (isOn && !counter.isForeseeable())
@@ -162,12 +163,12 @@ void TimerComponent::updateTimersAt(std::uint64_t count)
         }
     }
     if (nextChange != unknown)
-        return; // who was told of a change has reset the core, or had it go back to an earlier state
-    // The interrupt is to come in time, unless the count would have to begin anew before.
+        return; // somebody who was told of a change has reset the core, or restored an earlier state
+    // The count at which the next timer expires. None does if the count would overflow before.
     nextChange = ticksToNext < never - count ? count + ticksToNext : never;
     if (scheduler.servesTimer() && counter.isForeseeable())
         return scheduler.endTurnAfter(counter.timeFor(ticksToNext));
-    // The host tells. The core may have seen later counts than the present one.
+    // The host reports when that count is reached, as the core may have read later counts than the present one.
     if (nextChange == never)
         scheduler.endTurnAfter(never);
     else
@@ -189,7 +190,7 @@ void TimerComponent::coreWaits()
 
 std::uint32_t TimerComponent::getControl(std::uint32_t timer)
 {
-    if (core.isInDebugAccess()) { // which brings no interrupt forward
+    if (core.isInDebugAccess()) { // a debugger's read must not make an interrupt come earlier
         const std::uint32_t control = timers[timer].control;
         const bool hasExpired = control & enable && canExpire(timer) && getSystemCount() - offsetOf(timer) >= timers[timer].compare;
         return (control & ~condition) | (hasExpired ? condition : 0);
@@ -219,7 +220,7 @@ std::uint64_t TimerComponent::physicalOffsetInForce() const
 
 std::uint64_t TimerComponent::compareShift(std::uint32_t timer) const
 {
-    // The physical timer stays the guest's while its host runs, which has one of its own.
+    // The physical timer remains the guest's while the host runs, which has a timer of its own.
     if (timer == Physical)
         return hasShiftedGuest() ? physicalOffset : 0;
     return timer == SecurePhysical ? physicalOffsetInForce() : 0;
@@ -280,7 +281,7 @@ void TimerComponent::limitWait(std::uint64_t virtualCount, bool forEvent)
         counter.requestSignalUpdate(limit);
 }
 
-// What ends a wait that is over already may end the next one early, as the architecture allows.
+// If the core no longer waits when a limit expires, the next wait may end early. The architecture allows that.
 void TimerComponent::endLimitedWaits(std::uint64_t count)
 {
     if (waitLimits[false] <= count) {
@@ -372,7 +373,7 @@ void TimerComponent::serve(EventStream &stream, std::uint32_t control, std::uint
 
 void TimerComponent::serveEventStreams()
 {
-    // A host and its applications only have the events of the hypervisor's control.
+    // A host and its applications only get the events that CNTHCTL_EL2 controls.
     serve(hypervisorEvents, hypervisorControl, 0, true);
     serve(kernelEvents, kernelControl, virtualOffset, !(core.hasHostExtension() && core.isTgeSet()));
 }

@@ -32,12 +32,12 @@ public:
     void reset(bool powerOn) override;
     void contextChanged() override;
     void defineRegisters(const RegisterUnits &units) override;
-    // Drives no interrupt line: whoever follows one has its level in a checkpoint of their own.
+    // Restoring doesn't drive the interrupt lines: whoever they lead to has saved their levels.
     void serialize(cp::SerializationInterface &serializer) override;
     // Sets every timer's state and line by the present count.
     void updateTimers() { updateTimersAt(getSystemCount()); }
 
-    // The system counter, whatever the core's program sees of it.
+    // The system counter's count, without the offsets that programs on the core see.
     std::uint64_t getSystemCount();
     // The counts as the core's program sees them now.
     std::uint64_t getCNTPCT();
@@ -46,7 +46,8 @@ public:
     // Ends a wait for an event or an interrupt when the virtual count reaches a value; at once if it has.
     void limitWait(std::uint64_t virtualCount, bool forEvent);
 
-    // The event register is clear from now on. While it is set, another event would change nothing, and none is sent unless they are traced.
+    // The core has cleared its event register. While that is set, another event would change nothing, so that none are sent unless a trace
+    // tool watches them.
     void awaitEvents();
 
     // The registers that each timer has: CNTx_CTL, CNTx_CVAL and CNTx_TVAL.
@@ -64,7 +65,7 @@ public:
     std::uint64_t getCNTVOFF() const { return virtualOffset; }
     void setCNTVOFF(std::uint64_t value);
 
-    std::uint32_t frequency = 0;      // CNTFRQ only tells programs
+    std::uint32_t frequency = 0;      // CNTFRQ, which only informs programs
     std::uint64_t physicalOffset = 0; // CNTPOFF
 
     std::array<kq::Signal, TimerCount> interrupts;
@@ -91,7 +92,7 @@ private:
     std::uint64_t offsetOf(std::uint32_t timer) const { return timer == Virtual ? virtualOffset : 0; }
     bool hasShiftedGuest() const; // whether a hypervisor shifts the count and the physical timer of EL1
     std::uint64_t physicalOffsetInForce() const;
-    std::uint64_t visiblePhysicalOffset() const; // in the count as the core reads it
+    std::uint64_t visiblePhysicalOffset() const; // the offset in the count that the core reads now
     std::uint64_t visibleVirtualOffset() const;
     bool canExpire(std::uint32_t timer) const;
     bool isHeldBack(std::uint32_t timer) const;
@@ -99,7 +100,7 @@ private:
     void coreWaits() override;
     void counterSwitched(bool isOn);
     void updateTimersAt(std::uint64_t count);
-    std::uint64_t compareShift(std::uint32_t timer) const; // of the value that programs see
+    std::uint64_t compareShift(std::uint32_t timer) const; // the offset in the compare value that programs see
     void endLimitedWaits(std::uint64_t count);
     void serveEventStreams();
     void serve(EventStream &stream, std::uint32_t control, std::uint64_t offset, bool isHeard);
@@ -112,7 +113,7 @@ private:
 
     std::array<State, TimerCount> timers;
     static constexpr std::uint32_t allTimers = (1u << TimerCount) - 1;
-    std::uint32_t timersInUse = allTimers; // the others are off, and so are their interrupts
+    std::uint32_t timersInUse = allTimers; // enabled timers, a bit for each; the others' interrupts are released
     std::uint64_t nextChange = never; // the system count at which the next timer expires
     std::uint32_t kernelControl = 0;
     std::uint32_t hypervisorControl = 0;

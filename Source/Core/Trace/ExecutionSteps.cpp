@@ -73,7 +73,7 @@ constexpr TraceField warningFields[] = {{"REASON", "Reason", FieldKind::Text, 0,
 constexpr struct {
     const char *name, *description;
     std::span<const TraceField> fields;
-} sourceRows[] = { // as the sources are numbered
+} sourceRows[] = { // in the order of the sources' numbers
     {"VALDO_INST", "ExecStep instruction", instructionFields},
     {"VALDO_EXC", "ExecStep exception", exceptionFields},
     {"VALDO_LS", "Load/Store record", accessFields},
@@ -83,7 +83,7 @@ constexpr struct {
     {"VALDO_BLOB", "Execution Step in U64 JSON binary format", blobFields},
 };
 
-// What the core is, for those who ask; it is no event.
+// Describes the core to tools that ask. This source never fires.
 class CoreDescription final : public kq::EventSourceBase {
 public:
     explicit CoreDescription(const CoreFeatures &features)
@@ -146,11 +146,11 @@ std::string nameOfMProfile(const std::string &name)
         return "LR";
     for (const auto &[physical, stackPointer] : {std::pair{"R13_MAIN", "MSP"}, std::pair{"R13_PROCESS", "PSP"}})
         if (name.starts_with(physical))
-            return stackPointer + name.substr(std::strlen(physical)); // with the security state
+            return stackPointer + name.substr(std::strlen(physical)); // keeps the suffix of the security state
     return name;
 }
 
-// Those that have an instruction of their own, but not the ones in memory
+// Registers that have an instruction of their own, unlike those in memory
 bool isSpecialRegister(std::string_view name)
 {
     constexpr std::string_view names[] = {"MSP", "PSP", "MSPLIM", "PSPLIM", "CONTROL", "PRIMASK", "BASEPRI", "BASEPRI_MAX", "FAULTMASK", "CPUID"};
@@ -160,7 +160,7 @@ bool isSpecialRegister(std::string_view name)
     return std::ranges::find(names, name) != std::end(names);
 }
 
-// The Secure copy of a register goes by its plain name.
+// The Secure copy of a register has the register's plain name.
 std::string systemRegisterName(const std::string &name)
 {
     if (name == "ELR")
@@ -173,7 +173,7 @@ constexpr const char *bankedSystemRegisters[] = {
     "AIFSR", "DFAR", "IFAR", "MAIR0", "MAIR1", "AMAIR0", "AMAIR1", "VBAR", "FCSEIDR", "CONTEXTIDR", "TPIDRURW", "TPIDRURO", "TPIDRPRW", "PAR",
 };
 
-// Names that depend on what else is in use are those of one register.
+// Some registers have several names, depending on the features in use. Steps always use the same one.
 std::string coprocessorName(const std::string &name)
 {
     for (const auto &[written, reg] : {std::pair{"PRRR", "MAIR0"}, std::pair{"NMRR", "MAIR1"}, std::pair{"PMCCNTR32", "PMCCNTR"}})
@@ -240,7 +240,7 @@ void ExecutionSteps::subscriptionsChanged()
         step = {};
         hasBegun = isLost = false;
         listen();
-    } else if (!isWanted && !isReporting) { // who leaves during a report is called by these listeners
+    } else if (!isWanted && !isReporting) { // a tool that unsubscribes during a report is being called by one of these listeners
         listeners.clear();
     }
 }
@@ -376,7 +376,7 @@ void ExecutionSteps::listenToExceptions()
     if (core.features.profile == CoreFeatures::MProfile)
         on("EXCEPTION_RETURN", {"TARGET_PC"}, [this](const TraceEvent &event) {
             step.exceptionType = MProfileReturn;
-            step.target = event.number(0); // the branch has only told how to return
+            step.target = event.number(0); // the branch event had the special value that asks for an exception return
         });
 }
 
@@ -421,7 +421,7 @@ void ExecutionSteps::listenToRegisters()
                 addRegister(name, event.number(1), 32);
             return;
         }
-        if (name.starts_with("CTI")) // which a debugger writes
+        if (name.starts_with("CTI")) // written by debuggers, not by instructions
             return;
         const bool isOfAArch64 = name.find("_EL") != std::string::npos;
         addRegister(systemRegisterName(name), event.number(1), isOfAArch64 ? 64 : 32);
@@ -435,7 +435,8 @@ void ExecutionSteps::listenToRegisters()
     });
     on("CP14_WRITE", {"VALUE", "REG_NAME"}, [this](const TraceEvent &event) { addRegister(event.text("REG_NAME"), event.number(0), 32); });
     on("CP15_WRITE", {"VALUE", "NS", "CRn", "CRm", "REG_NAME"}, [this](const TraceEvent &event) {
-        // Maintenance of caches and TLBs changes no register; but there is one among them that holds a translation.
+        // These encodings are mostly maintenance of caches and TLBs, which changes no register. CRm 4 has PAR, the result of address
+        // translations.
         const bool isInstruction = event.number(2) == 8 || (event.number(2) == 7 && event.number(3) != 4);
         const std::string name = coprocessorName(event.text("REG_NAME"));
         const bool isPartOfLonger = name == "PAR" || name == "PMCCNTR";
@@ -508,7 +509,7 @@ void ExecutionSteps::finish()
     step = {};
 }
 
-// Several writes of an instruction to one register are one.
+// Merges several writes of an instruction to one register.
 void ExecutionSteps::addRegister(std::string name, std::uint64_t value, std::uint32_t width, std::uint32_t part, std::uint64_t written)
 {
     if (!isOpen() || name.empty())

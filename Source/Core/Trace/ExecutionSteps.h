@@ -15,12 +15,12 @@
 
 class CoreState;
 
-// Tells trace tools what a core does in steps: an instruction with the registers and the memory that it changed, the
-// exception that ended it, and where the core went. Steps are put together from what the core's other sources report, to
-// which this listens only while somebody wants steps.
+// Tells trace tools in steps what a core does: an instruction with the registers and the memory that it has changed, the exception that
+// ended it, and where the core went on. Steps are put together from the core's other trace sources, which are only used while a tool wants
+// steps.
 class ExecutionSteps {
 public:
-    // The registry keeps the sources of the steps.
+    // Adds the sources of the steps to the registry, which owns them.
     ExecutionSteps(kq::ComponentTrace &registry, CoreState &core);
     ~ExecutionSteps();
     ExecutionSteps(const ExecutionSteps &) = delete;
@@ -30,15 +30,15 @@ private:
     class Source;
     enum SourceId { Instruction, Exception, Access, Register, Branch, StepEnd, Blob, SourceCount };
 
-    // 64 bits of a register, or all of a smaller one
+    // A change to 64 bits of a register, or to all of a smaller one
     struct RegisterUpdate {
         std::string name;
-        std::uint32_t part;  // of a wide register: which 64 bits
-        std::uint32_t width; // of the register
+        std::uint32_t part;  // which 64 bits of a wide register
+        std::uint32_t width; // of the whole register
         std::uint64_t value;
         std::uint64_t preserved = 0; // the bits that weren't written
     };
-    // What an access moved within 16 aligned bytes
+    // The part of a memory access within 16 aligned bytes
     struct AccessPiece {
         bool isLoad, isUnknown;
         std::uint64_t address, physicalAddress;
@@ -53,13 +53,13 @@ private:
         std::int32_t vector = 0;
         std::uint8_t isNonSecure = 0;
         std::uint64_t pc = 0, target = 0;
-        std::optional<std::uint64_t> count; // of instructions, with this one
+        std::optional<std::uint64_t> count; // of instructions so far, including this one
         std::string text;
         std::vector<AccessPiece> accesses;
         std::vector<RegisterUpdate> registers;
     };
 
-    // --- Who listens
+    // --- Subscriptions
     void subscriptionsChanged();
     void listen();
     void listenToInstructions();
@@ -67,11 +67,11 @@ private:
     void listenToRegisters();
     void listenToVectorRegisters();
     using Handler = std::function<void(const kq::TraceEvent &)>;
-    // Cores lack some of the sources.
+    // Adds a handler for a source, if the core has it.
     void on(const char *source, std::initializer_list<const char *> fields, Handler handler);
-    // The name that a source gives to the value of its field.
+    // The source's name for a value of one of its fields.
     std::string nameOf(const char *source, const char *field, std::uint64_t value) const;
-    // The numbers that steps have for a source's values, by name.
+    // The number that steps use for a value, which other sources have under a name.
     struct Number {
         const char *name;
         std::uint32_t value;
@@ -81,7 +81,7 @@ private:
 
     // --- The step
     bool isOpen() const { return step.hasInstruction || step.hasException; }
-    // Events in an order that makes no sense end the trace, but for those at its beginning: it may begin within a step.
+    // Ends the trace because events came in an impossible order. At the beginning they are ignored, as the trace may begin within a step.
     void refuse(const char *reason);
     void finish();
     void report();

@@ -37,7 +37,7 @@ void loseProgramCounter(UnpredictableInstruction &instruction)
     instruction.goesOn();
 }
 
-// Of an odd register, the pair that it belongs to
+// If the first register is odd, transfers the pair that it belongs to, from the even one on.
 void transferEvenPair(UnpredictableInstruction &instruction)
 {
     const auto makeEven = [](Reg &rt, Reg &rt2) {

@@ -3,7 +3,7 @@
 #include "Core/Unpredictable/ArchitecturePolicy.h"
 #include "Translator/UnpredictableDecodeModifier.h"
 
-// The architecture's own choices, behind those that the configuration has.
+// The architecture's own choices for UNPREDICTABLE instructions. Those of the configuration come first.
 class ArchitectureDecodeModifier : public UnpredictableDecodeModifier {
 public:
     explicit ArchitectureDecodeModifier(const ArchitectureChoices &configuration);

@@ -81,7 +81,7 @@ std::uint64_t alignTo16(std::uint64_t size)
     return (size + 15) & ~std::uint64_t{15};
 }
 
-// Single precision decides where the parts of a long copy end.
+// In single precision, whose rounding decides where the parts of a long copy end.
 std::uint64_t percentOf(std::uint64_t size, std::uint32_t percent)
 {
     return static_cast<std::uint64_t>(static_cast<float>(size) * (static_cast<float>(percent) / 100.0f));

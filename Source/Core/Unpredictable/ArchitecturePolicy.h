@@ -9,16 +9,16 @@
 #include <memory>
 #include <vector>
 
-// What TEX, C and B mean that the architecture reserves in short descriptors.
+// Memory attributes for values of TEX, C and B that the architecture reserves in short descriptors.
 struct ReservedMemoryTypes {
-    std::uint32_t values = 0;           // a bit for each that has the meaning
+    std::uint32_t values = 0;           // a bit for each value with these attributes
     std::uint32_t remapped = 0;         // the same for C, B and the lowest bit of TEX where PRRR and NMRR are in use
     MemoryAttributes attributes;
     bool setsShareability = false;
 };
 
-// The choices of one core where the architecture leaves the behaviour open. What each value of a
-// choice stands for is said with the parameter that it comes from.
+// How one core behaves where the architecture leaves that open. For choices that come from a parameter, the parameter's description says
+// what the values mean.
 struct ArchitectureChoices {
     // --- From the core's own records ---
     bool unalignedDeviceFaults = true;
@@ -36,47 +36,47 @@ struct ArchitectureChoices {
     // --- What products choose ---
     std::vector<DecodeChoice> decodeChoices{};      // they come before the architecture's
     bool hasArchitectureChoices = true;
-    bool isArchitectureModel = false;               // and has more of them, where products differ
+    bool isArchitectureModel = false;               // has further choices of its own, where products differ
     std::shared_ptr<const WordFilter> wordFilter{};
-    bool refusesUnalignedBranches = false;          // whose target is loaded
-    std::uint64_t alignedAtomicsBase = 0, alignedAtomicsSize = 0; // where atomic instructions need alignment
+    bool refusesUnalignedBranches = false;          // for targets that are loaded from memory
+    std::uint64_t alignedAtomicsBase = 0, alignedAtomicsSize = 0; // the addresses at which atomic instructions need alignment
     ReservedMemoryTypes reservedMemoryTypes{};
-    std::uint8_t (*replaceReservedAttribute)(std::uint8_t) = nullptr; // null: what has no meaning is taken for its neighbour
-    void (*adjustMemoryAttributes)(MemoryAttributes &) = nullptr; // null: they stay as translation finds them
-    // Before version 8: what becomes of a mode that is refused
+    std::uint8_t (*replaceReservedAttribute)(std::uint8_t) = nullptr; // null: a reserved value means the same as its neighbour
+    void (*adjustMemoryAttributes)(MemoryAttributes &) = nullptr; // null: attributes stay as the tables have them
+    // Before version 8: the mode that the core enters instead of one that it refuses
     std::uint32_t (*replaceRefusedMode)(std::uint32_t refused, std::uint32_t present) = nullptr;
     bool canLeaveHypMode = false;                   // by a write of the CPSR
     bool readsAbsentBankedRegisters = false;
-    std::uint32_t (*replaceStackMode)(std::uint32_t refused, std::uint32_t present) = nullptr; // of SRS
-    bool refusesUserListInUserMode = false;         // LDM and STM of User mode's registers
-    std::uint32_t substituteGranule = 0;            // log2 of the bytes, for one that the core lacks; 0: the smallest that it has
-    std::uint32_t absentCacheLevels = 0;            // the bits of a level without caches that CSSELR keeps
+    std::uint32_t (*replaceStackMode)(std::uint32_t refused, std::uint32_t present) = nullptr; // the mode whose stack SRS uses instead of one that is refused
+    bool refusesUserListInUserMode = false;         // for LDM and STM of User mode's registers
+    std::uint32_t substituteGranule = 0;            // log2 of the bytes of the granule that replaces one that the core lacks; 0: the smallest one
+    std::uint32_t absentCacheLevels = 0;            // which bits CSSELR keeps when software selects a level without caches
     void (*replaceAbsentCache)(std::uint32_t &selection) = nullptr;
-    bool absentCachesReadAsZero = false;            // in CCSIDR, else all ones
-    bool (*matchesPartialBreakpoint)(const UnpredictablePolicy::PartialBreakpoint &) = nullptr; // null: any of T32, none of A32
+    bool absentCachesReadAsZero = false;            // by CCSIDR; otherwise all bits are set
+    bool (*matchesPartialBreakpoint)(const UnpredictablePolicy::PartialBreakpoint &) = nullptr; // null: matches T32 instructions, but not A32 ones
     bool ignoresContextOfBreakpoints = false;
     bool breakpointsComeBeforeVectors = false;
-    bool reportsStartOfWatchedAccess = false;       // else the first watched address
-    std::uint32_t (*replaceBreakpointLink)(std::uint32_t number, bool isLinked, bool isOfBreakpoint) = nullptr; // null: a link leads to the first
+    bool reportsStartOfWatchedAccess = false;       // otherwise the first watched address in it
+    std::uint32_t (*replaceBreakpointLink)(std::uint32_t number, bool isLinked, bool isOfBreakpoint) = nullptr; // if it's missing; null: the first breakpoint
     bool loadsPcFromUnaligned = false;
-    bool refusesAtomicsWithoutSharing = false;      // to memory, whatever the parameter says
+    bool refusesAtomicsWithoutSharing = false;      // to memory that isn't shareable, whatever the parameter says
     bool updatesUncachedTables = true;
     bool updatesTablesThatAreNotShared = true;
-    bool questionsNeedNoUpdate = false;             // of tables that aren't updated
-    bool replacesTaggedMemory = false;              // by write-back memory, on cores without allocation tags
+    bool questionsNeedNoUpdate = false;             // address translation instructions succeed even if the tables can't be updated
+    bool replacesTaggedMemory = false;              // with write-back memory, on cores without allocation tags
 
     // --- From parameters ---
     std::uint32_t maskedWatchpoint = 1;             // UnpredictablePolicy::MaskedWatchpoint
-    std::uint32_t log2WatchpointUnit = 0;           // to whose multiples reported addresses are rounded
-    bool tsizePamaxAborts = false;                  // the same for stage 2 alone, beyond the physical size
+    std::uint32_t log2WatchpointUnit = 0;           // reported addresses are rounded to multiples of this
+    bool tsizePamaxAborts = false;                  // like tsizeAborts, but for stage 2 and sizes beyond the physical address size
     std::uint32_t exclusiveAbortMemtype = 0;        // exclusives abort in: 0 no type, 1 Device, 2 all but write-back
     bool hasUnsupportedExclusiveFault = false;
     std::uint32_t unsupportedAtomicFault = 0;       // an AtomicOutcome
-    bool loadAtomicsAbortAtOnce = true;             // instead of later
+    bool loadAtomicsAbortAtOnce = true;             // synchronously
     bool storeAtomicsAbortAtOnce = false;
-    bool tsizeAborts = false;                       // else sizes are forced into range
+    bool tsizeAborts = false;                       // otherwise sizes are forced into range
     bool tlbiInvalidXtBehavesAsUndef = false;
-    bool alignsBranches = false;                    // to A32 code; else what isn't aligned is a fault
+    bool alignsBranches = false;                    // for branches to A32 code; otherwise unaligned targets fault
     bool mteTagStoreToDeviceFaults = false;
     bool joinsIfThenWithNext = false;
     std::uint32_t mopsCopyBlockSize = 64;
@@ -87,12 +87,12 @@ struct ArchitectureChoices {
     std::uint32_t mopsSetPostSize = 10;
     bool mopsSetgUnalignedMismatchFault = false;
 
-    // Goes through the choices that parameters make.
+    // Lets a plug-in change the choices that come from parameters.
     void (*reconsider)(ArchitectureChoices &, const UnpredictablePolicy::Chooser &) = nullptr;
 };
 
-// The policy of the architecture's own models, and the base of those of the products. It answers from
-// a configuration that only plug-ins change.
+// The policy of the architecture's own models, and the base class of the products' policies. It answers from a configuration that only
+// plug-ins change.
 class ArchitecturePolicy : public UnpredictablePolicy {
 public:
     explicit ArchitecturePolicy(const ArchitectureChoices &configuration);
@@ -102,7 +102,7 @@ public:
     {
         if (!usual.reconsider)
             return;
-        config = usual; // whatever others have chosen before
+        config = usual; // drops what plug-ins have chosen before
         config.reconsider(config, choose);
     }
     UnpredictableDecodeModifier *getDecodeModifier() override { return decodeModifier.get(); }

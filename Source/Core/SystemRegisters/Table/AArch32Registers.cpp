@@ -23,7 +23,7 @@ constexpr Rule *el1WriteEL3 = levels<1, 3>, *noAccess = levels<never>,
                *barrier = trap<&LevelAccessControls::coprocessorBarriers>,
                *hypTranslation = trap<&LevelAccessControls::hypTranslation>, *translationOfGuests = trap<&LevelAccessControls::translationOfGuests>;
 
-// Of Pomeru, which no core has: it reads as zero, and applications have no business there.
+// The main configuration register of Pomeru, an instruction set that no core has, reads as zero. Warns when applications access it.
 void noteMainConfiguration(void *unit, bool isWrite)
 {
     State &state = *static_cast<State *>(unit);
@@ -72,7 +72,7 @@ SystemRegisterAccessControl *resetVectorRead(const RegisterUnits &units)
 template <class Value>
 class AliasRegister : public SystemRegister<Value> {
 public:
-    // Without rules from the start, those of the target hold, too.
+    // Without rules of its own, it has those of the target.
     AliasRegister(const SystemRegisterAccessList &access, SysCoproc &registers, std::uint32_t target, unsigned lsb = 0)
         : SystemRegister<Value>(access, access)
         , hasRules(!access.isEmpty())
@@ -124,7 +124,7 @@ private:
     const unsigned lsb;
 };
 
-// ACTLR and ACTLR2, the halves of ACTLR_EL1; what Secure software finds there is that of ACTLR_EL3.
+// ACTLR and ACTLR2, the halves of ACTLR_EL1. Their Secure copies are the halves of ACTLR_EL3.
 class AuxiliaryControl final : public SystemRegister<std::uint32_t> {
 public:
     AuxiliaryControl(SysCoproc &registers, unsigned lsb)
@@ -148,8 +148,7 @@ std::shared_ptr<SystemRegister<std::uint32_t>> sameAs(const SystemRegisterAccess
     return std::make_shared<AliasRegister<std::uint32_t>>(access, units.registers, target.key(), lsb);
 }
 
-// --- What the Secure and the Non-secure state have of their own. A host's applications reach its timers by the names of
-// their own.
+// --- Timers and other registers with a copy for each security state. Applications of a host at EL2 reach the host's timers by these names.
 
 std::uint32_t physicalTimerOf(const State &state, std::uint32_t bank)
 {
@@ -190,7 +189,7 @@ std::shared_ptr<SystemRegister<Value>> timerRegister(const SystemRegisterAccessL
         false);
 }
 
-// What a translation regime has, or 32 bits of it: that of the access's bank, or always that of EL2.
+// A register of a translation regime, or 32 bits of it. The access's bank selects the regime, unless a bank is given.
 constexpr std::uint32_t hypBank = State::HypBank;
 template <Mmu::Register reg, unsigned lsb = 0, std::uint32_t... bank>
 constexpr Row32::Create *ofRegime32 = view<&Mmu::readRegister, &Mmu::writeRegister, lsb, std::uint32_t, reg, bank...>;
@@ -248,12 +247,12 @@ constexpr Row32 registers32[] = {
     {"TPIDRPRW", {13, 0, 0, 4}, {el1}, view<&State::tpidr, &State::tpidr>, hasEL1},
 };
 
-// On cores that can ignore the permissions of tables
+// Exists on cores on which hierarchical permissions of tables can be disabled.
 constexpr Row32 ttbcr2[] = {
     {"TTBCR2", {2, 0, 0, 3}, {el1, secureLock, secureLock2, tvm, trvm}, ofRegime32<&Regime::tcr, 32>, hasEL1},
 };
 
-// Of debug, and what is left of the state of the J bit
+// Debug registers, and those that remain of the J bit's state
 constexpr Row32 debugRegisters32[] = {
     {"DBGDIDR", {0, 0, 0, 0, 14}, {el0Read, tdccEl1, ofChannel<tde>, ofChannel<tda>, ofChannel<tdaEl3>}, identification32<&Id::didr>, isDebugIdentified},
     {"DBGDSCRint", {0, 0, 1, 0, 14}, {el0Read, tdccEl1, tdccEl2, ofChannel<tde>, ofChannel<tda>, ofChannel<tdaEl3>, tdccEl3}, view<&Debug::getDBGDSCRint, nullptr>},
@@ -284,7 +283,7 @@ constexpr Row64 registers64[] = {
     {"PAR", {0, 7}, {el1}, view64<&Mmu::getPAR64, &Mmu::setPAR64>, hasEL1},
 };
 
-// Those of Hyp mode, which Secure software can't reach.
+// Registers of Hyp mode, which Secure software can't access
 constexpr Row32 hypRegisters32[] = {
     {"VPIDR", {0, 4, 0, 0}, {el2}, view<&State::vpidr, &State::vpidr>, hasEL1},
     {"VMPIDR", {0, 4, 0, 5}, {el2}, sameAs<SysRegEncoding{3, 4, 0, 0, 5}>, hasEL1},
@@ -367,7 +366,7 @@ struct Alias {
     const char *name;
     Cp15Encoding encoding;
     SysRegEncoding target;
-    Rule *access = nullptr; // where it isn't guarded by the same rules
+    Rule *access = nullptr; // null if the same rules guard it
     unsigned lsb = 0;
 };
 
@@ -495,14 +494,14 @@ void define(const RegisterUnits &units, const AArch32Row<Value, Encoding> (&rows
             continue;
         auto reg = row.create(accessList(units, row.access), units);
         reg->view = row.view;
-        for (const auto *const lock : {&units.registers.secureLock, &units.registers.secureLock2}) // of Secure copies, where there are two
+        for (const auto *const lock : {&units.registers.secureLock, &units.registers.secureLock2}) // locks only concern Secure copies
             if (reg->isBanked())
                 reg->removeAccessRule(**lock, 1);
         add(units.registers, row.name, row.encoding, std::move(reg));
     }
 }
 
-// Without Hyp mode, a monitor reads zero from what it would have in Non-secure state.
+// On cores without Hyp mode, these registers read as zero in Monitor mode, if the monitor has selected Non-secure state.
 template <class Value, class Encoding, std::size_t count>
 void defineHyp(const RegisterUnits &units, const AArch32Row<Value, Encoding> (&rows)[count])
 {
@@ -516,11 +515,11 @@ void defineHyp(const RegisterUnits &units, const AArch32Row<Value, Encoding> (&r
     }
 }
 
-// Reads of what isn't there give zero.
+// Identification registers that aren't defined read as zero.
 void defineIdentification(const RegisterUnits &units)
 {
     const SystemRegisterAccessList access = accessList(units, std::array{el1Read, tid3});
-    // Hypervisors always hear of reads of these, of CRm 3 to 7, and on some cores also of the others up to there.
+    // Reserved registers that hypervisors can always trap, by CRm. Some cores let them trap all of CRm 1 to 7.
     const std::uint8_t mmfr4 = units.features.architectureVersion >= ArchitectureVersion::V8 ? 1 << 6 : 0;
     const std::uint8_t alwaysTrapped[8] = {0, 0, mmfr4, 0b111, 0b11, 0b110011, 0b11, 0b11};
     for (unsigned crm = 1; crm < 16; ++crm) {
@@ -582,7 +581,7 @@ void defineAliases(const RegisterUnits &units)
         define("AMEVTYPER1" + std::to_string(counter), {13, 0, 14 + group, number}, {3, 3, 13, 14 + group, number});
     }
 
-    // Those of each event counter, breakpoint and watchpoint
+    // The registers of each event counter, breakpoint and watchpoint
     for (unsigned counter = 0; counter < 32; ++counter) {
         const unsigned group = counter / 8, number = counter % 8;
         define(counter < 31 ? "PMEVTYPER" + std::to_string(counter) : "PMCCFILTR", {14, 0, 12 + group, number}, {3, 3, 14, 12 + group, number});
@@ -598,7 +597,7 @@ void defineAliases(const RegisterUnits &units)
     }
 }
 
-// Registers of EL3 are Monitor mode's alone, and other Secure modes beside it don't see a hypervisor's either.
+// EL3's registers can only be accessed in Monitor mode. Other Secure modes at EL3 can't access a hypervisor's, either.
 class InterruptRegister final : public AliasRegister<std::uint32_t> {
 public:
     InterruptRegister(const RegisterUnits &units, std::uint32_t target, unsigned lsb = 0)
@@ -628,7 +627,7 @@ private:
     const unsigned op1;
 };
 
-// The interrupt controller's have the same numbers in AArch64. Those that send interrupts need 64 bits.
+// The interrupt controller's registers have the same numbers as in AArch64. Those that send interrupts have 64 bits.
 void defineInterruptRegisters(const RegisterUnits &units)
 {
     constexpr std::pair<std::string_view, const char *> ownNames[] = {{"ICC_CTLR_EL3", "ICC_MCTLR"}, {"ICC_SRE_EL3", "ICC_MSRE"}, {"ICC_SRE_EL2", "ICC_HSRE"}, {"ICC_IGRPEN1_EL3", "ICC_MGRPEN1"}};
@@ -689,13 +688,14 @@ std::string nameOf(const TlbiOperation &row, const char *tlb)
            + (row.scope == TlbiOperation::InnerShareable ? "IS" : "");
 }
 
-// Monitor mode maintains and looks up addresses of the state that it has chosen; Hyp mode's own are always Non-secure.
+// Whether an operation on an address is for Non-secure state. Monitor mode selects the state by SCR.NS; Hyp mode's operations are always
+// Non-secure.
 bool isForNonSecure(const State &state, unsigned opc1, std::uint32_t bank)
 {
     return opc1 != 0 || (state.exceptionLevel == 3 ? bank != 0 : state.nonSecure != 0);
 }
 
-// The instructions of AArch64 have the same numbers here, and name a page by its number, with the ASID on top.
+// AArch64's instructions have the same numbers, but their operand has the page's number, with the ASID in the upper bits.
 void defineTlbMaintenance(const RegisterUnits &units)
 {
     for (const TlbiOperation &row : tlbiOperations) {
@@ -714,7 +714,7 @@ void defineTlbMaintenance(const RegisterUnits &units)
             });
         };
         defineAt(row.crm);
-        // Once there were TLBs for instructions and for data, with one operation less since there is Hyp mode.
+        // Older instructions for separate instruction and data TLBs. Cores with Hyp mode have one of these operations less.
         const unsigned operations = units.features.profile == CoreFeatures::ClassicProfile && !units.features.hasEL2 ? 4 : 3;
         if (ofEL1 && row.crm == 7 && row.op2 < operations) {
             defineAt(5, "I", TlbiOperation::OfInstructions);
@@ -736,7 +736,7 @@ void defineAddressTranslation(const RegisterUnits &units)
         };
         const std::string name = std::string(row.withStage2 ? "ATS12NSO" : row.op1 ? "ATS1H" : "ATS1C") + (row.op1 && !row.withStage2 ? "" : row.exceptionLevel ? "P" : "U")
                                  + (row.isWrite ? "W" : "R") + (row.obeysPan ? "P" : "");
-        // Both stages are translated for Non-secure state, from above it.
+        // Translations by both stages are for Non-secure state, and can only be made from a higher level.
         if (row.withStage2)
             define(units, name, {7, 0, row.crm, row.op2}, {toMonitor, el2Write}, translate);
         else
@@ -771,7 +771,7 @@ void defineCacheMaintenanceAndBarriers(const RegisterUnits &units)
             return mmu.maintainCaches(state.withWriteChecks(operation), operand) ? AccessOutcome::Allowed : AccessOutcome::Refused;
         });
 
-    // Branches aren't predicted, but an address can have to be one.
+    // There is no branch prediction to maintain, but on some cores the address still has to be translated.
     const auto nothing = [](std::uint32_t, bool) { return AccessOutcome::Allowed; };
     define(units, "BPIALLIS", {7, 0, 1, 6}, {el1Write}, nothing);
     define(units, "BPIALL", {7, 0, 5, 6}, {el1Write}, nothing);

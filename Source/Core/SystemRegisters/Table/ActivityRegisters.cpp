@@ -44,7 +44,7 @@ void defineCounter(const RegisterUnits &units)
                    unit<&Monitor::readCounter, &Monitor::writeCounter, Monitor::Architected, index>, units);
     defineRegister("AMEVTYPER0" + name, "Activity Monitors Event Type Registers 0", {3, 3, 13, 6, index}, {el0Read, forUser, tamEl2, tamEl3},
                    unit<&Monitor::readEvent, nullptr, Monitor::Architected, index>, units);
-    // Time is the same for all.
+    // The counter of the system counter's ticks has no offset.
     if (units.features.hasActivityOffsets && index != 1)
         defineRegister("AMEVCNTVOFF0" + std::to_string(index) + "_EL2", "Activity Monitors Event Virtual Offset Registers 0", {3, 4, 13, 8, index},
                        {el2, tamEl3, offsetTrap}, unit<&Monitor::readOffset, &Monitor::writeOffset, Monitor::Architected, index>, units);

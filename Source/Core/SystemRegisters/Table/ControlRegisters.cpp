@@ -14,7 +14,7 @@ bool hasTraceFilters(const CoreFeatures &features) { return features.hasSelfHost
 bool hasTraceFiltersOfEL2(const CoreFeatures &features) { return features.hasSelfHostedTraceExtension && features.hasEL2; }
 bool hasTraceFiltersButNoEL2(const CoreFeatures &features) { return features.hasSelfHostedTraceExtension && !features.hasEL2; }
 
-// It clears the condition flags, the sign of success. Debuggers only look: they get no number, and the program keeps its flags.
+// A read gives a random number, and clears the condition flags as a sign of success. A debugger's read does neither.
 class RandomNumberRegister final : public RuvelSystemRegister {
 public:
     RandomNumberRegister(SystemRegisterAccessList access, bool isReseeded)
@@ -69,7 +69,7 @@ constexpr Row rows[] = {
     {"SCTLR_EL3", "Control EL3", {3, 6, 1, 0, 0}, {el3}, unit<&State::getSctlr, &State::writeSctlr, 3>, hasEL3, sctlrEL3Fields},
     {"CPACR_EL1", "Coproc Access Control", {3, 0, 1, 0, 2}, {el1, tcpacEl2, fineTrap<12>, tcpacEl3}, unit<&State::cpacr, &State::writeCpacrEl1>},
     {"CPTR_EL3", "Coprocessor trap register EL3", {3, 6, 1, 1, 2}, {el3}, unit<&State::readCptrEl3, &State::writeCptrEl3>, hasEL3},
-    // Nothing is traced, whatever they allow.
+    // There is no trace unit whose output these would filter.
     {"TRFCR_EL1", "Trace Filter Control Register (EL1)", {3, 0, 1, 2, 1}, {el1, ttrfEL2, fineDebugWriteTrap<49>, ttrfEL3}, fieldBits<0x63, &State::traceFilters, 1>, hasTraceFilters},
     {"TRFCR_EL2", "Trace Filter Control Register (EL2)", {3, 4, 1, 2, 1}, {el2, ttrfEL3}, fieldBits<0x6B, &State::traceFilters, 2>, hasTraceFiltersOfEL2},
     {"TRFCR_EL2", "Trace Filter Control Register (EL2)", {3, 4, 1, 2, 1}, {el2, ttrfEL3}, constant<0>, hasTraceFiltersButNoEL2},

@@ -12,14 +12,14 @@ constexpr Rule
     *tdosa = debugTrap<10>,
     *tdosaEl3 = debugTrapToEL3<10>;
 
-// Cores without a double lock can leave its register out of the traps.
+// A trap rule for the double lock's register. Cores without the lock can lack these traps.
 template <auto rule>
 SystemRegisterAccessControl *ofDoubleLock(const RegisterUnits &units)
 {
     return units.features.debug.trapsDoubleLock ? rule(units) : nullptr;
 }
 
-// Reading empties the channel to the core, unless a debugger reads.
+// A data register of the debug communication channel. Software's reads empty the channel, a debugger's don't.
 template <auto receive, auto send, bool isWide>
 class ChannelRegister final : public RuvelSystemRegister {
 public:
@@ -28,7 +28,7 @@ public:
         , debug(debug)
     {
     }
-    // Nothing stands between an external debugger and the channel.
+    // While the core is halted, its debugger makes the accesses, and no rule applies.
     AccessOutcome checkRead(bool nonSecure, unsigned level) override
     {
         return debug.isHalted() ? AccessOutcome::Allowed : RuvelSystemRegister::checkRead(nonSecure, level);
@@ -43,7 +43,7 @@ public:
     {
         value = (isWide ? std::uint64_t{debug.sent} << 32 : 0) | debug.received;
     }
-    // Nobody has sent it.
+    // Changes the value without sending it.
     void debugWrite(CoreState &, std::uint64_t value, std::uint32_t) override
     {
         if (isWide)
@@ -56,7 +56,7 @@ private:
     Debug &debug;
 };
 
-// Where a halted core goes on: nobody else can see it.
+// DLR and DSPSR, from which a halted core goes on. They only exist in Debug state.
 template <auto field>
 class RestartRegister final : public RuvelSystemRegister {
 public:
@@ -114,7 +114,7 @@ constexpr Row rows[] = {
     {"DBGAUTHSTATUS_EL1", "Authentication Status Register", {2, 0, 7, 14, 6}, {el1Read, tde, tda, fineDebugReadTrap<6>, tdaEl3}, unit<&Debug::getAuthenticationStatus, nullptr>},
 };
 
-// A trap of watchpoints to an EL3 that is closed to the debugger of a halted core
+// A trap of watchpoint registers to EL3, for a halted core whose debugger may not use EL3
 SystemRegisterAccessControl *closedTrap(const RegisterUnits &units)
 {
     constexpr unsigned debugAccess = 9; // MDCR_EL3.TDA

@@ -8,11 +8,11 @@ namespace {
 
 using Traps = FineGrainedTraps;
 
-// What debuggers call a bit: the register or instruction that it traps. Some trap while they are clear.
+// A trap bit with its name for debuggers, and the register or instruction that it traps. Some bits trap while they are clear.
 struct Bit {
     unsigned number;
     const char *name;
-    const char *trapped = nullptr; // where the name doesn't say it
+    const char *trapped = nullptr; // null: the name says it
     const char *trappedWrites = trapped;
 };
 
@@ -75,7 +75,7 @@ constexpr Bit activityBits[] = {
     {48, "AMEVCNTR115_EL0"}, {49, "AMEVTYPER115_EL0"},
 };
 
-// Debuggers see the bits for registers also where the core lacks these: all, but for writes of those that can't be written.
+// Debuggers also see the trap bits of registers that the core lacks, except those for writes of read-only registers.
 constexpr bool isAlwaysShown(Traps::Register reg, unsigned number)
 {
     constexpr std::uint64_t readOnly = 0x45001624c604; // AIDR_EL1, CCSIDR_EL1 and so on
@@ -103,7 +103,7 @@ template <Traps::Register reg>
 void defineTraps(const RegisterUnits &units, const char *name, const char *description, SysRegEncoding encoding, std::span<const Bit> bits,
                  const std::string &trapped)
 {
-    if (!units.features.hasEL2) { // whose registers EL3 finds all the same
+    if (!units.features.hasEL2) { // EL3 can access the registers even without EL2
         defineRegister(name, description, encoding, {el2}, constant<0>, units);
         return;
     }

@@ -11,12 +11,12 @@ namespace {
 
 constexpr Rule *trapsPartitions = [](const RegisterUnits &units) { return unitOf<MemoryPartitions>(units).monitors.get(); };
 
-// An alias is called like the register of the lower level, with a 2 behind it.
+// An alias has the name of the lower level's register, followed by a 2.
 constexpr struct {
     const char *description;
     SysRegEncoding lower, el2;
-    SysRegEncoding secureEl2 = {}; // where Secure state has another one
-    Rule *trap = nullptr;          // of EL3, for the alias
+    SysRegEncoding secureEl2 = {}; // if Secure EL2 has a register of its own
+    Rule *trap = nullptr;          // EL3's trap for the alias
 } hostedRegisters[] = {
     {"SCTLR_EL1 alias", {3, 0, 1, 0, 0}, {3, 4, 1, 0, 0}},
     {"CPACR_EL1 alias", {3, 0, 1, 0, 2}, {3, 4, 1, 1, 2}, {}, tcpacEl3},
@@ -48,7 +48,7 @@ constexpr struct {
     {"CNTV_CVAL_EL0 alias", {3, 3, 14, 3, 2}, {3, 4, 14, 3, 2}, {3, 4, 14, 4, 2}},
 };
 
-// Reaches another register, with rules of its own.
+// Gives access to another register, under rules of its own.
 class AliasRegister final : public RuvelSystemRegister {
 public:
     AliasRegister(SystemRegisterAccessList access, std::shared_ptr<RuvelSystemRegister> target)
@@ -66,7 +66,7 @@ private:
     const std::shared_ptr<RuvelSystemRegister> target;
 };
 
-// The register of the lower level, or that of EL2 for a host. The rules of the first know a host.
+// A register of EL1 or EL0, whose name means EL2's register while EL2 hosts an operating system. The lower register's rules allow for that.
 class HostedRegister final : public RuvelSystemRegister {
 public:
     HostedRegister(const CoreStateRuvel &state, RuvelSystemRegister &el2, RuvelSystemRegister &secureEl2)
@@ -128,7 +128,7 @@ void defineHostRegisters(const RegisterUnits &units)
                                                                 std::make_shared<AliasRegister>(std::move(access), hosted->lower));
         if (hosted->lower->isContextChanging())
             alias.markContextChanging();
-        if (alias.getName() == "TFSR_EL12") // the only one whose fields debuggers show
+        if (alias.getName() == "TFSR_EL12") // the only alias whose fields debuggers show
             for (const RuvelSystemRegister::Field &field : hosted->lower->getFields())
                 alias.addField(field);
     }

@@ -54,7 +54,7 @@ constexpr Row rows[] = {
     {"DACR32_EL2", "Domain access control", {3, 4, 3, 0, 0}, {el2}, unit<&Mmu::getDACR, &Mmu::setDACR, 1u>, hasAArch32System},
     {"IFSR32_EL2", "Instruction fault status (EL2)", {3, 4, 5, 0, 1}, {el2}, unit<&State::ifsr, &State::writeIfsr, 1u>, hasAArch32System},
     {"FPEXC32_EL2", "Floating-point exception control", {3, 4, 5, 3, 0}, {el2, trap<&LevelAccessControls::cptrEl2TfpTrap>, trap<&LevelAccessControls::cptrEl3TfpTrap>}, unit<&State::fpexc, &State::writeFpexcMasked>, hasAArch32System},
-    // Without EL2, EL3 reads what they would hide from a guest.
+    // On cores without EL2, EL3 reads the core's own identification here.
     {"VMPIDR_EL2", "Virtualization Multiprocessor ID", {3, 4, 0, 0, 5}, {el2}, unit<&State::readMpidr, nullptr>, hasNoEL2},
     {"VPIDR_EL2", "Virtualization Processor ID", {3, 4, 0, 0, 0}, {el2}, unit<&State::readMidr, nullptr>, hasNoEL2},
 };

@@ -34,7 +34,7 @@ std::shared_ptr<RuvelSystemRegister> tagBlockSize(SystemRegisterAccessList acces
     return std::make_shared<ConstantRegister64>(std::move(access), units.features.tagBlockSize);
 }
 
-// Transactions and random numbers are there as firmware has it.
+// Firmware can disable transactions, and can announce random numbers that it provides itself by trapping their registers.
 class InstructionSets0 final : public CryptographicIdentification {
 public:
     using CryptographicIdentification::CryptographicIdentification;
@@ -58,7 +58,7 @@ std::shared_ptr<RuvelSystemRegister> instructionSets0(SystemRegisterAccessList a
     return std::make_shared<InstructionSets0>(std::move(access), units.features, units.identification.aa64isar0, aesAndSha | sha3Sm3AndSm4);
 }
 
-// A plug-in can bring a trace unit later.
+// Computed at each read, as a plug-in can bring a trace unit later.
 class DebugIdentification final : public RuvelSystemRegister {
 public:
     DebugIdentification(SystemRegisterAccessList access, std::uint64_t value) : RuvelSystemRegister(std::move(access)), value(value) {}

@@ -31,14 +31,14 @@ SystemRegisterAccessControl *activePriorityRule(const RegisterUnits &units)
 constexpr auto isVirtual0 = &Interface::isVirtualGroup0Access, isVirtual1 = &Interface::isVirtualGroup1Access;
 constexpr auto isVirtual = &Interface::isVirtualAccess;
 
-// The first active priorities of group 1 also say whether the interrupt can be masked, in the highest bit.
+// The first active priorities register of group 1 has 64 bits: the highest says whether a non-maskable interrupt is active.
 template <unsigned... index>
 constexpr unsigned widthOf = 32;
 template <>
 constexpr unsigned widthOf<1, 0> = 64;
 
-// A register that guests of a hypervisor have to themselves: the same name reaches theirs or the core's own. Write-only
-// registers have no getters, and the other way round.
+// A register whose name means the guest's virtual interface for some accesses, and the core's own interface for others. Write-only
+// registers have no getters, and read-only ones no setters.
 template <auto toGuest, auto get, auto set, auto guestGet, auto guestSet, unsigned... index>
 std::shared_ptr<RuvelSystemRegister> virtualised(SystemRegisterAccessList access, const RegisterUnits &units)
 {
@@ -59,7 +59,7 @@ std::shared_ptr<RuvelSystemRegister> virtualised(SystemRegisterAccessList access
     return std::make_shared<UnitRegister64>(std::move(access), widthOf<index...>, units.state.interruptInterface, getter, setter);
 }
 
-// Control registers, whose writes may take effect late. Guests have some of them to themselves.
+// Control registers, whose writes can take effect late. For some of them, a guest accesses its virtual interface instead.
 class SettingRegister final : public RuvelSystemRegister {
 public:
     using ToGuest = bool (Interface::*)() const;

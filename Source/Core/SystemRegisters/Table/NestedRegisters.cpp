@@ -9,8 +9,8 @@
 #include <algorithm>
 #include <utility>
 
-// A hypervisor that runs as a guest at EL1 finds registers in memory while HCR_EL2.NV2 is set: its own, and those of its
-// guest. That saves it a trap for each of them; whoever runs it reads them there when it needs to.
+// While HCR_EL2.NV2 is set, a hypervisor that runs as a guest at EL1 finds registers in memory: its own, and those of its guest. So
+// accesses needn't trap; the hypervisor below reads and writes that memory when it needs to.
 namespace registerTable {
 
 namespace {
@@ -18,7 +18,7 @@ namespace {
 using Timer = TimerAccessControls;
 
 
-// In the page at VNCR_EL2. Where there are several, each lies 8 bytes behind the one before.
+// The guest hypervisor's own registers, by their offset from VNCR_EL2. Registers with a number follow each other every 8 bytes.
 constexpr struct {
     SysRegEncoding first;
     std::uint32_t offset;
@@ -66,7 +66,7 @@ constexpr struct {
     {{3, 4, 10, 6, 0}, 0x940, 8},            // MPAMVPM<n>_EL2
 };
 
-// Of its guest: with HCR_EL2.NV1 under the names that they have everywhere, without it under those of a host.
+// The registers of its guest: under their usual names if HCR_EL2.NV1 is set, otherwise under the names that a host uses for them.
 constexpr struct {
     SysRegEncoding encoding;
     std::uint32_t offset;
@@ -98,7 +98,7 @@ constexpr struct {
     {{3, 0, 10, 5, 0}, 0x900}, // MPAM1_EL1
 };
 
-// What an exception tells it of itself is in registers of EL1, where its exceptions are taken.
+// A guest hypervisor takes its exceptions at EL1: instead of its own syndrome registers, it finds EL1's.
 constexpr struct {
     SysRegEncoding own, instead;
 } syndromes[] = {
@@ -118,7 +118,7 @@ AccessOutcome accessMemory(CoreStateRuvel &core, std::uint32_t offset, std::uint
 {
     std::uint64_t page = core.vncr;
     if (core.unpredictablePolicy)
-        core.unpredictablePolicy->acceptsUpperBits(page); // may extend it; one that it refuses has no translation
+        core.unpredictablePolicy->acceptsUpperBits(page); // may extend the address; if it refuses one, the translation fails
     const std::uint64_t address = page + offset;
     const bool succeeds = core.memory->accessRegister(address, value, isRead);
     core.reportAccess(isRead ? CoreTrace::NestedLoads : CoreTrace::NestedStores,
@@ -126,7 +126,7 @@ AccessOutcome accessMemory(CoreStateRuvel &core, std::uint32_t offset, std::uint
     return succeeds ? AccessOutcome::Allowed : AccessOutcome::MemoryAccessFailed;
 }
 
-// Debuggers disturb nothing.
+// The address space by which debuggers access the memory, without side effects.
 MemorySpace &spaceOfEL2(const CoreStateRuvel &core)
 {
     const auto spaces = core.memory->memorySpaces();
@@ -161,8 +161,8 @@ private:
     const std::uint32_t offset;
 };
 
-// The register itself, or what a guest hypervisor finds in its place. The rules of a register of EL2 refuse EL1, so that
-// others guard what is in its place. Where the usual rules hold in any case, those that models add come on top.
+// A register, or its replacement for a guest hypervisor. The rules of EL2's registers refuse EL1, so the replacement has rules of its own.
+// For other registers, the usual rules hold for both, and those that models add come last.
 class NestedRegister final : public RuvelSystemRegister {
 public:
     NestedRegister(SystemRegisterAccessList rules, bool hasOwnRules, const CoreStateRuvel &state, CoreStateRuvel::NestedCondition condition,
@@ -271,7 +271,7 @@ void defineNestedRegisters(const RegisterUnits &units)
     const auto inMemory = [&](std::uint32_t offset) { return std::make_shared<RegisterInMemory>(units.state, offset); };
 
     for (const auto &row : syndromes) {
-        // The core keeps that register anyway.
+        // Needs no memory: the core has the other register already.
         if (RuvelSystemRegister *const instead = registers.findRuvelRegister(row.instead.key()))
             replace(row.own, CoreStateRuvel::WithAnyNV1, nullptr, {std::shared_ptr<void>(), instead});
     }

@@ -10,11 +10,11 @@ class SysCoproc;
 
 namespace registerTable {
 
-// Of the 8 bytes there, for the core itself. They are in EL2's byte order, whatever the guest's is.
+// Access 8 bytes at an offset from VNCR_EL2, for the core itself. Their byte order is EL2's, whatever the guest's is.
 AccessOutcome QUORIN_HOST_CALL readFromMemory(CoreStateRuvel *core, std::uint32_t offset, std::uint64_t *value);
 AccessOutcome QUORIN_HOST_CALL writeToMemory(CoreStateRuvel *core, std::uint32_t offset, std::uint64_t value);
 
-// Has a guest hypervisor find a register that the core has in memory, at an offset from VNCR_EL2.
+// Lets a guest hypervisor find a register of the core in memory instead, at an offset from VNCR_EL2.
 void defineNestedRegister(SysCoproc &registers, CoreStateRuvel &state, std::uint32_t key, std::uint32_t offset, CoreStateRuvel::NestedCondition condition);
 
 }

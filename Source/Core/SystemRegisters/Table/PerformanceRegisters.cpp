@@ -76,7 +76,7 @@ void defineCounter(const RegisterUnits &units)
                    unit<&Monitor::readCounter, &Monitor::writeCounter, number>, units);
     defineRegister("PMEVTYPER" + index + "_EL0", "Event Type", {3, 3, 14, types + crm, op2}, {el0, forUser, isOwn<number>, tpm, fineDebugTrap<13>, tpmEl3},
                    unit<&Monitor::readEventType, &Monitor::writeEventType, number>, units)
-        .markContextChanging(); // translated code counts what is asked for
+        .markContextChanging(); // translated code only counts events that a counter has selected
 }
 
 }

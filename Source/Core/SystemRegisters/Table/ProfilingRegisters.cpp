@@ -2,7 +2,7 @@
 #include "Core/Performance/TraceBufferUnit.h"
 #include "Core/SystemRegisters/Table/RegisterFields.h"
 
-// What profilers in the guest set up: statistical profiling, and the buffer for traces.
+// The registers of statistical profiling, and of the trace buffer.
 namespace registerTable {
 
 namespace {

@@ -79,11 +79,11 @@ template <class>
 struct MemberOf;
 template <class Owner, class Type>
 struct MemberOf<Type Owner::*> {
-    // The core's state stands for all its bases.
+    // Members of the state's base classes are accessed through CoreStateRuvel.
     using Unit = std::conditional_t<std::is_base_of_v<Owner, CoreStateRuvel>, CoreStateRuvel, Owner>;
 };
 
-// A field, or of a register whose writes count later, what has been written
+// A field of a unit. For a register whose writes take effect late, the value that was written last.
 template <auto field, auto... index>
 auto &fieldIn(typename MemberOf<decltype(field)>::Unit &unit)
 {
@@ -115,7 +115,8 @@ void writeUnit(typename MemberOf<decltype(set)>::Unit &unit, std::uint64_t value
         unit.*set = value;
 }
 
-// The field of such a register, if it has one that is as wide. Operations that only read it return a reference.
+// The 64-bit field behind a register, so that code can read it without a call; null if there is none. Getters that only read a field return
+// a reference to it.
 template <auto get, auto... index>
 const std::uint64_t *storageIn(typename MemberOf<decltype(get)>::Unit &unit)
 {
@@ -128,7 +129,7 @@ const std::uint64_t *storageIn(typename MemberOf<decltype(get)>::Unit &unit)
     return nullptr;
 }
 
-// A register that a unit holds: calls its operations or uses its field, with an index where the unit has several.
+// A register in a unit of the core: calls its member functions or uses its field, with an index where the unit has several.
 template <auto get, auto set, auto... index>
 std::shared_ptr<RuvelSystemRegister> unit(SystemRegisterAccessList access, const RegisterUnits &units)
 {
@@ -142,7 +143,7 @@ std::shared_ptr<RuvelSystemRegister> unit(SystemRegisterAccessList access, const
         [](void *unit) -> std::uint64_t { return readUnit<get, index...>(*static_cast<Unit *>(unit)); }, setter, storageIn<get, index...>(owner));
 }
 
-// A register that only keeps bits, in a field of the core's state: those of a mask, which can be one of ControlRegisterResets.
+// A register that only keeps bits, in a field of the core's state. The mask of writable bits can be that of a ControlRegisterResets member.
 template <Keeping how, auto writable, auto field, auto... index>
 std::shared_ptr<RuvelSystemRegister> keeping(SystemRegisterAccessList access, const RegisterUnits &units)
 {
@@ -159,17 +160,17 @@ template <auto writable, auto field, auto... index>
 constexpr Create *keptBits = keeping<Keeping{}, writable, field, index...>;
 template <auto field, auto... index>
 constexpr Create *kept = keptBits<~0ull, field, index...>;
-// The same where the state sees to checkpoints, and where writes count at the next synchronisation.
+// The same for fields that the core's state saves in checkpoints, and for registers whose writes take effect at the next synchronisation.
 template <auto writable, auto field, auto... index>
 constexpr Create *fieldBits = keeping<Keeping{.isSaved = false}, writable, field, index...>;
 template <lateRegister::Number number, auto writable, auto field, bool isSaved = true>
 constexpr Create *lateBits = keeping<Keeping{isSaved, number}, writable, field>;
 
-// What each translation regime has, in the copy of a bank.
+// A register of a translation regime, in the copy of a bank.
 template <VMSA::Register reg, std::uint32_t bank>
 constexpr Create *ofRegime = unit<&VMSA::readRegister, &VMSA::writeRegister, reg, bank>;
 
-// An instruction in the space of registers: a write calls an operation of a unit.
+// An instruction that is encoded as a register write: it calls a member function of a unit.
 template <auto operation>
 std::shared_ptr<RuvelSystemRegister> instruction(SystemRegisterAccessList access, const RegisterUnits &units)
 {
@@ -218,7 +219,7 @@ SystemRegisterAccessControl *timerRule(const RegisterUnits &units)
     return (units.state.timer->access.*control).get();
 }
 
-// A halted core can be let past the traps of the channel's status and of what identifies its debug registers.
+// Wraps a trap rule for the debug channel's status and for debug identification. On some cores, it doesn't hold while the core is halted.
 template <auto rule>
 SystemRegisterAccessControl *ofChannel(const RegisterUnits &units)
 {
@@ -230,7 +231,7 @@ inline SystemRegisterAccessControl *userChannelRule(const RegisterUnits &units)
     return unitOf<V8DebugBackend>(units).userChannelTrap.get();
 }
 
-// What counts of a control register
+// The value of a control register that is in effect, which can be older than the one written last
 template <auto control>
 const auto &effective(const State &core)
 {
@@ -247,7 +248,7 @@ SystemRegisterAccessControl *byBit(const RegisterUnits &units)
         trap, [](const State &core) -> std::uint64_t { return effective<control>(core); }, reinterpret_cast<const std::uint32_t *>(&effective<control>(units.state)));
 }
 
-// By SCTLR_ELx, from EL0
+// Traps EL0's accesses by a bit of SCTLR_ELx.
 template <unsigned bit>
 inline constexpr Rule *userTrap = byBit<&State::currentSctlr, BitTrap{1, bit}>;
 template <unsigned bit>
@@ -260,11 +261,11 @@ template <auto control, unsigned bit>
 inline constexpr Rule *toEL3 = byBit<control, BitTrap{3, bit}>;
 template <auto control, unsigned bit>
 inline constexpr Rule *toEL3WhenClear = byBit<control, BitTrap{3, bit, true}>;
-template <unsigned bit> // of HCR_EL2
+template <unsigned bit> // by a bit of HCR_EL2
 inline constexpr Rule *writeTrap = byBit<&State::hcr, BitTrap{2, bit, false, BitTrap::WritesOnly, BitTrap::Hosts}>;
-template <unsigned bit> // of MDCR_EL2
+template <unsigned bit> // by a bit of MDCR_EL2
 inline constexpr Rule *debugTrap = byBit<&State::hdcr, BitTrap{2, bit, false, BitTrap::ReadsAndWrites, BitTrap::Debuggers}>;
-template <unsigned bit> // of MDCR_EL3
+template <unsigned bit> // by a bit of MDCR_EL3
 inline constexpr Rule *debugTrapToEL3 = byBit<&State::mdcrEL3, BitTrap{3, bit, false, BitTrap::ReadsAndWrites, BitTrap::AArch32}>;
 
 inline constexpr Rule
@@ -305,7 +306,7 @@ inline constexpr Rule
     *secureOnly = trap<&LevelAccessControls::secureOnly>,
     *secureLock = lockedBy<&SysCoproc::secureLock>,
     *secureLock2 = lockedBy<&SysCoproc::secureLock2>,
-    // Of debug: its registers, and the channel to a debugger
+    // traps for debug registers, and for the channel to a debugger
     *tde = trap<&LevelAccessControls::mdcrEl2TdeTrap>,
     *tda = debugTrap<9>,
     *tdaEl3 = debugTrapToEL3<9>,
@@ -314,10 +315,10 @@ inline constexpr Rule
     *tdccEl3 = ofChannel<toEL3<&State::mdcrEL3, 27>>,
     *tdccEl1 = ofChannel<userChannelRule>,
     *tdaHalt = [](const RegisterUnits &units) { return unitOf<V8DebugBackend>(units).softwareAccessTrap.get(); },
-    *idTrap = trap<&LevelAccessControls::identificationTrap>; // before el1Read
+    *idTrap = trap<&LevelAccessControls::identificationTrap>; // has to stand before el1Read
 
-// A bit of the fine-grained trap registers that guards a register. It stands before the traps of EL3; the trap
-// registers have the bits that some rule names.
+// Traps accesses by a bit of the fine-grained trap registers. It has to stand before the traps to EL3. Software can write those bits of the
+// trap registers that some rule uses.
 template <FineGrainedTraps::Register reads, FineGrainedTraps::Register writes, unsigned bit, bool trapsWhenClear = false>
 SystemRegisterAccessControl *fineGrained(const RegisterUnits &units)
 {
@@ -344,7 +345,7 @@ template <unsigned bit>
 inline constexpr Rule *fineDebugReadTrap = fineGrained<FineGrainedTraps::DebugReads, FineGrainedTraps::None, bit>;
 template <unsigned bit>
 inline constexpr Rule *fineDebugWriteTrap = fineGrained<FineGrainedTraps::None, FineGrainedTraps::DebugWrites, bit>;
-// Software that is trapped can't write these registers anyway.
+// For registers that software below EL2 can't write: only reads need a trap.
 template <unsigned bit>
 inline constexpr Rule *fineActivityTrap = fineGrained<FineGrainedTraps::ActivityReads, FineGrainedTraps::None, bit>;
 
@@ -362,10 +363,10 @@ inline bool hasAArch32(const CoreFeatures &features) { return features.max32BitE
 // Whether an identification register (CRm, op2) with this value is still a reserved encoding: it came with a later version.
 bool isReserved(const CoreFeatures &features, unsigned crm, unsigned op2, std::uint64_t value);
 
-// The rules of a register in their order; some are null.
+// The rules of a register in their order. Null stands for a rule that the core lacks.
 SystemRegisterAccessList accessList(const RegisterUnits &units, std::span<Rule *const> rules, Rule *first = nullptr);
 
-// --- Where a host at EL2 finds the register of EL1 or EL0
+// --- The name by which a host at EL2 accesses a register of EL1 or EL0
 
 constexpr SysRegEncoding aliasForHost(SysRegEncoding lower)
 {
@@ -381,24 +382,24 @@ constexpr SysRegEncoding aliasForHost(SysRegEncoding lower)
 extern const std::span<const Row> identificationRegisters, controlRegisters, translationRegisters, exceptionRegisters,
     threadRegisters, hypervisorRegisters;
 
-// Creates the registers of a table. Units do that with their own.
+// Creates the registers of a table. Units also define their own registers this way.
 void defineRows(std::span<const Row> rows, const RegisterUnits &units);
 
 // For registers whose names or rules aren't constant.
 RuvelSystemRegister &defineRegister(const std::string &name, const std::string &description, SysRegEncoding encoding, std::initializer_list<Rule *> access,
                     Create *create, const RegisterUnits &units);
 
-// Those of AArch32, where the core has it.
+// The registers of AArch32, if the core has it.
 void defineAArch32Registers(const RegisterUnits &units);
 
-// The registers of FEAT_FGT. They know which bits the registers before them use.
+// The registers of FEAT_FGT. Called after the tables, whose rules say which trap bits exist.
 void defineFineGrainedTraps(const RegisterUnits &units);
 
 // Maintenance of TLBs and caches, and address translation: registers that are only written.
 void defineSystemInstructions(const RegisterUnits &units);
-// After the tables.
+// Called after the tables, whose registers it replaces.
 void defineHostRegisters(const RegisterUnits &units);
-// Where a guest hypervisor finds registers in memory.
+// Lets a guest hypervisor find registers in memory.
 void defineNestedRegisters(const RegisterUnits &units);
 
 }

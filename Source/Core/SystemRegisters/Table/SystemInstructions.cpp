@@ -31,7 +31,7 @@ public:
         value = 0;
         return AccessOutcome::Allowed;
     }
-    // The security state is that below EL3.
+    // The operation is for the security state below EL3.
     AccessOutcome write(CoreState &core, std::uint64_t value, std::uint32_t) override { return operation(value, core.scr & 1); }
     bool allowsWritesUnless(std::vector<ObjectingBits> &unless, unsigned level) const override { return rules().allowsWritesUnless(unless, level); }
     std::optional<MemoryEffect> getMemoryEffect() const override { return effect ? effect() : std::nullopt; }
@@ -59,7 +59,7 @@ public:
     }
     AccessOutcome write(CoreState &, std::uint64_t, std::uint32_t) override { return AccessOutcome::Allowed; }
     unsigned getWidth() const override { return 32; }
-    // Whoever clears memory asks first.
+    // Translated code can read the value directly: software asks for it before it clears memory.
     const std::uint64_t *getStorage(std::vector<ObjectingBits> &unless, unsigned level) const override
     {
         return instruction.allowsWritesUnless(unless, level) ? &blockSize : nullptr;
@@ -70,7 +70,7 @@ private:
     RuvelSystemRegister &instruction;
 };
 
-// For instructions that are rows of another table, which has the bit that traps them.
+// Adds the fine-grained trap to an instruction from another table, which has the number of its trap bit.
 void guard(const RegisterUnits &units, RuvelSystemRegister &instruction, int fineTrap)
 {
     if (units.state.fineGrainedTraps && fineTrap >= 0)
@@ -85,7 +85,7 @@ RuvelSystemRegister &define(const RegisterUnits &units, const std::string &name,
         std::make_shared<SystemInstruction>(accessList(units, {rules.begin(), rules.size()}), std::move(operation), std::move(effect)));
 }
 
-// Instructions are numbered by the lowest exception level that has them.
+// The rule for the lowest exception level that has an instruction, which op1 says.
 Rule *levelOf(unsigned op1)
 {
     return op1 == 0 ? el1Write : op1 == 4 ? el2Write : el3Write;
@@ -145,7 +145,7 @@ void defineTlbMaintenance(const RegisterUnits &units)
         guard(units, defineAt(8, "TLBI "), row.fineTrap);
         if (!features.hasXs)
             continue;
-        // Nothing waits for slow accesses here: both forms do the same.
+        // These forms needn't wait for slow accesses to finish. Here no form has to: both do the same.
         RuvelSystemRegister &withoutSlowAccesses = defineAt(9, "TLBInXS ");
         if (units.state.fineGrainedTraps && row.fineTrap >= 0)
             withoutSlowAccesses.addAccessRule(units.state.fineGrainedTraps->makeRuleWithoutSlowAccesses(static_cast<unsigned>(row.fineTrap)));
@@ -180,7 +180,7 @@ void defineCacheMaintenance(const RegisterUnits &units)
     using enum CacheOperation::Side;
     using enum CacheOperation::Function;
     using enum CacheOperation::Scope;
-    // As the identification says
+    // the same level as in ID_AA64ISAR1_EL1
     const std::uint64_t persistenceLevel = units.identification.aa64isar1 & 15;
     const bool hasTagInstructions = units.features.memoryTaggingSupportLevel >= 1, hasTags = units.features.memoryTaggingSupportLevel >= 2;
     const bool hasRealms = units.features.hasRealmManagement;
@@ -241,7 +241,7 @@ void defineCacheMaintenance(const RegisterUnits &units)
     }
 }
 
-// Nothing is predicted: only the traps can be seen.
+// There are no predictions to restrict, but software sees the instructions' traps.
 void definePredictionRestriction(const RegisterUnits &units)
 {
     constexpr Rule *rctx = userTrapWhenClear<10>, *guestHypervisor = trap<&LevelAccessControls::hcrNvTrap>;
@@ -256,7 +256,7 @@ void definePredictionRestriction(const RegisterUnits &units)
 void defineZeroing(const RegisterUnits &units)
 {
     constexpr Rule *dze = userTrapWhenClear<14>, *tdz = byBit<&State::hcr, BitTrap{2, 28, false, BitTrap::WritesOnly}>;
-    // A fault reports the address that the instruction names, not where in the block it happened.
+    // A fault reports the address that the instruction was given, not the one within the block where it happened.
     const auto outcome = [&mmu = units.mmu, &reports = units.features.reports, size = std::uint64_t{4} << units.features.zeroBlockSize](bool isDone, std::uint64_t address) {
         if (!isDone) {
             FaultInfo &fault = mmu.faultInfo();

@@ -4,7 +4,7 @@ namespace registerTable {
 
 namespace {
 
-constexpr std::uint32_t nonSecure = 1; // the copy of EL1
+constexpr std::uint32_t nonSecure = 1; // the index of EL1's copy
 
 constexpr Rule
     *tscxt = userTrap<20>,

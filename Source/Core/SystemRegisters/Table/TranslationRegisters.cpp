@@ -11,7 +11,7 @@ using Mmu = VMSA;
 using Regime = vmsa::TranslationRegisters;
 using Keys = PointerAuthentication;
 
-constexpr std::uint32_t secure = 0, nonSecure = 1; // the copies of EL3 and EL1
+constexpr std::uint32_t secure = 0, nonSecure = 1; // the indices of EL3's and of EL1's copy
 
 constexpr Rule *undefinedInSecure = trap<&LevelAccessControls::undefInSecure>,
                *tlorEL2 = toEL2<&State::hcr, 35>, *tlorEL3 = toEL3<&State::scr, 14>;
