@@ -9,8 +9,8 @@ class RuvelSystemRegister;
 class SystemRegisterAccessList;
 struct RegisterUnits;
 
-// What the architecture leaves to implementations: the revision, and the auxiliary control registers of a core that isn't a
-// product's. These mean nothing.
+// The identification and control registers whose meaning the architecture leaves to implementations: REVIDR, and ACTLR of each
+// exception level. On a core that models no product, the latter keep what software writes and do nothing.
 class AuxiliaryRegisters final : public CoreUnit {
 public:
     explicit AuxiliaryRegisters(std::uint32_t revision) : revision(revision) {}
@@ -20,7 +20,7 @@ public:
     void serialize(cp::SerializationInterface &serializer) override;
 
 private:
-    // 32 bits wide on cores without the second half
+    // Only the lower 32 bits exist on cores without ACTLR2.
     template <std::uint64_t AuxiliaryRegisters::*value>
     static std::shared_ptr<RuvelSystemRegister> auxiliaryControl(SystemRegisterAccessList access, const RegisterUnits &units);
     template <std::uint64_t AuxiliaryRegisters::*value>

@@ -2,7 +2,8 @@
 
 #include "Framework/Port.h"
 
-// A way to memory while a cluster is built: from memory on, each part stands before those that came earlier.
+// A chain of bus parts on the way from cores to memory, while a cluster is built. It grows from memory towards the cores: each part that is
+// inserted stands in front of the earlier ones.
 class BusWay {
 public:
     explicit BusWay(kq::Port &memory) : entrance(&memory) {}

@@ -59,13 +59,13 @@ namespace dxm {
 class PYXModule;
 }
 
-// By which platforms reach one core, and how they hold it. A cluster has them for as many cores as there could be.
+// The ports of one core, and what holds it in reset. Every cluster has these for the largest possible number of cores.
 struct CorePorts {
     kq::Signal irq, fiq, virq, vfiq, irqNmi, fiqNmi, virqNmi, vfiqNmi, sei, rei, vsei, reset, powerOnReset;
     kq::Signal vinithi, teinit, cfgend, cp15sdisable, cp15sdisable2, cryptodisable, cfgnmfi, cfgie, config64;
     kq::ValuePort64 rvbar;
-    kq::Signal halt;      // the core stands still meanwhile
-    kq::Signal coherency; // "smpnamp": the core takes part in it
+    kq::Signal halt;      // the core stands still while this is asserted
+    kq::Signal coherency; // "smpnamp": the core takes part in coherency
     kq::Signal standbyWfi, standbyWfe;
     kq::PChannel power; // "pchannel_core", of physical cores
     TickPort ticks;
@@ -75,14 +75,14 @@ struct CorePorts {
     kq::Signal profilingInterrupt, recordWritten, traceBufferInterrupt; // "pmbirq", "pmbwrite", "trbirq"
     kq::Signal faultHandling, errorRecovery, criticalError;             // "FAULTIRQ", "ERRORIRQ", "CRITICALIRQ"
 
-    std::uint8_t resetPins = 0;           // by which the core and its caches are held
-    std::uint8_t powerOnResetSources = 0; // who holds it in that reset
+    std::uint8_t resetPins = 0;           // bits for the asserted reset inputs, which hold the core and its caches
+    std::uint8_t powerOnResetSources = 0; // bits of Cluster::ResetSource that hold it in power-on reset
 };
 
-// All that a cluster has of one core. Threads count as cores.
+// The parts of a cluster that belong to one core. Threads count as cores.
 struct ClusterCore {
-    const std::uint32_t number; // in the cluster,
-    const std::uint32_t index;  // and among the cores of its model
+    const std::uint32_t number; // in the cluster
+    const std::uint32_t index;  // among the cores of its model
     CoreModel &model;
     CoreFeatures &features;
     CoreCacheConfiguration &caches;
@@ -91,17 +91,17 @@ struct ClusterCore {
     SysCoproc &systemRegisters;
     PowerChannel &power;
     CorePorts &ports;
-    ProductRegisters *const registers;   // null for the architecture's own model, and for 32-bit products,
-    Pravo32Registers *const registers32; // which have these
-    BusWay data, instructions; // from its own caches to what all cores share
-    std::optional<bool> startsCoherent{}; // without a register for that
+    ProductRegisters *const registers;   // null for the architecture's own model, and for 32-bit products
+    Pravo32Registers *const registers32; // null unless the core is a 32-bit product
+    BusWay data, instructions; // the ways from its own caches to the shared unit
+    std::optional<bool> startsCoherent{}; // whether it takes part in coherency after a reset, by a parameter of cores without a register for that
 };
 
 // What the host gets when it instantiates a 64-bit processor model: the cores of one cluster, the unit that
 // they share, and every port through which the platform reaches them.
 class Cluster : public ProcessorComponent, public cp::Serializable, public CacheSwitch {
 public:
-    // Makes the cores; the records outlive them.
+    // Makes one core. Its configuration records outlive it.
     using CoreFactory = std::unique_ptr<ProcessorCore> (*)(ProcessorComponent &owner, const std::string &instanceName,
                                                            const ClusterConfiguration::Core &records);
 
@@ -110,28 +110,28 @@ public:
             const CpuProfile *profile = nullptr);
     ~Cluster() override;
 
-    // That the cores' timers share.
+    // The system counter behind the cores' timers
     CounterComponent &getCounter() { return counter; }
     CoreErrorRecords::Shared &getSharedErrorRecords() { return errorRecords; }
     InnerShareableDomain &getDomain() { return domain; }
-    // Those of the unit that the cores share
+    // Registers of the unit that the cores share
     RegisterCells &getSharedRegisters() { return sharedRegisters; }
-    // Null for cores whose debug logic is older.
+    // Null for 32-bit products, whose debug logic is older: see pravo32's DebugPorts.
     ClusterDebug *getDebug() { return debug; }
     std::vector<ClusterCore> &getMembers() { return members; }
     std::vector<CoreStateRuvel *> listStates();
-    // Of what the cores share
+    // The parameters of shared units. If there are several kinds of cores, these are the first kind's.
     const kq::ParameterMap &getParameters() const;
-    // Products have names of their own for some ports.
+    // The product's name for a port, which can differ from the architecture's.
     std::string nameOfPort(const std::string &name) const;
     dxm::PYXModule &getSharedUnit() { return *sharedUnit; }
-    SharedUnit getUnitKind() const; // with registers in each core, or none
-    // Null unless it is one of the second generation
+    SharedUnit getUnitKind() const; // None for cores without registers of such a unit
+    // Null unless the shared unit is one of the second generation
     UnitTraces *getUnitTraces() { return unitTraces; }
 
     qx::Bus busMaster;          // "qxbus_m0"
-    BusWay toMemory{busMaster}; // from what the cores share
-    // Of registers that each core finds for itself. Real-time cores reach none of them.
+    BusWay toMemory{busMaster}; // the way from the shared unit to memory
+    // Puts pages of registers on each core's way to memory, where every core finds its own. Real-time cores reach none of them.
     template <class Pages>
     void placePages(Pages &pages)
     {
@@ -140,7 +140,7 @@ public:
                 core.data.insert(pages.window(core.number).coreSide(), pages.window(core.number).busSide());
     }
 
-    // The same for devices at the cluster's ports, which come by one way each.
+    // The same for devices at "acp_s" and "virtio_s", with one window for each of these ports.
     template <class Pages>
     void placePagesForDevices(Pages &pages)
     {
@@ -149,20 +149,20 @@ public:
             placeBefore(nameOfPort(port), window.coreSide(), window.busSide());
         }
     }
-    // What is outside finds the new side by the name of the port, behind which the other one leads.
+    // Puts a part between the platform and a port of the cluster: outerSide takes over the port's name, innerSide leads to the old port.
     void placeBefore(const std::string &port, kq::Port &outerSide, kq::Port &innerSide);
-    // Null where cores don't find their interrupt controller so.
+    // The windows in which cores find the registers of the cluster's interrupt controller, or null
     GICWindows *getInterruptPages() { return interruptControllerPages.get(); }
 
-    // A core starts when the last one lets it go.
+    // What can hold a core in power-on reset. It starts when the last of them releases it.
     enum ResetSource : std::uint8_t { Platform = 1, PowerUnit = 2, OfAllCores = 4 };
     void holdInPowerOnReset(std::uint32_t core, ResetSource source, bool isHeld);
 
-    // What the cores have in common, or leave in units that they share, lasts until all of the cluster is reset: others use it while
-    // one core is reset, or off.
+    // Resets the registers that cores share, and those that shared units keep for each core. Only a reset of the whole cluster does this:
+    // while one core is reset or switched off, the others use them.
     void resetSharedRegisters();
 
-    // What the cores share. Their own state is in checkpoints of their own.
+    // Saves what the cores share. Each core's own state is in a checkpoint of its own.
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
 
     using ProcessorComponent::readCoreConfigSignals;
@@ -175,7 +175,7 @@ protected:
 private:
     template <class Unit, class... Arguments> Unit *add(Arguments &&...arguments);
     void createModels(const kq::ParameterMap &parameters);
-    void createCores(CoreFactory makeCore, bool isCore); // a model that is a core has no name beside the component's
+    void createCores(CoreFactory makeCore, bool isCore); // isCore: the model is a single core, which then has no name besides the component's
     void buildCores();
     void publishPorts();
     void connectCoreSignals(ClusterCore &core);
@@ -234,19 +234,19 @@ private:
     dxm::PYXModule *sharedUnit = nullptr;     // a child, as is "ext_bus"
     std::vector<std::unique_ptr<TLBView>> tlbs; // of 32-bit products
     std::vector<std::unique_ptr<CacheView>> caches; // those whose state is modelled
-    std::vector<std::unique_ptr<MonitorView>> monitors, formerMonitors; // in place of data caches
+    std::vector<std::unique_ptr<MonitorView>> monitors, formerMonitors; // stand for data caches whose state isn't modelled
     std::map<const cache::Cache *, std::unique_ptr<UnmodelledCacheView>> unmodelled;
-    std::unique_ptr<MemoryView> sharedMemory; // with other models, if there is any
+    std::unique_ptr<MemoryView> sharedMemory; // shared with other models, if there is any
 
-    VGIC_Component *interruptController = nullptr; // a child; null: that of the platform drives the cores' inputs
+    VGIC_Component *interruptController = nullptr; // a child; null: the platform's controller drives the cores' inputs
     std::unique_ptr<GICWindows> interruptControllerPages;
-    GICv3::InterfacePages *interfacePages = nullptr; // a child; null: software only has system registers
-    const Pravo32Traits &pravo32; // without a bit unless the cores are 32-bit products
+    GICv3::InterfacePages *interfacePages = nullptr; // a child; null: software only reaches the interface by system registers
+    const Pravo32Traits &pravo32; // its bit is 0 unless the cores are 32-bit products
     std::array<kq::Signal, 480> sharedInterrupts;        // "irqs": most clusters have 224
     kq::Signal controllerLock, level2Reset;              // "cfgsdisable", "l2reset"
     enum Broadcast : std::uint32_t { Inner, Outer, CacheMaintenance, Atomics, Persistence, Broadcasts };
     std::array<kq::Signal, Broadcasts> broadcasts; // "broadcastinner" and so on
-    std::array<bool, Broadcasts> isBroadcast{true, true, true, true, false}; // what masters outside hear of
+    std::array<bool, Broadcasts> isBroadcast{true, true, true, true, false}; // which kinds of access masters outside the cluster are told of
     ExternalBus *externalBus = nullptr;     // a child, "ext_bus"
     bool innerIsOuter = false;
     kq::Signal level1ResetDisable, level2ResetDisable; // "l1reset_disable", "l2reset_disable": caches keep their lines
@@ -256,14 +256,14 @@ private:
     kq::Signal waitOverride;                // "wfi_wfe_override": cores don't wait
     kq::ValuePort clusterId;
     kq::ValuePort64 peripheralBase;         // "periphbase",
-    kq::ValuePort narrowPeripheralBase;     // where addresses have 32 bits
-    std::uint64_t peripherals = 0;          // where they are
+    kq::ValuePort narrowPeripheralBase;     // the same port where addresses have 32 bits
+    std::uint64_t peripherals = 0;          // the peripheral base now
     kq::Signal event;
     kq::Signal clearMonitorsRequest, clearMonitorsAcknowledge; // "clrexmonreq", "clrexmonack"
-    kq::Signal standbyWfiL2;                // asserted while all cores wait for interrupts or are switched off, or 32-bit ones held in reset
+    kq::Signal standbyWfiL2;                // asserted while every core waits for interrupts, is switched off or, for 32-bit products, held in reset
     std::uint32_t idleCores = 0, coresInReset = 0;
 
-    // They go before all that they use, also when a cluster can't be completed.
+    // Destroys the cores before everything that they use, also when the constructor throws.
     struct EndCores {
         void operator()(Cluster *cluster) const { cluster->destroyCores(); }
     };

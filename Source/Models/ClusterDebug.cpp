@@ -24,23 +24,23 @@ namespace {
 
 constexpr const char *inputPorts[] = {"dbgen", "spiden", "niden", "spniden", "rlpiden", "rtpiden", "edbgrq", "dbgrestart"}; // by V8DebugBackend::Input
 
-constexpr unsigned authenticationKinds = 6; // the first of them
+constexpr unsigned authenticationKinds = 6; // the first six of these inputs
 constexpr std::uint32_t realTimeCores = 8;
-constexpr const char *hypervisorPorts[] = {"hiden", "hniden"}; // the last inputs
+constexpr const char *hypervisorPorts[] = {"hiden", "hniden"}; // the inputs behind them, which only real-time cores have
 
 constexpr const char *powerParameter = "user_defined_rom_table_debug_power_config";
 constexpr unsigned powerDomainCount = 32;
 
-constexpr const char *activityUnit = "amu"; // among the places of units
+constexpr const char *activityUnit = "amu"; // key of the activity monitor in the tables of addresses
 constexpr std::uint64_t pageSize = 0x1000, spaceOfCore = 0x100000;
-constexpr std::uint64_t partOfCluster = 1; // tells its table from those of the cores, where the platform gives neither a name
+constexpr std::uint64_t partOfCluster = 1; // default part number of the cluster's ROM table; those of the cores have another one
 
 // Triggers by their numbers, in each direction
 enum InputTrigger : unsigned { HasHalted, MonitorOverflow, SampleWritten, FirstExternal = 4 };
 enum OutputTrigger : unsigned { Halt, Restart, Interrupt };
 
-constexpr std::uint32_t claimTags = 0xFA4; // of the cross triggers
-constexpr std::uint32_t firstTracedTrigger = 0x1000; // of the registers that trace tools hear of, by offsets behind it
+constexpr std::uint32_t claimTags = 0xFA4; // offset of the claim tags among the cross trigger's registers
+constexpr std::uint32_t firstTracedTrigger = 0x1000; // trace tools know a cross trigger's registers by this number plus their offset
 
 }
 
@@ -61,7 +61,7 @@ ClusterDebug::ClusterDebug(Cluster &cluster)
                          instance + "A JSON element in parameter:-\n             debug_components_dap_address\nhas wrong type:-\n             ", busPlaces,
                          {{"rom", unit + "ROM address"}, {"ed", unit + "DEBUG address"}, {"cti", unit + "CTI address"}, {"pmu", unit + "PMU address"}, {"etm", unit + "ETM address"}}},
                         coreCount);
-    // Platforms that map units on the system bus write down where; software there finds them without the cluster.
+    // Only checked: this parameter says where the platform maps the units on the system bus, which doesn't concern the cluster.
     readPlaces(parameters,
                {"debug_components_mmap_address", "all_addrs_are_absolute_wrt_systembus", "Debug components base address param",
                 "A JSON element in parameter debug_components_mmap_address has wrong type: ", "Debug components base param",
@@ -101,7 +101,7 @@ ClusterDebug::ClusterDebug(Cluster &cluster)
         romAddressChanged();
     });
     publish(cluster.nameOfPort("presetdbg"), &Ports::debugReset);
-    if (cluster.nameOfPort("presetdbg") != "presetdbg") // products have one for all cores, too
+    if (cluster.nameOfPort("presetdbg") != "presetdbg") // products also have one reset input for all cores
         publishCommonReset();
     publish("dbgnopwrdwn", &Ports::noPowerDown);
     publish("dbgpwrupreq", &Ports::powerUpRequest);
@@ -135,7 +135,7 @@ kq::JSONValue ClusterDebug::readPlaces(const kq::ParameterMap &parameters, const
     if (!parsed)
         refuse(malformed);
     try {
-        const kq::JSONValue missing; // which has the wrong type, too
+        const kq::JSONValue missing; // has the wrong type, so that an absent value is refused like one of the wrong type
         if ((parsed->hasKey("format") ? parsed->get("format") : missing).asString() != which.format)
             refuse(malformed + " format should be " + which.format + '.');
         if (!parsed->hasKey("cores") || parsed->get("cores").kind() != kq::JSONValue::ArrayKind)
@@ -147,7 +147,7 @@ kq::JSONValue ClusterDebug::readPlaces(const kq::ParameterMap &parameters, const
             for (const auto &[key, subject] : which.units) {
                 if (std::string_view(key) == "rom" && (tables == Tables::Flat || !core.hasKey(key)))
                     continue;
-                if (key == activityUnit && !core.hasKey(key)) // which needn't be anywhere
+                if (key == activityUnit && !core.hasKey(key)) // a core may lack an activity monitor
                     continue;
                 if ((core.hasKey(key) ? core.get(key) : missing).asInteger<std::uint64_t>() % pageSize)
                     refuse(subject + " should be atleast 4K aligned.");
@@ -162,7 +162,7 @@ namespace {
 
 void refusePower(const std::string &reason) { throw std::runtime_error(std::string(powerParameter) + ": " + reason); }
 
-// The domains that a table switches, each once.
+// The power domains that a table controls, a bit for each.
 std::uint32_t domainsIn(const kq::JSONValue &list)
 {
     if (list.kind() != kq::JSONValue::ArrayKind)
@@ -232,7 +232,7 @@ std::uint64_t ClusterDebug::placeOf(std::uint32_t core, const char *unit, std::u
     return places.get("cores").at(core).get(unit).asInteger<std::uint64_t>();
 }
 
-// The table that lists a core's units, and where it lies.
+// The ROM table that lists a core's units, and the table's address.
 DebugRomTable &ClusterDebug::tableFor(std::uint32_t core, const kq::ParameterMap &ownParameters, std::uint64_t &address)
 {
     address = 0;
@@ -261,7 +261,8 @@ void ClusterDebug::list(DebugRomTable &in, std::uint64_t tableAddress, const cha
     in.add(distance, isPresent, powerDomainOf(core, key), [this, core] { updatePower(core); });
 }
 
-// Debuggers ask for a core's power by the domain of one of its units. Those without have that of their table.
+// A debugger requests a core's power through the power domain of any of its units. Units without a domain belong to that of the core's
+// table.
 void ClusterDebug::updatePower(std::uint32_t core)
 {
     const DebugRomTable *const own = cores[core].table.get();
@@ -285,7 +286,7 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
     const bool isOverPowerDown = resolveOptionalFeature(canBeOverPowerDown, parameters, "has_v8_5_debug_over_power_down");
     const bool hasLock = !isOverPowerDown && parameters.isOn("has_software_lock");
     const std::uint64_t peripheralId = ownParameters.findNumber("DBGPIDR");
-    const auto peripheralIdBy = [&](const char *parameter) { // of the core's other units
+    const auto peripheralIdBy = [&](const char *parameter) { // for the core's other debug units
         const std::uint64_t own = ownParameters.findNumber(parameter);
         return own ? own : peripheralId;
     };
@@ -307,7 +308,7 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
         .affinity = [&state] { return state.mpidr; },
         .authenticationStatus = [&debug]() -> std::uint64_t {
             const std::uint32_t status = debug.getAuthenticationStatus(), ofNonSecure = status & 15;
-            return ofNonSecure ? ofNonSecure : status >> 4 & 15; // of the only state
+            return ofNonSecure ? ofNonSecure : status >> 4 & 15; // the Secure fields, if there is no Non-secure state
         },
         .delay = state.features.debug.delaysTriggers ? [&debug] { debug.delayTriggers(); } : std::function<void()>(),
         .report = [&state](std::uint32_t offset, std::uint32_t value) {
@@ -315,7 +316,7 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
         },
     });
     triggers.forEachRegister([&](const qx::FrameRegister &reg) {
-        const std::string name = reg.offset == claimTags ? "UnknownCTI" : reg.name(); // as trace tools know them
+        const std::string name = reg.offset == claimTags ? "UnknownCTI" : reg.name(); // trace tools have a name of their own for the claim tags
         (*state.traces)[CoreTrace::SysregUpdate32]->addFieldEnumValue(0, firstTracedTrigger + reg.offset, name.c_str());
     });
     triggers.drive = [this, core](unsigned trigger, bool asserted) { drive(core, trigger, asserted); };
@@ -390,7 +391,7 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
         list(listing, tableAddress, "PMU", monitorsAt, core, own.monitors != nullptr);
         list(listing, tableAddress, "ETM", placeOf(core, "etm", 0x40000), core, false);
         if (trace)
-            listing.expectUnit([trace] { return trace->isTaken(); }); // by a plug-in
+            listing.expectUnit([trace] { return trace->isTaken(); }); // a plug-in can still bring the trace unit
     }
 }
 
@@ -436,7 +437,7 @@ void ClusterDebug::serialize(cp::SerializationInterface &serializer)
 
 // --- Signals and triggers
 
-// Those that the cluster is built without are asserted for good.
+// Authentication inputs that the cluster is built without count as asserted: what the platform drives there is ignored.
 void ClusterDebug::onInput(std::uint32_t kindAndCore, kq::Signal::State level)
 {
     const std::uint32_t core = kindAndCore % ClusterConfiguration::maxCores;
@@ -467,7 +468,7 @@ void ClusterDebug::publishCommonReset()
     commonReset.setValue.addBehaviour<&ClusterDebug::onCommonReset>(this);
 }
 
-// One input for the resets of all cores' debug logic, beside theirs, and those to debug hypervisors apart
+// Real-time cores also have one reset input for the debug logic of all cores, and separate inputs that permit debugging of hypervisors.
 void ClusterDebug::publishRealTimePorts()
 {
     publishCommonReset();
@@ -489,7 +490,7 @@ void ClusterDebug::romAddressChanged()
         core.registers->debug.setRomAddress((presentRomAddress & pageMask) | (isRomAddressValid ? isValid : 0));
 }
 
-// Others learn of the moment, not of how long it lasts: they can be restarted before this core.
+// The cross trigger gets a pulse, however long the core stays halted: other cores can be restarted before this one.
 void ClusterDebug::onHalted(std::uint32_t core, kq::Signal::State level)
 {
     if (level == kq::Signal::Set) {

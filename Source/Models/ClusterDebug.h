@@ -26,24 +26,24 @@ class Cluster;
 // that halt and restart several cores at once.
 class ClusterDebug final : public ClusterUnit {
 public:
-    // Publishes the ports at the cluster. Throws for places that no unit can have.
+    // Publishes the ports at the cluster. Throws if parameters give units impossible addresses.
     explicit ClusterDebug(Cluster &cluster);
 
-    // In the order of their numbers. The parameters are the core's own.
+    // Called for each core, in the order of their numbers. The parameters are the core's own.
     void addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, const kq::ParameterMap &parameters);
-    // Triggers that the platform has connected share its channels.
+    // Joins the cores' cross triggers to the platform's channels, where it has connected any.
     void interconnect(kq::ClockSignal &) override;
     void reset() override;
     void serialize(cp::SerializationInterface &serializer) override;
 
-    // Of each core, null where others don't see them
+    // The activity monitors of all cores; null for those that can't be reached over a bus
     std::vector<DebugWindow *> getActivityMonitors() const;
 
 private:
     using Input = V8DebugBackend::Input;
     static constexpr unsigned inputKinds = 10, externalTriggers = 4;
 
-    // Of one core; there are as many as a cluster could have.
+    // The ports of one core. Every cluster has these for the largest possible number of cores.
     struct Ports {
         std::array<kq::Signal, inputKinds> inputs;
         kq::Signal halted, channelInterrupt, channelReceived, channelSent;        // "dbgack", "commirq", "commrx", "commtx"
@@ -52,7 +52,7 @@ private:
         kq::Signal traceReset, externalTraceReset;                                // "trace_unit_reset", "external_trace_reset"
         kq::Signal debugReset;                                                    // "presetdbg"
         kq::Signal triggerInterrupt;                                              // "ctidbgirq"
-        kq::Signal monitorInterrupt, sampleWritten;                               // of the core, not published
+        kq::Signal monitorInterrupt, sampleWritten;                               // outputs of the core that only drive its cross trigger
         std::array<kq::Signal, externalTriggers> externalInputs, externalOutputs; // "cti0extin" and so on
         CrossTriggerPort triggers;                                                // "cti"
     };
@@ -61,13 +61,13 @@ private:
         std::unique_ptr<DebugRegisterBlock> registers;
         CrossTriggerUnit *triggers;
         std::unique_ptr<MonitorRegisterBlock> monitors; // null where there are none
-        std::unique_ptr<DebugRomTable> table; // null: the cluster's table has it all
-        std::unique_ptr<ActivityRegisterBlock> activity; // null where others don't see it
+        std::unique_ptr<DebugRomTable> table; // null where the cluster's table lists all units
+        std::unique_ptr<ActivityRegisterBlock> activity; // null where it can't be reached over a bus
         std::unique_ptr<TraceWindow> trace;
         std::unique_ptr<DebugPower> power;
     };
 
-    // A parameter that says where each core's units lie, with the words of its messages.
+    // A parameter with the addresses of each core's units, and the texts of its error messages.
     struct Places {
         const char *parameter, *format;
         std::string subject, wrongType, coresSubject;
@@ -77,7 +77,7 @@ private:
         };
         std::vector<Unit> units;
     };
-    // Null when the parameter is empty. Throws for what has not the form.
+    // Null when the parameter is empty. Throws when it is malformed.
     kq::JSONValue readPlaces(const kq::ParameterMap &parameters, const Places &which, std::uint32_t cores) const;
     void readPowerDomains(const kq::ParameterMap &parameters, std::uint32_t cores);
     std::optional<unsigned> powerDomainOf(std::uint32_t core, const char *unit) const;
@@ -103,21 +103,21 @@ private:
     std::array<Ports, ClusterConfiguration::maxCores> ports;
     kq::Signal commonReset; // "presetdbg" without a number
     bool hasCommonReset = false;
-    kq::ValuePort64 romAddress; // where software finds the first table
+    kq::ValuePort64 romAddress; // address of the first ROM table, for software
     kq::Signal romAddressValid;
     kq::HeldInputs heldInputs;
     std::uint64_t presentRomAddress = 0;
     bool isRomAddressValid = false;
 
-    kq::JSONValue places;         // null: the usual ones
+    kq::JSONValue places;         // addresses of the cores' units; null: the default ones
     kq::JSONValue activityPlaces; // null: none
     kq::JSONValue powerDomains; // null: none
     const kq::ParameterMap &parameters;
     const bool sharesAuthentication; // one set of inputs for all cores
     enum class Tables { None, PerCore, Flat } tables;
-    DebugRomTable table; // at the beginning of the bus
+    DebugRomTable table; // where the debug bus begins
     DebugBus bus;
-    DebugBus activityBus; // for software alone
+    DebugBus activityBus; // the activity monitors, which software reaches but debuggers don't
     CrossTriggers crossTriggers;
     std::vector<Core> cores;
 };

@@ -10,9 +10,9 @@ namespace kq {
 class ClockSignal;
 }
 
-// A part of a cluster that only some have: debug logic, monitors, power control, further buses. Its constructor gets the cluster,
-// publishes its ports there, and takes its place on the ways to memory (BusWay). The cluster owns its units and tells them what
-// happens to it, in the order in which they were added.
+// A part of a cluster that only some clusters have: debug logic, monitors, power control, further buses. Its constructor gets the cluster,
+// publishes the unit's ports there, and inserts the unit into the ways to memory (BusWay). The cluster owns its units and tells them of
+// events, in the order in which they were added.
 class ClusterUnit {
 public:
     ClusterUnit() = default;
@@ -20,19 +20,19 @@ public:
     ClusterUnit &operator=(const ClusterUnit &) = delete;
     virtual ~ClusterUnit() = default;
 
-    // With the whole simulation, after the cores.
+    // The whole simulation is reset. The cores have been already.
     virtual void reset() {}
     virtual void serialize(cp::SerializationInterface &) {}
 
-    // --- Other events, which few wait for
-    virtual void interconnect(kq::ClockSignal &) {} // of the cores
+    // --- Events that few units need
+    virtual void interconnect(kq::ClockSignal &) {} // the platform has connected its ports; the clock is the cores'
     virtual void peripheralBaseChanged(std::uint64_t) {}
     virtual void coreResetChanged(std::uint32_t /* core */, bool /* isHeld */) {}
-    virtual void resetInputChanged(std::uint32_t /* core */) {} // one of those that say how the core is after a reset
+    virtual void resetInputChanged(std::uint32_t /* core */) {} // an input that the core reads when it is reset
     virtual void coreSwitched(bool /* isOn */) {}
     virtual void clusterResetChanged(bool /* isHeld */) {}
-    virtual void registersReset() {} // those that cores share
-    virtual void cachesModelled() {} // from now on
-    // What can be changed while the cluster runs; false for names that aren't the unit's.
+    virtual void registersReset() {} // the registers that cores share are reset
+    virtual void cachesModelled() {} // the state of more caches is modelled from now on
+    // Sets an option that can change while the cluster runs; false for names that aren't the unit's.
     virtual bool setOption(std::string_view /* name */, const char * /* value */) { return false; }
 };

@@ -36,7 +36,7 @@ zorvane::CAInterface *ClusterView::ObtainInterface(const char *name, std::uint32
                 cores.push_back(core.get());
             const kq::ParameterMap &all = cluster.getClusterConfiguration().parameters;
             parameters = ProcessorParameters::create(cluster, group.name, std::move(cores), level3, group.name.empty() ? all : all.subset(group.name), getComponentPort());
-            if (parameters && parameters->targetInfo.executesSoftware) // a model that is a core, and tells of itself as that
+            if (parameters && parameters->targetInfo.executesSoftware) // a model that is a single core describes itself as that core
                 parameters.reset();
             return zorvane::OskiStatusOk;
         });

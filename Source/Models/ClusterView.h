@@ -13,7 +13,7 @@ namespace cache {
 class Cache;
 }
 
-// What debuggers and plug-ins find of a cluster beside its cores, or of a group of equal cores where it has several.
+// The debug interface of a cluster, beside those of its cores, or of one group of equal cores where a cluster has several.
 class ClusterView final : public kq::OskiBase {
 public:
     struct Group {
@@ -24,7 +24,7 @@ public:
     ~ClusterView() override;
 
     void setTargetName(const char *name);
-    // Null unless its state is modelled.
+    // Null unless the cache's state is modelled.
     void setLevel3(cache::Cache *cache) { level3 = cache; }
 
     zorvane::CAInterface *ObtainInterface(const char *name, std::uint32_t revision, std::uint32_t *found) override;
@@ -34,5 +34,5 @@ private:
     ProcessorComponent &cluster;
     const Group group;
     cache::Cache *level3 = nullptr;
-    std::unique_ptr<ProcessorParameters> parameters; // from the first debugger on
+    std::unique_ptr<ProcessorParameters> parameters; // made when the first debugger asks for them
 };

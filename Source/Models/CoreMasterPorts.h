@@ -10,7 +10,7 @@ namespace kq {
 class Component;
 }
 
-// Some clusters have a master port for each core. What a core asks for leaves there, or by the common port where the platform has
+// Gives each core a master port of its own, which some clusters have. Its accesses leave there, or by the common port if the platform has
 // connected nothing.
 class CoreMasterPorts final : public ClusterUnit {
 public:

@@ -42,7 +42,7 @@
 #include <span>
 #include <stdexcept>
 
-// Null for 32-bit products, and for none. The architecture's own model can take the choices of one.
+// The 64-bit product that the model stands for, or whose choices the architecture's own model takes over. Null for 32-bit products, too.
 static const Product *productOf(const kq::ParameterMap &parameters)
 {
     const Product *const product = Product::find(parameters.valueOf(parameters.contains("cpu_profile") ? "cpu_profile" : "cpu_type"));
@@ -91,12 +91,12 @@ CoreModel::CoreModel(Cluster &cluster, const kq::ParameterMap &ofCluster, std::u
     if (!parameters.contains("cpu_profile") && !isEnvelopeModel(parameters.getString("cpu_type")))
         throw std::runtime_error("Parameter 'cpu_type': there is no model \"" + parameters.getString("cpu_type") + "\"");
 
-    // The cores take identification values over from it.
+    // Also fills the identification values, which the cores' configuration needs.
     configureMemorySystem(parameters, options, unknownBits, cluster, memoryConfiguration, identification);
     if (pravo32.bit)
         pravo32.configureMemory(parameters, memoryConfiguration);
     if (options.isVersion8R) {
-        // While a protection unit is off, code has other attributes than data: they can't share an entry.
+        // Instructions and data have different attributes while a protection unit is off, so they can't share a TLB entry.
         if (!memoryConfiguration.instructionTlb.present)
             memoryConfiguration.instructionTlb = memoryConfiguration.mainTlb;
         memoryConfiguration.guestsNeedRegionsOfEL2 = !parameters.getBool("unpred_stage2_mpu_and_bg_disabled");
@@ -108,7 +108,7 @@ CoreModel::CoreModel(Cluster &cluster, const kq::ParameterMap &ofCluster, std::u
             memoryConfiguration.flash = {parameters.getUint64("memory.flash_base"), parameters.getUint32("memory.flash_size")};
         memoryConfiguration.tellsContext = parameters.getBool("memory.transmit_vmid_in_user_flags");
         constexpr std::uint64_t usesTables = std::uint64_t{1} << 31;
-        constexpr std::uint64_t nonSecureLeaves = std::uint64_t{1} << 30, wideVmids = std::uint64_t{1} << 19; // there are no tables to describe
+        constexpr std::uint64_t nonSecureLeaves = std::uint64_t{1} << 30, wideVmids = std::uint64_t{1} << 19; // EL2 has no tables: few fields are left
         if (parameters.getBool("has_aarch64"))
             memoryConfiguration.vtcrEl2.writable = nonSecureLeaves | wideVmids;
         memoryConfiguration.vtcrEl2.writable |= canTranslateAtEL1() ? usesTables : 0;
@@ -180,7 +180,7 @@ kq::ParameterMap CoreModel::coreParameters(std::uint32_t core) const
     return own;
 }
 
-// What a core of the R profile has of its control registers without AArch64, and without tables
+// Removes the bits of control registers that R-profile cores lack because they have no AArch64, or no translation tables.
 static void limitToAArch32(ControlRegisterResets &registers, bool hasTables)
 {
     constexpr std::uint64_t ofAArch64 = bit(26) | bit(24) | bits(15, 14) | bit(9) | bits(4, 3), fastInterrupts = bit(21);
@@ -191,7 +191,7 @@ static void limitToAArch32(ControlRegisterResets &registers, bool hasTables)
     if (!hasTables) {
         registers.sctlr.writable &= ~(remaps | highVectors);
         registers.sctlr.value |= remaps;
-        registers.hcr.writable &= ~walksAndTables; // which a hypervisor could trap
+        registers.hcr.writable &= ~walksAndTables; // no walks to protect, no table maintenance to trap
     }
     registers.sctlrBanked &= registers.sctlr.writable;
     registers.sctlrEL2 = registers.hsctlr;
@@ -238,14 +238,14 @@ void CoreModel::configureCore(std::uint32_t core)
     cryptoManager->addCryptoFeatureSlot(name, reinterpret_cast<std::uint64_t>(&features.cryptoRoutines));
 }
 
-// They lack the cryptographic instructions of a plug-in that comes later.
+// Drops translated code when a plug-in has brought the cryptographic instructions, which it lacks.
 void CoreModel::forgetTranslations()
 {
     for (std::uint32_t core = first; core < first + count; ++core)
         cluster.getCores()[core]->getState().requestCodeCacheFlush();
 }
 
-// The first mode has short turns in which signals are seen at once. The environment has the last word.
+// Mode 1 gives the core short turns, so that it sees signals at once. Environment variables override the mode.
 static void setPace(ProcessorCore &processor, std::uint32_t mode)
 {
     static constexpr struct {
@@ -264,7 +264,7 @@ static void setPace(ProcessorCore &processor, std::uint32_t mode)
     }
 }
 
-// Of the interface to interrupt controllers.
+// A parameter of the interrupt controller interface that another feature dictates
 struct ImposedSetting {
     const char *group, *name;
     std::uint32_t value;
@@ -279,7 +279,7 @@ static void impose(std::span<const ImposedSetting> settings, const char *reason,
         parameters.set(name, value);
         const std::string parameter = std::string(group) + name;
         const auto rows = getParameterGroup(ParameterGroupId::ClusterCommon);
-        if (std::ranges::find(rows, parameter, &ParameterRow::name)->defaultValue == given) // which nobody has chosen
+        if (std::ranges::find(rows, parameter, &ParameterRow::name)->defaultValue == given) // the default: the user hasn't chosen it
             continue;
         cluster.message(parameter + " = " + std::to_string(given) + reason + parameter + " = " + std::to_string(value), 0);
     }
@@ -342,10 +342,10 @@ void CoreModel::buildCore(std::uint32_t core)
         monitor->warnsOfNoCounters = !parameters.isOn("VAL_can_set_perf_mon_counters_to_zero");
     defineRegisters(processor, core, units, own);
     if (parameters.isOn("VAL_disable_WFE_trap_delay"))
-        features.hasDelayedWfeTrap = false; // though software finds it
+        features.hasDelayedWfeTrap = false; // the identification registers still show the feature
 }
 
-// Of what the architecture leaves open
+// Makes the object that decides what the architecture leaves open.
 UnpredictablePolicy &CoreModel::createPolicy(const CoreCacheConfiguration &caches, const kq::ParameterMap &own)
 {
     ArchitectureChoices choices = buildUnpredictableConfiguration(caches, memoryConfiguration, parameters, own);
@@ -380,7 +380,7 @@ void CoreModel::addUnits(ProcessorCore &processor, std::uint32_t index, const kq
         state.addUnit<ComparisonRegisters>(state);
     if (parameters.isOn("VAL_has_pre_decode_interface"))
         state.addUnit<PreDecoder>(state);
-    state.addUnit<PowerChannel>(state, own.isOn("enable_single_thread_at_reset")); // which only cores with threads have
+    state.addUnit<PowerChannel>(state, own.isOn("enable_single_thread_at_reset")); // only cores with threads have this parameter
     if (ClusterDebug *const debug = cluster.getDebug(); debug && state.debugBackend)
         debug->addCore(state, processor.getSystemRegisters(), own);
     if (features.hasInterruptInterface) {
@@ -437,7 +437,7 @@ void CoreModel::defineRegisters(ProcessorCore &processor, std::uint32_t core, co
     if (asksDevice && !features.hasEL3)
         cluster.message("External random number generator (has_external_rndr) cannot be enabled unless EL3 is supported.External random number generator will be disabled.", kq::Component::Warning);
     else if (asksDevice && !state.externalRandomNumbers)
-        state.externalRandomNumbers = [](bool) { return 0; }; // where no product says which device has them
+        state.externalRandomNumbers = [](bool) { return 0; }; // no product has connected a device: all numbers are 0
     state.addUnit<AuxiliaryRegisters>(pravo32.bit ? pravo32.revision : parameters.findNumber("REVIDR", 0u));
     defineSystemRegisters(units);
     if (features.isVersion8R) {

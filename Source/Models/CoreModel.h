@@ -28,8 +28,8 @@ class UnpredictablePolicy;
 // parameters, builds their memory system, and gives them their system registers; the cores themselves belong to the cluster.
 class CoreModel {
 public:
-    // Numbers the cores, which may be made then. The parameters are those that begin with "subcluster" and the index; a cluster
-    // that has none of these uses its own for all cores.
+    // The constructor only numbers the cores; they are made afterwards. The model's parameters are those that begin with "subcluster" and
+    // the index. A cluster without any of these uses its own for all cores.
     CoreModel(Cluster &cluster, const kq::ParameterMap &ofCluster, std::uint32_t index, std::uint32_t first);
     ~CoreModel();
     CoreModel(const CoreModel &) = delete;
@@ -45,17 +45,17 @@ public:
     // Null for cores that aren't 32-bit products.
     Pravo32Registers *getPravo32Registers(std::uint32_t core) const { return core < pravo32Registers.size() ? pravo32Registers[core].get() : nullptr; }
     ProcessorMemory &getMemory() { return processorMemory; }
-    // Of the level 2 cache that they share
+    // Registers of the level 2 cache that these cores share
     RegisterCells &getLevel2Registers() { return level2Registers; }
 
-    // Part of the identification of cores that have no other; shows after the next reset.
+    // The cluster's number in the identification of cores that have no other. It shows after the next reset.
     void setClusterNumber(std::uint32_t number);
 
 private:
     // R profile: EL1 can have tables or a protection unit.
     bool canTranslateAtEL1() const { return parameters.getBool("VMSA_supported"); }
     void numberCores();
-    void describeForDebuggers(std::uint32_t index); // beside other kinds of core
+    void describeForDebuggers(std::uint32_t index); // for clusters with several kinds of cores
     void configureCore(std::uint32_t core);
     void buildCore(std::uint32_t core);
     UnpredictablePolicy &createPolicy(const CoreCacheConfiguration &caches, const kq::ParameterMap &own);
@@ -79,7 +79,7 @@ private:
     std::vector<std::unique_ptr<ProductRegisters>> productRegisters; // of each core; none for the architecture's own model
     std::vector<std::unique_ptr<Pravo32Registers>> pravo32Registers; // the same for 32-bit products
     std::vector<std::unique_ptr<UnpredictablePolicy>> policies;
-    const Product *const product; // the architecture's own model can take the choices of one; or null
-    const Pravo32Traits &pravo32; // without a bit unless the cores are 32-bit products
+    const Product *const product; // whose choices the core makes; null for 32-bit products and where there is none
+    const Pravo32Traits &pravo32; // its bit is 0 unless the cores are 32-bit products
     ProcessorMemory processorMemory;
 };

@@ -22,7 +22,8 @@ void DebugPower::onChange(kq::Signal::State state)
         evaluate(wantsPower && isAsserted);
 }
 
-// The end of a request alone doesn't bring the power back, nor does anything but a wish for power when somebody else has taken it.
+// A core that was switched off on request stays off until power is wanted: releasing the request isn't enough. If something else has
+// switched it off, only a new wish for power switches it on.
 void DebugPower::evaluate(bool isPowerRequested)
 {
     isDown = (isOffRequested || isDown) && !isWanted && !isWantedForTests;

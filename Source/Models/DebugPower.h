@@ -7,8 +7,8 @@ namespace cp {
 class SerializationInterface;
 }
 
-// Switches a core off and on as a power controller for debuggers asks, whatever software does. Debug logic that would lose
-// something keeps the power on meanwhile, and can have it back.
+// Switches a core off and on for debuggers' power controllers, whatever software does. Inputs of the debug logic can keep the power on
+// meanwhile, and request it back.
 class DebugPower {
 public:
     explicit DebugPower(PowerChannel &core);
@@ -27,5 +27,5 @@ private:
 
     PowerChannel &core;
     bool isOffRequested = false, isKeptOn = false, isWanted = false, isWantedForTests = false;
-    bool isDown = false; // perhaps only as far as software can tell
+    bool isDown = false; // as acknowledged: with isKeptOn, the core has power all the same
 };

@@ -20,7 +20,7 @@ constexpr std::uint32_t isOfFetch = 1u << 31, isSyndrome = 1 << 30, isLong = 1 <
 
 constexpr struct {
     std::uint32_t longCode, shortCode;
-    BusAbort abort, ofFixedType; // the latter unless the status says that a slave was at fault
+    BusAbort abort, ofFixedType; // ofFixedType unless the status has the external abort type bit
 } rows[] = {
     {0x10, 0x008, BusAbort::External, BusAbort::ExternalFixedType},
     {0x11, 0x406, BusAbort::AsyncExternal, BusAbort::AsyncExternalFixedType},
@@ -49,7 +49,7 @@ BusAbort findAbort(std::uint32_t status)
     return status >> typeBit & 1 ? row->abort : row->ofFixedType;
 }
 
-// Met while a table was read; the code has its level, too
+// Whether the error belongs to a translation table walk. Such status codes include the table's level.
 bool isOfWalk(std::uint32_t status) { return hasLongCode(status) ? (status & 0x34) == 0x14 : (status & 0xD) == 0xC; }
 
 std::uint32_t findDomain(std::uint32_t status) { return hasLongCode(status) ? 0 : status >> 4 & 15; }
@@ -58,7 +58,7 @@ FaultInfo describeWalk(std::uint32_t status)
 {
     const bool isShort = !hasLongCode(status), hasSyndrome = status & isSyndrome;
     const bool isParity = status >> (isShort ? 10 : 3) & 1;
-    constexpr std::uint32_t ofSameLevel = 1 << 26; // others are told of their hypervisor's tables
+    constexpr std::uint32_t ofSameLevel = 1 << 26; // without it, the walk is one of a hypervisor's tables (stage 2)
     FaultInfo fault(isParity ? ABT_PARITY_WALK : ABT_EXTERN_WALK, hasSyndrome && !(status & ofSameLevel) ? 2 : 1,
                     static_cast<std::int32_t>(isShort ? 1 + (status >> 1 & 1) : status & 3));
     fault.extTypeFixed = (isShort && isParity) || !(status >> (hasSyndrome ? 9 : 12) & 1);
@@ -68,7 +68,7 @@ FaultInfo describeWalk(std::uint32_t status)
     return fault;
 }
 
-// How much the error did, which external aborts tell
+// The severity of an error, which the status of an external abort contains
 ras::ErrorType findType(std::uint32_t status, BusAbort abort)
 {
     using enum ras::ErrorType;
@@ -79,7 +79,7 @@ ras::ErrorType findType(std::uint32_t status, BusAbort abort)
     return hasLongCode(status) && (abort == BusAbort::External || abort == BusAbort::ExternalFixedType) ? ofOthers[status >> 11 & 3] : None;
 }
 
-// No core meets an error of before its reset, whoever asked for that.
+// Every reset of the core discards an error that still waits for an instruction.
 struct EndOfWaiting final : CoreUnit {
     explicit EndOfWaiting(std::uint32_t &waiting)
         : status(waiting)
@@ -124,7 +124,7 @@ void ErrorInputs::Input::onStatus(std::uint32_t newStatus)
     const BusAbort abort = findAbort(newStatus);
     if (isAsynchronous(abort)) {
         if (newStatus & isOfFetch)
-            return; // there are none
+            return; // fetches have no asynchronous errors
         memory->describeError({static_cast<std::uint32_t>(findType(newStatus, abort))});
         memory->recordAsyncAbort(abort, owner->address, isWrite(newStatus));
     } else if (abort != BusAbort::None || isOfWalk(newStatus)) {

@@ -11,12 +11,12 @@
 class Cluster;
 class VMSA;
 
-// Inputs by which platforms have cores meet errors: "ext_abt", and "imprec_abt" of some 32-bit products. The value is a fault status
-// as DFSR has it, with bit 31 as IFSR, or with bit 30 as an ESR; 0 is none. An asynchronous error waits while software masks it,
-// any other comes in place of the next instruction. "ext_abt_addr" says where errors are met from then on.
+// Inputs by which platforms inject bus errors into cores: "ext_abt", and "imprec_abt" of some 32-bit products. The value is a fault status
+// in the format of DFSR, of IFSR if bit 31 is set, or of an ESR if bit 30 is set; 0 means no error. An asynchronous error is pending while
+// software masks it. Any other is taken in place of the next instruction. "ext_abt_addr" sets the fault address of later errors.
 class ErrorInputs final : public ClusterUnit {
 public:
-    // Of a 32-bit product, or 0
+    // The product is 0 unless it is a 32-bit one.
     ErrorInputs(Cluster &cluster, Products product);
 
     void serialize(cp::SerializationInterface &serializer) override;
@@ -27,7 +27,7 @@ private:
         CoreState *state = nullptr; // null where there is no core
         VMSA *memory = nullptr;
         kq::ValuePort port;
-        std::uint32_t status = 0; // what waits for the next instruction
+        std::uint32_t status = 0; // the synchronous error that the next instruction meets; 0: none
         std::uint64_t address = 0;
 
         void onStatus(std::uint32_t newStatus);

@@ -4,20 +4,20 @@
 
 #include <functional>
 
-// A cluster's bus where it leaves. Memory that the cluster shares with nobody outside isn't presented as shared there,
-// nor are exclusive accesses to it.
+// The point where a cluster's bus leaves it. Memory that no master outside shares with the cluster goes out as non-shareable, and exclusive
+// accesses to it as ordinary ones.
 class ExternalBus final : public LoggerComponent {
 public:
     using LoggerComponent::LoggerComponent;
 
     struct Sharing {
-        bool inner = true, outer = true; // whether others in these domains are outside the cluster
-        bool takesAtomics = true;        // of Device and Non-cacheable memory; else they fail
+        bool inner = true, outer = true; // whether these shareability domains include masters outside the cluster
+        bool takesAtomics = true;        // memory performs atomic accesses itself; otherwise those that reach the bus fail
     };
     void setSharing(const Sharing &newSharing);
-    // Called once, when the next access looks for its way.
+    // Called once, when the bus routes the next access.
     std::function<void()> onNextRoute;
-    std::function<void(bool isWatched)> onWatch; // by trace tools
+    std::function<void(bool isWatched)> onWatch; // trace tools begin or end to watch the bus
 
 private:
     std::uint32_t convert(qx::MemoryAttributes &attributes) override;

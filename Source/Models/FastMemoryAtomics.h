@@ -15,15 +15,15 @@ namespace kq {
 class OskiBase;
 }
 
-// Makes the atomic accesses to the fast RAM of real-time cores, with a read and a write. While tools want to see them, no core may
-// make them itself.
+// Performs the atomic accesses of real-time cores to their fast RAM, as a read and a write. While trace tools watch these accesses, cores
+// may not perform them directly in host memory.
 class FastMemoryAtomics final : public kq::Component, public qx::RemapTransactionIntermediary {
 public:
     FastMemoryAtomics(const std::string &instanceName, kq::SimulationContext *context);
     ~FastMemoryAtomics() override;
 
     bool isWatched() const { return performed.isActive(); }
-    std::function<void()> onWatch; // or its end
+    std::function<void()> onWatch; // trace tools begin or end to watch the accesses
 
     qx::Bus memory;
 

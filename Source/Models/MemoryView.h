@@ -8,11 +8,12 @@
 #include <memory>
 #include <string>
 
-// What debuggers and checkpoints find of a memory that comes with a model
+// A memory inside a model as debuggers and checkpoints see it
 class MemoryView {
 public:
     MemoryView(kq::Component &model, const std::string &name, qx::BusSlaveControl &contents, const ComponentDescription &description = coupledMemoryDescription);
-    // Of memory that this library has for several models. Each of them saves it: it is there as long as one of them. Null without any.
+    // For the memory that models of this library share; null without any. Every one of them saves it, as it lasts until the last of them
+    // ends.
     static std::unique_ptr<MemoryView> ofSharedMemory(kq::Component &model);
 
 private:

@@ -8,8 +8,8 @@ namespace cp {
 class SerializationInterface;
 }
 
-// Joins the power channels of the threads of one core to the core's: they go off together, and the controller hears which
-// threads want to run.
+// Joins the power channels of a core's threads into one channel for the core. The threads are switched off together, and the power
+// controller is told which of them want to run.
 class PowerChannelSplitter {
 public:
     PowerChannelSplitter();

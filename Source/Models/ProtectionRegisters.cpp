@@ -56,7 +56,7 @@ private:
     const Functions<std::uint32_t> functions;
 };
 
-// EL1 can only use the registers of the unit that it has now, its own or that of page tables.
+// Allows EL1 only the registers of what it uses at the moment: its protection unit or translation tables.
 class RegimeRule final : public SystemRegisterAccessControl {
 public:
     RegimeRule(const VMSA &mmu, bool isOfTables) : mmu(mmu), isOfTables(isOfTables) {}
@@ -77,7 +77,7 @@ struct RegimeRules final : CoreUnit {
     RegimeRule tables, regions;
 };
 
-// Those of one exception level, whose registers have the same numbers but for opc1.
+// Defines the registers of one exception level. Those of the other have the same encodings, but for opc1.
 class Definition {
 public:
     Definition(const RegisterUnits &units, unsigned level)
@@ -93,7 +93,7 @@ public:
                                          std::make_shared<Register64>(accessList(units, identification), Functions<std::uint64_t>{[u = &unit] { return u->getRegionCount(); }, {}}));
         add64("PRENR", 6, 1, 1, {[u = &unit] { return u->readEnables(); }, [u = &unit](std::uint64_t value) { u->writeEnables(value); }});
         add64("PRSELR", 6, 2, 1, {[u = &unit] { return u->readSelection(); }, [u = &unit](std::uint64_t value) { u->writeSelection(value); }});
-        // The first names the selected region, the others those behind it in its group of 16.
+        // PRBAR and PRLAR access the selected region; those with a number access the regions beside it, in groups of 16.
         for (unsigned number = 0; number < 16; ++number) {
             const auto regionOf = [u = &unit, number] { return number ? (u->readSelection() & 0xF0) | number : u->readSelection(); };
             const std::string text = number ? std::to_string(number) : "";
@@ -147,7 +147,7 @@ private:
 
 }
 
-// While EL1 can have either, tables or a protection unit
+// For cores whose EL1 can have either translation tables or a protection unit.
 static void separateRegimes(const RegisterUnits &units)
 {
     RegimeRules &rules = units.state.addUnit<RegimeRules>(units.mmu);
@@ -175,7 +175,7 @@ static void separateRegimes(const RegisterUnits &units)
     });
 }
 
-// AArch32 has no registers and no maintenance for tables that there can't be: EL2 never uses any, for itself or for its guest.
+// Removes the AArch32 registers and maintenance instructions of tables. EL2 never uses any, for itself or for its guest.
 static void removeTables(const RegisterUnits &units, bool canTranslate)
 {
     SysCoproc &registers = units.registers;

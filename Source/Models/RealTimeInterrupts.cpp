@@ -15,18 +15,18 @@
 
 namespace {
 
-// Outputs of each core, and the private interrupts (from 16 on) that they cause
+// Outputs of each core, and the private interrupts (from 16 on) that they drive
 constexpr struct {
     const char *output;
     std::uint32_t input;
 } ownInterrupts[] = {
     {"commirq", 6}, {"pmuirq", 7}, {"ctidbgirq", 8}, {"vcpumntirq", 9}, {"CNTHPIRQ", 10}, {"CNTVIRQ", 11}, {"CNTPNSIRQ", 14},
 };
-// Those that are the platform's, in the order of their port
+// Private interrupts that the platform drives, in the order of the port's inputs
 constexpr std::uint32_t externalInterrupts[] = {0, 1, 2, 3, 4, 5, 12, 13, 15};
 constexpr std::uint32_t privateInterrupts = 16, sharedInterrupts = 988;
 
-// What says where the controller lies, and is nothing that it reads itself
+// Parameters that place the controller's registers. The controller itself doesn't know them.
 constexpr std::string_view placement[] = {"reg-offset", "periph-size", "redistributor-offset", "redistributor-size"};
 
 kq::ParameterMap describe(const kq::ParameterMap &cluster, std::uint32_t cores, std::uint32_t affinity)

@@ -9,16 +9,16 @@ namespace kq {
 class ParameterMap;
 }
 
-// The interrupt controller that clusters of real-time cores can bring. Its registers lie beside those of other private units;
-// its inputs are ports of the cluster, and one more core can be connected from outside.
+// The interrupt controller that clusters of real-time cores can contain. Its registers lie beside those of other private units. Its inputs
+// are ports of the cluster, and one core outside the cluster can be connected as well.
 class RealTimeInterrupts {
 public:
     static bool isWanted(const kq::ParameterMap &parameters);
 
-    // Publishes the ports at the cluster, whose own the controller is connected to.
+    // Publishes the controller's ports at the cluster, and connects it to the cores.
     explicit RealTimeInterrupts(Cluster &cluster);
 
-    // Where some cores work in lock step with others, only these can be given the registers, and all follow the first core.
+    // Whether the cores can reach the controller's registers. Where some cores work in lock step, the first has to be one of them.
     static bool hasReachableRegisters(const kq::ParameterMap &parameters, std::uint32_t cores);
     kq::Port &registers() { return controller.findPort("qxbus_s"); }
 

@@ -16,7 +16,8 @@
 
 #include <bit>
 
-// What a reset of a core does to its ports, and to those of others: they may have lost their permission to reach its memories.
+// A reset of a core resets its ports to devices. Other masters may lose the permission to reach its memories, so their accesses are routed
+// anew.
 class PortReset final : public CoreUnit {
 public:
     PortReset(RealTimePorts &ports, qx::QXBusMapperControl &ofOthers) : ports(ports), ofOthers(ofOthers) {}
@@ -31,7 +32,7 @@ private:
     qx::QXBusMapperControl &ofOthers;
 };
 
-// Software that can't switch a port, for lack of registers, finds it switched on.
+// Ports that have no register to enable them are enabled after a reset.
 static RealTimePorts::Places placePorts(const kq::ParameterMap &cluster, const kq::ParameterMap &core, bool hasRegisters)
 {
     RealTimePorts::Places places;
@@ -149,7 +150,8 @@ void RealTimeMemoryPorts::connectCore(ClusterCore &member)
         }
 }
 
-// Software finds its core's memories and ports by these, and masters may need its permission to reach the memories.
+// Connects the registers that show and enable a core's memories and ports. On some products, a register of the first core also permits
+// masters outside to reach the memories.
 void RealTimeMemoryPorts::connectRegisters(std::uint32_t core, ProductRegisters &registers)
 {
     regions.push_back(std::make_unique<RealTimeRegions>(cores[core].state, registers, *ports[core], cluster.getParameters().subset("cpu" + std::to_string(core))));
@@ -165,7 +167,7 @@ bool RealTimeMemoryPorts::permits(bool isPrivileged) const
     return permission == 3 || (permission == 1 && isPrivileged);
 }
 
-// A register says how many ways of a core's caches are for the flash: no more than there are, and only before they are enabled.
+// A register reserves ways of a core's caches for the flash: no more than there are, and only before the caches are enabled.
 void RealTimeMemoryPorts::reserveCacheWays()
 {
     const kq::ParameterMap &parameters = cluster.getParameters();
@@ -254,7 +256,7 @@ void RealTimeMemoryPorts::reportError(std::uint32_t core, bool isFatal)
     fatalErrors[core].drive(kq::Signal::Clear);
 }
 
-// Others can report them, too.
+// The platform can report errors, too.
 void RealTimeMemoryPorts::onFatalError(std::uint32_t core, kq::Signal::State level)
 {
     if (level == kq::Signal::Set)

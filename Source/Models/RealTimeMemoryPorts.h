@@ -20,8 +20,8 @@ class Cluster;
 class RealTimeInterrupts;
 struct ClusterCore;
 
-// What the platform has to do with the memories of real-time cores of version 8: where their ports lead to, how other masters
-// reach the coupled memories, and errors that it wants to happen.
+// Connects the memories of version 8-R cores with the platform: the ports to memories and devices outside, the way on which other masters
+// reach the coupled memories, and errors that the platform injects.
 class RealTimeMemoryPorts final : public ClusterUnit {
 public:
     static constexpr std::uint32_t maxCores = 8;
@@ -32,7 +32,7 @@ public:
     void reset() override;
     void serialize(cp::SerializationInterface &serializer) override;
     void peripheralBaseChanged(std::uint64_t address) override;
-    // While it is in reset, nobody else reaches a core's memories.
+    // Other masters can't reach a core's memories while it is in reset.
     void coreResetChanged(std::uint32_t core, bool isHeld) override;
     void cachesModelled() override { reserveCacheWays(); }
 
@@ -51,7 +51,7 @@ private:
 
     Cluster &cluster;
     const std::vector<ClusterCore> &cores;
-    const std::uint64_t base;        // where the memories lie for others
+    const std::uint64_t base;        // address of the coupled memories for other masters
     const std::uint32_t sizeOfCore;
     const std::uint64_t controllerOffset;   // from the peripheral base
     const std::uint32_t controllerSize;

@@ -8,7 +8,7 @@
 using Attributes = qx::MemoryAttributes;
 using Control = qx::QXBusMapperControl;
 
-static constexpr std::uint32_t commonMemory = 0, toController = 1 + RealTimePorts::WindowCount; // the ports that aren't of a window
+static constexpr std::uint32_t commonMemory = 0, toController = 1 + RealTimePorts::WindowCount; // outputs of the mapper that belong to no window
 
 // Ports take exclusive accesses to one word at most.
 static struct final : qx::RemapTransactionIntermediary {
@@ -48,7 +48,7 @@ std::uint32_t RealTimePorts::route(qx::RemapRequest &request)
     for (unsigned index = 0; index < WindowCount; ++index)
         if (request.address - places[index].base < places[index].size) {
             const bool isEnabled = isHypervisor ? enables[index].hypervisor : enables[index].guest;
-            // Where programs begin there is a port only if software says so: the platform hasn't chosen another place.
+            // A disabled window at address 0, where programs begin, hides no memory: the platform hasn't chosen a place for it.
             if (!isEnabled && places[index].base == 0)
                 break;
             return routeTo(static_cast<Window>(index), isEnabled, request);
@@ -65,14 +65,14 @@ std::uint32_t RealTimePorts::routeTo(Window window, bool isEnabled, qx::RemapReq
     if (window == FastMemory) {
         if (!isEnabled)
             return commonMemory;
-        // Others see what no cache of the cluster may hold.
+        // Masters outside share only memory that caches of the cluster can't hold.
         constexpr std::uint32_t allocations = Attributes::ReadAllocate | Attributes::WriteAllocate;
         const bool isDevice = (word & Attributes::OuterMask) <= Attributes::OuterDevice, isCacheable = !isDevice && word & (allocations | allocations << Attributes::outerShift);
         const bool isForOthers = (word & Attributes::ShareabilityMask) == Attributes::OuterShareable && !isCacheable;
         if (isAtomic && !places[window].takesAtomics && isForOthers)
             return Control::refuse;
         const bool isLeftToMemory = places[window].isShared && isForOthers;
-        if (atomics && (isAtomic ? !isLeftToMemory : atomics->isWatched())) // which leaves cores no direct access
+        if (atomics && (isAtomic ? !isLeftToMemory : atomics->isWatched())) // also prevents direct access to host memory
             request.intermediary = atomics;
         const auto error = errors.at(request.address - places[window].base);
         if (error != qx::ErrorRanges::None && onError)
@@ -80,7 +80,7 @@ std::uint32_t RealTimePorts::routeTo(Window window, bool isEnabled, qx::RemapReq
         return error == qx::ErrorRanges::Uncorrectable ? Control::refuse : 1 + window;
     }
     if (window == Flash) {
-        request.allowDirectAccess = false; // what can be read can't be written
+        request.allowDirectAccess = false; // direct access would allow writes
         if (!isEnabled || isExclusive || (!request.isRead && !(word & Attributes::Debug)))
             return Control::refuse;
         word &= ~std::uint32_t{Attributes::ShareabilityMask};
@@ -94,10 +94,10 @@ std::uint32_t RealTimePorts::routeTo(Window window, bool isEnabled, qx::RemapReq
     }
     if (!isEnabled || ((isExclusive || isAtomic) && !(places[window].takesAtomics && (allowsAtomics || isExclusive))))
         return Control::refuse;
-    request.allowDirectAccess = false; // by which all accesses would pass
+    request.allowDirectAccess = false; // direct access would permit atomics and exclusives, too
     if (isExclusive)
         request.intermediary = &exclusiveWords;
-    // Whatever the program thinks lies there, these are devices.
+    // These are devices, whatever memory type the program gives the address.
     constexpr std::uint32_t device = Attributes::OuterDevice | Attributes::Bufferable | Attributes::OuterShareable;
     word &= ~(Attributes::InnerMask | Attributes::OuterMask | Attributes::ShareabilityMask | Attributes::DeviceReordering | Attributes::DeviceGathering);
     word |= device;

@@ -12,25 +12,25 @@
 
 class FastMemoryAtomics;
 
-// Where a real-time core of version 8 leaves the way to common memory: ports to devices, a fast RAM and a flash, each in a
-// window of its addresses.
+// The ports by which a version 8-R core reaches devices, a fast RAM and a flash, instead of the common memory. Each has a window of
+// addresses.
 class RealTimePorts {
 public:
-    // The first that an address lies in counts.
+    // An address belongs to the first window that contains it.
     enum Window : unsigned { LowLatencyPort, SharedPort, FastMemory, Flash, WindowCount };
     struct Place {
         std::uint64_t base = 0;
         std::uint32_t size = 0;    // 0: there is none
         bool isEnabledAtReset = false;
-        bool takesAtomics = false; // and exclusive accesses; of the fast RAM atomics only, to memory that others share
-        bool isShared = false;     // with others than the cores
+        bool takesAtomics = false; // and exclusive accesses; for the fast RAM, only atomics to memory that is shared with masters outside
+        bool isShared = false;     // with masters other than the cores
     };
     using Places = std::array<Place, WindowCount>;
 
     // Its parts are children of the owner.
     RealTimePorts(kq::Component &owner, const std::string &core, const Places &places);
 
-    // On the core's way to data and to instructions
+    // The core's side and the bus's side of the ports, on its ways to data and to instructions
     kq::Port &coreSide(bool isData) { return ways[isData].mapper->findPort("qxbus_s"); }
     kq::Port &busSide(bool isData) { return ways[isData].mapper->findPort("qxbus_m", 0); }
 
@@ -38,7 +38,7 @@ public:
     qx::Bus controllerPort; // to the registers of an interrupt controller, wherever they lie
     void placeController(std::uint64_t base, std::uint32_t size);
 
-    // For EL1 and EL0, and for EL2
+    // Whether a window is enabled for EL1 and EL0, and for EL2
     struct Enables {
         bool guest = false, hypervisor = false;
         bool operator==(const Enables &) const = default;
@@ -51,20 +51,20 @@ public:
         const Place &place = places[FastMemory];
         return address - place.base < place.size && enables[FastMemory] != Enables{};
     }
-    // Makes those to the fast RAM, but not what leaves it to the RAM itself.
+    // Performs the atomic accesses to the fast RAM that aren't left to the RAM itself.
     FastMemoryAtomics *atomics = nullptr;
     void routesChanged();
-    // Whether devices at the low-latency port answer them
+    // Whether devices at the low-latency port take atomic accesses
     void allowAtomics(bool areAllowed) { allowsAtomics = areAllowed; }
 
-    // Errors of the fast RAM that a platform wants to happen
+    // Errors that a platform injects into the fast RAM
     void setErrors(std::uint64_t offset, std::uint64_t length, qx::ErrorRanges::Error error);
     void clearErrors();
     qx::ErrorRanges &getErrors() { return errors; }
     std::function<void(bool isFatal)> onError;
 
     void reset();
-    // Of the core alone: its ports to devices are as they were.
+    // For a reset of the core alone: only its ports to devices are enabled or disabled as after a full reset.
     void resetDevicePorts();
     void serialize(cp::SerializationInterface &serializer);
 

@@ -71,7 +71,7 @@ std::uint64_t RealTimeRegions::readFixedMemory(std::size_t memory) const
     return (readMemory(memory) | timing[memory]) & ~(isClosedToGuest() ? forGuest : 0);
 }
 
-// The hypervisor's switch is its own.
+// Only a hypervisor changes whether the memory is enabled for itself.
 void RealTimeRegions::switchMemory(std::size_t memory, std::uint64_t value)
 {
     if (isClosedToGuest())
@@ -83,7 +83,7 @@ void RealTimeRegions::switchMemory(std::size_t memory, std::uint64_t value)
     memories->setWindow(memory, window);
 }
 
-// Only a hypervisor switches a port for itself.
+// Only a hypervisor changes whether a port is enabled for itself.
 void RealTimeRegions::servePort(std::string_view name, unsigned index, std::uint64_t baseBits)
 {
     const auto window = static_cast<RealTimePorts::Window>(index);

@@ -25,14 +25,14 @@ private:
     void serveFlash(std::string_view name, unsigned window);
     std::uint64_t readMemory(std::size_t memory) const;
     void writeMemory(std::size_t memory, std::uint64_t value);
-    // The same of memories that stay where they are
+    // The same for memories whose address is fixed
     std::uint64_t readFixedMemory(std::size_t memory) const;
     void switchMemory(std::size_t memory, std::uint64_t value);
-    bool isClosedToGuest() const; // one with tables
+    bool isClosedToGuest() const; // EL1 can't enable the memories while it uses translation tables
 
     CoreStateRuvel &core;
     ProductRegisters &registers;
     RealTimePorts &ports;
     TightlyCoupledMemories *const memories; // null for a core without any
-    std::array<std::uint64_t, 2> timing; // of the fixed ones, as their registers show it
+    std::array<std::uint64_t, 2> timing; // of the memories with a fixed address, as their registers show it
 };

@@ -17,7 +17,7 @@ SharedCryptoManager::~SharedCryptoManager()
 {
     if (own && registry)
         registry->UnregisterInterface(RuvelCryptoManager::interfaceName);
-    else if (!own && findRegistered() == manager) // which the model that made it may have taken along
+    else if (!own && findRegistered() == manager) // the model that made the manager may have destroyed it already
         manager->setPluginListener(this, nullptr);
 }
 

@@ -5,11 +5,11 @@
 
 #include <memory>
 
-// The simulation's one meeting place of core models and the plug-in for cryptographic instructions. The first model that
-// finds none makes it, and takes it along.
+// The registry entry through which core models and the plug-in for cryptographic instructions find each other. The first model in a
+// simulation creates it, and destroys it at its own end.
 class SharedCryptoManager {
 public:
-    // The function hears of each plug-in that comes.
+    // The function is called for each plug-in that registers.
     explicit SharedCryptoManager(kq::SimulationContext *context, std::function<void()> pluginCame = {});
     ~SharedCryptoManager();
     SharedCryptoManager(const SharedCryptoManager &) = delete;

@@ -13,8 +13,8 @@
 
 class Cluster;
 
-// Ports of a 64-bit cluster that platforms connect although nothing in the model depends on them: clocks, inputs that only tests of
-// the hardware use, and what units have that this cluster lacks, or would have in the largest one.
+// Ports of a 64-bit cluster that platforms connect although nothing in the model depends on them: clocks, inputs for tests of the hardware,
+// and ports of units and cores that only other or larger clusters have.
 class UnusedPorts final : public ClusterUnit {
 public:
     // Behind all other ports.

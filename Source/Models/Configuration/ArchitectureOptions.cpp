@@ -30,8 +30,8 @@ ArchitectureOptions::ArchitectureOptions(const kq::ParameterMap &parameters, kq:
         optimizesSimulation = parameters.getBool("enable_simulation_performance_optimizations");
 }
 
-// What a version brings may be asked for as well: such a parameter is read all the same, so that it counts as used.
-// A version brings those below it; v9.n stands on v8.(n + 5).
+// Finds the latest version that parameters ask for: a version includes those below it, and v9.n includes v8.(n + 5). The parameters of
+// included versions are read all the same, so that they count as used.
 void ArchitectureOptions::readVersions(const kq::ParameterMap &parameters, kq::Component &reporter)
 {
     const bool hasV85Extension = parameters.getBool("has_tme") || parameters.getBool("has_trbe")
@@ -60,7 +60,7 @@ void ArchitectureOptions::readVersions(const kq::ParameterMap &parameters, kq::C
     if (hasV85Extension) {
         version = ArchitectureVersion::V9;
     } else {
-        // Later versions have no number of their own.
+        // Later versions have no value of their own in ArchitectureVersion.
         constexpr int first = static_cast<int>(ArchitectureVersion::V8_1);
         for (int number = V8_1; number <= V8_6; ++number)
             if (versions[number])

@@ -22,10 +22,10 @@ struct ArchitectureOptions {
     bool is(Version version) const { return versions[version]; }
     ArchitectureVersion version = ArchitectureVersion::V8;
 
-    const bool isVersion8R;                 // protection units of EL1 and of EL2
-    const bool isRealTimeAArch64;           // the same in AArch64 alone, which began with version 8.4
+    const bool isVersion8R;                 // EL1 and EL2 have protection units
+    const bool isRealTimeAArch64;           // a version 8-R core that has only AArch64
     bool isRealTimeAArch32() const { return isVersion8R && !isRealTimeAArch64; }
-    const bool hasTables;                   // EL1 can translate, which some cores of the R profile can't
+    const bool hasTables;                   // EL1 can have translation tables, which some cores of the R profile lack
     bool hasEL2 = true;
     bool hasEL3 = true;
     bool hasSecureEL2 = false;
@@ -42,7 +42,7 @@ struct ArchitectureOptions {
     bool scrambleUnknownsAtReset = true;
     bool randomizeUnknownsAtReset = false;
 
-    bool optimizesSimulation = false;       // larger TLBs than the parameters say
+    bool optimizesSimulation = false;       // TLBs may be larger than parameters say
 
 private:
     void readVersions(const kq::ParameterMap &parameters, kq::Component &reporter);

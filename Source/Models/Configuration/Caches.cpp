@@ -64,7 +64,7 @@ cache::Latencies readLatencies(const kq::ParameterMap &parameters, const std::st
     return latencies;
 }
 
-// Which prefetches are simulated. The environment can choose in place of parameters.
+// Which prefetches are simulated. Environment variables override the parameters.
 struct Prefetches {
     explicit Prefetches(const kq::ParameterMap &cluster)
     {
@@ -85,7 +85,7 @@ struct Prefetches {
     }
 
     bool ofData, ofInstructions;
-    std::uint32_t level, linesAhead; // of instructions
+    std::uint32_t level, linesAhead; // of instruction prefetches
 };
 
 void configureGeometry(const kq::ParameterMap &cluster, const kq::ParameterMap &core, const CoreFeatures &features,
@@ -94,7 +94,7 @@ void configureGeometry(const kq::ParameterMap &cluster, const kq::ParameterMap &
     constexpr std::uint32_t smallestLevel1Sets = 4;
     const bool isOfCluster = cluster.getBool("has_cluster_l1cache_size");
     const auto ofLevel1 = [&](const char *name) { return (isOfCluster && !core.contains(name) ? cluster : core).getUint32(name); };
-    // The profile of a product may give the core's own level 2 a size alone.
+    // Products can give a core's own level 2 cache a size, but no other parameters: those are the cluster's.
     const auto ofLevel2 = [&](const char *name) { return (core.contains(name) ? core : cluster).getUint32(name); };
     const std::uint32_t lineLength = cluster.getUint32("cache-log2linelen");
     const std::uint32_t instructionLineLength = cluster.getUint32("icache-log2linelen");
@@ -192,7 +192,7 @@ CacheDescriptor describeLevel3(const kq::ParameterMap &cluster, CacheDescriptor:
                 ways = usualWays * 3 / 4;
     }
     CacheDescriptor level3 = describeShared(kind, {size, ways, lineLength});
-    level3.lineLengthCode = lineLength - 2; // counts where cores meet, though nothing is kept there
+    level3.lineLengthCode = lineLength - 2; // needed even without any lines: the cores' caches are kept coherent here
     level3.latencies = readLatencies(cluster, "l3cache");
     return level3;
 }

@@ -12,7 +12,7 @@ struct ArchitectureOptions;
 // Level-1 sizes can be given per core, as can the level-2 caches when the cluster has no size for them.
 void configureCaches(const kq::ParameterMap &clusterParameters, const kq::ParameterMap &coreParameters,
                      const ArchitectureOptions &options, const CoreFeatures &features, CoreCacheConfiguration &caches);
-// All levels come together, though some products have two switches.
+// The state of data caches is modelled on all levels or on none, though some products have two parameters for it.
 bool modelsDataCaches(const kq::ParameterMap &clusterParameters);
-// The one that all cores of a cluster share; absent when it has no size.
+// The level 3 cache, which all cores of a cluster share; absent when its size is 0.
 CacheDescriptor describeLevel3(const kq::ParameterMap &clusterParameters, CacheDescriptor::Kind kind = CacheDescriptor::Unified);

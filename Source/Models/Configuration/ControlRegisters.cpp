@@ -39,11 +39,11 @@ void configureControlRegisters(const kq::ParameterMap &parameters, const CoreMem
         registers.sctlrBanked |= bits(4, 3);
     constexpr std::uint32_t setendDisable = 1 << 8, itDisable = 1 << 7;
     registers.sctlrBanked |= setendDisable | (parameters.getBool("has_itd") ? itDisable : 0);
-    registers.mdcrEL2.value |= features.eventCounterCount; // all for the guest
-    // The page of an address, from bit 4, and whether it is Non-secure
+    registers.mdcrEL2.value |= features.eventCounterCount; // HPMN: guests may use all event counters
+    // Writable bits of HPFAR: the address's page number, from bit 4, and whether the address is Non-secure
     registers.hpfar.writable = bits(std::max(caches.physicalAddressBits, 40u) - 9, 4) | (features.hasSecureEL2 ? bit(63) : 0);
 
-    if (features.hasEL3) // which switches HVC itself
+    if (features.hasEL3) // HVC is enabled by SCR_EL3 then, and HCR has no bit for it
         registers.hcr.writable &= ~bit(29);
     setWidthControl(registers.hcr, bit(31), features.max32BitEL >= 1);
     setWidthControl(registers.scr, bit(10), features.max32BitEL >= 1);
@@ -55,7 +55,7 @@ void configureControlRegisters(const kq::ParameterMap &parameters, const CoreMem
     if (features.max32BitEL < 0)
         registers.hstr.writable = 0;
     if (features.max32BitEL >= 0) {
-        // AArch32 at EL0: barriers by coprocessor and SETEND can be switched off.
+        // AArch32 at EL0: software can disable SETEND, and the barriers of coprocessor 15.
         registers.sctlrEL1.writable |= bit(5) | bits(8, 7);
         registers.sctlrEL1.value = (registers.sctlrEL1.value & ~std::uint64_t{0x180}) | bit(5);
     }
@@ -83,7 +83,7 @@ void configureControlRegisters(const kq::ParameterMap &parameters, const CoreMem
         registers.hcr.writable &= ~bit(43);
     if (!features.hasEL3 && !features.hasNestedVirtualization && parameters.getBool("VAL_treat_tsc_res0"))
         registers.hcr.writable &= ~bit(19);
-    // Nobody traces by these bits, but software may find that they can be set.
+    // Parameters say whether the bit that traps accesses to trace registers reads as zero, as one, or keeps what software writes.
     enum : std::uint32_t { IsZero, IsOne, IsKept };
     constexpr std::uint64_t traceOfGuests = bit(20);
     const bool keepsDisable = parameters.getBool("trace_has_sysreg_access") && parameters.getUint32("cpacr_trcdis_behaviour") == IsKept;
@@ -101,7 +101,7 @@ void configureControlRegisters(const kq::ParameterMap &parameters, const CoreMem
         registers.scr.writable |= bit(6);
     if (features.max32BitEL >= 2)
         registers.vbarEL2.writable |= bits(10, 5);
-    if (!features.hasFloatingPoint()) // it always is trapped
+    if (!features.hasFloatingPoint()) // floating-point instructions always trap
         for (const auto &[reg, traps] : {std::pair{&registers.cptrEL2, bit(10) | (features.max32BitEL >= 2 ? bit(11) | bit(15) : 0)}, {&registers.cptrEL3, bit(10)}}) {
             reg->value |= traps;
             reg->writable &= ~traps;
@@ -119,7 +119,7 @@ void markUnknownAtReset(UnknownBits &unknownBits, CoreFeatures &features)
     const auto highest = features.hasEL3 ? &Resets::sctlrEL3 : features.hasEL2 ? &Resets::sctlrEL2 : &Resets::sctlrEL1;
     for (const auto member : list) {
         RegisterReset &reg = features.controlRegisters.*member;
-        constexpr std::uint64_t trapsTrace = bit(20); // for a trace unit that a plug-in brings later
+        constexpr std::uint64_t trapsTrace = bit(20); // a plug-in can bring a trace unit later
         const std::uint64_t known = reg.value | (member == highest ? bit(0) | bit(2) | bit(12) | bit(25) : member == &Resets::cptrEL3 ? trapsTrace : 0);
         unknownBits.mark(reg, reg.writable & ~known);
     }

@@ -13,5 +13,5 @@ class ParameterMap;
 // that are fixed because there is no choice. The records are finished by then.
 void configureControlRegisters(const kq::ParameterMap &parameters, const CoreMemoryConfiguration &memory, const CoreCacheConfiguration &caches, CoreFeatures &features);
 
-// Gives those of their bits a value that the architecture leaves UNKNOWN after a reset.
+// Gives the bits that are UNKNOWN after a reset a value.
 void markUnknownAtReset(UnknownBits &unknownBits, CoreFeatures &features);

@@ -9,7 +9,7 @@ namespace {
 
 using Kind = ExternalAbortKind;
 
-// The four parameters of a kind, and the kind whose values the first three copy by default.
+// The four parameters of one kind of external abort, and the kind from which the first three take their defaults.
 struct AbortRow {
     const char *isSync;
     const char *rasType;
@@ -26,7 +26,7 @@ struct AbortRow {
     {"ext_abort_prefetch_" switches "_is_sync", "ext_abort_" ras "_prefetch_ras_type", "ext_abort_" ras "_prefetch_ras_index", \
      "ext_abort_prefetch_" switches "_is_critical", Kind::Fetch}
 
-// In the order of ExternalAbortKind; a base stands before the kinds derived from it.
+// In the order of ExternalAbortKind. A kind stands behind the one that it takes defaults from.
 constexpr AbortRow abortRows[] = {
     ABORT("normal_cacheable_read"),
     ABORT("normal_cacheable_write"),

@@ -77,7 +77,7 @@ constexpr VersionedFeature versionedFeatures[] = {
 // Events of branches by kind, which users can leave out by name.
 constexpr struct {
     const char *name;
-    std::uint32_t number; // less 0x8100
+    std::uint32_t number; // the event's number, less 0x8100
 } branchEvents[] = {
     {"BR_SKIP_RETIRED", 0x07}, {"BR_IMMED_TAKEN_RETIRED", 0x08}, {"BR_IMMED_SKIP_RETIRED", 0x09}, {"BR_IND_TAKEN_RETIRED", 0x0A},
     {"BR_IND_SKIP_RETIRED", 0x0B}, {"BR_INDNR_TAKEN_RETIRED", 0x0C}, {"BR_INDNR_SKIP_RETIRED", 0x0D}, {"BR_RETURN_ANY_RETIRED", 0x0E},
@@ -92,7 +92,7 @@ public:
     {
     }
 
-    // Later steps read what earlier ones set.
+    // The order matters: later steps read what earlier ones have set.
     void run()
     {
         readIdentification();
@@ -163,7 +163,7 @@ private:
         if (options.hasRealms && !optional(Options::V8_1, "hardware_translation_table_update_implemented"))
             warn("Core that implements Realm Management Extension needs to have Qorv8.1-TTHM implemented; "
                  "'hardware_translation_table_update_implemented' was reconfigured");
-        // Every level has to have a state to run in.
+        // At least one execution state has to work at every exception level.
         const bool aarch32IsComplete = features.max32BitEL >= (options.hasEL3 ? 3 : options.hasEL2 ? 2 : 1);
         features.hasAArch64 = !aarch32IsComplete || cluster.getBool("has_aarch64");
 
@@ -296,7 +296,7 @@ private:
 
     void readInstructionSets()
     {
-        // Tests can leave the atomic instructions out of versions that have them.
+        // An environment variable removes the atomic instructions from versions that include them, for tests.
         features.hasAtomics = EnvironmentVariables::is_env_present("KORVEX_FEATURE_27604") ? cluster.getBool("has_large_system_ext") : options.hasLargeSystemExtension;
         if (features.hasUnalignedAtomicity)
             features.unalignedFaults = cluster.getUint32("fault_unalign_to_unsupported_access");
@@ -367,7 +367,7 @@ private:
     // The identification registers of both execution states have to agree.
     void repairSpeculationRestriction(std::uint32_t &level, std::uint32_t &fraction, std::uint32_t &aarch32Level) const
     {
-        if (features.isVersion8R && features.hasAArch64) // there is nothing of AArch32
+        if (features.isVersion8R && features.hasAArch64) // the core has no AArch32
             return;
         constexpr const char *two = "To fix this, use parameters spec_exec_restriction and or spec_exec_restriction_aarch32.";
         constexpr const char *three = "To fix this, use parameters spec_exec_restriction, pfr1_csv2_frac and or spec_exec_restriction_aarch32.";
@@ -545,7 +545,7 @@ private:
             features.extendedEvents[word] = static_cast<std::uint32_t>(cluster.getUint64(words[word]) >> 32);
         }
         if (features.hasStatisticalProfiling())
-            features.extendedEvents[0] |= 15; // those of samples
+            features.extendedEvents[0] |= 15; // the events of statistical profiling
         features.hasBranchEvents = mandatory(Options::V8_6, "has_v8_6_pmu_events");
         if (const std::string text = cluster.getString("configure_pmu_events"); !text.empty()) {
             const auto selection = kq::parseJSON(text);
@@ -678,7 +678,7 @@ private:
 
     void readWaitsAndReturns()
     {
-        // Of a conditional instruction that would trap
+        // Whether an instruction that would trap does so although its condition fails
         constexpr std::uint32_t conditionFirst = 0, trapsAlsoWhenSkipped = 3;
         if (isEnvelopeModel(cluster.getString("cpu_type")))
             features.conditionalCheckOrder = cluster.getBool("take_ccfail_undef") ? trapsAlsoWhenSkipped : conditionFirst;

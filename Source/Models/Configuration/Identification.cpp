@@ -5,7 +5,7 @@
 
 std::uint32_t revisedMidr(const kq::ParameterMap &parameters, std::uint32_t midr)
 {
-    midr |= 0xF0000; // features are told by the identification registers
+    midr |= 0xF0000; // architecture code: the identification registers describe the features
     if (parameters.contains("patch_level"))
         midr = (midr & ~15u) | (parameters.getUint32("patch_level") & 15);
     if (parameters.contains("revision_number"))

@@ -6,6 +6,6 @@ class Component;
 class ParameterMap;
 }
 
-// Settings of the interface to interrupt controllers that don't fit each other: it goes on with the nearest ones, and the
-// listener, if there is one, hears of it.
+// Corrects parameters of the core's interrupt controller interface that contradict each other, with a message at the listener, if there
+// is one.
 void fitInterruptInterface(kq::ParameterMap &parameters, const CoreFeatures &features, kq::Component *listener);

@@ -39,8 +39,8 @@ void configureTlbs(const kq::ParameterMap &parameters, const Options &options, C
     const std::uint32_t instructionSize = parameters.getUint32("instruction_tlb_size");
     const std::uint32_t mainSize = mainTlbSize(parameters, options);
     memory.tlbLatency = parameters.getUint64("tlb_latency");
-    // With room for what a kernel and its processes use, a guest is much faster. Only software that forgets to invalidate translations can
-    // tell, unless look-ups take time or somebody wants a small one.
+    // A TLB with room for a kernel and its processes makes guests much faster. Only software that forgets to invalidate translations
+    // notices, unless look-ups take time or the user asks for a small TLB.
     const bool hasRoom = mainSize >= 128 && !memory.tlbLatency;
     memory.mainTlb = {true, hasRoom ? std::max(mainSize, 8192u) : mainSize, conflicts};
     memory.instructionTlb = {instructionSize != 0, instructionSize, conflicts};

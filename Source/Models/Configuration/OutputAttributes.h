@@ -7,5 +7,6 @@ class Component;
 class ParameterMap;
 }
 
-// Where transactions carry partitions, as "output_attributes" says it. Nowhere when the text has mistakes, which are reported.
+// The attribute bits in which transactions carry partition numbers, from the parameter "output_attributes". None when its text has
+// mistakes, which are reported.
 qx::PartitionLabels readPartitionLabels(const kq::ParameterMap &cluster, bool hasRealms, kq::Component &reporter);

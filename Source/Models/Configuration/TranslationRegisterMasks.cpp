@@ -12,7 +12,7 @@ namespace {
 
 // Writable bits of the control registers; bit numbers are those of the AArch64 registers.
 struct ControlMasks {
-    std::uint64_t twoRanges = 0x67'3FFF'3FBF;   // TCR_EL1, and TCR_EL2 of a host
+    std::uint64_t twoRanges = 0x67'3FFF'3FBF;   // TCR_EL1, and TCR_EL2 where EL2 hosts an operating system
     std::uint64_t oneRange = 0x17'3F3F;         // TCR_EL2, TCR_EL3
     std::uint64_t stage2 = 0x7'3FFF;            // VTCR_EL2
 

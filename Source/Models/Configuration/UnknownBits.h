@@ -5,8 +5,8 @@
 
 #include <random>
 
-// Gives the bits of registers that are UNKNOWN after a reset a value: random ones, those of the
-// "register_reset_data" parameter, or none, so that they keep what they have.
+// Chooses values for register bits that are UNKNOWN after a reset: random ones, those of the parameter "register_reset_data", or none, so
+// that the bits keep their old value.
 class UnknownBits {
 public:
     explicit UnknownBits(const ArchitectureOptions &options);

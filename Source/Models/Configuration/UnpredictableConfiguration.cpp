@@ -71,7 +71,7 @@ ArchitectureChoices buildUnpredictableConfiguration(const CoreCacheConfiguration
     configuration.unalignedStronglyOrderedFaults = caches.checkUnalignedStronglyOrdered;
     configuration.abortExecutionFromDevice = caches.abortExecutionFromDevice;
     configuration.largeVirtualAddress = memory.largeVirtualAddress;
-    constexpr std::uint32_t keptBits[] = {0, 0, 1, 3, 3, 7, 7, 7, 7}; // by the number of levels
+    constexpr std::uint32_t keptBits[] = {0, 0, 1, 3, 3, 7, 7, 7, 7}; // by the number of cache levels
     configuration.absentCacheLevels = keptBits[std::ranges::count_if(caches.dataCaches, &CacheDescriptor::present)];
 
     for (const Flag &flag : flags)

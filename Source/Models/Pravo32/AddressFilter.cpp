@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::uint64_t addressMask = 0xFFFFF00000;
 constexpr const char *enablePorts[] = {"CFGADDRFILTENS", "CFGADDRFILTENNS"};
-// For each state the start and the end
+// Start and end of the window for each security state
 constexpr const char *addressPorts[] = {"CFGADDRFILTSTARTS", "CFGADDRFILTENDS", "CFGADDRFILTSTARTNS", "CFGADDRFILTENDNS"};
 
 }

@@ -9,8 +9,8 @@
 
 #include <cstdint>
 
-// Sends what cores do to the devices of a window to a bus of its own. Secure and Non-secure accesses have a window each.
-// Settings come from parameters and ports, and take effect with a reset; software can change the window after that.
+// Sends the cores' accesses to devices within a window of addresses to a bus of their own. Secure and Non-secure accesses have a window
+// each. Parameters and ports set the windows at a reset; software can change them afterwards.
 class AddressFilter final : public cp::Serializable {
 public:
     AddressFilter(kq::Component &cluster, const kq::ParameterMap &parameters, qx::Bus &mainBus);

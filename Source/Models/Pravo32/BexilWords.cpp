@@ -25,7 +25,7 @@ constexpr Pattern undefinedHalfwords[] = {
     {0xFFFF, 0xB400}, {0xFFFF, 0xBC00},                                                                         // PUSH and POP of nothing
     {0xFFF8, 0xBFF8}, {0xFFFC, 0xBFF4}, {0xFFFE, 0xBFF2}, {0xFFFF, 0xBFF1}, {0xFFF9, 0xBFE9}, {0xFFFA, 0xBFEA}, // IT with conditions that there aren't
     {0xFFFC, 0xBFEC}, {0xFFFE, 0xBFE6}, {0xFFFF, 0xBFE5}, {0xFFFF, 0xBFE3},
-    {0xFF00, 0xDE00}, {0xFFD0, 0xB6D0}, {0xFF40, 0xB600}, {0xFF70, 0xB640}, {0xFF80, 0xB700}, {0xFFC0, 0xB780}, // what is free
+    {0xFF00, 0xDE00}, {0xFFD0, 0xB6D0}, {0xFF40, 0xB600}, {0xFF70, 0xB640}, {0xFF80, 0xB700}, {0xFFC0, 0xB780}, // unallocated encodings
     {0xFFE0, 0xB7C0}, {0xFFF0, 0xB7F0}, {0xFEF0, 0xB6E0}, {0xFF00, 0xB800}, {0xFFC0, 0xBA80},
 };
 constexpr Pattern undefinedInKestrix[] = {{0xFF87, 0xCA87}, {0xFF78, 0xCA68}, {0xFF78, 0xCA78}}; // CHKA of the PC, or by SP or PC
@@ -54,7 +54,7 @@ Icodec::CodecContext makeContext(Icodec::IsaMode isa)
     return context;
 }
 
-// What the architecture leaves open, but for bits that should be zero or one, and for a base that is stored when it has moved
+// Whether a word is UNPREDICTABLE for another reason than wrong fixed bits, or a stored base that the instruction also changes.
 bool isUnpredictable(bool isA32, std::uint32_t word)
 {
     static const Icodec::CodecContext ofA32 = makeContext(Icodec::IsaMode::A32), ofT32 = makeContext(Icodec::IsaMode::T32);
@@ -66,7 +66,7 @@ bool isUnpredictable(bool isA32, std::uint32_t word)
 
 }
 
-// The first file that is wrong ends it; the patterns above hold all the same.
+// A file with a mistake ends the reading. The patterns above hold without any file.
 BexilWords::BexilWords()
 {
     const auto directory = EnvironmentVariables::get_env("QOR_DECODERS_CSVS_PATH");

@@ -6,8 +6,8 @@
 #include <cstdint>
 #include <optional>
 
-// What Bexil makes of words that the architecture calls UNPREDICTABLE: some are UNDEFINED, and in others the bits that should have
-// a value have it. For the latter, the directory that QOR_DECODERS_CSVS_PATH names has files that tell instructions apart.
+// How Bexil takes instruction words that the architecture calls UNPREDICTABLE. Some are UNDEFINED; others are executed as if their fixed
+// bits were right. To find the right bits, it needs files that tell instructions apart, in the directory QOR_DECODERS_CSVS_PATH.
 class BexilWords final : public WordFilter {
 public:
     BexilWords();

@@ -36,7 +36,7 @@ std::uint32_t CoupledMemoryPorts::SlavePort::route(qx::RemapRequest &request)
     const bool isPrivileged = request.attributes.attributes & qx::MemoryAttributes::Privileged;
     const std::uint32_t size = index < 2 * cores.size() ? memoriesOf(*cores[index / 2]).getSize(index % 2) : 0;
     request.allowDirectAccess = true;
-    if (size % pageSize) // With other attributes, each access is decided anew, and not the page.
+    if (size % pageSize) // The memory ends within a page: changed attributes have the bus ask for each access, not once for the page.
         request.attributes.userWord = ~request.attributes.userWord;
     const bool isAllowed = request.address < size && cores[index / 2]->registers32->admits(isPrivileged);
     return isAllowed ? index : qx::QXBusMapperControl::refuse;
@@ -107,7 +107,7 @@ void CoupledMemoryPorts::publishInputs(kq::Component &cluster)
     }
 }
 
-// The next reset looks at it.
+// Takes effect at the next reset.
 void CoupledMemoryPorts::onEnable(std::uint32_t coreAndMemory, kq::Signal::State level)
 {
     cores[coreAndMemory / 2].caches.memories[coreAndMemory % 2].isEnabledAtReset = level == kq::Signal::Set;
@@ -138,7 +138,7 @@ void CoupledMemoryPorts::serialize(cp::SerializationInterface &serializer)
     serializer.end_array("coupled_memories_at_reset");
 }
 
-// One of the two begins at 0, which resets from now on see to.
+// Chooses which of the core's two memories begins at address 0, from the next reset on.
 void CoupledMemoryPorts::onPlaces(std::uint32_t core, kq::Signal::State level)
 {
     auto &memories = cores[core].caches.memories;

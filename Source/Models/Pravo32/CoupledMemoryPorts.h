@@ -23,18 +23,18 @@ public:
     CoupledMemoryPorts(Cluster &cluster, Products model);
     ~CoupledMemoryPorts();
 
-    // Of products where a memory for instructions that is there after a reset lies where the vectors do
+    // On products whose instruction memory lies at the exception vectors if it is enabled at reset: moves it there.
     void placeByVectors(std::uint32_t core);
     void serialize(cp::SerializationInterface &serializer);
 
 private:
-    // A way for other masters. The lowest of their user flags choose a memory; their addresses begin with it.
+    // A port for other masters. The lowest four of their user flags select a memory, in which addresses count from 0.
     class SlavePort {
     public:
         SlavePort(kq::Component &cluster, const std::string &name, std::uint32_t firstSelector, std::vector<const ClusterCore *> cores);
 
         qx::Bus bus;
-        void memoriesChanged() { control.allBusMapChanging(); } // or who may reach them
+        void memoriesChanged() { control.allBusMapChanging(); } // also when the right to access them changes
 
     private:
         std::uint32_t route(qx::RemapRequest &request);

@@ -116,11 +116,11 @@ DebugPorts::Place DebugPorts::placeOf(std::uint64_t address, bool isRead) const
             return {};
         if (model == DabroUP)
             return {windowOf(0, false)};
-        const bool isOfTable = offset < firstUnit && model != DabroMP; // whose units are there twice
+        const bool isOfTable = offset < firstUnit && model != DabroMP; // DabroMP has its units there a second time
         return isOfTable ? Place{const_cast<DebugRomTable *>(&table)} : Place{windowOf(core, isOfMonitors), qx::Tx_Result::SlaveError};
     }
 
-    // Trace units and triggers, of which there are only traces
+    // Pages of trace units and cross triggers. These aren't modelled, but reads give a value that platforms can choose.
     constexpr std::uint8_t ofTriggers[] = {0x02, 0x80, 0x98, 0x99, 0x9C, 0x9D}, ofTwoMoreCores[] = {0x9A, 0x9B, 0x9E, 0x9F};
     const auto page = static_cast<std::uint8_t>(address / spaceOfUnit);
     const qx::Tx_Result refusal = model == Lidvo ? qx::Tx_Result::SlaveError : qx::Tx_Result::Ok;

@@ -19,12 +19,12 @@ class Cluster;
 class DebugPorts {
 public:
     DebugPorts(Cluster &cluster, Products model);
-    // Whether the product has any
+    // Whether the product has any of these ports
     static bool existOn(Products model);
 
     void serialize(cp::SerializationInterface &serializer);
 
-    std::uint32_t triggerValue = 0; // what debuggers find in place of trace units and triggers
+    std::uint32_t triggerValue = 0; // what reads of trace units and cross triggers give, which aren't modelled
 
 private:
     using Input = V8DebugBackend::Input;
@@ -32,7 +32,7 @@ private:
 
     struct Unit {
         std::unique_ptr<ClassicRegisterBlock> registers;
-        std::unique_ptr<ClassicMonitorBlock> monitors; // null where debuggers don't see them
+        std::unique_ptr<ClassicMonitorBlock> monitors; // null where debuggers can't reach them
         const CoreStateRuvel *core = nullptr;
         bool isHalted = false;
     };

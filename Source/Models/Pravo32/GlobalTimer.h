@@ -12,7 +12,7 @@ class PeripheralClock;
 // Counts up for all cores of a cluster, and compares the count with a value that each of them chooses.
 class GlobalTimer {
 public:
-    // Interrupts last until software clears the status, or else are edges.
+    // holdsInterrupts: an interrupt stays asserted until software clears the status. Otherwise it is a pulse.
     GlobalTimer(PeripheralClock &clock, unsigned cores, bool holdsInterrupts);
 
     void reset();
@@ -46,15 +46,15 @@ private:
     struct Comparator {
         std::uint32_t control = 0, increment = 0;
         std::uint64_t value = 0;
-        bool hasMatched = false;   // as the status says
-        bool hasFired = false;     // and doesn't again until software does something
+        bool hasMatched = false;   // shown by the status register
+        bool hasFired = false;     // fires again only after software has written the control or compare register
     };
 
     std::uint64_t count(unsigned core);
     std::uint64_t countNow(unsigned core);
     void setCount(unsigned core, std::uint64_t value);
     void setComparator(unsigned core, std::uint64_t value);
-    // Sees to it that the core's comparator is looked at in time.
+    // Has the clock call back when the core's comparator matches.
     void schedule(unsigned core);
 
     PeripheralClock &clock;
@@ -62,5 +62,5 @@ private:
     std::vector<Comparator> comparators;
     bool isEnabled = false;
     std::uint32_t prescaler = 0;
-    std::uint64_t countAtStart = 0, start = 0; // on the timer and on the clock
+    std::uint64_t countAtStart = 0, start = 0; // the timer's count when it was started or written, and the clock's count then
 };

@@ -21,7 +21,7 @@ using Stored = SystemRegisterStored<std::uint32_t>;
 constexpr Rule *userReads = levels<0, 1>;
 constexpr unsigned debugCoprocessor = 14;
 
-// What software sends is never fetched, and nothing comes.
+// The status of the debug communication channel. Nobody is at its other end: what software sends is never fetched, and nothing arrives.
 class Status final : public Register {
 public:
     Status(const SystemRegisterAccessList &access, const V8DebugBackend &debug) : Register(access, access), debug(debug) {}
@@ -40,7 +40,7 @@ private:
     std::uint32_t value = 2;
 };
 
-// Applications write what they can't read, if anything.
+// Applications can't read this register. On some products they can write it.
 class MainConfiguration final : public Register {
 public:
     MainConfiguration(const SystemRegisterAccessList &access, const CoreStateRuvel &core, bool usersWrite)
@@ -71,7 +71,7 @@ private:
     const bool usersWrite;
 };
 
-// Where a watched access was is forgotten with each reset, and how a debugger uses the MMU when the power comes back.
+// Clears the address of the last watchpoint hit at each reset, and the debugger's control of the MMU at power-on resets.
 class Forgotten final : public CoreUnit {
 public:
     Forgotten(std::shared_ptr<Register> faultAddress, std::shared_ptr<Register> mmuControl)
@@ -90,7 +90,7 @@ private:
     const std::shared_ptr<Register> faultAddress, mmuControl;
 };
 
-// Of a breakpoint or watchpoint that there isn't: a read leaves its destination as it is.
+// The register of a breakpoint or watchpoint that doesn't exist. Reads leave their destination unchanged.
 class AbsentPoint final : public Register {
 public:
     using Register::Register;
@@ -162,7 +162,7 @@ std::vector<std::shared_ptr<Register>> defineOldDebugRegisters(const RegisterUni
     units.registers.addRegister32("PomeruOSControl", {1, 7, 0, 0, debugCoprocessor}, empty());
     defineMainConfiguration(units, "PomeruConfig", true);
 
-    // Of an instruction set that these cores lack
+    // Registers of Kestrix, an instruction set that these cores lack
     using State = CoreStateRuvel;
     const SystemRegisterAccessList handlers = accessList(units, std::array{el0, trap<&LevelAccessControls::kestrixHandlerAccess>});
     units.registers.addRegister32("KestrixCR", {0, 6, 0, 0, debugCoprocessor}, view<&State::kestrixConfiguration, &State::writeKXECR>(userRead, units));
@@ -223,7 +223,7 @@ std::vector<std::shared_ptr<Register>> defineOpenDebugRegisters(const RegisterUn
     std::vector<std::shared_ptr<Register>> changing;
     const auto keeper = [&](std::uint32_t writable) { return changing.emplace_back(std::make_shared<Keeper>(kernel, writable)); };
 
-    // Of later versions
+    // Registers of later versions
     for (const Cp15Encoding encoding : {Cp15Encoding{0, 0, 2, 0, debugCoprocessor}, {0, 0, 6, 2, debugCoprocessor}, {1, 0, 3, 4, debugCoprocessor},
                                         {7, 0, 0, 7, debugCoprocessor}, {7, 0, 1, 7, debugCoprocessor}})
         units.registers.removeRegister32(encoding);

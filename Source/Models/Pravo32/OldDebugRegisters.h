@@ -7,16 +7,16 @@
 struct RegisterUnits;
 template <class Value> class SystemRegister;
 
-// Of Pomeru, which no core has
+// The main configuration register of Pomeru, which no core implements. usersWrite: EL0 can write it.
 void defineMainConfiguration(const RegisterUnits &units, const char *name, bool usersWrite);
 
-// The debug registers of cores from before version 7. Software can program them, but no event ever comes of it. The answer has
-// those whose values a checkpoint must hold.
+// Defines the debug registers of cores from before version 7. Software can program them, but no debug event ever comes of it. Returns those
+// whose values a checkpoint must hold.
 std::vector<std::shared_ptr<SystemRegister<std::uint32_t>>> defineOldDebugRegisters(const RegisterUnits &units);
 
-// Those of version 7 that software only reaches on cores without Hyp mode. The answer is the same.
+// Defines the registers of version 7 that software can reach only on cores without Hyp mode. Returns the same.
 std::vector<std::shared_ptr<SystemRegister<std::uint32_t>>> defineOpenDebugRegisters(const RegisterUnits &units);
 
-// Leaves to software what it needs while an operating system has locked them, behind a loss of power, or where the platform keeps
-// them for debuggers.
+// Restricts software to the registers that it needs while the OS lock is set, after a loss of power, or while the platform reserves the
+// debug registers for debuggers.
 void closeDebugRegisters(const RegisterUnits &units);

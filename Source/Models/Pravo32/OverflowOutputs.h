@@ -10,13 +10,14 @@ namespace cp {
 class SerializationInterface;
 }
 
-// Outputs that tell which performance counter has overflowed last: each is asserted when that counter is in its set. They
-// need no interrupt enabled. Sets have a bit for each event counter, and bit 31 for that of cycles.
+// Outputs for overflows of performance counters. Software chooses a set of counters for each: a bit for each event counter, and bit 31 for
+// the cycle counter. When a counter overflows that is in any set, or whose interrupt is enabled, the outputs with it in their set are
+// asserted, and the others released. Clearing all these overflows releases all outputs.
 class OverflowOutputs {
 public:
     explicit OverflowOutputs(PerformanceMonitors &monitor);
 
-    // Requests to the core's debug logic have a set, too, which only makes counters be watched.
+    // DebugRequest has a set, but no output: the set only has counters watched.
     enum Output : unsigned { Irq, Fiq, Reset, DebugRequest };
     std::uint32_t getSet(Output output) const { return sets[output]; }
     void changeSet(Output output, std::uint32_t counters, bool isAdding);

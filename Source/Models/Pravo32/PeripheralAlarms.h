@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-// Timers of each core that run once, and call back at their end.
+// One-shot timers of each core, with a callback at their end.
 class PeripheralAlarms {
 public:
     PeripheralAlarms(const std::string &name, kq::SimulationContext *context, std::vector<CoreStateRuvel *> cores, unsigned countOfEach);
@@ -20,7 +20,7 @@ public:
 
     // 0 while it isn't set
     std::uint64_t &endOf(unsigned core, unsigned alarm) { return ends[core * countOfEach + alarm]; }
-    // Without the ends, which have their places among what their owner saves.
+    // Saves the clock alone. The owner saves the alarms' ends, in fields of its own.
     void serializeClock(cp::SerializationInterface &serializer) { clock.serialize(serializer); }
 
 private:

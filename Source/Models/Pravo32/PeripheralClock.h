@@ -9,17 +9,18 @@
 
 class CoreStateRuvel;
 
-// The clock of a cluster's private timers, as each core sees it: it goes on while the core runs its turn.
+// The clock of a cluster's private timers. Each core sees it at its own simulated time, which advances during the core's turn.
 class PeripheralClock {
 public:
     PeripheralClock(const std::string &name, kq::SimulationContext *context, std::vector<CoreStateRuvel *> cores);
 
     void connect(kq::ClockSignal &clock) { counter.connectClock(clock); }
-    // Nobody sees less than another core saw before.
+    // For what cores share: never less than another core has seen before.
     std::uint64_t now(unsigned core);
-    // For timers that only this core has
+    // For timers that only this core has: its own time
     std::uint64_t ownNow(unsigned core) const;
-    // Calls the timers back, and lets the core's turn end in time. Who waits for a later count asks again then.
+    // Calls onWake at this count, and ends the core's turn in time for it. Only the earliest count is remembered: timers that wait for
+    // later ones ask again in onWake.
     void wakeAt(unsigned core, std::uint64_t count);
     std::function<void()> onWake;
 

@@ -36,7 +36,7 @@ struct UnusedPort {
 constexpr UnusedPort unusedSignalPorts[] = {
     {Bluvo | Qualdo, "initram"}, {Qualdo, "dmairq"}, {Qualdo, "dmasirq"}, {Bluvo | Qualdo, "dmaexterrirq"},
     {dimors, "set_exc", 4}, {dimors, "trickbox_step", 4},
-    // What the single cores lack of the cluster around the others
+    // Ports of units around the cores that single cores lack
     {DabroUP | BexilUP, "wdresetreq", 1}, {DabroUP | BexilUP, "wdreset", 1}, {DabroUP | BexilUP, "periphreset"}, {DabroUP | BexilUP, "filteren"}, {DabroUP | BexilUP, "scureset"},
 };
 constexpr UnusedPort unusedValuePorts[] = {
@@ -157,7 +157,7 @@ void Pravo32Ports::publishUnused()
         cluster.publishPeerPort("qxbus_s[1]", unusedBus);
     }
     if (model & (DabroUP | BexilUP)) {
-        for (const char *const name : {"periphbase", "acp_s", "virtio_s"}) // of what joins cores
+        for (const char *const name : {"periphbase", "acp_s", "virtio_s"}) // ports of the unit that joins cores
             cluster.unpublishPort(name);
         cluster.publishPeerPort("qxbus_m1", unusedBus);
         cluster.publishPeerPort("periphclk_in", unusedClock);
@@ -189,7 +189,7 @@ void Pravo32Ports::publishHandlerPorts()
         if (core < cores.size())
             cores[core].state.askForHandler = [&ports] {
                 ports.acknowledge.drive(true);
-                const std::uint32_t handler = ports.handler; // the next interrupt's once this one is acknowledged
+                const std::uint32_t handler = ports.handler; // read first: once this interrupt is acknowledged, the port has the next one's handler
                 ports.acknowledge.drive(false);
                 return handler;
             };
@@ -291,7 +291,7 @@ void Pravo32Ports::peripheralBaseChanged(std::uint64_t address)
     if (peripherals)
         peripherals->addPlace(address);
     if (model & withSnoopControl)
-        return; // CBAR is software's to change
+        return; // only software changes CBAR
     for (const ClusterCore &core : cores)
         core.registers32->setPeripheralBase(address);
 }
@@ -361,7 +361,7 @@ bool Pravo32Ports::setOptionOfRProfile(std::string_view name, const char *value)
     } else if (name == "MRP_PRESENT") {
         for (const ClusterCore &core : cores)
             core.registers32->setMrp(isOn);
-    } else if (name == "ACP_PRESENT") { // Without others there is nothing to keep coherent.
+    } else if (name == "ACP_PRESENT") { // A single core without this port has nobody to be coherent with.
         peripherals->getSnoopControl().correctsErrors = isOn || cores.size() > 1;
     } else if (name == "INV_STREX") { // The next store-exclusive fails.
         if (isOn < cores.size())
@@ -400,7 +400,7 @@ void Pravo32Ports::serialize(cp::SerializationInterface &serializer)
     }
 }
 
-// What platforms have chosen while the cluster ran
+// Options that the platform has changed while the cluster ran
 void Pravo32Ports::serializeOptions(cp::SerializationInterface &serializer)
 {
     const auto option = [&](const char *field, const char *name, bool isOn) {
@@ -417,7 +417,7 @@ void Pravo32Ports::serializeOptions(cp::SerializationInterface &serializer)
     serializer.end_object("options");
 }
 
-// As the states of a signal count: 0 asks for 64 bytes, anything else for 32.
+// The port's values are those of kq::Signal::State: 0 (Set) asks for lines of 64 bytes, anything else for 32.
 void Pravo32Ports::onLineLength(std::uint32_t level)
 {
     for (const ClusterCore &core : cores)

@@ -89,9 +89,9 @@ private:
     std::array<qx::Bus, maxCores> dataOutputs, dataInputs;
     std::array<kq::Signal, 2> controlInputs;                 // "bigendinit", "ubitinit": bits of SCTLR after a reset
     kq::Signal secondEvent;                                  // "event" of the second core
-    kq::Signal level2Error;                                  // "axierrirq": memory hasn't taken a line back
+    kq::Signal level2Error;                                  // "axierrirq": memory has refused a line that the level 2 cache wrote back
 
-    // An interrupt controller of the platform that names the handler of each IRQ
+    // For interrupt controllers of the platform that give the handler's address with each IRQ
     struct HandlerPorts {
         kq::ValuePort address;    // "vic_addr"
         kq::Signal acknowledge;   // "vic_ack"
@@ -101,7 +101,7 @@ private:
     };
     std::array<HandlerPorts, 2> handlerPorts;
 
-    // Platforms connect these; nothing listens or speaks there.
+    // Platforms connect these, but the model neither reads nor drives them.
     std::deque<kq::Signal> unusedSignals;
     std::deque<kq::ValuePort> unusedValues;
     qx::Bus unusedBus;            // "qxbus_m1" of a single core

@@ -22,7 +22,7 @@
 
 using namespace registerTable;
 
-// One that keeps what is written to it, unless it has operations of its own.
+// A register of some products. It keeps what is written, unless it has operations of its own.
 struct Pravo32Registers::Row {
     enum Keep : std::uint8_t { Reset, SurvivesReset, OfCluster };
 
@@ -38,25 +38,25 @@ struct Pravo32Registers::Row {
         Keep keep = Reset;
         bool resetsWithLevel2 = false;
         bool isBanked = false;
-        bool isSecure = false; // writes from Non-secure state change nothing,
+        bool isSecure = false; // Non-secure software can only write the bits of the following fields
         struct Opened {
             std::uint8_t bit;
             std::uint32_t writable;
         };
-        Opened opened[2] = {};        // but what bits of NSACR allow them to,
-        std::uint32_t alwaysOpen = 0; // and these
-        std::uint32_t ownBits = 0;    // of each security state, whose others are common: it can write no more when it's Non-secure
+        Opened opened[2] = {};        // bits that it can write while a bit of NSACR is set
+        std::uint32_t alwaysOpen = 0; // bits that it can always write
+        std::uint32_t ownBits = 0;    // each security state has its own copy of these bits, and can write it; the other bits are common
         std::uint32_t neededAccess = 0; // bits of NSACR without which the register is undefined for Non-secure software
-        bool drivesCoherency = false; // bit 6: the core takes part in it
+        bool drivesCoherency = false; // bit 6: the core takes part in coherency
         std::uint8_t holdsEvent = 0;  // the bit that keeps the event line set, if any
         std::uint8_t endsWaits = 0;   // the bit with which WFI doesn't wait, if any
         bool choosesCleaning = false; // by bit 0: data caches lose lines that software cleans
         enum Tlb : std::uint8_t { None, OfData, OfInstructions };
-        Tlb lockedTlb = None; // by bit 0; other bits have the next place that is filled
-        bool locksWays = false; // of the level-2 cache
-        bool switchesLevel2 = false; // by bit 1, for the memory of each security state
-        bool choosesTypes = false; // that the level-2 cache heeds, by bit 16: the inner ones, else the outer ones
-        bool recordsErrors = false; // of the level-2 cache, in bit 29
+        Tlb lockedTlb = None; // bit 0 locks entries of this TLB; other bits say which entry is filled next
+        bool locksWays = false; // each bit keeps a way of the level 2 cache from being filled
+        bool switchesLevel2 = false; // bit 1 enables the level 2 cache, for the memory of each security state
+        bool choosesTypes = false; // bit 16: the level 2 cache heeds inner memory types instead of outer ones
+        bool recordsErrors = false; // bit 29: the level 2 cache has had an error
         bool onlyClears = false;    // software can't set bits
         std::uint32_t (Pravo32Registers::*ownRead)(std::uint32_t bank) const = nullptr;
         void (Pravo32Registers::*ownWrite)(std::uint32_t value, std::uint32_t bank) = nullptr;
@@ -89,7 +89,7 @@ std::uint32_t waysOfLevel2(const Registers::Context &context)
     return context.parameters.getUint32("l2cache-size") ? ~0u : 0;
 }
 
-// Four bits for each core, two of which say that it isn't there
+// From bit 16 on, four bits for each core. Two of them are set for cores that don't exist.
 std::uint32_t snoopControl(const Registers::Context &context)
 {
     std::uint32_t value = context.cores & 3;
@@ -106,7 +106,8 @@ std::uint32_t coherencyOfCores(const Registers::Context &context)
     return bits;
 }
 
-// What is told about how an R-profile product was built, without being so here: where its registers show it
+// Options of the hardware that a platform can claim for an R-profile product. They have no effect but in the register fields that show
+// them.
 struct BuildOptionField {
     std::string_view name;
     std::uint32_t highest, word, shift;
@@ -118,7 +119,7 @@ constexpr BuildOptionField buildOptionFields[] = {
     {"AXI_BUS_ECC", 1, 1, 3},       {"AHB_PP", 1, 1, 1},            {"PP_BUS_ECC", 1, 0, 0},
 };
 
-// What a single core doesn't broadcast can't be switched on.
+// Bit 0 enables broadcasts of maintenance, which a single core doesn't have.
 std::uint32_t auxiliaryControlOfDabro(const Registers::Context &context)
 {
     return context.cores > 1 ? 0x1CF : 0x1CE;
@@ -129,7 +130,7 @@ std::uint32_t powerControl(const Registers::Context &context)
     return context.model == DabroMP ? 0x200 : 0;
 }
 
-// What is switched off, and how the product was built
+// The base of the instruction memory, and bit 1 on cores without double precision
 std::uint32_t buildOptions1(const Registers::Context &context)
 {
     const std::uint32_t base = context.core.getUint32("itcm_base") & 0xFFFFF000;
@@ -181,8 +182,8 @@ std::uint32_t powerControlOfLidvo(const Registers::Context &context)
     return isOnTestBench(context) ? 1 : ~0u;
 }
 
-// Four bits for the lowest level that can read, counted down from 4, and four for writes. Another one stands for writes that an
-// input of the core forbids Secure software, and the next for those that only Monitor mode may make.
+// Who may access an encoding. Bits 7 to 4 are for reads and 3 to 0 for writes: 4 minus the lowest exception level that may, or 0 for
+// nobody. With bit 8, an input of the core can forbid Secure writes. With bit 9, only Monitor mode writes in Secure state.
 using AccessWord = std::uint16_t;
 
 template <OverflowOutputs::Output output, bool isAdding>
@@ -190,7 +191,7 @@ constexpr Row::Value overflowSet{.ownRead = &Registers::readOverflowSet<output>,
 
 #include "Models/Pravo32/Pravo32Registers.inc"
 
-// Each read gives another word, but to debuggers.
+// Each read by software gives the next word of the saved state. Debuggers read 0.
 class SavedStateRegister final : public SystemRegister<std::uint32_t> {
 public:
     SavedStateRegister(const SystemRegisterAccessList &access, DebugStateSaver &saver) : SystemRegister(access, access), saver(saver) {}
@@ -338,7 +339,7 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
     if (!traits.hasVirtualization())
         removeVirtualization(units.registers);
     if (auto *const monitorVectors = units.registers.findRegister32({12, 0, 0, 1}); monitorVectors && !traits.hasVirtualization())
-        monitorVectors->removeAccessRule(*units.registers.secureLock, 1); // as if it had two copies
+        monitorVectors->removeAccessRule(*units.registers.secureLock, 1); // only Secure writes can be locked, as for registers with two copies
     if (traits.isRProfile())
         removeAllBut(units.registers, keptWithoutTranslation);
     if (traits.bit == Qualdo)
@@ -358,9 +359,9 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
     if (first.preloadEngine)
         first.preloadEngine->defineRegisters(units.registers, *state);
     defineEmptyEncodings(units.registers);
-    if (traits.bit & bexils && isOnTestBench) // for sizes of caches, which stay as they are
+    if (traits.bit & bexils && isOnTestBench) // would change cache sizes, but does nothing
         units.registers.addRegister32("CCSR", {15, 0, 14, 0}, keepers.emplace_back(std::make_shared<EmptyRegister>(units.registers, *state, AccessWord{0x33}, AccessWord{0}, true)));
-    if (traits.bit == Qualdo) // operations on ranges of caches that aren't there
+    if (traits.bit == Qualdo) // maintenance of address ranges, for caches that aren't there
         for (const auto &[opc1, crm] : {std::pair(0u, 5u), {0u, 6u}, {0u, 12u}, {0u, 14u}, {1u, 12u}, {2u, 12u}})
             units.registers.addRegister64("MCRR", {opc1, crm}, fixed<0, std::uint64_t>(accessList(units, std::array{el1Write}), units));
     if (traits.bit == Dimor)
@@ -383,7 +384,7 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
     } else {
         units.registers.addRegister32("DBGOSSRR", {1, 0, 2, 4, 14}, fixed<0, std::uint32_t>(accessList(units, std::array{el1, tde, tda}), units));
     }
-    // Where debuggers on the core find its debug registers
+    // The addresses at which software on the core finds its debug registers
     constexpr std::uint32_t isValid = 3;
     const auto addDebugAddress = [&](const char *name, unsigned number, std::uint32_t address) {
         const SystemRegisterAccessList access = accessList(units, std::array{el0Read, tdccEl1, tdra, tde});
@@ -396,7 +397,7 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
     closeDebugRegisters(units);
 }
 
-// Hyp mode's registers, the generic timer and everything of 64 bits
+// Removes the registers of Hyp mode and of the generic timer, and all 64-bit ones.
 void Pravo32Registers::removeVirtualization(SysCoproc &registers)
 {
     constexpr unsigned ofHyp = 4, ofTimer = 14, debug = 14;
@@ -411,7 +412,7 @@ void Pravo32Registers::removeVirtualization(SysCoproc &registers)
         }
 }
 
-// Of coprocessor 15 and the architecture's registers, the oldest products and those without translation have few.
+// Removes all 32-bit registers but those of the list: the oldest products and those without translation have few.
 void Pravo32Registers::removeAllBut(SysCoproc &registers, std::span<const KeptNumbers> list)
 {
     for (unsigned crn = 0; crn < 16; ++crn)
@@ -484,7 +485,7 @@ bool Pravo32Registers::isOpen(const Row &row) const
 // --- What registers decide for TLBs, caches and waits
 
 struct LockFields {
-    unsigned shift; // of the next place
+    unsigned shift; // lowest bit of the field with the entry that is filled next
     std::uint32_t places;
 };
 static constexpr LockFields lockFieldsOf(Products model)
@@ -501,7 +502,7 @@ void Pravo32Registers::apply()
 
 void Pravo32Registers::apply(const Row &row)
 {
-    constexpr unsigned opensToNonSecure = 17; // of NSACR
+    constexpr unsigned opensToNonSecure = 17; // a bit of NSACR
     const auto [shift, places] = lockFieldsOf(traits.bit);
     const std::uint32_t value = cellOf(row).values[0];
     if (cache::Cache *const level2 = row.value.locksWays || row.value.choosesTypes || row.value.switchesLevel2 ? findLevel2() : nullptr) {
@@ -524,7 +525,7 @@ void Pravo32Registers::apply(const Row &row)
            .ofNonSecure = (nonSecureAccess >> opensToNonSecure & 1) != 0, .countsAll = traits.bit == product::Bluvo};
 }
 
-// It tells where the next entry goes.
+// Software reads which entry is filled next.
 std::uint32_t Pravo32Registers::readLock(const Row &row)
 {
     const auto [shift, places] = lockFieldsOf(traits.bit);
@@ -567,7 +568,7 @@ void Pravo32Registers::write(const Row &row, std::uint32_t value, std::uint32_t 
         state->ports.event.drive((stored >> row.value.holdsEvent & 1) != 0);
 }
 
-// Of products where it says whether the core takes part in coherency
+// The register with the bit by which the core takes part in coherency, on products that have one
 Pravo32Registers::Cell &Pravo32Registers::auxiliaryControlCell()
 {
     return *std::ranges::find_if(cells, [this](const Cell &cell) { return cell.row->models & traits.bit && cell.row->value.drivesCoherency; });
@@ -580,7 +581,7 @@ void Pravo32Registers::setMrp(bool exists)
     writable = exists || !isOnTestBench ? writable | itsBit : writable & ~itsBit;
 }
 
-// On other products only software changes what the unit that joins the cores knows.
+// After a reset, these products tell the unit that joins the cores whether this one is coherent. On others, only software's writes do.
 void Pravo32Registers::tellOfCoherency()
 {
     if (traits.bit & (BexilMP | lidvos))
@@ -670,7 +671,7 @@ void Pravo32Registers::readTlbEntry(std::uint32_t selection, std::uint32_t)
         return;
     std::fill(std::begin(tlbWords), std::end(tlbWords), 0u);
     constexpr std::uint32_t sets = 64;
-    // By the log2 of their bytes: how the second word names them, and which bits of the address the first one has
+    // For each size, by the log2 of its bytes: its code in the second word, and the address bits that the first word has
     struct Size {
         unsigned log2;
         std::uint32_t code, address, upperAddress;
@@ -730,7 +731,7 @@ void Pravo32Registers::writeProtection(std::uint32_t value, std::uint32_t)
     (mmu->getProtectionUnit()->*set)(value);
 }
 
-// Its base, a code for its size, and whether it answers
+// The register that shows a coupled memory's base, a code for its size, and whether it is enabled.
 template <std::size_t coupledMemory>
 std::uint32_t Pravo32Registers::readWindow(std::uint32_t) const
 {
@@ -763,7 +764,7 @@ bool Pravo32Registers::setBuildOption(std::string_view name, std::uint32_t value
     return true;
 }
 
-// How branches are predicted, in bits 5 to 3: not all that can be written exists.
+// Bits 5 to 3 select the branch prediction. Values that a product lacks are changed to ones that it has.
 void Pravo32Registers::writeAuxiliaryControl(std::uint32_t value, std::uint32_t)
 {
     constexpr std::uint32_t prediction = 0x38, lowest = 0x08, lower = 0x18;

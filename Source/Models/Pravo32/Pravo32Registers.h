@@ -24,40 +24,41 @@ class VMSA;
 template <class Value> class SystemRegister;
 struct RegisterUnits;
 
-// The registers of coprocessor 15 to which a 32-bit product gives a meaning of its own: see Pravo32Registers.inc. Some
-// belong to the level 2 memory system, and all cores use those of the first.
+// The registers of coprocessor 15 to which a 32-bit product gives a meaning of its own: see Pravo32Registers.inc. Some of them belong to
+// the level 2 memory system. These exist once, in the object of the first core.
 class Pravo32Registers final : public cp::Serializable {
 public:
-    // The parameters are those of the cluster and of the core; without another core this is the first.
+    // parameters are the cluster's, core the core's own. first is the first core's object, or null when this is it.
     Pravo32Registers(const Pravo32Traits &traits, const kq::ParameterMap &parameters, const kq::ParameterMap &core, std::uint32_t cores, Pravo32Registers *first);
 
-    // After the architecture's, some of which they replace. The parameters are those of the core.
+    // Called after the architecture's registers are defined, some of which these replace. The parameters are the core's own.
     void defineRegisters(const RegisterUnits &units, const kq::ParameterMap &core);
     void reset();
     void resetLevel2();
-    // Memory hasn't taken a line back.
+    // Memory has refused a line that the level 2 cache wrote back.
     void recordLevel2Error();
-    // What registers decide for TLBs, caches and waits, also for caches that are new.
+    // Passes on what the registers say to TLBs, caches and waits. Also needed when the state of caches begins to be modelled.
     void apply();
-    // Says so when a reset comes while other cores rely on this one's data cache.
+    // Prints an error when the core is reset while others rely on the data in its cache.
     void reportLostData();
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
 
-    // What CBAR shows from now on, or from the next reset on.
+    // Changes the address in CBAR: at once, or on some products at the next reset.
     void setPeripheralBase(std::uint64_t address);
     // The shortest line of an instruction cache has 64 bytes, not 32.
     void setLongLines(bool areLong) { hasLongLines = areLong; }
 
-    // Software can keep new lines out of some of its ways, and choose the memory types that count. Null until it is modelled.
+    // Finds the level 2 cache; null until its state is modelled. Registers can keep its ways from being filled, and choose the memory types
+    // that it heeds.
     std::function<cache::Cache *()> findLevel2 = [] { return nullptr; };
     // For products that have one, before the first access.
     void setFilter(AddressFilter &newFilter) { filter = &newFilter; }
 
-    // Of products that have them, or null
+    // Null for products without them
     OverflowOutputs *getOverflowOutputs() const { return overflowOutputs.get(); }
     PreloadEngine *getPreloadEngine() const { return preloadEngine.get(); }
 
-    // The core begins or ends to take part in coherency.
+    // Called when the core begins or ends to take part in coherency.
     std::function<void(bool)> onCoherency;
 
     struct Row;
@@ -70,7 +71,7 @@ public:
     std::uint32_t readCacheType(std::uint32_t bank) const;
     std::uint32_t readPeripheralBase(std::uint32_t) const { return peripheralBase; }
     void writePeripheralBase(std::uint32_t value, std::uint32_t) { peripheralBase = value; }
-    // What the core's state holds itself
+    // For registers whose value is in the core's state
     template <auto member> std::uint32_t readState(std::uint32_t) const;
     template <auto set> void writeState(std::uint32_t value, std::uint32_t);
     std::uint32_t readNonSecureAccess(std::uint32_t bank) const;
@@ -80,7 +81,7 @@ public:
     std::uint32_t readFilterEnd(std::uint32_t bank) const;
     void writeFilterEnd(std::uint32_t value, std::uint32_t bank);
 
-    // --- Of cores with the first performance monitors
+    // --- Cores with the first version of performance monitors
     void countSoftwareIncrement(std::uint32_t counters, std::uint32_t);
     std::uint32_t readCounterSelection(std::uint32_t) const;
     void writeCounterSelection(std::uint32_t value, std::uint32_t);
@@ -95,11 +96,11 @@ public:
     std::uint32_t readProcessId(std::uint32_t bank) const;
     void writeProcessId(std::uint32_t value, std::uint32_t bank);
 
-    // --- Of Bexil: software looks into the TLB, which is one of 64 sets with two entries each.
+    // --- Bexil: software looks into the TLB, which is one of 64 sets with two entries each.
     void readTlbEntry(std::uint32_t selection, std::uint32_t);
     template <std::size_t half> std::uint32_t readTlbWord(std::uint32_t) const { return tlbWords[half]; }
 
-    // --- Of the R profile
+    // --- The R profile
     std::uint32_t readMainId(std::uint32_t) const;
     template <auto get> std::uint32_t readProtection(std::uint32_t) const;
     template <auto set> void writeProtection(std::uint32_t value, std::uint32_t);
@@ -111,25 +112,25 @@ public:
     void writeSlavePortControl(std::uint32_t value, std::uint32_t);
     std::uint32_t readBuildOptions1(std::uint32_t) const { return buildOptions[0]; }
     std::uint32_t readBuildOptions2(std::uint32_t) const;
-    // What the platform says of how the product was built; false for other names and values.
+    // Sets an option of the hardware that registers show; false for unknown names and values.
     bool setBuildOption(std::string_view name, std::uint32_t value);
-    // On test benches, software can only set a bit of ACTLR where this port exists.
+    // Whether the product has this port. On test benches, software can set a bit of ACTLR only then.
     void setMrp(bool exists);
     std::uint32_t readMutation(std::uint32_t) const { return showsMutation ? mutation : 0; }
     void writeMutation(std::uint32_t value, std::uint32_t) { mutation = value; }
     void showMutations(bool areShown) { showsMutation = areShown; }
-    // Two cores that can work as one do so, or not.
+    // Whether two cores that can work in lock step work apart
     void setSplit(bool isSplitNow) { isSplit = isSplitNow; }
     // Whether masters of the platform reach the coupled memories now
     bool admits(bool isPrivileged) const { return !(slavePortControl & 1) && (isPrivileged || !(slavePortControl & 2)); }
-    std::function<void()> onAdmission; // that may have changed
+    std::function<void()> onAdmission; // called when the answer may have changed
 
     // Whether Non-secure software may use the register now
     bool isOpen(const Row &row) const;
     std::uint32_t read(const Row &row, std::uint32_t bank);
     void write(const Row &row, std::uint32_t value, std::uint32_t bank);
 
-    // Encodings that stay where most go, with a bit for each opc2
+    // Encodings that removeAllBut() leaves, with a bit for each opc2
     struct KeptNumbers {
         unsigned crn, opc1, crm, opc2;
     };
@@ -164,7 +165,7 @@ private:
     std::uint32_t nonSecureAccess = 0; // what NSACR opens besides coprocessors
     std::uint32_t peripheralBase = 0, peripheralBaseAtReset = 0;
     bool hasLongLines;
-    bool neverWaits = false; // whatever registers say
+    bool neverWaits = false; // WFI is a NOP, whatever registers say
     const bool isOnTestBench;
     bool losesDataAtReset = false;
     std::uint32_t auxiliaryControl = 0x20, slavePortControl = 0; // of the R profile

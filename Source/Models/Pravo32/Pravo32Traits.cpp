@@ -150,7 +150,7 @@ void Pravo32Traits::configure(const kq::ParameterMap &cluster, const kq::Paramet
     }
     features.debug.isClassic = true;
     features.debug.isLockedAtReset = hasVirtualization();
-    if (!(bit & (product::dimors | product::dabros | product::lidvos))) // which have inputs to forbid debugging
+    if (!(bit & (product::dimors | product::dabros | product::lidvos))) // only these have inputs that forbid debugging
         features.debug.authenticationInputs = 0;
     features.hasHalfDoubleConversion = features.hasSimdDirectedRounding = features.hasSimdMaxMinNumber = false;
     features.pmuVersion = hasVirtualization() ? 2 : 1;
@@ -208,10 +208,10 @@ void Pravo32Traits::configure(const kq::ParameterMap &cluster, const kq::Paramet
     };
     registers.cpacr = controls(0, coprocessors, floatingPoint.vectorControls);
     registers.nsacr = controls(nonSecureAccess, ofNonSecure, floatingPoint.vectorAccess);
-    if (hasVirtualization()) { // HCPTR: what there isn't is trapped
+    if (hasVirtualization()) { // HCPTR: accesses to what the core lacks always trap
         constexpr std::uint64_t always = 0x33FF, accessControl = 1u << 31, ofCalculation = 0xC00, ofVectors = 1 << 15;
         const std::uint64_t present = (hasFloatingPoint ? ofCalculation : 0) | (hasVectors ? ofVectors : 0);
-        registers.hstr.writable |= 3 << 16; // traps what there was of J and Kestrix
+        registers.hstr.writable |= 3 << 16; // traps the registers of J and Kestrix, which the core lacks
         registers.cptrEL2 = {always | ((ofCalculation | ofVectors) & ~present), accessControl | present};
     }
     constexpr std::uint64_t branchPrediction = 1 << 11;
@@ -243,7 +243,7 @@ void Pravo32Traits::configure(const kq::ParameterMap &cluster, const kq::Paramet
     features.mvfr2 = 0;
 }
 
-// Sizes are in KB, rounded up to one that there is.
+// Sizes are in KB, rounded up to one that the product can have.
 void Pravo32Traits::configureCoupledMemories(const kq::ParameterMap &core, CoreCacheConfiguration &caches) const
 {
     const auto bytes = [&](const char *name) {
@@ -267,7 +267,7 @@ void Pravo32Traits::configureCoupledMemories(const kq::ParameterMap &core, CoreC
     caches.memories = {instructions, data};
 }
 
-// Large ones are faster, and differ only for software that forgets to invalidate translations.
+// Large TLBs make guests faster. Only software that forgets to invalidate translations notices.
 void Pravo32Traits::configureTlbs(const kq::ParameterMap &cluster, CoreMemoryConfiguration &memory) const
 {
     using namespace product;
@@ -281,7 +281,7 @@ void Pravo32Traits::configureTlbs(const kq::ParameterMap &cluster, CoreMemoryCon
         memory.instructionTlb.size = memory.mainTlb.size;
 }
 
-// Only those that can be hypervisors have long descriptors.
+// Only products with Hyp mode have long descriptors.
 void Pravo32Traits::configureMemory(const kq::ParameterMap &cluster, CoreMemoryConfiguration &memory) const
 {
     if (isRProfile()) {
@@ -301,7 +301,7 @@ void Pravo32Traits::configureMemory(const kq::ParameterMap &cluster, CoreMemoryC
     memory.hasLongDescriptors = hasVirtualization();
     memory.hasRomProtection = bit == product::Qualdo;
     if (!(bit & (product::dimors | product::Bluvo)))
-        memory.instructionTlb = {}; // one TLB has code and data
+        memory.instructionTlb = {}; // one TLB holds code and data
     constexpr std::uint64_t remaps = 0x44E048E0'00098AA4; // PRRR and NMRR
     if (!(bit & (product::Delso | product::Dovra)))
         memory.mair.value = remaps;

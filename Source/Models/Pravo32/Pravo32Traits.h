@@ -15,14 +15,14 @@ namespace kq {
 class ParameterMap;
 }
 
-// In which way the cores of a 32-bit product differ from the AArch32 of the architecture's newer model.
+// How the cores of a 32-bit product differ from the AArch32 of the architecture's newer model.
 struct Pravo32Traits {
     Products bit;
     // ID_PFR0 and 1, ID_DFR0, ID_MMFR0 to 3, ID_ISAR0 to 4
     std::array<std::uint32_t, 12> identification;
     std::uint32_t revision;  // REVIDR
     std::uint32_t cacheType; // CTR
-    std::uint32_t events = 0x3FFFF; // that the first performance monitors count, or PMCEID0
+    std::uint32_t events = 0x3FFFF; // events that the first performance monitors count, or PMCEID0
     struct FloatingPoint {
         std::uint32_t id;           // FPSID
         std::uint32_t statusMask;   // FPSCR
@@ -35,17 +35,17 @@ struct Pravo32Traits {
     std::uint32_t nonSecureAccess; // what NSACR opens besides coprocessors
     // Where a size isn't among them, the first one holds.
     std::span<const std::uint32_t> instructionCacheSizes, dataCacheSizes, level2Sizes;
-    std::uint32_t sharedInterrupts = 224;        // ports for them
+    std::uint32_t sharedInterrupts = 224;        // number of their ports
     const char *interruptController = nullptr;   // its style
     struct {
         std::uint32_t value, writable;
     } control; // SCTLR
 
-    bool hasVirtualization() const { return !(bit & ~product::dimors); } // as newer ones have, too
+    bool hasVirtualization() const { return !(bit & ~product::dimors); } // Whether the product has Hyp mode, like the architecture's newer model
     bool isRProfile() const { return bit & product::rProfile; }
     bool hasCoupledMemories() const { return bit & (product::rProfile | product::Qualdo); }
     bool hasOptionalKestrix() const { return bit & (product::Delso | product::Dovra); }
-    // Whether other masters hear of what cores share and maintain, if inputs say so
+    // Whether masters outside can be told of the cores' shared accesses and maintenance, if inputs ask for that
     bool tellsOthers() const { return !(bit & (product::Delso | product::withSnoopControl | product::lidvos)); }
     // Of the cluster's ports
     bool namesBitsOfBase() const { return bit & product::lidvos; } // in messages, which come only while the platform drives "periphbase"
@@ -63,5 +63,5 @@ private:
     void configureTlbs(const kq::ParameterMap &cluster, CoreMemoryConfiguration &memory) const;
 };
 
-// Without a bit for other products, and for none
+// For other products, and for none, the traits have no bit and nothing applies.
 const Pravo32Traits &findPravo32Traits(const Product *product);

@@ -12,14 +12,14 @@ namespace cp {
 class SerializationInterface;
 }
 
-// Loads memory into a cache before software needs it, as far as software can tell: what is started has ended at once. Bluvo's
-// has two channels; the other products have one with a queue.
+// The registers of an engine that loads memory into a cache before software needs it. Nothing is loaded: every request is complete at once.
+// Bluvo has an engine with two channels; the other products have one with a queue.
 class PreloadEngine {
 public:
     // The cores of a cluster share it; the first one's NSACR says whether Non-secure software may use it.
     PreloadEngine(Products model, const std::uint32_t &nonSecureAccess);
 
-    // For one of the cores
+    // Defines the registers for one of the cores.
     void defineRegisters(SysCoproc &registers, CoreStateRuvel &core);
     void reset();
     void serialize(cp::SerializationInterface &serializer);
@@ -35,8 +35,8 @@ public:
     void clear(CoreStateRuvel &core);
 
     std::uint32_t completed = 0;  // a bit for each channel
-    std::uint32_t permitted = 0;  // to EL0, likewise
-    std::uint32_t channel = 0;    // that the other registers are about
+    std::uint32_t permitted = 0;  // channels that EL0 may use, likewise
+    std::uint32_t channel = 0;    // the one that the other registers access
     std::uint32_t parameters = 0; // of the queue
 
     std::array<kq::Signal, 2> interrupts; // "dmasirq" and "dmairq": what Secure software has started is complete, or others'

@@ -181,7 +181,7 @@ std::uint32_t PrivatePeripherals::route(qx::RemapRequest &request)
     return qx::CoreWindow::registers;
 }
 
-// Its registers are words, with ways to their bytes.
+// The snoop control unit only takes accesses to words and bytes.
 static bool isRefusedBySnoopControl(std::uint32_t offset, unsigned bytes)
 {
     return offset < unitSize && bytes != 1 && bytes != 4;
@@ -238,7 +238,7 @@ qx::Tx_Result PrivatePeripherals::write(std::uint32_t window, qx::WriteTransacti
 
 // --- Inputs
 
-// Each product has other units behind this input.
+// What this input resets depends on the product.
 void PrivatePeripherals::onPeripheralReset(kq::Signal::State level)
 {
     const bool isSet = level == kq::Signal::Set;

@@ -17,8 +17,8 @@
 
 class VGIC_Component;
 
-// What the cores of a cluster without generic timers find at its peripheral base: the snoop control unit, the interrupt
-// controller, a timer and a watchdog of their own, and a timer for all. Their ports are published on the cluster.
+// The units that cores without generic timers find at the cluster's peripheral base: the snoop control unit, the interrupt controller, a
+// timer and a watchdog for each core, and a timer for all. Their ports are published on the cluster.
 class PrivatePeripherals {
 public:
     static constexpr std::uint32_t maxCores = 4;
@@ -27,13 +27,13 @@ public:
                        std::vector<CoreStateRuvel *> cores, VGIC_Component &controller);
 
     qx::CoreWindow &window(unsigned core) { return *windows[core]; }
-    // On a way of the platform's masters: each stands for the core whose number it has, or else for the first.
+    // Makes a window for other masters. One with a core's master number sees that core's units, any other one the first core's.
     qx::CoreWindow &addForOthers() { return add(byMaster); }
     SnoopControlUnit &getSnoopControl() { return snoopControl; }
 
     void interconnect(kq::ClockSignal &coreClock);
     void reset();
-    // Software finds them there from now on, and still where they have been.
+    // The units appear at this address, too, from now on.
     void addPlace(std::uint64_t base);
     void serialize(cp::SerializationInterface &serializer);
 
@@ -55,7 +55,7 @@ private:
     qx::Tx_Result debugRead(std::uint32_t core, qx::ReadTransaction transaction) { return read(core, transaction, true); }
     qx::Tx_Result read(std::uint32_t core, const qx::ReadTransaction &transaction, bool isDebugger);
     qx::Tx_Result write(std::uint32_t core, qx::WriteTransaction transaction);
-    // Calls act with the frame of the unit that lies there, if it isn't the interrupt controller.
+    // Calls act with the registers of the unit at an offset, and returns its result. The interrupt controller isn't reached this way.
     template <class Act> bool withFrame(std::uint32_t core, std::uint32_t offset, const Act &act);
 
     void onPeripheralReset(kq::Signal::State level);
@@ -75,7 +75,7 @@ private:
     GlobalTimer globalTimer;
     std::vector<std::unique_ptr<PrivateTimer>> privateTimers;
     std::vector<std::uint64_t> bases;
-    const bool areReachable; // by the cores
+    const bool areReachable; // whether the cores see the units
     const bool failsBetweenUnits;
     std::vector<std::unique_ptr<qx::CoreWindow>> windows;
 

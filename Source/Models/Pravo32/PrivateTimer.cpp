@@ -147,7 +147,7 @@ void PrivateTimer::writeResetStatus(std::uint64_t value)
         hasRequestedReset = false;
 }
 
-// Two words in a row end the mode of the watchdog.
+// Two certain words in a row end the watchdog mode.
 void PrivateTimer::writeDisable(std::uint64_t value)
 {
     constexpr std::uint32_t first = 0x12345678, second = 0x87654321;

@@ -17,12 +17,12 @@ public:
 
     void reset();
     void reset(Unit unit);
-    // Whatever has happened by now
+    // Catches up with the clock.
     void update();
     void serialize(cp::SerializationInterface &serializer);
 
     std::function<void(Unit unit, bool level)> onInterrupt;
-    // The watchdog has waited in vain.
+    // Called when the watchdog expires.
     std::function<void()> onResetRequest;
     bool isOpenToNonSecure = false;
 
@@ -46,10 +46,10 @@ private:
 
     struct Counter {
         std::uint32_t load = 0, control = 0;
-        bool isWatchdog = false; // until it is reset, or two words in a row end it
+        bool isWatchdog = false; // until it is reset, or software writes two certain words in a row
         bool isCounting = false, hasExpired = false;
         std::uint32_t held = 0;       // the count while it stands still
-        std::uint64_t zero = 0;       // when it gets to 0, as the clock counts
+        std::uint64_t zero = 0;       // the clock's count at which this counter reaches 0
         std::uint64_t period() const { return (control >> 8 & 0xFF) + 1; }
     };
 

@@ -116,7 +116,7 @@ void loadOfDimor(Instruction &instruction)
     if (!goesOn)
         instruction.branches();
     if (movesLoaded)
-        instruction.copy(scratch2, rm); // which may be loaded, too
+        instruction.copy(scratch2, rm); // the load may overwrite it
     if (!index && !(writeback && !movesLoaded))
         instruction.emit<&Op::loadImmediateOffset>(size, rt, rn, true, 0, false, unprivileged, false);
     else
@@ -192,7 +192,7 @@ void loadExclusiveWithoutPc(Instruction &instruction)
 
 // --- Multiplications
 
-// A half that is the PC counts when something is added to it.
+// Where the PC is one half of the result, its value is used in additions, but it isn't written.
 void longMultiplicationOfDimor(Instruction &instruction)
 {
     const LongOperands operands(instruction);
@@ -472,7 +472,7 @@ void transferAsFarAsPossible(Instruction &instruction)
         return instruction.drop();
     std::uint32_t &transferred = std::get<3>(*arguments);
     transferred = std::min(transferred, count);
-    // The base moves by as much.
+    // The base changes by the size of what is transferred.
     const auto distance = static_cast<std::int32_t>(4 * (unit * count + words % unit));
     auto &offset = std::get<GuestAddress>(*arguments).offset;
     offset = offset < 0 ? -distance : distance;

@@ -9,7 +9,7 @@
 using qx::get, qx::set;
 using S = SnoopControlUnit;
 
-// Each core has to be allowed to write, and its Non-secure software too.
+// A core needs permission to write the unit's registers, and another one for its Non-secure software.
 static bool canWrite(const S &unit, const qx::RegisterAccess &access)
 {
     return unit.access >> access.requester & 1 && (!access.security || unit.secureAccess >> access.requester & 1);
@@ -88,7 +88,7 @@ std::uint32_t SnoopControlUnit::route(qx::RemapRequest &request)
         return peripheralOutput;
     if (control & FilterEnable || !kind.fastPorts)
         return control & FilterEnable && windows[mainWindow].contains(block) ? filteredOutput : mainOutput;
-    // Without a filter, two cores use the second bus for what needn't be exclusive.
+    // Without a filter, cores with odd numbers use the second bus, except for exclusive accesses.
     const auto core = static_cast<std::size_t>(std::ranges::find(masters, attributes.masterId, [](const std::uint32_t *master) { return *master; }) - masters.begin());
     const bool usesMain = attributes.attributes & qx::MemoryAttributes::Exclusive || (core < masters.size() && core % 2 == 0);
     return usesMain ? mainOutput : filteredOutput;

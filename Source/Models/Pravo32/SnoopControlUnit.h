@@ -13,21 +13,21 @@
 #include <span>
 #include <vector>
 
-// Tells the cores of a cluster which of them take part in coherency, decides who of them may do what with the cluster's
-// private units, and sends the accesses of some windows to buses of their own.
+// Shows which cores of a cluster take part in coherency, decides which of them may access the cluster's private units, and sends the
+// accesses to some windows of addresses to buses of their own.
 class SnoopControlUnit {
 public:
     struct Kind {
-        bool isOfRProfile = false;  // software can't move the windows, and one is for peripherals
-        std::uint32_t switches = 0; // that software can set, the first of them to switch the unit on
-        std::uint32_t errorSwitches = 0; // more of them, where the unit corrects errors
-        unsigned fastPorts = 0;     // each for the peripherals of one core
+        bool isOfRProfile = false;  // software can't move the windows, one of which is for peripherals
+        std::uint32_t switches = 0; // bits that software can set in the control register; the first enables the unit
+        std::uint32_t errorSwitches = 0; // further ones, if the unit corrects errors
+        unsigned fastPorts = 0;     // windows that lead to the peripherals of one core each
     };
-    // Output 0 takes what is in no window.
+    // Accesses outside all windows go to the first output, except where cores share two buses: see route().
     SnoopControlUnit(kq::Component &cluster, unsigned cores, const Kind &kind, std::span<qx::Bus *const> outputs);
 
     static constexpr std::size_t mainWindow = 0, peripheralWindow = 1, fastWindows = 2, windowCount = 6;
-    // What a reset makes of the windows
+    // The windows that take effect at a reset
     struct Window {
         std::uint32_t start = 0, end = 0;
         bool contains(std::uint64_t address) const { return address >= start && address <= end; }

@@ -13,8 +13,8 @@ class SerializationInterface;
 }
 class CoreStateRuvel;
 
-// Two cores that can work as one: the second is held in reset then, as the first does the work of both. Where software of the
-// platform may choose, it asks for a change while "slreset" is asserted, and the next reset of a core makes it.
+// Two cores that can work in lock step: the second is then held in reset, and the first does the work of both. Where the platform may
+// choose the mode, it does so while "slreset" is asserted; the next reset of a core puts it into effect.
 class SplitLock {
 public:
     SplitLock(kq::Component &cluster, const kq::ParameterMap &parameters, CoreStateRuvel &second);

@@ -12,12 +12,12 @@ class ClockSignal;
 class Component;
 }
 
-// On a test bench, software interrupts itself: words that it writes to TPIDRURW start and stop two timers of its core.
+// Two timers of each core with which software on a test bench interrupts itself. Words that it writes to TPIDRURW start and stop them.
 class TestBenchTimers {
 public:
     TestBenchTimers(kq::Component &cluster, std::vector<CoreStateRuvel *> cores);
 
-    // What software writes to the core's register is a command from now on.
+    // From now on, what software writes to the core's register is a command.
     void listenTo(SysCoproc &registers, std::uint32_t core);
     void interconnect(kq::ClockSignal &coreClock) { alarms.connect(coreClock); }
     void command(std::uint32_t core, std::uint32_t word);

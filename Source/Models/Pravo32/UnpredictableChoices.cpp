@@ -6,7 +6,8 @@
 
 using namespace product;
 
-// By modes that software asks for and the core lacks, or may not enter. The upper bit tells them from those of the oldest cores.
+// When software asks for a mode that the core lacks or that it may not enter, some products enter System mode, others set the upper bit of
+// the mode, which is only clear in modes of the oldest cores, and the rest stay in their present mode.
 static constexpr std::uint32_t systemMode = 0x1F, upperBit = 0x10;
 
 void chooseForPravo32(Products model, ArchitectureChoices &choices)
@@ -31,7 +32,7 @@ void chooseForPravo32(Products model, ArchitectureChoices &choices)
     choices.refusesUserListInUserMode = model & likeDelso;
     choices.breakpointsComeBeforeVectors = model & (Dimor | Bofra | dabros);
     choices.absentCachesReadAsZero = model & (likeDelso | Bluvo);
-    if (model == Bluvo) // CSSELR keeps every level.
+    if (model == Bluvo) // CSSELR keeps any level that software selects
         choices.absentCacheLevels = 7;
     if (model & likeDelso)
         choices.reservedMemoryTypes = {.values = 1 << 6, .remapped = 1 << 6, .attributes = {.type = MemoryAttributes::DeviceNGnRnE, .shareability = MemoryAttributes::OuterShareable}, .setsShareability = true};

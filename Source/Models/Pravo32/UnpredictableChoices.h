@@ -4,5 +4,5 @@
 
 struct ArchitectureChoices;
 
-// What a 32-bit product does where the architecture leaves it open.
+// Sets what a 32-bit product does where the architecture leaves a choice.
 void chooseForPravo32(Products model, ArchitectureChoices &choices);

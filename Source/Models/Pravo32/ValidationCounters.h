@@ -13,8 +13,8 @@ class ClockSignal;
 class Component;
 }
 
-// The performance monitor of Qualdo, which counts nothing but cycles. While it is off, its counters are timers with which
-// software tests the platform: one that gets to its end asserts an output.
+// The performance monitor of Qualdo, which counts nothing but cycles. While it is disabled, its counters are timers with which software
+// tests the platform: each asserts an output when it ends.
 class ValidationCounters {
 public:
     ValidationCounters(kq::Component &cluster, CoreStateRuvel &core, SysCoproc &registers);
@@ -38,17 +38,17 @@ private:
     struct Count {
         std::uint32_t held = 0;
         bool isRunning = false;
-        std::uint64_t zero = 0; // when it was 0, as the clock counts
+        std::uint64_t zero = 0; // the clock's count when the counter was 0
     };
 
     unsigned shift() const { return control & 8 ? 6 : 0; }
     void runFrom(Counter counter, std::uint32_t value);
     void ended(unsigned alarm);
 
-    static constexpr unsigned endOfReset = CounterCount; // the request takes a cycle
-    PeripheralAlarms alarms; // one for each counter, and that
+    static constexpr unsigned endOfReset = CounterCount; // an alarm that ends the reset request after a cycle
+    PeripheralAlarms alarms; // one for each counter, and endOfReset
     std::uint32_t control = 0;
-    std::uint64_t firstCycle = 0; // while it is on
+    std::uint64_t firstCycle = 0; // where the cycle counter began, while the monitor is enabled
     std::array<Count, CounterCount> counts;
     std::array<kq::Signal, CounterCount> outputs; // "val_reset", "val_irq", "val_fiq"
 };

@@ -11,12 +11,12 @@
 
 namespace {
 
-// Registers by number, then what has only a name
+// Registers by number, then those that only have a name
 enum Code : unsigned { StackPointer = 13, ProgramCounter = 15, Status = 60, ReturnAddress = 61, FirstFloat = 100, FloatStatus = 200, Predicates = 400 };
 constexpr std::pair<std::string_view, unsigned> names[] = {
     {"PC", ProgramCounter}, {"SP", StackPointer}, {"CPSR", Status}, {"FPSCR", FloatStatus}, {"RETURN_ADDR", ReturnAddress}, {"PADDING", Predicates}, {"VPR", Predicates},
 };
-// The words of a frame from its lowest address on, then those of floating point
+// The words of an exception frame from its lowest address on, then those of floating point
 constexpr unsigned generalWords[] = {0, 1, 2, 3, 12, 14, ReturnAddress, Status};
 
 std::optional<unsigned> parseRegister(std::string_view name)
@@ -44,7 +44,7 @@ void add(MProfileSettings::FrameOrder &order, unsigned code)
     }
     const unsigned number = code - FirstFloat;
     if (code < FirstFloat || (number >= floats && code != FloatStatus && code != Predicates))
-        return; // is in no frame
+        return; // exception frames don't contain it
     order.beginsWithFloatingPoint |= order.general.empty();
     const unsigned place = code == FloatStatus ? statusWord : code == Predicates ? predicateWord : number < callersFloats ? number : number - callersFloats + firstUpperWord;
     order.floatingPoint.push_back(static_cast<std::uint8_t>(place));

@@ -51,7 +51,7 @@ qx::Tx_Result MemoryAccessPort::access(std::uint32_t at, void *data, std::uint32
 template <class Access>
 qx::Tx_Result MemoryAccessPort::transfer(std::uint32_t &value)
 {
-    constexpr std::uint32_t incremented = 0x3FF; // it begins again after 1 KiB
+    constexpr std::uint32_t incremented = 0x3FF; // the address wraps within 1 KiB
     const std::uint32_t log2Size = control & sizeBits, size = 1u << log2Size, increment = (control & incrementBits) >> 4;
     const std::uint32_t bytes = increment == Packed ? 4 : size, lane = increment == Packed ? 0 : address & 3 & ~(size - 1);
     std::uint8_t data[4];

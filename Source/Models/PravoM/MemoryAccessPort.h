@@ -11,8 +11,8 @@ namespace cp {
 class SerializationInterface;
 }
 
-// Through which an external debugger reaches what an M-profile core sees: it writes an address to one register, and finds the
-// memory there behind another one.
+// The port through which an external debugger accesses the memory that an M-profile core sees: it writes an address to one register, and
+// reads or writes the memory there by another.
 class MemoryAccessPort {
 public:
     // The identification is what the port tells debuggers.
@@ -28,7 +28,7 @@ private:
     qx::Tx_Result read(qx::ReadTransaction transaction);
     qx::Tx_Result write(qx::WriteTransaction transaction);
 
-    // A value as the data register has it, where smaller ones lie in the lanes of their address.
+    // Reads or writes memory by the data register, in which bytes and halfwords lie in the lanes of their address.
     template <class Access>
     qx::Tx_Result transfer(std::uint32_t &value);
     template <class Access>

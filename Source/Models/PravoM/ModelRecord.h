@@ -8,10 +8,10 @@
 #include <span>
 #include <vector>
 
-// What the parameters ask for, the baseline of version 8 doesn't have.
+// Thrown when parameters ask for something that the baseline of version 8 lacks.
 struct NeedsMainline {};
 
-// An M-profile model: its names, what hosts can set, and what that makes of its core.
+// An M-profile model: its name, its parameters, and the function that describes its core from them.
 struct ModelRecord {
     const char *name, *description;
     std::vector<ParameterRow> (*parameters)();
@@ -39,7 +39,7 @@ void addCaches(MProfileDescription &core, std::uint32_t dataBytes, std::uint32_t
 
 std::vector<ParameterRow> join(std::initializer_list<std::span<const ParameterRow>> tables, std::initializer_list<ParameterRow> own = {});
 
-// A port that the component has for models to name.
+// For the tables in which models name their ports: one of ProcessorM's.
 template <auto member, std::uint32_t first = 0>
 kq::Port &modelPort(ProcessorM &core, std::uint32_t index)
 {
@@ -50,14 +50,14 @@ kq::Port &modelPort(ProcessorM &core, std::uint32_t index)
         return port;
 }
 
-// One that the core itself drives.
+// The same for ports that the core itself drives.
 template <auto member>
 kq::Port &corePort(ProcessorM &core, std::uint32_t)
 {
     return core.getCoreState().portsM.*member;
 }
 
-// Where sizes are given in KiB
+// For models whose sizes are in KiB
 inline constexpr ParameterRow coupledMemoryRows[] = {
     number("itcm_size", 256, 0, 16384, "KiB of the coupled memory for instructions."),
     number("dtcm_size", 256, 0, 16384, "KiB of the coupled memory for data."),
@@ -68,7 +68,7 @@ void readCoupledMemories(const kq::ParameterMap &parameters, MProfileDescription
 
 inline constexpr ParameterRow inputOutputFirst = flag("IOP", false, "Send all d-side transactions to the port, io_port_out. Transactions which do not match should be returned to the port, io_port_in");
 
-// Platforms reach it on other models only.
+// Only models of version 8 have ports for this controller.
 inline constexpr ParameterRow wakeUpController = flag("WIC", true, "The core has a wake-up interrupt controller.");
 
 inline constexpr ParameterRow bigEndian = flag("BIGENDINIT", false, "Data are big-endian after a reset.");
@@ -79,14 +79,14 @@ using MProfilePorts = ProcessorM::ModelPorts;
 inline constexpr MProfilePort
     floatingPointSwitch[] = {{"fpudisable", 0, modelPort<&MProfilePorts::floatingPointDisable>}},
     floatingPointFlags[] = {{"fpxxc", 0, corePort<&CoreStateMPorts::floatingPointExceptions>}},
-    // What the oldest of version 7 lack
+    // Ports that the oldest models of version 7 lack
     waitAndObservation[] = {
         {"cpuwait", 0, modelPort<&MProfilePorts::wait>},
         {"niden", 0, [](ProcessorM &core, std::uint32_t) -> kq::Port & { return core.getCoreState().debug->ports.enableNonInvasive; }},
     },
-    // For other masters
+    // Other masters reach the coupled memories by this port.
     coupledMemoryPort[] = {{"ahbs", 0, modelPort<&MProfilePorts::coupledMemories>}},
-    // For debuggers outside, by the name that most models have for it
+    // For external debuggers, under the name that most models use
     debugPort[] = {{"ahbd", 0, modelPort<&MProfilePorts::debugAccesses>}},
     inputOutputPorts[] = {
         {"io_port_out", 0, modelPort<&MProfilePorts::inputOutput>},

@@ -108,7 +108,7 @@ ModelParts PravoMModel::getParts(const std::string &, std::uint32_t) const
     return {{{record.name, "", record.description, "Core", true}, "", record.parameters()}};
 }
 
-// Every core reads what semihosting needs.
+// Adds common parameters that aren't listed, but that every core reads, such as those of semihosting.
 void PravoMModel::completeParameters(ParameterCompletion &completion, const std::string &modelName) const
 {
     TargetInfoRegistryObject::completeParameters(completion, modelName);

@@ -23,7 +23,8 @@
 
 namespace {
 
-// Before a core goes on from a checkpoint, it gets the caches that debuggers had modelled in the saved one.
+// A checkpoint can have the state of caches that are only modelled because a debugger asked for it: these are modelled before it is
+// restored.
 struct SavedCaches final : CoreUnit {
     explicit SavedCaches(CacheSwitch &processor) : processor(processor) {}
     void serialize(cp::SerializationInterface &serializer) override
@@ -40,7 +41,7 @@ enum DebugMapperPort : std::uint32_t { AsTheCore, ToDebugSpace, DebugMapperPorts
 
 using Source = SystemControlSpace::Source;
 
-// Software finds it, but nothing is kept in it.
+// A cache as its identification registers describe it. Its state isn't modelled unless a debugger asks for that.
 CacheDescriptor describeCache(std::uint32_t bytes, std::uint32_t ways, CacheDescriptor::Kind kind)
 {
     constexpr std::uint32_t lineLengthCode = 3, lineBytes = 32;
@@ -70,7 +71,7 @@ static std::uint32_t getPace(const kq::ParameterMap &parameters)
     return parameters.findNumber("scheduler_mode", 0u);
 }
 
-// Signals reach software sooner when it runs in short turns.
+// With short turns, the core sees signals sooner.
 static void setPace(ProcessorCore &processor, const kq::ParameterMap &parameters)
 {
     constexpr std::uint32_t lowLatency = 1;
@@ -153,7 +154,7 @@ ProcessorM::ProcessorM(const std::string &instanceName, kq::SimulationContext *c
     memory->getExclusiveMonitor().failStores(description.settings.failingExclusives);
     if (description.settings.tellsFailedPort)
         memory->onExternalAbort = [this](const PMSA::ExternalAbort &abort) { return onExternalAbort(abort); };
-    // Trace tools find what the memory system has by then.
+    // Memories and caches come before the trace sources, which depend on what the core has.
     if (description.memoryPorts.hasCoupledMemories)
         addCoupledMemories(description);
     if (parameters.findNumber("duplicate_OSKI_TCM_writes", 0u) && memory->getCoupledMemories())
@@ -248,7 +249,7 @@ void ProcessorM::configureFloatingPoint(const MProfileDescription &description)
         features.mvfr1 |= features.mProfile.vectorLevel << 8;
     }
     features.hasSimdDirectedRounding = features.hasSimdMaxMinNumber = isVersion5;
-    if (!features.mProfile.floatingPointVersion) { // Vectors of integers need no such calculations.
+    if (!features.mProfile.floatingPointVersion) { // Integer vectors alone don't need the scalar operations.
         constexpr std::uint32_t ofScalars = 0xFFF00000;
         features.mvfr0 = 0;
         features.mvfr1 &= ~ofScalars;
@@ -287,7 +288,7 @@ void ProcessorM::modelCaches(bool data, bool instructions)
     memory->addCaches(*this);
     memory->getCaches()->cleansForNonSecure = cleansForNonSecure;
     placeCaches();
-    // The core begins anew, by way of them.
+    // All accesses have to find their way again, through the new caches.
     memory->getInstructionSide()->expectCaches();
     memory->dropAllMappings();
     for (const CachePlace &place : cachePlaces)
@@ -301,7 +302,7 @@ void ProcessorM::connectPrivateBus(const MProfileDescription &description)
 {
     for (const auto &[isData, next] : {std::pair(true, &mapper), std::pair(false, &fetchMapper)}) {
         TightlyCoupledMemories *const coupled = memory->getCoupledMemories();
-        // From the bus to the core, for which debuggers outside stand in
+        // The way is built from the bus towards the core. Accesses of external debuggers join it beside the core's.
         kq::Port *way = &next->findPort("qxbus_s");
         if (isData && description.hasInputOutputPort) {
             kq::connectPorts(ports.otherAccesses, *way);
@@ -385,7 +386,8 @@ void ProcessorM::addCoupledMemories(const MProfileDescription &description)
     }
 }
 
-// Other masters find them at the addresses where the core does, whether it uses them or not, and nothing where there are none.
+// Other masters find the coupled memories at the addresses that the core uses, even while they are disabled for the core. Everything else
+// is refused.
 std::uint32_t ProcessorM::routeToCoupledMemories(qx::RemapRequest &request)
 {
     const auto &memories = getCoreCaches(0).memories;
@@ -444,7 +446,7 @@ std::uint32_t ProcessorM::routeFetch(qx::RemapRequest &request)
     return 0;
 }
 
-// Debuggers outside see memory as the core does, as far as the inputs that open it to them allow.
+// External debuggers see memory as the core does, as far as the core's inputs permit them to.
 std::uint32_t ProcessorM::routeDebugger(qx::RemapRequest &request)
 {
     using Attributes = qx::MemoryAttributes;
@@ -569,7 +571,7 @@ void ProcessorM::publishCommonPorts()
     }
 }
 
-// An input of which trace tools hear, too
+// An input whose changes trace tools see, too
 template <auto signal, auto change>
 void ProcessorM::follow(kq::Signal &input)
 {
@@ -637,8 +639,8 @@ void ProcessorM::serialize(const char *, cp::SerializationInterface *serializer)
     }
 }
 
-// AFSR has a bit for each way on which instructions, data that are read, and those that are written can fail. True for a write
-// that has left the core when the answer comes.
+// Sets the bit of AFSR for the port on which a fetch, a read or a write has failed. True for a write that had already left the core when
+// the error came.
 bool ProcessorM::onExternalAbort(const PMSA::ExternalAbort &abort)
 {
     constexpr struct {
@@ -655,7 +657,7 @@ bool ProcessorM::onExternalAbort(const PMSA::ExternalAbort &abort)
         for (const auto &port : ports)
             if (abort.address >= port.first && abort.address <= port.last) {
                 bit = abort.isWrite ? port.write : port.read;
-                hasLeft &= port.read != port.write; // not to the core's own registers
+                hasLeft &= port.read != port.write; // writes to the core's own registers don't leave it
             }
     TightlyCoupledMemories *const memories = memory->getCoupledMemories();
     for (std::size_t index = 0; memories && index < memories->count(); ++index) {
@@ -708,7 +710,7 @@ void ProcessorM::onAuxiliaryFaults(std::uint32_t faults)
     core->registers.auxiliaryFaultStatus |= faults;
 }
 
-// With the next reset
+// Takes effect at the next reset.
 void ProcessorM::onCoupledMemoryEnable(std::uint32_t memory, kq::Signal::State level)
 {
     CoreCacheConfiguration::CoupledMemory &record = getCoreCaches(0).memories[memory];

@@ -34,13 +34,13 @@
 class CacheView;
 class ProcessorM;
 
-// What a model says of its core.
+// What a model's parameters make of its core.
 struct MProfileDescription {
     ArchitectureVersion architectureVersion;
     bool isBaseline = false;           // of version 8
-    std::uint32_t accessPortId = 0x04770041; // which external debuggers read
-    bool hasInputOutputPort = false;   // Data accesses go there first, and come back where nobody takes them.
-    bool hasGasket = false;            // the same for a unit of the platform that sees all of them
+    std::uint32_t accessPortId = 0x04770041; // identification of the access port for external debuggers
+    bool hasInputOutputPort = false;   // Data accesses first go to the platform's I/O port. Those that nobody takes there come back.
+    bool hasGasket = false;            // all data accesses pass through a unit of the platform
     bool hasSecurityExtension = false;
     PMSA::BusErrorRules busErrors = withRefusedWrites(BusErrors::PreciseIfStronglyOrdered);
     static constexpr PMSA::BusErrorRules withRefusedWrites(BusErrors writes) { return {{{BusErrors::Precise, writes}, {BusErrors::Precise, writes}}}; }
@@ -54,7 +54,7 @@ struct MProfileDescription {
     std::uint32_t wakeUpLines = 0;     // of the wake-up controller
     std::optional<ErrorRecordsM::Configuration> errorRecords{};
     MemoryPortsM::Configuration memoryPorts{};
-    std::array<CoreCacheConfiguration::CoupledMemory, 2> coupledMemories{}; // that for instructions first
+    std::array<CoreCacheConfiguration::CoupledMemory, 2> coupledMemories{}; // the instruction memory first
     MProfileSettings settings{};
     ArchitectureChoices unpredictable{.hasArchitectureChoices = false}; // instructions are executed as they are decoded
     std::vector<std::uint8_t> vectorChoices{};                      // see UnpredictableDecodeModifier
@@ -81,17 +81,17 @@ public:
         static constexpr std::uint32_t interruptInputs = 496;
 
         std::array<kq::Signal, interruptInputs> interrupts;
-        kq::ValuePort cacheValidation; // Platforms drive it, and nothing here needs it.
-        kq::Signal traceReset; // of a trace unit, which sees it as an event
+        kq::ValuePort cacheValidation; // platforms drive it, but nothing depends on it
+        kq::Signal traceReset; // for a trace unit, which gets resets as an event
         kq::Signal nmi, reset, wait, floatingPointDisable, protectionDisable, bigEndian;
         std::array<kq::Signal, MProfileSettings::LockCount> locks;
-        kq::ValuePort vectorTables[2];     // where those of each state are after a reset
-        kq::ValuePort tickCalibrations[2]; // of the timers
+        kq::ValuePort vectorTables[2];     // address of each security state's vector table after a reset
+        kq::ValuePort tickCalibrations[2]; // calibration values of the SysTick timers
         kq::ValuePort auxiliaryFaults;
-        qx::Bus peripherals, coupledMemories; // to peripherals, and for other masters to the coupled memories
-        qx::Bus debugAccesses;                // of debuggers, to what the core sees
+        qx::Bus peripherals, coupledMemories; // the core's accesses to peripherals; other masters' to the coupled memories
+        qx::Bus debugAccesses;                // debuggers' accesses to the memory that the core sees
         qx::Bus inputOutput, otherAccesses;   // to fast peripherals, and back
-        qx::Bus gasketOut, gasketIn;          // all data accesses pass there, where a model says so
+        qx::Bus gasketOut, gasketIn;          // where all data accesses leave for a unit of the platform and come back, if the model has one
         std::array<kq::Signal, 2> coupledMemoryEnables;
         kq::Signal peripheralPortEnable;
     } ports;
@@ -114,7 +114,7 @@ private:
     std::uint32_t routeDebugger(qx::RemapRequest &request);
     qx::Tx_Result readForDebugger(qx::ReadTransaction transaction);
     qx::Tx_Result writeForDebugger(qx::WriteTransaction transaction);
-    // What the private bus has outside of the core. False where that is nothing.
+    // Accesses the part of the private peripheral bus that is outside the core. No result when nobody answers there.
     template <class Access>
     std::optional<qx::Tx_Result> accessOutside(std::uint64_t offset, const qx::TransactionRecord &record, const qx::MemoryAttributes *attributes);
     qx::Tx_Result read(qx::ReadTransaction transaction);
@@ -137,12 +137,12 @@ private:
     qx::Bus busMaster;
     kq::Signal powerOnReset, sleeping;
     kq::ClockSignal tickClock;
-    kq::ValuePort64 attributionChange; // the platform's attribution
+    kq::ValuePort64 attributionChange; // the platform's security attribution of addresses has changed
 
     CoreStateM *core = nullptr; // belongs to the only core
     std::unique_ptr<UnpredictablePolicy> policy;
     std::unique_ptr<PMSA> memory;
-    // Where the cache for instructions belongs, and that for data: whoever comes from the core reaches the way to the bus through it.
+    // Where the instruction cache and the data cache are inserted: between the masters on the core's side and the way to the bus.
     struct CachePlace {
         std::vector<kq::Port *> masters;
         kq::Port *way = nullptr;
@@ -151,15 +151,15 @@ private:
     std::array<CachePlace, 2> cachePlaces;
     std::vector<std::unique_ptr<CacheView>> cacheViews;
     void placeCaches();
-    bool hasAdmittedDebuggers = false; // somewhere, since protection has changed
-    bool hasNewCaches = false; // since the last access was on its way
+    bool hasAdmittedDebuggers = false; // whether any access of theirs was permitted since protection last changed
+    bool hasNewCaches = false; // the next access has to check them
     void lookAtNewCaches()
     {
         if (std::exchange(hasNewCaches, false))
             checkModelledCaches();
     }
-    bool cleansForNonSecure = false; // what Non-secure software invalidates
-    // In front of everything that can hold the words whose bits it reaches
+    bool cleansForNonSecure = false; // Secure lines that Non-secure software invalidates are written back
+    // Converts bit-band accesses before they reach coupled memories or caches, which can hold the word whose bit is accessed.
     struct BitBandSwitch {
         BitBandSwitch(const std::string &instanceName, kq::SimulationContext *context, CoreMemory &memory)
             : bits(memory), mapper(instanceName, context, 1, {})
@@ -187,7 +187,7 @@ private:
     TickPort ticks;
     std::optional<TestBenchPortsM> testBench;
 
-    // The core goes before all that it uses, also when the model can't be completed.
+    // Destroys the core before everything that it uses, also when the constructor throws.
     struct EndCore {
         void operator()(ProcessorM *model) const { model->destroyCores(); }
     };

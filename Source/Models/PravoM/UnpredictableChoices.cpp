@@ -18,9 +18,9 @@ using Case = UnpredictableDecodeModifier;
 using enum DecodeChoice::Outcome;
 constexpr std::uint32_t any = DecodeChoice::any;
 
-// --- By encodings, as choice files name them
+// --- Choices for single encodings, by the names of choice files
 
-// The conditions that several have
+// Conditions that several encodings have in common
 constexpr const char *inItBlock = "InITBlock()", *noBits = "msbit < lsbit", *tooManyBits = "msbit > 31", *mismatch = "Rm != Rm2",
                      *noRegisters = "BitCount(registers) < 1", *oneRegister = "BitCount(registers) == 1", *noFloats = "regs == 0", *tooManyFloats = "(d+regs) > 32", *tooManyOldFloats = "regs > 16 || (d+regs) > 32",
                      *baseInList = "wback && registers<n> == '1'", *baseIsLoaded = "wback && n == t", *baseIsOneOfTwo = "wback && (n == t || n == t2)",
@@ -130,7 +130,7 @@ struct Bit {
 constexpr Bit ofList[] = {{1 << 23, 1 << 23}, {1 << 21, 1 << 21}}, ofDual[] = {{1 << 24, 1 << 24}, {1 << 21, 1 << 21}}, ofCoprocessor[] = {{1 << 11, 0}, {1 << 10, 1 << 10}, {1 << 9, 0}},
               ofInsertion[] = {{1 << 16, 0}, {1 << 17, 0}, {1 << 18, 0}, {1 << 19, 0}}, none[] = {{0, 0}};
 
-// What becomes of one encoding in the case that a row is about
+// Adds the choice for one encoding in the case that a row describes.
 void choose(const EncodingChoice &encoding, const EncodingChoice &row, DecodeChoice::Outcome outcome, std::vector<DecodeChoice> &choices)
 {
     const std::string_view group = encoding.group();
@@ -141,7 +141,7 @@ void choose(const EncodingChoice &encoding, const EncodingChoice &row, DecodeCho
                                                         : none;
     for (const auto &[mask, value] : bits) {
         choices.push_back({DecodeChoice::T32, encoding.mask | mask, encoding.word | value, row.kind, row.value1, row.value2, outcome});
-        if (row.value1 != any) // who chooses for some fields has nothing against the others
+        if (row.value1 != any) // the choice only concerns some values: the others are tolerated
             choices.push_back({DecodeChoice::T32, encoding.mask | mask, encoding.word | value, row.kind, any, any, Tolerated});
     }
 }
@@ -153,7 +153,7 @@ struct TraitChoice {
     DecodeChoice choice;
 };
 
-// Whatever is chosen for single encodings
+// These rows come before the choices for single encodings.
 constexpr TraitChoice firstRows[] = {
     {FixedBitsMatter, {.kind = Case::FixedBits, .outcome = Undefined}},
     {StatusBitsMatter, {DecodeChoice::T32, 0xFF80F000, 0xF380A000, Case::FixedBits, any, any, Undefined}},
@@ -167,7 +167,7 @@ constexpr TraitChoice firstRows[] = {
     {0, {DecodeChoice::T32, 0xFFFFFFE8, 0x0000B660, Case::InItBlock, any, any, UndefinedAnyway}}, // CPS
 };
 
-// What isn't tolerated is UNDEFINED.
+// These rows come behind the choices for single encodings. What none of them covers is UNDEFINED.
 constexpr TraitChoice otherRows[] = {
     // --- MSR to flags that there aren't, whatever its source
     {EmptyMasksDoNothing, {DecodeChoice::T32, 0xFFF0FCF8, 0xF3808000, Case::InvalidValue, Case::StatusMask, any, NoOperation}},

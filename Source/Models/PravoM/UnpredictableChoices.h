@@ -10,25 +10,25 @@
 
 // How models differ in it
 enum UnpredictableTrait : std::uint32_t {
-    FixedBitsMatter = 1 << 0,         // wrong ones make an instruction UNDEFINED
-    SomeFixedBitsMatter = 1 << 1,     // those that are reserved for other instructions
-    StatusBitsMatter = 1 << 2,        // those of MSR
-    BranchesWithinItBlock = 1 << 3,   // by MOV, where others must be its last instruction
+    FixedBitsMatter = 1 << 0,         // wrong fixed bits make an instruction UNDEFINED
+    SomeFixedBitsMatter = 1 << 1,     // the same only for some instructions, whose bits are reserved for others
+    StatusBitsMatter = 1 << 2,        // the same for MSR
+    BranchesWithinItBlock = 1 << 3,   // MOV can branch anywhere in an IT block; other branches have to be last
     EmptyListsDoNothing = 1 << 4,
     StoredBasesAreUndefined = 1 << 5, // STM with writeback and its base in the list
     EmptyFieldsAreUndefined = 1 << 6, // BFC and BFI of no bits
-    OverlapsAreUndefined = 1 << 7,    // of a register that is accessed, and one that the instruction changes
+    OverlapsAreUndefined = 1 << 7,    // between a register that is loaded or stored and one that the instruction changes
     InvalidItIsUndefined = 1 << 8,
-    IgnoresItBlock = 1 << 9,          // by selections and roundings of floating point
-    HasListOfPlovo = 1 << 10,         // choices for single encodings
+    IgnoresItBlock = 1 << 9,          // floating-point selections and roundings are executed in an IT block
+    HasListOfPlovo = 1 << 10,         // has a product's choices for single encodings
     HasListOfLobrin = 1 << 11,
-    EmptyMasksDoNothing = 1 << 12,    // of MSR to the status
-    UnknownMasksDoNothing = 1 << 13,  // those of flags that the core doesn't have
+    EmptyMasksDoNothing = 1 << 12,    // MSR that writes no part of the status
+    UnknownMasksDoNothing = 1 << 13,  // MSR to flags that the core doesn't have
 };
 
-// The file holds choices that come in place of the model's list; its name can be empty. Throws when it can't be read.
+// The choices of the file replace those that the model has for single encodings. No name, no file. Throws when it can't be read.
 ArchitectureChoices chooseDecoding(std::uint32_t traits, const std::string &file);
 
-// For each UNPREDICTABLE case of OvalinInstructions, by rules that the user gives. Throws when they are wrong, and a
-// kq::RequestedList when asked for the cases.
+// Choices for each UNPREDICTABLE case of OvalinInstructions, from the user's rules. Throws when these are wrong, and a kq::RequestedList
+// when the rules only ask for the list of cases.
 std::vector<std::uint8_t> chooseForVectors(const std::string &rules);

@@ -5,12 +5,12 @@
 
 using enum UnprivilegedView;
 
-// In order; what lies between is refused.
+// Sorted by offset. Accesses between the rows are refused.
 static constexpr struct {
     std::uint32_t first, last;
     UnprivilegedView view;
 } places[] = {
-    // Instrumentation trace: its privileges, its control and its lock are for others
+    // Instrumentation trace: only privileged code writes its privileges, its control and its lock.
     {0x0000, 0x0E3C, Open}, {0x0E40, 0x0E40, WritesIgnored}, {0x0E44, 0x0E7C, Open}, {0x0E80, 0x0E80, WritesIgnored},
     {0x0E84, 0x0FAC, Open}, {0x0FB0, 0x0FB0, WritesIgnored}, {0x0FB4, 0x0FFC, Open},
     // Watchpoints, breakpoints, performance monitors

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-// What a debugger finds in the private peripheral bus that may see no more than unprivileged code does.
+// How a debugger that has no more rights than unprivileged code sees registers on the private peripheral bus.
 enum class UnprivilegedView : std::uint8_t {
     Refused,
     Open,
@@ -11,5 +11,5 @@ enum class UnprivilegedView : std::uint8_t {
     Hidden, // reads as zero, and ignores writes
 };
 
-// By the offset from 0xE0000000.
+// The offset counts from 0xE0000000.
 UnprivilegedView viewOfUnprivilegedDebugger(std::uint32_t offset);

@@ -74,7 +74,7 @@ MProfileDescription small(const kq::ParameterMap &parameters, std::uint32_t cpui
     return core;
 }
 
-// Signal processing and, if it is there, floating point
+// Adds signal processing and floating point, if there is any.
 void addCalculations(MProfileFeatures &features, std::uint32_t floatingPointVersion)
 {
     constexpr std::uint32_t withFloatingPoint = 12;
@@ -89,7 +89,7 @@ void addCalculations(MProfileFeatures &features, std::uint32_t floatingPointVers
     }
 }
 
-// Where debuggers find another port than on newer models
+// The debuggers' port has another name and another identification than on newer models.
 void nameAccessPort(MProfileDescription &core)
 {
     static constexpr MProfilePort port[] = {{"ahb_ap", 0, modelPort<&MProfilePorts::debugAccesses>}};

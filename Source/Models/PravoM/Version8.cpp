@@ -94,7 +94,7 @@ constexpr ParameterRow customRows[] = {
     number("CFGNOCDECP", 0, 0, 255, "A bit for each that they don't replace after all."),
 };
 
-// What hosts may say of these models, and is always so
+// Parameters for features that are fixed in these models: their values make no difference.
 constexpr ParameterRow settledRows[] = {
     withoutEffect(flag("ETM", true, "Makes no difference: a trace unit comes with a plug-in.")),
     withoutEffect(flag("ecc_on", false, "Makes no difference: memory has no errors of its own.")),
@@ -358,7 +358,7 @@ constexpr MProfilePort
         {"prequest", 0, [](ProcessorM &core, std::uint32_t) -> kq::Port & { return core.getCoreState().power->ports.power; }},
         {"qrequest", 0, [](ProcessorM &core, std::uint32_t) -> kq::Port & { return core.getCoreState().power->ports.quiescence; }},
     },
-    // Without the Security Extension the only state isn't Secure, but on the first of them it's called so.
+    // Without the Security Extension, only the first vector table is used. Its port then has the Non-secure name, except on Padwin.
     padwinVectors[] = {{"initvtor", 0, vectorTable<0>}, {"initvtorns", 0, vectorTable<1>}},
     productVectors[] = {{"initsvtor", 0, vectorTable<0>}, {"initnsvtor", 0, vectorTable<1>}},
     productVectorsWithoutSecurity[] = {{"initsvtor", 0, vectorTable<1>}, {"initnsvtor", 0, vectorTable<0>}},
@@ -370,7 +370,7 @@ std::string regionParameter(std::uint32_t region, const char *field)
     return "SAU_REGION" + std::to_string(region) + field;
 }
 
-// What the parameters are called that all models have.
+// The names that models have for parameters that all of them have in common.
 struct Names {
     const char *interrupts, *attributedRegions, *protectedRegions[2], *vectorTables[2];
     std::uint32_t regionStep; // numbers of regions are multiples of it
@@ -412,7 +412,7 @@ MProfileDescription baseline(const kq::ParameterMap &parameters, const Names &na
     return core;
 }
 
-// What the baseline lacks.
+// Adds what the baseline of version 8 lacks.
 void addMainline(const kq::ParameterMap &parameters, MProfileDescription &core, std::uint32_t priorityBits, bool hasSignalProcessing, bool hasFloatingPoint,
                  std::uint32_t coprocessorInstructions)
 {
@@ -454,7 +454,7 @@ void addMainline(const kq::ParameterMap &parameters, MProfileDescription &core, 
     }
 }
 
-// Models of version 8.0 can choose what security attribution and sleeping are like.
+// Parameters of models of version 8.0 set security attribution and sleeping after a reset.
 void addVersion8_0(const kq::ParameterMap &parameters, MProfileFeatures &features)
 {
     features.sleepsOnExit = !parameters.getBool("ignore-SCR.SLEEPONEXIT");
@@ -513,7 +513,7 @@ void readWakeUpController(const kq::ParameterMap &parameters, const char *isTher
     core.ports.push_back(wakeUpPorts);
 }
 
-// Of the records up to the last one that is there
+// Reads the features of the error records, up to the last one that exists.
 void readErrorRecords(const kq::ParameterMap &parameters, MProfileDescription &core)
 {
     constexpr std::uint32_t errorExtension = 2 << 28; // ID_PFR0
@@ -584,7 +584,7 @@ MProfileDescription padwin(const kq::ParameterMap &parameters)
     addVersion8_0(parameters, features);
     chooseTickTimers(parameters, core);
 
-    // The table of a core with more interrupts is larger, and so is what its address is a multiple of.
+    // The vector table is aligned to its size, which depends on the number of interrupts.
     std::uint32_t vectors = 1;
     for (std::uint32_t interrupt = 0; interrupt < features.interruptCount; ++interrupt)
         if (!(features.disabledInterrupts[interrupt / 32] >> interrupt % 32 & 1))
@@ -606,7 +606,7 @@ MProfileDescription padwin(const kq::ParameterMap &parameters)
     return core;
 }
 
-// What each watchpoint can compare depends on their count.
+// What a watchpoint can compare depends on how many there are.
 std::vector<std::uint8_t> identifyComparators(std::uint32_t count)
 {
     switch (count) {
@@ -667,7 +667,7 @@ MProfileDescription mainline8_0(const kq::ParameterMap &parameters)
     return core;
 }
 
-// What software can ask for, by number
+// Fills the words in which software reads how the core is configured.
 void describeConfiguration(MProfileDescription &core)
 {
     const auto cacheCode = [](std::uint32_t bytes) { return bytes ? (bytes >> 11) - 1 : 0; };
@@ -909,10 +909,10 @@ MProfileDescription sarn8M(const kq::ParameterMap &parameters)
     return core;
 }
 
-// Adds what there is of each security attribution region, and of each 32 interrupts.
+// Adds the parameters of each security attribution region, and of each word of 32 interrupts.
 std::vector<ParameterRow> withNumbered(std::vector<ParameterRow> rows, std::uint32_t interrupts, std::uint32_t attributedRegions)
 {
-    static std::set<std::string> texts; // the rows refer to them
+    static std::set<std::string> texts; // keeps the strings that rows point to
     static std::mutex lock; // models are described on any thread
     const std::lock_guard guard(lock);
     constexpr std::int64_t anyWord = 0xFFFFFFFF;

@@ -3,7 +3,7 @@
 
 #include <utility>
 
-// Some products have the architecture's activity monitor under names of their own.
+// Defines the registers by which some products access the architecture's activity monitor under names of their own.
 
 using namespace registerTable;
 

@@ -19,7 +19,7 @@ constexpr std::uint64_t coherencyBit = 1 << 6;
 
 constexpr std::array mitigationControls{"IMP_CPUMPMMCR_EL3", "IMP_CPUPPMCR2_EL3"}, mitigationThresholds{"IMP_CPUMPMMTUNE_EL3", "IMP_CPUPPMCR6_EL3"};
 
-// Lower levels write a register only when the higher ones have opened it to them.
+// Lets lower exception levels write a register only if a bit of ACTLR_EL2 and of ACTLR_EL3 permits it.
 class Gate final : public SystemRegisterAccessControl {
 public:
     Gate(const ProductRegisters &registers, const CoreStateRuvel &state, unsigned bit, bool isOfSharedUnit = false)
@@ -62,11 +62,11 @@ private:
     const ProductRegisters &registers;
     const CoreStateRuvel &state;
     const unsigned bit;
-    const bool isForEL2ToOpen; // to a Non-secure EL1
+    const bool isForEL2ToOpen; // to a Non-secure EL1, without EL3's permission
     const bool guardsReads = registers.getProduct().get(&Product::gatesOfReads) >> bit & 1;
 };
 
-// For an activity monitor, which even reads need the permission of both levels. One of the bits forbids instead.
+// The same for the registers of an activity monitor, where reads need both permissions, too. One of the bits forbids instead of permitting.
 class MonitorGate final : public SystemRegisterAccessControl {
 public:
     MonitorGate(const ProductRegisters &registers, unsigned bit) : registers(registers), bit(bit) {}
@@ -159,7 +159,7 @@ private:
     ProductRegisters::Cell &cell;
 };
 
-// Where AArch64 doesn't know it, by its other encodings
+// Whether the register exists already, as the first definition counts. One without an AArch64 encoding is looked up by that of AArch32.
 bool isDefined(const ProductRegister &row, const SysCoproc &registers)
 {
     if (row.encoding.op0)
@@ -269,7 +269,7 @@ void ProductRegisters::reset()
     coherency.drive(product.get(&Product::startsCoherent) || (coherencyControl && coherencyControl->values[0] & coherencyBit));
 }
 
-// They close the gates after each reset.
+// These registers permit lower exception levels to access others. After a reset they don't.
 void ProductRegisters::defineAuxiliaryControl(const RegisterUnits &units)
 {
     static constexpr auto row = [](const char *name, const char *description, SysRegEncoding encoding, std::array<Rule *, 5> access) {
@@ -346,7 +346,7 @@ void ProductRegisters::define(const ProductRegister &row, const RegisterUnits &u
                                       std::make_shared<ClassicRegister<std::uint32_t>>(secureRules(), rules(classic.isTrapped), *this, row, *cell));
 }
 
-// A hypervisor has bits to itself; and one measurement leaves no room for the selection of others.
+// Corrects what software writes: some bits are a hypervisor's alone, and a measurement excludes the other selections.
 void ProductRegisters::limitRealTimeRegisters(const CoreStateRuvel &state)
 {
     constexpr std::uint64_t isMeasuring = 0x10, ofMeasurement = 0x17, ofHypervisor32 = 4;
@@ -369,7 +369,7 @@ void ProductRegisters::limitRealTimeRegisters(const CoreStateRuvel &state)
 
 void ProductRegisters::defineRegisters(const RegisterUnits &units, bool isCoherent)
 {
-    // Whatever resets the core resets them.
+    // Every reset of the core resets its registers.
     class ResetWithCore final : public CoreUnit {
     public:
         ResetWithCore(ProductRegisters &registers, CoreStateRuvel &state)
@@ -411,7 +411,7 @@ void ProductRegisters::defineRegisters(const RegisterUnits &units, bool isCohere
     connectRandomNumbers(units);
     if (product.get(&Product::isRProfile))
         limitRealTimeRegisters(units.state);
-    // Shows what a core has asked for last.
+    // The status shows the last mode that software has asked for.
     if (Cell *const status = product.get(&Product::unit) == SharedUnit::Mesko ? findCell("CLUSTERPWRSTAT_EL1") : nullptr)
         serve("CLUSTERPWRDN_EL1", {.read = nullptr, .written = [status](std::uint64_t wanted, CoreStateRuvel &) { status->values[0] = wanted & 3; }});
 }
@@ -434,7 +434,8 @@ void ProductRegisters::connectPatches(const RegisterUnits &units)
         };
     }
 
-    // New rules count from the next synchronisation on. What the registers of other products say leads to nothing.
+    // Applies the patches that firmware has written to these registers, from the next context synchronisation on. On products without patch
+    // actions, the registers have no effect.
     class Patcher final : public CoreUnit, public InstructionPatches {
     public:
         Patcher(const ProductRegisters &registers, CoreState &state, const ActionBits &actions, const std::string &prefix)
@@ -462,7 +463,7 @@ void ProductRegisters::connectPatches(const RegisterUnits &units)
         patcher = &units.state.addUnit<Patcher>(*this, units.state, *actions, findCell("CPUPCR_EL3") ? "" : "IMP_");
 }
 
-// Fault injection of the architecture, before it had registers for that.
+// Defines fault injection for products with registers of their own for it, which access the architecture's.
 void ProductRegisters::defineErrorViews(const RegisterUnits &units)
 {
     constexpr int gateBit = 5;
@@ -505,7 +506,7 @@ void ProductRegisters::defineCacheInstruction(const RegisterUnits &units)
         units.registers.addRegister32(name, Cp15Encoding{15, 1, 14, 0}, std::make_shared<Classic>(accessList(units, std::array{el1Write}), units.mmu));
 }
 
-// Each core has 32 bytes of a device: a random number, and behind 16 bytes one of a generator seeded anew.
+// Random numbers come from a device with 32 bytes for each core: a number at offset 0, and at offset 16 one of a newly seeded generator.
 void ProductRegisters::connectRandomNumbers(const RegisterUnits &units)
 {
     const auto find = [&](const std::string &name) {

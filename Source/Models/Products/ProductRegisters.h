@@ -21,18 +21,20 @@ public:
     ~ProductRegisters() override;
 
     void reset();
-    // What the unit that joins the cores keeps for this one
+    // Resets what the shared unit keeps for this core.
     void resetWithCluster() { cells.reset(ProductRegister::UntilClusterReset); }
-    // Before the architecture's own. Of some products a parameter says whether the core starts as a coherent one.
+    // Called before the architecture's own registers are defined. isCoherent: on some products, a parameter says whether the core starts as
+    // a coherent one.
     void defineRegisters(const RegisterUnits &units, bool isCoherent);
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
 
-    // For what isn't the core, which finds the registers of shared units by any core. A register that the product lacks reads as zero.
+    // For other parts of the cluster. Any core gives access to the registers of shared units. A register that the product lacks reads as
+    // zero.
     std::uint64_t readByName(std::string_view name) const;
     void writeByName(std::string_view name, std::uint64_t value);
     bool isWritable(std::string_view name) const;
 
-    // Software on this core has read or written a register of the shared unit.
+    // An access by software on this core to a register of the shared unit.
     struct UnitAccess {
         const char *name;
         bool isWrite, isIgnored;
@@ -46,13 +48,13 @@ public:
     using Service = RegisterCells::Service;
     void serve(std::string_view name, Service service);
 
-    // What is said about instructions that firmware patches.
+    // Receives messages about instructions that firmware patches.
     std::function<void(const char *text, bool isWarning)> report = [](const char *, bool) {};
 
     // What CBAR shows after the next reset.
     void setPeripheralBase(std::uint64_t address) { cells.setPeripheralBase(address); }
 
-    // What is said about parameters of the unit that the cores share.
+    // Receives messages about parameters of the unit that the cores share.
     std::function<void(const std::string &text, bool isError)> complain = [](const std::string &, bool) {};
 
     // The core takes part in coherency.
@@ -64,7 +66,7 @@ public:
     const Cell *findCell(std::string_view name) const { return const_cast<ProductRegisters *>(this)->findCell(name); }
     std::uint64_t read(const Cell &cell) const;
     void write(const ProductRegister &row, Cell &cell, std::uint64_t value);
-    // ACTLR_EL2 and ACTLR_EL3
+    // ACTLR_EL2 or ACTLR_EL3, whose bits permit lower levels to access other registers
     std::uint64_t gates(unsigned level) const { return level == 2 ? gatesOfEL2->values[0] : gatesOfEL3->values[0]; }
     const Product &getProduct() const { return product; }
     // EL0 may read the product's activity monitor.
@@ -73,12 +75,12 @@ public:
 private:
     void defineAuxiliaryControl(const RegisterUnits &units);
     void define(const ProductRegister &row, const RegisterUnits &units, const ProductRegister::Context &context);
-    // Where in the values the selected patch is; behind the last when there is no such patch.
+    // The index of the selected patch in the register's values, which can be behind the last one; 0 for registers with one value.
     std::size_t selected(const Cell &cell) const;
     SystemRegisterAccessControl *gateFor(const ProductRegister &row, const CoreStateRuvel &state);
     void connectRandomNumbers(const RegisterUnits &units);
     void limitRealTimeRegisters(const CoreStateRuvel &state);
-    // Views of the architecture's monitor, in ActivityMonitorViews.cpp.
+    // Defines other names for the architecture's monitor, in ActivityMonitorViews.cpp.
     void defineMonitorViews(const RegisterUnits &units);
     SystemRegisterAccessControl *addMonitorGate(unsigned bit);
     void connectPatches(const RegisterUnits &units);
@@ -91,7 +93,7 @@ private:
     CoreStateRuvel *core = nullptr; // whose registers they are, once they are defined
     RegisterCells cells;
     Cell *gatesOfEL2 = nullptr, *gatesOfEL3 = nullptr, *patchSelector = nullptr, *coherencyControl = nullptr, *monitorPermission = nullptr;
-    std::size_t selectedPatch = 0; // what the selector says can count later than it is read
+    std::size_t selectedPatch = 0; // the selector's value, which can take effect later than software reads it back
     std::vector<std::unique_ptr<SystemRegisterAccessControl>> gateRules;
     std::unique_ptr<SystemRegisterAccessControl> monitorUserRule;
     PowerChannel *powerChannel = nullptr;

@@ -17,8 +17,8 @@ class SerializationInterface;
 // The values behind registers: those of one core, or those of a unit that several cores share.
 class RegisterCells {
 public:
-    // A unit that stands behind a register answers reads, unless it leaves them to what was written last, and is told of
-    // writes. Both come from a core, which may be ahead of the others.
+    // Connects a register to the unit behind it. Without a read function, software reads what was written last; the other function is told
+    // of writes. The core is the one that accesses the register. It may be ahead of others in simulated time.
     struct Service {
         std::function<std::uint64_t(CoreStateRuvel &core)> read;
         std::function<void(std::uint64_t value, CoreStateRuvel &core)> written;
@@ -29,8 +29,8 @@ public:
         std::vector<std::uint64_t> values; // one, or one for each patch
         ProductRegister::Keep keep;
         bool showsPeripheralBase = false;
-        std::uint64_t replaced = 0;     // by the last write
-        std::uint64_t *place = nullptr; // of a value that others count
+        std::uint64_t replaced = 0;     // the value before the last write
+        std::uint64_t *place = nullptr; // where the value is, if another unit counts it
         Service service = {};
     };
 
@@ -38,20 +38,20 @@ public:
     // Null when there is none.
     Cell *find(std::string_view name);
 
-    // Those that are kept so long.
+    // Resets the registers that last until this kind of reset.
     void reset(ProductRegister::Keep kept);
     void setPeripheralBase(std::uint64_t address);
-    // As fields of an object that is open.
+    // Writes fields into an object that the caller has begun.
     void serialize(cp::SerializationInterface &serializer);
 
 private:
     std::deque<Cell> cells; // registers refer to them
 };
 
-// What the cores of a cluster have in common: the registers of the unit that joins them, as the first core defines them that
-// has them, and those of the level 2 cache that some of them share.
+// The registers that cores of a cluster have in common: those of the unit that joins them, which the first core that has them defines, and
+// those of the level 2 cache that some of them share.
 struct SharedCells {
     RegisterCells &ofCluster, &ofLevel2;
     std::uint32_t coresOfCluster, coresAtLevel2;
-    bool isFirstOfCluster, isFirstAtLevel2; // that saves them
+    bool isFirstOfCluster, isFirstAtLevel2; // whether this core saves them
 };

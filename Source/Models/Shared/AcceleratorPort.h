@@ -12,8 +12,8 @@ namespace kq {
 class ParameterMap;
 }
 
-// What devices may ask of the cores' caches at "acp_s": accesses to the kinds of memory that the cluster is made for. Exclusive
-// ones are mostly made, but answered as if nobody monitored them.
+// Lets devices access memory through the cores' caches, at "acp_s". Only the memory types that the cluster is made for are accepted. On
+// clusters that don't support exclusive accesses there, these are made like others, but answered as if nobody monitored them.
 class AcceleratorPort final : public ClusterUnit, private qx::RemapTransactionIntermediary {
 public:
     AcceleratorPort(Cluster &cluster, const kq::ParameterMap &parameters);
@@ -23,9 +23,9 @@ private:
     qx::Tx_Result interceptRead(std::uint64_t address, qx::TransactionRecord &record, Continuation &next) override;
     qx::Tx_Result interceptWrite(std::uint64_t address, qx::TransactionRecord &record, Continuation &next) override;
 
-    const std::uint32_t mask, pattern; // that the inner attributes have to have there
+    const std::uint32_t mask, pattern; // which inner attributes accesses must have
     const bool supportsExclusives;
-    const bool sharesFurther;          // what devices share with the cluster alone
+    const bool sharesFurther;          // Inner Shareable accesses of devices count as Outer Shareable
     qx::QXBusMapper mapper;
     qx::QXBusMapperControl control;
 };

@@ -78,7 +78,7 @@ void CacheFlushUnit::work()
     go(State::FlushInProgress);
     turn.doWhenFree([this] {
         if (flush && state == State::FlushInProgress)
-            flush(); // others may run meanwhile
+            flush(); // the unit can be reset while lines are written to memory
         if (state != State::FlushInProgress)
             return;
         if (flush)

@@ -19,8 +19,8 @@ namespace kq {
 class OskiBase;
 }
 
-// Writes a cache back when a power controller asks for it: "req" starts that while "enable" is asserted, "done" answers until
-// "req" is released. A reset in between is for the controller to see.
+// Writes a cache back when a power controller asks for it: "req" starts that while "enable" is asserted, and "done" is asserted from the
+// end of the flush until "req" is released. A reset interrupts this; afterwards, a request that still stands is served anew.
 class CacheFlushUnit final : public kq::Component {
 public:
     // Without a cache there is nothing to flush: the unit is done, but "flush_successful" stays released.

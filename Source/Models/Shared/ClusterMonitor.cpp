@@ -185,10 +185,10 @@ void ClusterMonitor::add(unsigned index, std::uint64_t times)
         add(next, overflows);
 }
 
-// 0: no counter of cycles will overflow.
+// How long it takes until a counter of cycles overflows; 0 if none does in foreseeable time.
 std::uint64_t ClusterMonitor::ticksToOverflow() const
 {
-    constexpr std::uint64_t foreseeable = std::uint64_t{1} << 40; // hours
+    constexpr std::uint64_t foreseeable = std::uint64_t{1} << 40; // hours of simulated time
     const std::uint64_t cyclesLeft = -cycles;
     std::uint64_t ticks = enabled >> cycleCounter & 1 && cyclesLeft < foreseeable ? cyclesLeft : 0;
     for (unsigned index = 0; index < counters.size(); ++index) {

@@ -13,15 +13,14 @@ class CoreStateRuvel;
 class ProductRegisters;
 class Cluster;
 
-// The performance monitor of the unit that the cores of a cluster share. It counts the unit's cycles and what its cache does.
-// The cluster's registers keep what is enabled and which counters have overflowed. Each core sees the cycles of its own time,
-// which goes on while it runs its turn.
+// The performance monitor of the unit that the cores of a cluster share. It counts the unit's cycles and what its cache does. The cluster's
+// registers keep which counters are enabled and which have overflowed. Each core reads the cycles at its own simulated time.
 class ClusterMonitor final : public ClusterUnit {
 public:
     explicit ClusterMonitor(Cluster &cluster);
 
     void interconnect(kq::ClockSignal &coreClock) override { clock.connectClock(coreClock); }
-    // Behind the registers.
+    // Comes after the reset of the cluster's registers.
     void reset() override;
     void registersReset() override { reset(); }
     void serialize(cp::SerializationInterface &serializer) override;
@@ -45,7 +44,7 @@ private:
     void setType(std::uint64_t value);
 
     Counter *selected();
-    // Lets a core look at the monitor, or change it, at its own time.
+    // Sets the monitor to the core's time, before the core reads or changes it.
     void meet(CoreStateRuvel &core);
     // Cycles that aren't counted yet.
     std::uint64_t passed() const { return present > counted ? present - counted : 0; }
@@ -61,13 +60,13 @@ private:
     ProductRegisters &registers;
     const bool isOfLirra;
     const std::string prefix; // of the registers' names
-    const std::uint64_t counterMask; // some counters go on behind their overflow, which is that of the lower half
+    const std::uint64_t counterMask; // some counters have more than 32 bits, but overflow by their lower half
     const std::vector<CoreStateRuvel *> cores;
     CounterComponent clock;
     std::vector<Counter> counters;
     std::uint64_t cycles = 0;
-    std::uint64_t present = 0; // of whoever looks, by the clock
-    std::uint64_t counted = 0; // up to this time
+    std::uint64_t present = 0; // the clock's count for the core that accesses the monitor
+    std::uint64_t counted = 0; // the counters include the cycles up to this count
     std::uint32_t enabled = 0; // a bit for each counter
     kq::Signal interrupt; // "clusterpmuirq", "pmuirq_cluster"
 

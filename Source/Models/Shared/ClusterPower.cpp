@@ -41,17 +41,17 @@ std::string modeName(std::uint32_t mode)
 
 }
 
-// What the generations of the unit make of operating modes.
+// The operating modes of one generation of the shared unit, and the registers that control them.
 struct ClusterPower::Design {
     struct Mode {
-        std::int32_t ways = -1;  // of the cache that have power; -1: there is no such mode
+        std::int32_t ways = -1;  // how many ways of the cache have power; -1: there is no such mode
         std::uint32_t next = 0;  // the modes that may follow, a bit for each
     };
     const char *name, *powerControl, *powerDown; // the latter two are registers
     std::array<Mode, 8> modes;
     std::uint32_t lastMode;
-    std::uint32_t (*wantedMode)(std::uint64_t powerControl); // as the channel reports it
-    bool asksAfterReset; // for the mode that this register has then; else only once software has written it
+    std::uint32_t (*wantedMode)(std::uint64_t powerControl); // the mode that software asks for, as the power channel reports it
+    bool asksAfterReset; // reports the register's mode after a reset; otherwise only once software has written it
 
     static const Design mesko, lirra;
 };
@@ -121,7 +121,7 @@ ClusterPower::Answer ClusterPower::onRequest(std::uint32_t request)
     return deny("PREQ to an unhandled power mode: " + powerName(wanted) + ", only ON & OFF are supported");
 }
 
-// An offer holds for one request.
+// The controller can switch the cluster off once for each time that the cluster has offered it.
 ClusterPower::Answer ClusterPower::switchOff()
 {
     if (!std::exchange(hasOffered, false))
@@ -132,7 +132,7 @@ ClusterPower::Answer ClusterPower::switchOff()
     tell(SystemCoherency::Action::Leave);
     powerMode = Off;
     setSwitchedOff(true);
-    if (level3) // which devices may have used since the last core went off
+    if (level3) // devices may have filled the cache since the last core was switched off
         cluster.getDomain().getTurn().doWhenFree([this] { level3->maintainAll(flush, cache::Cache::everySpace); });
     return kq::PChannel::Accept;
 }
@@ -183,7 +183,7 @@ void ClusterPower::warnOfMode() const
                  kq::Component::Warning);
 }
 
-// Ways without power keep nothing, and take nothing.
+// Ways without power lose their lines, and get no new ones.
 void ClusterPower::powerWays()
 {
     const std::int32_t ways = operatingMode < design.modes.size() ? design.modes[operatingMode].ways : -1;
@@ -296,7 +296,7 @@ void ClusterPower::clusterResetChanged(bool isHeld)
         powerMode = Off;
     } else {
         if (std::exchange(powerMode, On) == On)
-            powerWays(); // as a controller has chosen meanwhile
+            powerWays(); // the controller may have chosen another operating mode during the reset
         setSwitchedOff(false);
         active |= wantsPower;
         report();

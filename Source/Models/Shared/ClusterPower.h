@@ -19,8 +19,8 @@ namespace dxm {
 class PYXModule;
 }
 
-// Lets a power controller switch a cluster off and on, and the ways of its level 3 cache in portions. The cluster says on
-// the channel when it may go off: its cores are, software doesn't object, and the cache has been written back.
+// Lets a power controller switch a cluster off and on, and the ways of its level 3 cache in portions. The cluster offers on its power
+// channel to be switched off when its cores are off, software doesn't object, and the cache has been written back.
 class ClusterPower final : public ClusterUnit {
 public:
     explicit ClusterPower(Cluster &cluster);
@@ -47,7 +47,7 @@ private:
     void powerWays();
     void warnOfMode() const;
 
-    // For a core that is to go on. The cluster stays off when its controller won't have it choose for itself.
+    // Asks the controller for power, as a core wants to run. False if the cluster still has none.
     bool wake();
     bool suppliesCores() const { return !isInReset && !isSwitchedOff; }
     bool isAnyCoreOn() const;
@@ -58,7 +58,7 @@ private:
     Answer deny(const std::string &reason) const;
 
     Cluster &cluster;
-    dxm::PYXModule &unit; // whose messages they are
+    dxm::PYXModule &unit; // messages are printed in its name
     cache::Cache *const level3; // null without lines
     CacheFlushUnit *flushUnit = nullptr; // a child of the unit, with the cache
     const std::vector<ClusterCore> &cores;

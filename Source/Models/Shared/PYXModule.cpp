@@ -133,8 +133,8 @@ struct OwnTurn {
     cache::Turn turn;
 };
 
-// For platforms that have their cores join it from outside. It passes accesses on; what else they connect for a unit within a
-// cluster stays quiet.
+// The shared unit as a component of its own, for platforms that connect cores to it from outside. It passes accesses on. Its other ports
+// exist so that platforms can connect them, but do nothing.
 class LoneUnit final : OwnTurn, public dxm::PYXModule {
 public:
     static constexpr std::uint32_t cores = 8, mostCores = 16, mostInputs = 26, peripheralRanges = 4;

@@ -31,14 +31,15 @@ class PYXModule : public kq::Component {
 public:
     PYXModule(const std::string &instanceName, kq::SimulationContext *context, cache::Turn &turn, std::uint32_t cores, const kq::ParameterMap &parameters);
 
-    // Where all cores meet when the state of caches is modelled. It has lines when there is a level 3 cache. Null for a unit by itself.
+    // The cache in which all cores meet when the state of caches is modelled. It only holds lines if there is a level 3 cache. Null for a
+    // unit without a cluster.
     cache::Cache *getCache() { return cache; }
     void modelCaches();
-    // While there is a reason, those at "acp_s" and "virtio_s" are refused.
+    // Refuses the accesses of devices at "acp_s" and "virtio_s" while at least one reason holds.
     enum Refusal : std::uint8_t { SwitchedOff = 1, InReset = 2 };
     void refuseDevices(Refusal reason, bool holds);
     bool isInReset() const { return refusals & InReset; }
-    // What some of the cores share on their way here. They are numbered from the first one on.
+    // Inserts a level 2 cache that some of the cores share: `count` cores, from number `first` on.
     void placeLevel2(cache::Cache &level2, std::uint32_t first, std::uint32_t count);
     // What trace tools hear of the unit.
     kq::ComponentTrace &getTraces() { return traces; }
@@ -48,19 +49,19 @@ public:
 
 private:
     bool isOfDevices(std::uint32_t port) const { return port >= 2 * cores; }
-    // The port leads there, and no longer elsewhere.
+    // Connects the port to a new target, and disconnects it from the old one.
     void lead(std::uint32_t port, kq::Port &target);
-    // To memory
+    // The way from a port to memory
     kq::Port &wayFrom(std::uint32_t port);
 
     const std::uint32_t cores;
     std::unique_ptr<qx::Bus[]> corePorts; // "qxbus_l3_s", and those of devices
-    std::vector<kq::Port *> targets;      // of these
-    std::vector<qx::QXBusExclusiveMonitor *> monitors; // of devices, which have none; children
+    std::vector<kq::Port *> targets;      // where each of these ports leads
+    std::vector<qx::QXBusExclusiveMonitor *> monitors; // exclusive monitors for devices, which have none themselves; children
     cache::Cache *cache = nullptr;        // a child
     bool isCacheModelled = false;
     std::uint8_t refusals = 0;
-    qx::QXBusMapper nowhere;              // refuses all
+    qx::QXBusMapper nowhere;              // refuses all accesses
     kq::ComponentTrace traces;
 };
 

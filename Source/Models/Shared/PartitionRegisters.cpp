@@ -31,7 +31,7 @@ constexpr std::uint64_t ones(std::uint32_t width)
 using R = PartitionRegisters;
 
 static constexpr qx::FrameRow<R>::Shape always{.bytes = 8};
-// Not every cache has all features.
+// Registers that only exist if the cache has a feature.
 template <std::uint32_t feature>
 static constexpr qx::FrameRow<R>::Shape with{.bytes = 8, .exists = [](const R &unit, unsigned) { return unit.has(feature); }};
 
@@ -125,7 +125,7 @@ PartitionRegisters::Bank PartitionRegisters::makeBank(const std::string &suffix)
     return bank;
 }
 
-// Only the architecture's own model partitions its cache; what products have keeps settings at most.
+// Only the architecture's own model partitions its cache. The registers of products keep settings at most, without effect.
 void PartitionRegisters::findFeatures(const kq::ParameterMap &cluster)
 {
     const auto add = [this](std::uint32_t feature, bool isThere) { features |= isThere ? feature : 0; };
@@ -278,7 +278,7 @@ void PartitionRegisters::writeControl(Word value, const Access &access)
     }
 }
 
-// In bytes. Counted when software asks, so that caches needn't keep count.
+// The bytes that a partition uses, counted when software asks, so that caches needn't keep count.
 std::uint64_t PartitionRegisters::readUsage(const Access &access)
 {
     const Monitor *const monitor = monitorOf(access, false);
@@ -376,7 +376,7 @@ void PartitionRegisters::onAccess(const qx::FrameEvent &event)
     const auto low = [](std::uint64_t value) { return static_cast<std::uint32_t>(value); };
     switch (event.refusal) {
     case qx::FrameRefusal::NoRegister:
-        if (offset % 8 == 0) // the frame looks for one in each word
+        if (offset % 8 == 0) // both words of an access to 64 bits are reported: one is enough
             missing.fire(!event.isWrite, offset);
         return;
     case qx::FrameRefusal::ReadOnly:
@@ -417,5 +417,5 @@ void PartitionRegisters::serialize(cp::SerializationInterface &serializer)
         partitions->serialize(serializer);
     if (!serializer.is_saving())
         for (std::uint32_t index = 0; index < banks.size(); ++index)
-            isAsserted[index] = wantsInterrupt(index); // who receives it knows
+            isAsserted[index] = wantsInterrupt(index); // the receiver's own checkpoint has the signal's level
 }

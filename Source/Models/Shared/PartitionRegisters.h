@@ -20,8 +20,8 @@ class Cache;
 }
 class Cluster;
 
-// Where software finds the partitioning of the level 3 cache (MPAM): 64 KB of registers on the cluster's way to its bus, with a
-// bank for each security state. Capacities and bandwidths are only kept.
+// The registers by which software partitions the level 3 cache (MPAM): 64 KB on the cluster's way to its bus, with a bank for each security
+// state. Settings for capacities and bandwidths are kept, but have no effect.
 class PartitionRegisters final : public ClusterUnit, private qx::FrameObserver {
 public:
     explicit PartitionRegisters(Cluster &cluster);
@@ -32,7 +32,7 @@ public:
     void clusterResetChanged(bool isHeld) override;
     void serialize(cp::SerializationInterface &serializer) override;
 
-    // What the table of registers asks for
+    // Features that rows in the table of registers depend on
     enum Feature : std::uint32_t {
         Selection = 1, Portions = 2, Bitmaps = 4, Capacities = 8, Strides = 16, Monitors = 32, MonitorSelection = 64, Usage = 128, LongCounter = 256
     };
@@ -51,7 +51,7 @@ private:
         bool hasStride;
         std::vector<Monitor> monitors;
 
-        Word partition = 0, monitor = 0; // as they are selected
+        Word partition = 0, monitor = 0; // the selected ones
         Word errorControl = 0, errorStatus = 0;
         std::map<std::uint32_t, Word> capacities, strides; // by partition
         Word bandwidthCount = 0, bandwidthCapture = 0;

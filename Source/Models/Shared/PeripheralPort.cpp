@@ -21,7 +21,7 @@ void PeripheralPort::Ports::publish(kq::Component &cluster, bool areOfSecondGene
     for (std::uint32_t range = 0; range < (areOfSecondGeneration ? maxRanges : 1); ++range) {
         const std::string number = areOfSecondGeneration ? std::to_string(range) : "";
         for (kq::ValueStatePort64 *const port : {&starts[range], &ends[range]})
-            port->setValue.addDefaultBehaviour<[](kq::ValueStatePort64 *, std::uint64_t) {}>(port); // for clusters without such a bus
+            port->setValue.addDefaultBehaviour<[](kq::ValueStatePort64 *, std::uint64_t) {}>(port); // clusters without such a bus ignore the addresses
         cluster.publishPeerPort("ASTART" + number + "MP", starts[range]);
         cluster.publishPeerPort("AEND" + number + "MP", ends[range]);
     }
@@ -95,7 +95,7 @@ void PeripheralPort::clusterResetChanged(bool isHeld)
 void PeripheralPort::takeInputs()
 {
     const auto ask = [this](kq::ValueStatePort64 &port, std::uint64_t &address) {
-        if (!registers && !port.getValue.isUnconnected()) // the first generation
+        if (!registers && !port.getValue.isUnconnected()) // only the first generation reads the inputs at a reset
             address = port.getValue();
     };
     ask(ports.starts[0], inputs[0].start);

@@ -17,16 +17,16 @@ class ProductRegisters;
 class Cluster;
 class UnitTraces;
 
-// A bus of its own beside the cluster's, for some ranges of addresses. The first generation of the shared unit has one range,
-// for Device memory alone: parameters say where it is, or inputs, which a reset looks at. The second has four, the first of
-// them in registers, and an input that lets the ranges be what isn't for peripherals.
+// A bus for peripherals beside the cluster's, which gets the accesses to some ranges of addresses. The first generation of the shared unit
+// has one range, for Device memory alone, which parameters or inputs set at a reset. The second has four, of which registers hold the
+// first, and an input that inverts them: the bus then gets everything outside the ranges.
 class PeripheralPort final : public ClusterUnit {
 public:
     static constexpr std::uint32_t maxRanges = 4;
 
     explicit PeripheralPort(Cluster &cluster);
 
-    // Clusters without it have them, too.
+    // Clusters without a peripheral bus have these ports, too.
     struct Ports {
         void publish(kq::Component &cluster, bool areOfSecondGeneration);
 
@@ -43,7 +43,7 @@ public:
 private:
     static constexpr std::uint32_t bus = 0, peripherals = 1;
     struct Range {
-        std::uint64_t start = 0, end = 0; // which isn't in the range
+        std::uint64_t start = 0, end = 0; // end is the first address behind the range
     };
 
     void setInverted(kq::Signal::State level);
@@ -58,6 +58,6 @@ private:
     Ports ports;
     qx::QXBusMapper mapper;
     qx::QXBusMapperControl control;
-    std::array<Range, maxRanges> inputs, ranges; // the latter are in effect
+    std::array<Range, maxRanges> inputs, ranges; // as set by the inputs, and as in effect
     bool isInversionWanted = false, isInverted = false;
 };

@@ -9,8 +9,8 @@ struct Value {
     const char *parameter, *ofCluster, *ofCores;
 };
 
-// What the unit of the cluster and those of the cores have unless parameters say otherwise: modes that software can choose (1)
-// or that the unit may also choose itself (2), and more.
+// Default parameters of the cluster's unit, and of those of the cores. For power modes, 1 means that software can choose the mode, and 2
+// that the unit may also choose it by itself.
 constexpr Value values[] = {
     {"is_core_ppu", "0", "1"},
     {"mem_ret", "2", "0"},

@@ -16,7 +16,7 @@ class Cluster;
 // with "ppu_cluster." or, for example, "ppu0." are for one of them.
 class PowerUnits {
 public:
-    // They switch the cluster, by this channel, and its cores unless the platform has units of its own.
+    // The units switch the cluster by this channel. They also switch its cores, unless the platform has units of its own for that.
     PowerUnits(Cluster &cluster, kq::PChannel &ofCluster);
 
     const std::vector<kq::Component *> &list() const { return units; }

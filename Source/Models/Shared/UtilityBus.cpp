@@ -21,7 +21,7 @@ enum Window : std::uint64_t { ClusterControls, Errors, FirstMitigation };
 
 constexpr const char *clusterControl = "cluster control register";
 
-// By their places, eight bytes for each.
+// In the order of their offsets, with eight bytes for each.
 constexpr const char *clusterRegisterNames[] = {
     "IMP_CLUSTERIDR_EL1", "IMP_CLUSTERREVIDR_EL1", "IMP_CLUSTERPWRCTLR_EL1", "IMP_CLUSTERL3HIT_EL1", "IMP_CLUSTERL3MISS_EL1",
     "IMP_CLUSTERL3DNTH0_EL1", "IMP_CLUSTERL3DNTH1_EL1", "IMP_CLUSTERL3UPTH0_EL1", "IMP_CLUSTERL3UPTH1_EL1", "IMP_CLUSTERBUSQOS_EL1",
@@ -77,7 +77,7 @@ void accessError(Records *errors, std::uint64_t offset, const Access &access)
     });
 }
 
-// Words and doublewords at their places are registers, nothing else is.
+// Registers only take aligned accesses to 4 or 8 bytes.
 bool isRegisterAccess(std::uint64_t address, std::uint64_t bytes)
 {
     return (bytes == 4 || bytes == 8) && address % bytes == 0;
@@ -142,7 +142,7 @@ UtilityBus::Window UtilityBus::findWindow(std::uint64_t address, bool isNonSecur
     return {.refusal = "\nAddress received on utility bus is reserved/out of range"};
 }
 
-// Every access is looked at: the intermediary gets the page by which it came.
+// Every access goes through the intermediary, which needs the page's address.
 std::uint32_t UtilityBus::route(qx::RemapRequest &request)
 {
     const Window window = findWindow(request.address, request.attributes.attributes & qx::MemoryAttributes::NonSecure);
@@ -162,7 +162,7 @@ qx::Tx_Result UtilityBus::observe(bool isRead, std::uint64_t address, qx::Transa
     const char *refusal = refusedAnyway;
     if (record.count == 0)
         return qx::Tx_Result::NoTransfer;
-    if (bytes == 0) // caches are maintained
+    if (bytes == 0) // cache maintenance
         return next.forward(address, record);
     if (name)
         traces.utilityAccess.fire(offset, isRead, (attributes & Attributes::Debug) != 0, name, offset < firstCore, core);

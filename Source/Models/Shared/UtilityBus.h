@@ -15,12 +15,12 @@ class Cluster;
 class UnitTraces;
 struct ClusterCore;
 
-// Where a system controller, which runs no code on the cluster's cores, finds the registers of the unit that they share, the
-// partitions of its cache, its errors, the power policy units, and of each core its activity monitors and what keeps it from
-// drawing too much power. Each has 64 KB; whatever lies nowhere, or isn't for the one who asks, reads as zero.
+// The bus by which a system controller, which runs no code on the cluster's cores, reaches registers of the cluster: those of the shared
+// unit, of cache partitions, errors and power policy units, and of each core the activity monitors and the limits of its power consumption.
+// Each group has 64 KB. Addresses without a register, or with one that the master may not access, read as zero.
 class UtilityBus final : public ClusterUnit, private qx::RemapTransactionIntermediary {
 public:
-    // The units switch the cluster by this channel. It may lack registers of partitions.
+    // The power policy units switch the cluster by this channel. Without registers for cache partitions, the last argument is null.
     UtilityBus(Cluster &cluster, kq::PChannel &power, kq::Port *partitions);
 
 private:
@@ -47,7 +47,7 @@ private:
     void writeRegister(std::uint64_t place, std::uint64_t value);
 
     const std::vector<ClusterCore> &cores;
-    CoreErrorRecords *const errors;              // of any core that knows the cluster's, or null
+    CoreErrorRecords *const errors;              // of a core that has the cluster's error record, or null
     const PowerUnits powerUnits;
     const std::vector<DebugWindow *> activity;   // monitors of each core, which can be null
     const bool hasPartitions;
