@@ -13,14 +13,14 @@ namespace host {
 
 namespace {
 
-// Of all bytes in their order, and of their number.
+// A checksum of the file's bytes and its size.
 std::uint64_t sumOf(const std::string &path)
 {
     std::ifstream file(path, std::ios::binary);
     if (!file)
         throw std::runtime_error("the checkpoint lacks its file '" + path + "'");
     std::uint64_t sum = 0, size = 0;
-    std::vector<char> piece(1 << 17); // which the host's caches hold
+    std::vector<char> piece(1 << 17); // small enough for the host's caches
     const auto add = [&sum](std::uint64_t word) { sum = (sum ^ word ^ sum >> 32) * 0x9E3779B97F4A7C15; };
     do {
         file.read(piece.data(), static_cast<std::streamsize>(piece.size()));

@@ -6,11 +6,11 @@
 
 namespace host {
 
-// The model of a checkpoint and a list of its files with a sum over each, in a file beside them. Nothing of a checkpoint that was damaged or
-// changed reaches a machine.
+// A file beside those of a checkpoint, which holds the name of the model and a checksum of each file. It keeps checkpoints that were
+// damaged or changed from being restored.
 class CheckpointSeal {
 public:
-    // The files are those that begin with one of the names, and a dash.
+    // The checkpoint's files are those whose names begin with one of names, and a dash.
     CheckpointSeal(std::string directory, std::string model, std::vector<std::string> names);
 
     void write() const;

@@ -30,7 +30,7 @@ ExecutionControl::~ExecutionControl()
     simulation.hostComponent = nullptr;
 }
 
-// Debuggers have these called on threads of their own. Connectors look whom they reach when they are first asked: here.
+// Has the connectors find their peers now, which they do at first use: debuggers have them called on threads of their own later.
 static void prepareCallbacks(kq::OskiExecutionControlProtocolPlexor &execution)
 {
     execution.callbackModeChangeRun.isUnconnected();
@@ -38,7 +38,7 @@ static void prepareCallbacks(kq::OskiExecutionControlProtocolPlexor &execution)
     execution.callbackReset.isUnconnected();
 }
 
-// While it lasts, this thread has the simulation. It begins with the lock held.
+// Gives this thread control of the simulation while the object exists. Constructed with the lock held.
 class ExecutionControl::Turn {
 public:
     explicit Turn(ExecutionControl &control)
@@ -80,7 +80,7 @@ Scheduler::End ExecutionControl::run(const std::function<Scheduler::End()> &proc
         }
         if ((end != Scheduler::End::Break && end != Scheduler::End::Stopped) || isShutDown || isOver())
             break;
-        // Also where somebody has stopped the simulation at the same moment
+        // Also if the simulation was stopped at the same moment
         if (kq::v1_scheduler::SchedulerRunnable *const broken = simulation.scheduler.broken()) {
             broken->clearBreak();
             guard.lock();
@@ -92,7 +92,7 @@ Scheduler::End ExecutionControl::run(const std::function<Scheduler::End()> &proc
     isRunning = false;
     hasEnded = true;
     guard.unlock();
-    execution.callbackModeChangeStop(); // debuggers may wait for it
+    execution.callbackModeChangeStop(); // some debuggers wait for this
     return end;
 }
 
@@ -103,7 +103,8 @@ void ExecutionControl::waitWhileHeld()
         return;
     isAwaited = true;
     while (isHeld && !isShutDown) {
-        // Whoever stops the simulation waits to be told, also when it was let go just before that.
+        // A debugger that stops the simulation waits for this call, even if the simulation was let run just before, but hasn't yet left
+        // this loop.
         if (std::exchange(isAwaited, false)) {
             isRunning = false;
             guard.unlock();
@@ -126,7 +127,7 @@ void ExecutionControl::serveWaitingModel()
     waitWhileHeld();
 }
 
-// Until it asks for anything.
+// Waits until a debugger requests something.
 void ExecutionControl::waitForDebugger()
 {
     {
@@ -155,8 +156,8 @@ OskiReturn_t ExecutionControl::stop()
 OskiReturn_t ExecutionControl::expectStop(std::unique_lock<std::mutex> guard)
 {
     if (isHere())
-        return OskiStatusOk; // a callback: others come when it has returned
-    // Perhaps it has just stopped by itself.
+        return OskiStatusOk; // called from a callback: the next one follows when it has returned
+    // The simulation may just have stopped by itself.
     isAwaited = true;
     changed.notify_all();
     const bool isLate = hasEnded;
@@ -214,7 +215,7 @@ void ExecutionControl::doInTurn(const Work &work)
     runRunnable(&call);
 }
 
-// Not for calls that come from the simulation itself.
+// False for calls that come from the simulation itself.
 bool ExecutionControl::isProxyingOK()
 {
     const std::lock_guard guard(lock);

@@ -12,17 +12,16 @@
 
 namespace host {
 
-// Runs a simulation as debuggers want it. They find the ports of this component through the simulation context, and call
-// them on threads of their own.
+// Lets debuggers run, stop and reset a simulation. They find the ports of this component through the simulation context, and call them on
+// threads of their own.
 class ExecutionControl : public kq::Component {
 public:
     explicit ExecutionControl(Simulation &simulation);
     ~ExecutionControl() override;
 
-    // What the platform knows of its model. Each may be missing.
-    // Resets the model.
+    // Functions that the platform provides for its model; each can be missing. The first one resets it.
     std::function<void(int level)> resetModel;
-    // Has it wait for no input any more. Called on any thread.
+    // Ends the model's wait for input. Called on any thread.
     std::function<void()> interruptModel;
     // Whether a debugger keeps the model from running, by other means than stopping the simulation.
     std::function<bool()> isModelDisabled;
@@ -30,11 +29,11 @@ public:
     // Calls proceed(), which runs the platform until something ends it. After a break that a debugger has asked for, and
     // that isn't the end of the program, it waits until the debugger lets the simulation go on, and calls it again.
     Scheduler::End run(const std::function<Scheduler::End()> &proceed, const std::function<bool()> &isOver);
-    // The model waits for something: meanwhile debuggers get what they ask for, and find the simulation stopped if they want that.
+    // Called regularly while the model waits for input: serves debuggers' requests, and stops the simulation if they want that.
     void serveWaitingModel();
-    // Ends that for good.
+    // Ends run() for good. Called on any thread.
     void shutDown();
-    // Tells debuggers that the model is about to go.
+    // Tells debuggers that the model is about to be deleted.
     void withdraw();
 
 private:
@@ -51,15 +50,15 @@ private:
     std::uint32_t getMode();
     zorvane::OskiReturn_t runRunnable(kq::Runnable *work);
     bool isProxyingOK();
-    // Tells whoever has let the simulation go, or stopped it, when it stops.
+    // Has debuggers notified when the simulation stops. Called when one of them has let it run or stopped it.
     zorvane::OskiReturn_t expectStop(std::unique_lock<std::mutex> guard);
-    // Does work in a turn of this thread, or in that of the thread that has the simulation.
+    // Does the work on this thread if no other controls the simulation, else on that one.
     template <class Work>
     void doInTurn(const Work &work);
     bool isHere() const { return thread == std::this_thread::get_id(); }
     bool isFree() const { return thread == std::thread::id(); }
 
-    // The scheduler calls it where the simulation runs.
+    // The scheduler calls this on the thread that runs the simulation.
     class Callback final : public kq::v1_scheduler::SchedulerCallback {
     public:
         explicit Callback(ExecutionControl &control) : control(control) {}
@@ -77,16 +76,16 @@ private:
     kq::OskiExecutionControlProtocolPlexor execution;
     kq::SimExecutionControlProtocolPlexor wholeSimulation;
 
-    std::mutex lock; // not held while debuggers are called, who may ask back
+    std::mutex lock; // not held while debuggers are called, as they can call back
     std::condition_variable changed;
-    // The thread that has the simulation: it alone touches it and calls debuggers. It is the one that runs it or, between runs, one
-    // with a job.
+    // The thread that controls the simulation: it alone accesses the simulation and calls debuggers. It either runs the simulation or,
+    // between runs, does a job.
     std::thread::id thread;
-    bool isRunWanted = false; // and comes before further jobs
-    bool isHeld = false;      // by a debugger
-    bool isAwaited = false;   // that the simulation stops: somebody has let it go or stopped it since that was told
+    bool isRunWanted = false; // run() waits for control, and gets it before further jobs
+    bool isHeld = false;      // a debugger has stopped the simulation
+    bool isAwaited = false;   // a debugger waits to be notified that the simulation stops: it has let it run or stopped it since the last time
     bool isRunning = false;
-    bool hasEnded = false;    // the last run has ended: whoever wants to go on is told at once that the simulation stops
+    bool hasEnded = false;    // the last run has ended: a debugger that lets the simulation run is notified at once that it stops
     bool isShutDown = false;
     std::vector<Job *> jobs;
     Callback callback{*this};

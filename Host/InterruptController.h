@@ -13,7 +13,7 @@ namespace host {
 // on the way between the model and the rest of the bus, and the units of each core have their usual private interrupts.
 class InterruptController {
 public:
-    // After the first reset, when the cores know their affinities.
+    // To be created after the first reset, when the cores know their affinities.
     InterruptController(kq::SimulationContext *context, kq::Component &model, const std::vector<Core *> &cores);
 
     // What the model's bus is connected to, and what leads on from there.

@@ -38,10 +38,10 @@ namespace {
 
 constexpr std::uint64_t clockHz = 100'000'000;
 constexpr auto daysOfTime = static_cast<unsigned>(0x1p64 * Scheduler::tickLength / 86400);
-constexpr char refusal[] = "the model can't run like that"; // it has said why
+constexpr char refusal[] = "the model can't run like that"; // which has printed the reason
 constexpr char inPart[] = "the machine has only a part of a checkpoint: reset it, or restore another one";
-// In instructions. A single core has nobody who waits for its turn. The first ones are short: whoever runs only a few thousand
-// instructions sees each core start, and do what its inputs ask for.
+// The length of turns, in instructions. On a single core, no other waits for its turn. The first turns are short, so that even a run of a
+// few thousand instructions lets each core start, and react to its inputs.
 struct Turns {
     std::uint64_t first, later;
 };
@@ -173,7 +173,7 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
         kq::connectPorts(clock.findPort("clk_out"), *input);
     const bool isMProfile = model->findPortIfExists("stclk");
     ramEnd = isMProfile ? ramSizeOfMProfile : ramSize;
-    // Not a memory of that size: it would repeat itself behind its end.
+    // The RAM component itself has no such size, as its contents would repeat after their end.
     kq::connectPorts(ramControl, ram.findPort("control"));
     ramControl.setAccess(0, ramEnd, qx::accessType::ReadWrite, qx::accessMode::Memory);
     ramControl.setAccess(ramEnd, ~std::uint64_t{0}, qx::accessType::ReadWrite, qx::accessMode::Error);
@@ -211,7 +211,7 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
                 = [this, &core](const StrayException &exception) { strayExceptionTaken(core, exception); };
     }
     execution.resetModel = [this](int level) { reset(level); };
-    control.interrupt.isUnconnected(); // connectors look whom they reach when they are first asked
+    control.interrupt.isUnconnected(); // has the connector find its peer now, which it does at first use
     execution.interruptModel = [this] { control.interrupt(); };
     execution.isModelDisabled
         = [this] { return std::ranges::any_of(cores, [](Core *core) { return core->getScheduler().getClock().isStopped(CoreClock::ByDebugger); }); };
@@ -244,7 +244,7 @@ Machine::~Machine()
         control.disconnect();
         control.terminate();
     } catch (const std::bad_alloc &) {
-        // The cores see to both themselves.
+        // The destructors of the cores do both themselves.
     }
 }
 
@@ -339,7 +339,7 @@ bool Machine::forEachPiece(std::uint64_t address, std::uint64_t size, const Visi
     return true;
 }
 
-// Memory that holds the bytes already stays as it is: zeroes cost nothing where nobody has written.
+// Memory that already holds the bytes isn't written, so that zeroes take no memory of the host where nothing was written before.
 bool Machine::write(std::uint64_t address, const void *data, std::uint64_t size)
 {
     const auto *const bytes = static_cast<const std::uint8_t *>(data);
@@ -382,7 +382,7 @@ void Machine::transferState(const std::string &directory, bool isSaving)
     if (!isSaving) {
         require(checkpoint.fits(&streams));
         forgetEnd();
-        for (Core *core : cores) // on their way out, threads still ask caches and the scheduler for something
+        for (Core *core : cores) // first, as threads still use caches and the scheduler while they end
             core->getScheduler().destroyThread();
         isRestoredInPart = true;
     }
@@ -405,7 +405,7 @@ void Machine::restore(const std::string &directory)
     if (!std::filesystem::exists(directory + "/platform-root"))
         throw std::runtime_error("there is no checkpoint in '" + directory + "'");
     for (const Core *core : cores)
-        if (core->hasTurn) // and would go on behind this
+        if (core->hasTurn) // the core would complete that instruction in the restored state
             throw std::runtime_error(std::string(core->getInstanceName()) + " is in the middle of an instruction");
     transferState(directory, false);
     for (Core *core : cores)
@@ -435,8 +435,8 @@ void Machine::setSliceLength(std::uint64_t instructions)
         core->getScheduler().setTicksPerCall(instructions);
 }
 
-// Cores that all sleep cost a limit nothing, however long that lasts. Only where a whole lot happens meanwhile that wakes none of
-// them, such as a periodic timer with its interrupt masked, nothing ever will.
+// While all cores sleep, they execute nothing that counts towards the limit, however long that lasts. The run is only given up when very
+// many events have woken none of them, such as those of a periodic timer whose interrupt is masked.
 Scheduler::End Machine::runInstructions()
 {
     constexpr auto longSleep = static_cast<std::uint64_t>(3600 / Scheduler::tickLength);
@@ -488,7 +488,7 @@ Machine::Result Machine::runPart(std::optional<std::uint64_t> limit)
     if (isRestoredInPart)
         return {Result::Failed, 1, inPart};
     if (std::ranges::none_of(cores, [](Core *core) { return core->getScheduler().isBreakRequested(); }))
-        forgetEnd(); // the core that it had stopped was reset
+        forgetEnd(); // the core that had failed was reset
     if (limit)
         allowance.left = *limit;
     for (Core *core : cores)
@@ -496,7 +496,7 @@ Machine::Result Machine::runPart(std::optional<std::uint64_t> limit)
     const Scheduler::End end = execution.run(
         [&] { return limit ? runInstructions() : simulation.scheduler.run(); },
         [this] { return hasProgramEnded(); });
-    allowance = {}; // it was for this run alone
+    allowance = {}; // the limit was for this run alone
     if (isRefused)
         return {Result::Failed, 1, refusal};
     if (unhandled)
@@ -515,7 +515,7 @@ Machine::Result Machine::runPart(std::optional<std::uint64_t> limit)
     }
 }
 
-// Nothing here could get the core out of it.
+// Ends the run, as nothing in this platform could get the core out of the lockup.
 void Machine::lockedUp(Core &core)
 {
     const auto &state = dynamic_cast<CoreStateM &>(core.getState());
@@ -527,7 +527,7 @@ void Machine::lockedUp(Core &core)
     core.stopCore();
 }
 
-// A vector of AArch32 is one instruction, which must leave; only that of FIQs may be a handler.
+// Whether there can be a vector for AArch32: an instruction that branches, as only the vector for FIQs has room for a handler.
 bool Machine::hasVectorsOfAArch32(std::uint64_t vector)
 {
     constexpr std::uint64_t ofFiqs = 0x1C;
@@ -546,7 +546,7 @@ void Machine::strayExceptionTaken(Core &core, const StrayException &exception)
     const auto &[pc, handler, vectorOffset, isAArch64] = exception;
     repetitions += pc == handler;
     const char *reason = nullptr;
-    // Vectors lie at the base that the core came out of reset with. In AArch32 that is usual; in AArch64 the guest has none.
+    // The vector base is still the one from reset. That is usual in AArch32; in AArch64 the guest has set no vectors.
     if (handler == vectorOffset && (isAArch64 || !hasVectorsOfAArch32(handler)))
         reason = "the guest has set no exception vectors";
     else if (repetitions == manyTimes)
@@ -590,7 +590,7 @@ std::string Machine::describeException()
         for (const auto &row : names)
             if (row.exceptionClass == (syndrome >> 26 & 0x3f))
                 kind = row.name;
-    // Most often the program lies elsewhere.
+    // Usually the program lies elsewhere, and the core executes empty memory.
     std::uint32_t instruction;
     const bool isEmpty = read(pc, &instruction, sizeof instruction) && instruction == 0;
     char text[200];

@@ -19,10 +19,10 @@ MachineCheckpoint::MachineCheckpoint(std::string directory, const Parts &parts)
 void MachineCheckpoint::doCheckpoint(cp::StreamInterface &, bool isSaving)
 {
     cp::SerializationInterface &root = *openStream("root");
-    // Components count from the present time on.
+    // The time is restored first, as components set their timers relative to it.
     parts.scheduler.serializeTime(root);
     forEachPart(isSaving ? &BaseCheckpoint::save : &BaseCheckpoint::restore);
-    // Restored components have set their timers. This is the time to the tick, and the order.
+    // Restored components have set their timers, but only the agenda has the exact times and the order.
     parts.scheduler.serializeAgenda(root);
 }
 

@@ -22,7 +22,7 @@ std::string startParameter(const InternalCpuFactory &factory);
 // For people: a line for each parameter, with its default, its range and what it is for.
 std::string describeParameters(const InternalCpuFactory &factory);
 
-// Says on standard error which parameters change something at which the model hasn't looked: it may do so later, or not at all.
+// Warns on standard error of parameters that were changed, but that the model hasn't read: it may do so later, or not at all.
 void requireEffect(const InternalCpuFactory &factory, const kq::ParameterMap &parameters, const std::set<std::string> &reads);
 
 } // namespace host

@@ -34,7 +34,7 @@ double hostSeconds()
 
 } // namespace
 
-// Whatever can stand in the agenda.
+// A thread or a timer, for which the agenda holds the time when it is due.
 class Scheduler::Activity {
 public:
     Activity(Scheduler &scheduler, const char *name)
@@ -51,9 +51,9 @@ public:
     }
 
     virtual void happen() = 0;
-    // Puts it back where it was in the agenda of a checkpoint.
+    // Schedules it as in the agenda of a checkpoint.
     virtual void restore(std::uint64_t time) { scheduler.schedule(*this, time); }
-    // When it isn't there.
+    // Called if the checkpoint's agenda doesn't hold it.
     virtual void restoreUnscheduled() {}
 
     Scheduler &scheduler;
@@ -78,7 +78,7 @@ public:
         while (fiber && !fiber->finished())
             try {
                 happen();
-            } catch (...) { // it has ended, too
+            } catch (...) { // an exception has ended it, too
             }
     }
 
@@ -106,7 +106,7 @@ public:
         fiber->resume();
     }
 
-    // It was waiting for a signal. Begun anew, it gets there by itself, and runs nothing on the way.
+    // The saved thread was waiting for a signal. The new one runs up to the same wait, and simulates nothing until then.
     void restoreUnscheduled() override
     {
         if (fiber && !waitsFor && !fiber->finished())
@@ -123,7 +123,7 @@ public:
     void waitFor(Signal &signal);
     void stopWaiting();
 
-    bool ending = false; // being deleted: nothing holds the body back any more
+    bool ending = false; // being deleted: waits return at once, so that the thread ends
 
 private:
     friend class Signal;
@@ -197,7 +197,7 @@ public:
 
     void happen() override
     {
-        // A callback that sets its own timer has said more than its result.
+        // If the callback sets the timer itself, its result doesn't count.
         const std::uint64_t next = callback->timerFired();
         if (next && !scheduled)
             set(next);
@@ -240,8 +240,8 @@ void Scheduler::schedule(Activity &activity, std::uint64_t time)
     agenda.insert(place, {time, &activity});
 }
 
-// Activities that are woken at the same moment go on in the order in which they were made. Which of them an event reaches first depends on how a run
-// got there, and must not tell one that was restored from one that wasn't.
+// Activities that are woken at the same moment continue in the order in which they were created, not in which they were woken. The latter
+// can be different in a restored simulation, which must run like the original.
 void Scheduler::wake(Activity &activity)
 {
     if (activity.scheduled)
@@ -297,7 +297,7 @@ void Scheduler::serializeAgenda(cp::SerializationInterface &serializer)
         withdraw(*agenda.back().activity);
     for (const Entry &entry : entries)
         entry.activity->restore(entry.time);
-    attention = true; // nobody who could go on does so before the next run
+    attention = true; // keeps threads that are begun here from advancing the time before the next run
     for (Activity *activity : idle)
         activity->restoreUnscheduled();
 }
@@ -347,10 +347,10 @@ void Scheduler::quantumAndSyncLatency(std::uint64_t &minSyncLatency, std::uint64
 
 void Scheduler::advance(std::uint64_t ticks)
 {
-    if (current && current->ending) // its last steps take no time
+    if (current && current->ending) // a thread passes no time while it is deleted
         return;
     const std::uint64_t time = later(now, ticks);
-    // Nobody else has anything to do until then: go straight on.
+    // Nothing else is due until then: the thread continues at once.
     if ((agenda.empty() || agenda.back().time > time) && time <= limit && time != never && !attention && rate == 0) {
         now = time;
         return;
@@ -367,7 +367,7 @@ void Scheduler::breakDone(SchedulerRunnable *runnable)
         return;
     brokenRunnable = runnable;
     current->scheduled = true;
-    agenda.push_back({now, current}); // it goes on with its turn before others get theirs
+    agenda.push_back({now, current}); // this thread continues its turn before others run
     current->pause();
 }
 
@@ -429,7 +429,7 @@ void Scheduler::setRate(double wished)
     rateSeconds = hostSeconds();
 }
 
-// Sleeps while the platform is ahead of the wished rate, and nobody wants anything.
+// Sleeps while the platform is ahead of the wished rate, unless something was posted.
 void Scheduler::holdBack()
 {
     constexpr double longest = 0.02;

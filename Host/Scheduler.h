@@ -35,7 +35,8 @@ public:
     std::uint64_t getEventCount() const { return eventCount; }
     // Makes run() return soon; callable from any host thread.
     void stop();
-    // The time, and what waits for it. Everything that waits must exist when that is restored, under the same name.
+    // The time, and the agenda of all that waits for a time. When the agenda is restored, its threads and timers must exist under the same
+    // names.
     void serializeTime(cp::SerializationInterface &serializer);
     void serializeAgenda(cp::SerializationInterface &serializer);
 

@@ -134,7 +134,8 @@ void printStatistics(std::uint64_t instructions, double seconds)
                  seconds > 0 ? static_cast<double>(instructions) / seconds / 1e6 : 0);
 }
 
-// A standard file that whoever started us has closed stays closed: else the next file that is opened would get its number.
+// Replaces standard files that were closed when the program started by unusable ones. Otherwise the next file to be opened would get their
+// number.
 void keepClosedFilesApart()
 {
     for (const int file : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
@@ -175,7 +176,7 @@ bool isOutputWritten()
     return std::fflush(stdout) == 0 && !std::ferror(stdout);
 }
 
-// The exit code behind help or a list that the user has asked for.
+// The exit code after help or a list that the user has asked for.
 int endOfList()
 {
     if (isOutputWritten())
@@ -184,7 +185,7 @@ int endOfList()
     return 1;
 }
 
-// All output is written when the run has ended. To take the machine apart lasts as long as a million instructions, and only
+// Ends the process without destroying the machine, which takes as long as a million instructions. All output is written by now, and only
 // plug-ins could notice.
 int end(const Options &options, int code)
 {
@@ -201,7 +202,7 @@ try {
     Options options;
     if (!parse(count, arguments, options))
         return endOfList();
-    platform::prepareHeap(std::size_t{256} << 20); // some 1 KB for each page of the guest, and for what caches lend of it
+    platform::prepareHeap(std::size_t{256} << 20); // the heap takes about 1 KB for each page that the guest uses, and more with modelled caches
     OutputToError preparation;
     host::Machine machine(options.model, options.settings);
     for (const std::string &plugin : options.plugins)
@@ -212,7 +213,7 @@ try {
         machine.restore(options.restoreFrom);
     preparation.end();
 
-    const std::uint64_t before = machine.instructionCount(); // of a restored program
+    const std::uint64_t before = machine.instructionCount(); // a restored program has executed some already
     const auto start = std::chrono::steady_clock::now();
     const host::Machine::Result result = machine.run(options.limit);
     const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
