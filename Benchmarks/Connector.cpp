@@ -2,7 +2,7 @@
 
 #include <benchmark/benchmark.h>
 
-// A call through connected ports beside a virtual call that does the same.
+// The time of a call through connected ports, and of a virtual call that does the same.
 
 namespace {
 

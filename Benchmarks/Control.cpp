@@ -1,5 +1,5 @@
-// What a turn of a loop costs, in nanoseconds, that does little but to change the state of the processor; and one on which
-// somebody looks.
+// The time, in nanoseconds, of one turn of loops that do little but change the state of the processor, and of loops that run while a
+// debugger, a watchpoint or a trace listener observes the core.
 
 #include "Core/Component/Core.h"
 #include "Framework/TraceListener.h"
@@ -17,7 +17,7 @@ constexpr SysRegEncoding eventCount(unsigned n) { return {3, 3, 14, 8, n}; }
 constexpr SysRegEncoding eventType(unsigned n) { return {3, 3, 14, 12, n}; }
 constexpr std::uint64_t data = 0x9000;
 
-// "length" instructions are a turn.
+// One turn of the loop executes "length" instructions.
 void measure(benchmark::State &state, host::Machine &machine, std::uint64_t length, std::uint64_t instructions = 5'000'000)
 {
     if (const auto result = machine.run(instructions); result.end != host::Machine::Result::LimitReached)
@@ -59,7 +59,7 @@ void systemCall(benchmark::State &state)
     run(state, program, 3);
 }
 
-// For each run, however short: it ends behind exactly as many instructions as it was to have.
+// Short runs show what it costs to start and to end one. Each executes exactly as many instructions as were asked for.
 void shortRun(benchmark::State &state)
 {
     GuestProgram program;
@@ -70,7 +70,7 @@ void shortRun(benchmark::State &state)
     measure(state, machine, 1'000, 1'000);
 }
 
-// While five others count
+// The guest reads a counter while five event counters count.
 void readCounter(benchmark::State &state, SysRegEncoding counter)
 {
     LeveledProgram program({{mdcrEL3, 1 << 17}});
@@ -85,7 +85,7 @@ void readCounter(benchmark::State &state, SysRegEncoding counter)
     run(state, program, 2);
 }
 
-// The guest watches something else on the page.
+// The guest has a watchpoint at other bytes of the page that it accesses.
 void besideWatchpoint(benchmark::State &state)
 {
     constexpr std::uint64_t bothLevelsAndKinds = 0x1FFF, enabled = 1 << 15 | 1 << 13;
@@ -105,8 +105,8 @@ void besideWatchpoint(benchmark::State &state)
     run(state, program, 3);
 }
 
-// Two cores hand a word to each other. They give one hint while they wait, and another when they have written. Most instructions of
-// some waits are passed over: such runs are longer.
+// Two cores increment a word in turn. Each executes "hint" whenever it looks whether its turn has come, and "signal" when it has written.
+// Where the simulator skips most instructions of a waiting loop, a run needs more instructions for as many turns.
 void handOver(benchmark::State &state, std::uint64_t instructions, std::uint32_t hint, std::uint32_t signal,
               std::uint32_t load = 0xC8DFFC22 /* ldar x2, [x1] */)
 {

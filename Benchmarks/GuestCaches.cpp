@@ -12,7 +12,7 @@ namespace {
 constexpr std::uint32_t load = 0xF8636822, store = 0xF8236822; // x2 at x1 + x3
 constexpr unsigned atOnce = 8;
 
-// Line after line of so many bytes, again and again; of one line when there are no more
+// The guest accesses the cache lines of an area of 2^log2Size bytes in turn, again and again. The area may be a single line.
 void withCaches(benchmark::State &state, std::uint32_t access, unsigned log2Size)
 {
     TranslatedProgram program;

@@ -51,7 +51,7 @@ public:
         body();
         branch(restore);
     }
-    void done() // one operation more
+    void done() // counts a finished operation
     {
         addConstant(21, 21, 1);
         store(21, 20);
@@ -80,7 +80,7 @@ Kernel systemCalls()
     return kernel;
 }
 
-// Each process works on four pages of its own. They take turns.
+// The kernel switches from process to process. Each process works on four pages of its own.
 template <unsigned processes>
 Kernel processSwitches()
 {
@@ -120,7 +120,7 @@ Kernel processSwitches()
     return kernel;
 }
 
-// The application touches a new page each time; the kernel finds one, clears it and maps it in place of the one before.
+// The application touches a new page each time; the kernel takes a free page, clears it and maps it in place of the previous one.
 Kernel pageFaults()
 {
     Kernel kernel;
@@ -182,7 +182,7 @@ Kernel timerInterrupts()
     return kernel;
 }
 
-// The kernel sends them to itself, through the interrupt controller.
+// The kernel makes shared interrupts pending at the interrupt controller, and takes them itself.
 InterruptedProgram sharedInterrupts()
 {
     InterruptedProgram program;

@@ -1,4 +1,4 @@
-// What small kernels of M-profile cores do all the time: exceptions, changes of tasks, and memory that a region divides.
+// What small kernels of M-profile cores do all the time: exceptions, task switches, and accesses to pages that a region of the MPU divides.
 
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
@@ -23,7 +23,7 @@ void regionOf32Bytes(MProfileProgram &program, std::uint32_t address, bool isCod
     program.code({0xF3BF, 0x8F6F}); // isb
 }
 
-// Each has what comes before the loop, and then its body.
+// Writes the code before the loop, and then the loop's body.
 struct Task {
     std::function<void(MProfileProgram &)> prepare, repeat;
 };
@@ -45,7 +45,7 @@ const Task loadBesideRegion{[](MProfileProgram &program) {
                                 program.load(0, 4);
                                 program.store(0, 4);
                             }};
-// As the stack of the next task gets a guard
+// A region moves from page to page, as when a kernel guards the stack of the next task.
 const Task regionChange{[](MProfileProgram &program) {
                             regionOf32Bytes(program, data, false);
                             program.mov(4, space + 0xD9C);
@@ -58,7 +58,7 @@ const Task regionChange{[](MProfileProgram &program) {
                             program.store(5, 4);
                             program.load(0, 5);
                         }};
-// The guard moves within the page; software then uses four places there.
+// The region that guards a stack moves within a page; software then accesses four words of that page.
 const Task guardMoves{[](MProfileProgram &program) {
                           regionOf32Bytes(program, data + 0x200, false);
                           program.mov(4, space + 0xD9C);
@@ -73,7 +73,7 @@ const Task guardMoves{[](MProfileProgram &program) {
                                   program.code({static_cast<std::uint16_t>(0x6828 | word << 6), static_cast<std::uint16_t>(0x6028 | word << 6)}); // ldr, str r0, [r5, #...]
                           }
                       }};
-// Kernels have the unit off while they change its regions. Software goes on with eight pages.
+// Kernels disable the MPU while they change its regions. Software then accesses eight pages.
 const Task unitOffAndOn{[](MProfileProgram &program) {
                             regionOf32Bytes(program, data, false);
                             program.mov(1, 5);
@@ -89,13 +89,13 @@ const Task unitOffAndOn{[](MProfileProgram &program) {
                             for (unsigned page = 0; page < 8; ++page)
                                 program.code({0x6837, 0x6037, 0x18B6}); // ldr r7, [r6]; str r7, [r6]; adds r6, r6, r2
                         }};
-// Both the program and the handler calculate, so that registers are saved and restored.
+// Both the program and the handler calculate with floating-point registers, so that the core has to save and restore them.
 const Task systemCallWithFloats{[](MProfileProgram &program) {
                                     program.write(space + 0xD88, 0xF << 20); // CPACR
                                     program.handler(supervisorCall, handlerCode, [&] { program.code({0xEE70, 0x0A20, 0x4770}); }); // vadd.f32 s1, s0, s1; bx lr
                                 },
                                 [](MProfileProgram &program) { program.code({0xEE70, 0x0A20, 0xDF00}); }};
-// The count of the system timer, and of cycles
+// The guest reads a counter: that of the system timer, or that of cycles.
 template <std::uint32_t address>
 const Task unitRegister{[](MProfileProgram &program) { program.mov(4, address); }, [](MProfileProgram &program) { program.load(0, 4); }};
 

@@ -33,7 +33,7 @@ const Code callLoop = {
     0x91000400, // add x0, x0, #1
     0xd65f03c0, // ret
 };
-// Its results are inexact, so that the flag for that is soon set, as in most programs.
+// The results are inexact, so that the cumulative flag for inexact results is soon set, as in most programs.
 const Code floatLoop = {
     0xd51e115f, // msr cptr_el3, xzr
     0xd5033fdf, // isb
@@ -83,7 +83,8 @@ const Code copyLoop = {
     0x17fffffe, // b 10
 };
 
-// What no host instruction does alone: counts, shifts by registers, products of fractions, and upper halves of sums.
+// Vector instructions that have no single counterpart on the host: counts, shifts by registers, products of fractions, and upper halves of
+// sums.
 const Code vectorRoutineLoop = {
     0xd51e115f, // msr cptr_el3, xzr
     0xd5033fdf, // isb
@@ -93,7 +94,8 @@ const Code vectorRoutineLoop = {
     0x0e214008, // addhn v8.8b, v0.8h, v1.8h
     0x17fffffc, // b 8
 };
-// Instructions on vectors of which all formats have ordinary numbers. V2 gets the results, and begins anew each time.
+// Executes instructions on vectors whose elements are ordinary numbers in every format. V2 gets the results, and is set anew before each
+// instruction.
 Code onVectors(const Code &instructions, std::uint32_t control = 0)
 {
     Code code = {
@@ -186,7 +188,7 @@ const Code exchangeLoop32 = {
     0xEAFFFFFD, // b 0
     0xBF004770, // in T32: bx lr; nop
 };
-// The results of all are exact, which no flag has to tell.
+// All results are exact, so that no instruction has to set a flag.
 const Code vectorFloatLoop32 = {
     0xEE110F50, // mrc p15, 0, r0, c1, c0, 2
     0xE380060F, // orr r0, r0, #0xF00000

@@ -17,13 +17,13 @@ constexpr std::uint32_t zeroBlock = 0xD50B7420, cleanToUnification = 0xD50B7B20,
 constexpr std::uint32_t loadX2 = 0xF9400002, storeX2 = 0xF9000002, storeTag = 0xD9200800, loadTag = 0xD9600000;
 constexpr std::uint32_t addX2 = 0xF8220003; // ldadd x2, x3, [x0]
 
-// What comes before the loop, and then its body, which has X0 to X9 to itself.
+// Writes the code before the loop, and then the loop's body, which may use X0 to X9.
 struct Loop {
     std::function<void(GuestProgram &)> prepare, repeat;
     unsigned operations = atOnce;
 };
 
-// The same instruction, with X1 as its address: in turn at each of the lines behind that, if there are any.
+// Repeats an instruction that has its address in X1. With a step, the address grows by it from one instruction to the next.
 Loop repeated(std::uint32_t instruction, std::uint64_t address = data, unsigned step = 0)
 {
     return {[=](GuestProgram &program) { program.mov(1, address); },
@@ -38,7 +38,7 @@ Loop repeated(std::uint32_t instruction, std::uint64_t address = data, unsigned 
             }};
 }
 
-// Pages whose neighbours lie elsewhere, as those of applications
+// Maps neighbouring virtual pages to physical pages that aren't neighbours, as applications have them.
 constexpr std::uint64_t scattered = TranslatedProgram::gigabyte;
 void mapScattered(GuestProgram &program)
 {
@@ -97,7 +97,7 @@ const Loop tableBase{[](GuestProgram &program) {
                          for (unsigned i = 0; i < atOnce; ++i)
                              program.msr(ttbr0EL1, 1 + i % 2);
                      }};
-// A call among 64 functions on a page, of which another one changes.
+// The guest changes one of the 64 functions on a page, and then calls them all.
 const Loop changedWord{[](GuestProgram &program) {
                            constexpr std::uint64_t functions = data;
                            for (std::uint64_t place = functions; place < functions + page; place += 64) {
@@ -155,7 +155,7 @@ void run(benchmark::State &state, const std::function<std::uint64_t(host::Machin
     machine.run(50'000);
     const std::uint64_t before = turns(machine);
     for ([[maybe_unused]] auto _ : state)
-        machine.run(2'000'000); // the last few hundred one by one, which mustn't count
+        machine.run(2'000'000); // long, because the last few hundred instructions of a run are executed one by one, which mustn't count
     state.counters["each"] = benchmark::Counter(static_cast<double>((turns(machine) - before) * operations), benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
 }
 
@@ -217,7 +217,7 @@ const Loop32 domains{[](AArch32Kernel &kernel) {
                          for (unsigned i = 0; i < atOnce; ++i)
                              kernel.mcr(AArch32Kernel::dacr, 1 + i % 2);
                      }};
-// As the stack of the next task gets a guard
+// A region moves from page to page, as when a kernel guards the stack of the next task.
 const Loop32 regions{[](AArch32Kernel &kernel) {
                          constexpr Cp15Encoding access{6, 0, 1, 4}, size{6, 0, 1, 2};
                          kernel.set(access, 0x30B);

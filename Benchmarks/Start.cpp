@@ -1,4 +1,4 @@
-// From the start of a process to the guest's first words, as users of many short runs feel it.
+// The time from the start of the simulator's process to the guest's first output, which matters to users of many short runs.
 
 #include <benchmark/benchmark.h>
 

@@ -1,4 +1,4 @@
-// What vectors of the M profile gain: loops over arrays, beside others that do the same with one element after the other.
+// What the vector instructions of the M profile gain: loops over arrays, beside loops that process one element after another.
 
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::uint32_t length = 1024, first = 0x9000, second = 0xB000, result = 0xD000;
 
-// R0 and R1 lead through two arrays, R2 to the result, and R4 has a sum.
+// R0 and R1 point into two source arrays, R2 into the array of results, and R4 has a sum.
 struct Kernel {
     std::uint32_t size; // log2 of an element's bytes
     std::vector<std::uint32_t> ofVectors; // instructions

@@ -10,8 +10,8 @@
 #include <immintrin.h>
 #include <utility>
 
-// Computes the cryptographic instructions of 64-bit cores: AES, SHA-1, SHA-2, SHA-3, SM3 and SM4. Cores that have them announce them
-// as soon as this is loaded.
+// Computes the cryptographic instructions of 64-bit cores: AES, SHA-1, SHA-2, SHA-3, SM3 and SM4. Cores that have them announce them in
+// their identification registers as soon as this plugin is loaded.
 
 namespace {
 
@@ -157,7 +157,7 @@ void store(void *destination, __m128i value) { _mm_storeu_si128(static_cast<__m1
         return store(d, _mm_aesenclast_si128(_mm_xor_si128(load(d), source), noKey));
     case Decrypt:
         return store(d, _mm_aesdeclast_si128(_mm_xor_si128(load(d), source), noKey));
-    case Mix: // what comes before the mixing in a round is undone first
+    case Mix: // first undoes the substitution and the shift of rows, which the host's round does before it mixes columns
         return store(d, _mm_aesenc_si128(_mm_aesdeclast_si128(source, noKey), noKey));
     case Unmix:
         return store(d, _mm_aesimc_si128(source));

@@ -2,8 +2,8 @@
 
 #include <array>
 
-// Predicts conditional branches as simple processors do: each has one of 1024 counters, which its address chooses, and it takes two
-// surprises in a row to change a counter's mind. A wrong guess costs twelve cycles.
+// Predicts conditional branches as simple processors do: a branch's address selects one of 1024 two-bit counters, and only two wrong
+// guesses in a row turn a certain prediction round. A wrong guess costs twelve cycles.
 
 namespace {
 

@@ -93,7 +93,7 @@ TEST_F(AddressSpacePagesTest, ExclusiveAccessesNeverGoToHostMemory)
     EXPECT_EQ(master.writes.access(0x1000, &value, 2, 1, 0), PageAccessExclusiveFailed);
 }
 
-// Translated code may make them itself once memory has said that nobody monitors it.
+// Translated code may perform exclusive accesses itself once memory has reported that no monitor on the bus has to see them.
 TEST_F(AddressSpacePagesTest, KnowsWhereExclusiveAccessesNeedNotPassTheBus)
 {
     mappingOf(0x1000).exclusive = true;
@@ -150,7 +150,7 @@ TEST_F(AddressSpacePagesTest, SmallGranulesKeepTheirMappingsApart)
     EXPECT_EQ(mappingOf(0x1400).checks, 2) << "the second time both granules are accessed directly";
     EXPECT_EQ(master.writes.lookup(0x1000).hostPage, nullptr);
 
-    // The page becomes one, again and again, and may be elsewhere by then.
+    // Small granules become a whole page again, several times; in the end the page lies elsewhere in host memory.
     std::array<std::uint8_t, 0x1000> other{};
     for (std::uint8_t *const host : {memory(0x1000), memory(0x1000), other.data()}) {
         mappings.clear();
@@ -166,7 +166,7 @@ TEST_F(AddressSpacePagesTest, SmallGranulesKeepTheirMappingsApart)
     }
 }
 
-// They share a route, which ends for all of them at once.
+// The small granules of a page share one route, which ends for all of them at once.
 TEST_F(AddressSpacePagesTest, SmallGranulesLeaveARouteThatEnds)
 {
     granule = 10;

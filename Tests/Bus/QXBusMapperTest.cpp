@@ -160,7 +160,7 @@ TEST_F(QXBusMapperTest, AnIntermediarySeesEachAccessOfItsPages)
     EXPECT_EQ(decisions, 2);
     EXPECT_EQ(*low.memoryControl.getReadStorage(0x5000, nullptr), 8);
 
-    // Direct access that it lets through is withdrawn in the master's addresses.
+    // When a slave withdraws direct access that the mapper has passed on, the master is told by its own addresses.
     low.memoryControl.getWriteStorage(0x6000, nullptr);
     master.read32(0x2000);
     EXPECT_NE(master.record.readHost, nullptr);

@@ -22,7 +22,7 @@ constexpr std::uint32_t writeBack = Attributes::Bufferable | Attributes::Modifia
 constexpr std::uint64_t atomicClass = std::uint64_t{static_cast<std::uint8_t>(Attributes::TransactionClass::FarAtomic)} << 32;
 constexpr std::uint32_t shared = Attributes::InnerShareable | writeBack << Attributes::outerShift | writeBack;
 
-// Has pages of its own, which note the lines that they may use directly.
+// The pages of one address space, which remember the cache lines that they may access directly.
 struct AddressSpace : private qx::MappedPagesOwner<std::uint64_t> {
     AddressSpace(qx::ChannelBusMaster &bus, qx::PartialPages &partialPages, const Attributes &attributes) : pages(*this, bus, partialPages)
     {
@@ -45,7 +45,7 @@ struct AddressSpace : private qx::MappedPagesOwner<std::uint64_t> {
     qx::AddressSpacePages<std::uint64_t> pages;
 };
 
-// Uses lines directly as long as it may.
+// A core that accesses lines directly as long as their caches permit it.
 struct Core : qx::TestMaster {
     Core(kq::Port &slave, std::uint32_t number) : TestMaster(slave)
     {
@@ -104,7 +104,7 @@ struct CacheTest : testing::Test {
         }
     }
     qx::CommonRAM ram{"ram", nullptr, 0x10000};
-    qx::TestMaster device{ram.findPort("qxbus_s")}; // which the caches don't know
+    qx::TestMaster device{ram.findPort("qxbus_s")}; // accesses memory without the caches' knowledge
     cache::Turn turn{nullptr};
     cache::Cache shared;
     std::array<std::unique_ptr<cache::Cache>, 3> caches;
@@ -133,14 +133,14 @@ TEST_F(CacheTest, DevicesAndCoresAgreeAfterMaintenance)
         each->maintainAddress({.cleans = false, .invalidates = true}, address);
     EXPECT_EQ(core.read32(0x2000), 3u);
 
-    // What nobody else may share is lost with its line.
+    // Data in memory that isn't shareable are only in the core's own line, and are lost with it.
     core.attributes.attributes &= ~Attributes::ShareabilityMask;
     core.write32(0x3000, 4);
     caches[0]->maintainAll({.cleans = false, .invalidates = true}, 2);
     EXPECT_EQ(core.read32(0x3000), 0u);
 }
 
-// Whatever cores do, each sees what was written last. Maintenance and what others do at the same time change nothing.
+// Cores access memory at random. Each reads what was written last, whatever maintenance, debuggers and devices do in between.
 void accessAtRandom(CacheTest &test)
 {
     constexpr std::uint64_t size = 0x1000, base = 0x4000;
@@ -157,7 +157,7 @@ void accessAtRandom(CacheTest &test)
             cache.maintainSetWay({.cleans = true, .invalidates = any(2) != 0}, any(4), any(2), 0);
             break;
         case 1: {
-            // As the core's own maintenance instructions reach all copies
+            // Maintenance that a core's instructions send over the bus reaches all copies of a line.
             core.attributes.attributes |= Attributes::CacheMaintenance;
             core.record.requestKind = any(2) ? qx::TransactionKind::CleanInvalid : qx::TransactionKind::CleanShared;
             core.access<qx::AccessRead>(base + offset, nullptr, qx::TransactionRecord::noData);
@@ -175,7 +175,7 @@ void accessAtRandom(CacheTest &test)
             core.attributes.attributes &= ~Attributes::Debug;
             ASSERT_EQ(std::memcmp(data.data(), &expected[offset], length), 0) << step;
             break;
-        case 3: { // as devices do that leave it to whoever has the data
+        case 3: { // an atomic access that is performed by whichever cache or memory has the data, as devices request it
             std::uint64_t expectedSum, old;
             std::uint8_t *const place = &expected[offset & ~7u];
             std::memcpy(&old, place, sizeof old);
@@ -195,7 +195,7 @@ void accessAtRandom(CacheTest &test)
         case 4:
             core.spaces[any(3)] = std::make_unique<AddressSpace>(core.channels, core.partialPages, core.attributes);
             break;
-        case 5: // each finds its way anew
+        case 5: // all masters have to look up their routes to memory again
             static_cast<qx::Bus &>(test.ram.findPort("qxbus_s")).busMapChanged(base, size);
             break;
         default: {
@@ -226,7 +226,7 @@ TEST_F(SharedCacheTest, CoresSeeTheLatestData)
     accessAtRandom(*this);
 }
 
-// Nobody can tell from the caches whether lines moved step by step, as listeners want to hear of it.
+// While somebody listens to their trace sources, caches move lines step by step. They must have the same contents as without listeners.
 TEST_F(SharedCacheTest, KeepTheSameLinesWhetherOrNotSomebodyWatches)
 {
     struct Machine : SharedCacheTest {
@@ -253,7 +253,8 @@ TEST_F(SharedCacheTest, KeepTheSameLinesWhetherOrNotSomebodyWatches)
         EXPECT_EQ(describe(*all(*this)[i]), describe(*all(watched)[i])) << i;
 }
 
-// Where cores meet, memory can be not cacheable that they keep: one goes by the outer types, the other by the inner ones.
+// The cores' caches go by the inner memory types, the cache that they share by the outer ones: memory can be cacheable for the former
+// alone.
 struct OuterCacheTest : CacheTest {
     OuterCacheTest() : CacheTest({.sets = 6, .ways = 2}, {.isInner = false})
     {
@@ -293,7 +294,7 @@ TEST_F(CacheTest, KeepsWhatIsStoredOverTheSameValue)
     EXPECT_EQ(device.read32(0x2000), 0u);
 }
 
-// Whatever level has it last: memory that can't be written refuses it once.
+// Memory that can't be written refuses a line once, and the error names the core that wrote to the line, whichever cache writes it back.
 TEST_F(SharedCacheTest, TellsWhoseLineMemoryRefuses)
 {
     constexpr std::uint64_t flash = 0x8000;
@@ -385,7 +386,7 @@ TEST_F(CacheTest, AsksNobodyWhoIsInReset)
     EXPECT_EQ(cores[1]->read32(0x2000), 7u);
 }
 
-// Cores that don't share it may each have the line, with data that memory lacks.
+// Where memory isn't shareable, two cores may each have the same line, with data that memory lacks.
 TEST_F(CacheTest, CleaningLosesNoData)
 {
     for (unsigned core = 0; core < 2; ++core) {
@@ -423,7 +424,7 @@ TEST_F(CacheTest, TellsWhatDebuggersReadAndWrite)
     const auto tell = [&](const kq::TraceEvent &event) { told.push_back(event.number("ace_operation")); };
     const kq::TraceListener reads(*caches[0]->getTraces().FindTraceSource("entry_after_read"), tell), writes(*caches[0]->getTraces().FindTraceSource("entry_after_write"), tell);
     constexpr std::uint64_t debugRead = 22, debugWrite = 23;
-    for (const unsigned core : {0, 1}) { // which has the line, and which doesn't
+    for (const unsigned core : {0, 1}) { // core 0 has the line, core 1 doesn't
         cores[core]->attributes.attributes |= Attributes::Debug;
         EXPECT_EQ(cores[core]->read32(0x2000), 7u + core);
         cores[core]->write32(0x2000, 8 + core);
@@ -434,7 +435,7 @@ TEST_F(CacheTest, TellsWhatDebuggersReadAndWrite)
 
 TEST_F(CacheTest, TellsPeopleWhatMaintenanceLoses)
 {
-    GTEST_FLAG_SET(death_test_style, "threadsafe"); // what people want to hear is asked once, before there are caches
+    GTEST_FLAG_SET(death_test_style, "threadsafe"); // starts a new process, since the environment variable is read only once
     setenv("KORVEX_QXCACHE_VERBOSE", "2", 1);
     constexpr cache::Cache::Maintenance invalidation{.cleans = false, .invalidates = true};
     const auto lose = [&] {

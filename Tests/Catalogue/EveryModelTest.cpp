@@ -27,7 +27,7 @@
 #include <utility>
 #include <vector>
 
-// One loop for each question that every model must answer alike. Models that can't stand beside the question, with the reason.
+// Questions that every model must answer alike, each with a loop over all models. Models that can't are listed there, with the reason.
 
 namespace {
 
@@ -44,7 +44,7 @@ bool isMProfile(host::Machine &machine)
     return machine.getCore().getState().features.profile == CoreFeatures::MProfile;
 }
 
-// By their names. AArch64 has them all.
+// The values of all readable system registers by name. The table of AArch64 registers has them all.
 std::map<std::string, std::uint64_t> registersOf(Core &core)
 {
     std::map<std::string, std::uint64_t> values;
@@ -55,7 +55,7 @@ std::map<std::string, std::uint64_t> registersOf(Core &core)
     return values;
 }
 
-// Each core counts its start in a word of memory, and then waits again and again, or goes round.
+// Loads a program with which each core adds one to a word of memory when it starts, and then loops for ever, with or without WFI.
 constexpr std::uint64_t startCount = 0x1000;
 void loadCounter(host::Machine &machine, bool waits = true)
 {
@@ -75,7 +75,7 @@ struct Input {
     kq::Signal signal;
 };
 
-// Those that take signals, but for clocks and resets: a model lists its ports when it is asked for one that it lacks.
+// Connects a signal to each input but clocks and resets. A model lists its ports when it is asked for one that it lacks.
 std::deque<Input> connectInputs(host::Machine &machine)
 {
     testing::internal::CaptureStdout();
@@ -106,7 +106,7 @@ void writeOnes(Core &core, const std::function<bool(const std::string &name)> &i
 
 TEST(EveryModel, EndsWellWhileACoreHoldsAReservation)
 {
-    // A load-exclusive and an endless loop, in A32 and then in A64. The first two words only do something in A64: they jump there.
+    // A load-exclusive and an endless loop, in A32 and then in A64. The first two words jump to the A64 part, and do nothing in A32.
     constexpr std::uint32_t program[] = {0xD2800282, 0xD61F0040, 0xE3A01A01, 0xE1910F9F, 0xEAFFFFFE, 0xD2820001, 0x885F7C20, 0x14000000};
     constexpr std::uint16_t vectorsAndT32[] = {0x1000, 0, 9, 0, 0x2101, 0x0309, 0xE851, 0x0F00, 0xE7FE};
     const std::set<std::string> withoutExclusives = {"QOR_Pravo-Odmar", "QOR_Pravo-Opsel", "QOR_Prusk"};
@@ -138,9 +138,9 @@ TEST(EveryModel, IsLikeNewAfterAPowerOnReset)
 {
     constexpr std::string_view mayDiffer[] = {
         "CVAL", "TVAL", "CNTVOFF", "CNTVCT", "CNTPCT", "CSSELR", "CCSIDR", "DLR", "DSPSR", "PMEVCNTR", "PMXEVCNTR", "PMOVS", "Key", // UNKNOWN by architecture
-        "DBGPRCR",                                                                    // the debugger's, who wants to see the reset
-        "CLUSTER", "L2ACTLR", "L2CTLR", "L2ECTLR", "ERXMISC0",                        // not the core's
-        "ISS_FAR", "IMP_FFR", "DL1D", "IL1D", "L2MERRSR", "IMP_CPUPPMCR_EL3", "RND", // their products keep them
+        "DBGPRCR",                                                                    // belongs to the debugger, and keeps its value over a reset
+        "CLUSTER", "L2ACTLR", "L2CTLR", "L2ECTLR", "ERXMISC0",                        // belong to the cluster, not to the core
+        "ISS_FAR", "IMP_FFR", "DL1D", "IL1D", "L2MERRSR", "IMP_CPUPPMCR_EL3", "RND", // keep their values over a reset in the products that have them
     };
     constexpr std::uint32_t loopsOfA64AndA32[] = {0x14000000, 0xEAFFFFFE};
     for (const std::string &name : TargetInfoRegistry::listNames()) {
@@ -161,7 +161,7 @@ TEST(EveryModel, IsLikeNewAfterAPowerOnReset)
                 kq::connectPorts(line, *reset);
                 line.drive(true);
                 line.drive(false);
-            } else { // Some can only be reset as a whole, with what debuggers have set.
+            } else { // Some models have no such input and can only be reset as a whole, with their debug registers.
                 machine.getModel().control.reset(0);
             }
             machine.run(10);
@@ -177,8 +177,8 @@ TEST(EveryModel, IsLikeNewAfterAPowerOnReset)
 
 TEST(EveryModel, HasOneRegisterForWhatItsCoresShare)
 {
-    constexpr std::string_view withCopies[] = {"Hestra", "Hurlo", "Hibbet", "Ivrel"}; // each core has all of the cluster's registers for itself,
-    const std::set<std::string> ofEachCore = {"CLUSTERACTLR_EL1", "CLUSTERECTLR_EL1", "CLUSTERPWRDN_EL1", "IMP_CLUSTERPWRDN_EL1"}; // or these
+    constexpr std::string_view withCopies[] = {"Hestra", "Hurlo", "Hibbet", "Ivrel"}; // products whose cores each have a copy of all cluster registers
+    const std::set<std::string> ofEachCore = {"CLUSTERACTLR_EL1", "CLUSTERECTLR_EL1", "CLUSTERPWRDN_EL1", "IMP_CLUSTERPWRDN_EL1"}; // each core has its own
     for (const std::string &name : TargetInfoRegistry::listNames()) {
         host::Machine machine(name, {});
         if (isMProfile(machine) || std::ranges::any_of(withCopies, [&](std::string_view product) { return name.find(product) != std::string::npos; }))
@@ -240,7 +240,7 @@ TEST(EveryModel, StartsAgainBehindEachReset)
             kq::Port *const found = machine.getModel().findPortIfExists(port, 0);
             return found ? found : machine.getModel().findPortIfExists(port);
         };
-        const std::uint32_t threads = machine.getCore().getState().features.multithreaded ? 2 : 1; // which a core's inputs reset together
+        const std::uint32_t threads = machine.getCore().getState().features.multithreaded ? 2 : 1; // a core's reset input resets all its threads
         for (const char *const port : {"reset", "cpuporeset", "poreset", "sysreset", "hreset"}) {
             if (!find(port))
                 continue;
@@ -275,7 +275,7 @@ TEST(EveryModel, StartsAgainBehindEachReset)
     }
 }
 
-// Nobody drives them again.
+// The levels of the inputs are part of the checkpoint: nobody drives the inputs again when it has been restored.
 TEST(EveryModel, HeedsItsInputsBehindACheckpoint)
 {
     for (const std::string &name : TargetInfoRegistry::listNames()) {
@@ -303,7 +303,7 @@ using Settings = std::span<const std::pair<std::string, std::string>>;
 // Looks for the settings that a model refuses.
 void expectNoRefusal(const std::string &model, Settings settings)
 {
-    const std::set<std::string> needOthers = {"NUM_CORES", "ras_fhi_pin", "ras_eri_pin", "ras_cei_pin", "enable_ovalin_extension"}; // as its message says
+    const std::set<std::string> needOthers = {"NUM_CORES", "ras_fhi_pin", "ras_eri_pin", "ras_cei_pin", "enable_ovalin_extension"}; // as their messages say
     try {
         host::Machine machine(model, {settings.begin(), settings.end()});
         loadCounter(machine);

@@ -24,7 +24,7 @@ constexpr struct {
 
 }
 
-// Kernels choose by these what they use.
+// Kernels read these registers to choose the features that they use.
 TEST(Products, SayWhichFeaturesTheyHave)
 {
     for (const auto &[model, values] : products) {
@@ -37,7 +37,7 @@ TEST(Products, SayWhichFeaturesTheyHave)
     }
 }
 
-// The encoding of each register of the architecture names the lowest exception level that may know it.
+// The encoding of each register of the architecture names the lowest exception level that may access it.
 TEST(Products, KeepRegistersFromLowerLevels)
 {
     constexpr unsigned lowestLevels[] = {1, 1, 1, 0, 2, 2, 3, 1}, implementationDefined[] = {11, 15};

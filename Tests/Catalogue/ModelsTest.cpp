@@ -9,7 +9,7 @@
 #include <sstream>
 #include <string>
 
-// Whoever makes a model by its name gets it as its documentation describes it.
+// Models that are made by their names have the parameters that their documentation describes.
 
 namespace {
 

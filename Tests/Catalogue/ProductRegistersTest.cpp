@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-// What firmware finds of the registers that only some products have, at each exception level.
+// Registers that only some products have: which exception levels can access them, and with which values firmware finds them.
 
 namespace {
 
@@ -33,7 +33,7 @@ constexpr SysRegEncoding ofLevel(unsigned level, unsigned crn, unsigned crm, uns
 
 constexpr std::uint64_t results = 0x800000, code = 0x100000, spaceOfLevel = 0x100000, vectors = 0x10000;
 
-// What an access came to: its exception's class, and the level that took it.
+// The outcome of an access: done, or the class of its exception and the level that took that.
 constexpr std::uint64_t done = 0;
 constexpr std::uint64_t exception(unsigned reason, unsigned level) { return 1 + reason + 0x100 * level; }
 constexpr unsigned undefined = 0, trapped = 0x18;
@@ -66,7 +66,7 @@ public:
         set(hcr, 1ull << 31);
         mov(19, results);
         readAll(list);
-        for (const Register &reg : list) { // as reset left them
+        for (const Register &reg : list) { // while the access controls are as reset left them
             mrs(0, reg.encoding);
             mov(1, ~0ull);
             access([&] { msr(reg.encoding, 1); });

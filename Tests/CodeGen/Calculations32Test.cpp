@@ -68,7 +68,7 @@ enum Layout {
     TwoRegistersM,
     TwoRegistersN,
     Product,
-    ProductWithSum, // or with a long result, which the addend is part of
+    ProductWithSum, // or with a 64-bit result, whose lower half is in the addend's register
 };
 
 struct Instruction {
@@ -139,7 +139,7 @@ public:
         v.ge = state().cpsrWord >> 16 & 15;
     }
 
-    // Where the guest goes on, as the distance from the first instruction.
+    // Executes the instructions, and returns how far behind the first one the guest goes on.
     U64 execute(const std::vector<U32> &words)
     {
         translator.translate(words);

@@ -322,7 +322,7 @@ TEST(Calculations, ChangeTheConditionFlagsAlone)
             [](U64 a, U64, unsigned nzcv) { return Result{unchanged, (nzcv & 9) | (unsigned(a >> 5) & 6)}; }},
     });
 
-    // Less, equal, greater and unordered, as a comparison leaves them here and as others know them
+    // The flags for less, equal, greater and unordered, as comparisons of this architecture set them, and in the external format (AXFLAG).
     const unsigned own[] = {8, 6, 2, 3}, external[] = {0, 6, 2, 4};
     for (unsigned i = 0; i < 4; ++i) {
         GuestMachine machine({[](C &c) { c.convertFlagsToExternal(); }});

@@ -68,7 +68,7 @@ TEST(Compiler, ALoopStopsWhenARunFlagIsSet)
     machine.core.state.turn.remaining = 1'000'000'000'000;
     machine.x(1) = ~0ull;
     machine.core.state.pc = GuestMachine::start;
-    // As another thread would set it: here it is set from the start.
+    // Another thread may set the flag at any time; here it is set from the start.
     machine.core.state.runFlags = RunFlag::Stop;
     machine.compiler.runTranslatedCode(machine.entry(GuestMachine::start));
     EXPECT_EQ(machine.x(2), 3u);
@@ -231,7 +231,7 @@ TEST(Compiler, ReportsConditions)
     std::uint32_t passed = 0, failed = 0, branches = 0, skippedBranches = 0;
     GuestMachine machine([&] {
         std::vector<GuestMachine::Instruction> instructions = loop();
-        // Only code that is written from here on reports anything.
+        // Code only reports events to sources that had listeners when it was translated. These are added before the first instruction is.
         instructions.insert(instructions.begin(), [&](C &) {
             const CoreTraceSources &traces = *machine.core.state.traces;
             traces[CoreTrace::CcPass]->RegisterCounter32(&passed);
@@ -408,7 +408,7 @@ TEST(Compiler, MovesSystemRegisters)
     machine.run();
     EXPECT_EQ(machine.x(0), 4u);
     EXPECT_EQ(machine.x(2), 0x90000000u);
-    EXPECT_EQ(machine.core.state.readElr(1), GuestMachine::start + 12); // nobody may write that one
+    EXPECT_EQ(machine.core.state.readElr(1), GuestMachine::start + 12); // the write to the read-only register is UNDEFINED
 }
 
 TEST(Compiler, MovesVectorRegistersWhole)

@@ -36,7 +36,7 @@ protected:
 
         unsigned bytes() const { return kind == 'q' ? 16 : kind == 'd' ? 8 : 4; }
         unsigned offset() const { return number * (kind == 'q' || kind == 'd' ? 8 : 4); } // Q registers are numbered as D registers
-        // Its field, and the bit that stands apart from that.
+        // Encodes the number: four bits of it at "field", and the fifth at "apart".
         U32 encode(unsigned field, unsigned apart) const
         {
             const bool isWord = kind == 's' || kind == 'h';
@@ -110,7 +110,8 @@ protected:
         return text;
     }
 
-    // Vectors of AArch32 hardly follow the control register.
+    // Vector instructions of AArch32 ignore most of the control register: they flush denormal numbers and return the default NaN in any
+    // case.
     enum Modes { ScalarModes, VectorModes };
     void compare(const std::string &name, const Words &words, const Words &a64, Operand d, Operand n, Operand m, unsigned rounds = 100,
                  Modes modes = ScalarModes)
@@ -132,7 +133,7 @@ protected:
                 std::memset(b.vectorRegister(i), 0, 16);
                 std::memcpy(b.vectorRegister(i), registers + operands[i].offset(), operands[i].bytes());
             }
-            // Half of the time as programs have it: the host computes then.
+            // Half of the rounds have the control register as most programs leave it, with which the host can compute.
             constexpr U32 ofHalves = 1u << 26 | 1u << 19;
             const U32 control = round % 2 ? random() & 0x07C80000 : 0, status = round % 4 ? inexact : 0;
             a.writeFpscr(control | status);

@@ -124,7 +124,7 @@ TEST_P(ExtensionVectors, StepTowardsReciprocals)
         EXPECT_EQ(std::bit_cast<float>(state.readSRegister(6)), c.rootStep);
     }
 
-    // Whoever calculates them
+    // Host instructions and routines give the same results.
     WordTranslator byRoutines(adjust, set);
     byRoutines.machine.compiler.usesVectorInstructions = false;
     byRoutines.machine.core.state.fpAccessTrapWord = 0;
@@ -399,9 +399,9 @@ TEST_P(ExtensionVectors, ComputeCryptography)
 struct StructureCase {
     const char *instruction;
     U32 word;
-    U32 registers;  // that it reaches, from d8 on, a bit for each
+    U32 registers;  // that it accesses: one bit for each, from d8 on
     unsigned bytes; // of memory
-    std::initializer_list<std::uint8_t> places; // the register and the byte there, of each byte in memory: 8 * register + byte
+    std::initializer_list<std::uint8_t> places; // where each byte of memory is in the registers: 8 * register + byte
 };
 
 TEST_P(ExtensionVectors, LoadAndStoreStructures)

@@ -119,7 +119,7 @@ public:
         return holder;
     }
 
-    // From the start, or the given instruction, until translated code is left.
+    // Executes translated code, from the start or the given instruction, until the guest leaves it.
     void run(std::uint64_t from = start)
     {
         core.state.pc = from;
@@ -131,7 +131,7 @@ public:
     std::uint64_t &x(unsigned n) { return core.state.x[n]; }
     std::uint32_t nzcv() const { return core.state.getNZCV() >> 28; }
 
-    // Without a memory system nothing has to be completed, and data aborts are only noted.
+    // The test has no memory system: barriers have nothing to wait for, and data aborts are only noted.
     struct State : CoreStateRuvel {
         using CoreStateRuvel::CoreStateRuvel;
         void dataSynchronizationBarrier(std::uint32_t, std::uint32_t) override {}
@@ -139,7 +139,7 @@ public:
         std::uint32_t abortSyndrome = 0;
     };
 
-    SysCoproc registers; // only those that the core state has itself
+    SysCoproc registers; // has only the registers that the core state keeps itself
     BasicCoreAR<State> core;
     GuestMemory memory;
     std::function<std::int64_t()> refill;

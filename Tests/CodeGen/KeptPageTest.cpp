@@ -2,7 +2,8 @@
 
 #include <gtest/gtest.h>
 
-// Where the first access was, as seen from its base behind another instruction; or that nobody knows.
+// Translated code remembers the page of an access for later ones with the same base register. After an instruction has changed that
+// register, it knows how far the first access was from the new base, or has lost the page.
 TEST(KeptPage, FollowsItsBase)
 {
     constexpr std::int32_t before = 64, lost = -1;

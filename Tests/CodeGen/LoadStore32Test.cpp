@@ -39,7 +39,7 @@ constexpr bool bit(std::uint32_t word, unsigned n)
     return word >> n & 1;
 }
 
-// Also says what is UNPREDICTABLE, which isn't compared: no access.
+// Adds the address and the new base to an access. Returns nothing for UNPREDICTABLE instructions, which aren't compared.
 std::optional<Access> indexed(Access access, const Registers &registers, std::uint32_t offset, bool before, bool up, bool writeback)
 {
     const std::uint32_t base = registers.r[access.base] & (access.base == pc ? ~3u : ~0u), sum = up ? base + offset : base - offset;
@@ -150,7 +150,7 @@ const Form forms[] = {
     }},
     {"T32 pair", true, 0xFE400000, 0xE8400000, [](std::uint32_t word, const Registers &r) -> std::optional<Access> {
         const std::uint32_t rt = field(word, 15, 12), rt2 = field(word, 11, 8);
-        if ((!bit(word, 24) && !bit(word, 21)) || rt2 <= rt || rt2 == pc) // a list has them in order
+        if ((!bit(word, 24) && !bit(word, 21)) || rt2 <= rt || rt2 == pc) // the expected access is a list, which has its registers in order
             return {};
         return indexedA32(word, {.isLoad = bit(word, 20), .list = 1u << rt | 1u << rt2}, r, field(word, 7, 0) * 4);
     }},
@@ -233,7 +233,7 @@ TEST_P(LoadStore32, DoesWhatTheManualSays)
     for (unsigned round = 0; round < 3000; ++round) {
         std::uint32_t word = (random() & ~form.mask) | form.value;
         if (form.t32 ? field(word, 31, 25) == 0x7C : field(word, 27, 26) == 1)
-            word &= random() % 4 ? ~0xF00u : ~0u; // else most constants lead nowhere
+            word &= random() % 4 ? ~0xF00u : ~0u; // small offsets mostly, since large ones lead out of the memory
         Registers registers;
         for (std::uint32_t &value : registers.r) // an address or a distance
             value = random() % 4 ? static_cast<std::uint32_t>(GuestMemory::base) + random() % 256 : random() % 64 - 32;

@@ -30,7 +30,8 @@ void putNumber(Register &r, unsigned index, Number number)
     std::memcpy(&r[index * sizeof number], &number, sizeof number);
 }
 
-// Flags as the guest numbers them. What is tiny is told before rounding there and after it here: that flag isn't compared.
+// The flags that the host has raised, numbered as the guest's. Underflow isn't compared: the guest detects tiny results before rounding,
+// the host after it.
 U32 hostFlags()
 {
     const int raised = std::fetestexcept(FE_ALL_EXCEPT);
@@ -60,7 +61,7 @@ protected:
         const unsigned count = quad ? perRegister : perRegister / 2;
         if (count < 2)
             return;
-        // What has one source has an opcode where others name the second.
+        // Instructions with one source have bits of their opcode in the field of the second.
         const U32 second = word & 0x400 ? 2 << 16 : 0;
         translator.translate({word | (size & 1) << 22 | second | 1 << 5});
         for (unsigned round = 0; round < 400; ++round) {
@@ -72,7 +73,7 @@ protected:
             std::feclearexcept(FE_ALL_EXCEPT);
             for (unsigned i = 0; i < count; ++i)
                 compute(expected, i, d, n, m);
-            // Where results may be inexact already, the host can be asked for more.
+            // While the inexact flag is set already, the core lets the host compute more instructions.
             const U32 before = round % 4 ? inexact : 0, flags = hostFlags() | before;
             state.writeFpcr(defaultNaNs);
             state.writeFpsr(before);
@@ -114,7 +115,7 @@ bool isZeroTimesInfinity(Number n, Number m)
     return (std::isinf(n) && m == 0) || (n == 0 && std::isinf(m));
 }
 
-// The host is silent about an infinity times zero if a NaN is added.
+// The host raises no flag for an infinity times zero if a NaN is added; the guest does.
 template <class Number>
 Number multipliedAndAdded(Number n, Number m, Number d)
 {
@@ -224,7 +225,7 @@ TEST_P(VectorFloats, CombineAllElements)
         {"FMINNM", 0x2EB0C800, [](auto, auto n, auto m) { return std::isnan(n) ? m : std::isnan(m) ? n : -greater(-n, -m); }},
         {"FADD", 0x2E30D800, [](auto, auto n, auto m) { return n + m; }},
     };
-    constexpr U32 four = 1u << 30, two = 5u << 28; // of two there is a scalar
+    constexpr U32 four = 1u << 30, two = 5u << 28; // the instruction that adds up only two elements is a scalar one
     for (const Calculation &row : rows) {
         const auto checkPair = [&]<class Number>(Number) {
             checkNumbers<Number>(row.name, row.word | two, sizeof(Number) == 8, [&](Register &result, unsigned i, const Register &, const Register &n, const Register &) {
@@ -257,7 +258,7 @@ TEST_P(VectorFloats, ConvertBetweenSinglesAndDoubles)
         });
     }
 
-    // What lies beside the converted numbers raises no flags.
+    // Elements of the source that aren't converted raise no flags.
     translator.translate({0x0E617800 | 1 << 5});
     for (unsigned i = 0; i < 4; ++i)
         put(v(1), 2, i, i < 2 ? 0x3F800000 : 0x7FA00000);
@@ -328,7 +329,7 @@ TEST_P(VectorFloats, ConvertFormats)
     }
 }
 
-// Whoever calculates, in each mode
+// Host instructions and routines give the same results and flags in each mode.
 TEST_P(VectorFloats, CalculateLikeTheRoutines)
 {
     const struct {
@@ -368,7 +369,7 @@ TEST_P(VectorFloats, CalculateLikeTheRoutines)
                 for (unsigned i = 0; i < 16u >> size; ++i)
                     put(source, size, i, randomPattern(size));
             if (word == 0x0E216820 || word == 0x4E216820)
-                for (unsigned i = 0; i < 4; ++i) // singles that halves are near
+                for (unsigned i = 0; i < 4; ++i) // single-precision numbers in the range of half precision
                     put(sources[1], 2, i, round % 8 ? Int{0x37800000 + random() % 0x10800000} : Int(randomPattern(1)) << 16 | random() % 0x10000);
             const auto outcome = [&](WordTranslator &by) {
                 auto &core = by.machine.core.state;

@@ -387,7 +387,8 @@ TEST_P(Vectors, MultiplyByOneElement)
                 for (bool quad : {false, true}) {
                     if (!(row.signs >> u & 1))
                         continue;
-                    // H, L and M; the 16-bit elements are those of the lower registers, which all in the test are.
+                    // The bits H, L and M hold the index. For 16-bit elements, M is part of it, so that the second source must be one of V0
+                    // to V15, as here.
                     const unsigned index = size == 1 ? 5 : 2;
                     const U32 place = size == 1 ? (index >> 2) << 11 | (index & 3) << 20 : (index >> 1) << 11 | (index & 1) << 21;
                     const bool isSigned = !u || row.result == Saturates;

@@ -86,7 +86,7 @@ protected:
 
     Register &v(unsigned number) { return *reinterpret_cast<Register *>(state.vectorRegister(number)); }
 
-    // Of an instruction that uses the third field otherwise.
+    // For instructions with one source, which have other bits in the third register's field.
     void checkOneSource(const std::string &name, U32 word, const Model &model) { check(name, word, model, false); }
     // word: with 0 for its three registers, which are d, n and m, and which may be the same
     void check(const std::string &name, U32 word, const Model &model, bool hasSecondSource = true)

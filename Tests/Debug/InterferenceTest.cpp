@@ -18,7 +18,7 @@ using namespace zorvane;
 TEST(Interference, ProgramsDontNoticeADebugger)
 {
     ASSUMES(usual::speed);
-    constexpr std::uint64_t turns = 200, stepLimit = 2000; // less than the programs are long
+    constexpr std::uint64_t turns = 200, stepLimit = 2000; // shorter than the programs
     for (const char *name : {"integer", "many"}) {
         const std::string file = std::string(QUORIN_ROOT "/Guests/") + name;
         host::Machine machine("QOR_Sarnv8-A_MP", {});
@@ -76,7 +76,7 @@ TEST(Interference, ProgramsRunAgainBehindAResetAndWithPatchedCode)
     }
 }
 
-// Software has to tell caches for instructions of new code, a debugger hasn't.
+// Software has to invalidate instruction caches when it has written code; a debugger hasn't.
 TEST(Interference, CachesHaveTheCodeThatADebuggerWrites)
 {
     constexpr std::uint32_t guest = 2, nonSecurePhysical = 5; // spaces of memory
@@ -100,7 +100,7 @@ TEST(Interference, CachesHaveTheCodeThatADebuggerWrites)
     }
 }
 
-// Without any barrier or exception
+// The program executes no barrier and takes no exception before it sees the new code.
 TEST(Interference, AllCoresRunTheCodeThatADebuggerWritesAgainAndAgain)
 {
     constexpr std::uint32_t guest = 2; // a space of memory
@@ -214,7 +214,7 @@ TEST(Interference, CoresThatWaitForALockWakeAlsoWhenTheWayToMemoryChangesMeanwhi
     }
 }
 
-// They wait for the next loop, also when a debugger stops the core before that, and looks at timers and counters.
+// The core takes interrupts where its loop begins anew, also when a debugger stops it before that, and reads timers and counters.
 TEST(Interference, InterruptsComeAtTheSameInstructions)
 {
     constexpr SysRegEncoding vectorBase{3, 6, 12, 0, 0}, secureControl{3, 6, 1, 1, 0}, timerValue{3, 3, 14, 2, 0}, timerControl{3, 3, 14, 2, 1};

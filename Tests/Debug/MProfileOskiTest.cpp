@@ -41,7 +41,8 @@ TEST(MProfileOski, ShowsBothStackPointersAndWhatStopsTheCore)
     EXPECT_EQ(debugger.read("SECURITY_STATE"), 0u);
 }
 
-// Behind a reset the core has yet to read its vectors: what a debugger only writes back doesn't take their place.
+// Behind a reset, the core has yet to read SP and PC from its vectors. It still does when a debugger writes back the values that it has
+// read.
 TEST(MProfileOski, LeavesTheStartToTheVectorsUnlessADebuggerSaysOtherwise)
 {
     MProfileProgram program;
@@ -58,7 +59,7 @@ TEST(MProfileOski, LeavesTheStartToTheVectorsUnlessADebuggerSaysOtherwise)
     }
     debugger.write("R13", 0x1000);
     EXPECT_EQ(machine.run(1000).exitCode, 0x1000);
-    // Also where the core was before the reset, here behind the first instruction.
+    // A new PC counts even if the core had the same one before the reset, here behind the first instruction.
     debugger.write("R15", MProfileProgram::codeStart + 2);
     machine.reset();
     debugger.write("R15", MProfileProgram::codeStart + 2);
@@ -78,7 +79,7 @@ TEST(MProfileOski, ReachesBothSecurityStates)
     EXPECT_EQ(debugger.read("CFSR_S"), 0x10000u) << "what is written, not what remains of ones";
 }
 
-// Software would select a region first, and the core then forget the loop that costs no branches.
+// Software has to write a region's number before it reads the region, and the core then forgets the loops whose branches cost no time.
 TEST(MProfileOski, ReadsRegionsWithoutCostingTheProgramTime)
 {
     constexpr std::uint32_t configuration = MProfileProgram::systemControl + 0xD14, knowsLoops = 1 << 19, alignsStack = 1 << 9;
@@ -100,7 +101,7 @@ TEST(MProfileOski, ReadsRegionsWithoutCostingTheProgramTime)
     EXPECT_EQ(counts[true], counts[false]);
 }
 
-// Nor does the program's selection change, as trace tools see it.
+// A debugger that accesses a region leaves the number that the program has selected, so that trace tools see no change.
 TEST(MProfileOski, ReachesRegionsUnseen)
 {
     for (const auto &[model, ofRegion] : {std::pair("QOR_Pravo-Orvik", "MPU_RASR5"), {"QOR_Pravo-Pelko", "MPU_RBAR_NS5"}, {"QOR_Pravo-Pelko", "SAU_RBAR3"}}) {
@@ -108,7 +109,7 @@ TEST(MProfileOski, ReachesRegionsUnseen)
         AttachedDebugger debugger(machine, "cluster");
         int changes = 0;
         const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("SYSREG_UPDATE32"), [&](const host::TraceEvent &) { ++changes; });
-        debugger.write(ofRegion, 0); // What has changed before is told with the first write.
+        debugger.write(ofRegion, 0); // the first write also reports what has changed before
         changes = 0;
         debugger.write(ofRegion, 0x20);
         EXPECT_EQ(debugger.read(ofRegion), 0x20u) << model;
@@ -212,7 +213,7 @@ TEST(MProfileOski, TellsOfAWatchedAccessAcrossPagesAsAWhole)
     }
 }
 
-// Who compares the core with another one says when it takes which exception.
+// A test bench that compares the core with another one decides when the core takes which exception.
 TEST(MProfileOski, ATestBenchChoosesWhenAnExceptionComes)
 {
     constexpr unsigned pendSv = 14;
@@ -269,7 +270,7 @@ TEST(MProfileOski, WritesBehindCoupledMemoriesToo)
     }
 }
 
-// Each size changes one bit, and nothing beside it.
+// An access of any size to a bit's own address changes that bit alone.
 TEST(MProfileOski, SetsBitsThroughTheirAddresses)
 {
     constexpr std::uint32_t place = 0x20002000, bit16 = 0x22000000 + 0x2000 * 32 + 16 * 4;
@@ -299,7 +300,7 @@ TEST(MProfileOski, SetsBitsThroughTheirAddresses)
     }
 }
 
-// What lies in the data cache belongs to the same space, whether the core has a Secure state or not.
+// Debuggers find the data of the cache in the space of physical memory, whether the core has a Secure state or not.
 TEST(MProfileOski, FindsPhysicalMemoryBehindTheCache)
 {
     constexpr std::uint32_t variable = 0x20109000, invalidate = MProfileProgram::systemControl + 0xF5C, physical = 1, other = 55;

@@ -16,9 +16,9 @@ class NuvioHost : public nuvio::r0master::CANuvioInterface,
                   private nuvio::r0master::NuvioInterface {
 public:
     std::map<std::string, std::uint64_t> instances;
-    bool cutsResponses = false; // behind who they are for
+    bool cutsResponses = false; // ends them behind the number of their receiver
 
-    // Tells all instances that nobody answers them from now on.
+    // Tells all instances that the host is leaving and won't answer any more.
     void leave()
     {
         for (const auto &[watcher, callback] : atShutdown)
@@ -35,7 +35,7 @@ public:
         return channels.size() - 1;
     }
     void unregisterChannel(std::uint64_t channel) override { channels[channel] = nullptr; }
-    std::int32_t processAsyncMessages(bool) override { return nuvio::r0master::E_internal_error; } // nothing ever waits
+    std::int32_t processAsyncMessages(bool) override { return nuvio::r0master::E_internal_error; } // messages are delivered at once, so that none waits
     NuvioInterface *getRemoteInterface() override { return this; }
 
 private:
@@ -51,10 +51,10 @@ private:
             message = rest;
         if (receiver >= firstInstance) {
             NuvioInterface *const channel = channels.at(receiver - firstInstance);
-            return channel ? channel->nuvioHandleMessage(message) : 0; // it may have left
+            return channel ? channel->nuvioHandleMessage(message) : 0; // null when that instance has left
         }
         if (isResponse)
-            return channels.back()->nuvioHandleMessage(message); // to the one that isn't registered yet
+            return channels.back()->nuvioHandleMessage(message); // to the instance that is about to register, and has no number yet
         serve(message);
         return 0;
     }

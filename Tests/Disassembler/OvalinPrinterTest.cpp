@@ -54,7 +54,7 @@ TEST(OvalinPrinter, PrintsEachKindOfOperand)
     EXPECT_EQ(print(printer, 0x100, 0xF3BF8F4F), "");
 }
 
-// It has a style of its own, and prints addresses.
+// The printer formats instructions in its own style, with the addresses that they refer to.
 TEST(OvalinPrinter, HasAllInstructionsThatTheLibraryPrints)
 {
     const struct {
@@ -91,7 +91,7 @@ TEST(OvalinPrinter, PrintsWhatItFinds)
 #include "Translator/OvalinInstructions.inc"
 }
 
-// Also when somebody looks at the instructions again, or at other places in between.
+// Also when instructions are printed again, or others in between.
 TEST(OvalinPrinter, MarksBlocks)
 {
     OvalinPrinter printer;

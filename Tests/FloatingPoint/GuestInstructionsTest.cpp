@@ -30,7 +30,7 @@ struct Instruction {
     std::string name;
     U32 word;
     std::function<Answer(const FpModes &, U64 n, U64 m, U64 a)> answer;
-    bool anyMode = false; // the answer knows about more than rounding
+    bool anyMode = false; // whether the answer considers all modes, and not only rounding
     bool fromInteger = false;
 };
 
@@ -377,7 +377,7 @@ const std::vector<FpModes> roundings
 const std::vector<FpModes> otherModes = {
     {.DN = true}, {.flush = true}, {Rounding::TowardsPlus, true, true}, {.AH = true}, {.FIZ = true}, {.flush = true, .AH = true, .FIZ = true},
 };
-// Code is simpler for a core without alternate handling: the default has none.
+// The default core has no alternate floating-point behaviour (FPCR.AH), so that simpler code is translated for it.
 const host::Settings usual = {{"has_fp16", "2"}, {"has_frint", "2"}};
 const host::Settings everything = {{"has_fp16", "2"}, {"has_frint", "2"}, {"has_jscvt", "2"}, {"has_v8_7_fp_enhancements", "2"}, {"advsimd_bf16_support_level", "1"}};
 

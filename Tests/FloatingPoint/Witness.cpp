@@ -48,7 +48,7 @@ constexpr unsigned hostRounding(Rounding rounding)
     }
 }
 
-// With the host's control register in this mode. The host's flags come back.
+// Computes on the host with this rounding mode, and returns the flags that the host raises.
 template <class Float>
 Float onHost(unsigned rounding, unsigned &flags, Operation operation, std::array<Float, 3> operands)
 {

@@ -99,7 +99,7 @@ TEST(DeferredActions, RunInOrderWhateverTheyDoToTheQueue)
     EXPECT_EQ(log, "abcde");
 }
 
-// As from machines that run on a thread each, and end on one
+// As when machines run on a thread each, and are deleted by a single one, which mustn't keep all their memory for reuse.
 TEST(Recycled, CollectsNoMemoryOfOtherThreads)
 {
     struct Page : Recycled<Page> {

@@ -76,7 +76,7 @@ struct BusyController final : GuestsTest {
         mapAndSend(11, disabledMessage, 1);
         mapAndSend(12, farMessage, 2);
 
-        // One guest runs, another is away.
+        // One guest runs on the first core, the other one nowhere.
         const std::uint64_t guestFlags = knowsGuests ? 3 << 8 | propertiesOfGuest : 0;
         for (const std::uint64_t frame : {frames[0], frames[1]})
             write64(frame + propertyBase, knowsGuests ? valid | allGuests : propertiesOfGuest | 15);
@@ -94,7 +94,7 @@ struct BusyController final : GuestsTest {
     }
     static std::uint64_t tableOf(std::uint32_t number) { return number == guest ? pendingOfGuest : pendingOfGuest + 0x20000; }
 
-    // Everything that its cores and its software find from now on
+    // Goes on with the controller, and returns all that its cores and software find.
     std::string goOn()
     {
         std::ostringstream story;
@@ -133,7 +133,7 @@ struct BusyController final : GuestsTest {
         takeAll();
         end(0, ActiveAndPending);
         takeAll();
-        // What software has told the translation service still holds.
+        // The mappings that software has given the translation service still hold.
         memory[properties + disabledMessage - firstMessage] = isOn;
         command({0x0C, 11, 0, 0});
         write(translater, 12);
@@ -174,7 +174,8 @@ TEST(GICv3Checkpoints, HoldInterruptsInEveryState)
     }
 }
 
-// Tests of restores have the controller forget all before, without a word to its cores.
+// An environment variable for tests of checkpoints has the controller forget all its state before it restores one, without telling its
+// cores.
 TEST(GICv3Checkpoints, LeaveNothingBehindWhenTestsAskForThat)
 {
     setenv("KORVEX_CHECKPOINTING_TEST_GICV3", "0x1", 1);
@@ -192,7 +193,7 @@ TEST(GICv3Checkpoints, LeaveNothingBehindWhenTestsAskForThat)
     unsetenv("KORVEX_CHECKPOINTING_TEST_GICV3");
 }
 
-// A checkpoint fits a controller of the same cores only, also where a file says which these are.
+// A checkpoint only fits a controller with the same cores, also when a file lists them.
 TEST(GICv3Checkpoints, KnowTheirCoresFromAFile)
 {
     const std::string file = std::filesystem::temp_directory_path() / ("affinities-" + std::to_string(::getpid()));

@@ -13,8 +13,8 @@ using namespace gicTest;
 
 namespace {
 
-// Two chips, each with a controller, a core and a translation service. What they write to each other arrives there; behind
-// their registers lies a memory that they share. Or one chip with both cores, to compare them with.
+// Two chips, each with a controller, a core and a translation service, which reach each other's registers and a memory that they share. Or
+// one chip with both cores, to compare the two with.
 struct ChipsTest : testing::Test {
     static constexpr std::uint64_t chipSize = 0x1000000, table = 0xC008, state = 0xC000, consistent = 2 << 4, memoryStart = 2 * chipSize;
     static constexpr std::uint32_t online = 1, routing = 0x30, groups1 = 2;
@@ -76,7 +76,7 @@ struct ChipsTest : testing::Test {
         return value;
     }
     std::uint64_t frameOf(unsigned core) const { return firstFrame + core / count * 0x20000; }
-    // Each has 64 interrupts.
+    // The entry of a chip in the routing table, which gives it 64 shared interrupts.
     virtual std::uint64_t entry(unsigned chip) const { return online | 2 << 5 | 2 * chip << 10 | chipSize * chip; }
     void join()
     {
@@ -140,7 +140,7 @@ TEST_F(ChipsTest, LeaveAgain)
     EXPECT_EQ(read(0, 0) & groups1, 0u);
 }
 
-// A shared interrupt of the first chip, at the second one
+// A shared interrupt of the first chip is offered to the core of the second one.
 TEST_F(ChipsTest, ALineThatFallsTakesItsInterruptBack)
 {
     constexpr unsigned id = 40;
@@ -176,7 +176,7 @@ TEST_F(ChipsTest, ShowDebuggersTheSame)
     }
 }
 
-// Trace tools hear at the owner of each change of an interrupt, also while another chip is at it.
+// Trace tools hear of each change of an interrupt at the chip that owns it, also while the interrupt is pending at another one.
 TEST_F(ChipsTest, TellOfInterruptsThatAreAway)
 {
     constexpr unsigned id = 40;
@@ -220,7 +220,7 @@ struct OneOrTwoChips final : ChipsTest {
         Command command(Command::GenerateSGI);
         command.set(5, 4, Command::SGI1R);
         command.set(6, true);
-        command.set(9, 8, 3); // it also says the two last fields
+        command.set(9, 8, 3); // says that the last two fields below are there
         command.set(15, 12, id);
         command.set(16 + 1, true);
         command.set(55, 48, to);
@@ -317,7 +317,8 @@ TEST_F(ChipsTest, CheckpointsHoldWhatTheyHaveGivenEachOther)
     EXPECT_EQ(restored.chips[1].core.take(), id) << "the line is still set";
 }
 
-// Where tests of restores have a controller forget all before, the other chip keeps what it was given.
+// For tests of checkpoints, a controller can forget all its state before it restores one. The other chip keeps the interrupts that it was
+// given.
 TEST(Chips, HearNothingOfWhatTestsOfRestoresDo)
 {
     setenv("KORVEX_CHECKPOINTING_TEST_GICV3", "1", 1);
@@ -404,7 +405,7 @@ struct ChipsWithMessagesTest : ChipsTest {
     }
     void setProperties(std::uint64_t start, std::uint32_t id, std::uint8_t value) { memory[start - memoryStart + id - firstMessage] = value; }
     void sendMessage() { write(0, service + 0x10040, event); }
-    // To the second chip
+    // Maps the guest and its message to the second chip.
     void mapGuest()
     {
         setProperties(propertiesOfGuest, message, isOn);
@@ -471,7 +472,8 @@ TEST_F(ChipsWithMessagesTest, GuestsMoveBetweenThem)
     EXPECT_EQ(chips[0].core.takeForGuest(), message);
 }
 
-// The chips share the table of guests, so a hypervisor may run a guest on any of them without a word. Its home calls for it.
+// The chips share the table of guests, so that a hypervisor may run a guest on any of them without telling the others. The doorbell for a
+// sleeping guest comes to the chip that it is mapped to.
 TEST_F(ChipsWithMessagesTest, GuestsAreCalledWhereverTheySleep)
 {
     constexpr std::uint64_t isInterrupted = 0;

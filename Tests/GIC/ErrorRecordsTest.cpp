@@ -115,7 +115,7 @@ TEST_F(ErrorRecordsTest, SayWhatSoftwareDidWrong)
     EXPECT_EQ(read(distributor + control) & (1 << 6 | 1), 0u) << "the write is dropped";
 }
 
-// Of accesses to registers that there aren't, or that don't allow them
+// Errors of accesses to registers that don't exist, or can't be read or written in this way
 TEST_F(ErrorRecordsTest, SayWhichRegisterRefusedAnAccess)
 {
     constexpr std::uint32_t reads = 1 << 12, isValid = 1 << 11, isWide = 7 << 8, isWord = 3 << 8, isByte = 0;

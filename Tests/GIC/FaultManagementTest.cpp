@@ -210,7 +210,7 @@ TEST(FaultManagement, CheckpointsHoldWhatItHasRecorded)
         EXPECT_EQ(second.read(offset), first.read(offset)) << offset;
     second.write(inject, link << 24);
     EXPECT_EQ(second.read(status), first.read(status)) << "this mechanism is still off";
-    second.fault = first.fault; // who receives the signal has saved it
+    second.fault = first.fault; // the receiver of the signal saves its level itself
     second.write(status, valid | uncorrected);
     EXPECT_TRUE(first.fault && !second.fault);
 }

@@ -69,7 +69,7 @@ struct ChoosyCoresTest : GICv3IRITest {
     ChoosyCoresTest() : GICv3IRITest({{"DPG-bits-implemented", "1"}}) {}
 };
 
-// Even if it has been offered the interrupt.
+// An interrupt for any core goes to another one when the core that it was offered to declines it.
 TEST_F(ChoosyCoresTest, LeaveToOthersWhatTheyDeclineOrSwitchOff)
 {
     constexpr unsigned id = 90;
@@ -88,7 +88,7 @@ TEST_F(ChoosyCoresTest, LeaveToOthersWhatTheyDeclineOrSwitchOff)
     EXPECT_EQ(cores[first].take(), id);
 }
 
-// One that waits for a core behind another interrupt, when software moves it to a group that the core doesn't take.
+// An interrupt waits behind another one for a core when software moves it to a group that the core declines.
 TEST_F(ChoosyCoresTest, DontKeepWhatChangesItsGroup)
 {
     constexpr unsigned urgent = 40, id = 41;
@@ -252,7 +252,7 @@ TEST_F(GICv3IRITest, SleepingCoresAreWoken)
     EXPECT_EQ(cores[0].take(), 70u);
 }
 
-// Firmware waits for each step before it goes on.
+// Firmware asks for each step, and waits until the register shows it.
 TEST_F(GICv3IRITest, RedistributorsFallAsleepAfterTheirCores)
 {
     constexpr std::uint32_t sleep = 1, coreSleeps = 2, linkSleeps = 4, quiescent = 1u << 31;
@@ -294,7 +294,7 @@ TEST_F(GICv3IRITest, NarrowWritesChangeTheirBytesOnly)
     write(distributor + routers + 8 * id, 0x030201);
     write(distributor + routers + 8 * id + 1, 7, false, 0);
     EXPECT_EQ(access<std::uint64_t>(distributor + routers + 8 * id, false), 0x030701u);
-    write(distributor + priorities + id, 0x40404040); // Secure software can give more than others see
+    write(distributor + priorities + id, 0x40404040); // only Secure software can give priorities below 0x80
     write(distributor + priorities + id + 1, 0x20, true, 0);
     EXPECT_EQ(read(distributor + priorities + id), 0x40409040u);
     write(distributor + enables + 0x80 + id / 32 * 4, ~0u);
@@ -393,7 +393,7 @@ TEST_F(GICv3IRITest, TraceToolsHearWhatBecomesOfInterrupts)
         read(distributor + routers + 8 * routed);
     read(distributor + enables);
     cores[0].take();
-    Command send(Command::GenerateSGI); // of group 0, to the first core, whose interrupt is of another
+    Command send(Command::GenerateSGI); // of group 0, to the first core, where this interrupt is in another group
     send.set(6, true);
     send.set(5, 4, Command::ASGI1R);
     send.set(31, 16, 1);
@@ -462,7 +462,7 @@ TEST_F(GICv3IRITest, RedistributorsTellOfAccessesThatReachNoInterrupt)
     for (const auto &[reg, isNonSecure, isWrite, routing, expected] : cases) {
         kq::Signal reset;
         kq::connectPorts(reset, gic->findPort("reset"));
-        reset.drive(true); // routing stays on once it is
+        reset.drive(true); // only a reset switches affinity routing off again
         write(distributor + control, routing);
         told.clear();
         isWrite ? write(firstCore + privateFrame + reg, 0, isNonSecure) : static_cast<void>(read(firstCore + privateFrame + reg, isNonSecure));
@@ -485,7 +485,7 @@ TEST_F(GICv3IRITest, TheDistributorTellsOfAccessesThatReachNoInterrupt)
         {onlyNonSecure, ~0u, enables, false, false, "GICD_ISENABLER0"},
         {onlyNonSecure, 0xF0, priorities + 4, false, true, "GICD_IPRIORITYR1"},
         {onlyNonSecure, 0, enables, true, true, "GICD_ISENABLER0"},
-        {onlyNonSecure, 0, groups, true, false, nullptr}, // is Secure software's alone
+        {onlyNonSecure, 0, groups, true, false, nullptr}, // which only Secure software can access
         {all, 0, groups, true, true, nullptr},
         {all, 0, groups, false, false, "GICD_IGROUPR0"},
         {all, 0, targets + 32, false, true, "GICD_ITARGETSR8"},
@@ -616,7 +616,7 @@ TEST_F(LegacySoftwareTest, ShowsNonSecureSoftwareTargetsOfWhatItMayRoute)
     EXPECT_EQ(readByFirst(true), 0x00010000u);
 }
 
-// Firmware chooses groups of private interrupts before it switches routing on.
+// Firmware chooses the groups of private interrupts before it switches affinity routing on.
 TEST_F(LegacySoftwareTest, FindsGroupsWithTheRedistributorsToo)
 {
     constexpr std::uint64_t own = firstCore + privateFrame;
@@ -627,7 +627,7 @@ TEST_F(LegacySoftwareTest, FindsGroupsWithTheRedistributorsToo)
     EXPECT_EQ(read(own + enables), 0u) << "nothing else";
 }
 
-// What firmware has locked outlasts Non-secure software, and a reset.
+// Secure settings that firmware has locked can't be changed, and survive a reset. Non-secure software can still change its own.
 TEST(GICv3Lock, KeepsSecureSettings)
 {
     constexpr std::uint32_t group0 = 1, edges = 0xAAAAAAAA, ofNonSecure = 0xFF;
@@ -669,11 +669,11 @@ TEST(GICv3Lock, KeepsSecureSettings)
     EXPECT_EQ(read(kinds), edges & ~0xFFFFu) << "those of group 0";
 }
 
-// Its software has no register to put a core to sleep with.
+// A controller for version 2 alone, whose software has no register to put a core to sleep with.
 struct Version2Test : LegacySoftwareTest {
     Version2Test() : LegacySoftwareTest({{"gicv2-only", "1"}})
     {
-        kq::Signal reset; // now that the cores can hear of it
+        kq::Signal reset; // once more, now that cores are connected and hear of it
         kq::connectPorts(reset, gic->findPort("reset"));
         reset.drive(true);
         reset.drive(false);
@@ -904,7 +904,7 @@ TEST_F(InvalidationTest, TraceToolsHearOfNumbersThatNoMessageHas)
     EXPECT_EQ(refused, (std::vector<std::uint64_t>{firstMessage - 1, 1 << 16}));
 }
 
-// A kernel stops while messages wait, and the next one finds them where the first one's redistributor has left them.
+// A kernel stops while messages wait. The next kernel finds them in the table where the redistributor has saved them.
 TEST_F(GuestsTest, LeaveMessagesToTheNextKernel)
 {
     constexpr std::uint64_t collection = 1, processorSleeps = 2, bothSleep = 3;
@@ -948,12 +948,13 @@ struct KnownGuestsTest : GuestsTest {
     }
 };
 
-// Two guests run on two cores, sleep, are interrupted and move while a device sends to them. Each message waits until its guest takes
-// it, and the first one behind a sleep calls the hypervisor to where the guest belongs, if that has asked for it.
+// Two guests run on two cores, sleep, are interrupted and move while a device sends to them. Each message waits until its guest takes it.
+// The first message for a sleeping guest rings a doorbell for the hypervisor at the guest's home core, if the hypervisor has asked for
+// that.
 TEST_F(KnownGuestsTest, AreCalledWhereTheySleep)
 {
     struct Guest {
-        unsigned home = 0, core = 0; // which may be another one, since both share the table of guests
+        unsigned home = 0, core = 0; // a guest may run on another core than its home, since both share the table of guests
         bool runs = false, waits = false, mayRing = true, rings = false;
     } guests[2];
     mapGuests(std::size(guests));
@@ -996,7 +997,7 @@ TEST_F(KnownGuestsTest, AreCalledWhereTheySleep)
     }
 }
 
-// A command that moves a guest to where it is leaves a doorbell alone that waits there.
+// A command that moves a guest to the core where it already is doesn't withdraw the doorbell that is pending there.
 TEST_F(KnownGuestsTest, StayWhereTheyAre)
 {
     constexpr std::uint64_t number = 0;

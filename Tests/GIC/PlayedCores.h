@@ -135,7 +135,7 @@ struct GICv3IRITest : testing::Test {
             cores[i].enableGroups();
         }
     }
-    // A new controller, which nobody has told anything
+    // Makes a new controller for the cores, to which no software has written yet.
     void begin()
     {
         gic = make("GICv3IRI", parameters);
@@ -211,7 +211,7 @@ struct GuestsTest : GICv3IRITest {
         std::memcpy(&memory[queue + end], words.data(), sizeof words);
         write64(service + 0x88, end += sizeof words);
     }
-    // Also waits for what the command does to cores.
+    // Executes a command, and waits until cores have been told of its effects.
     void command(const std::array<std::uint64_t, 4> &words)
     {
         enqueue(words);
@@ -236,7 +236,7 @@ struct GuestsTest : GICv3IRITest {
     qx::BusSlave slave{"memory", nullptr, 1 << 20, 3};
     qx::Device device;
     std::uint64_t end = 0;
-    std::map<std::uint64_t, std::uint64_t> labels; // with which each table was read last
+    std::map<std::uint64_t, std::uint64_t> labels; // the bus label with which each table was read last
 };
 
 }

@@ -65,7 +65,7 @@ TEST_F(TranslationTest, SleepingRedistributorsLoseMessages)
     EXPECT_EQ(cores[0].offered, interrupt);
 }
 
-// The table was empty when software said so, not for ever.
+// Software may say that a pending table is empty when it sets its address. Messages that are saved there later count all the same.
 TEST_F(TranslationTest, MessagesOutliveTheSleepOfTheirRedistributor)
 {
     constexpr std::uint64_t table = 0xB0000, isEmpty = 1ull << 62;
@@ -109,7 +109,7 @@ struct SwitchableMessagesTest : TranslationTest {
     SwitchableMessagesTest() : TranslationTest({{"allow-LPIEN-clear", "1"}, {"GICR-invalidate-registers-implemented", "1"}}) {}
 };
 
-// One waits when software switches messages off. Nothing brings it to the core before they are on again.
+// A message waits when software switches messages off. Nothing brings it to the core before they are on again.
 TEST_F(SwitchableMessagesTest, StayAwayWhileTheyAreOff)
 {
     write(translater, own);
@@ -130,7 +130,7 @@ struct VersionFourOneTest : TranslationTest {
     VersionFourOneTest() : TranslationTest({{"has-gicv4.1", "1"}}) {}
 };
 
-// A kernel that knows this version tells cores of it when it has unmasked a message.
+// In version 4.1, a kernel that has unmasked a message can tell the redistributor so by a register.
 TEST_F(VersionFourOneTest, CoresReadPropertiesAnewWhenTheyAreTold)
 {
     memory[properties + interrupt - firstMessage] = isOn & ~1;
@@ -155,7 +155,7 @@ TEST_F(NamedDevicesTest, AreNotWhoWritesTheirMessages)
     EXPECT_EQ(cores[0].offered, interrupt);
 }
 
-// What the registers say of messages that nobody wants
+// The registers report messages that no interrupt is mapped to.
 struct LostMessagesTest : TranslationTest {
     LostMessagesTest() : TranslationTest({{"report-MSI-error-via-statusr", "2"}, {"ITS-count", "2"}, {"ITS1-base", "0x500000"}}) {}
 };

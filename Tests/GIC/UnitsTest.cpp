@@ -71,7 +71,7 @@ TEST(ProtocolChecker, TellsWhoBreaksTheRules)
 
 // A unit that writes to the memory of the tables
 struct LoneUnitTest : GuestsTest {
-    static constexpr std::uint64_t frame = 0xB0000; // where it finds the registers of others
+    static constexpr std::uint64_t frame = 0xB0000; // where the unit writes to the registers of others
 
     void begin(const char *model, const kq::ParameterMap &parameters)
     {
@@ -79,7 +79,7 @@ struct LoneUnitTest : GuestsTest {
         registers.connectTo(unit->findPort("qxbus_s"));
         kq::connectPorts(unit->findPort("qxbus_m"), slave.findPort("qxbus_s"));
     }
-    // Another one goes on with the unit's state.
+    // Goes on with the unit's state in a new unit, which may be of another model.
     void restart(const char *model, const kq::ParameterMap &parameters)
     {
         const CheckpointTexts saved = saveCheckpoint(*unit);

@@ -12,8 +12,8 @@ namespace {
 
 constexpr SysRegEncoding vtcrEL2{3, 4, 2, 1, 2}, vttbrEL2{3, 4, 2, 1, 0};
 
-// Code and data in the second gigabyte, which the first block of its table maps to physical memory. A page in the third
-// one is missing for the hypervisor only.
+// Code and data in the second gigabyte, which the first block of its table maps to physical memory. The kernel also maps a page in the
+// third gigabyte, but the hypervisor doesn't.
 struct UserProgram : TranslatedProgram {
     static constexpr std::uint32_t start = 0x40000000, bytes = start + 0x1000, missing = 0x80000000;
     static constexpr std::uint64_t physical = 0x200000, user = 1 << 6, stage2 = 0x12000;
@@ -32,7 +32,7 @@ struct UserProgram : TranslatedProgram {
         set(spsrEL1, AArch32Program::userMode | status);
         eret();
 
-        at(vectorsEL2 + fromLowerLevel); // first the call, then the end
+        at(vectorsEL2 + fromLowerLevel); // the first exception enables stage 2, the second one ends the program
         branchIfZero(18, here() + 0x40);
         exit(18);
         at(vectorsEL2 + fromLowerLevel + 0x40);
@@ -114,12 +114,12 @@ TEST(AArch32Memory, AlignmentAndByteOrder)
     }
 }
 
-// A page behind 4 GB, which the process has used in AArch64, isn't where AArch32 comes from the last address.
+// A process has used the page behind 4 GB in AArch64. Its AArch32 code that goes beyond the last address must get to address 0 instead.
 TEST(AArch32Memory, AddressesBeginAnewWhere64BitProgramsGoOn)
 {
     using P = TranslatedProgram;
     constexpr std::uint64_t user = 1 << 6, physical = 0x200000, code64 = P::gigabyte + 0x1000, code32 = code64 + 0x1000, offset = 0x900;
-    constexpr unsigned others = 80; // before these, each access knows its own memory
+    constexpr unsigned others = 80; // more loads than can each remember the page that they accessed
     P program;
     program.data(P::level2, physical | P::memory | user);
     program.data(P::level1 + 8 * 4, P::memory | user);
@@ -273,7 +273,7 @@ TEST(AArch32Memory, BranchesThroughTables)
         0x2400,         // movs r4, #0
         0x2500,         // movs r5, #0
         0xE8DF, 0xF000, // tbb [pc, r0]
-        0x0501,         // to the first or the second
+        0x0501,         // the offsets of the first and the second
         0x3401,         // first: adds r4, #1
         0x3401,         // adds r4, #1
         0x3401,         // adds r4, #1

@@ -296,7 +296,7 @@ TEST(AArch32, GoesOnInTheNextPageOfCode)
     EXPECT_EQ(program.result(), 3u + 5 + 5 + 32 + 64);
 }
 
-// What an AArch64 kernel learns of an AArch32 program that needs it.
+// The syndromes that an AArch64 kernel gets for exceptions of an AArch32 program.
 TEST(AArch32, TellsItsKernelWhyItStopped)
 {
     using enum AArch32Program::Set;
@@ -314,7 +314,7 @@ TEST(AArch32, TellsItsKernelWhyItStopped)
         {"mrc p15, 0, r0, c13, c0, 4", A32, 0xEE1D0F90, 0x02000000},
         {"mrrc p15, 1, r2, r3, c14", A32, 0xEC532F1E, 0x13E10C5D},
         {"mrrcne p15, 1, r2, r3, c14", A32, 0x1C532F1E, 0x13110C5D},
-        {"mrrc p15, 1, r2, r3, c14", T32, 0x2F1EEC53, 0x12E10C5D}, // without a valid condition
+        {"mrrc p15, 1, r2, r3, c14", T32, 0x2F1EEC53, 0x12E10C5D}, // the syndrome has no valid condition
         {"mrc p15, 0, lr, c14, c3, 1", A32, 0xEE1EEF33, 0x0FE239C7},
     };
     for (const auto &test : cases) {
@@ -432,7 +432,7 @@ TEST(AArch32, RunsAsTheGuestOfAnAArch64Hypervisor)
 
 TEST(AArch32, FirmwareIsToldOnlyThatItIsCalled)
 {
-    constexpr std::uint64_t vector = 0x400; // the level below EL3 is one of AArch64
+    constexpr std::uint64_t vector = 0x400; // for exceptions from below where the level next to EL3 uses AArch64
     AArch32Guest guest(0, AArch32Guest::supervisor);
     guest.word(0xE1600075); // smc #5
     guest.at(vector);
@@ -488,8 +488,7 @@ TEST(AArch32, TracesShowWhatRegistersBecome)
     EXPECT_EQ(log, "R0/0 0->1 R1/1 0->16384 R1/1 16384->16392 R2/2 0->5 R3/3 0->6 R0/0 1->6 ");
 }
 
-// What the kernel can deny its users, since later cores may run it slowly.
-// A return to the rest of an IT block that has none goes on without conditions.
+// A return to a reserved state of an IT block goes on without conditions.
 TEST(AArch32, ReservedItStatesAreNone)
 {
     // Of condition 1 (ne), which is never met
@@ -522,7 +521,7 @@ TEST(AArch32, ReservedItStatesAreNone)
     }
 }
 
-// What the saved status has of an IT block is the type of a branch in AArch64.
+// A saved status has the state of an IT block where one of AArch64 has the type of a branch (BTYPE).
 TEST(AArch32, GoesOnInAnItBlockBehindASystemCall)
 {
     AArch32Program program(AArch32Program::T32);
@@ -540,6 +539,7 @@ TEST(AArch32, GoesOnInAnItBlockBehindASystemCall)
     EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-5", "1"}}), "1");
 }
 
+// Kernels can deny their applications most IT blocks (SCTLR.ITD), since later cores may execute them slowly.
 TEST(AArch32, ItBlocksCanBeLimited)
 {
     constexpr std::uint64_t disabled = 1 << 7, undefined = 0;
@@ -574,13 +574,14 @@ TEST(AArch32, ItBlocksCanBeLimited)
     }
 }
 
-// Then they are one instruction with what they make conditional, which fails or is skipped as a whole.
+// With SCTLR.ITD, cores may take an IT instruction and the conditional one behind it for a single instruction, which fails or is skipped as
+// a whole.
 TEST(AArch32, LimitedItBlocksCanBeOneInstruction)
 {
     const struct {
         const char *rule;
         std::uint16_t condition, next;
-        std::uint64_t apart, joined; // the last byte of where the program stops
+        std::uint64_t apart, joined; // the last byte of the address where the program stops
     } cases[] = {
         {"executed", 0xBF08, 0x3001, 10, 10},               // it eq; addeq r0, #1
         {"skipped", 0xBF18, 0x3001, 10, 10},                // it ne

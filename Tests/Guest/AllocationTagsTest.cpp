@@ -53,7 +53,8 @@ struct TaggedProgram : TranslatedProgram {
 
 } // namespace
 
-// Instructions that have found a tag before heed what the kernel may do with tags by then, and where the page lies.
+// Instructions remember where they have found a tag. They still heed it when the kernel changes the permission to use tags, or maps the
+// page elsewhere.
 TEST(AllocationTags, AreFoundAgainOnlyWhileTheyMayBeUsed)
 {
     using P = TaggedProgram;
@@ -94,7 +95,7 @@ TEST(AllocationTags, AreFoundAgainOnlyWhileTheyMayBeUsed)
     EXPECT_EQ(outcomeOf(program, withTags()), std::to_string((((1 * 4 + 2) * 4 + 0) * 4 + 1) + (2 << 6))) << "the last one is what the first page keeps";
 }
 
-// As the extension was first drafted
+// The first draft of the extension took the tag from the address register (use_Xt_as_LDG_STG_input).
 TEST(AllocationTags, CanBeThoseOfTheAddressesThatAccessThem)
 {
     TaggedProgram program(0);
@@ -213,7 +214,7 @@ TEST(AllocationTags, BlocksAreSetWithTheirTags)
     EXPECT_EQ(outcomeOf(program, {{"memory_tagging_support_level", "2"}, {"has_qor_v8-8", "1"}}), "33");
 }
 
-// Pieces of any size are, but no memory that the instruction may not write.
+// SETG instructions set tags in pieces of any size, but none in memory that they may not write.
 TEST(AllocationTags, AreThoseOfWholeBlocksOrOfNothing)
 {
     constexpr SysRegEncoding hcrxEL2{3, 4, 1, 2, 2};
@@ -263,7 +264,7 @@ TEST(AllocationTags, CheckpointsKeepThem)
     EXPECT_EQ(second.run(100'000).exitCode & 0xFF, 3);
 }
 
-// Kernels let the core choose how it draws them (GCR_EL1.RRND).
+// Kernels may let the core choose its own generator of random tags (GCR_EL1.RRND), whose state is part of a checkpoint.
 TEST(AllocationTags, RandomOnesGoOnBehindACheckpoint)
 {
     constexpr std::uint64_t anyGenerator = 1 << 16;
@@ -273,7 +274,7 @@ TEST(AllocationTags, RandomOnesGoOnBehindACheckpoint)
     program.isb();
     const std::uint64_t first = program.here() / 4;
     program.mov(1, buffer);
-    for (int i = 0; i < 16; ++i) { // x9 gets sixteen of them
+    for (int i = 0; i < 16; ++i) { // x9 collects sixteen tags
         program.insertRandomTag(2, 1);
         program.extract(2, 2, 56, 4);
         program.add(9, 2, 9, 4);
@@ -281,7 +282,7 @@ TEST(AllocationTags, RandomOnesGoOnBehindACheckpoint)
     program.branch(program.here());
     host::Machine machine("QOR_Sarnv8-A_MP", withTags(2)), restored("QOR_Sarnv8-A_MP", withTags(2));
     program.loadInto(machine);
-    machine.run(first + 60); // some are drawn
+    machine.run(first + 60); // the core has drawn some of the tags by now
     copyState(machine, restored);
     const auto drawnBy = [](host::Machine &each) {
         each.run(1000);
@@ -338,7 +339,7 @@ TEST(AllocationTags, AccessesAreCheckedAsTheControlsSay)
         {"nothing is checked without being asked for", 0, [](auto &p) { p.mov(9, wrong); p.load(5, 9); }, missed},
         {"unprivileged accesses are checked as those of EL0", stopsUser,
          [](auto &p) {
-             constexpr std::uint64_t forUser = 1 << 6; // the same memory under other addresses
+             constexpr std::uint64_t forUser = 1 << 6; // maps the same memory at other addresses, for users
              p.data(p.level2, p.memory | forUser);
              p.mov(9, wrong | p.gigabyte);
              p.load(5, 9);
@@ -374,7 +375,7 @@ TEST(AllocationTags, TracesShowThem)
     EXPECT_EQ(log, "store 16384 load 16384 ");
 }
 
-// Once each, and none where memory has no place for them, though the instruction succeeds there
+// One event for each tag that is stored, and none for memory without tags, where the instruction succeeds all the same.
 TEST(AllocationTags, TracesTellOfThoseThatMemoryStores)
 {
     using P = TaggedProgram;

@@ -30,7 +30,7 @@ TEST(GuestAtomics, AreOneTransactionWhereMemoryMakesThem)
     program.loadInto(machine);
     auto &traces = tracesOf(*machine.debugInterfaces().at("cluster.ext_bus"));
     int reads = 0, writes = 0;
-    // Nobody reaches the memory directly meanwhile.
+    // While somebody listens to the bus, the core makes no access past it.
     const auto countIn = [](int &count) { return [&count](const kq::TraceEvent &event) { count += event.number("PADDR") == 0x9000; }; };
     const kq::TraceListener ofReads(*traces.FindTraceSource("READ_ACCESS"), countIn(reads)), ofWrites(*traces.FindTraceSource("WRITE_ACCESS"), countIn(writes));
     EXPECT_EQ(machine.run(1000).exitCode, 6 + 8 + 11 + 8);
@@ -38,7 +38,7 @@ TEST(GuestAtomics, AreOneTransactionWhereMemoryMakesThem)
     EXPECT_EQ(writes, 1);
 }
 
-// A fault of an atomic access is that of a write where a mere read would have gone well.
+// An atomic access reports the fault of a write only where a plain read would have succeeded.
 TEST(GuestAtomics, TellWhetherTheirReadOrTheirWriteIsRefused)
 {
     using P = TranslatedProgram;
@@ -56,7 +56,7 @@ TEST(GuestAtomics, TellWhetherTheirReadOrTheirWriteIsRefused)
         {"read-only", P::memory | readOnly, 0, 0, permission | isWrite},
         {"nothing there", 0, 0, 0, translation},
     };
-    for (const char *const model : {"QOR_Pravo-Hestra", "QOR_Vindar"}) // which takes unaligned ones within 16 bytes of cached memory
+    for (const char *const model : {"QOR_Pravo-Hestra", "QOR_Vindar"}) // both permit unaligned ones within 16 bytes of cached memory
         for (const auto &[what, entry, offset, control, syndrome] : cases) {
             P program;
             program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 0, 7);

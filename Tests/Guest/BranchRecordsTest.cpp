@@ -68,7 +68,7 @@ TEST(BranchRecords, KeepsTheNewestFirst)
     };
     for (const auto &test : cases) {
         RecordedProgram program;
-        while (program.here() % 16 != 12) // the return lies at the end of a line
+        while (program.here() % 16 != 12) // the return then lies at a multiple of 16 bytes
             program.isb();
         program.branches();
         program.exitWithField(test.reg, test.lsb, test.width);
@@ -131,7 +131,7 @@ TEST(BranchRecords, HoldsReturnsOfTheHypervisorWhenItWants)
     }
 }
 
-// The counter needs no interrupt for that, and nobody looks at it.
+// The records pause although the counter raises no interrupt and no software reads it.
 TEST(BranchRecords, PauseWhenACounterOverflows)
 {
     constexpr SysRegEncoding pmcr{3, 3, 9, 12, 0}, pmcntenset{3, 3, 9, 12, 1}, pmovsclr{3, 3, 9, 12, 3}, eventCount{3, 3, 14, 8, 0}, eventType{3, 3, 14, 12, 0};
@@ -158,7 +158,7 @@ TEST(BranchRecords, PauseWhenACounterOverflows)
         const char *what;
         SysRegEncoding reg;
         unsigned lsb, width, expected;
-        bool isCleared = false; // the overflow, and then the pause
+        bool isCleared = false; // software clears the overflow, and then the pause
     } cases[] = {
         {"it says so", brbfcr, paused, 1, 1},
         {"the newest record is of the loop that loads", information(0), 8, 6, conditional},

@@ -48,7 +48,7 @@ LeveledProgram multiplying()
     return program;
 }
 
-// Cores have a time of their own as long as it lives.
+// While this object exists, cores have a time of their own, which may be ahead of the platform's.
 struct TimeOfTheirOwn {
     TimeOfTheirOwn() { setenv("KORVEX_DISABLE_TA", "0", 1); }
     ~TimeOfTheirOwn() { unsetenv("KORVEX_DISABLE_TA"); }
@@ -106,7 +106,7 @@ struct LateMultiplications final : kq::PipelineModel {
 const host::Settings withCoprocessors{{"CPIF", "1"}, {"CPSPRESENT", "2"}};
 constexpr std::uint32_t coprocessorAccess = 0xE000ED88, allowsBoth = 15 << 20 | 3 << 2;
 
-// Has the next line brought in each time.
+// Prefetches the next line at each access.
 struct NextLine final : kq::DataPrefetcher {
     using Kind = kq::DataPrefetcher;
     explicit NextLine(kq::TimedCore &core) : core(core) {}
@@ -124,8 +124,8 @@ struct Walk final : kq::InstructionPrefetcher {
     static inline std::string text;
 };
 
-// An instruction that counts the ones of X0 in X1, also in place of CLZ, and a register that it adds them to. Another one adds what
-// lies behind it to X1.
+// Adds an instruction that counts the ones of X0 in X1, which also replaces CLZ, and a register with the sum of all such counts. Another
+// instruction adds the word behind it to X1.
 struct OnesCounter final : kq::CoreExtension, private kq::ExtensionRegister {
     using Kind = kq::CoreExtension;
     static constexpr std::uint32_t opcode = 0x00001234, addNext = 0x00005678, clz = 0xDAC01001; // clz x1, x0
@@ -161,7 +161,7 @@ struct OnesCounter final : kq::CoreExtension, private kq::ExtensionRegister {
     std::uint64_t total = 0;
 };
 
-// Stands for ADD X6, X6, #1, and keeps the condition flags in X6 instead.
+// Replaces ADD X6, X6, #1 by an instruction that puts the condition flags into X6.
 struct FlagsReader final : kq::CoreExtension {
     using Kind = kq::CoreExtension;
     static constexpr std::uint32_t add = 0x910004C6;
@@ -183,8 +183,8 @@ struct LockedRegister final : kq::CoreExtension, private kq::ExtensionRegister {
     kq::ExtensibleCore &core;
 };
 
-// Doubles what thread registers are told, and says one more than they hold. Further registers keep what they are told, unless
-// that is odd; Non-secure software can't read them. One is there for Secure software alone.
+// Doubles what software writes to thread registers, and returns one more than they hold. Adds further registers that keep what is written,
+// unless that is odd, and that Non-secure software can't read. One of them exists for Secure software alone.
 struct ChangedRegisters final : kq::CoreExtension, private kq::ExtensionRegister, private kq::RegisterInterceptor {
     using Kind = kq::CoreExtension;
     static constexpr SysRegEncoding wide{3, 3, 13, 0, 2};
@@ -216,7 +216,7 @@ struct ChangedRegisters final : kq::CoreExtension, private kq::ExtensionRegister
     std::uint64_t kept = 0;
 };
 
-// The library's own, counted.
+// Makes the library's own code generators, and counts them.
 struct CountedTranslators final : CodeGeneratorMaker {
     using Kind = CodeGeneratorMaker;
     explicit CountedTranslators(CoreState &core) : core(core) {}
@@ -229,7 +229,7 @@ struct CountedTranslators final : CodeGeneratorMaker {
     static inline int made = 0;
 };
 
-// Knows whether it could add the vector extension.
+// Counts how often the core asks to be slowed down.
 struct Brake final : kq::CoreExtension {
     using Kind = kq::CoreExtension;
     explicit Brake(kq::ExtensibleCore &) { uses = 0; }
@@ -237,7 +237,7 @@ struct Brake final : kq::CoreExtension {
     static inline int uses;
 };
 
-// Its instruction is seen by others.
+// Adds an instruction that acts on the world outside the core, and notes how far the core was ahead of the other ones then.
 struct Beeper final : kq::CoreExtension {
     using Kind = kq::CoreExtension;
     static constexpr std::uint32_t beep = 0x00001234;
@@ -251,6 +251,7 @@ struct Beeper final : kq::CoreExtension {
     static inline kq::SchedulerInterfaceForComponents *platform;
 };
 
+// Asks whether it could add the scalable vector extension.
 struct VectorAsker final : kq::CoreExtension {
     using Kind = kq::CoreExtension;
     explicit VectorAsker(kq::ExtensibleCore &core) { isAllowed = core.allowsScalableVectors(); }
@@ -284,7 +285,7 @@ struct OtherChoice final : kq::CoreChoices {
     std::int64_t choose(const char *parameter, std::int64_t usual) override { return std::string(parameter) == "tlbi_invalid_xt_behave_as_undef" ? !usual : usual; }
 };
 
-// Work that a barrier waits for.
+// Holds the core at barriers while it is busy, adds up what software writes to a register, and signs pointers in its own way.
 struct Supervisor final : kq::CoreExtension, private kq::ExtensionRegister {
     using Kind = kq::CoreExtension;
     static constexpr Cp15Encoding free{15, 6, 13, 7}, taken{0, 0, 0, 0};
@@ -354,7 +355,7 @@ TEST(CorePlugins, KnowHowLongInstructionsTake)
         multiplying().loadInto(machine);
         kq::SimulationContext &context = *machine.getModel().getSimulationContext();
         EXPECT_TRUE(isPipelined ? kq::registerPlugin(context, pipeline) : kq::registerPlugin(context, cycles));
-        // One of them is enough.
+        // A second plug-in that says how long instructions take is accepted, but not used.
         EXPECT_TRUE(isPipelined ? kq::registerPlugin(context, cycles) : kq::registerPlugin(context, pipeline));
         EXPECT_EQ(cycles.models, !isPipelined);
         EXPECT_EQ(pipeline.models, isPipelined);
@@ -379,7 +380,7 @@ TEST(CorePlugins, TheLatestSaysHowLongInstructionsTake)
     EXPECT_EQ(machine.run(100'000).exitCode, 102);
 }
 
-// Limits and counters go by instructions, however little time these take.
+// Runs are limited, and events counted, by the number of instructions, however little time these take.
 TEST(CorePlugins, LeaveCountsAloneWhenInstructionsAreFast)
 {
     constexpr SysRegEncoding control{3, 3, 9, 12, 0}, enables{3, 3, 9, 12, 1}, interrupts{3, 0, 9, 14, 1}, selection{3, 3, 9, 12, 5}, type{3, 3, 9, 13, 1},
@@ -426,7 +427,7 @@ TEST(CorePlugins, CantHoldUpThePlatformWithFreeInstructions)
     EXPECT_EQ(machine.run(10'000).end, host::Machine::Result::LimitReached);
 }
 
-// Others have come as far as the core when a plug-in does something. Meanwhile, the machine can be saved.
+// When a plug-in's instruction acts, the other cores have come as far as this one. The machine can be saved while the core waits for them.
 TEST(CorePlugins, ActInTime)
 {
     const TimeOfTheirOwn annotated;
@@ -454,7 +455,7 @@ TEST(CorePlugins, SeeWhereProgramsBranch)
 {
     GuestProgram program;
     program.mov(3, 0);
-    program.branchIfZero(3, 8); // once
+    program.branchIfZero(3, 8); // taken the first time only
     program.mov(3, 1);
     program.branchIfZero(3, 0);
     program.word(0xF100047F); // cmp x3, #1
@@ -574,7 +575,7 @@ TEST(CorePlugins, NameTheirRegistersToTraceTools)
     Plugin<OnesCounter> plugin;
     LeveledProgram program;
     program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
-    for (const unsigned value : {5, 1000}) { // too much
+    for (const unsigned value : {5, 1000}) { // the register refuses the latter
         program.mov(5, value);
         program.msr(OnesCounter::sum, 5);
     }
@@ -618,7 +619,7 @@ TEST(CorePlugins, ChangeWhatRegistersSay)
     EXPECT_EQ(outcomeWith(plugin, refused, "QOR_Pravo-Dimor"), static_cast<int>(Pravo32Kernel::undefined));
 }
 
-// A guest hypervisor at EL1 finds the register in memory.
+// For a guest hypervisor at EL1, the register is a word in memory, which plug-ins don't change.
 TEST(CorePlugins, LeaveAloneWhatLiesInMemoryInPlaceOfARegister)
 {
     static constexpr SysRegEncoding tpidrEL2{3, 4, 13, 0, 2};
@@ -678,7 +679,7 @@ TEST(CorePlugins, AddCoprocessorsToSmallCores)
     }
 }
 
-// Once in each 128 instructions, if the threshold of the gear is within their reach.
+// The core is slowed down once in 128 instructions, if so many reach the threshold that software has selected.
 TEST(CorePlugins, SlowCoresThatNeedTooMuchPower)
 {
     constexpr SysRegEncoding control{3, 6, 15, 2, 1}, tuning{3, 6, 15, 2, 6};
@@ -701,7 +702,7 @@ TEST(CorePlugins, SlowCoresThatNeedTooMuchPower)
         ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
         EXPECT_EQ(machine.run(10'000).exitCode, 0);
         EXPECT_EQ(Brake::uses, test.uses) << test.control << ", " << test.thresholds;
-        // A reset switches that off, as the register says.
+        // A reset clears the control register, so that the core isn't slowed down any more.
         GuestProgram other;
         other.branch(other.here());
         other.loadInto(machine);
@@ -773,7 +774,7 @@ TEST(CorePlugins, AreNotAskedAboutSkippedInstructions)
     }
 }
 
-// What they don't know can be undefined where it is skipped, as on a core without plug-ins.
+// Instructions that no plug-in knows can be UNDEFINED even where their condition skips them, as on a core without plug-ins.
 TEST(CorePlugins, LeaveOtherSkippedInstructionsToTheCore)
 {
     Plugin<Doubler> plugin;
@@ -799,7 +800,7 @@ TEST(CorePlugins, AddRegistersForAArch32)
     EXPECT_EQ(outcomeWith(plugin, program, "QOR_Sarnv8-A_MP", AArch32Kernel::resetToAArch32), 23);
 }
 
-// All cores that a simulation has, or gets later.
+// A plug-in chooses for all cores that the simulation has, and for those that are made later.
 TEST(CorePlugins, ChooseForCoresThatAreMadeLater)
 {
     Plugin<OtherChoice> plugin;
@@ -820,7 +821,7 @@ TEST(CorePlugins, ChooseForCoresThatAreMadeLater)
 
 TEST(CorePlugins, ChooseForMemoryThatIsInUse)
 {
-    struct Refuser final : kq::CoreChoices { // of exclusive accesses to Device memory
+    struct Refuser final : kq::CoreChoices { // refuses exclusive accesses to Device memory
         using Kind = kq::CoreChoices;
         explicit Refuser(kq::ChoosingCore &) {}
         std::int64_t choose(const char *parameter, std::int64_t usual) override { return std::string(parameter) == "unpredictable_exclusive_abort_memtype" ? 1 : usual; }
@@ -897,7 +898,7 @@ TEST(CorePlugins, SignPointersAndTraceToolsSeeTheChecks)
     EXPECT_EQ(checks, (std::vector<std::string>{"0 right", "0 wrong"}));
 }
 
-// Also pointers that the core has signed before, by its own algorithm.
+// The plug-in also signs for code that has been translated, and has used the core's own algorithm, before the plug-in came.
 TEST(CorePlugins, SignAllPointersFromThenOn)
 {
     constexpr SysRegEncoding sctlrEL3{3, 6, 1, 0, 0};
@@ -1015,7 +1016,7 @@ TEST(CorePlugins, BringTraceUnitsToAArch32)
         Plugin<Recorder> plugin;
         AArch32Kernel kernel;
         kernel.branch(begin);
-        kernel.branch(handler); // of undefined instructions
+        kernel.branch(handler); // the vector of undefined instructions
         kernel.at(handler);
         kernel.mov(5, undefined);
         kernel.exit(5);

@@ -5,7 +5,7 @@
 #include <array>
 #include <string>
 
-// The plug-in agrees with the examples of the standards; these are its results for one set of operands.
+// The plug-in has been compared with the examples of the standards. These are its results for one set of operands.
 TEST(Cryptography, IsComputedByAPlugin)
 {
     constexpr std::uint64_t operands = 0x8000, results = 0x9000;
@@ -85,7 +85,7 @@ TEST(Cryptography, IsComputedByAPlugin)
     }
 }
 
-// Software can have tried an instruction before.
+// The program has tried one of the instructions before the plug-in is loaded.
 TEST(Cryptography, ReachesARunningProgram)
 {
     constexpr SysRegEncoding cpacr{3, 0, 1, 0, 2};

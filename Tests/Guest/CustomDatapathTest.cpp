@@ -11,7 +11,7 @@
 
 namespace {
 
-// Adds everything up. Flags are the lowest bits of the sum.
+// Adds up all operands. An operation that sets flags gets the lowest bits of the sum.
 struct Sum final : kq::CustomDatapath {
     std::uint8_t getCoprocessors() override { return 1 << 2; }
     bool compute(const kq::CustomOperation &operation, std::uint64_t &result) override

@@ -16,7 +16,7 @@
 
 namespace {
 
-// A debug tool on the host, whose process runs in the machine.
+// A debug tool whose work runs as a process of the simulation, with a clock of its own.
 struct Tool {
     Tool(host::Machine &machine, std::function<void(DebugAccessPortInterface &)> work, const kq::ParameterMap &settings = {})
         : context(machine.getModel().getSimulationContext())
@@ -102,13 +102,13 @@ TEST(DebugAccessPort, LoadsAProgramIntoAHaltedCore)
     machine.read(loaded, found.data(), found.size() * 4);
     EXPECT_EQ(found, image);
 
-    const Directory directory; // The tool has ended, and doesn't go on.
+    const Directory directory; // the tool has ended, and a restored machine doesn't start it again
     machine.save(directory.name());
     machine.restore(directory.name());
     machine.run(1000);
 }
 
-// In the mode where an access waits until there is room
+// In this mode of the debug channel, an access waits until there is room for its word.
 TEST(DebugAccessPort, SendsWordsAsFastAsTheProgramTakesThem)
 {
     constexpr std::uint32_t sum = 0x5000, count = 5;

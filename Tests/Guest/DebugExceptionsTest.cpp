@@ -17,12 +17,12 @@ constexpr Cp15Encoding status = debugRegister(0, 2, 2), userStatus = debugRegist
                        watchValue0 = debugRegister(0, 0, 6), watchControl0 = debugRegister(0, 0, 7);
 
 constexpr std::uint32_t vectors = 0x1000, program = 0x800, data = 0x2000, monitorDebug = 1 << 15, t32 = 1 << 5;
-// Of all levels below a hypervisor
+// Debug events at all levels below a hypervisor
 constexpr std::uint32_t enabled = 1 | 3 << 1, allBytes = 15 << 5, lowerHalfword = 3 << 5, upperHalfword = 12 << 5, mismatch = 4 << 20;
 constexpr std::uint32_t stores = 2 << 3, watchedBytes = 0xFF << 5;
 
-// Debugs itself in Non-secure state. The handler of aborts ends the program with the way in which the debug exception came,
-// and four times the distance of the instruction from the program's start.
+// A kernel that debugs itself in Non-secure state. Its handler of aborts ends the program with the kind of the debug exception, and four
+// times the distance of the instruction from the program's start.
 struct DebuggedKernel : Kernel {
     DebuggedKernel()
     {
@@ -95,7 +95,7 @@ TEST(DebugExceptions, TellOnceWhenAVectorIsCaughtForEver)
 {
     ASSUMES(usual::run);
     DebuggedKernel kernel;
-    kernel.set(vectorCatch, 1u << 27); // prefetch aborts, as which catches come
+    kernel.set(vectorCatch, 1u << 27); // prefetch aborts; the catch itself is one, too
     kernel.isb();
     kernel.enter(Kernel::User, program);
     kernel.at(program);
@@ -107,8 +107,7 @@ TEST(DebugExceptions, TellOnceWhenAVectorIsCaughtForEver)
     EXPECT_EQ(text.find(message), text.rfind(message));
 }
 
-// Software may write zeros and ones everywhere, and finds what the core has.
-// Machines have numbers of 8 bits until their hypervisor asks for 16.
+// Guests have numbers (VMIDs) of 8 bits until their hypervisor asks for 16.
 TEST(DebugExceptions, BreakpointsOfAMachineKnowItsNumber)
 {
     constexpr SysRegEncoding vttbr{3, 4, 2, 1, 0}, vtcr{3, 4, 2, 1, 2}, value15{2, 0, 0, 15, 4}, control15{2, 0, 0, 15, 5}, lock64{2, 0, 1, 0, 4}, mdscr{2, 0, 0, 2, 2};
@@ -149,6 +148,7 @@ TEST(DebugExceptions, BreakpointsOfAHypervisorsContextNeedTheHypervisor)
     }
 }
 
+// Software writes ones and zeros to each debug register, and reads which bits the core has.
 TEST(DebugExceptions, RegistersKeepWhatTheCoreHas)
 {
     constexpr Cp15Encoding channelInterrupts = debugRegister(0, 2, 0), doubleLock = debugRegister(1, 3, 4), power = debugRegister(1, 4, 4),
@@ -186,7 +186,7 @@ TEST(DebugExceptions, RegistersKeepWhatTheCoreHas)
     EXPECT_EQ(static_cast<std::uint32_t>(std::stoll(kernel.outcome(settings))), rom | 3) << "with 64 bits";
 }
 
-// A core may keep what it does until a context synchronization, although software reads the new value at once.
+// Software reads the new value of a debug register at once, but a core may apply it only behind a context synchronization.
 TEST(DebugExceptions, WritesCanWaitForASynchronization)
 {
     constexpr SysRegEncoding osLock{2, 0, 1, 0, 4}, monitorControl{2, 0, 0, 2, 2}, value0{2, 0, 0, 0, 4}, control0{2, 0, 0, 0, 5};
@@ -232,7 +232,7 @@ TEST(DebugExceptions, DiscardingDataHitsWatchpoints)
     constexpr std::uint64_t watched = 0x20010, kernelAndMonitor = 1 << 13 | 1 << 15;
     constexpr std::uint32_t unmaskDebugExceptions = 0xD50348FF;
     const struct { const char *what; SysRegEncoding operation; unsigned syndrome; } cases[] = {
-        {"DC IVAC, of any part of the line", {1, 0, 7, 6, 1}, 0x162}, // a watchpoint, met by maintenance that writes
+        {"DC IVAC, of any part of the line", {1, 0, 7, 6, 1}, 0x162}, // the syndrome of a watchpoint that maintenance has hit, as a write
         {"DC CIVAC", {1, 3, 7, 14, 1}, 7 << 1},
     };
     for (const auto &test : cases) {
@@ -252,7 +252,7 @@ TEST(DebugExceptions, DiscardingDataHitsWatchpoints)
     }
 }
 
-// Whatever has been accessed beside them before
+// A watchpoint is hit whatever has been accessed on its page before.
 TEST(DebugExceptions, WatchpointsAreHitOnPagesInUse)
 {
     constexpr SysRegEncoding osLock{2, 0, 1, 0, 4}, monitorControl{2, 0, 0, 2, 2}, value0{2, 0, 0, 0, 6}, control0{2, 0, 0, 0, 7};

@@ -10,7 +10,7 @@ namespace {
 
 constexpr SysRegEncoding erridr{3, 0, 5, 3, 0}, errselr{3, 0, 5, 3, 1}, erxctlr{3, 0, 5, 4, 1}, erxstatus{3, 0, 5, 4, 2}, erxaddr{3, 0, 5, 4, 3},
     erxpfgctl{3, 0, 5, 4, 5}, erxpfgcdn{3, 0, 5, 4, 6}, vbarEl3{3, 6, 12, 0, 0}, scrEl3{3, 6, 1, 1, 0};
-constexpr std::uint64_t nowhere = 0x70000000; // on the bus
+constexpr std::uint64_t nowhere = 0x70000000; // an address to which nothing on the bus answers
 
 const host::Settings errors{{"has_ras", "2"}, {"has_qor_v8-4", "1"}, {"number_of_error_records", "2"},
                             {"error_record_feature_register", R"([{"ED":2,"UI":2,"FI":2,"UE":1,"CFI":2,"CEC":2,"INJ":1}, {}])"},
@@ -31,7 +31,7 @@ TEST(ErrorRecords, TellSoftwareOfAnExternalAbort)
     program.at(0x1200);
     program.set(errselr, 1);
     program.mrs(5, erxstatus);
-    program.mov(6, 0xF0300012); // an uncorrected error that software can recover from; the access was told
+    program.mov(6, 0xF0300012); // an uncorrected error that software can recover from, and that was reported to the access
     program.subtract(5, 5, 6);
     program.mrs(6, erxaddr);
     program.subtract(6, 6, 3);
@@ -48,7 +48,7 @@ TEST(ErrorRecords, TellSoftwareOfAnExternalAbort)
     EXPECT_EQ(log.values.at("ERXADDR_EL1"), nowhere);
 }
 
-// Though the register has the same value as before.
+// The address register is traced at each error, also when it gets the value that it had before.
 TEST(ErrorRecords, TellTraceToolsOfEachAddress)
 {
     constexpr std::uint64_t all = 0xFFFFFFFF;
@@ -78,7 +78,7 @@ TEST(ErrorRecords, TellTraceToolsOfEachAddress)
     EXPECT_EQ(addresses, 2u);
 }
 
-// The countdown runs again and again; each fault reaches EL3 as an SError.
+// Software has faults injected by a countdown that starts again by itself. Each fault reaches EL3 as an SError.
 TEST(ErrorRecords, LetSoftwareTryItsHandlers)
 {
     GuestProgram program;
@@ -120,7 +120,7 @@ TEST(ErrorRecords, KnowInjectedFaultsByTheirAddress)
     EXPECT_EQ(program.run(errors).exitCode & 0xFF, 0xAD);
 }
 
-// 120 ticks of 24 MHz are 500 instructions; of three in a round, the second looks.
+// 120 ticks of 24 MHz are 500 instructions. The second of the loop's three instructions reads the status.
 TEST(ErrorRecords, InjectAFaultWhenItIsDue)
 {
     GuestProgram program;

@@ -32,14 +32,14 @@ struct ExclusiveProgram : TranslatedProgram {
     void loadExclusive(unsigned rt, unsigned rn) { word(0xC85F7C00 | rn << 5 | rt); }
     // The status is 0 when it was performed.
     void storeExclusive(unsigned status, unsigned rt, unsigned rn) { word(0xC8007C00 | status << 16 | rn << 5 | rt); }
-    // Goes on when another core has stored something there. X7 changes.
+    // Waits until another core has stored something there. X7 changes.
     void awaitStore(unsigned rn)
     {
         const std::uint64_t again = here();
         load(7, rn);
         branchIfZero(7, again);
     }
-    // The second core gets its code there.
+    // The second core branches to its own code at this address.
     void sendSecondCoreTo(std::uint64_t address)
     {
         mrs(5, mpidr);
@@ -108,7 +108,7 @@ TEST(GuestExclusives, AValueThatChangesAndChangesBackFailsTheStore)
     }
 }
 
-// Whether and how caches keep it, what they cost, and who listens to them
+// Memory of each type, also with a latency, and while trace tools listen
 TEST(GuestExclusives, StoresOfOthersEndReservationsInMemoryOfEachType)
 {
     constexpr std::uint64_t second = 0x4000;
@@ -157,7 +157,7 @@ TEST(GuestExclusives, StoresOfOthersEndReservationsInMemoryOfEachType)
 TEST(GuestExclusives, AnAddressThatMeansOtherMemoryFailsTheStore)
 {
     constexpr std::uint64_t address = TranslatedProgram::gigabyte + 0x28, before = 0x200000, after = 0x400000;
-    for (const unsigned times : {0, 3}) { // after which translated code knows the page
+    for (const unsigned times : {0, 3}) { // often enough for translated code to remember the page, or not
         ExclusiveProgram program;
         program.data(TranslatedProgram::level2, before | TranslatedProgram::memory);
         program.mov(9, address);
@@ -192,7 +192,7 @@ TEST(GuestExclusives, ReachTheMemoryThatTheirAddressMeansNow)
         program.addConstant(5, 5, 1);
         program.storeExclusive(6, 5, 9);
     };
-    for (int i = 0; i < 3; ++i) // translated code knows the page then
+    for (int i = 0; i < 3; ++i) // until translated code remembers the page
         increment();
     program.store(11, 10);
     program.forgetTranslations();
@@ -248,7 +248,7 @@ TEST(GuestExclusives, NoUpdateIsLost)
     unsetenv("KORVEX_DISABLE_TA");
 }
 
-// A core that says that it waits for others leaves the rest of its turn to them, but not where it waits for time.
+// A core that yields leaves the rest of its turn to the others, unless its loop waits for time to pass.
 TEST(GuestExclusives, CoresThatYieldHandAWordOverSoon)
 {
     ASSUMES(usual::turns);
@@ -256,7 +256,7 @@ TEST(GuestExclusives, CoresThatYieldHandAWordOverSoon)
     constexpr std::uint32_t yield = 0xD503203F, nop = 0xD503201F, readCount = 0xD53BE044; // mrs x4, cntvct_el0
     const struct {
         std::uint32_t hint, other;
-        std::uint64_t least, most; // times in 100,000 instructions
+        std::uint64_t least, most; // how often the word changes hands within 100,000 instructions
     } cases[] = {{yield, nop, 9'000, 20'000}, {yield, readCount, 5, 20}, {nop, nop, 5, 20}};
     for (const auto &test : cases) {
         ExclusiveProgram program;
@@ -290,7 +290,8 @@ TEST(GuestExclusives, CoresThatYieldHandAWordOverSoon)
         machine.run(50'000);
         restored.run(50'000);
         EXPECT_EQ(turns(restored), turns(machine));
-        // One has known for long that the loop only waits.
+        // The saved machine has found out long ago that the loop only waits, the restored one just now. Their cores are at the same
+        // instructions.
         for (const std::uint32_t core : {0, 1}) {
             const CoreState &early = restored.getCore(core).getState(), &late = machine.getCore(core).getState();
             EXPECT_EQ(early.getCurrentPC(), late.getCurrentPC());
@@ -299,12 +300,12 @@ TEST(GuestExclusives, CoresThatYieldHandAWordOverSoon)
     }
 }
 
-// The platform's has room for one reservation, which another master can take over without storing anything.
+// The platform's monitor has room for one reservation, which another master can take over without storing anything.
 TEST(GuestExclusives, MonitorsOfThePlatformDecideToo)
 {
     ASSUMES(usual::memory);
     ExclusiveProgram program;
-    for (unsigned times = 0; times < 3; ++times) { // after which translated code knows the page
+    for (unsigned times = 0; times < 3; ++times) { // until translated code remembers the page
         program.loadExclusive(5, 9);
         program.storeExclusive(6, 5, 9);
     }
@@ -398,7 +399,7 @@ TEST(GuestExclusives, OwnStoresThatReachIntoTheLineEndTheReservation)
     constexpr std::uint32_t below = 0x20000 - 8; // the line
     const struct {
         const char *what;
-        std::uint32_t store; // of X1 by X11, which is there
+        std::uint32_t store; // a store of X1 to the address in X11
         int status;
     } cases[] = {
         {"the word below", 0xF9000000, 0}, {"two words from there on", 0xA9000400, 1}, {"a word that begins there", 0xF8004000, 1}, {"a block that is cleared", 0xD50B7420, 1},

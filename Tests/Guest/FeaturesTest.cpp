@@ -180,7 +180,7 @@ TEST(Features, InstructionsAgreeWithTheirIdentification)
         ASSERT_EQ(result.end, host::Machine::Result::Exited) << core.name << ": " << result.message;
         std::uint64_t values[Register::Count + std::size(features)];
         ASSERT_TRUE(machine.read(results, values, sizeof values));
-        // Codes of pointers are announced by their algorithm, in one of two places.
+        // Pointer authentication is announced in one of two registers, depending on the algorithm.
         values[ISAR1] |= (values[ISAR2] >> 12 & 15) << 8 | (values[ISAR2] >> 8 & 15) << 28;
         for (std::size_t i = 0; i < std::size(features); ++i) {
             const Feature &feature = features[i];
@@ -230,7 +230,7 @@ TEST(Features, BringTheirControlBits)
     }
 }
 
-// Operating systems answer for their applications what these read.
+// An application's read of these registers is trapped, so that the operating system can choose the answer.
 TEST(Features, IdentificationRegistersTrapApplications)
 {
     constexpr SysRegEncoding pfr0{3, 0, 0, 4, 0}, mpidr{3, 0, 0, 0, 5}, unallocated{3, 3, 0, 5, 2};

@@ -16,7 +16,7 @@
 // numbers, 31 being the zero register; branches go to addresses.
 class GuestProgram {
 public:
-    // What follows is placed here.
+    // The instructions that follow are placed at this address.
     void at(std::uint64_t address) { position = address; }
     std::uint64_t here() const { return position; }
     void data(std::uint64_t address, std::uint64_t value) { put(address, &value, sizeof value); }
@@ -32,7 +32,7 @@ public:
     void add(unsigned rd, unsigned rn, unsigned rm, unsigned shift = 0) { word(0x8B000000 | rm << 16 | shift << 10 | rn << 5 | rd); }
     void subtract(unsigned rd, unsigned rn, unsigned rm) { word(0xCB000000 | rm << 16 | rn << 5 | rd); }
     void addConstant(unsigned rd, unsigned rn, unsigned value) { word(0x91000000 | value << 10 | rn << 5 | rd); }
-    // The lowest bits of a register, moved down from a bit.
+    // Moves "width" bits of a register, from bit "lsb" on, to the lowest bits of another one.
     void extract(unsigned rd, unsigned rn, unsigned lsb, unsigned width) { word(0xD3400000 | lsb << 16 | (lsb + width - 1) << 10 | rn << 5 | rd); }
     void load(unsigned rt, unsigned rn) { word(0xF9400000 | rn << 5 | rt); }
     void store(unsigned rt, unsigned rn) { word(0xF9000000 | rn << 5 | rt); }
@@ -53,7 +53,7 @@ public:
     void ret() { word(0xD65F03C0); }
     void branchIfZero(unsigned rt, std::uint64_t target) { word(0xB4000000 | offset(target, 19) << 5 | rt); }
     void branchUnlessZero(unsigned rt, std::uint64_t target) { word(0xB5000000 | offset(target, 19) << 5 | rt); }
-    // Takes its time: twice as many instructions. X8 is 1 then.
+    // Lets time pass: executes twice as many instructions. X8 is 1 then.
     void countDown(unsigned counter, std::uint64_t from)
     {
         mov(counter, from);

@@ -81,7 +81,7 @@ struct ExternalDebugger {
 
 constexpr std::uint64_t counter = 0x4000, loop = codeEL1 + 0x40;
 
-// Counts in x3 and in memory, for good.
+// Counts in x3 and in memory, without end.
 LeveledProgram counting()
 {
     LeveledProgram program;
@@ -103,7 +103,7 @@ std::uint64_t wordAt(host::Machine &machine, std::uint64_t address)
     return value;
 }
 
-// Takes each instruction for its own, and does nothing; for debuggers it has one.
+// Replaces each instruction by nothing, and adds one that only debuggers execute.
 struct Usurper final : kq::CoreExtension, kq::CorePlugin<kq::CoreExtension> {
     static constexpr std::uint32_t setX6 = 0x00005678;
 
@@ -162,7 +162,7 @@ TEST(Halting, IsARecordedBranch)
     EXPECT_EQ(records.source(1), records.target(0));
 }
 
-// What a debugger has the core execute belongs to no program.
+// Instructions that a debugger has the core execute belong to no program, and aren't counted.
 TEST(Halting, StopsPerformanceMonitors)
 {
     constexpr SysRegEncoding pmcr{3, 3, 9, 12, 0}, pmcntenset{3, 3, 9, 12, 1}, eventType0{3, 3, 14, 12, 0};
@@ -192,7 +192,7 @@ TEST(Halting, StopsActivityMonitorsThatSoftwareWantsStopped)
     for (const bool stops : {false, true}) {
         LeveledProgram program({{amcr, stops ? stopsWhileHalted : 0}, {amcntenset0, 1 << constantCycles}});
         program.branch(program.here());
-        host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-4", "1"}, {"has_amu", "1"}, {"NUM_CORES", "2"}}); // so that time passes
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-4", "1"}, {"has_amu", "1"}, {"NUM_CORES", "2"}}); // a second core, so that time passes
         machine.setSliceLength(100);
         program.loadInto(machine);
         machine.run(1000);
@@ -227,7 +227,7 @@ TEST(Halting, DebuggerWorksWithAHaltedCoreAndTheGuestNoticesNothing)
     const std::uint32_t x3 = debugger.readRegister(3);
     EXPECT_LE(x3 - count, 1u);
 
-    // As debuggers load programs
+    // Writes a block of memory as debuggers do when they load programs.
     const std::uint32_t x0 = debugger.readRegister(0);
     debugger.writeRegister(0, 0x5000);
     debugger.write(EDSCR, memoryAccess);
@@ -341,8 +341,7 @@ TEST(Halting, SecureSoftwareHaltsOnlyForThoseWhoMayDebugIt)
     EXPECT_EQ(debugger.status(), byRequest);
 }
 
-// The debugger's instructions are T32 code then.
-// Neither what the core traps to a level that is closed to them nor a call leads debuggers there.
+// A debugger gets to no level that is closed to it, neither by an instruction that is trapped there nor by a call.
 TEST(Halting, DebuggersStayOutOfLevelsThatAreClosedToThem)
 {
     constexpr SysRegEncoding mdcrEL3{3, 6, 1, 3, 1};
@@ -377,6 +376,7 @@ TEST(Halting, DebuggersStayOutOfLevelsThatAreClosedToThem)
     checkLevel(realTime, Input::HypEnable, {dcps2, hvc});
 }
 
+// The debugger's instructions are T32 code then.
 TEST(Halting, WorksInAArch32)
 {
     host::Machine machine("QOR_Sarnv8-A_MP", AArch32Kernel::resetToAArch32);
@@ -442,7 +442,7 @@ TEST(Halting, AHaltedCoreCanBeSavedAndGoesOnElsewhere)
     EXPECT_GT(wordAt(other, counter), count);
 }
 
-// What a debugger has asked for, and the core hasn't done yet
+// Instructions and words that a debugger has sent, and the core hasn't dealt with yet
 TEST(Halting, OrdersToAHaltedCoreAreSaved)
 {
     constexpr std::uint32_t sendX4 = 0xD5130504;
@@ -765,7 +765,7 @@ TEST(Halting, UnitsAreIdentified)
     }
 }
 
-// One bit of a breakpoint selects each halfword, and addresses have 49 bits.
+// In breakpoint registers, one bit stands for each halfword, and addresses have 49 bits.
 TEST(Halting, PointsKeepWhatTheyCanMatch)
 {
     host::Machine machine("QOR_Pravo-Hestra", {});
@@ -817,7 +817,7 @@ TEST(Halting, InterruptsAreMaskedInWhatTheDebuggerMayDebug)
         EXPECT_EQ(debugger.block.debug.masksInterrupts(EL3), test.ofEL3) << test.rule;
     }
 
-    // Before version 8.4, the debugger chooses how much of it.
+    // Before version 8.4, the debugger chooses at which levels interrupts are masked.
     constexpr struct {
         std::uint32_t choice;
         bool maySecure, ofEL1, ofEL3;

@@ -169,7 +169,7 @@ TEST(HostKernel, RunsApplicationsThatUseFloatingPointAndAreInterrupted)
     program.subtract(5, 5, Sum);
     program.add(5, 5, Traps);
     program.extract(6, Interrupts, 5, 4); // at least 32 of them
-    program.branchIfZero(6, program.here()); // else never end
+    program.branchIfZero(6, program.here()); // loops for ever if there were fewer
     program.exit(5);
 
     program.at(codeEL0);
@@ -191,7 +191,7 @@ TEST(HostKernel, RunsApplicationsThatUseFloatingPointAndAreInterrupted)
     EXPECT_EQ(program.outcome(), "2") << "a trap for each application, and nothing lost";
 }
 
-// Applications have the kernel's addresses, and their numbers are in CONTEXTIDR_EL2.
+// Applications are in the address space of their kernel at EL2, and CONTEXTIDR_EL2 has their numbers.
 TEST(HostKernel, DebuggersStopApplicationsInItsMemory)
 {
     constexpr std::uint32_t ofHypervisor = 1, process = 0x42, firstCode = codeEL0;

@@ -7,8 +7,8 @@ namespace {
 constexpr std::uint64_t peripherals = 0x13080000, cpuInterface = peripherals + 0x2000;
 constexpr std::uint32_t unmaskIrq = 0xD50342FF, wfi = 0xD503207F;
 
-// Software of version 2 finds the same registers in front of both controllers, but for the distributor's place. Firmware
-// has to wake what version 3 has for each core.
+// Software for version 2 finds the same registers in both controllers, except that their distributors lie elsewhere. Version 3 has a
+// redistributor for each core, which firmware has to wake.
 struct Controller {
     const char *setting, *value;
     std::uint64_t distributor;
@@ -33,7 +33,7 @@ struct InterruptedProgram : GuestProgram {
             write(controller.redistributor + 0x14, 0);
             write(controller.redistributor + perCore + 0x14, 0);
         }
-        write(distributor + 0x100, 0xFFFF); // those that software sends
+        write(distributor + 0x100, 0xFFFF); // enables the interrupts that software generates
         write(distributor, 1);
         write(cpuInterface + 4, 0xF0); // priority mask
         write(cpuInterface, 1);
@@ -56,7 +56,7 @@ struct InterruptedProgram : GuestProgram {
     const std::uint64_t distributor;
 };
 
-// Runs it with each controller.
+// Runs the program with each controller, and expects the same exit code.
 template <class MakeProgram>
 void expectOutcome(unsigned outcome, const MakeProgram &makeProgram, host::Settings settings = {})
 {
@@ -80,7 +80,7 @@ TEST(InterruptController, DeliversTimerInterruptsOnce)
         program.read(6, cpuInterface + 0x0C);
         program.set(cntpCtl, 0);
         program.mov(20, cpuInterface + 0x10);
-        program.store32(6, 20); // the end
+        program.store32(6, 20); // ends the interrupt
         program.addConstant(7, 7, 1);
         program.eret();
         program.at(InterruptedProgram::code);
@@ -107,12 +107,12 @@ TEST(InterruptController, SoftwareInterruptsHavePriorities)
         program.add(7, 6, 7, 3); // the last digits, base 8
         program.mov(20, cpuInterface + 0x10);
         program.store32(6, 20);
-        program.dsb(); // the next one comes at once
+        program.dsb(); // so that the next interrupt comes at once
         program.eret();
         program.at(InterruptedProgram::code);
         program.mov(7, 0);
-        program.write(program.distributor + 0x400, 0x80u << 24); // 3
-        program.write(program.distributor + 0x404, 0x40u << 8);  // 5
+        program.write(program.distributor + 0x400, 0x80u << 24); // for interrupt 3
+        program.write(program.distributor + 0x404, 0x40u << 8);  // for interrupt 5
         program.write(program.distributor + 0xF00, toItself | low);
         program.write(program.distributor + 0xF00, toItself | high);
         program.word(unmaskIrq);
@@ -140,7 +140,7 @@ TEST(InterruptController, CoresInterruptEachOther)
         const std::uint64_t test = program.here();
         program.branchIfZero(5, test + 8);
         program.branch(second);
-        program.mov(9, 20000); // until the other one waits
+        program.mov(9, 20000); // until the other core waits
         program.word(0xD1000529); // SUB X9, X9, #1
         program.word(0xB5FFFFE9); // CBNZ X9
         program.write(program.distributor + 0xF00, toAllOthers | number);

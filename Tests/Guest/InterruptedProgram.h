@@ -11,7 +11,7 @@ inline constexpr std::uint32_t unmaskIrq = 0xD50342FF, wfi = 0xD503207F;
 inline constexpr std::uint64_t distributor = 0x2C010000, redistributor = distributor + 0x10000, perCore = 0x20000, privateFrame = 0x10000;
 inline constexpr std::uint64_t groups = 0x80, enables = 0x100, priorities = 0x400, pending = 0x200, routers = 0x6000;
 
-// What follows may rely on it: the controller has the word by then.
+// The barrier makes sure that the controller has the word before the next instructions.
 inline void writeWord(GuestProgram &program, std::uint64_t address, std::uint32_t value)
 {
     program.mov(20, address);
@@ -71,7 +71,7 @@ struct InterruptedProgram : GuestProgram {
         store32(21, 20);
         dsb();
     }
-    // As EL1 sees them: the mask takes them as they are, shifted and in the lower half.
+    // A priority as Non-secure EL1 writes it. The controller moves it to the lower half of all priorities.
     void setPriority(unsigned id, std::uint8_t priority)
     {
         mov(20, id < 32 ? privateFrame + priorities + id : distributor + priorities + id);

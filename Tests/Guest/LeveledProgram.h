@@ -19,7 +19,7 @@ inline constexpr std::uint64_t el0 = 0x3C0, el1 = 0x3C5; // with all interrupts 
 inline constexpr std::uint64_t codeEL1 = 0x400, codeEL0 = 0x800, vectorsEL1 = 0x1000, vectorsEL2 = 0x1800, vectorsEL3 = 0x2000;
 inline constexpr std::uint64_t fromSameLevel = 0x200, fromLowerLevel = 0x400;
 
-// From reset to EL1, or to EL2 in its place, and on to EL0 when that is asked for.
+// Goes from reset to EL1, or to EL2 instead, and on to EL0 when that is asked for.
 struct LeveledProgram : GuestProgram {
     struct Setting {
         SysRegEncoding reg;
@@ -48,7 +48,7 @@ struct LeveledProgram : GuestProgram {
         eret();
         at(codeEL0);
     }
-    // Behind a change of the tables
+    // Invalidates translations after the program has changed its tables.
     void forgetTranslations()
     {
         dsb();

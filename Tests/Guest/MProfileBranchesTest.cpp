@@ -6,7 +6,7 @@
 #include <gtest/gtest.h>
 #include <vector>
 
-// Branches that cost no instruction: loops that the core knows, and branches that software has announced.
+// Branches that cost no instruction: the ends of loops that the core remembers, and branches that software has announced (BF).
 
 namespace {
 
@@ -14,14 +14,14 @@ constexpr std::uint32_t configuration = MProfileProgram::systemControl + 0xD14, 
 constexpr std::uint32_t announcedAt = 0x500, target = 0x540;
 const char *const model = "QOR_Pravo-Plovo";
 
-// The halfwords of an instruction that announces a branch behind the next two, to a distance from there.
+// Writes an instruction that announces a branch behind the next two halfwords.
 void announce(MProfileProgram &program, std::uint32_t form, std::uint32_t operand)
 {
     const std::uint32_t word = form | 2u << 23 | operand;
     program.code({static_cast<std::uint16_t>(word >> 16), static_cast<std::uint16_t>(word)});
 }
 
-constexpr std::uint32_t toTarget = (target - announcedAt - 4) / 4 << 1; // its bits 11 to 2
+constexpr std::uint32_t toTarget = (target - announcedAt - 4) / 4 << 1; // bits 11 to 2 of the distance
 constexpr std::uint32_t bf = 0xF040E001, bfx = 0xF060E001, bfl = 0xF000C001, bflx = 0xF070E001, bfcsel = 0xF000E001;
 
 }

@@ -61,7 +61,7 @@ TEST(MProfileMonitors, CountEvents)
     }
 }
 
-// In each pass of a loop, an exception makes the core forget its end, but there is nothing to forget in the first one.
+// In each pass of a loop, an exception makes the core forget where the loop ends. In the first pass it hasn't learned that yet.
 TEST(MProfileMonitors, CountWhatExceptionsMakeTheCoreForget)
 {
     constexpr std::uint32_t configuration = space + 0xD14, keepsLoops = 1 << 19 | 1 << 9 | 1, forgottenLoops = 0x108;
@@ -114,7 +114,7 @@ TEST(MProfileMonitors, CountAccessesOfVectors)
                 program.code({static_cast<std::uint16_t>(word >> 16), static_cast<std::uint16_t>(word)});
             program.stop();
             program.read(0, monitors);
-            program.mov(1, event == stores); // the one that stops the counter
+            program.mov(1, event == stores); // 1 for the store that stops the counter
             program.code({0x1A40}); // subs r0, r0, r1
             program.exit(0);
             host::Machine machine("QOR_Pravo-Plovo", {});
@@ -169,7 +169,7 @@ TEST(MProfileMonitors, CountAccessesToCoupledMemory)
     EXPECT_EQ(program.run("QOR_Pravo-Plovo"), "3");
 }
 
-// Also those of code that the core has begun before it counts them
+// Also in code that the core has begun to execute before the counter is enabled
 TEST(MProfileMonitors, CountEachFetchFromCoupledMemory)
 {
     constexpr unsigned loop = 2 * 100, around = 9;

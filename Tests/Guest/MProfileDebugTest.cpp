@@ -22,7 +22,7 @@ struct {
     bool isVersion8;
 } const models[] = {{"QOR_Pravo-Orvik", {}, false}, {"QOR_Pravo-Pelko", {{"SECEXT", "0"}}, true}};
 
-// Goes on behind the instruction of two bytes that was interrupted.
+// Returns from a handler to the place behind the interrupted instruction, which has two bytes.
 void returnBehind(MProfileProgram &program)
 {
     program.code({0x9806, 0x3002, 0x9006}); // ldr r0, [sp, #24]; adds r0, #2; str r0, [sp, #24]
@@ -103,7 +103,7 @@ TEST(MProfileDebug, WatchesAddressesAndValues)
         }
 }
 
-// Before version 8, a comparator of values can look at the addresses of two others.
+// Before version 8, a comparator for values can take the addresses from two others.
 TEST(MProfileDebug, WatchesAValueAtTwoAddresses)
 {
     constexpr std::uint32_t stores = 6, ofValue = 1 << 8, ofWords = 2 << 10, atThirdAndFourth = 2 << 12 | 3 << 16;
@@ -153,7 +153,8 @@ TEST(MProfileDebug, WatchesTheStackWhileExceptionsUseIt)
     }
 }
 
-// A handler that the monitor can't interrupt saves the registers of a program that it could have interrupted.
+// Floating-point registers are saved lazily in a handler that the DebugMonitor can't interrupt, for a program that it could have
+// interrupted.
 TEST(MProfileDebug, WatchesWhereRegistersAreSavedLater)
 {
     constexpr std::uint32_t supervisorCall = 11, systemHandlerPriority3 = 0xE000ED20, low = 0x40, frame = 0x68, firstRegister = 0x20;
@@ -228,8 +229,8 @@ TEST(MProfileDebug, StopsAtTheSecondHalfOfAnInstruction)
     }
 }
 
-// Threads without privileges ask whether the unit and the port are enabled, as the usual function does that prints a character.
-// They can't change what is for others, and aren't told so by a fault.
+// Unprivileged code asks whether the trace unit and the port are enabled, as the usual function does that prints a character. It can't
+// change the ports of privileged code, and no fault tells it so.
 TEST(MProfileDebug, SendsTextToTraceTools)
 {
     constexpr std::uint32_t enables = ports + 0xE00, privileges = ports + 0xE40, control = ports + 0xE80;
@@ -267,7 +268,7 @@ TEST(MProfileDebug, SendsTextToTraceTools)
     }
 }
 
-// Software can look for matches itself, and have trace tools told.
+// Software can read which comparators have matched, and have each match reported to trace tools.
 TEST(MProfileDebug, NotesAndTracesMatchesWithoutADebugger)
 {
     constexpr std::uint32_t function = 0x700, matched = 1 << 24;
@@ -289,7 +290,7 @@ TEST(MProfileDebug, NotesAndTracesMatchesWithoutADebugger)
         program.at(MProfileProgram::codeStart);
         program.write(monitorControl, traceEnable);
         program.write(ports + 0xFB0, 0xC5ACCE55);
-        program.write(ports + 0xE80, 1 | 1 << 3); // with packets of other units
+        program.write(ports + 0xE80, 1 | 1 << 3); // also forwards packets of other units
         program.write(watchpoints + 0x20, test.value);
         program.write(watchpoints + 0x28, test.action);
         program.write(watchpoints, 1);
@@ -332,7 +333,7 @@ TEST(MProfileDebug, WarnsOfWhatTheArchitectureLeavesOpen)
     constexpr unsigned supervisorCall = 11, pendableCall = 14;
     MProfileProgram program;
     program.handler(supervisorCall, handlerCode, [&] {
-        program.write(handlerPriorities, 0x80u << 24); // its own
+        program.write(handlerPriorities, 0x80u << 24); // the priority of this handler itself
         program.returnToCaller();
     });
     program.handler(pendableCall, handlerCode + 0x40, [&] { program.returnToCaller(); });
@@ -421,7 +422,7 @@ TEST(MProfileDebug, WatchesFloatingPointContexts)
         MProfileProgram program;
         program.handler(debugMonitor, handlerCode, [&] { program.exit(4); });
         program.write(space + 0xD88, 0xF << 20);
-        program.write(floatingPointControl, 1u << 31); // nothing is saved later
+        program.write(floatingPointControl, 1u << 31); // registers are saved at once, and not lazily
         program.write(monitorControl, monitorEnable | traceEnable);
         program.write(comparator, variable);
         program.write(comparator + 8, anyAccessOfAWord);

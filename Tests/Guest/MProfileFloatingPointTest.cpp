@@ -30,7 +30,7 @@ public:
         mov(7, value);
         toS0(7);
     }
-    // Ends with the byte of CFSR that has the causes of that exception.
+    // Ends the program at this exception, with the byte of CFSR that has its causes.
     void expectFault(unsigned exception, unsigned byte)
     {
         handler(exception, otherHandlerCode, [&] { exitWithCause(byte); });
@@ -83,7 +83,7 @@ TEST(MProfileFloatingPoint, IsDeniedWithoutAccess)
     }
 }
 
-// Without a barrier, between instructions that use the unit
+// A store to a control register takes effect without a barrier, between two floating-point instructions.
 TEST(MProfileFloatingPoint, ObeysStoresAtOnce)
 {
     constexpr std::uint32_t lazily = 0xC0000000;
@@ -284,7 +284,6 @@ TEST(MProfileFloatingPoint, BeginsWithTheDefaultModes)
     EXPECT_EQ(program.run(single), "3");
 }
 
-// Nobody can write any more to the place for the registers, or only to its first half, when they are to go there.
 // A core can have the loops of version 8.1 without its vectors.
 TEST(MProfileFloatingPoint, SaysThatLoopsHaveNoTail)
 {
@@ -298,6 +297,7 @@ TEST(MProfileFloatingPoint, SaysThatLoopsHaveNoTail)
     }
 }
 
+// The memory where the registers are to be saved has become read-only, or its second half has.
 TEST(MProfileFloatingPoint, ReportsRegistersThatCannotBeSaved)
 {
     constexpr std::uint32_t readOnly = 0xA200, mpuControl = space + 0xD94, halfOfPlace = 0x20;
@@ -324,7 +324,7 @@ TEST(MProfileFloatingPoint, ReportsRegistersThatCannotBeSaved)
         }
 }
 
-// Saved in a handler, while the registers of the program wait to be written.
+// The checkpoint is taken in a handler, while the registers of the program have yet to be saved.
 TEST(MProfileFloatingPoint, GoesOnFromACheckpoint)
 {
     FloatingPointProgram program;
@@ -343,7 +343,7 @@ TEST(MProfileFloatingPoint, GoesOnFromACheckpoint)
         EXPECT_EQ(program.runAcrossCheckpoint(model, 50), "5") << model;
 }
 
-// Each of them at once, and one after the other where none exists.
+// Models that have them execute them all in one program. On the others, each one is UNDEFINED by itself.
 TEST(MProfile, HasSignalProcessingOnSomeModels)
 {
     constexpr std::uint32_t words[] = {
@@ -387,7 +387,7 @@ TEST(MProfile, StartsFromTheVectorTableThatItIsGiven)
     EXPECT_EQ(program.run(withDouble, {{"INITVTOR", "0x4000"}}), "25");
 }
 
-// Where they were to come from the frame, and nobody has used them since
+// The return was to load them from the frame, and nobody has used the floating-point unit since.
 TEST(MProfileFloatingPoint, RegistersAreLostByAReturnThatLocksTheCoreUp)
 {
     constexpr unsigned nmi = 2, mainStack = 8;
@@ -437,7 +437,7 @@ TEST(MProfileFloatingPoint, DoublesBeginWithTheirUpperHalfInBigEndianMemory)
     EXPECT_EQ(__builtin_bswap32(first), fortyTwo);
 }
 
-// Trace tools see floating-point registers go to the frame of an exception, and not only come back from there.
+// Trace tools see floating-point registers saved to the frame of an exception, and not only loaded from there.
 TEST(MProfileFloatingPoint, ToolsSeeRegistersSaved)
 {
     constexpr std::uint32_t firstRegister = MProfileProgram::stackTop - 0x68 + 0x20;

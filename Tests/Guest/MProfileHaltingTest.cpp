@@ -306,7 +306,7 @@ TEST(MProfileHalting, EndsWithALockedUpCore)
     EXPECT_EQ(debugged.read(haltingControl) & (isHalted | isLockedUp), isLockedUp);
 }
 
-// A debugger that may not see Secure code wants the core to halt behind a reset: it does so where the Non-secure state begins.
+// A debugger that isn't admitted to Secure code asks for a halt behind a reset. The core halts where Non-secure code begins.
 TEST(MProfileHalting, CatchesAResetWhereTheDebuggerMayLook)
 {
     constexpr std::uint32_t other = 0x10000;
@@ -330,7 +330,7 @@ TEST(MProfileHalting, CatchesAResetWhereTheDebuggerMayLook)
     EXPECT_EQ(debugged.core().getCurrentPC(), other);
 }
 
-// From version 8.1 on, also behind a reset during which nobody admitted the debugger
+// From version 8.1 on, the core still halts when the debugger is admitted only after the reset.
 TEST(MProfileHalting, RemembersThatAResetWasToBeCaught)
 {
     for (const auto &[model, isRemembered] : {std::pair("QOR_Lobrin", true), {"QOR_Pravo-Pelko", false}}) {

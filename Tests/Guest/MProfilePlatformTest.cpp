@@ -35,7 +35,7 @@ struct Observer {
     }
 };
 
-// All accesses lead there.
+// Leads all accesses to the first page.
 struct FirstPage {
     std::uint32_t route(qx::RemapRequest &request)
     {
@@ -148,7 +148,7 @@ TEST(MProfilePlatform, HasOthersWatchForEachInterruptThatThereIs)
     EXPECT_TRUE(line.isSet);
 }
 
-// Software finds none as of the next start.
+// When an input has taken the protection unit away, software finds none from the next reset on.
 TEST(MProfilePlatform, TakesTheProtectionUnitAway)
 {
     constexpr std::uint32_t type = space + 0xD90, control = space + 0xD94, found = 0x9000;
@@ -181,7 +181,7 @@ TEST(MProfilePlatform, TakesTheProtectionUnitAway)
     }
 }
 
-// Its bus says that the answers aren't the same any more.
+// The platform says which memory is Secure, and tells the core by its bus when that has changed.
 TEST(MProfilePlatform, ChangesWhoseMemoryItIs)
 {
     constexpr std::uint32_t attributionControl = space + 0xDD0, regionBase = space + 0xDDC, regionLimit = space + 0xDE0, found = 0x9000, place = 0x30000, isSecure = 1 << 22;
@@ -295,7 +295,7 @@ TEST(MProfilePlatform, ReachesCoprocessors)
     }
 }
 
-// The floating-point unit, which software lets go here too, is none of them.
+// Software also lets the floating-point unit lose its state, which isn't one of these coprocessors.
 TEST(MProfilePlatform, TellsWhichCoprocessorsMayLoseTheirState)
 {
     MProfileProgram program;
@@ -309,7 +309,7 @@ TEST(MProfilePlatform, TellsWhichCoprocessorsMayLoseTheirState)
     EXPECT_EQ(lost.getValue(), 1u << 2);
 }
 
-// An instruction that no core has, of a unit or a coprocessor that nobody may use
+// Instructions that no core has, of the floating-point unit or of coprocessors that software may not use
 TEST(MProfilePlatform, TellsWhatIsWrongWithAnInstruction)
 {
     constexpr std::uint16_t unknown[][2] = {{0xEEB9, 0x0A40}, {0xEE00, 0x0E10}, {0xEC90, 0x0200}}; // of floating point; mcr p14; ldc p2
@@ -362,7 +362,7 @@ TEST(MProfilePlatform, SwitchesFloatingPointOff)
     }
 }
 
-// Of the upper bits of the code that ends an exception
+// Cores differ in what they check of the upper bits of the code that ends an exception.
 TEST(MProfilePlatform, ChecksReturnCodes)
 {
     for (const auto &[model, result] : {std::pair("QOR_Pravo-Orvik", "1"), std::pair("QOR_Pravo-Pelko", "4"), std::pair("QOR_Pravo-Padwin", "3")}) {
@@ -505,7 +505,6 @@ TEST(MProfilePlatform, HearsOfLinesThatMemoryRefuses)
     }
 }
 
-// What a cache holds reaches memory when software cleans it, and what is in memory the software when it has invalidated it.
 // Firmware that switches caches on without having invalidated them is warned on cores of the M profile, too.
 TEST(MProfilePlatform, WarnsOfCachesWithUnknownContents)
 {
@@ -529,13 +528,14 @@ TEST(MProfilePlatform, WarnsOfCachesWithUnknownContents)
     }
 }
 
+// What a cache holds reaches memory when software cleans it. Software sees what is in memory when it has invalidated the cache.
 TEST(MProfilePlatform, ModelsCaches)
 {
     constexpr std::uint32_t variable = 0x20009000, cachesData = 1 << 16, clean = space + 0xF68, invalidate = space + 0xF5C;
     MProfileProgram program;
     const auto pause = [&] {
         program.wfi();
-        program.write(space + 0x280, 1 << 3); // takes back the interrupt that ended it
+        program.write(space + 0x280, 1 << 3); // takes back the interrupt that ended the wait
     };
     program.code({0xB672}); // cpsid i
     program.write(space + 0x100, 1 << 3);
@@ -577,7 +577,7 @@ TEST(MProfilePlatform, ModelsCaches)
     }
 }
 
-// By way, set and word; the lowest bit asks for data in place of the line's state and address.
+// Software selects a way, a set and a word. The lowest bit asks for data in place of the line's state and address.
 TEST(MProfilePlatform, SoftwareReadsTheMemoriesOfCaches)
 {
     constexpr std::uint32_t variable = 0x20009044, results = 0x2000A000, caches = 3 << 16, clean = space + 0xF68, ofData = space + 0x10200, ofInstructions = ofData + 4, location = 0x10;
@@ -609,7 +609,7 @@ TEST(MProfilePlatform, SoftwareReadsTheMemoriesOfCaches)
         EXPECT_EQ(found[i], cases[i].value) << std::hex << cases[i].place;
 }
 
-// Until then the old instructions run, whatever else does on their page.
+// Until the cache is invalidated, the old instructions run, whatever else happens on their page.
 TEST(MProfilePlatform, RunsNewCodeOnceTheCacheIsInvalidated)
 {
     constexpr std::uint32_t changed = 0x3000, neighbour = 0x3100, cachesInstructions = 1 << 17, invalidateAll = space + 0xF50;
@@ -660,7 +660,7 @@ TEST(MProfilePlatform, TakesFloatingPointAwayWithAReset)
 
 namespace {
 
-// Waits until a flag is set, and then does something.
+// Waits until a flag in memory is set, and then executes what the test adds.
 struct WaitingProgram : MProfileProgram {
     static constexpr std::uint32_t flag = 0x9000;
     WaitingProgram()
@@ -681,8 +681,8 @@ struct WaitingProgram : MProfileProgram {
 
 }
 
-// Another master may have direct access to a coupled memory until software gives a block of it to the other security state. Then
-// it finds nothing there.
+// Another master may access a coupled memory directly, until software gives a block of it to the other security state. From then on, the
+// master finds nothing in that block.
 TEST(MProfilePlatform, BlocksOfCoupledMemoriesChangeHands)
 {
     constexpr std::uint32_t dataMemory = 0x20000000, blocks = 0xE001E600;
@@ -724,7 +724,7 @@ TEST(MProfilePlatform, BlocksOfCoupledMemoriesChangeHands)
     EXPECT_TRUE(isRevoked) << "it is the Secure state's again";
 }
 
-// A debugger outside may see what is Non-secure, as long as it is: the program takes it back.
+// An external debugger may see memory only as long as that is Non-secure: the program makes it Secure again.
 TEST(MProfilePlatform, DebuggersLoseWhatBecomesSecure)
 {
     constexpr std::uint32_t unit = space + 0xDD0, place = 0x30000;

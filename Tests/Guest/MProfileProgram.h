@@ -29,7 +29,7 @@ public:
     std::uint32_t here() const { return position; }
     void data(std::uint32_t address, std::uint32_t value) { put(address, &value, sizeof value); }
     void vector(unsigned exception, std::uint32_t handler) { data(exception * 4, handler | 1); }
-    // A handler somewhere else; goes on behind the present place afterwards.
+    // Writes the handler of an exception at another address, and goes on at the present place afterwards.
     template <class Write>
     void handler(unsigned exception, std::uint32_t address, const Write &write)
     {
@@ -106,7 +106,7 @@ public:
         code({0x2020, 0xBEAB}); // SYS_EXIT_EXTENDED
     }
 
-    // Ends it with the byte of CFSR that has the cause of a fault.
+    // Ends the program with the byte of CFSR that has the cause of a fault.
     void exitWithCause(unsigned byte)
     {
         read(0, faultStatus);
@@ -114,7 +114,7 @@ public:
         code({0x40C8, 0xB2C0}); // lsrs r0, r1; uxtb r0, r0
         exit(0);
     }
-    // Ends it with 77 when unprivileged code may access the word, and otherwise with what MemManage says: 130 if that is right.
+    // Ends the program with 77 when unprivileged code may access the word, and otherwise with what MemManage says: 130 if that is right.
     void exitAfterAccess(std::uint32_t address, bool isStore)
     {
         constexpr unsigned memManage = 4, control = 20;
@@ -140,7 +140,7 @@ public:
         loadInto(machine);
         return outcome(machine.run(1'000'000));
     }
-    // After some instructions, another machine goes on from a checkpoint.
+    // Executes so many instructions, saves the machine, and goes on from the checkpoint in another one.
     std::string runAcrossCheckpoint(const std::string &model, std::uint64_t instructions, const host::Settings &settings = {}) const
     {
         host::Machine first(model, settings), second(model, settings);

@@ -302,7 +302,7 @@ TEST(MProfileRegisters, OfExceptionsCanWaitForABarrier)
     }
 }
 
-// Software sees at once what it has chosen last.
+// A change of a mask may take effect only behind a barrier, but software reads the new value at once.
 TEST(MProfileRegisters, OfMasksCanWaitForABarrier)
 {
     constexpr unsigned faultmask = 19;
@@ -362,7 +362,7 @@ TEST(MProfileRegisters, OfDevicesCanBeUnaligned)
     }
 }
 
-// An unaligned store finds out first whether a region describes the place.
+// An unaligned store to a device is a UsageFault, even where the region forbids it. Without a single region, it's a MemManage fault.
 TEST(MProfileRegisters, OfRegionsSayWhatIsADevice)
 {
     constexpr std::uint32_t unit = MProfileProgram::systemControl + 0xD94, device = 0x40000000, memManage = 4, usageFault = 6;
@@ -432,7 +432,7 @@ TEST(MProfileRegisters, HaveNoPriorityForATimerThatIsntThere)
     }
 }
 
-// However the host divides the run
+// Each turn of the loop is traced, however the host divides the run.
 TEST(MProfileRegisters, TraceToolsHearOfEachBranchToItself)
 {
     for (const std::uint16_t branch : {0xE7FE, 0xD0FE}) { // b; beq

@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-// Rules of exceptions and privileges that programs notice rarely, and then at once.
+// Rules of exceptions and privileges that few programs depend on, and these fail at once where a core breaks them.
 
 namespace {
 
@@ -14,7 +14,7 @@ constexpr const char *mainlines[] = {"QOR_Pravo-Orvik", "QOR_Pravo-Pelko"};
 
 }
 
-// Where software may go on: a routine that drops privileges lies in code that only privileged software can execute.
+// A routine that drops privileges may lie in code that only privileged software can execute, and still has to return from there.
 TEST(MProfileRules, PrivilegesLastForOneMoreInstruction)
 {
     constexpr std::uint16_t load = 0x6822, nop = 0xBF00; // ldr r2, [r4]
@@ -37,7 +37,7 @@ TEST(MProfileRules, PrivilegesLastForOneMoreInstruction)
         }
 }
 
-// Also for a store that the bus refuses when the core has gone on
+// The next instruction can also be a store that the bus answers only when the core has gone on.
 TEST(MProfileRules, PrivilegesLastForAStoreBehindTheInstruction)
 {
     constexpr std::uint32_t configuration = space + 0xD14;
@@ -109,7 +109,7 @@ TEST(MProfileRules, NothingIsSavedBelowTheLimitOfTheStack)
     }
 }
 
-// There is no IT instruction, whatever software puts into a frame.
+// Software has put the state of an IT block into the frame. This core has no IT instruction, and ignores it.
 TEST(MProfileRules, AReturnTakesOverWhatTheCoreHas)
 {
     MProfileProgram program;
@@ -122,7 +122,7 @@ TEST(MProfileRules, AReturnTakesOverWhatTheCoreHas)
     EXPECT_EQ(program.run("QOR_Pravo-Padwin"), "3");
 }
 
-// A HardFault's stack is out of reach for the NMI that interrupts it.
+// An NMI can't save registers on the stack of the HardFault handler that it interrupts.
 TEST(MProfileRules, ACoreLocksUpWhereNoHandlerCouldReturn)
 {
     for (const char *const model : mainlines) {
@@ -142,7 +142,7 @@ TEST(MProfileRules, ACoreLocksUpWhereNoHandlerCouldReturn)
     }
 }
 
-// The handler has used the same stack with the unit off.
+// The handler has used the stack while the protection unit was off. Its return faults, since the unit is on again.
 TEST(MProfileRules, AnNmiReturnsToAStackThatIsProtectedAgain)
 {
     constexpr std::uint32_t unitControl = space + 0xD94, base = space + 0xD9C, attributes = space + 0xDA0, end = 0x10000; // below the stack
@@ -166,7 +166,8 @@ TEST(MProfileRules, AnNmiReturnsToAStackThatIsProtectedAgain)
     }
 }
 
-// Whatever has been used before, with the unit on or off meanwhile; also where it begins in the middle of running code
+// A change takes effect at once, whatever software has accessed before, also with the unit off meanwhile, and in the middle of running
+// code.
 TEST(MProfileRules, ARegionCountsFromItsChangeOn)
 {
     constexpr std::uint32_t unitControl = space + 0xD94, number = space + 0xD98, base = space + 0xD9C, attributes = space + 0xDA0, memoryAttributes = space + 0xDC0;
@@ -204,16 +205,16 @@ TEST(MProfileRules, ARegionCountsFromItsChangeOn)
             use();
             protect(true, true);
             use();
-            protect(false, true); // 1
+            protect(false, true); // one fault
             use();
-            protect(true, false); // 1
+            protect(true, false); // one fault
             use();
             protect(true, true);
             use();
             program.write(unitControl, 0);
             protect(false, true);
             use();
-            program.write(unitControl, on); // 1
+            program.write(unitControl, on); // one fault
             use();
             program.write(attributes, 0);
             use();
@@ -223,7 +224,7 @@ TEST(MProfileRules, ARegionCountsFromItsChangeOn)
         }
 }
 
-// As that of each task's stack does. Software has used all of the page before, and only its parts can change.
+// Kernels move such a guard from stack to stack. Software has used the whole page before; each part of it must obey the region's new place.
 TEST(MProfileRules, AGuardedPartOfAPageMoves)
 {
     constexpr std::uint32_t unitControl = space + 0xD94, base = space + 0xD9C, attributes = space + 0xDA0, faults = 0x9000, page = 0x2000A000, elsewhere = 0x2000B000;

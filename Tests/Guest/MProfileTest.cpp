@@ -79,7 +79,7 @@ TEST(MProfile, WakesForTheSystemTick)
     EXPECT_EQ(program.run(), "5");
 }
 
-// While it works, and also when the platform changes the clock
+// While the program works, and also after the platform has changed the clock
 TEST(MProfile, IsInterruptedByEachSystemTick)
 {
     MProfileProgram program;
@@ -125,7 +125,7 @@ TEST(MProfile, TicksThatComeWhileOneIsPendingArePartOfIt)
     EXPECT_EQ(program.run(), "1") << "pending again, but not before the next tick";
 }
 
-// The instruction behind the wait has the other condition.
+// The wait is conditional, and the instruction behind it has the opposite condition.
 TEST(MProfile, WaitsWithinItBlocks)
 {
     for (const std::uint16_t wait : {0xBF30, 0xBF20}) { // wfi, wfe
@@ -154,7 +154,7 @@ TEST(MProfile, CountsTicksWhileTheProgramLooks)
     EXPECT_EQ(program.run(), "1");
 }
 
-// Also when nobody has looked at the timer for several periods
+// Also when software hasn't read the timer for several periods
 TEST(MProfile, ATickKeepsItsLengthWhenThePeriodChanges)
 {
     constexpr std::uint32_t period = 100;
@@ -230,7 +230,7 @@ TEST(MProfile, MasksAndUnmasksInterrupts)
     EXPECT_EQ(program.run(), "1");
 }
 
-// Each fault with its own handler, and as a HardFault. The exit code is the byte of CFSR that has the cause.
+// Each fault is taken by its own handler, and as a HardFault. The exit code is the byte of CFSR that has the cause.
 TEST(MProfile, TellsTheCauseOfFaults)
 {
     using Write = void (*)(MProfileProgram &);
@@ -269,7 +269,7 @@ TEST(MProfile, TellsTheCauseOfFaults)
     }
 }
 
-// With CCR.BFHFNMIGN, code that masks faults finds out what is there.
+// With CCR.BFHFNMIGN, code that masks faults can read addresses to find out whether something is there.
 TEST(MProfile, ProbesAddresses)
 {
     for (const char *model : {"QOR_Pravo-Orvik", "QOR_Pravo-Pelko"}) {
@@ -394,7 +394,7 @@ TEST(MProfile, SleepsOnExit)
     EXPECT_EQ(program.run(), "4");
 }
 
-// An interrupt that PRIMASK holds back would end a sleep, so there is none.
+// An interrupt that PRIMASK holds back would end the sleep at once, so the core returns instead.
 TEST(MProfile, ReturnsInsteadOfSleepingOverAMaskedInterrupt)
 {
     MProfileProgram program;
@@ -439,7 +439,7 @@ TEST(MProfile, RunsCodeThatItHasJustWritten)
     EXPECT_EQ(program.run(), std::to_string(times * (times + 1) / 2));
 }
 
-// Without a state to return from, all that remains of such an instruction is a branch.
+// In other profiles, instructions that write the PC and flags return from an exception. Here they only branch.
 TEST(MProfile, BranchesToResultsWhoseFlagsAreWanted)
 {
     constexpr std::uint32_t target = 0x600;
@@ -463,7 +463,7 @@ TEST(MProfile, MovesTheStackPointerFar)
         EXPECT_EQ(program.run(model), "4") << model;
 }
 
-// Words of the bit band set and read single bits of SRAM; the stack lies there for once.
+// Each word of the bit band's alias sets and reads a single bit of SRAM, where this program also has its stack.
 TEST(MProfile, ReachesBitsAsWords)
 {
     constexpr std::uint32_t word = 0x20000010, alias = 0x22000000 + 0x10 * 32;
@@ -484,7 +484,7 @@ TEST(MProfile, ReachesBitsAsWords)
     }
 }
 
-// The memory beside the core or its data cache can hold the word.
+// The word with the bit may be in a coupled memory or in the data cache.
 TEST(MProfile, ReachesBitsOfItsOwnMemories)
 {
     constexpr std::uint32_t word = 0x20002000, alias = 0x22000000 + 0x2000 * 32, caches = 3 << 16;
@@ -499,7 +499,7 @@ TEST(MProfile, ReachesBitsOfItsOwnMemories)
     }
 }
 
-// Saved in a handler on the process stack, with the timer running and another exception pending.
+// The machine is saved in a handler on the process stack, with the timer running and another exception pending.
 TEST(MProfile, GoesOnFromACheckpoint)
 {
     MProfileProgram program;

@@ -14,7 +14,7 @@ namespace {
 
 constexpr std::uint32_t memoryAt = 0x100000, memorySize = 0x2000, middle = memoryAt + memorySize / 2, statesAt = 0x200000, stateDistance = 512;
 
-// What an instruction finds and leaves, as a program loads and stores it
+// The registers and memory before or after an instruction, as a program loads and stores them
 struct State {
     std::array<std::uint32_t, 14> general{}; // R0 to R12, and LR
     std::uint32_t status = 0, predicates = 0;
@@ -108,7 +108,7 @@ private:
         return !(word & row.undefinedBits) && !holds(row.isUndefined) && (word & row.fixedMask) == row.fixedValue && std::ranges::none_of(row.unpredictable, holds);
     }
 
-    // The states are there.
+    // Instructions with this base aren't tested, since the program keeps its states at the stack pointer.
     static bool usesStackPointer(const OvalinInstruction &row, std::uint32_t word)
     {
         const std::string_view name = row.name;
@@ -144,7 +144,7 @@ private:
         reference.memoryAt = memoryAt;
         reference.execute(*test.instruction, test.word);
         std::swap(reference.general[13], reference.general[14]);
-        // Where a result replaces the number of elements that are left, it depends on the beats that are under way.
+        // An instruction that writes LR also changes how many elements are left. What it does then depends on the beats that are under way.
         constexpr std::size_t link = 13;
         if (!isAccess(*test.instruction) && (test.before.status >> 16 & 7) < 4 && reference.general[link] != test.before.general[link])
             return;
@@ -173,7 +173,7 @@ private:
         if (random() % 2)
             state.general[13] = random() % 20;
         if (name.find("DUP_") != name.npos)
-            state.status = 4 << 16; // they may count in LR, too
+            state.status = 4 << 16; // no loop with a tail, since these instructions may count in LR, too
         if (name == "VIDUP_T1" || name == "VDDUP_T1") { // a place in a buffer
             const std::uint32_t step = 1u << ((word >> 7 & 1) << 1 | (word & 1)), size = 1 + random() % 9;
             const std::size_t counter = word >> 16 & 0xE, end = (word & 0xE) + 1;
@@ -188,7 +188,7 @@ private:
             if (name.find("_v_") != name.npos)
                 for (std::size_t i = 0; i < 4; ++i)
                     state.words[vector * 4 + i] = hasAddresses ? middle + random() % 64 * 8 : (random() & 0x18181818);
-            // Distances of more than a byte are too far.
+            // Offsets of more than a byte would lead out of the memory.
             if (name.find("_v_") != name.npos && !hasAddresses)
                 for (std::size_t i = 0; i < 4; ++i)
                     state.words[vector * 4 + i] &= (word >> 7 & 3) == 0 ? ~0u : (word >> 7 & 3) == 1 ? 0x00FF00FF : 0xFF;
@@ -204,7 +204,7 @@ private:
 
 } // namespace
 
-// However many beats are under way, and wherever an interrupt comes between them.
+// The results don't depend on how many beats are under way, nor on where an interrupt comes between them.
 TEST(MProfileVectorReference, AgreesAboutAllInstructions)
 {
     const struct {
@@ -214,7 +214,7 @@ TEST(MProfileVectorReference, AgreesAboutAllInstructions)
     std::uint32_t seed = 0;
     for (const auto &[beatsPerTick, interruptEvery] : runs) {
         SCOPED_TRACE(std::string(beatsPerTick) + " beats, interrupts every " + std::to_string(interruptEvery));
-        const Cases cases(++seed, interruptEvery ? 2 : 12); // interrupts take their time
+        const Cases cases(++seed, interruptEvery ? 2 : 12); // fewer cases with interrupts, which take longer
         host::Machine machine("QOR_Pravo-Plovo", {{"MVE", "2"}, {"BEATS_PER_TICK", beatsPerTick}});
         if (interruptEvery)
             machine.setSliceLength(1);

@@ -49,7 +49,7 @@ TEST(MProfileVectors, ToolsSeeEachBeat)
     EXPECT_EQ(beats, (std::vector<std::uint64_t>{0x0F, 0x1F, 0x2F, 0x3F}));
 }
 
-// A turn that ends between their beats doesn't make them two.
+// An instruction counts once, even if the core's turn ends between its beats.
 TEST(MProfileVectors, CountOnceHoweverLongTurnsAre)
 {
     VectorProgram program;
@@ -86,7 +86,7 @@ TEST(MProfileVectors, ToolsSeeWhichRegistersChangeAndWhereHandlersReturn)
     host::Machine machine(model, {{"MVE", "2"}});
     program.loadInto(machine);
     kq::ComponentTrace &registry = machine.getCore().getTraceRegistry();
-    std::map<std::uint64_t, std::string> changes; // by address
+    std::map<std::uint64_t, std::string> changes; // by the address of the instruction
     std::uint64_t pc = 0, target = 0, returnTarget = 0;
     const host::TraceListener instructions(*registry.FindTraceSource("VALDO_INST"), [&](const host::TraceEvent &event) { pc = event.number("PC"); }),
         registers(*registry.FindTraceSource("VALDO_REG"), [&](const host::TraceEvent &event) { changes[pc] += event.text("NAME") + "=" + std::to_string(event.number("VALUE")) + " "; }),
@@ -99,7 +99,7 @@ TEST(MProfileVectors, ToolsSeeWhichRegistersChangeAndWhereHandlersReturn)
     EXPECT_EQ(returnTarget, behindCall);
 }
 
-// As they see those of other registers
+// Trace tools see the accesses of vector registers like those of other registers.
 TEST(MProfileVectors, ToolsSeeMemoryAccesses)
 {
     const struct {
@@ -207,7 +207,7 @@ TEST(MProfileVectors, AddsArraysOfAnyLength)
 {
     constexpr std::size_t space = 40 * 8;
     for (unsigned sizeOfLoop = 0; sizeOfLoop < 4; ++sizeOfLoop) {
-        const unsigned size = std::min(sizeOfLoop, 2u); // Nothing calculates with more than words.
+        const unsigned size = std::min(sizeOfLoop, 2u); // no instruction calculates with elements of more than a word
         for (unsigned length = 0; length <= 40; ++length) {
             VectorProgram program;
             const unsigned bytes = length << sizeOfLoop;
@@ -220,7 +220,7 @@ TEST(MProfileVectors, AddsArraysOfAnyLength)
             program.mov(1, other);
             program.mov(2, target);
             program.mov(3, length);
-            if (length % 2) // The core knows the loop after its first turn.
+            if (length % 2) // the core then remembers the loop after its first turn
                 program.write(MProfileProgram::systemControl + 0xD14, 1 << 19 | 1 << 9);
             constexpr std::uint32_t instructionsInLoop = 5;
             program.word(0xF003C001 | sizeOfLoop << 20 | VectorProgram::distance(instructionsInLoop * 4)); // wlstp lr, r3
@@ -315,7 +315,7 @@ constexpr Words all(std::uint32_t word)
 
 } // namespace
 
-// Q0 and Q1, or one of them and R2, make Q2.
+// The operands are Q0 and Q1, or one of them and R2. The result is in Q2.
 TEST(MProfileVectors, CalculateWithIntegers)
 {
     const struct {
@@ -393,7 +393,8 @@ TEST(MProfileVectors, CalculateWithIntegers)
     }
 }
 
-// With modes of their own: NaNs are the default one, small numbers are zero. Q0 and Q1, or one of them and R2, make Q2.
+// Vector instructions ignore the usual modes: they return the default NaN, and take denormal numbers for zero. Operands and results are as
+// above.
 TEST(MProfileVectors, CalculateWithFloatingPoint)
 {
     constexpr std::uint32_t one = 0x3F800000, two = 0x40000000, three = 0x40400000, half = 0x3F000000, nan = 0x7FC00000, signalling = 0x7F800001;
@@ -567,7 +568,7 @@ TEST(MProfileVectors, GoOnAfterInterrupts)
     }
 }
 
-// The last word of a store lies where nobody may write. The handler finds how far the instruction has come, and allows it.
+// The last word of a store is in read-only memory. The handler reads how far the instruction has come, and permits the access.
 TEST(MProfileVectors, GoOnAfterFaults)
 {
     constexpr std::uint32_t protection = MProfileProgram::systemControl + 0xD94, boundary = 0xA020, progress = 0x9C04;
@@ -634,12 +635,12 @@ TEST(MProfileVectors, KeepFloatingPointFlagsWhenTheirStoreFaults)
     EXPECT_EQ(program.run(model), "16");
 }
 
-// Compilers write them for numbers of 64 bits and for fractions.
+// Compilers use these instructions for numbers of 64 bits and for fractions.
 TEST(MProfileVectors, ShiftPairsOfRegisters)
 {
     const struct {
         const char *name;
-        std::uint32_t instruction; // R0 and R1, by R2 or a constant
+        std::uint32_t instruction; // shifts R0 and R1 together, by R2 or a constant
         std::uint64_t before;
         std::uint32_t amount;
         std::uint64_t after;
@@ -669,7 +670,7 @@ TEST(MProfileVectors, ShiftPairsOfRegisters)
     }
 }
 
-// Four vectors take the bytes of a block in turn and bring them back; then elements come from all over it.
+// Four vectors load and store the bytes of a block interleaved; then elements are loaded from all over it.
 TEST(MProfileVectors, AccessMemoryInAllWays)
 {
     VectorProgram program;
@@ -708,7 +709,7 @@ TEST(MProfileVectors, AccessMemoryInAllWays)
     EXPECT_EQ(gathered, (Words{4, 12, 20, 28}));
 }
 
-// The host has memory in pieces of 64 MB, with nothing between them.
+// The host has guest memory in pieces of 64 MB, with nothing behind them that a load could read.
 TEST(MProfileVectors, ReadNothingBehindTheirElements)
 {
     constexpr std::uint32_t last = 0x1FFFFFFC;
@@ -729,7 +730,8 @@ TEST(MProfileVectors, ReadNothingBehindTheirElements)
     EXPECT_EQ(found, (Words{1, 2, 3, 4}));
 }
 
-// What compilers write around functions for Non-secure callers: the caller's floating point is kept, and nothing is left for it.
+// Compilers put this code around functions for Non-secure callers: it keeps the caller's floating-point state, and leaves nothing of the
+// function's own.
 TEST(MProfileVectors, KeepFloatingPointOfCallersApart)
 {
     constexpr unsigned control = 20;
@@ -738,7 +740,7 @@ TEST(MProfileVectors, KeepFloatingPointOfCallersApart)
     program.word(0xEE000A10); // vmov s0, r0
     program.word(0xEE040A10); // vmov s8, r0
     program.word(0xED6DEF81); // vstr fpcxts, [sp, #-4]!
-    program.mrs(1, control); // now as if nobody had used the unit
+    program.mrs(1, control); // CONTROL is now as if nobody had used the unit
     program.word(0xECFDEF81); // vldr fpcxts, [sp], #4
     program.mrs(2, control);
     program.word(0xEC9F0A08); // vscclrm {s0-s7, vpr}
@@ -767,7 +769,7 @@ TEST(MProfileVectors, MoveTheStackPointerWithoutAContext)
     EXPECT_EQ(program.run(model, {{"FPU", "0"}, {"MVE", "0"}}), "4");
 }
 
-// Whatever isn't there is undefined, but mostly only who may use the unit is told that.
+// Instructions of missing extensions are UNDEFINED, but most of them first check whether software may use the floating-point unit.
 TEST(MProfileVectors, AreUndefinedWithoutTheirExtension)
 {
     constexpr std::uint32_t add = 0xEF004842, addFloat = 0xEF004D42, addScalar = 0xEE300A00, addHalf = 0xEE300900, copyScalar = 0xEEB00A60, copyDouble = 0xEEB00B41, loop = 0xF042E001, tail = 0xF000E801;
@@ -866,7 +868,7 @@ TEST(MProfileVectors, EndABlockOfConditionsOnlyWhenTheyExecute)
     }
 }
 
-// A return address that has been changed on the stack is noticed before anybody goes there.
+// A return address that has been changed on the stack is detected before the core branches there.
 TEST(MProfileVectors, CheckReturnAddresses)
 {
     constexpr unsigned control = 20, firstKey = 32;
@@ -877,8 +879,8 @@ TEST(MProfileVectors, CheckReturnAddresses)
     } cases[] = {
         {{{"ID_ISAR5.PACBTI", "1"}}, true, false, "7"},
         {{{"ID_ISAR5.PACBTI", "1"}}, true, true, "2"},
-        {{}, false, true, "9"}, // it does nothing
-        {{}, true, false, "1"}, // and there are no keys
+        {{}, false, true, "9"}, // a core without the extension checks nothing
+        {{}, true, false, "1"}, // and has no registers for keys
     };
     for (const auto &[settings, hasKeys, isChanged, expected] : cases) {
         VectorProgram program;
@@ -901,7 +903,7 @@ TEST(MProfileVectors, CheckReturnAddresses)
     }
 }
 
-// Instructions of all kinds do the same when something comes between their beats.
+// Instructions of all kinds have the same results when something interrupts them between their beats.
 TEST(MProfileVectors, DontMindWhereTheyAreInterrupted)
 {
     std::mt19937 random(1);

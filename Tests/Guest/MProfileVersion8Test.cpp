@@ -115,7 +115,7 @@ TEST(MProfileVersion8, LimitsTheStack)
     }
 }
 
-// Products choose for which loads that holds.
+// Products choose which loads may write a stack pointer below the limit.
 TEST(MProfileVersion8, LetsSomeLoadsPassTheLimit)
 {
     struct {

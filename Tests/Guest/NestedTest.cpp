@@ -22,7 +22,7 @@ struct NestedProgram : LeveledProgram {
     explicit NestedProgram(std::uint64_t controls, std::vector<Setting> settings = {{vncrEL2, page}})
         : LeveledProgram((settings.push_back({hcrEL2, 1ull << 31 | controls}), settings))
     {
-        data(page + 0xFF8, 0); // the image has the page
+        data(page + 0xFF8, 0); // so that the program's image includes the page
     }
     std::string outcome() const { return outcomeOf(*this, {{"has_qor_v8-6", "1"}, {"GICDISABLE", "0"}}); }
 };
@@ -139,8 +139,8 @@ TEST(Nested, OtherRegistersTrap)
     }
 }
 
-// EL1 translates nothing here. For EL2 the second gigabyte is the first one again, the third too, but read-only, and the
-// fourth is nothing.
+// EL1 translates nothing here. EL2's table maps the second gigabyte to the first, the third one too, but read-only; the fourth isn't
+// mapped.
 TEST(Nested, EL2TranslatesTheAccessesAndTakesTheirAborts)
 {
     using Tables = TranslatedProgram;

@@ -84,7 +84,7 @@ TEST(Observation, BreakpointsAndWatchpointsRaiseExceptions)
         LeveledProgram program;
         program.exitWith(vectorsEL1 + fromLowerLevel, test.result, test.lsb, 6);
         program.at(codeEL0);
-        program.mov(9, data + 64); // nothing that is done to the page before counts
+        program.mov(9, data + 64); // an access elsewhere on the page, which doesn't hit
         program.store(5, 9);
         program.mov(9, data);
         program.load(5, 9);
@@ -173,7 +173,7 @@ TEST(Observation, EventsAreCounted)
         test.prepare(program);
         program.msr(cycleCounter, 31);
         for (int i = 0; i < 3; ++i) {
-            program.svc(0); // and the return
+            program.svc(0); // two of the instructions, with the return
             program.addConstant(5, 5, 1);
             program.addConstant(5, 5, 1);
         }
@@ -237,7 +237,7 @@ TEST(Observation, SingleRegistersAndInstructionsCanBeTrapped)
     for (auto &test : cases) {
         LeveledProgram program;
         program.exitWith(vectorsEL2 + fromLowerLevel, esrEL2, 26, 6);
-        program.at(vectorsEL3 + fromLowerLevel); // EL1 asks for the trap here
+        program.at(vectorsEL3 + fromLowerLevel); // sets the trap when EL1 calls
         program.set(scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64 | trapsEnabled);
         program.set(test.traps, 1ull << test.bit);
         program.eret();
@@ -276,7 +276,7 @@ TEST(Observation, AHaltCanBeForTraceToolsAlone)
     EXPECT_EQ(outcomeOf(program, {{"cpu0.enable_trace_special_hlt_imm16", "1"}, {"cpu0.trace_special_hlt_imm16", "291"}}), "7");
 }
 
-// Also of those that never get as far as being decoded.
+// Also instructions that raise an exception before they can be decoded.
 TEST(Observation, TraceToolsSeeEachInstructionThatRaisesAnException)
 {
     constexpr std::uint64_t elsewhere = 0x3000, isIllegal = 1 << 20;
@@ -299,7 +299,7 @@ TEST(Observation, TraceToolsSeeEachInstructionThatRaisesAnException)
     }
 }
 
-// A branch in each second instruction goes to another page and comes back behind itself.
+// Every second instruction branches to another page, which branches back behind it.
 TEST(Observation, PagesThatAreOftenComeBackToArentTranslatedEachTime)
 {
     constexpr std::uint64_t page = 0x4000, elsewhere = 0x8000;

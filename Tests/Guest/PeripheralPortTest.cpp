@@ -6,7 +6,7 @@
 
 #include <gtest/gtest.h>
 
-// Clusters of the first generation also ask for the range, with each reset.
+// At each reset, clusters of the first generation also ask the platform for the port's addresses.
 TEST(PeripheralPort, LiesWhereThePlatformAnswers)
 {
     constexpr std::uint64_t start = 0x20000000, end = 0x20100000;

@@ -60,7 +60,7 @@ struct ProfiledProgram : LeveledProgram {
         set(pmscr, 2); // at EL1
         isb();
     }
-    // Loads, adds and goes back as often as that. Returns where the loop begins.
+    // Writes a loop of a load, some additions and a branch, which turns so many times. Returns where it begins.
     std::uint64_t loop(unsigned times, unsigned additions)
     {
         mov(3, times);
@@ -237,7 +237,8 @@ TEST(StatisticalProfiling, IsCountedByKindBeforeFilters)
     EXPECT_GT(counts[2], counts[0] / 4);
 }
 
-// Of user code alone. System calls only interrupt the interval between two samples, or programs that call more often than that had none.
+// Samples are of user code alone. A system call only pauses the interval between two samples: otherwise, programs that call more often
+// would have none.
 TEST(StatisticalProfiling, SamplesProgramsThatCallTheirKernelOften)
 {
     ProfiledProgram program(0x1000, 0);
@@ -274,7 +275,7 @@ TEST(StatisticalProfiling, TracesShowWhatMayBeSampled)
     EXPECT_NEAR(population, 400.0, 20);
 }
 
-// That is an input of the core's cross triggers: a debugger can have cores halted, or others told.
+// A sample is an input of the core's cross triggers, by which a debugger can have cores halted, or others told.
 TEST(StatisticalProfiling, TriggersWhatADebuggerWants)
 {
     constexpr std::uint64_t control = 0x20000, ofSamples = control + 0x20 + 4 * 2, toPlatform = control + 0xA0 + 4 * 4;
@@ -352,7 +353,7 @@ TEST(SamplingInterval, IsWhatSoftwareAsksForAndARandomNumber)
     }
 }
 
-// What a trace unit of the platform hands over is in memory when software has waited for it.
+// Hands data to the buffer as a trace unit of the platform does, and waits until they are in memory.
 static std::size_t recordAndWait(host::Machine &machine, const std::vector<std::uint8_t> &data)
 {
     CoreState &core = machine.getCore().getState();
@@ -361,7 +362,7 @@ static std::size_t recordAndWait(host::Machine &machine, const std::vector<std::
     return taken;
 }
 
-// There is more than the buffer has room for.
+// The trace unit records more than the buffer has room for.
 TEST(TraceBuffer, TakesWhatATraceUnitRecords)
 {
     constexpr SysRegEncoding trblimitr{3, 0, 9, 11, 0}, trbptr{3, 0, 9, 11, 1}, trbbaser{3, 0, 9, 11, 2};
@@ -438,7 +439,7 @@ TEST(TraceBuffer, IsTheMemoryThatSoftwareDescribes)
 {
     constexpr SysRegEncoding trblimitr{3, 0, 9, 11, 0}, trbptr{3, 0, 9, 11, 1}, trbmar{3, 0, 9, 11, 4};
     constexpr std::uint64_t untranslated = 1 << 5, writeBack = 0x3FF, device = 0;
-    std::map<std::uint64_t, std::uint64_t> seen; // at last
+    std::map<std::uint64_t, std::uint64_t> seen; // the attributes of the last write to each kind of memory
     for (const std::uint64_t attributes : {writeBack, device}) {
         LeveledProgram program({{mdcrEL3, 3 << 24}, {mdcrEL2, 3 << 24}});
         program.set(trbptr, buffer);

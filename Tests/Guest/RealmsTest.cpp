@@ -24,7 +24,8 @@ constexpr std::uint64_t firstTable = 0x100000, secondTable = 0x200000, page = 0x
 const host::Settings withRealms{{"has_rme", "1"}, {"max_32bit_el", "-1"}, {"has_rndr", "1"}, {"has_v8_7_pmu_extension", "2"}};
 enum Owner : std::uint64_t { Secure = 8, NonSecure, Root, Realm, Everybody = 15 };
 
-// Memory of everybody, but for one page; a program below EL3 reads it, and exits with 1 if it may. Faults go to EL3 if it wants.
+// All memory is open to every world, but for one page. A program below EL3 reads that, and exits with 1 if it may. Faults go to EL3 if the
+// test wants that.
 struct ProtectedPage : GuestProgram {
     ProtectedPage(Owner owner, std::uint64_t world, bool takesFaults = true)
     {
@@ -59,7 +60,7 @@ struct ProtectedPage : GuestProgram {
         extract(5, 5, 26, 6);
         exit(5);
     }
-    // In its place, EL1 has tables that begin at level 2; their code follows.
+    // Has EL1 enable translation by tables that begin at level 2, in place of reading the page. The code that follows comes behind that.
     void translateBy(std::uint64_t tables)
     {
         constexpr SysRegEncoding ttbr0{3, 0, 2, 0, 0}, tcr{3, 0, 2, 0, 2}, mair{3, 0, 10, 2, 0}, sctlr{3, 0, 1, 0, 0};
@@ -106,7 +107,7 @@ TEST(Realms, KeepTheWorldsOutOfEachOthersMemory)
     EXPECT_EQ(ProtectedPage(Realm, nonSecure, false).run(), dataAbort) << "of the program, as firmware leaves it to the level itself";
 }
 
-// The levels of two kinds of tables: those of the program, which lie in a realm's memory, and the one that says so.
+// The syndrome has two levels: that of the program's table, which lies in a realm's memory, and that of the table of owners, which says so.
 TEST(Realms, FirmwareLearnsAtWhichLevelATableWasRefused)
 {
     constexpr std::uint64_t nonSecure = 1, handler = 0x1400, atLevel1 = 0b001101, ofTheWalk = 0b100110;
@@ -118,7 +119,8 @@ TEST(Realms, FirmwareLearnsAtWhichLevelATableWasRefused)
     }
 }
 
-// An address of EL1 lies in the world of EL1, which firmware chooses; in a combination that means none nothing is translated.
+// Firmware chooses the world of EL1, and addresses of EL1 belong to that. With a combination of bits that means no world, nothing is
+// translated.
 TEST(Realms, AddressesAreTranslatedForTheChosenWorld)
 {
     constexpr SysRegEncoding atS1e1r{1, 0, 7, 8, 0}, par{3, 0, 7, 4, 0};
@@ -210,7 +212,7 @@ TEST(Realms, CoresKnowOwnersOfMemoryUntilMaintenance)
     }
 }
 
-// At once, or in another machine where it has waited for a barrier meanwhile.
+// The messages go out at once, or wait for a barrier, also in a machine that is restored meanwhile.
 TEST(Realms, MaintenanceTellsDevicesWhomItConcerns)
 {
     struct Device : DVM::Node {
@@ -268,7 +270,7 @@ TEST(Realms, TraceToolsLearnWhereACoreIs)
     EXPECT_EQ(changes, (std::vector<std::uint64_t>{RealmState}));
 }
 
-// One of the two bits that name an address space has names of its own.
+// Two bits name an address space. Traces also have the one for Non-secure memory by itself.
 TEST(Realms, TraceToolsLearnWhetherMemoryHasTheNonSecureBit)
 {
     constexpr std::uint64_t tables = 0x4000, block = 0x701;

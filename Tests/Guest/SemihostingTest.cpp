@@ -10,12 +10,12 @@
 
 namespace {
 
-// Calls one after the other, each with a block of its own.
+// Makes semihosting calls one after the other, each with a parameter block.
 struct SemihostingProgram : GuestProgram {
     enum Operation { Open = 1, Close = 2, WriteText = 4, Write = 5, Read = 6, Seek = 10, FileLength = 12, TickFrequency = 0x31 };
     static constexpr std::uint64_t text = 0x3000, buffer = 0x3800, failure = ~std::uint64_t{0};
 
-    // The result is in X0, and stays in a register.
+    // The call's result is in X0, and also goes to the register "result".
     void call(Operation operation, std::initializer_list<std::uint64_t> block, unsigned result = 19)
     {
         for (std::uint64_t position = blocks; const std::uint64_t word : block) {
@@ -25,7 +25,7 @@ struct SemihostingProgram : GuestProgram {
         ask(operation, blocks, result);
         blocks += 0x40;
     }
-    // The first word of the block is a register.
+    // The first word of the parameter block comes from a register.
     void callWith(Operation operation, unsigned handle, std::initializer_list<std::uint64_t> rest, unsigned result = 19)
     {
         mov(2, blocks);
@@ -132,7 +132,7 @@ TEST(Semihosting, TicksAreThoseOfTheClock)
     EXPECT_EQ(program.outcome(19), "0");
 }
 
-// Until somebody types a line, they can also stop the program.
+// While the program waits for a line, debuggers can read its registers, and stop it.
 TEST(Semihosting, LetsDebuggersLookWhileAProgramWaitsForInput)
 {
     int input[2];

@@ -27,7 +27,7 @@ struct TransactionalProgram : LeveledProgram {
         mov(3, 7);
     }
     void start(unsigned rt) { word(0xD5233060 | rt); }
-    void startOr(std::uint64_t failure) // which is where it goes on with the cause in x5
+    void startOr(std::uint64_t failure) // after a failure, the program goes on there, with the cause in x5
     {
         start(5);
         branchIfZero(5, here() + 8);
@@ -36,7 +36,7 @@ struct TransactionalProgram : LeveledProgram {
     void test(unsigned rt) { word(0xD5233160 | rt); }
     void commit() { word(0xD503307F); }
     void cancel(unsigned reason) { word(0xD4600000 | reason << 5); }
-    // With the first counter
+    // Counts an event with the first counter.
     static constexpr SysRegEncoding eventCount{3, 3, 14, 8, 0};
     void count(unsigned event, std::uint64_t first = 0)
     {
@@ -46,7 +46,7 @@ struct TransactionalProgram : LeveledProgram {
         set({3, 3, 9, 12, 0}, 1);
         isb();
     }
-    // Ends with what memory and x3 hold, and whether the cause has the bit.
+    // Ends the program with the sum of what memory and x3 hold, and 128 more if this bit of the cause is set.
     void exitBehindFailure(unsigned bit)
     {
         load(6, 4);
@@ -159,7 +159,7 @@ TEST(Transactions, TellThatAWatchpointEndedThem)
 {
     constexpr SysRegEncoding osLock{2, 0, 1, 0, 4}, monitorDebug{2, 0, 0, 2, 2}, watchValue{2, 0, 0, 0, 6}, watchControl{2, 0, 0, 0, 7};
     constexpr std::uint64_t debugsKernel = 1 << 13 | 1 << 15, haltsCore = 1 << 14, allAccesses = 1 | 3 << 1 | 3 << 3 | 0xFF << 5;
-    for (const std::uint64_t kind : {debugsKernel, haltsCore}) { // neither happens to a transaction
+    for (const std::uint64_t kind : {debugsKernel, haltsCore}) { // neither debug event is taken within a transaction
         TransactionalProgram program;
         program.set(osLock, 1);
         program.set(monitorDebug, kind);
@@ -202,7 +202,7 @@ TEST(Transactions, KeepTwoCoresFromSharingACounter)
     program.commit();
     program.word(0xF1000529); // SUBS x9, x9, #1
     program.word(0x54000001 | ((again - program.here()) / 4 & 0x7FFFF) << 5); // B.NE
-    // Whoever comes second finds the first one's mark, and ends the program.
+    // The core that comes second finds the other one's mark, and ends the program.
     program.mov(8, finished);
     program.start(5);
     program.load(6, 8);
@@ -288,7 +288,7 @@ TEST(Transactions, AreCounted)
     }
 }
 
-// What they have done hasn't happened, so the counters of instructions forget it.
+// What a failed transaction has done hasn't happened, so that counters of such instructions go back.
 TEST(Transactions, LeaveCountersAsTheyWereWhenTheyFail)
 {
     constexpr SysRegEncoding pmswinc{3, 3, 9, 12, 4};
@@ -320,7 +320,7 @@ TEST(Transactions, LeaveCountersAsTheyWereWhenTheyFail)
         }
 }
 
-// Whoever waits for the overflow hears of it when the transaction is committed, and not at all when it fails.
+// The counter overflows for software when the transaction is committed, and not at all when it fails.
 TEST(Transactions, AreCommittedThoughCountersOverflow)
 {
     constexpr SysRegEncoding pmintenset{3, 0, 9, 14, 1}, pmovsset{3, 3, 9, 14, 3};
@@ -352,7 +352,8 @@ TEST(Transactions, AreCommittedThoughCountersOverflow)
         }
 }
 
-// The core that waits in a transaction begins it anew: the wait ends its turn. The other one changes what it has read.
+// A core that waits within a transaction has to begin that anew: the wait ends the core's turn, and the other core changes what it has
+// read.
 TEST(Transactions, FailWhenTheyWaitForAnEvent)
 {
     constexpr std::uint64_t second = 0x3000;
@@ -382,7 +383,7 @@ TEST(Transactions, FailWhenTheyWaitForAnEvent)
     EXPECT_EQ(outcome(program, {{"NUM_CORES", "2"}}), "7");
 }
 
-// In annotated time a core waits for the others at barriers, but not there.
+// In annotated time, a core waits for the others at barriers, but not within a transaction.
 TEST(Transactions, MayContainBarriers)
 {
     ASSUMES(usual::turns);
@@ -442,7 +443,7 @@ TEST(Transactions, GoOnFailingByChanceBehindACheckpoint)
     program.start(5);
     const std::uint64_t check = program.here();
     program.branchIfZero(5, check + 12);
-    program.addConstant(9, 9, 1); // for each that fails
+    program.addConstant(9, 9, 1); // counts transactions that fail
     program.branch(check + 20);
     program.load(6, 4);
     program.commit();

@@ -32,7 +32,7 @@ TEST(GuestMemory, NewTranslationHoldsAfterMaintenance)
     EXPECT_EQ(outcomeOf(program), "75");
 }
 
-// The instruction that clears has found the block twice by then.
+// The page moves when the instruction has cleared the block twice, and remembers where that is.
 TEST(GuestMemory, ClearedBlocksFollowTheirPage)
 {
     using P = TranslatedProgram;
@@ -195,7 +195,8 @@ TEST(GuestMemory, AccessesSideBySideLieEachInItsOwnPage)
     EXPECT_EQ(outcomeOf(program), std::to_string(pair)) << "the pair's own place, and its base as it was";
 }
 
-// With allocation tags, accesses by the stack pointer have ways of their own: those around them count on nothing that they leave behind.
+// With allocation tags, other code is translated for accesses by the stack pointer. The accesses around them must not rely on registers
+// that it changes.
 TEST(GuestMemory, AccessesSideBySideMayHaveOthersBetween)
 {
     using P = TranslatedProgram;
@@ -398,7 +399,7 @@ TEST(GuestMemory, MaintenanceReachesCoresOfOtherKinds)
     using P = TranslatedProgram;
     constexpr SysRegEncoding mpidr{3, 0, 0, 0, 5}, tlbiVae1is{1, 0, 8, 3, 1};
     constexpr std::uint64_t flags = 0x30000, page = 0x200000, other = 0x4000, dataAbort = 0x25;
-    // Cores of two kinds
+    // The program runs on cores of both kinds.
     P program;
     program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
     program.data(P::level2, page | P::memory);
@@ -434,7 +435,7 @@ TEST(GuestMemory, MaintenanceReachesCoresOfOtherKinds)
     EXPECT_EQ(outcomeOf(program, {}, "QOR_Pravo-Furnox1_Pravo-Halvox1"), std::to_string(dataAbort));
 }
 
-// The instruction has found its page before: neither other tables nor another process may leave it there.
+// The instruction remembers where it has found its page, and must notice that the tables or the process have changed.
 TEST(GuestMemory, AnInstructionFollowsItsPage)
 {
     using P = TranslatedProgram;
@@ -477,7 +478,7 @@ TEST(GuestMemory, AnInstructionFollowsItsPage)
     }
 }
 
-// Also when other pages, which are looked for at the same place, have been used since.
+// Also when other pages have been used since that have the same place in the simulator's table of code pages
 TEST(GuestMemory, ChangedCodeRuns)
 {
     constexpr std::uint64_t function = 0x3000;
@@ -564,7 +565,7 @@ TEST(GuestMemory, IndirectBranchesNeedMarkedTargets)
         program.mov(9, function);
         program.mov(16, function);
         program.mov(21, 0);
-        // The first time, code before the target leads there.
+        // In the first round, the program gets to the target by the code before it.
         program.word(0x94000000 | ((function - 4 - program.here()) / 4 & 0x3FFFFFF)); // bl
         program.word(test.branch);
         program.at(function - 4);
@@ -592,7 +593,7 @@ TEST(GuestMemory, TracesTellTheTypeOfABranchUntilItsTarget)
     EXPECT_EQ(changes, "01 10 01 10 01 10 ");
 }
 
-// While a tool watches the bus, each instruction is fetched by itself. That is one translation.
+// While a tool watches the bus, each instruction is fetched by itself, and each fetch traces one translation.
 TEST(GuestMemory, TracesTellOfATranslationForEachFetch)
 {
     ASSUMES(usual::memory); // caches fetch for many instructions at once
@@ -646,7 +647,7 @@ TEST(GuestMemory, BlocksOfMemoryAreCopiedAndSet)
     }
 }
 
-// A page that comes in the middle: what lies before it has been overwritten by then.
+// Only the handler maps the second page. By then, the copy has overwritten what it has read of the first one.
 TEST(GuestMemory, CopiesOverThemselvesGoOnBehindAFault)
 {
     ASSUMES(usual::memory);
@@ -808,7 +809,7 @@ TEST(TranslatedBlocks, AreExactInEveryPosition)
         program.subtract(6, 6, 8);
         program.subtract(9, 9, 8);
         program.mov(5, 0);
-        // What differs from the right value
+        // any difference from the right values is collected in x5
         const std::pair<unsigned, unsigned> expected[] = {{6, position + 2}, {7, position}, {9, length + 1 + handler}, {0, length - 1}};
         for (const auto &[reg, value] : expected) {
             program.mov(11, value);
@@ -844,7 +845,7 @@ TEST(GuestMemory, WarnsOfMemoryThatIsUsedInTwoWays)
     }
 }
 
-// Some products update table entries only in memory that caches keep for all.
+// Some products update table entries only in cacheable memory.
 TEST(GuestMemory, ProductsUpdateTablesInMemoryThatSupportsIt)
 {
     using P = TranslatedProgram;

@@ -23,7 +23,7 @@ struct Trap {
     host::Settings settings = {};
 };
 
-// Everything that guests may do, so that only the bit in question traps.
+// The register's value that lets guests do everything, so that only the bit in question traps.
 std::uint64_t permissive(const Trap &trap)
 {
     std::uint64_t value = 0;
@@ -129,7 +129,7 @@ TEST(Traps, GoToWhoeverAskedForThem)
     }
 }
 
-// The hypervisor that the first round calls lets another one begin, in which the read traps.
+// The first round ends with a call to the hypervisor, which sets the trap. In the second round, the same read traps.
 TEST(Traps, CountFromWhenTheyAreSetForCodeThatHasRun)
 {
     constexpr SysRegEncoding elrEL2{3, 4, 4, 0, 1};
@@ -149,7 +149,7 @@ TEST(Traps, CountFromWhenTheyAreSetForCodeThatHasRun)
     }
 }
 
-// The uppermost bit of the lower word always is 1.
+// Bit 31 of this register always is 1.
 TEST(Traps, LetGuestsReadTheAffinityThatTheyAreGiven)
 {
     LeveledProgram program({{{3, 4, 0, 0, 5}, 0x3F'00000000}});
@@ -269,7 +269,7 @@ TEST(Traps, SoftwareLearnsEachTimeWhetherItMayClearBlocks)
     program.at(vectorsEL1 + fromLowerLevel);
     program.mrs(10, sctlrEL1);
     program.mov(11, on + off);
-    program.subtract(10, 11, 10); // the other one
+    program.subtract(10, 11, 10); // the other one of two values
     program.msr(sctlrEL1, 10);
     program.subtract(21, 21, 22);
     program.branchIfZero(21, done);

@@ -11,7 +11,7 @@ namespace {
 
 constexpr std::uint32_t carryFlag = 1u << 29, saturationFlag = 1u << 27;
 
-// Those that a block of predicated instructions doesn't count
+// Instructions that don't count in a block of predicated ones
 bool isOutsideBlocks(OvalinEncoding encoding)
 {
     switch (encoding) {
@@ -96,7 +96,7 @@ void VectorReference::write(unsigned vector, std::uint32_t value)
 
 namespace {
 
-// A word out of what is calculated for each element
+// Puts a word together from what is calculated for each element.
 template <class Calculation>
 std::uint32_t each(unsigned width, const Calculation &calculation)
 {
@@ -123,7 +123,7 @@ bool VectorReference::calculate(OvalinEncoding encoding)
     const auto old = [&](unsigned i) { return element(slice(d, beat), i, width, u); };
     const auto one = [&](unsigned i) { return element(slice(m, beat), i, width1, false); };
     const Integer s = element(reg(field(3, 0)), 0, width, u);
-    // The same with a sign in any case
+    // The same elements as signed numbers, whatever the instruction says
     const auto sa = [&](unsigned i) { return element(slice(n, beat), i, width, false); };
     const auto sb = [&](unsigned i) { return element(slice(m, beat), i, width, false); };
     const auto sold = [&](unsigned i) { return element(slice(d, beat), i, width, false); };
@@ -254,7 +254,7 @@ bool VectorReference::shift(OvalinEncoding encoding)
         return shifted(value + (rounds && amount < 0 ? Integer{1} << (-amount - 1) : 0), amount);
     };
 
-    const auto byConstant = [&](bool isUnsigned, int amount, bool rounds, int saturates) { // 1: with the same sign, 2: without
+    const auto byConstant = [&](bool isUnsigned, int amount, bool rounds, int saturates) { // saturates to numbers that are 1: signed as before, 2: unsigned
         write(d, each(constantWidth, [&](unsigned i) {
             const Integer result = rounded(element(slice(m, beat), i, constantWidth, isUnsigned), amount, rounds);
             return saturates ? saturate(result, constantWidth, isUnsigned || saturates == 2, i * constantWidth / 8) : result;
@@ -313,7 +313,7 @@ bool VectorReference::changeWidth(OvalinEncoding encoding)
     const unsigned d = field(15, 13), n = field(19, 17), m = field(3, 1), top = field(12, 12), number = field(20, 16), pair = beat & 2;
     const bool u = field(28, 28);
     const std::uint32_t source = slice(m, beat), old = slice(d, beat);
-    const auto narrow = [&](unsigned width, unsigned amount, bool rounds, bool isUnsigned, int saturates) { // of the result
+    const auto narrow = [&](unsigned width, unsigned amount, bool rounds, bool isUnsigned, int saturates) { // the width is that of the result
         std::uint32_t result = old;
         for (unsigned i = 0; i < 16 / width; ++i) { // none of an unknown width
             const unsigned place = 2 * i + top;
@@ -539,7 +539,7 @@ bool VectorReference::move(OvalinEncoding encoding)
             return byte << mode / 2 % 2 * 8 | byte << (mode / 2 % 2 * 8 + 16);
         if (mode < 14)
             return mode == 12 ? byte << 8 | 0xFF : byte << 16 | 0xFFFF;
-        if (mode == 15) // a number with few digits
+        if (mode == 15) // a floating-point number with few digits
             return (byte & 0x80) << 24 | (byte & 0x40 ? 0x1Fu << 25 : 1u << 30) | (byte & 0x3F) << 19;
         if (!op)
             return byte * 0x01010101;

@@ -5,8 +5,8 @@
 #include <cstdint>
 #include <vector>
 
-// The vectors of version 8.1 of the M profile once more: one beat after the other, with exact integers and in no way fast.
-// Instructions on floating-point numbers are missing.
+// A second implementation of the M profile's vectors (version 8.1), which tests compare the core with. It calculates one beat after the
+// other with exact integers, however long that takes. Floating-point instructions are missing.
 struct VectorReference {
     std::uint32_t general[15] = {};
     std::uint32_t status = 0, predicates = 0; // FPSCR and VPR

@@ -26,7 +26,7 @@ std::string contents(const std::filesystem::path &path)
     return text.str();
 }
 
-// What the .txt beside an image is compared with.
+// A program's output and how it ended, as the .txt file beside its image has them.
 std::string outputOf(Machine &machine)
 {
     testing::internal::CaptureStdout();
@@ -147,7 +147,8 @@ TEST(GuestPrograms, AreLimitedInInstructionsWhateverTheClocks)
     }
 }
 
-// Until then all such pages are the same memory of the host, which the core goes on to read when its mappings are made anew.
+// Pages that nobody has written to are all the same memory of the host. After a reset, the core reads that one again, until it notices the
+// write.
 TEST(GuestPrograms, NoticeTheFirstWriteToAPageBehindAReset)
 {
     constexpr std::uint64_t word = 0x4000, value = 7;
@@ -253,7 +254,7 @@ TEST(GuestPrograms, AreLimitedInInstructionsThoughTheySleep)
     }
 }
 
-// Long stretches look at the time at the end of a page, also between a comparison and its branch.
+// In long stretches of code, the core looks at the time at the end of each page, also between a comparison and its branch.
 TEST(GuestPrograms, KnowWhatTheyHaveComparedWhenASliceEnds)
 {
     constexpr std::uint64_t start = 0xFF4;
@@ -274,7 +275,7 @@ TEST(GuestPrograms, KnowWhatTheyHaveComparedWhenASliceEnds)
     }
 }
 
-// Wherever that is: the way on leads past instructions that would leave it.
+// A run may end anywhere in these loops, which contain instructions that would leave them.
 TEST(GuestPrograms, EndBehindAsManyInstructionsAsTheyMayExecute)
 {
     const struct {
@@ -424,7 +425,7 @@ TEST(Machine, RefusesWhatTheModelCantTake)
         }
 }
 
-// A program counts in memory how often it has run. Whoever resets the core has it run again, with the very next run.
+// A program counts in memory how often it has run. When the core has been reset, the very next run begins it again.
 TEST(Machine, RunsAProgramAgainBehindAReset)
 {
     const struct {
@@ -590,7 +591,7 @@ TEST(Program, FailsWhenItsOutputIsLost)
     }
 }
 
-// Also what the last access has the model say: here, which port should lead to memory.
+// Also a message that the last access causes: here, about a port that should lead to memory.
 TEST(Program, PrintsEverythingBeforeItEnds)
 {
     const Directory directory;

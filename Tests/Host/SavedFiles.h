@@ -18,7 +18,7 @@ public:
     {
         static int count = 0;
         path = std::filesystem::temp_directory_path() / ("quorin-checkpoint-" + std::to_string(::getpid()) + '-' + std::to_string(++count));
-        std::filesystem::remove_all(path); // of a process that had this number before, and was killed
+        std::filesystem::remove_all(path); // left by a process that had the same number, and was killed
         std::filesystem::create_directories(path);
     }
     ~Directory() { std::filesystem::remove_all(path); }

@@ -15,7 +15,7 @@
 
 namespace {
 
-// The whole RAM at its own addresses, in pages of 4 KB. The program that follows runs at EL3 with translation on.
+// Maps the whole RAM to its own addresses, in pages of 4 KB. The program that follows runs at EL3 with translation on.
 void startTranslation(host::Machine &machine)
 {
     constexpr std::uint64_t level1 = 0xe000000, level2 = 0xe001000, level3 = 0xe100000;

@@ -50,7 +50,7 @@ TEST(CodeCache, FailsOnceWhenNothingComesBack)
     EXPECT_TRUE(blocks.contains(emergency.position));
     EXPECT_EQ(owner.newChunk(Allocator::OutOfLine).position, emergency.position);
     EXPECT_EQ(asked, 1u);
-    // The next translation doesn't go on in a block that is everybody's.
+    // The next translation doesn't go on in the emergency block, which all owners share.
     owner.commit(Allocator::Main, emergency.position + 10);
     EXPECT_EQ(owner.currentChunk(Allocator::Main).position, nullptr);
 }

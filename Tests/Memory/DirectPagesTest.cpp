@@ -49,7 +49,7 @@ TEST(DirectPages, EndWhereTheAddressSpaceDoes)
     EXPECT_EQ(runAt(table, 0 - page).length, page);
 }
 
-// Code of a loop compares addresses with the length alone, whichever address space runs it.
+// Translated loops compare an address with the length of a window alone, which therefore changes with the address space.
 TEST(DirectPages, HaveWindowsThatReachAsFarAsTheirAddressSpaceAllows)
 {
     constexpr std::uint64_t distance = 0x7000'0000;
@@ -78,8 +78,8 @@ TEST(DirectPages, HaveWindowsThatReachAsFarAsTheirAddressSpaceAllows)
     EXPECT_EQ(window->length, 7 * page);
 }
 
-// Translated code looks where the first byte of an access has its place, and compares the page, or line, of that byte or the last one. A core without
-// any shares its empty places with others.
+// Translated code looks up the page, or line, of an access's first byte, and compares it with that of the first or the last byte. Cores
+// without direct pages share one empty table.
 TEST(DirectPages, AreNotFoundInPlacesWithoutOne)
 {
     DirectPageTables tables;

@@ -31,7 +31,7 @@ struct InstructionSideTest : testing::Test {
         EXPECT_TRUE(context.current().fetch(request));
         return static_cast<std::uint32_t>(request.value);
     }
-    // As if the instruction at the address had been translated.
+    // Records code for the instruction at the address, as a translation does.
     void translate(std::uint64_t address)
     {
         fetch(address);
@@ -89,7 +89,8 @@ TEST_F(InstructionSideTest, KeepsCodeWhileItsEndInTheNextPageIsTheSame)
     EXPECT_EQ(entry(code), nullptr);
 }
 
-// Who changes the next page looks for it among the recent ones.
+// When a page is written, code that goes on there from the page before is only looked for in recent pages. A jump to such code must be
+// forgotten when its page is no longer a recent one.
 TEST_F(InstructionSideTest, ForgetsJumpsToCodeThatGoesOnInTheNextPageBeforeItForgetsThePage)
 {
     translate(code);
@@ -153,7 +154,7 @@ TEST_F(InstructionSideTest, GivesUpCodeWhenAsked)
         bool kept;
     } cases[] = {
         {Everything, 0, ~0ull, false},
-        {OutOfSpace, 0, ~0ull, false}, // nothing but recent pages: they have to go too
+        {OutOfSpace, 0, ~0ull, false}, // there are only recent pages, which have to go, too
         {AllMemory, 0, ~0ull, true},   // ... may have changed, but hasn't
         {Breakpoints, code, code + 4, false},
         {Breakpoints, code + 0x400, code + 0x404, true},

@@ -12,7 +12,7 @@ using Unit = SecurityAttributionUnit;
 
 constexpr std::uint64_t isRegion = 0x100, nonSecure = 0x200, callable = 0x400, exempt = 0x800;
 
-// A platform whose answers lie in memory.
+// A memory stands for the platform, whose answers the unit reads from the bus.
 struct SecurityAttributionUnitTest : testing::Test {
     SecurityAttributionUnitTest()
     {

@@ -52,7 +52,7 @@ struct MemorySystem {
         vmsa->maintainTlb(*std::ranges::find(tlbiOperations, name, &TlbiOperation::name), operand, true, false);
     }
 
-    // All that an access can notice.
+    // Performs an access, and describes all that the core can notice of it.
     std::string access(Word address, Access access, bool unprivileged)
     {
         const std::uint32_t kind = access == Write ? qx::WriteAccess : qx::ReadAccess;

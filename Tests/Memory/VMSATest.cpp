@@ -185,7 +185,7 @@ TEST_F(VMSATest, WalkFaultsSayWhere)
     EXPECT_TRUE(words[level3 + 8] & af);
 }
 
-// Nobody need invalidate what no TLB holds.
+// Software needn't invalidate entries that no TLB holds.
 TEST_F(VMSATest, WalksSeeWhatHasChangedOnAKnownWay)
 {
     configuration.stage1WalkCacheSize = 0;
@@ -375,7 +375,7 @@ TEST_F(VMSATest, AArch32SharesAddressesBetweenTwoLongTables)
             EXPECT_EQ(data(address).getOutputAddress(address), test.outputs[i] | 0x123) << test.t0sz << ' ' << test.t1sz << ' ' << i;
         }
     }
-    // The two don't meet: what lies between them faults at level 1.
+    // The two halves of the address space don't meet: what lies between them faults at level 1.
     vmsa->writeRegister(1u << 31 | 2 << 16 | 2, &Regime::tcr, 1);
     vmsa->maintainTlb(tlbi("VMALLE1"), 0, true, false);
     EXPECT_EQ(access(data(0x40000000), 0x40000000, qx::ReadAccess), ABT_TRANS);
@@ -427,7 +427,7 @@ TEST_F(VMSATest, Stage2NarrowsStage1)
     EXPECT_EQ(vmsa->faultInfo().stage, 2u);
     EXPECT_EQ(vmsa->faultInfo().ipa.address, 0x40001000u);
 
-    // A page that is clean to stage 1 may be written as far as that decides.
+    // Stage 1 permits the write to a page that it has marked as clean; stage 2 doesn't.
     words[level2 + 8] |= readOnly | dbm;
     vmsa->maintainTlb(tlbi("VMALLE1"), 0, true, false);
     std::uint64_t stop;
@@ -448,7 +448,7 @@ TEST_F(VMSATest, Stage2StartsWithAdjoiningTables)
     EXPECT_EQ(data(600 * gigabyte + 0x456).getOutputAddress(600 * gigabyte + 0x456), 9 * gigabyte + 0x456);
 }
 
-// Of a checkpoint that somebody has changed: each number in turn is too large.
+// The entries of a checkpoint have been changed: each number in turn is too large.
 TEST(VMSATLB, RefusesEntriesThatCannotBe)
 {
     using kq::JSONValue;

@@ -56,7 +56,7 @@ std::unique_ptr<ProcessorCore> makeTestCore(ProcessorComponent &, const std::str
     return std::make_unique<TestCore>(name, records);
 }
 
-// What the smallest useful model is made with.
+// The parameters of the smallest useful model
 kq::ParameterMap smallModel(const kq::ParameterMap &changes = {})
 {
     kq::ParameterMap parameters = modelParameters(

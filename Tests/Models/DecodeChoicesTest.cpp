@@ -5,7 +5,7 @@
 TEST(DecodeChoices, AreThoseOfTheProduct)
 {
     constexpr InstructionSet a32 = InstructionSet::A32, t32 = InstructionSet::T32, a64 = InstructionSet::A64;
-    constexpr const char *replaced = "undefinedInstruction()"; // s31 stands for the PC as literals are addressed
+    constexpr const char *replaced = "undefinedInstruction()"; // in the operations below, s31 stands for the PC as literals are addressed
     const struct {
         const char *instruction;
         const char *product;

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-// A component and the host above it, which keeps what the component reports.
+// A component that is connected to a host, and all messages that it reports to that.
 class MessageRecorder {
 public:
     MessageRecorder()

@@ -74,7 +74,7 @@ TEST(ProductRegisters, KeepWhatCanBeWrittenUntilAReset)
     }
 }
 
-// Whichever core it is: the others go on. What a shared unit keeps for one core is still there when that comes back.
+// While one core is reset, the others go on. What a shared unit keeps for the core is still there afterwards.
 TEST(ProductRegisters, OfSharedUnitsOutliveTheResetOfACore)
 {
     constexpr struct {
@@ -174,7 +174,7 @@ TEST(ProductRegisters, AreOpenedToLowerLevelsByTheAuxiliaryControlRegisters)
     }
 }
 
-// What an application asks for is its hypervisor's to hear, or undefined before that.
+// An application's access is trapped to the hypervisor, or UNDEFINED if that doesn't trap it.
 TEST(ProductRegisters, OfSomeProductsAreHiddenFromApplicationsToo)
 {
     constexpr std::uint64_t hidesImplementation = 1 << 20;

@@ -54,7 +54,7 @@ struct Platform {
     kq::ValuePort statusWire;
     bool accepts = true, reportsFirst = false, hasInterrupt = false, isDown = false;
     std::uint32_t shownModes = 0;
-    std::optional<std::uint32_t> wakesAt; // somebody does so before the device has answered
+    std::optional<std::uint32_t> wakesAt; // the core is woken while the device has yet to answer this request
     std::vector<std::uint32_t> requests;
 };
 

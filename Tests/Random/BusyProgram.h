@@ -34,7 +34,7 @@ struct BusyProgram : GuestProgram {
     static constexpr int turns = 150, exitCode = 2 * turns * 2 * turns; // of each core; the sum of all that the function returned
     static constexpr unsigned tableSize = 20;
 
-    // Goes on behind that.
+    // The program's code comes behind the given beginning.
     explicit BusyProgram(const GuestProgram &beginning)
         : GuestProgram(beginning)
     {
@@ -60,7 +60,7 @@ struct BusyProgram : GuestProgram {
         const std::uint64_t turn = here();
         takeLock();
         isb();
-        callFunction(); // as the core has left it that had the lock before
+        callFunction(); // the function is as the last owner of the lock has left it
         load(3, Counter);
         addConstant(3, 3, 1);
         store(3, Counter);

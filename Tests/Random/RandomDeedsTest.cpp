@@ -55,7 +55,7 @@ const Model models[] = {
     {"QOR_Pravo-Jarlo", {{"NUM_CORES", "2"}}, BusyProgram(TranslatedProgram())},
     {"QOR_Pravo-Ovrat", {}, BusyProgramM()},
 };
-constexpr std::uint64_t wholeProgram = 5'000'000; // instructions, with all that is repeated
+constexpr std::uint64_t wholeProgram = 5'000'000; // the number of instructions, with all that is repeated
 
 struct Random : std::mt19937 {
     std::uint32_t below(std::size_t limit) { return static_cast<std::uint32_t>((*this)() % limit); }
@@ -71,7 +71,7 @@ void forEachSource(host::Machine &machine, const Visit &visit)
     }
 }
 
-// All that looks at a machine. Whenever that stops, it has it go on.
+// The debuggers and trace tools at a machine. Whenever they hear that it has stopped, they let it go on.
 class Tools : OskiCallbackObj {
 public:
     Tools(host::Machine &machine, const Model &model)
@@ -97,7 +97,7 @@ public:
     }
 
     Oski &anyCore() { return *cores[random.below(cores.size())]; }
-    // As the program sees it
+    // An address of the program's data, in the address space that the program uses
     OskiAddress_t anyData(Oski &core) { return inProgram(core, model.data[random.below(model.data.size())]); }
     static OskiAddress_t inProgram(Oski &core, std::uint64_t address)
     {
@@ -123,7 +123,7 @@ public:
         if (core.OskiBptSet(&request, &id) == OskiStatusOk)
             breakpoints.emplace_back(&core, id);
     }
-    // Those that there are in a group, or all.
+    // Reads the registers of a group, or all.
     std::vector<OskiReg_t> readRegisters(Oski &core, std::uint32_t group)
     {
         std::vector<OskiRegInfo_t> infos(5000);
@@ -147,7 +147,7 @@ public:
             target->OskiSetParameters(1, &value, error.get());
         }
     }
-    // In the middle of an instruction a machine may refuse it.
+    // Saves or restores the machine, which may refuse that in the middle of an instruction.
     template <class Transfer>
     void transferState(const Transfer &transfer)
     {
@@ -160,7 +160,8 @@ public:
         }
     }
 
-    // For somebody who wants the program to begin anew. The reset waits while an instruction is under way, and stores that have waited go to memory with it.
+    // Begins the program anew if a tool has asked for that. The reset waits while an instruction is under way, and stores that have waited
+    // go to memory with it.
     void loadAgain()
     {
         if (!isLoadWanted)
@@ -178,7 +179,7 @@ public:
     std::vector<std::unique_ptr<TraceListener>> listeners;
     std::vector<std::pair<Oski *, std::uint32_t>> breakpoints;
     std::unique_ptr<Directory> checkpoint;
-    std::function<void()> whenTold = [] {}; // once
+    std::function<void()> whenTold = [] {}; // called once, with the next callback to the debugger
     bool isLoadWanted = false, wasLoadWanted = false; // the latter in the checkpoint
 
 private:
@@ -282,7 +283,7 @@ bool isWanted(unsigned deed)
     return !wanted || (',' + std::string(wanted) + ',').find(',' + std::to_string(deed) + ',') != std::string::npos;
 }
 
-// What a program does when nobody interferes.
+// What a program does when no tool interferes.
 struct Course {
     explicit Course(const Model &model)
     {
@@ -341,7 +342,7 @@ int exitCodeWithTools(const Model &model, unsigned seed)
     do {
         result = machine.run(wholeProgram);
         tools.loadAgain();
-    } while (machine.instructionCount() == 0); // somebody wanted that when it was about to end
+    } while (machine.instructionCount() == 0); // a tool has had the program begin anew when it was about to end
     std::cerr << "exit code " << result.exitCode << ' ' << result.message << std::endl;
     return result.exitCode;
 }

@@ -14,7 +14,7 @@
 #include <sstream>
 #include <unistd.h>
 
-// Images, checkpoints and messages that somebody has damaged, or made up. They are refused, or mean something else; the
+// Images, checkpoints and messages that are damaged, or made up. The simulator refuses them or takes them for something else, and the
 // host's process goes on.
 
 namespace {

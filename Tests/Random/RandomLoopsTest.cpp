@@ -9,8 +9,8 @@
 #include <span>
 #include <vector>
 
-// Loops that are executed often are translated once more. They must do what they did before: while somebody listens to the core,
-// there are no such translations.
+// Loops that are executed often are translated once more, and must still do the same. To compare, the test also runs them while a tool
+// listens to the core, since there are no such translations then.
 
 namespace {
 

@@ -158,7 +158,7 @@ MProfileProgram makeProgramM(std::mt19937 &random)
         case 1: word = (word & 0xFFFF01FF) | 0xF800; break; // loads and stores
         case 2: word = (word & 0x2F1F007F) | 0x8000F380; break; // special registers and hints
         }
-        // Behind these, a fault would be the end.
+        // Instructions that mask faults are left out, since the next fault would end the program.
         const bool masksFaults = (word & 0xFFF0) == 0xB670 || (word >> 16 & 0xFFF0) == 0xB670 || ((word & 0xFFE0) == 0xF380 && (word >> 16 & 0x7F) == 19);
         program.code({static_cast<std::uint16_t>(masksFaults ? 0xBF00 : word), static_cast<std::uint16_t>(masksFaults ? 0xBF00 : word >> 16)});
     }

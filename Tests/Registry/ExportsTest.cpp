@@ -164,7 +164,7 @@ TEST_F(Library, RunsOnAPlatformOfSomebodyElse)
     for (std::uint64_t address = 0; const std::uint8_t byte : program.bytes())
         *memory.getWriteStorage(address++, nullptr) = byte;
 
-    // In this order.
+    // The platform has to make these calls in this order.
     kq::KQControlProtocol control;
     std::string messages;
     control.message.addBehaviour<[](std::string *all, const std::string &text, int) { *all += text; }>(&messages);
@@ -183,7 +183,7 @@ TEST_F(Library, RunsOnAPlatformOfSomebodyElse)
     control.terminate();
 }
 
-// While its clock goes on
+// The platform deletes the model while its clock goes on.
 TEST_F(Library, LetsAPlatformDeleteAModelAtOnce)
 {
     host::Simulation simulation;

@@ -50,7 +50,7 @@ std::string refusal(const std::string &model, const kq::ParameterMap &parameters
 
 }
 
-// Readers know nothing but these parameters: equal ones make equal models.
+// Hosts read the published defaults, and know nothing else of a model: equal parameters must make equal models.
 TEST(ParameterCompletion, AModelIsWhatItsPublishedDefaultsSay)
 {
     for (const std::string &name : everyModel()) {

@@ -70,7 +70,7 @@ TEST_F(Peripherals, SayWhatTheyAre)
     }
 }
 
-// Old cores that can only be read about
+// The library only describes these old cores.
 TEST(DescribedModels, HaveParametersButNoCore)
 {
     constexpr struct {

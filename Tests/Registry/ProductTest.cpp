@@ -48,7 +48,7 @@ TEST(Product, OffersItsOwnParameters)
     EXPECT_EQ(find(*factory, "", "PA_SIZE"), nullptr);
 }
 
-// The parameters of the unit that joins cores are for products that have it, and some of these lack a few.
+// Only products with a shared unit offer its parameters, and some of these lack a few.
 TEST(Product, OffersWhatItsClusterHas)
 {
     constexpr struct {
@@ -139,7 +139,7 @@ TEST(Product, NumbersItsCores)
     }
 }
 
-// Also in those beyond the number that the name stands for.
+// Also cores beyond the number that the model's name stands for
 TEST(Product, HasTheSameUnitsInEachCore)
 {
     for (const char *model : {"QOR_Pravo-Folby", "QOR_Sarnv8-A_MPx2"}) {
@@ -239,7 +239,7 @@ TEST(MixedCluster, OffersWhatItsUnitHas)
     }
 }
 
-// What the cores share has the range of the first product, though the second alone would take less.
+// Parameters of what all cores share have the range of the first product, though the second alone would take less.
 TEST(MixedCluster, TakesTheSizesThatItOffers)
 {
     const std::string name = "QOR_Pravo-Furnox1_Pravo-Halvox1", largest = "8388608";

@@ -5,7 +5,7 @@
 #include <set>
 #include <sstream>
 
-// So that the table of variables has all that count.
+// In this way, the table of environment variables is complete.
 TEST(EnvironmentVariables, AreReadInOnePlace)
 {
     // ProcessSingleton has the lock that EnvironmentVariables takes, and so has to do without.

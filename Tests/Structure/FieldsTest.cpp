@@ -11,7 +11,7 @@
 #include <string_view>
 #include <unordered_map>
 
-// Records say what a core or an interrupt controller has. A field that nobody writes, or nobody heeds, says something that isn't so.
+// Records say what a core or an interrupt controller has. A field that no code writes, or no code reads, says something that isn't so.
 
 namespace {
 

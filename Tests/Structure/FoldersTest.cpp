@@ -10,7 +10,7 @@ namespace {
 
 using Includes = std::set<std::pair<std::string, std::string>>; // a folder, and a header from a later one
 
-// Includes against the stream that are left. New ones aren't welcome: move what both sides need to an earlier folder.
+// Includes of headers from later folders that are left. New ones aren't welcome: move what both sides need to an earlier folder.
 const Includes exceptions = {
     {"FloatingPoint", "Core/State/FloatingPointState.h"},
     {"Memory", "Core/Debug/V8DebugBackend.h"},

@@ -7,7 +7,7 @@
 #include <iterator>
 #include <regex>
 
-// Cores would call functions that a plug-in doesn't have if it was built with other headers than they.
+// If a plug-in was built with other headers than the library, cores would call functions that it doesn't have.
 TEST(PluginInterface, HasANameOfItsOwnForEachLayout)
 {
     std::uint64_t upper = 0xCBF29CE484222325, lower = ~upper;

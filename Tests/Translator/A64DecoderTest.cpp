@@ -187,7 +187,6 @@ TEST(A64Decoder, ExpandsConstantsOfVectors)
     EXPECT_EQ(decodeModifiedImmediate(0, 2, 0x12, false), 0x00001200'00001200u);
 }
 
-// Only when it gets there, for code that a condition skips to
 TEST(A64Decoder, BranchesTellWhereCodeGoesOn)
 {
     DecoderFixture fixture;

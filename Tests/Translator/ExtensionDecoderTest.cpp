@@ -13,7 +13,7 @@ protected:
         fixture.features.mvfr0 = 0x10110222;
         fixture.features.mvfr1 = 0x12111111;
     }
-    // Without the syndromes of traps
+    // Compares the operations without the syndromes of traps.
     void expectOperations(std::initializer_list<DecoderCase> cases)
     {
         for (const DecoderCase &c : cases) {

@@ -139,7 +139,7 @@ TEST_F(GICTest, NonSecureSoftwareLeavesSecureOnesAlone)
     EXPECT_EQ(take(), 7u);
     interface(end, 7);
 
-    // A guest's end of a physical interrupt
+    // When a guest ends its interrupt, the physical interrupt behind that ends, too, unless it is Secure.
     const auto hypervisor = [this](unsigned offset, std::uint32_t value) { gic.write(GIC::Frame::Hypervisor, offset, 4, value, {}); };
     const auto guest = [this](unsigned offset, std::uint32_t value) { gic.write(GIC::Frame::Guest, offset, 4, value, {}); };
     prepare(40, 0x80);
@@ -200,7 +200,7 @@ TEST_F(GICTest, NonSecureSoftwareSeesItsHalfOfTheActivePriorities)
     EXPECT_EQ(interfaceAt(running), 0xA8u);
 }
 
-// By GICC_CTLR: which of the core's own lines pass. Others become private interrupts.
+// GICC_CTLR chooses which of the core's own input lines bypass the controller. The others are private interrupts.
 TEST_F(GICTest, LinesPassUntilTheInterfaceNeedsTheOutput)
 {
     constexpr std::uint32_t enable0 = 1, enable1 = 2, group0IsFiq = 8, noIrqBypass1 = 1 << 8, noFiqBypass = 1 << 5 | 1 << 7;
@@ -377,7 +377,7 @@ TEST(GIC, CheckpointsLeaveChangesUnnoticedThatWere)
     }
 }
 
-// While its group is off, a controller of this style doesn't notice inputs. What lasts comes later.
+// Controllers of some styles don't notice inputs while the interrupt's group is off. A level that lasts is noticed later.
 TEST(GICStyles, SomeMissEdgesWhileTheyAreOff)
 {
     const struct {

@@ -28,7 +28,7 @@ public:
     {
         EXPECT_EQ(generator.write({.masterId = master}, address, {&value, 2}), qx::Tx_Result::Ok) << address;
     }
-    // Everything is switched on, the first shared interrupts for all cores.
+    // Switches everything on, and routes the first shared interrupts to all cores.
     void switchOn(std::initializer_list<std::uint32_t> masters)
     {
         const std::uint32_t any = *masters.begin();
@@ -217,7 +217,7 @@ TEST(VGICModels, CheckpointsHoldInterruptsInEveryState)
         first.write(distributor + 0x304, 1u << (ActivePending - 32) | 1u << (Active - 32));
         first.write(distributor + 0x204, 1u << (Pending - 32) | 1u << (ActivePending - 32));
         first.write(distributor + 0xF00, 2 << 24 | 5); // to itself
-        // The guest is at one interrupt, and another waits.
+        // The guest handles one interrupt, and another waits.
         first.write(hypervisor, 1);
         first.write(hypervisor + 0x100, 1u << 28 | 4 << 23 | 50);
         first.write(hypervisor + 0x104, 1u << 28 | 8 << 23 | 51);

@@ -82,7 +82,7 @@ TEST(UtilityBus, ShowsWhatLimitsThePowerOfACoreAndTheErrorsOfTheCluster)
     EXPECT_EQ(controller.read32(errorAddress + 4), 0x12u);
 }
 
-// Software cleans whole ranges of addresses.
+// Software that cleans a whole range of addresses also reaches the registers on this bus.
 TEST(UtilityBus, LetsCachesMaintainWhatTheyCannotHold)
 {
     Platform platform({{"NUM_CORES", "2"}, {"has_internal_ppu_support", "1"}});
