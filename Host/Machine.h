@@ -67,7 +67,7 @@ public:
 
     // The whole state of the platform as files in a directory, which is made if need be. A machine that goes on from it must
     // have the same model and settings; it needs no image. Throws std::runtime_error with what is wrong. A checkpoint of another
-    // model or with other settings changes nothing; a restore that fails later leaves a machine that only runs behind a reset
+    // model or with other settings changes nothing; a restore that fails later leaves a machine that only runs after a reset
     // or another restore.
     void save(const std::string &directory);
     void restore(const std::string &directory);

@@ -19,7 +19,7 @@
 
 namespace {
 
-constexpr std::uint64_t memorySize = 0x10000000; // from address 0 on; the console has all addresses behind it
+constexpr std::uint64_t memorySize = 0x10000000; // from address 0 on; the console has all addresses after it
 
 // Prints what software writes, byte by byte. It has nothing to read, so the bus refuses reads.
 class Console : public qx::Device {

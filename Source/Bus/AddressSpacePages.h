@@ -51,9 +51,9 @@ public:
     MappedPages(const MappedPages &) = delete;
     MappedPages &operator=(const MappedPages &) = delete;
 
-    // Count elements of 2^log2Size bytes, at an address that is aligned to their size.
+    // Accesses "count" elements of 2^log2Size bytes, at an address that is aligned to their size.
     PageAccessStatus access(A address, Data<void> *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
-    // So many bytes at any address.
+    // Accesses "size" bytes at any address.
     PageAccessStatus accessUnaligned(A address, Data<void> *data, std::uint32_t size, std::uint32_t flags);
     // A plain access of all bytes at once, if they lie in one page and in host memory. Else nothing happens, and it returns false.
     bool accessDirectly(A address, Data<void> *data, std::uint32_t size);

@@ -177,7 +177,7 @@ void FaultInfo::setFromBusAbort(std::uint64_t address, BusAbort kind, std::uint3
 
 void FaultInfo::setFaultStatus(FaultStatus newStatus)
 {
-    // Section codes are odd and mean level 1, page codes are even and mean level 2.
+    // These codes come in pairs: a section's (level 1), then a page's (level 2).
     if (newStatus >= ABT_TRANS_SECTION && newStatus <= ABT_PERM_PAGE) {
         constexpr FaultStatus kinds[] = {ABT_TRANS, ABT_ACCESS, ABT_DOMAIN, ABT_PERM};
         const std::uint32_t index = newStatus - ABT_TRANS_SECTION;

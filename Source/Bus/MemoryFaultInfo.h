@@ -67,7 +67,7 @@ struct IntermediateAddress {
 // One memory fault of a core, whatever raised it, and its translation into the guest's syndrome registers.
 struct FaultInfo {
     FaultInfo() = default;
-    // A translation fault in the long-descriptor format.
+    // Any fault of a translation in the long-descriptor format.
     FaultInfo(FaultStatus status, std::uint32_t stage, std::int32_t level);
 
     std::uint64_t address = 0; // virtual address of the access

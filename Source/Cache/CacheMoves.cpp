@@ -186,7 +186,7 @@ std::uint64_t Cache::yield(std::uint32_t port, const KnownAttributes &attributes
     return request.ticks;
 }
 
-// Passes a request on to memory or to the next cache, if this one stores nothing.
+// For a cache that isn't modelled, and so keeps no lines: passes a request on to memory or to the next cache.
 template <class Access>
 Cache::Answer Cache::pass(std::uint32_t port, Kind kind, const KnownAttributes &attributes, SpaceAddress address, std::uint8_t *data, std::uint32_t size)
 {

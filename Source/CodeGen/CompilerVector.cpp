@@ -349,7 +349,7 @@ void Compiler::shiftElements(HostVector v, std::uint32_t size, bool isSigned, in
     }
 }
 
-// The same to the right, rounding to the nearest number: the last bit that is shifted out is added.
+// Shifts each element to the right and rounds to the nearest number: the last bit that is shifted out is added.
 void Compiler::shiftElementsRounding(HostVector v, HostVector scratch, std::uint32_t size, bool isSigned, int amount)
 {
     code.movdqa(scratch, v);

@@ -154,7 +154,7 @@ void Compiler::checkResults(HostVector results, unsigned elementBytes, unsigned 
     code.jumpOwing(HostCondition::NotZero, fails);
 }
 
-// The same for AArch32, which flushes tiny results to zero.
+// checkResults() for AArch32, which flushes tiny results to zero.
 void Compiler::checkNormalResults(unsigned elementBytes, unsigned bytes, Zeros zeros, CGLabel &fails)
 {
     CGLabel notNormal, complete;

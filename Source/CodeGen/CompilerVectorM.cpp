@@ -676,7 +676,7 @@ void Compiler::chooseByComparison(std::uint32_t condition, std::uint32_t size, R
     choose(code, *static_cast<CoreStateM &>(state).vectors, xmm0, isOpposite);
 }
 
-// The same for numbers of half precision. Their patterns have the numbers' order, except for the sign.
+// chooseByComparison() for numbers of half precision. Their patterns have the numbers' order, except for the sign.
 void Compiler::chooseByHalves(std::uint32_t condition, Reg rn, Reg second, CGLabel &fails)
 {
     constexpr unsigned flushesHalves = 19, size = 1; // flushesHalves: FPSCR.FZ16

@@ -34,7 +34,7 @@ FloatingPointOperations<Format> &current(CoreState &core)
     return core.fpContext->currentScalar->of<Format>();
 }
 
-// The same operations with the rounding mode of the instruction
+// The core's operations, but with the instruction's rounding mode
 template <class Format>
 FloatingPointOperations<Format> &rounded(CoreState &core, const FpOperands &operands)
 {

@@ -12,5 +12,5 @@ struct A64Comparison {
 
     bool replacesFirst() const { return result == first; }
 };
-// Nothing for other instructions, and for those whose flags can't be computed again from the registers behind them
+// Nothing for other instructions, and for those whose flags can't be computed again from the registers afterwards
 std::optional<A64Comparison> findComparison(std::uint32_t instruction);

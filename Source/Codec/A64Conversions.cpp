@@ -13,7 +13,7 @@ namespace {
 constexpr unsigned zeroRegister = 31, stackPointer = 32;
 constexpr std::uint32_t isAdded = 0x8000;
 
-// Conversions that depend on the operand width stand behind "w" in a row, so that the record has it by then.
+// Conversions that depend on the operand width stand after "w" in a row, so that the record has it by then.
 bool is64Bit(const GenericInstruction &record)
 {
     return !(record.qualifiers & 0x200);
@@ -443,7 +443,7 @@ template <unsigned width> std::uint64_t findTurnedOffset(const GenericInstructio
     return size > 3 || field >> width || field << size != record.immediate ? noField : turn<width>(field, width - size);
 }
 
-// The same with a sign: the bit above the offset is set for positive ones.
+// Reads such an offset with a sign: the bit above it is set for positive ones.
 void readTurnedSigned(GenericInstruction &record, std::uint64_t packed)
 {
     const std::uint64_t size = accessLogarithm(record);

@@ -5,7 +5,7 @@
 
 #include <cstddef>
 
-// Disassembles one instruction after the other. It counts the address on, and remembers IT instructions for those behind them.
+// Disassembles one instruction after the other. It counts the address on, and remembers IT instructions for those after them.
 class BuiltinDisassembler {
 public:
     // For version 8 of the architecture with floating point and Advanced SIMD.

@@ -39,7 +39,7 @@ std::uint64_t maskOf(unsigned number)
     return std::uint64_t{number < 64} << (number & 63);
 }
 
-// The registers of this size that contain `bytes` bytes of the register file, beginning with byte `first`: the lower half of a view.
+// The registers of this size that contain `bytes` bytes of the register file, beginning with byte `first`: bits 31-0 of extRegistersRead().
 std::uint64_t lowHalf(View view, unsigned first, unsigned bytes)
 {
     const unsigned shift = 2 + static_cast<unsigned>(view), limit = view == View::Q ? 16 : 32;

@@ -826,7 +826,7 @@ constexpr LineItem<LinePrinter> heads[] = {
 };
 
 constexpr LineItem<LinePrinter> items[] = {
-    // Behind the mnemonic
+    // After the mnemonic
     {"s", [](LinePrinter &line) { line.flagSetting(); }},
     {"c", [](LinePrinter &line) { line.condition(); }},
     {"w", [](LinePrinter &line) { line.width(); }},

@@ -40,7 +40,7 @@ struct LineSurroundings {
     void *lookupContext = nullptr;
 };
 
-// One line in unified assembler syntax: mnemonic, operands from column 9 on, and comments behind " ; ".
+// One line in unified assembler syntax: mnemonic, operands from column 9 on, and comments after " ; ".
 void printLine(const LineSurroundings &surroundings, const GenericInstruction &record, TextSink &sink);
 
 } // namespace Icodec

@@ -9,7 +9,7 @@
 
 namespace Icodec {
 
-// A term in tables about records: a name and, behind ":", the cases in which it counts. These can be some operations ("rn:=bfi|ubfx", by
+// A term in tables about records: a name and, after ":", the cases in which it counts. These can be some operations ("rn:=bfi|ubfx", by
 // name or number), all but some ("rn:!bfc"), or a condition ("rs:byRegister"; see RecordTerms.cpp). "&" joins several.
 class RecordTerm {
 public:

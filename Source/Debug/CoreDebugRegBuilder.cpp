@@ -343,7 +343,7 @@ const PseudoRegister internalState[] = {
      hasSecurityStatesOfMProfile},
 };
 
-// The same for cores with exception levels. Which register width and security state the highest level has is decided at reset.
+// A pseudo-register of cores with exception levels. Which register width and security state the highest level has is decided at reset.
 struct LevelRegister {
     PseudoRegister reg;
     bool (*exists)(const CoreFeatures &);

@@ -6,8 +6,8 @@ namespace kq {
 
 class OskiBase;
 
-// "zorvane.SOski2": a target as tools see it that control the simulation by other means. It shows everything, but of the execution it can
-// only be stopped. Memory accesses are made on the calling thread, which must be the simulation's.
+// "zorvane.SOski2": the interface for tools that control the simulation by other means. Here they can read and change everything, but only
+// stop the execution, not start it. Memory accesses are made on the calling thread, which must be the simulation's.
 class SOski final : public zorvane::Oski {
 public:
     using Status = zorvane::OskiReturn_t;

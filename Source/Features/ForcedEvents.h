@@ -25,7 +25,7 @@ struct ForcedEvents {
     struct Opcode {
         std::uint32_t word = 0;
         bool isGiven = false, isWhole = true; // false: a halfword
-    } opcode, nextOpcode; // nextOpcode: the instruction behind a prefix
+    } opcode, nextOpcode; // nextOpcode: the instruction after a prefix
     bool givesOpcodeInDebugState = false;
 
     // --- Interrupts: from the lowest bit on FIQ, virtual FIQ, IRQ, virtual IRQ, SError and virtual SError

@@ -22,7 +22,7 @@ constexpr Products upToVersion7 = 2 * Qualdo - 1;
 
 }
 
-// Whether a table has exactly one row for each of the wanted products. A static_assert behind each table checks this.
+// Whether a table has exactly one row for each of the wanted products. A static_assert after each table checks this.
 template <class Row, std::size_t size>
 consteval bool coversEach(const Row (&rows)[size], Products Row::*product, Products wanted)
 {

@@ -34,9 +34,12 @@ public:
 
     // Rewrites what all decoders emit; must always be the same object. May be null.
     virtual UnpredictableDecodeModifier *getDecodeModifier() { return nullptr; }
-    // While IT blocks are disabled, whether IT and the one 16-bit instruction behind it count as a single instruction.
+    // While IT blocks are disabled, whether IT and the one 16-bit instruction after it count as a single instruction.
     virtual bool joinsIfThenWithNext() { return false; }
+    // Where an access continues that goes beyond the last address. Addresses have the given number of bits.
     virtual std::uint32_t accessWrapsAroundMemory(std::uint8_t) { return 0; }
+    // What LDM and STM of User mode's registers do in User and System mode, and exception returns (true): 0 they are executed, 1 they are
+    // UNDEFINED, 2 they do nothing.
     virtual std::uint32_t loadMultipleUserRegistersFromUserMode(bool) = 0;
     // Whether a branch to an unaligned A32 address faults. If not, the address is aligned.
     virtual bool unalignedBranchFaults() { return false; }
@@ -55,7 +58,7 @@ public:
     virtual AtomicOutcome atomicToUnsupportedMemory(bool /*hasResult*/, bool /*isShared*/) { return AtomicOutcome::Allowed; }
     // Updates of translation tables in such memory by a walk. isQuestion: the walk is that of an address translation instruction.
     virtual TableUpdate updateUnsupportedTable(const MemoryAttributes &, bool /*isQuestion*/) { return TableUpdate::Made; }
-    // Whether unaligned accesses fault. If not, they are made.
+    // Whether unaligned accesses to such memory fault.
     virtual bool unalignedToDeviceFaults(std::uint64_t address, std::uint64_t size, std::uint64_t attributes) = 0;
     virtual bool unalignedToStronglyOrderedFaults(std::uint64_t address, std::uint64_t size, std::uint64_t attributes) = 0;
     // Chooses the attributes for values of TEX, C and B that are reserved or IMPLEMENTATION DEFINED.
@@ -72,8 +75,8 @@ public:
     virtual std::uint64_t maskValue(std::uint64_t, std::uint64_t value, std::uint64_t mask) = 0;
     // Whether storing tags to Device memory is an alignment fault. If not, only the data is stored.
     virtual bool mteTagStoreToDeviceAsAlignmentFault(std::uint64_t, std::uint64_t, std::uint64_t) { return false; }
-    // Translation table entries that are marked as contiguous, but don't fit each other; and aborts while the others are read to check
-    // that.
+    // Whether translation table entries that are marked as contiguous, but don't fit each other, cause a TLB conflict abort; and whether an
+    // abort does while the others are read to check that.
     virtual bool contiguousBitError(std::uint64_t /*entry*/, std::uint64_t /*contents*/, std::uint64_t /*first entry*/, std::uint64_t /*expected*/) = 0;
     virtual bool contiguousBitCheckAbort(std::uint64_t /*entry*/, std::uint64_t) = 0;
     // Sizes of granules are the log2 of their bytes.
@@ -125,7 +128,7 @@ public:
     // The address to report: the lowest one of the access, the first watched one, or any between them.
     virtual std::uint64_t watchpointAddress(std::uint64_t /*lowest*/, std::uint64_t watched) { return watched; }
 
-    // --- Memory copy and set: how many of the n bytes each instruction handles. n is signed ---
+    // --- Memory copy and set: of n bytes (signed), how many the prologue handles, the epilogue, and each access (BlockSize) ---
 
     virtual std::int64_t mopsCopyBlockSize(std::uint64_t, std::uint64_t, std::int64_t n, std::uint64_t) { return n; }
     virtual std::int64_t mopsCopyPrologueSize(std::uint64_t, std::uint64_t, std::int64_t n) { return n; }

@@ -17,7 +17,7 @@ typename Format::Value finish(Instance<Format> instance, Rounded<Format> result)
     return result.value;
 }
 
-// The same for an operation whose denormal operands were flushed to zero before.
+// For operations whose denormal operands were flushed to zero before: raises the exceptions of that as well.
 template <class Format>
 typename Format::Value finish(Instance<Format> instance, std::uint32_t flushExceptions, Rounded<Format> result)
 {

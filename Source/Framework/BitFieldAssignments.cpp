@@ -73,7 +73,7 @@ private:
         return field;
     }
 
-    // Reads a bit number, up to the colon or closing bracket behind it. The text can have brackets itself.
+    // Reads a bit number, up to the colon or closing bracket after it. The text can have brackets itself.
     BitFieldSpan parseBound(std::size_t &start)
     {
         skipWhitespace();

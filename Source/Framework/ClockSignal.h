@@ -15,7 +15,7 @@ public:
     ClockSignal();
 
     PeerConnector<double()> rateInHz;
-    PeerConnector<std::uint64_t()> currentTicks; // since time 0, at the present rate
+    PeerConnector<std::uint64_t()> currentTicks; // since time 0, at the current rate
     PeerConnector<v1_scheduler::FrequencySource *()> getClock;
     PeerConnector<void(v1_scheduler::FrequencySource *)> setClock;
 };

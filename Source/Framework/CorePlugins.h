@@ -214,7 +214,7 @@ public:
     // Whether execute() knows such an instruction. It is asked about A32 and T32 instructions when they are translated: one that no
     // extension knows can be undefined even if its condition fails.
     virtual bool knows(const Instruction &) { return true; }
-    // The instruction's size in bytes. It can be larger than what the core has read, if operands follow: the program continues behind them.
+    // The instruction's size in bytes. It can be larger than what the core has read, if operands follow: the program continues after them.
     virtual std::uint32_t getSize(const Instruction &instruction) { return instruction.size; }
     // Whether the extension executes an instruction in place of the core. It is asked about each one when it is translated.
     virtual bool replaces(const Instruction &) { return false; }

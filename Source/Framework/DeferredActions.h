@@ -25,7 +25,7 @@ public:
         new (item + 1) Call(std::move(call));
     }
 
-    // Makes the calls, and those that they add. A call can flush, too: the calls behind it are then made before it goes on.
+    // Makes the calls, and those that they add. A call can flush, too: the calls after it are then made before it goes on.
     void flush();
     // Forgets the calls. Not to be used from one of them.
     void discard();

@@ -70,7 +70,7 @@ public:
     // A selected field: its offset in the records, and the index of its value among those of an event.
     struct Slot {
         const KQEventFieldType *field;
-        std::uint64_t offset; // of the value, behind the length if the field has one
+        std::uint64_t offset; // of the value, after the length if the field has one
         std::uint32_t value;
         std::uint16_t size; // 0: variable
     };

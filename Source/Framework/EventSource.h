@@ -127,7 +127,7 @@ protected:
     // Called after every change of the subscriptions.
     virtual void subscriptionsChanged() {}
     virtual void activationChanged(bool) {}
-    // A source that can describe its present state answers with dumpValues().
+    // A source that can describe its current state answers with dumpValues().
     virtual Vrex::v1::TraceStatus dumpStateForClass(KQEventClass &, Vrex::v1::EventClass::Callback *, void *);
     Vrex::v1::TraceStatus dumpValues(KQEventClass &eventClass, Vrex::v1::EventClass::Callback *callback, void *user, TraceValues values);
 
@@ -146,7 +146,7 @@ private:
     std::vector<std::uint64_t *> counters64;
     std::vector<std::uint32_t *> counters32;
     std::vector<std::uint8_t *> mirrors;
-    std::vector<std::uint8_t> record; // the record of the present event; its memory is reused
+    std::vector<std::uint8_t> record; // the record of the current event; its memory is reused
 };
 
 } // namespace kq

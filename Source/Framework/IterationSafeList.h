@@ -47,7 +47,7 @@ public:
     // Takes the last entry off; null when the list is empty.
     T *takeLast()
     {
-        firstGap = noGap; // gaps behind the last entry are removed; others aren't used again
+        firstGap = noGap; // gaps after the last entry are removed; others aren't used again
         while (count > 0) {
             T *const entry = at(count - 1);
             dropLast();

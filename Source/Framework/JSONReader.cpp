@@ -238,7 +238,7 @@ private:
             if (!accept(','))
                 return error("Invalid value");
             skipWhitespace();
-            if (accept(']')) // generated lists often have a comma behind the last element
+            if (accept(']')) // generated lists often have a comma after the last element
                 return array;
         }
     }

@@ -63,7 +63,7 @@ public:
     bool asBool() const;
     // Throws if an integer can't be converted exactly.
     double asDouble() const;
-    // Of 8 to 64 bits.
+    // Converts to an integer type of 8 to 64 bits. Throws if the number doesn't fit.
     template<std::integral T>
     T asInteger() const
     {

@@ -32,7 +32,7 @@ public:
     // A port with the same behaviours, neither bound nor connected.
     std::unique_ptr<Port> clone() const;
 
-    // Called around each change of the port's connections.
+    // Called before and after each change of the port's connections.
     PeerConnector<void()> portConnectionChanging, portConnectionChanged;
 
 private:

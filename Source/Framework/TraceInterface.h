@@ -37,11 +37,11 @@ public:
     virtual std::uint32_t GetNumFields() const = 0;
     virtual const EventFieldType *GetField(std::uint32_t position) const = 0;
     virtual std::uint32_t FindFieldPosition(const char *name) const = 0;
-    // For a field of variable length, the offset of its data, which comes behind a 16-bit length.
+    // For a field of variable length, the offset of its data, which comes after a 16-bit length.
     virtual std::uint64_t GetFieldOffset(std::uint32_t position) const = 0;
     virtual TraceStatus RegisterCallback(Callback *callback, void *user) = 0;
     virtual TraceStatus UnregisterCallback(Callback *callback, void *user) = 0;
-    // Passes the source's present state to the callback, if it has any: one record, or one for each register.
+    // Passes the source's current state to the callback, if it has any: one record, or one for each register.
     virtual TraceStatus DumpState(Callback *callback, void *user) = 0;
 };
 
@@ -71,7 +71,7 @@ public:
     virtual std::uint32_t GetNumFields() const = 0;
     virtual const EventFieldType *FindField(const char *name) const = 0;
     virtual const EventFieldType *GetField(std::uint32_t index) const = 0;
-    // The same object for the same mask; it lives as long as the source.
+    // Returns the same object for the same mask; it lives as long as the source.
     virtual EventClass *CreateEventClass(std::uint32_t fieldMask) = 0;
     // A counter belongs to the subscriber and goes up by one with each event.
     virtual TraceStatus RegisterCounter32(std::uint32_t *counter) = 0;

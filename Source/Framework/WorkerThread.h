@@ -34,7 +34,7 @@ public:
 
     // Starts the thread, which begins with the posted jobs. If it runs already, only withdraws a stop request.
     void start();
-    // Ends all waits, and the thread after its present job.
+    // Ends all waits, and the thread after its current job.
     void requestStop();
     void post(std::shared_ptr<WorkerAction> action);
     // True when the wait ended by a stop request, before or after the job was done.

@@ -26,7 +26,7 @@ std::string hexadecimal(std::uint64_t value)
     return text.str();
 }
 
-// The events of each kind of unit: the first one, and the one behind the last.
+// The events of each kind of unit: the first one, and the one after the last.
 using EventRange = std::pair<UnitEvent, UnitEvent>;
 constexpr EventRange eventsOfBoth{UnitEvent{}, UnitEvent::SharedInputChanged}, updatesOfService{UnitEvent::RegisterUpdated, UnitEvent::SharedInputChanged}, eventsOfDistributor{eventsOfBoth.second, UnitEvent::SecureChipRegister},
     eventsOfChips{eventsOfDistributor.second, UnitEvent::WakeRequestChanged}, eventsOfRedistributor{eventsOfChips.second, UnitEvent::GuestEntered},
@@ -445,7 +445,7 @@ void GICv3IRI::buildMemoryMap()
     if (errorRecords)
         map(base + 0x20000, ErrorRecords::frameSize, 0, "GICT registers.", *errorRecords);
 
-    // Redistributors without an address of their own lie one behind the other.
+    // Redistributors without an address of their own lie one after the other.
     std::uint64_t next = base + Distributor::frameSize;
     const std::uint64_t frame = configuration.hasVirtualMessages ? 0x40000 : 0x20000;
     std::map<std::uint32_t, std::uint64_t> given;

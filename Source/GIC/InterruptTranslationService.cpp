@@ -453,7 +453,7 @@ const std::uint64_t *InterruptTranslationService::findCollection(std::uint16_t i
     return &collection->second;
 }
 
-// name: a command that fails if the guest doesn't exist, for trace tools; null: none does.
+// name is that of the command that fails if the guest doesn't exist, for trace tools; null if none does.
 const InterruptTranslationService::Guest *InterruptTranslationService::findGuest(std::uint16_t id, const char *name) const
 {
     const auto guest = guests.find(id);

@@ -45,7 +45,7 @@ private:
     std::uint8_t *region = nullptr;
     std::size_t size = 0;
     std::vector<std::uint8_t *> free; // blocks that were released
-    std::uint8_t *fresh = nullptr;    // the first block that was never used; so are all behind it
+    std::uint8_t *fresh = nullptr;    // the first block that was never used; so are all after it
     std::uint8_t *emergencyBlock = nullptr;
     bool failed = false;
     void *stackAtEntry = nullptr;

@@ -8,7 +8,7 @@
 #include <utility>
 #include <vector>
 
-// A label less than 128 bytes behind all jumps to it: see CodeGen::keepTogether.
+// A label less than 128 bytes after all jumps to it: see CodeGen::keepTogether.
 class NearLabel {
 public:
     void addReference(std::uint8_t *field)

@@ -9,13 +9,13 @@
 namespace {
 
 constexpr std::size_t longestInstruction = 15;
-// Room that stays free at the end of every block: one instruction, and behind it the jump to the next block, or the bytes that
+// Room that stays free at the end of every block: one instruction, and after it the jump to the next block, or the bytes that
 // immediate() writes too much.
 constexpr std::ptrdiff_t tail = longestInstruction + sizeof(std::int64_t);
 
 constexpr unsigned rexB = 1; // the bit of the REX prefix that makes the register one of r8 to r15
 
-// These bits for all registers of an instruction
+// The bits of the REX prefix for all registers of an instruction
 constexpr unsigned upperHalves(unsigned reg, unsigned index, unsigned base)
 {
     return ((reg >> 3) * 2 + (index >> 3)) * 2 + (base >> 3);
@@ -37,7 +37,7 @@ std::int64_t signedOperand(std::int64_t value, unsigned size)
     return static_cast<std::int64_t>(static_cast<std::uint64_t>(value) << unused) >> unused;
 }
 
-// The following functions write at a place and return the one behind it. So the place stays in a host register for a whole instruction.
+// The following functions write at a place and return the one after it. So the place stays in a host register for a whole instruction.
 
 inline std::uint8_t *writeByte(std::uint8_t *at, unsigned value)
 {

@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <vector>
 
-// Owns generated code: main code in one stream of blocks, rarely executed code in another. Each translation is written behind the
+// Owns generated code: main code in one stream of blocks, rarely executed code in another. Each translation is written after the
 // last one of the same owner.
 class StreamAllocator {
 public:

@@ -25,7 +25,7 @@ const char *skipSpace(const char *text)
     return text;
 }
 
-// Reads a hexadecimal number and moves the text pointer behind it. False if there is none.
+// Reads a hexadecimal number and moves the text pointer after it. False if there is none.
 bool readHex(const char *&text, std::uint32_t &value)
 {
     char *end;

@@ -31,7 +31,7 @@ const char *textOf(const char *text)
     return text ? text : "(NULL)";
 }
 
-// Shows up to 16 bytes as hexadecimal numbers and, behind a colon, as characters.
+// Shows up to 16 bytes as hexadecimal numbers and, after a colon, as characters.
 std::string formatDataBytes(const std::uint8_t *bytes, std::uint64_t count)
 {
     const char *suffix = count > 16 ? " ..." : "";

@@ -337,7 +337,7 @@ void CoreMemory::setUao(bool on)
     dropMappings(view);
 }
 
-// The key of the translated code that fits the core's present state
+// The key of the translated code that fits the core's current state
 std::uint64_t CoreMemory::contextKey() const
 {
     const std::array<bool, 2> data = views[view].dataTopByte, fetch = views[view].fetchTopByte;

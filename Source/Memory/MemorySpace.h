@@ -54,7 +54,7 @@ public:
     struct Page {
         std::uint64_t first, last, intermediate; // "intermediate" is what stage 1 makes of the address
     };
-    // Of a virtual address; none when it isn't mapped.
+    // Finds the page of a virtual address; none when it isn't mapped.
     std::optional<Page> findPage(std::uint64_t address);
     bool locate(std::uint64_t address, std::uint64_t &physical, qx::MemoryAttributes &attributes);
 

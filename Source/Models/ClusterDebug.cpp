@@ -26,7 +26,7 @@ constexpr const char *inputPorts[] = {"dbgen", "spiden", "niden", "spniden", "rl
 
 constexpr unsigned authenticationKinds = 6; // the first six of these inputs
 constexpr std::uint32_t realTimeCores = 8;
-constexpr const char *hypervisorPorts[] = {"hiden", "hniden"}; // the inputs behind them, which only real-time cores have
+constexpr const char *hypervisorPorts[] = {"hiden", "hniden"}; // the inputs after them, which only real-time cores have
 
 constexpr const char *powerParameter = "user_defined_rom_table_debug_power_config";
 constexpr unsigned powerDomainCount = 32;

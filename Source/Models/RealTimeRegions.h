@@ -25,7 +25,7 @@ private:
     void serveFlash(std::string_view name, unsigned window);
     std::uint64_t readMemory(std::size_t memory) const;
     void writeMemory(std::size_t memory, std::uint64_t value);
-    // The same for memories whose address is fixed
+    // readMemory() for memories whose address is fixed
     std::uint64_t readFixedMemory(std::size_t memory) const;
     void switchMemory(std::size_t memory, std::uint64_t value);
     bool isClosedToGuest() const; // EL1 can't enable the memories while it uses translation tables

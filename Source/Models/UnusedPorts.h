@@ -17,7 +17,7 @@ class Cluster;
 // and ports of units and cores that only other or larger clusters have.
 class UnusedPorts final : public ClusterUnit {
 public:
-    // Behind all other ports.
+    // To be created after all units that publish ports, as it only adds those that are missing.
     explicit UnusedPorts(Cluster &cluster);
 
 private:

@@ -6,7 +6,7 @@
 namespace platform {
 
 // Lets C++ exceptions pass through translated code. All code in the region is entered by a routine that pushes rbx, rbp, rsi, rdi and r12
-// to r15 behind its return address, and then saves the stack pointer in *noted.
+// to r15 after its return address, and then saves the stack pointer in *noted.
 class Unwinding {
 public:
     // The region and *noted have to exist as long as this object.

@@ -48,7 +48,7 @@ private:
         std::uint32_t word() const { return operating << 4 | static_cast<std::uint32_t>(power); }
         bool operator==(const Modes &) const = default;
     };
-    // PPU_PWPR, the modes that software asks for, and PPU_PWSR, the present ones
+    // PPU_PWPR, the modes that software asks for, and PPU_PWSR, the current ones
     struct Policy : Modes {
         bool isPowerDynamic = false, isLocked = false, isOperatingDynamic = false;
 

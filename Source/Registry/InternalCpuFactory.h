@@ -15,7 +15,7 @@ public:
 
     virtual ~InternalCpuFactory() = default;
 
-    // The parts of the model, beginning with the model itself; null behind the last one. The returned records are never deleted.
+    // The parts of the model, beginning with the model itself; null after the last one. The returned records are never deleted.
     virtual std::uint32_t getParameterCount() const = 0;
     virtual const TargetInfoEntry *getParameter(std::uint32_t index) const = 0;
 

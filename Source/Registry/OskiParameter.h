@@ -14,7 +14,7 @@ struct OskiParameterInfo_t {
 
     std::uint32_t id = 0; // position in its list
     char name[textSize] = {};
-    ParameterType dataType = ParameterType::None; // None marks the empty record behind the last
+    ParameterType dataType = ParameterType::None; // None marks the empty record after the last
     char description[textSize] = {};
     std::uint32_t isRunTime = 0; // can be changed while the model runs
     std::uint32_t reserved = 0;

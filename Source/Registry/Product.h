@@ -79,7 +79,7 @@ struct Product {
     // Effects of UNPREDICTABLE instructions, where they differ from the architecture's own model. The first row that matches counts.
     std::initializer_list<std::span<const DecodeChoice>> decoding = {};
 
-    // These functions are called behind those of "like".
+    // These functions are called after those of "like".
     void (*impose)(kq::ParameterMap &core) = nullptr; // sets parameters of a core that the product doesn't let users choose
     void (*configure)(CoreFeatures &, unsigned caches) = nullptr; // caches: bit 0: there is a level 2 cache, bit 1: a level 3 cache
     void (*choose)(ArchitectureChoices &) = nullptr;

@@ -23,7 +23,7 @@ private:
     const ProductGeneration generation;
 };
 
-// The same for the R profile of version 8
+// The architecture's own model of the R profile, version 8.
 class TargetInfoSarnR final : public TargetInfoV8ABase {
 public:
     explicit TargetInfoSarnR(Cluster::CoreFactory makeCore) : TargetInfoV8ABase(makeCore) {}

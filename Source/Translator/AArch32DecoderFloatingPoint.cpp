@@ -134,7 +134,7 @@ void AArch32Decoder::decodeFloatingPointDataProcessing()
     }
 }
 
-// With a constant, or one source
+// Moves of a constant, and operations with one source
 void AArch32Decoder::decodeFloatingPointOther(FpFormat format, Reg d, Reg m)
 {
     const bool isHalf = format == FpFormat::Half, isDouble = format == FpFormat::Double, second = bit(7);

@@ -97,7 +97,7 @@ void AArch32Decoder::checkStackLimit(Reg base, std::int32_t offset)
 
 // --- Lists of registers
 
-// With the addressing mode in the instruction: before or after, up or down.
+// LDM and STM. Their addressing mode is in the instruction: before or after, up or down.
 void AArch32Decoder::queueMultipleTransfer(Reg rn, std::uint32_t list, bool writeback, bool userOrReturn)
 {
     const std::int32_t size = 4 * std::popcount(list);

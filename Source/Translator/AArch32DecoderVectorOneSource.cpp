@@ -134,7 +134,7 @@ std::uint32_t AArch32Decoder::floatSizeField() const
     return size == 2 || (size == 1 && hasFormat(FpFormat::Half)) ? size : 0;
 }
 
-// ... and absolute values and negated ones
+// Comparisons with zero, absolute values and negated ones
 void AArch32Decoder::decodeVectorComparisonWithZero()
 {
     const std::uint32_t opcode = bits(9, 7), size = bits(19, 18);
@@ -203,7 +203,7 @@ void AArch32Decoder::decodeVectorRearrangement()
     replaceWithUndefined();
 }
 
-// ... and estimates
+// Conversions between floating point and integers, and estimates of reciprocals
 void AArch32Decoder::decodeVectorConversion()
 {
     const std::uint32_t opcode = bits(10, 7), size = bits(19, 18);

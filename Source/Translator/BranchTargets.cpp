@@ -102,7 +102,7 @@ PageBranches scanWords(const std::uint8_t *page, std::uint32_t classMask, std::u
     return result;
 }
 
-// The same for T32: halfwords are compared with the classes in which branches begin.
+// Finds the branches in a page of T32 code: halfwords are compared with the classes in which branches begin.
 PageBranches scanHalfwords(const std::uint8_t *page)
 {
     const auto findInEight = [](const std::uint8_t *halfwords) {
@@ -142,7 +142,7 @@ PageBranches findBranches(InstructionSet instructionSet, const std::uint8_t *pag
     }
 }
 
-// Whether the code behind the instruction can only be reached by a return or another branch. Not all such instructions are recognised.
+// Whether the code after the instruction can only be reached by a return or another branch. Not all such instructions are recognised.
 static bool alwaysBranches(InstructionSet instructionSet, std::uint32_t word)
 {
     const std::uint32_t first = word & 0xFFFF;

@@ -69,7 +69,8 @@ void CoreStateContext::run()
     constexpr std::uint32_t leave = RunFlag::Leave | RunFlag::ContextChanged;
     do {
         if (hasInterruptedInstruction()) {
-            // A watched access in code of the other instruction set has interrupted an instruction of this one: it is completed below.
+            // Translated code went on from the other instruction set into this one, where a watchpoint interrupted an instruction. It is
+            // completed below.
         } else if (takeException())
             coreState.countInstructionAndTick();
         else if (coreState.runFlags & RunFlag::ContextChanged)
@@ -122,7 +123,7 @@ bool CoreStateContext::hasWaited()
     return true;
 }
 
-// Checks the time behind a single instruction where translated code would: not behind exceptions and exception returns, and not within a
+// Checks the time after a single instruction where translated code would: not after exceptions and exception returns, and not within a
 // block.
 void CoreStateContext::lookAtTime(bool isCompleted)
 {

@@ -6,7 +6,7 @@
 class UnpredictableInstruction;
 
 // What a core does with one kind of UNPREDICTABLE instructions, as a row of a list. The first row that matches counts. If it says
-// Tolerated, the instruction's other cases are looked up in the rows behind it.
+// Tolerated, the instruction's other cases are looked up in the rows after it.
 struct DecodeChoice {
     enum Sets : std::uint8_t { A32 = 1, T32 = 2, A64 = 4, AArch32 = A32 | T32, Every = AArch32 | A64 };
     enum Outcome : std::uint8_t {

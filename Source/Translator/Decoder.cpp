@@ -97,7 +97,7 @@ void Decoder::beginInstruction()
     emitter->countInstruction(current.ticks);
 }
 
-// Whether a check is due: the instruction ends at a multiple of the interval, or less than its own size behind one.
+// Whether a check is due: the instruction ends at a multiple of the interval, or less than its own size beyond one.
 bool Decoder::passesCheck()
 {
     const std::uint64_t end = current.address + current.size;

@@ -104,7 +104,7 @@ protected:
 
     // Makes the instruction UNDEFINED, and drops the operations that were queued for it.
     void replaceWithUndefined();
-    // Ends the block behind an unconditional instruction that doesn't continue there.
+    // Ends the block after an unconditional instruction that doesn't continue there.
     void endBlock() { if (unconditional) result.continueBlock = false; }
     // Offsets from what the instruction reads as the PC
     void noteBranchTarget(std::int64_t offset);
@@ -141,7 +141,7 @@ protected:
     bool isAdmitted = true;      // accepted by the core's WordFilter, if it has one
     bool isForPlugin = false;    // a plug-in executes the instruction
 
-    // What has to be done behind the instruction.
+    // What has to be done after the instruction.
     bool loads = false;
     bool stores = false;
     bool synchronizes = false;   // later instructions run in a context that this one changes

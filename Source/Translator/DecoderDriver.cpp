@@ -227,7 +227,7 @@ void DecoderDriver::translateBlock(std::uint64_t address, TranslationHolder &hol
     const bool goesOnBehindBranches = isEnteredBehindBranch(address, holder);
     holder.branchTargets.set(TranslationHolder::unitOf(address));
     std::optional<std::uint64_t> loadExclusive = findLoadExclusive(address);
-    // Conditional instructions behind an IT instruction have no entry: only the run loop can go on there.
+    // Conditional instructions after an IT instruction have no entry: only the run loop can go on there.
     const auto goOn = [&] { instruction.itState & 15 ? translator->exitToAddress(address) : translator->jumpToAddress(address); };
     do {
         const bool fetched = fetch(address);
@@ -258,7 +258,7 @@ void DecoderDriver::translateBlock(std::uint64_t address, TranslationHolder &hol
         if (!result.continueBlock) {
             ++statistics.ends;
             coreState.traces->fire(CoreTrace::CompileBlockEnd, address);
-            // Some instructions that end a block can still continue behind it; plain branches can't.
+            // Some instructions that end a block can still continue after it; plain branches can't.
             if (result.instructionClass != DecodeResult::Branch)
                 goOn();
             return;
@@ -269,8 +269,8 @@ void DecoderDriver::translateBlock(std::uint64_t address, TranslationHolder &hol
     goOn();
 }
 
-// Whether the block begins behind a conditional branch to another page, from where a branch has come back. The branches behind it are
-// mostly used in the same way, and get entries behind them: otherwise the rest of the page would be translated again for each.
+// Whether the block begins after a conditional branch to another page, from where a branch has come back. The branches after it are
+// mostly used in the same way, and get entries after them: otherwise the rest of the page would be translated again for each.
 bool DecoderDriver::isEnteredBehindBranch(std::uint64_t address, const TranslationHolder &holder)
 {
     return words && decoder.getInstructionSet() == InstructionSet::A64 && !holder.isBranchTarget(address) && holder.contains(address - sizeof(std::uint32_t))

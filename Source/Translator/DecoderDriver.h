@@ -55,7 +55,7 @@ private:
     void choosePage(TranslationHolder &holder);
     void noteTimedInstructions(TranslationHolder &holder) const;
     void noteContinuation(TranslationHolder &holder);
-    static constexpr std::uint64_t reachOfLoadExclusive = 64; // a load-exclusive counts for this many bytes of code behind it
+    static constexpr std::uint64_t reachOfLoadExclusive = 64; // a load-exclusive counts for this many bytes of code after it
     std::optional<std::uint64_t> findLoadExclusive(std::uint64_t address);
     void translateAlone(TranslationHolder &code); // translates only the current instruction
     void runAlone(const TranslationHolder &code);
@@ -98,7 +98,7 @@ private:
         struct Conditions {
             std::uint64_t address, opcode;
             const CompileContext *context;
-            const void *observer; // the present observer of traces
+            const void *observer; // the current observer of traces
             TranslationState state;
             bool isGuarded, followsLoadExclusive, firstPartNonSecure;
 

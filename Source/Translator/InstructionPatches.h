@@ -5,7 +5,7 @@
 #include <span>
 #include <vector>
 
-// Barriers and the like that a core executes before or behind certain instructions. Firmware chooses them by registers that only some
+// Barriers and the like that a core executes before or after certain instructions. Firmware chooses them by registers that only some
 // products have.
 class InstructionPatches {
 public:
@@ -17,7 +17,7 @@ public:
     struct Action {
         bool isBefore, isBehind;
         bool synchronizesData, clearsExclusive;
-        bool synchronizesContext; // always behind the instruction
+        bool synchronizesContext; // always after the instruction
     };
 
     // The bits of a control register that choose each action, which differ between designs. 0: the design lacks the action.

@@ -69,6 +69,6 @@ public:
     // Whether the code was left in the middle of a block whose rest has no translation yet. That has to go on before anything else happens,
     // since guest time mustn't depend on what is translated.
     virtual bool lacksCode() const { return false; }
-    // Whether the last code was a single instruction behind which a block wouldn't check the time. Answers only once.
+    // Whether the last code was a single instruction after which a block wouldn't check the time. Answers only once.
     virtual bool wentStraight() = 0;
 };

@@ -112,9 +112,9 @@ void T32Decoder::decodeIfThen()
     if (isBaselineM() || (state.itDisabled && mask != 8))
         return replaceWithUndefined();
     notInItBlock();
-    if (inItBlock() && hasChoice()) // the core then ignores the IT instruction, and the present block goes on
+    if (inItBlock() && hasChoice()) // the core then ignores the IT instruction, and the current block goes on
         return;
-    ops.condition.clearOperations(); // IT itself isn't conditional: the instructions behind it would depend on that condition, too
+    ops.condition.clearOperations(); // IT itself isn't conditional: the instructions after it would depend on that condition, too
     if (condition == 15 || (condition == DecodedInst::always && mask & (mask - 1)))
         report(Unpredictable::InvalidValue);
     if (isDropped())

@@ -6,7 +6,7 @@ struct OvalinInstruction;
 enum class OvalinChoice : std::uint8_t;
 
 // Decodes the T32 instruction set, and Kestrix, which differs in some 16-bit instructions. It also follows IT blocks: an IT instruction
-// makes up to four instructions behind it conditional.
+// makes up to four instructions after it conditional.
 class T32Decoder final : public AArch32Decoder {
 public:
     T32Decoder(const CoreFeatures &features, InstructionSet instructionSet) : AArch32Decoder(features, instructionSet) {}

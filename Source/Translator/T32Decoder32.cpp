@@ -80,7 +80,7 @@ void T32Decoder::decodeConditionalBranch()
     branchIf(bits(25, 22), extractSigned(field, 20, 0));
 }
 
-// With a condition in the instruction itself
+// A branch whose condition is in the instruction itself, not in an IT instruction
 void T32Decoder::branchIf(std::uint32_t condition, std::int32_t offset)
 {
     notInItBlock();

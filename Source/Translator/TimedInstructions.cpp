@@ -43,7 +43,7 @@ TimedInstruction findA64(std::uint32_t word)
     return {};
 }
 
-// Those of A32 and T32 differ in the condition alone.
+// Accesses to coprocessors in A32 and T32, which differ in the condition alone
 TimedInstruction findCoprocessorAccess(std::uint32_t word)
 {
     constexpr std::uint32_t maintenance = 7;

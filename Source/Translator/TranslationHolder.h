@@ -166,10 +166,10 @@ public:
     std::bitset<units> loops; // instructions that a branch back repeats without calls
     std::size_t writtenInstructions = 0; // counts instructions again when they are translated again
     bool hasExclusives = true; // the page may have exclusive accesses
-    bool knowsBranchTargets = false; // these members describe the page's present contents
+    bool knowsBranchTargets = false; // these members describe the page's current contents
     bool isBranchTarget(std::uint64_t address) const { return contains(address) && branchTargets[unitOf(address)]; }
 
-    // Where the code's context keeps the JumpTargets of the present address space; null if code always has to be looked up.
+    // Where the code's context keeps the JumpTargets of the current address space; null if code always has to be looked up.
     JumpTargets *const *jumpTargets = nullptr;
 
     // A direct branch to another page within the same MMU page. It leads to code that searches for the target, or directly to the target's

@@ -15,8 +15,8 @@ struct TranslationState {
     bool isRepeated = false;                     // the instruction was interrupted in an access, after it had been counted and checked for breakpoints
     bool hasBreakpoints = true;                  // false: there certainly are none
     bool hasPluginInstructions = true;           // false: plug-ins certainly execute no instructions
-    bool stopsAfterAccesses = false;             // the core can be stopped behind each load or store, and each access to a system register
-    bool endsTurnsInLocks = false;               // the core's turn ends behind load-exclusives
+    bool stopsAfterAccesses = false;             // the core can be stopped after each load or store, and each access to a system register
+    bool endsTurnsInLocks = false;               // the core's turn ends after load-exclusives
     InstructionPatches *patches = nullptr;       // null while there are none
     std::uint64_t checkInterval = 4096;          // bytes of code without branches between two checks of time and signals
 

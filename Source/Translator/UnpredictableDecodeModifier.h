@@ -36,7 +36,7 @@ public:
         BaseInList = 21,       // the list has the base, which is also written back
         FractionBits = 23,     // more fraction bits than the number has bits
         RegisterRange = 24,    // a list goes beyond the last register; the values are the first and the count
-        WrongState = 25,       // not allowed in the core's present state
+        WrongState = 25,       // not allowed in the core's current state
         TooManyRegisters = 26, // the list is too long
         HighRegister = 27,     // D16 or higher
         UnallocatedHint = 28,

@@ -17,7 +17,7 @@ class VGIC_Component;
 class GICWindows {
 public:
     struct Kind {
-        bool hasFramesOfOthers = false; // behind its own hypervisor frame, a core finds those of all cores
+        bool hasFramesOfOthers = false; // after its own hypervisor frame, a core finds those of all cores
         bool refusesReads = false;      // reads outside of the frames fail; otherwise they return zeros
     };
     // The parameters are those of the cluster.

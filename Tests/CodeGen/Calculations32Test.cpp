@@ -139,7 +139,7 @@ public:
         v.ge = state().cpsrWord >> 16 & 15;
     }
 
-    // Executes the instructions, and returns how far behind the first one the guest goes on.
+    // Executes the instructions, and returns how far after the first one the guest goes on.
     U64 execute(const std::vector<U32> &words)
     {
         translator.translate(words);

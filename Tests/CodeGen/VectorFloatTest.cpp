@@ -358,7 +358,7 @@ TEST_P(VectorFloats, CalculateLikeTheRoutines)
         return U64{random() % 2} << signBit | (kind < 2 ? special[random() % std::size(special)] : kind < 4 ? any % infinity : middle - 10 * one + any % (20 * one));
     };
     const auto check = [&](U32 word, unsigned size, U32 control) {
-        constexpr U32 readStatus = 0xD53B4420; // mrs x0, fpsr: behind it, the host has its usual modes
+        constexpr U32 readStatus = 0xD53B4420; // mrs x0, fpsr: after it, the host has its usual modes
         for (WordTranslator *const by : {&translator, &routines}) {
             by->machine.core.state.writeFpcr(control);
             by->translate({readStatus, word});

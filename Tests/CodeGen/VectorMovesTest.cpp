@@ -193,7 +193,7 @@ TEST_P(VectorMoves, LoadAndStoreStructures)
                     for (unsigned i = 0; i < perRegister; ++i)
                         for (unsigned m = 0; m < row.members; ++m, offset += 1u << size)
                             std::memcpy(&expected[r + m][i << size], memory.bytes + offset, std::size_t{1} << size);
-                // Load and step by the size, then store what was loaded behind it and step by a register.
+                // Load and step by the size, then store what was loaded after it and step by a register.
                 const U32 common = U32{quad} << 30 | row.opcode << 12 | size << 10 | 5 << 5 | 30;
                 translator.translate({0x0CDF0000 | common, 0x0C860000 | common});
                 state.x[5] = GuestMemory::base;

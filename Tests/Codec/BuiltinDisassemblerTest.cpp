@@ -141,7 +141,7 @@ TEST(BuiltinDisassembler, PrintsT32)
 
 // Lines of compiled programs, and instructions that compilers seldom use. Other disassemblers spell differently:
 // - numbers (hexadecimal from 10 on), blanks and capitals, and targets, which are relative to the PC here;
-// - an offset of zero, which is shown, and an amount of zero behind an extended offset;
+// - an offset of zero, which is shown, and an amount of zero after an extended offset;
 // - vector constants and inversions: MOV and MVN for MOVI, MVNI and NOT; SSHLL and USHLL by 0 for SXTL and UXTL;
 // - undefined words, which are DCI.
 TEST(BuiltinDisassembler, PrintsA64)

@@ -36,7 +36,7 @@ bool isSame(const GenericInstruction &a, const GenericInstruction &b)
 // - bits that should be zero or one and aren't: they make the word UNPREDICTABLE;
 // - what else makes it UNPREDICTABLE where the record has no place for it: write-back of a literal's base, the second copy
 //   of a register's number, registers of a list that can't be in it, a direction or constant that changes nothing;
-// - the second halfword behind a 16-bit instruction;
+// - the second halfword after a 16-bit instruction;
 // - of A64, bits that should be zero or one, registers that an instruction ignores, and rotations of logical constants by
 //   more than an element: the record says that it is not the standard encoding.
 // So words that have none of this come back whole, and the others with the same record, if they can be encoded at all.

@@ -72,7 +72,7 @@ TEST_F(AnnotatedTime, AStepIsOneInstruction)
 
 TEST_F(AnnotatedTime, AResetStartsEachCoreAnew)
 {
-    ASSUMES(usual::memory); // the program reads behind a reset what a core stored just before it, which a cache would lose
+    ASSUMES(usual::memory); // the program reads after a reset what a core stored just before it, which a cache would lose
     constexpr std::uint64_t starts = 0x20000; // a word of each core
     constexpr SysRegEncoding mpidr{3, 0, 0, 0, 5};
     for (const std::uint32_t instruction : {count, dataMemoryBarrier}) {

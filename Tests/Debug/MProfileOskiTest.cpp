@@ -41,7 +41,7 @@ TEST(MProfileOski, ShowsBothStackPointersAndWhatStopsTheCore)
     EXPECT_EQ(debugger.read("SECURITY_STATE"), 0u);
 }
 
-// Behind a reset, the core has yet to read SP and PC from its vectors. It still does when a debugger writes back the values that it has
+// After a reset, the core has yet to read SP and PC from its vectors. It still does when a debugger writes back the values that it has
 // read.
 TEST(MProfileOski, LeavesTheStartToTheVectorsUnlessADebuggerSaysOtherwise)
 {
@@ -59,7 +59,7 @@ TEST(MProfileOski, LeavesTheStartToTheVectorsUnlessADebuggerSaysOtherwise)
     }
     debugger.write("R13", 0x1000);
     EXPECT_EQ(machine.run(1000).exitCode, 0x1000);
-    // A new PC counts even if the core had the same one before the reset, here behind the first instruction.
+    // A new PC counts even if the core had the same one before the reset, here after the first instruction.
     debugger.write("R15", MProfileProgram::codeStart + 2);
     machine.reset();
     debugger.write("R15", MProfileProgram::codeStart + 2);

@@ -16,7 +16,7 @@ class NuvioHost : public nuvio::r0master::CANuvioInterface,
                   private nuvio::r0master::NuvioInterface {
 public:
     std::map<std::string, std::uint64_t> instances;
-    bool cutsResponses = false; // ends them behind the number of their receiver
+    bool cutsResponses = false; // ends them after the number of their receiver
 
     // Tells all instances that the host is leaving and won't answer any more.
     void leave()

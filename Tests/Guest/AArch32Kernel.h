@@ -38,7 +38,7 @@ public:
     }
     void data(std::uint32_t address, std::uint32_t value) { put(address, &value, sizeof value); }
 
-    // A constant lies behind the load and a branch over it.
+    // A constant lies after the load and a branch over it.
     void mov(unsigned rd, std::uint32_t value)
     {
         word(0xE59F0000 | rd << 12); // ldr rd, [pc]

@@ -858,7 +858,7 @@ TEST(AArch32Kernel, TranslatesWithLongDescriptors)
     EXPECT_EQ(kernel.outcome(), "77");
 }
 
-// Addresses go on at 0 behind the last one, and the other way round, wherever the two pages are in host memory, and when one of them is
+// Addresses go on at 0 after the last one, and the other way round, wherever the two pages are in host memory, and when one of them is
 // missing.
 TEST(AArch32Kernel, AddressesBeginAnewBehindTheLastOne)
 {

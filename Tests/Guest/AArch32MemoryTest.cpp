@@ -114,7 +114,7 @@ TEST(AArch32Memory, AlignmentAndByteOrder)
     }
 }
 
-// A process has used the page behind 4 GB in AArch64. Its AArch32 code that goes beyond the last address must get to address 0 instead.
+// A process has used the page after 4 GB in AArch64. Its AArch32 code that goes beyond the last address must get to address 0 instead.
 TEST(AArch32Memory, AddressesBeginAnewWhere64BitProgramsGoOn)
 {
     using P = TranslatedProgram;

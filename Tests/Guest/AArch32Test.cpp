@@ -58,7 +58,7 @@ TEST(AArch32, CalculatesInT32)
     EXPECT_EQ(program.result(), 16u);
 }
 
-// All begin behind a subtraction of 1 from the most negative number, which sets C and V; R1 has its result.
+// All begin after a subtraction of 1 from the most negative number, which sets C and V; R1 has its result.
 TEST(AArch32, ItsKernelSeesTheFlagsOfTheLastInstructionThatSetsThem)
 {
     constexpr std::uint16_t loadFromR1 = 0xC904; // ldm r1!, {r2} from an odd address: a fault
@@ -574,7 +574,7 @@ TEST(AArch32, ItBlocksCanBeLimited)
     }
 }
 
-// With SCTLR.ITD, cores may take an IT instruction and the conditional one behind it for a single instruction, which fails or is skipped as
+// With SCTLR.ITD, cores may take an IT instruction and the conditional one after it for a single instruction, which fails or is skipped as
 // a whole.
 TEST(AArch32, LimitedItBlocksCanBeOneInstruction)
 {

@@ -125,7 +125,7 @@ struct Walk final : kq::InstructionPrefetcher {
 };
 
 // Adds an instruction that counts the ones of X0 in X1, which also replaces CLZ, and a register with the sum of all such counts. Another
-// instruction adds the word behind it to X1.
+// instruction adds the word after it to X1.
 struct OnesCounter final : kq::CoreExtension, private kq::ExtensionRegister {
     using Kind = kq::CoreExtension;
     static constexpr std::uint32_t opcode = 0x00001234, addNext = 0x00005678, clz = 0xDAC01001; // clz x1, x0

@@ -91,7 +91,7 @@ TEST(DebugBus, ListsTheUnitsOfEachCore)
         BusDebugger debugger(machine);
         EXPECT_EQ(debugger.read(0xFF4), 0x10u) << "a table of class 1";
         const std::uint32_t table = test.isFlat ? 0 : distance(debugger.read(4));
-        const std::uint32_t first = test.isFlat ? 16 : 0; // behind the four units of core 0
+        const std::uint32_t first = test.isFlat ? 16 : 0; // after the four units of core 0
         const std::uint32_t registers = table + distance(debugger.read(table + first)), triggers = table + distance(debugger.read(table + first + 4)),
                             monitors = table + distance(debugger.read(table + first + 8));
         EXPECT_EQ(registers, test.registersOfCore1) << test.rule;

@@ -186,7 +186,7 @@ TEST(DebugExceptions, RegistersKeepWhatTheCoreHas)
     EXPECT_EQ(static_cast<std::uint32_t>(std::stoll(kernel.outcome(settings))), rom | 3) << "with 64 bits";
 }
 
-// Software reads the new value of a debug register at once, but a core may apply it only behind a context synchronization.
+// Software reads the new value of a debug register at once, but a core may apply it only after a context synchronization.
 TEST(DebugExceptions, WritesCanWaitForASynchronization)
 {
     constexpr SysRegEncoding osLock{2, 0, 1, 0, 4}, monitorControl{2, 0, 0, 2, 2}, value0{2, 0, 0, 0, 4}, control0{2, 0, 0, 0, 5};

@@ -353,7 +353,7 @@ TEST(Exceptions, BarriersDeferAllErrors)
     EXPECT_EQ(machine.run(1000).exitCode, 1);
 }
 
-// An unmasked error is taken at the barrier, before the instructions behind that.
+// An unmasked error is taken at the barrier, before the instructions after that.
 TEST(Exceptions, BarriersHaveUnmaskedErrorsTaken)
 {
     constexpr std::uint32_t esb = 0xD503221F, unmaskErrors = 0xD50344FF;

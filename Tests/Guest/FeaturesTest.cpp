@@ -98,7 +98,7 @@ constexpr Feature features[] = {
 constexpr std::uint64_t results = 0x10000, memory = 0x20000;
 constexpr std::uint64_t undefined = 1 + 0, trapped = 1 + 0x18; // the latter for identification registers that aren't there
 
-// Stores the identification registers, and behind them for each feature what became of its instruction: one more than the
+// Stores the identification registers, and after them for each feature what became of its instruction: one more than the
 // class of the exception, or 0.
 GuestProgram probe()
 {

@@ -406,7 +406,7 @@ TEST(ImplementationChoices, OfAuxiliaryControlAreEachSecurityStatesOwn)
     EXPECT_EQ(control.getValue(nonSecure), 2u);
 }
 
-// The first instruction behind an indirect branch takes an exception. BRK always saves the type of that branch, others only where
+// The first instruction after an indirect branch takes an exception. BRK always saves the type of that branch, others only where
 // "unpred_zero_spsr_btype" lets them.
 TEST(ImplementationChoices, OfTheBranchTypeInASavedStatus)
 {

@@ -14,7 +14,7 @@ constexpr std::uint32_t configuration = MProfileProgram::systemControl + 0xD14, 
 constexpr std::uint32_t announcedAt = 0x500, target = 0x540;
 const char *const model = "QOR_Pravo-Plovo";
 
-// Writes an instruction that announces a branch behind the next two halfwords.
+// Writes an instruction that announces a branch after the next two halfwords.
 void announce(MProfileProgram &program, std::uint32_t form, std::uint32_t operand)
 {
     const std::uint32_t word = form | 2u << 23 | operand;
@@ -82,7 +82,7 @@ TEST(MProfileBranches, GuardTheTargetsThatAreAnnounced)
         program.mov(0, guardPrivileged);
         program.msr(control, 0);
         program.mov(3, callee | 1);
-        program.code({0xF0F3, 0xE001, 0xBF00, 0x4798}); // bflx behind the next one, r3; nop; blx r3
+        program.code({0xF0F3, 0xE001, 0xBF00, 0x4798}); // bflx after the next one, r3; nop; blx r3
         program.exit(0);
         program.at(callee);
         program.code({0xBF00, 0xBF00}); // no BTI
@@ -100,7 +100,7 @@ TEST(MProfileBranches, ToolsSeeTheLinksOfAnnouncedCalls)
         MProfileProgram program;
         program.write(configuration, cache | alignsStack);
         program.mov(3, callee | 1);
-        program.code({0xF0F3, 0xE001, 0xBF00, 0x4798}); // bflx behind the next one, r3; nop; blx r3
+        program.code({0xF0F3, 0xE001, 0xBF00, 0x4798}); // bflx after the next one, r3; nop; blx r3
         const std::uint32_t behindCall = program.here();
         program.at(callee);
         program.mov(0, 7);

@@ -258,7 +258,7 @@ TEST(MProfileConfiguration, LetsUsersChooseForVectors)
     EXPECT_EQ(execute(plovo, addition, {{parameter, R"([["OK","VADD_T1"]])"}}), "5");
     EXPECT_EQ(execute(plovo, addition, {{parameter, R"('[["OK","","InITBlock"]]')"}}), "5");
     EXPECT_EQ(execute(plovo, addition, {{parameter, R"([["UNDEF","VADD_T1"],["OK",""]])"}}), "99");
-    EXPECT_EQ(execute(plovo, negation), "5"); // the instruction behind it isn't conditional any more
+    EXPECT_EQ(execute(plovo, negation), "5"); // the instruction after it isn't conditional any more
     EXPECT_EQ(execute(plovo, addition, {{parameter, ""}}), "99");
     EXPECT_EQ(execute(plovo, {0xED93, 0x6F80}, {{parameter, R"([["OK","VLDR_sys"]])"}}), "99"); // loads a register that doesn't exist
     for (const char *const wrong : {"{}", "[1]", R"([["OK"]])", R"([["ok","VADD"]])", "[["})

@@ -22,7 +22,7 @@ struct {
     bool isVersion8;
 } const models[] = {{"QOR_Pravo-Orvik", {}, false}, {"QOR_Pravo-Pelko", {{"SECEXT", "0"}}, true}};
 
-// Returns from a handler to the place behind the interrupted instruction, which has two bytes.
+// Returns from a handler to the place after the interrupted instruction, which has two bytes.
 void returnBehind(MProfileProgram &program)
 {
     program.code({0x9806, 0x3002, 0x9006}); // ldr r0, [sp, #24]; adds r0, #2; str r0, [sp, #24]
@@ -414,7 +414,7 @@ TEST(MProfileDebug, TellsTraceToolsWhereExceptionsReturn)
     }
 }
 
-// VLSTM and VLLDM stop behind a watched word as other loads and stores do.
+// VLSTM and VLLDM stop after a watched word as other loads and stores do.
 TEST(MProfileDebug, WatchesFloatingPointContexts)
 {
     constexpr std::uint32_t floatingPointControl = space + 0xF34, comparator = watchpoints + 0x30, anyAccessOfAWord = 0x814;

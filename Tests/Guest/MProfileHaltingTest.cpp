@@ -258,7 +258,7 @@ TEST(MProfileHalting, StepsIntoAHandler)
     }
 }
 
-// A system reset leaves the debugger what it has set, also the first one behind a power-on reset, and trace with it.
+// A system reset leaves the debugger what it has set, also the first one after a power-on reset, and trace with it.
 TEST(MProfileHalting, KeepsTheDebuggersRegisters)
 {
     constexpr std::uint32_t traceEnable = 1 << 24, catches = 1 << 10, causes = 0xED30, wasHalted = 1;
@@ -306,7 +306,7 @@ TEST(MProfileHalting, EndsWithALockedUpCore)
     EXPECT_EQ(debugged.read(haltingControl) & (isHalted | isLockedUp), isLockedUp);
 }
 
-// A debugger that isn't admitted to Secure code asks for a halt behind a reset. The core halts where Non-secure code begins.
+// A debugger that isn't admitted to Secure code asks for a halt after a reset. The core halts where Non-secure code begins.
 TEST(MProfileHalting, CatchesAResetWhereTheDebuggerMayLook)
 {
     constexpr std::uint32_t other = 0x10000;

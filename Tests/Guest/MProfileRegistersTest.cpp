@@ -302,7 +302,7 @@ TEST(MProfileRegisters, OfExceptionsCanWaitForABarrier)
     }
 }
 
-// A change of a mask may take effect only behind a barrier, but software reads the new value at once.
+// A change of a mask may take effect only after a barrier, but software reads the new value at once.
 TEST(MProfileRegisters, OfMasksCanWaitForABarrier)
 {
     constexpr unsigned faultmask = 19;

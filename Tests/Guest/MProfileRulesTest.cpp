@@ -279,7 +279,7 @@ TEST(MProfileRules, AnNmiThatOutlastsAResetIsTaken)
     for (const auto &[model, input] : {std::pair("QOR_Pravo-Orvik", "intnmi"), {"QOR_Pravo-Pelko", "nmi"}}) {
         MProfileProgram program;
         program.handler(nmi, 0x600, [&] {
-            program.code({0x2C00, 0xD000, 0x4770}); // cmp r4, #0; beq behind the next; bx lr
+            program.code({0x2C00, 0xD000, 0x4770}); // cmp r4, #0; beq after the next; bx lr
             program.exit(4);
         });
         program.code({0x3401, 0xE7FD}); // adds r4, #1; b to it

@@ -125,7 +125,7 @@ TEST(MProfile, TicksThatComeWhileOneIsPendingArePartOfIt)
     EXPECT_EQ(program.run(), "1") << "pending again, but not before the next tick";
 }
 
-// The wait is conditional, and the instruction behind it has the opposite condition.
+// The wait is conditional, and the instruction after it has the opposite condition.
 TEST(MProfile, WaitsWithinItBlocks)
 {
     for (const std::uint16_t wait : {0xBF30, 0xBF20}) { // wfi, wfe
@@ -314,7 +314,7 @@ TEST(MProfile, LocksUpWhenAFaultHandlerFails)
     EXPECT_NE(program.run().find("locked up"), std::string::npos);
 }
 
-// Unprivileged code may read a region of 32 bytes, not write it, and has no access behind it.
+// Unprivileged code may read a region of 32 bytes, not write it, and has no access beyond it.
 TEST(MProfile, ProtectsMemory)
 {
     constexpr std::uint32_t buffer = 0x9800, enable = 1, everything = 31 << 1, smallest = 4 << 1;

@@ -709,7 +709,7 @@ TEST(MProfileVectors, AccessMemoryInAllWays)
     EXPECT_EQ(gathered, (Words{4, 12, 20, 28}));
 }
 
-// The host has guest memory in pieces of 64 MB, with nothing behind them that a load could read.
+// The host has guest memory in pieces of 64 MB, with nothing beyond them that a load could read.
 TEST(MProfileVectors, ReadNothingBehindTheirElements)
 {
     constexpr std::uint32_t last = 0x1FFFFFFC;

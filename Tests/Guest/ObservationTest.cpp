@@ -44,7 +44,7 @@ TEST(Observation, SoftwareStepsEndAfterOneInstruction)
     program.set(elrEL1, codeEL0);
     program.set(spsrEL1, el0 | fromStep);
     program.eret();
-    for (const char *const model : {"QOR_Sarnv8-A_MP", "QOR_Vindar"}) // the latter allows steps behind the return at first
+    for (const char *const model : {"QOR_Sarnv8-A_MP", "QOR_Vindar"}) // the latter allows steps after the return at first
         EXPECT_EQ(outcomeOf(program, {}, model), std::to_string((0x32 << 2 | 3) + 4 * 5)) << model;
 }
 
@@ -299,7 +299,7 @@ TEST(Observation, TraceToolsSeeEachInstructionThatRaisesAnException)
     }
 }
 
-// Every second instruction branches to another page, which branches back behind it.
+// Every second instruction branches to another page, which branches back after it.
 TEST(Observation, PagesThatAreOftenComeBackToArentTranslatedEachTime)
 {
     constexpr std::uint64_t page = 0x4000, elsewhere = 0x8000;

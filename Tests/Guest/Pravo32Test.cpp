@@ -214,7 +214,7 @@ TEST(Pravo32, HasTheInterruptControllerOfItsProfile)
     }
 }
 
-// Behind its own registers for hypervisors, a core finds those of the other cores. In front of the controller there is nothing.
+// After its own registers for hypervisors, a core finds those of the other cores. In front of the controller there is nothing.
 TEST(Pravo32, FindsTheInterruptControllersFramesOfAllCores)
 {
     constexpr std::uint32_t ownList = 0x4100, listOfSecond = 0x5300, aborted = 0xBAD, base = 0x13080000;
@@ -1600,7 +1600,7 @@ TEST(Pravo32, DebuggersSeeWhatATlbHolds)
     machine.run(10'000);
 
     AttachedDebugger tlb(machine, "cluster.cpu0.utlb");
-    tlb.write("TLB_SEL", 1); // the entry behind that of the code
+    tlb.write("TLB_SEL", 1); // the entry after that of the code
     EXPECT_EQ(tlb.read("TLB_RET_VALID"), 1u);
     EXPECT_EQ(tlb.read("TLB_RET_VA"), second);
     EXPECT_EQ(tlb.read("TLB_RET_RANGE"), 20u);
@@ -2676,7 +2676,7 @@ TEST(Pravo32, AccessesMemoryAsBeforeVersion7)
     constexpr std::uint32_t ldr = 0xE5934000, ldrb = 0xE5D34000, ldrh = 0xE1D340B0, str = 0xE5835000, strb = 0xE5C35000, ldm = 0xE8930010, swp = 0xE1034095, swpb = 0xE1434095;
     const struct {
         const char *rule;
-        std::uint32_t control, instruction, offset, result; // R4, or the word behind a store of 0x99
+        std::uint32_t control, instruction, offset, result; // R4, or the word after a store of 0x99
     } cases[] = {
         {"a word is turned", 0, ldr, 1, 0x11443322},      {"a halfword", 0, ldrh, 2, 0x4433},
         {"many words aren't", 0, ldm, 3, 0x44332211},     {"stores go to the whole word", 0, str, 2, 0x99},

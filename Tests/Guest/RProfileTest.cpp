@@ -356,7 +356,7 @@ TEST(RProfile, StopsCodeWhereARegionForbidsIt)
     EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Lambro"), std::to_string(10 * 16 + 6));
 }
 
-// The run ends behind each instruction, and so also between the last one that may run and the first that may not.
+// The run ends after each instruction, and so also between the last one that may run and the first that may not.
 TEST(RProfile, TellsWhereCodeMayNotRunWhereverTheRunStops)
 {
     constexpr std::uint32_t guarded = 0x4120, of32Bytes = 4 << 1 | 1, everything = 31 << 1 | 1, normal = 0x30C, neverExecuted = 1 << 12;

@@ -60,7 +60,7 @@ struct ProtectedPage : GuestProgram {
         extract(5, 5, 26, 6);
         exit(5);
     }
-    // Has EL1 enable translation by tables that begin at level 2, in place of reading the page. The code that follows comes behind that.
+    // Has EL1 enable translation by tables that begin at level 2, in place of reading the page. The code that follows comes after that.
     void translateBy(std::uint64_t tables)
     {
         constexpr SysRegEncoding ttbr0{3, 0, 2, 0, 0}, tcr{3, 0, 2, 0, 2}, mair{3, 0, 10, 2, 0}, sctlr{3, 0, 1, 0, 0};

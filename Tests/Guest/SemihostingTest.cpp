@@ -87,7 +87,7 @@ TEST(Semihosting, TellsCLibrariesOfTheExtendedExitAndTheStreamForErrors)
     program.callWith(SemihostingProgram::Read, 20, {SemihostingProgram::buffer, 5});
     program.mov(2, SemihostingProgram::buffer);
     program.load(21, 2);
-    program.word(0xD360FEB5); // lsr x21, x21, #32: behind "SHFB"
+    program.word(0xD360FEB5); // lsr x21, x21, #32: after "SHFB"
     program.add(21, 21, 19); // nothing is left unread
     EXPECT_EQ(program.outcome(21), "3");
 }

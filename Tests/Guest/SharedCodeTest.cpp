@@ -156,7 +156,7 @@ TEST(SharedCode, StopsOnlyWhereTheBreakpointIs)
     const std::uint32_t atMiddle = breakAt(middle);
     EXPECT_EQ(debugger.go(), atMiddle);
     const std::uint64_t address = program.addresses[1] + program.start + 8;
-    const std::uint32_t inSecond = breakAt(address); // where the code has run before, behind that of another kilobyte
+    const std::uint32_t inSecond = breakAt(address); // where the code has run before, after that of another kilobyte
     for (unsigned turn = 0; turn < 3; ++turn) {
         EXPECT_EQ(debugger.go(), inSecond);
         EXPECT_EQ(debugger.target.OskiGetPC(), address);

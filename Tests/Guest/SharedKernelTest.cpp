@@ -15,8 +15,8 @@ constexpr SysRegEncoding ttbr1EL1{3, 0, 2, 0, 1}, tlbiVae1{1, 0, 8, 7, 1}, tlbiA
 
 constexpr std::uint64_t el2 = 0x3C9, hosting = 1ull << 34 | 1ull << 31 | 1 << 27; // E2H, RW and TGE of HCR_EL2
 
-// The kernel's first page has code that returns the page's number, and behind it the number as data. So has a lower page, which each
-// process has elsewhere; the page behind that is the same memory, open to the process itself.
+// The kernel's first page has code that returns the page's number, and after it the number as data. So has a lower page, which each
+// process has elsewhere; the page after that is the same memory, open to the process itself.
 struct KernelOfProcesses : TranslatedProgram {
     static constexpr std::uint64_t upperLevel1 = 0x30000, upperLevel2 = 0x31000, upperLevel3 = 0x32000, otherLevel3 = 0x33000;
     static constexpr std::uint64_t upper = ~std::uint64_t{0} << 39, lower = gigabyte, page = 0x1000, pages = 0x400000, results = 0xA000;

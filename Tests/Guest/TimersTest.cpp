@@ -188,7 +188,7 @@ TEST(Timers, TheCountFollowsTheCoresOwnTime)
     unsetenv("KORVEX_DISABLE_TA");
 }
 
-// Also where a platform switches annotated time on, before the program or behind its first instructions.
+// Also where a platform switches annotated time on, before the program or after its first instructions.
 TEST(Timers, InstructionsTakeTheCyclesThatParametersSay)
 {
     for (const bool hasBegun : {false, true}) {

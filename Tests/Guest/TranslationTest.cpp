@@ -89,7 +89,7 @@ TEST(GuestMemory, AccessesGoOnInTheNextPageWhereverItLies)
     constexpr std::uint64_t level3 = 0x12000, memory = 0x400000, page = 0x1000, results = 0xA000, leaf = 3 | P::accessed | P::innerShareable;
     const auto placeOf = [](unsigned index) { return memory + 2 * page * (63 - index); };
     const struct {
-        std::uint32_t store, load; // of x6 or w6 at x9, and maybe of x7 behind it
+        std::uint32_t store, load; // of x6 or w6 at x9, and maybe of x7 after it
         unsigned size;
     } cases[] = {{0x79000126, 0x79400126, 2}, {0xB9000126, 0xB9400126, 4}, {0xF9000126, 0xF9400126, 8}, {0xA9001D26, 0xA9401D26, 16}};
     constexpr std::uint64_t patterns[] = {0x8877665544332211, 0xFFEEDDCCBBAA9988};
@@ -166,7 +166,7 @@ TEST(GuestMemory, AccessesSideBySideLieEachInItsOwnPage)
         program.subtract(12, 12, 11);
         program.branchUnlessZero(12, next);
     }
-    program.mov(9, border + page - 3 * 8); // behind which nothing is
+    program.mov(9, border + page - 3 * 8); // beyond which nothing is
     program.call(group);
 
     program.at(group);
@@ -571,7 +571,7 @@ TEST(GuestMemory, IndirectBranchesNeedMarkedTargets)
         program.at(function - 4);
         program.word(nop);
         program.word(test.target);
-        program.word(0xB5000000 | 3 << 5 | 21); // cbnz x21, behind the return
+        program.word(0xB5000000 | 3 << 5 | 21); // cbnz x21, after the return
         program.word(0xD2800035);               // mov x21, #1
         program.word(0xD65F03C0);               // ret
         program.mov(5, 1);

@@ -260,7 +260,7 @@ TEST(WaitingMemory, LetsAMachineEnd)
     EXPECT_FALSE(isWaiting);
 }
 
-// A device has both cores end: the one that accesses it does so behind that.
+// A device has both cores end: the one that accesses it does so after that.
 TEST(WaitingMemory, CanEndTheCores)
 {
     ASSUMES(usual::run | usual::memory);

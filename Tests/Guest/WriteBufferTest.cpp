@@ -50,7 +50,7 @@ TEST(GuestWriteBuffer, OthersSeeStoresThatSomethingHasOrdered)
     const struct {
         const char *what;
         host::Settings settings;
-        std::vector<std::uint32_t> behind; // instructions behind the store, with another address in X10
+        std::vector<std::uint32_t> behind; // instructions after the store, with another address in X10
         bool arrives;
     } cases[] = {
         {"without a buffer", {}, {}, true},

@@ -474,7 +474,7 @@ TEST(Machine, LeavesMemoryThatIsDisconnected)
     } cases[] = {
         {"QOR_Sarnv8-A_MP", "qxbus_m0", {0x14000000}},
         {"QOR_Pravo-Bofra", "qxbus_m0", {0xEAFFFFFE}},
-        {"QOR_Pravo-Orvik", "qxbus_m", {0x1000, 9, 0xE7FEE7FE}}, // behind the stack pointer and the address
+        {"QOR_Pravo-Orvik", "qxbus_m", {0x1000, 9, 0xE7FEE7FE}}, // after the stack pointer and the address
     };
     for (const auto &[model, port, loop] : cases) {
         Machine machine(model, {});

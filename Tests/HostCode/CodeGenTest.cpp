@@ -262,7 +262,7 @@ TEST(HostCall, PutsArgumentsInPlaceWhereverTheyComeFrom)
     }
 }
 
-// In one block of code and the next, and where a jump comes right behind.
+// In one block of code and the next, and where a jump comes right after.
 TEST(HostCall, RestoresR10AsFarVariablesDo)
 {
     static U64 far;

@@ -34,7 +34,7 @@ struct BusyProgram : GuestProgram {
     static constexpr int turns = 150, exitCode = 2 * turns * 2 * turns; // of each core; the sum of all that the function returned
     static constexpr unsigned tableSize = 20;
 
-    // The program's code comes behind the given beginning.
+    // The program's code comes after the given beginning.
     explicit BusyProgram(const GuestProgram &beginning)
         : GuestProgram(beginning)
     {

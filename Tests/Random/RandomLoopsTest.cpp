@@ -78,7 +78,7 @@ constexpr Instruction branches[] = { // that leave the next one out
     {0x36000040, 0x81F8000F}, // TBZ, TBNZ
 };
 
-// What is in the registers behind it goes to "results".
+// What is in the registers after it goes to "results".
 void addLoop(GuestProgram &program, std::mt19937 &random, std::uint64_t results)
 {
     for (unsigned reg = 0; reg < 16; ++reg)

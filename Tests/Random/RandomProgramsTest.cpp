@@ -52,7 +52,7 @@ std::uint32_t randomWord(Kind kind, std::mt19937 &random)
     }
 }
 
-// From EL3 to the random words, with handlers that go on behind what they can't do.
+// From EL3 to the random words, with handlers that go on after what they can't do.
 GuestProgram makeProgram(Kind kind, unsigned level, std::mt19937 &random)
 {
     GuestProgram program;
@@ -97,7 +97,7 @@ std::string stateOf(Machine &machine)
     std::ostringstream text;
     CoreState &state = machine.getCore().getState();
     text << "instructions " << machine.instructionCount() << std::hex << '\n';
-    // M-profile cores have nothing behind their eight Secure registers, and behind the Non-secure ones.
+    // M-profile cores have nothing after their eight Secure registers, and after the Non-secure ones.
     const auto isGap = [](unsigned index) { return index > CoreStateM::IndexControl && (index - CoreStateM::IndexMsp) % CoreStateM::IndexOfNonSecure > 7; };
     for (unsigned index = 0; index < 46; ++index)
         if (state.features.profile != CoreFeatures::MProfile || !isGap(index))

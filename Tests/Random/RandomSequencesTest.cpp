@@ -100,7 +100,7 @@ struct Start {
     std::uint32_t flags, fpcr = 0;
 };
 
-// Executes sequences at the lowest privilege. Behind each, and in place of exception handlers, the core waits for ever: so
+// Executes sequences at the lowest privilege. After each, and in place of exception handlers, the core waits for ever: so
 // the number of instructions is exact.
 class Runner {
 public:
@@ -432,7 +432,7 @@ private:
         sequence.push_back(branch | (toSecond & 0x7FFFF) << 5 | pick({1, 3, 9, 11})); // NE, LO, LS, LT
     }
 
-    // A branch over some instructions, which may be more than there are: the core waits behind the last one.
+    // A branch over some instructions, which may be more than there are: the core waits after the last one.
     std::uint32_t branch()
     {
         const std::uint32_t over = 1 + random() % 5, condition = random() % 14;

@@ -77,7 +77,7 @@ void noteUses(std::string_view code, Fields &fields)
         const auto field = end == begin ? fields.end() : fields.find(std::string(code.substr(begin, end - begin)));
         if (field == fields.end())
             continue;
-        // Behind it: an element or a member of the field, and what happens to that
+        // After it: an element or a member of the field, and what happens to that
         std::size_t next = end;
         bool hasMember = false;
         for (; at(next) == '[' || at(next) == '.' || std::isspace(static_cast<unsigned char>(at(next))) || (hasMember && isOfWord(at(next))); ++next) {

@@ -195,7 +195,7 @@ TEST(VGICModels, CheckpointsHoldTheLevelBehindAnEdge)
     }
 }
 
-// An interrupt of each kind in each state, before and behind the move to another machine.
+// An interrupt of each kind in each state, before and after the move to another machine.
 TEST(VGICModels, CheckpointsHoldInterruptsInEveryState)
 {
     constexpr std::uint64_t hypervisor = 0x4000, guest = 0x6000;

@@ -82,7 +82,7 @@ public:
     void setClockStopped(bool stopped, CoreClock::Stopper who);
     void setCyclesPerInstruction(std::int32_t mul, std::int32_t div); // 0 leaves that part unchanged
     bool annotatesTime() const { return clock.annotatesTime(); }
-    void annotateTime(bool on); // a running core switches after its present instruction
+    void annotateTime(bool on); // a running core switches after its current instruction
     std::uint64_t countCycles(); // see CoreClock
     std::uint64_t getHostTime() const { return host.currentTimeTicks(); }
     // The time by which the core is ahead of the host. Translated code must have stored what is left of its turn.
@@ -113,7 +113,7 @@ public:
 
     // ---- Events that end a turn, because a unit of the core has to act then. Each unit has one event, which the next call replaces.
     void endTurnAfter(std::uint64_t time, Turn::Mark unit = Turn::ByTimer);
-    // The same, but the time counts from the host's present time, not from that of the core, which may be ahead.
+    // The same, but the time counts from the host's current time, not from that of the core, which may be ahead.
     void endTurnWhenHostHasWaited(std::uint64_t time, Turn::Mark unit);
     // The same after that many instructions, 0 for never. Returns the least number of cycles that they take.
     std::uint64_t endTurnBehind(std::uint64_t instructions);
@@ -237,7 +237,7 @@ private:
     std::uint64_t instructionsPaid = 0; // the core's count of instructions up to which the allowance was charged
     std::int64_t minSyncLatency = 100;
     std::uint64_t globalQuantum = 0;
-    SyncReason endReason = SyncReason::Periodic; // why the present turn ends
+    SyncReason endReason = SyncReason::Periodic; // why the current turn ends
     CoreRunState savedRunState{}; // from before the clock stopped; unknown while no stopped clock halts the core
     std::uint32_t hostsSyncLevel = 0; // the level that the host asks for; debuggers have their own
     bool hostHasGranted = false; // has set the next quantum itself, while the core waited

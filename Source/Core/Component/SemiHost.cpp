@@ -104,7 +104,7 @@ bool leadsTo(const std::string &name, int file)
     return ::stat(name.c_str(), &named) == 0 && ::fstat(file, &opened) == 0 && named.st_dev == opened.st_dev && named.st_ino == opened.st_ino;
 }
 
-// The present name of an open file, which may have been renamed since. Empty if it was deleted.
+// The current name of an open file, which may have been renamed since. Empty if it was deleted.
 std::string findName(int file, const std::string &before)
 {
     if (leadsTo(before, file))

@@ -166,7 +166,7 @@ private:
     std::uint32_t add(Point point);
     void changed(const Point &point);
     bool matchesState(const Place &place) const;
-    // Reports a debugger's breakpoint at the present instruction.
+    // Reports a debugger's breakpoint at the current instruction.
     BreakpointAnswer pass(std::uint32_t id);
     void beginCompletion();
     void endCompletion(bool isWhole);

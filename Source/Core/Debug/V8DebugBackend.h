@@ -33,11 +33,11 @@ public:
     void defineRegisters(const RegisterUnits &units) override;
     void serialize(cp::SerializationInterface &serializer) override;
 
-    // Whether debug exceptions are enabled in the core's present state; those of BRK always are. Only points need to be enabled in MDSCR;
+    // Whether debug exceptions are enabled in the core's current state; those of BRK always are. Only points need to be enabled in MDSCR;
     // only steps need a handler in AArch64.
     enum Kind { Points, Steps };
     bool areDebugExceptionsEnabled(Kind kind = Points) const;
-    // Whether software single-steps the core in its present state.
+    // Whether software single-steps the core in its current state.
     bool isSoftwareStepEnabled() const { return monitorControl & 1 && areDebugExceptionsEnabled(Steps); }
     bool hasWatchpoints();
     bool hasWatchpointIn(std::uint64_t address, std::uint32_t log2Size); // in the aligned block around the address
@@ -197,7 +197,7 @@ public:
 
     // A write that waits for a context synchronization is read back by accesses of the same kind; others still read the old value.
     enum class View : std::uint8_t { Software, Bus, NonSecureBus };
-    View view = View::Software; // the kind of the present access
+    View view = View::Software; // the kind of the current access
 
     std::uint64_t getDBGBVR(std::uint32_t number) const { return seen(breakpoints[number]).value; }
     void setDBGBVR(std::uint64_t value, std::uint32_t number);
@@ -310,7 +310,7 @@ private:
     bool isHypOpen() const { return authentication.invasive && authentication.hypInvasive; }
     bool isInHyp() const;
     bool isNonSecureWatched() const;
-    bool isHaltingAllowed() const; // in the present state
+    bool isHaltingAllowed() const; // in the current state
     bool isHaltingEnabled() const; // for events that software can take itself
     bool isPointEnabled() const { return isHaltingEnabled() || areDebugExceptionsEnabled(); }
     // A breakpoint or a watchpoint matches: the core halts, or software takes an exception.

@@ -78,7 +78,7 @@ struct V8DebugBackend::StateSelection {
             return true;
         return !features.hasEL2 && all == 0xE000;
     }
-    // The same without the parts that only have a meaning with EL3.
+    // The selection without the parts that only have a meaning with EL3.
     StateSelection withoutEL3(bool hasEL2) const
     {
         constexpr std::uint32_t statesAndLevels = 7 << 13, lowerState = 1 << 14;

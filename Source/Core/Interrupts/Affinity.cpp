@@ -63,7 +63,7 @@ std::vector<std::uint32_t> groupByCluster(const std::vector<std::uint32_t> &affi
     for (const std::uint32_t affinity : affinities) {
         if (std::ranges::find(grouped, affinity) != grouped.end())
             continue;
-        // Put it behind the last core of the smallest cluster that both belong to.
+        // Put it after the last core with which it shares the smallest cluster.
         auto place = grouped.end();
         for (unsigned lsb = 8; lsb < 32 && place == grouped.end(); lsb += 8) {
             const auto isNear = [=](std::uint32_t other) { return other >> lsb == affinity >> lsb; };

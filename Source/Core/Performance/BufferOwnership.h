@@ -31,9 +31,9 @@ public:
         CoreMemory::BufferOwner inMemory() const { return {world != PhysicalSpace::Secure, world == PhysicalSpace::Realm, level}; }
     };
     Owner getOwner() const;
-    // Whether the owner's security state is the present one below EL3, and its exception level uses AArch64.
+    // Whether the owner's security state is the current one below EL3, and its exception level uses AArch64.
     bool isPresent(const Owner &owner) const;
-    // Whether the present exception level may not program the unit. The unit's identification register shows that.
+    // Whether the current exception level may not program the unit. The unit's identification register shows that.
     bool isProhibited() const;
     // The same as a rule for the unit's registers. The hypervisor's bit traps accesses while it is set, or without trapsWhenSet while it is
     // clear.

@@ -245,7 +245,7 @@ bool PerformanceMonitors::stopsAtOverflow(bool isHypervisor) const
     return core.features.pmuVersion >= freezingVersion && (isHypervisor ? hasBit(core.hdcr.written, hypervisorsFreeze) : (control & freezeOnOverflow) != 0);
 }
 
-// Whether events of the present state may not be counted. EL3 decides that for Secure software. If EL1 is in AArch32 there, it decides for
+// Whether events of the current state may not be counted. EL3 decides that for Secure software. If EL1 is in AArch32 there, it decides for
 // its applications. Before version 8, the platform decides for all.
 bool PerformanceMonitors::isClosed() const
 {

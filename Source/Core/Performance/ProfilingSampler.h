@@ -106,7 +106,7 @@ private:
         }
         void reported(CoreTrace id, kq::TraceValues values) override;
 
-        std::optional<std::uint64_t> target; // unknown behind a return from an exception
+        std::optional<std::uint64_t> target; // unknown after a return from an exception
 
     private:
         bool hasReturned = false;
@@ -116,9 +116,9 @@ private:
     Client &client;
     SampleRecord record;
     bool isRunning = false, due = false, isSampling = false;
-    bool isSelected = true; // whether software wants the present sample
+    bool isSelected = true; // whether software wants the current sample
     std::uint64_t seen = 0; // the core's instruction count at the last update
-    std::uint64_t margin = 128; // how many instructions before a sample the core begins to stop wherever it is asked to
+    std::uint64_t margin = 128; // how many instructions before a sample the core begins to check the time before each one
     std::uint64_t awaited = 0;  // how many instructions are left until that begins
     std::uint64_t refills = 0; // refills of the data cache before the sample
     LatestBranch latestBranch;

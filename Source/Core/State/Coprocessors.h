@@ -37,7 +37,7 @@ public:
     CoprocessorBus();
 
     kq::SlaveConnector<void(Coprocessor *, std::uint32_t number)> addCoprocessor, removeCoprocessor;
-    // How the core makes its present access
+    // How the core makes its current access
     kq::SlaveConnector<bool()> accessIsPriv, accessIsNonSecure;
 };
 

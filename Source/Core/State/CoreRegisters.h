@@ -42,7 +42,7 @@ public:
     std::uint32_t getNZCV() const;
     void setNZCV(std::uint32_t word);
 
-    // The state of the present IT block, in the format of the IT instruction's lowest byte; 0 outside of one
+    // The state of the current IT block, in the format of the IT instruction's lowest byte; 0 outside of one
     std::uint8_t getItState() const { return static_cast<std::uint8_t>((itWord >> 25 & 3) | (itWord >> 8 & 0xFC)); }
 
     // Moves on in the IT block. Called for instructions that don't end it themselves.
@@ -56,7 +56,7 @@ public:
     std::byte *vectorPlace(unsigned place) { return vectorRegister(place / 4) + place % 4 * 4; }
 
     std::uint64_t x[31] = {};
-    std::uint64_t codePage = 0;      // guest address of the present page of A64 code: see emitLoadCodeAddress
+    std::uint64_t codePage = 0;      // guest address of the current page of A64 code: see emitLoadCodeAddress
 
     // Fields that translated code reads often are placed between the general registers, to be reached with short offsets as well.
     [[no_unique_address]] RunFlags runFlags;
@@ -70,7 +70,7 @@ public:
     // setting flags is at NamesComparison.
     static constexpr std::uint32_t NamesComparison = 1 << 7;
     static constexpr std::uint32_t nameOf(std::uint32_t comparison) { return std::rotl(comparison, 10); }
-    const std::uint8_t *directPages = nullptr; // for the present translation context and address space, see DirectPageTables; translated code has this pointer in r10
+    const std::uint8_t *directPages = nullptr; // for the current translation context and address space, see DirectPageTables; translated code has this pointer in r10
     JumpTargets *jumpTargets = nullptr; // where A64 code looks for the targets of jumps, for the same context and address space
 
     std::uint64_t spTemporary = 0;

@@ -368,7 +368,7 @@ public:
     // Tests whether a reason in the mask denies the instruction: then the zero flag is clear, and ecx has the reasons.
     void emitTestAccessTrapBits(CodeGen &, std::uint32_t mask);
 
-    // --- ... for addresses of A64 code. These are computed from the present page's guest address, so that processes can share translations
+    // --- ... for addresses of A64 code. These are computed from the current page's guest address, so that processes can share translations
     // if they have the page at different addresses. Both arguments are addresses at the time of translation: the wanted one, and that of an
     // instruction in the page whose code is written. Flags and other registers stay as they are.
     void emitLoadCodeAddress(CodeGen &, HostRegister to, std::uint64_t address, std::uint64_t instruction);

@@ -203,7 +203,7 @@ std::vector<TraceField> accessFields()
             isCompared, comparedTag};
 }
 
-// For one element of such an access
+// The fields for one element of such an access
 std::vector<TraceField> elementFields()
 {
     return {number("CORE", 4, "Number of the core as a bus master."), number("SIZE", 1, "Size of the element."),
@@ -223,7 +223,7 @@ std::vector<TraceField> atomicFields(std::initializer_list<TraceField> more)
     return fields;
 }
 
-// For a block of memory that an instruction treats as a whole
+// The fields for a block of memory that an instruction treats as a whole
 std::vector<TraceField> blockFields(const char *description, std::initializer_list<TraceField> more)
 {
     std::vector<TraceField> fields{number("VADDR", addressSize, description), number("SIZE", 2, "The size of the memory in bytes."),

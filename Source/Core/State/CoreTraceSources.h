@@ -111,7 +111,7 @@ public:
     };
     bool areSilent() const { return muted; }
 
-    // For tools that want the present values of a source's registers: calls "report" for each register, as if it had just changed. False if
+    // For tools that want the current values of a source's registers: calls "report" for each register, as if it had just changed. False if
     // the values aren't known now.
     using Report = std::function<void(kq::TraceValues)>;
     std::function<bool(CoreTrace id, const Report &report)> describeRegisters;

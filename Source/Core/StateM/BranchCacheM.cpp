@@ -143,7 +143,7 @@ std::uint32_t BranchCacheM::announce(std::uint32_t word)
         const std::uint32_t distance = field(word, 16, upperBits) << 12 | field(word, 1, 10) << 2 | field(word, 11, 1) << 1 | 1;
         target = next + static_cast<std::uint32_t>(static_cast<std::int32_t>(distance << unused) >> unused);
     } else {
-        target = end + (field(word, 17, 1) ? 5 : 3); // to the instruction behind the branch at the branch point
+        target = end + (field(word, 17, 1) ? 5 : 3); // to the instruction after the branch at the branch point
     }
 
     const bool isReturn = isToRegister && ((core.features.hasSecurityExtension && (target | 1) == functionReturn) || (core.isHandlerMode() && target >= firstReturnCode));

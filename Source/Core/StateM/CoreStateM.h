@@ -414,7 +414,7 @@ private:
     void lockUp(EventTraceM::LockupCause cause);
     void leaveLockup();
     void fetchResetVectors();
-    // Whether an access that has failed may be tried again with the old privileges: the instruction behind the one that gives these up
+    // Whether an access that has failed may be tried again with the old privileges: the instruction after the one that gives these up
     // still has them for its accesses.
     bool retryWithPrivileges();
     void beginRetry();
@@ -448,7 +448,7 @@ private:
     std::uint32_t useFloatingPoint();
     std::uint32_t lookAtCallersFloatingPoint();
     void serializeFloatingPoint(cp::SerializationInterface &serializer);
-    bool floatingPointActive = false; // CONTROL.FPCA: the present program or handler has used the floating-point unit
+    bool floatingPointActive = false; // CONTROL.FPCA: the current program or handler has used the floating-point unit
     bool secureFloatingPoint = false; // CONTROL.SFPA: it has done so in Secure state
     bool floatingPointDisabled = false;
     std::uint32_t floatingPointFault = 0; // the exception because of which a floating-point instruction can't go on

@@ -159,7 +159,7 @@ private:
     bool mayTransferFloatingPoint() const;
     bool canHalt(msecurity::State state) const;
     bool maySeeSecure() const; // S_SDE
-    // Whether an event can cause the DebugMonitor: at the present execution priority, or at any.
+    // Whether an event can cause the DebugMonitor: at the current execution priority, or at any.
     bool canMonitor(bool isNow = true) const;
     void reportRequest();
     void halt();

@@ -47,7 +47,7 @@ constexpr struct {
     {0x1E600, 0x1E64F, {MProfileSettings::DataBlocks, MProfileSettings::DataBlocks}},
 };
 
-// From version 8 on
+// Bits of SHCSR that exist from version 8 on
 constexpr std::uint32_t hardFaultPending = 1 << 21, nmiActive = 1 << 5, hardFaultActive = 1 << 2;
 
 }

@@ -203,7 +203,8 @@ bool VectorUnit::tracesAccesses() const
     return core.traces->isAnyActive(CoreLoads, CoreStores, MemoryReads, MemoryWrites, UnalignedAccess, SuboptimalAccess);
 }
 
-// Others get their turn, and then an interrupt may be there. Who steps through a program sees whole instructions.
+// Whether the core's turn ends within the instruction: other components then run, and may raise an interrupt. Single steps execute whole
+// instructions.
 bool VectorUnit::isTimeUp() const
 {
     return core.turn.remaining <= 0 && core.scheduler->isTurnOver() && !core.softwareStepActive && !core.debuggerStep;

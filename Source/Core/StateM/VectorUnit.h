@@ -21,7 +21,7 @@ using OvalinFunction = std::uint32_t(VectorExecution &);
 // bytes an instruction changes.
 //
 // An instruction has four beats, one for each quarter of its vectors, and some of them are under way at the same time. That
-// shows only where an exception comes between them: the instruction goes on behind it with the beats that are left.
+// shows only where an exception comes between them: the instruction goes on after it with the beats that are left.
 class VectorUnit {
 public:
     explicit VectorUnit(CoreStateM &core);
@@ -44,7 +44,7 @@ public:
     static std::uint32_t QUORIN_HOST_CALL executeWhole(CoreState *core, std::uint64_t encodingAndWord);
     // An instruction that the unit doesn't know itself; it accesses no memory.
     std::uint32_t executeOther(OvalinFunction *function, std::uint32_t word);
-    std::uint32_t writtenBytes[8] = {}; // of each vector, by the present instruction, for trace tools
+    std::uint32_t writtenBytes[8] = {}; // of each vector, by the current instruction, for trace tools
     // While LR isn't less, instructions change all bytes, and all of their beats are to be executed: then translated code does
     // that by itself. It is more than LR can have where a block or an interruption matters.
     std::uint64_t elementsNeeded = 0;
@@ -57,10 +57,10 @@ public:
     void setPredicates(std::uint32_t value);
     // The bytes that an instruction changes, in a block and in the last turn of a loop
     std::uint32_t activeBytes(unsigned beat, unsigned end, bool obeysBlock = true) const;
-    // A block of up to four instructions begins behind the beats.
+    // A block of up to four instructions begins after the beats.
     void beginBlock(unsigned beat, unsigned end, std::uint32_t mask);
 
-    // --- Loops that leave out what is behind the end of an array
+    // --- Loops that leave out what is beyond the end of an array
     enum LoopTail : std::uint32_t { TailShift = 16, TailMask = 7 << TailShift, NoTail = 4 << TailShift }; // in FPSCR, by the size of elements
     void setLoopTail(std::uint32_t size);
     // LETP: whether there is another turn

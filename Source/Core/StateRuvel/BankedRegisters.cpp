@@ -58,7 +58,7 @@ constexpr NamedRegister namedRegisters[] = {
     {"SPSR_abt", RegisterBank::Abort, BankedRegisters::spsrNumber},
     {"SPSR_hyp", RegisterBank::Hyp, BankedRegisters::spsrNumber},
     {"SPSR_mon", RegisterBank::Monitor, BankedRegisters::spsrNumber},
-    // What accesses to the SPSR reach in a mode without one: always the present word.
+    // What accesses to the SPSR reach in a mode without one: always the current word.
     {"SPSR_usr", RegisterBank::User, BankedRegisters::spsrNumber},
 };
 

@@ -593,7 +593,7 @@ private:
     std::uint64_t rvbar = 0;
     bool resetPending = false;
     bool inReset = false;
-    bool isPowerOnReset = false;   // whether the present reset is one
+    bool isPowerOnReset = false;   // whether the current reset is one
     bool itDisabled = false;       // the setting for which T32 code has been translated
     struct WarmReset final : AsyncCallback {
         explicit WarmReset(CoreStateRuvel &core) : core(core) {}

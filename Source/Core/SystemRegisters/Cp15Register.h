@@ -69,7 +69,7 @@ public:
     const std::uint32_t *storage = nullptr;
     const SystemRegisterAccessList &rulesOf(std::uint32_t bank) const { return access[bank]; }
 
-    // Adds a rule behind the others. The register doesn't own it.
+    // Adds a rule after the others. The register doesn't own it.
     void addAccessRule(SystemRegisterAccessControl &rule, std::uint32_t bank) { access[bank].add(&rule); }
     void removeAccessRule(const SystemRegisterAccessControl &rule, std::uint32_t bank) { access[bank].remove(rule); }
 

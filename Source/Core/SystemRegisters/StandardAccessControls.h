@@ -27,7 +27,7 @@ private:
     unsigned writeLevel;
 };
 
-// Such a rule, for all registers of all cores
+// One rule for each pair of levels, which all registers of all cores share
 template <unsigned read, unsigned write = read>
 inline constinit SystemRegisterPermCheck fromLevels{read, write};
 

@@ -95,7 +95,7 @@ public:
     RuvelSystemRegister &addField(Field field);
     const std::vector<Field> &getFields() const { return fields; }
 
-    // Adds a rule behind the others. The register doesn't own it.
+    // Adds a rule after the others. The register doesn't own it.
     void addAccessRule(SystemRegisterAccessControl &rule) { access.add(&rule); }
 
     // Translated code depends on the register's content: a write ends the block.

@@ -69,7 +69,7 @@ private:
 
     bool isExternal() { return !port.getCounterValue.isUnconnected(); }
     std::uint64_t countClock(std::uint64_t timeAhead = 0) const;
-    // In ticks of the clock at its present frequency; at least one
+    // In ticks of the clock at its current frequency; at least one
     std::uint64_t ticksUntil(std::uint64_t count) const;
 
     void noteFrequency();

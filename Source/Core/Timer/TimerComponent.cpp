@@ -30,7 +30,7 @@ constexpr struct {
     {"CNTP_CTL_EL0", "CNTP_CTL_NS"}, {"CNTPS_CTL_EL1", "CNTP_CTL_S"}, {"CNTV_CTL_EL0", "CNTV_CTL"}, {"CNTHP_CTL_EL2", "CNTHP_CTL"},
     {"CNTHV_CTL_EL2", nullptr, &CoreFeatures::hasVirtualizationHostExtensions},
     {"CNTHPS_CTL_EL2", nullptr, &CoreFeatures::hasSecureEL2}, {"CNTHVS_CTL_EL2", nullptr, &CoreFeatures::hasSecureEL2},
-    // Behind those of the timers, for tools that list a timer's registers
+    // After those of the timers, for tools that list a timer's registers
     {"CNTFRQ_EL0", "CNTFRQ"}, {"CNTKCTL_EL1", "CNTKCTL"}, {"CNTHCTL_EL2", "CNTHCTL"},
 };
 
@@ -168,7 +168,7 @@ void TimerComponent::updateTimersAt(std::uint64_t count)
     nextChange = ticksToNext < never - count ? count + ticksToNext : never;
     if (scheduler.servesTimer() && counter.isForeseeable())
         return scheduler.endTurnAfter(counter.timeFor(ticksToNext));
-    // The host reports when that count is reached, as the core may have read later counts than the present one.
+    // The host reports when that count is reached, as the core may have read later counts than the current one.
     if (nextChange == never)
         scheduler.endTurnAfter(never);
     else

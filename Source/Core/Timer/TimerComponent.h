@@ -34,7 +34,7 @@ public:
     void defineRegisters(const RegisterUnits &units) override;
     // Restoring doesn't drive the interrupt lines: whoever they lead to has saved their levels.
     void serialize(cp::SerializationInterface &serializer) override;
-    // Sets every timer's state and line by the present count.
+    // Sets every timer's state and line by the current count.
     void updateTimers() { updateTimersAt(getSystemCount()); }
 
     // The system counter's count, without the offsets that programs on the core see.

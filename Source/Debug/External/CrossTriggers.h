@@ -33,7 +33,7 @@ public:
     CrossTriggerUnit(CrossTriggers &matrix, Configuration configuration);
     ~CrossTriggerUnit() override;
 
-    // Leaves the unit's present matrix for this one.
+    // Leaves the unit's current matrix for this one.
     void join(CrossTriggers &newMatrix);
     const CrossTriggers &getMatrix() const { return *matrix; }
 

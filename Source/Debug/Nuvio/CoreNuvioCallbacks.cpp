@@ -152,7 +152,7 @@ void CoreNuvio::applicationOutput(std::uint32_t stream, std::uint32_t size, std:
     *actual = size;
 }
 
-// The only file that programs read from the console
+// The file descriptor from which programs read the console
 static constexpr std::uint64_t standardInput = 0;
 
 CoreNuvio::Value CoreNuvio::provideInput(const Arguments &arguments)

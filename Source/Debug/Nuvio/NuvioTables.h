@@ -20,7 +20,7 @@ struct NuvioTable {
     std::string name, description;
     std::vector<Column> columns;
     std::uint64_t rows; // at least one
-    // Returns the present values of so many rows: for each, the cells by the names of their columns
+    // Returns the current values of so many rows: for each, the cells by the names of their columns
     std::function<std::vector<NuvioValue::Object>(std::uint64_t first, std::uint64_t count)> read;
 };
 

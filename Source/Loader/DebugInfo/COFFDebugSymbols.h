@@ -23,7 +23,7 @@ public:
 
     struct File {
         std::string name;
-        std::uint32_t position; // byte offset of the entry behind the file's symbol
+        std::uint32_t position; // byte offset of the entry after the file's symbol
     };
     const std::vector<File> &GetFiles() const { return files; }
 

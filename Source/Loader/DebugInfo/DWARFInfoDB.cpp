@@ -145,7 +145,7 @@ std::span<const std::uint8_t> readBlock(DwarfReader &reader, std::uint32_t form)
 
 constexpr int deepest = 1000;
 
-// Zeroes behind each section, so that an unterminated string ends there.
+// Zeroes after each section, so that an unterminated string ends there.
 constexpr std::size_t zeroesBehind = 16;
 
 std::vector<std::uint8_t> copy(std::span<const std::uint8_t> section)

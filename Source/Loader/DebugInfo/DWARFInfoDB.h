@@ -54,7 +54,7 @@ private:
         unsigned addressSize = 4;
         std::uint64_t baseAddress = 0; // base of the addresses in location and range lists
         const Declarations *declarations = nullptr;
-        std::size_t firstChild = 0; // offset behind the unit's own entry
+        std::size_t firstChild = 0; // offset after the unit's own entry
         Node *node = nullptr;
     };
     struct Reference {

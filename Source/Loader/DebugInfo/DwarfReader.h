@@ -4,7 +4,7 @@
 #include <span>
 #include <string>
 
-// Reads numbers and texts of a debug section, one after the other. Behind its end, everything is 0.
+// Reads numbers and texts of a debug section, one after the other. Beyond its end, everything is 0.
 class DwarfReader {
 public:
     DwarfReader(std::span<const std::uint8_t> bytes, bool bigEndian)

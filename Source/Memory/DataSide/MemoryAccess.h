@@ -111,13 +111,13 @@ public:
     std::uint32_t blockSize() const { return configuration.blockSize; }
     bool isBehindCaches() const { return blockSize() < pageSize; } // data caches are modelled from the start: translated code looks for lines
     bool isCrossingPagesWatched() const; // by trace tools
-    // Of normal accesses in the current context.
+    // The pages that normal accesses reach directly in the current context.
     DirectPages &directPages(bool isRead);
     // Emits the search in the page table of the context and the address space that are current when the code runs; see AddressMap.
     void emitLookup(CodeGen &code, bool isRead, DataAccessKind kind, CGLabel &unknown);
 
     bool strictAlignment = false; // the same as controls.alignmentCheck, where translated code can read it
-    // Of unprivileged accesses in the present translation context, to the present process
+    // The page tables for unprivileged accesses in the current translation context, to the current process
     const ProcessPageTable *processReads = nullptr, *processWrites = nullptr;
 
 private:

@@ -49,13 +49,13 @@ public:
     // Where all address spaces have the page. A use ends with its mapping. CompileContext marks those that are among the recent pages.
     std::vector<CompileContext::Use> uses;
 
-    bool isMappedAt(std::uint64_t address) const; // whether attach() was last called for this address in the present address space
+    bool isMappedAt(std::uint64_t address) const; // whether attach() was last called for this address in the current address space
     qx::MemoryMapping &getMapping() const { return *last.mapping; }
     bool isMappedBetween(std::uint64_t first, std::uint64_t last) const; // in any address space
     bool isWatched() const;
     // Whether code of the page is right until a change is reported, at any virtual address and without looking at the next page.
     bool fitsMemory() const;
-    // Tells the page by which mapping the present address space has it at this address. The mapping may be of only a part of the page.
+    // Tells the page by which mapping the current address space has it at this address. The mapping may be of only a part of the page.
     void attach(qx::MemoryMapping &newMapping, std::uint64_t address, bool isOfWholePage);
     bool mayFetch(std::uint64_t address) { return memory.isWhole || parts.allowed[partOf(address)] || examine(address); }
 

@@ -67,7 +67,7 @@ public:
     }
     void noteEmptied(std::uint64_t id); // see MemoryAccess::noteEmptied
     std::uint64_t spaceId = 0;
-    JumpTargets *jumpTargets = nullptr; // of the present address space
+    JumpTargets *jumpTargets = nullptr; // of the current address space
     JumpTargets *&targetsInUse;         // where translated code looks: the jump targets of the context that is selected
     bool isRecent(std::uint64_t address) const { return findRecent(address); }
     const TranslationHolder *findRecentHolder(std::uint64_t address) const
@@ -97,7 +97,7 @@ private:
     static RecentPage *findRecent(RecentPages &, std::uint64_t address); // null if the page isn't there
     RecentPage *findRecent(std::uint64_t address) const { return findRecent(*spaces.front().recentPages, address); }
     void addRecent(std::uint64_t address, CodePage &);
-    bool noteUse(CodePage &, std::uint64_t address); // marks the use in the present address space as recent; false if the page isn't mapped there any more
+    bool noteUse(CodePage &, std::uint64_t address); // marks the use in the current address space as recent; false if the page isn't mapped there any more
     void findNeighbours(CodePage &);
     CodePage *findPage(std::uint64_t address);
     CodePage *upToDatePage(std::uint64_t address);

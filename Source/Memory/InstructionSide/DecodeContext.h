@@ -19,7 +19,7 @@ public:
 
     // Whether translated code can run at any virtual address of its page, so that processes share it.
     void setSharesPages(bool newValue);
-    // The context for the core's present state.
+    // The context for the core's current state.
     CompileContext &current();
 
     void emitLookup(CodeGen &code, CGLabel &notFound, const HostMemory *place = nullptr) override;
@@ -45,7 +45,7 @@ private:
     DecodeContext *other;
     bool sharesPages = false;
     std::vector<std::pair<std::uint64_t, std::unique_ptr<CompileContext>>> compileContexts; // by InstructionSide::contextKey(); there are few
-    CompileContext *selected = nullptr; // null until code is looked for in the present state
+    CompileContext *selected = nullptr; // null until code is looked for in the current state
     // The recent pages of the selected context, for translated code
     const CompileContext::RecentPages *recentPages;
     JumpTargets *const *jumpTargets = nullptr; // null while there are no recent pages

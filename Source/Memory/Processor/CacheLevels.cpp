@@ -84,7 +84,7 @@ void CacheLevels::reset(bool cold)
     }
 }
 
-// Undefined lines are saved as lengths, in turn: so many lines are defined, then so many aren't, and so on.
+// A line is undefined until software invalidates it. Saved are run lengths: so many defined lines, so many undefined ones, and so on.
 void CacheLevels::serialize(cp::SerializationInterface &serializer)
 {
     constexpr const char *name = "undefined_contents";

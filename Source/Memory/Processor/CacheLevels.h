@@ -38,8 +38,8 @@ protected:
     ~BroadcastCacheMaintenance() = default;
 };
 
-// The caches of a core, for its maintenance instructions. Also knows which of their contents software hasn't defined since power-on, and
-// warns when such a cache is switched on.
+// The caches of a core, for its maintenance instructions. Also knows which lines software hasn't invalidated since power-on, and warns when
+// a cache with such lines is switched on.
 class CacheLevels {
 public:
     struct Location {
@@ -116,7 +116,7 @@ private:
     std::array<std::vector<bool>, 8> undefinedLines; // for each data cache, by way and set
     std::uint32_t undefinedLineCount = 0;
     enum : std::uint8_t { Secure = 1, NonSecure = 2 };
-    std::uint8_t undefinedInstructions = 0; // security states whose instructions may be undefined
+    std::uint8_t undefinedInstructions = 0; // security states for which software hasn't invalidated the instruction cache
 
     kq::EventSourceBase maintenance, undefinedContents;
     std::uint8_t isMaintenanceTraced = 0;

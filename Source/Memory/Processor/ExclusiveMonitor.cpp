@@ -201,7 +201,7 @@ void ExclusiveMonitor::useReservation(std::uint64_t address)
 
 void ExclusiveMonitor::setForce(bool on, bool result)
 {
-    clear(); // translated code may be about to store by the present reservation
+    clear(); // translated code may be about to store by the current reservation
     listeners += on - forced;
     forced = on;
     forcedResult = result;

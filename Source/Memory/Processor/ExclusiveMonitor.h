@@ -76,7 +76,7 @@ public:
     kq::WatchedSource trace, globalTrace;
     // Each step between a load-exclusive and its store-exclusive, to find errors in guest software.
     kq::WatchedSource pairs;
-    std::uint64_t virtualAddress = 0; // of the present exclusive access
+    std::uint64_t virtualAddress = 0; // of the current exclusive access
     // Called when another core has stored to the reserved memory.
     void endGlobalReservation();
     bool hasGlobalReservation() const { return isReservedGlobally; }

@@ -27,9 +27,9 @@ public:
     explicit InnerShareableDomain(kq::SimulationContext *context);
 
     void join(VMSA &core);
-    // To all cores but the source
+    // Tells all cores but the source.
     void broadcastTlbInvalidate(const VMSA &source, const TLBInvalidateData &data);
-    // To all cores, including the one that uses the memory
+    // Tells all cores, including the one that uses the memory.
     void broadcastUse(const AttributeConflicts::Use &use);
     // A core begins or ceases to compare the attributes by which cores use memory.
     void comparisonChanged();

@@ -41,7 +41,7 @@ public:
         bool operator==(const Start &) const = default;
     };
 
-    // The descriptors that the present walk has read
+    // The descriptors that the current walk has read
     std::vector<WalkStep> steps;
     void beginWalk() { steps.clear(); }
 

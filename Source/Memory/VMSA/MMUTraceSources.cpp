@@ -237,7 +237,7 @@ static std::vector<TraceField> fieldsOf(const CoreFeatures &features, std::span<
     return adapted;
 }
 
-// The same for MMU_TRANS, with identifiers as wide as those of the core
+// The fields of MMU_TRANS, with identifiers (ASID, VMID) as wide as those of the core
 static std::vector<TraceField> translationFieldsOf(const CoreFeatures &features, const CoreMemoryConfiguration &configuration)
 {
     constexpr std::size_t asid = 2, vmid = 3;

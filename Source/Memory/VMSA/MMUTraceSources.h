@@ -50,7 +50,7 @@ private:
     kq::EventSourceBase unsharedCaching;
 };
 
-// The same for a walk cache.
+// The trace sources of one walk cache, or of all those of a core together.
 class WalkCacheTraceSources {
 public:
     WalkCacheTraceSources(const CoreFeatures &features, WalkCacheTraceSources *ofAll);

@@ -97,7 +97,8 @@ void SharedKernel::clear(Space &space)
     space.tables.clear();
 }
 
-// Drops the kernel's mappings of memory of the last process: for other processes, these addresses mean something else.
+// The kernel has one view of memory for all processes. So its mappings of the last process's memory are dropped before another process
+// runs.
 void SharedKernel::endTurn(Space &space)
 {
     const auto end = [&](TLBEntry &entry) { entry.dropMappingsOfKernel(space.registers.exceptionLevel); };

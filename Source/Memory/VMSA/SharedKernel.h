@@ -14,7 +14,7 @@ namespace vmsa {
 // Kernels map themselves alike for all processes. Where the pages aren't global, since their addresses are random or hidden from processes,
 // each process would need translations of its own of the whole kernel. Here all processes with the same upper table share them.
 //
-// A process that hasn't seen the present translations, or whose ASID was invalidated, may only use those that it would find now: when it
+// A process that hasn't seen the current translations, or whose ASID was invalidated, may only use those that it would find now: when it
 // gets its turn, all descriptors that they came from are read again. That is as if it had walked for all of them ahead, which any core may
 // do. Of AArch32 kernels, processes share what follows from global pages alone.
 class SharedKernel {
@@ -35,7 +35,8 @@ public:
     void leave(); // ... or registers whose translations aren't shared
     // What takes the place of the ASID for translations of the upper half: see TLBEntry::sharedAs. 0 when nothing is shared.
     std::int32_t current() const { return used ? spaceOf(*used) : 0; }
-    // Two tables that take turns are on different sides: a kernel that hides from its processes switches between them all the time.
+    // Which of two views of memory the kernel uses. Tables that take turns get different ones: a kernel that hides from its processes
+    // switches between two tables all the time.
     bool isOnOtherSide() const { return used && used->isOnOtherSide; }
 
     // Shares a new translation. The last step is the descriptor of the page itself.

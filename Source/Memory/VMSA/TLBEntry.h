@@ -50,7 +50,7 @@ class TLBEntry : public Recycled<TLBEntry> {
 public:
     static constexpr std::int32_t globalAsid = -1;
     static constexpr std::int32_t flatAsid = -2; // entries without translation, which no ASID finds
-    static constexpr std::int32_t fetchAsid = -3; // the same for fetches with a protection unit: where no region is, they find other memory than data
+    static constexpr std::int32_t fetchAsid = -3; // flat entries for fetches: outside of protection regions, they find other memory than data
 
     static constexpr std::int32_t firstShared = -4, lastShared = -7; // see SharedKernel
 

@@ -120,7 +120,7 @@ public:
     // --- What follows ---------------------------------------------------------------------------------
 
     void derive();
-    // The same when only TTBR0 or TTBR1, or CONTEXTIDR, has changed.
+    // Do what derive() does, after a change of TTBR0 or TTBR1, or of CONTEXTIDR, alone.
     void deriveTable(unsigned index);
     void deriveAsid();
 

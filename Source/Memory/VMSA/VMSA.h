@@ -313,7 +313,7 @@ private:
     std::uint64_t par[2] = {}, translated[2] = {}; // the result of the last address translation instruction, which PAR shows late
     LateRegisters lateRegisters;
     struct {
-        bool isOther = false; // more has changed than regions between these addresses
+        bool isOther = false; // not only regions between first and last have changed
         std::uint64_t first = ~std::uint64_t{0}, last = 0;
     } changedProtection; // takes effect late
     std::vector<TlbMaintenance> waitingMaintenance; // for the next barrier, on cores that delay the effects of registers

@@ -274,7 +274,7 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
         const bool canStore = !request.exclusive || !isStore || memorySystem.hasReservation();
         if ((canStore || memorySystem.features.watchpointChoices.seeFailedExclusives) && hitsWatchpoint(address, size, isStore))
             return AccessCheck::Stopped;
-        const std::uint8_t accesses = isStore ? DebuggerImpl::Write : DebuggerImpl::Read; // memory that makes both at once is asked behind a read
+        const std::uint8_t accesses = isStore ? DebuggerImpl::Write : DebuggerImpl::Read; // for ReadModifyWriteAccess, a read was checked before
         if (canStore && memorySystem.getDebugger()->interruptsAccess(address, size, accesses))
             return AccessCheck::Stopped;
     }

@@ -26,7 +26,7 @@ struct AbortRow {
     {"ext_abort_prefetch_" switches "_is_sync", "ext_abort_" ras "_prefetch_ras_type", "ext_abort_" ras "_prefetch_ras_index", \
      "ext_abort_prefetch_" switches "_is_critical", Kind::Fetch}
 
-// In the order of ExternalAbortKind. A kind stands behind the one that it takes defaults from.
+// In the order of ExternalAbortKind. A kind stands after the one that it takes defaults from.
 constexpr AbortRow abortRows[] = {
     ABORT("normal_cacheable_read"),
     ABORT("normal_cacheable_write"),

@@ -186,7 +186,7 @@ void configureMemorySystem(const kq::ParameterMap &parameters, Options &options,
     configureGranules(parameters, options, memory);
     configureTranslationFeatures(parameters, options, memory);
     configureTagging(parameters, reporter, memory);
-    // The masks follow from everything above.
+    // Which bits of the translation registers software can write depends on everything above.
     configureTranslationRegisters(parameters, options, unknownBits, memory);
     configureAccesses(parameters, options, memory);
 }

@@ -7,7 +7,7 @@
 using namespace product;
 
 // When software asks for a mode that the core lacks or that it may not enter, some products enter System mode, others set the upper bit of
-// the mode, which is only clear in modes of the oldest cores, and the rest stay in their present mode.
+// the mode, which is only clear in modes of the oldest cores, and the rest stay in their current mode.
 static constexpr std::uint32_t systemMode = 0x1F, upperBit = 0x10;
 
 void chooseForPravo32(Products model, ArchitectureChoices &choices)

@@ -167,7 +167,7 @@ constexpr TraitChoice firstRows[] = {
     {0, {DecodeChoice::T32, 0xFFFFFFE8, 0x0000B660, Case::InItBlock, any, any, UndefinedAnyway}}, // CPS
 };
 
-// These rows come behind the choices for single encodings. What none of them covers is UNDEFINED.
+// These rows come after the choices for single encodings. What none of them covers is UNDEFINED.
 constexpr TraitChoice otherRows[] = {
     // --- MSR to flags that there aren't, whatever its source
     {EmptyMasksDoNothing, {DecodeChoice::T32, 0xFFF0FCF8, 0xF3808000, Case::InvalidValue, Case::StatusMask, any, NoOperation}},

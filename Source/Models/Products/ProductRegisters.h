@@ -75,7 +75,7 @@ public:
 private:
     void defineAuxiliaryControl(const RegisterUnits &units);
     void define(const ProductRegister &row, const RegisterUnits &units, const ProductRegister::Context &context);
-    // The index of the selected patch in the register's values, which can be behind the last one; 0 for registers with one value.
+    // The index of the selected patch in the register's values, which can be beyond the last one; 0 for registers with one value.
     std::size_t selected(const Cell &cell) const;
     SystemRegisterAccessControl *gateFor(const ProductRegister &row, const CoreStateRuvel &state);
     void connectRandomNumbers(const RegisterUnits &units);

@@ -43,7 +43,7 @@ public:
 private:
     static constexpr std::uint32_t bus = 0, peripherals = 1;
     struct Range {
-        std::uint64_t start = 0, end = 0; // end is the first address behind the range
+        std::uint64_t start = 0, end = 0; // end is the first address after the range
     };
 
     void setInverted(kq::Signal::State level);

@@ -16,7 +16,7 @@ namespace {
 
 constexpr std::uint64_t windowSize = 0x10000, firstCore = 0x80000, coreStride = 0x100000;
 
-// The windows of the slave that has all registers, one behind the other; the activity monitors come behind the last mitigation.
+// The windows of the slave that has all registers, one after the other; the activity monitors come after the last mitigation.
 enum Window : std::uint64_t { ClusterControls, Errors, FirstMitigation };
 
 constexpr const char *clusterControl = "cluster control register";

@@ -30,7 +30,7 @@ private:
         const char *refusal = nullptr; // why nobody answers
         std::uint32_t core = 0;
         std::uint32_t port = registers;
-        std::uint64_t place = 0; // behind the port
+        std::uint64_t place = 0; // the address at that port
     };
 
     Window findWindow(std::uint64_t address, bool isNonSecure) const;

@@ -98,7 +98,7 @@ std::uint32_t accessElements(VectorExecution &execution, const AddressOf &addres
         return loadElements<Signed, std::make_signed_t<Element>>(execution, addressOf);
 }
 
-// --- One behind the other
+// --- Elements that lie one after the other
 
 // All of a vector at once, in one page of the host's memory
 template <bool isLoad>

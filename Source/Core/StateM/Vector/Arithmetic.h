@@ -22,7 +22,7 @@ std::uint32_t withSign(const VectorExecution &execution, std::uint32_t size, con
 
 // Holds the result of any calculation but a product of words.
 using Wide = std::int64_t;
-// ... and that of each.
+// Holds the result of any calculation.
 __extension__ typedef __int128 Widest;
 
 // The nearest value that an element can have
@@ -33,7 +33,7 @@ constexpr Element nearest(Value value)
     return static_cast<Element>(std::clamp<Value>(value, Limits::min(), Limits::max()));
 }
 
-// The same for one element of a result, noted when it counts.
+// As nearest(), for one element of a result. Notes the saturation if the instruction changes that element.
 template <class Element, class Value>
 Element saturate(const VectorExecution &execution, bool isActive, Value value)
 {

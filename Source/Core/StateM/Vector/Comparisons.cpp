@@ -96,7 +96,7 @@ std::uint32_t chooseOthers(VectorExecution &execution)
     return VectorUnit::Finished;
 }
 
-// As many elements as are left of an array
+// VCTP: chooses as many elements as are left of an array.
 std::uint32_t chooseFirst(VectorExecution &execution)
 {
     const std::uint32_t size = execution.bits(21, 20), count = execution.general(execution.bits(19, 16));

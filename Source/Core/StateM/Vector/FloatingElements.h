@@ -45,7 +45,7 @@ public:
         return static_cast<Value>(a | Format::quietBit);
     }
 
-    // For elements that may not count
+    // Calculates one element. An inactive one raises no flags.
     template <class Calculation>
     auto calculate(bool isActive, const Calculation &calculation) const
     {

@@ -78,7 +78,7 @@ std::uint32_t chooseMagnitude(VectorExecution &execution)
     });
 }
 
-// Of all elements and a general register, which gets the result
+// The greatest or the least of all elements and a general register, which gets the result
 template <bool isMaximum, bool ofMagnitudes>
 std::uint32_t chooseOfAll(VectorExecution &execution)
 {
@@ -131,7 +131,7 @@ std::uint32_t multiplyTurned(VectorExecution &execution)
 
 // --- Conversions
 
-// To an integer or a fixed-point number of the same size
+// Converts to an integer or a fixed-point number of the same size.
 template <class Floating>
 auto toFixed(const Floating &floating, typename Floating::Value value, unsigned fractionBits, bool isUnsigned, Rounding rounding)
 {

@@ -72,7 +72,7 @@ std::uint32_t multiplyLong(VectorExecution &execution)
     });
 }
 
-// Of polynomials over {0, 1}
+// Products of polynomials over {0, 1}
 std::uint32_t multiplyPolynomials(VectorExecution &execution)
 {
     return withUnsigned(execution.bit(28), [&](auto element) {

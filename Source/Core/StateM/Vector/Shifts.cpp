@@ -17,7 +17,7 @@ constexpr Wide shiftRight(Wide value, unsigned amount, bool isRounding)
     return (value + (isRounding && amount ? Wide{1} << (amount - 1) : 0)) >> amount;
 }
 
-// By a signed number of bits, to the left if it is positive
+// Shifts by a signed number of bits, to the left if it is positive.
 template <class Element, Mode mode>
 Element shift(const VectorExecution &execution, bool isActive, Wide value, std::int8_t amount)
 {

@@ -57,7 +57,7 @@ constexpr Bit debugBits[] = {
     {62, "PMSNEVFR_EL1"}, {63, "PMBIDR_EL1"},
 };
 
-// Of trace units
+// The bits for registers of trace units
 constexpr Bit traceBits[] = {
     {33, "TRC", "multiple Trace registers to EL2"}, {34, "TRCAUTHSTATUS"}, {35, "TRCAUXCTLR"}, {36, "TRCCLAIM"}, {37, "TRCCNTVRn"},
     {40, "TRCIDRn", "TRCIDR<0-13> to EL2"}, {41, "TRCIMSPECn", "TRCIMSPEC<0-7> to EL2"}, {42, "TRCOSLAR"}, {43, "TRCOSLSR"}, {44, "TRCPRGCTLR"},

@@ -160,7 +160,7 @@ template <auto writable, auto field, auto... index>
 constexpr Create *keptBits = keeping<Keeping{}, writable, field, index...>;
 template <auto field, auto... index>
 constexpr Create *kept = keptBits<~0ull, field, index...>;
-// The same for fields that the core's state saves in checkpoints, and for registers whose writes take effect at the next synchronisation.
+// For fields that the core's state saves in checkpoints itself, and for registers whose writes take effect at the next synchronisation.
 template <auto writable, auto field, auto... index>
 constexpr Create *fieldBits = keeping<Keeping{.isSaved = false}, writable, field, index...>;
 template <lateRegister::Number number, auto writable, auto field, bool isSaved = true>
@@ -194,7 +194,7 @@ std::shared_ptr<RuvelSystemRegister> identification(SystemRegisterAccessList acc
 
 // --- Who may access a register
 
-// From these levels on, or never
+// Software can read and write the register from these exception levels on, or never.
 template <unsigned read, unsigned write = read>
 SystemRegisterAccessControl *levels(const RegisterUnits &)
 {
