@@ -9,7 +9,7 @@
 #include <cstdint>
 #include <cstring>
 #include <functional>
-#include <initializer_list>
+#include <vector>
 
 namespace {
 
@@ -24,16 +24,20 @@ template struct OpenedSlave<&host::Machine::ram>;
 class WaitingMemory {
 public:
     explicit WaitingMemory(std::uint64_t ticks = 0) : wait([this, ticks] { advance(ticks); }) {}
-    void serve(host::Machine &newMachine, std::initializer_list<std::uint64_t> pages)
+    // The pages where these addresses are
+    void serve(host::Machine &newMachine, const std::vector<std::uint64_t> &addresses)
     {
         machine = &newMachine;
         platform = kq::getSchedulerInterface(machine->getModel().getSimulationContext(), "memory", "memory");
         port.read.addBehaviour<&WaitingMemory::read>(this);
         port.write.addBehaviour<&WaitingMemory::write>(this);
         port.debugRead.addBehaviour<&WaitingMemory::look>(this);
+        port.debugWrite.addBehaviour<&WaitingMemory::change>(this);
         kq::connectPorts(slaveOf(*machine).findPort("device"), port);
-        for (const std::uint64_t page : pages)
+        for (const std::uint64_t address : addresses) {
+            const std::uint64_t page = address & ~0xFFFull;
             ramOf(*machine).setAccess(page, page + 0x1000, qx::accessType::ReadWrite, qx::accessMode::Device);
+        }
     }
     void advance(std::uint64_t ticks) { platform->advance(ticks); }
 
@@ -61,9 +65,14 @@ private:
             return qx::Tx_Result::ExclusiveAbort;
         if (writesLate)
             wait();
-        std::memcpy(ramOf(*machine).getWriteStorage(access.address, nullptr), access.record->data, access.record->beatSize());
+        change(access);
         if (!writesLate)
             wait();
+        return qx::Tx_Result::Ok;
+    }
+    qx::Tx_Result change(qx::WriteTransaction access)
+    {
+        std::memcpy(ramOf(*machine).getWriteStorage(access.address, nullptr), access.record->data, access.record->beatSize());
         return qx::Tx_Result::Ok;
     }
 

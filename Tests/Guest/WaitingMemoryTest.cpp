@@ -125,6 +125,20 @@ TEST(WaitingMemory, ShowsNobodyHalfATransaction)
     EXPECT_EQ(machine.run(1'000'000).exitCode, 0);
 }
 
+// What a transaction has stored is put back at once. Otherwise others would change the rest meanwhile, and lose that.
+TEST(WaitingMemory, KeepsWhatOthersStoreBesideTransactions)
+{
+    ASSUMES(usual::run | usual::memory);
+    const BusyProgram program(TranslatedTransactionalProgram(), true);
+    std::mt19937 random;
+    WaitingMemory memory;
+    memory.wait = [&] { memory.advance(random() % 200'000); };
+    host::Machine machine("QOR_Sarn-A_MP", with(twoCores, {{"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}}));
+    program.loadInto(machine);
+    memory.serve(machine, {BusyProgram::table});
+    EXPECT_EQ(machine.run(5'000'000).exitCode, BusyProgram::exitCode);
+}
+
 // Another core puts a new table in the place of one that is being read, invalidates the TLBs of all, and uses the old one for something else.
 TEST(WaitingMemory, CanHoldTablesThatAreReplaced)
 {

@@ -27,6 +27,19 @@ struct ProtectedProgram : GuestProgram {
     }
 };
 
+// Lets EL1 use transactions.
+struct TranslatedTransactionalProgram : TranslatedProgram {
+    TranslatedTransactionalProgram()
+        : TranslatedProgram({{scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64 | 1ull << 34}, {hcrEL2, 1ull << 31 | 1ull << 39}})
+    {
+        mrs(5, sctlrEL1);
+        mov(6, 1ull << 53);
+        add(5, 5, 6);
+        msr(sctlrEL1, 5);
+        isb();
+    }
+};
+
 // Two cores count under a lock, and each time have a function return the count. A handler of interrupts counts without a lock.
 struct BusyProgram : GuestProgram {
     static constexpr std::uint64_t lock = 0x20000, counter = 0x20100, sum = 0x20180, interrupts = 0x20200, ownInterrupts = 0x20300, finished = 0x20400, table = 0x20800, function = 0x30000;
@@ -34,8 +47,8 @@ struct BusyProgram : GuestProgram {
     static constexpr int turns = 150, exitCode = 2 * turns * 2 * turns; // of each core; the sum of all that the function returned
     static constexpr unsigned tableSize = 20;
 
-    // The program's code comes after the given beginning.
-    explicit BusyProgram(const GuestProgram &beginning)
+    // The program's code comes after the given beginning. With transactions, cores also change the table without the lock.
+    explicit BusyProgram(const GuestProgram &beginning, bool hasTransactions = false)
         : GuestProgram(beginning)
     {
         constexpr std::uint64_t return0 = 0xD280000D, ret = 0xD65F03C0; // MOV X13, #0
@@ -76,7 +89,9 @@ struct BusyProgram : GuestProgram {
         incrementTable();
         word(0xD508831F); // TLBI VMALLE1IS
         dsb();
-        word(0xC89FFC1F | Lock << 5);        // STLR XZR, [Lock]
+        releaseLock();
+        if (hasTransactions)
+            incrementTableAtOnce();
         word(0xD1000400 | Left << 5 | Left); // SUB Left, Left, #1
         branchUnlessZero(Left, turn);
 
@@ -103,7 +118,7 @@ struct BusyProgram : GuestProgram {
             subtract(20, 20, 6);
         }
         mov(5, table);
-        mov(6, 2 * turns);
+        mov(6, 2 * turns * (hasTransactions ? 2 : 1));
         for (unsigned entry = 0; entry < tableSize; ++entry) {
             load(21, 5);
             subtract(21, 21, 6);
@@ -150,6 +165,30 @@ private:
         branchUnlessZero(3, sleep);
         word(0xC8047C00 | Lock << 5 | Left);  // STXR W4, Left, [Lock]
         branchUnlessZero(4, again);
+    }
+    void releaseLock() { word(0xC89FFC1F | Lock << 5); } // STLR XZR, [Lock]
+    // In a transaction, or under the lock where that fails
+    void incrementTableAtOnce()
+    {
+        word(0xD5233065); // TSTART X5
+        const std::uint64_t hasBegun = here();
+        at(hasBegun + 4);
+        load(3, Lock);
+        branchIfZero(3, here() + 8);
+        word(0xD4600000); // TCANCEL #0
+        incrementTable();
+        word(0xD503307F); // TCOMMIT
+        const std::uint64_t end = here(), failed = end + 4;
+        at(failed);
+        takeLock();
+        incrementTable();
+        releaseLock();
+        const std::uint64_t after = here();
+        at(hasBegun);
+        branchUnlessZero(5, failed);
+        at(end);
+        branch(after);
+        at(after);
     }
     // A loop that is executed often
     void incrementTable()
