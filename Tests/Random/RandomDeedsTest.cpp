@@ -1,6 +1,7 @@
 #include "Debug/ComponentTraces.h"
 #include "Debug/Oski.h"
 #include "Guest/ReadOnlyMemory.h"
+#include "Guest/WaitingMemory.h"
 #include "Host/SavedFiles.h"
 #include "Host/TraceListener.h"
 #include "Random/BusyProgram.h"
@@ -33,12 +34,13 @@ using host::TraceEvent, host::TraceListener;
 
 struct Model {
     template <class Program>
-    Model(const char *name, host::Settings settings, const Program &program)
+    Model(const char *name, host::Settings settings, const Program &program, bool waits = false)
         : name(name)
         , settings(std::move(settings))
         , image(program.bytes())
         , data(std::begin(program.sharedData), std::end(program.sharedData))
         , exitCode(program.exitCode)
+        , waits(waits)
     {
     }
 
@@ -47,6 +49,7 @@ struct Model {
     std::vector<std::uint8_t> image;
     std::vector<std::uint64_t> data; // that parts of the program share
     int exitCode;
+    bool waits; // others run while a core waits for the program's data
 };
 const Model models[] = {
     {"QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}}, BusyProgram(TranslatedProgram())},
@@ -54,6 +57,17 @@ const Model models[] = {
     {"QOR_Pravo-Plovo", {}, BusyProgramM()},
     {"QOR_Pravo-Jarlo", {{"NUM_CORES", "2"}}, BusyProgram(TranslatedProgram())},
     {"QOR_Pravo-Ovrat", {}, BusyProgramM()},
+};
+
+const host::Settings dataCaches{{"NUM_CORES", "2"}, {"dcache-state_modelled", "1"}}, writeBuffer{{"NUM_CORES", "2"}, {"has_writebuffer", "1"}};
+const host::Settings transactions{{"NUM_CORES", "2"}, {"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}};
+const Model waitingModels[] = {
+    {"QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}}, BusyProgram(TranslatedProgram()), true},
+    {"QOR_Sarnv8-A_MP", dataCaches, BusyProgram(TranslatedProgram()), true},
+    {"QOR_Sarnv8-A_MP", writeBuffer, BusyProgram(TranslatedProgram()), true},
+    {"QOR_Sarn-A_MP", transactions, BusyProgram(TranslatedTransactionalProgram(), true), true},
+    {"QOR_Sarnv8-R_MP", {{"NUM_CORES", "2"}, {"has_aarch64", "1"}}, BusyProgram(ProtectedProgram()), true},
+    {"QOR_Pravo-Ovrat", {}, BusyProgramM(), true},
 };
 constexpr std::uint64_t wholeProgram = 5'000'000; // the number of instructions, with all that is repeated
 
@@ -272,7 +286,7 @@ constexpr struct {
     {"gives cores other turns", [](Tools &tools) { tools.machine.setSliceLength(1 + tools.random.below(tools.random.below(2) ? 20 : 5000)); }},
     {"takes memory away for a moment", [](Tools &tools) {
          const std::uint64_t page = tools.model.data[tools.random.below(tools.model.data.size())] & ~0xFFFull;
-         for (const qx::accessMode mode : {qx::accessMode::Error, qx::accessMode::Memory})
+         for (const qx::accessMode mode : {qx::accessMode::Error, tools.model.waits ? qx::accessMode::Device : qx::accessMode::Memory})
              ramOf(tools.machine).setAccess(page, page + 0x1000, qx::accessType::ReadWrite, mode);
      }},
 };
@@ -307,11 +321,24 @@ int exitCodeWithTools(const Model &model, unsigned seed)
 {
     constexpr unsigned deedsOfOneRun = 12, eventsBefore = 20;
     const Course usual(model);
+    Random random;
+    random.seed(seed);
+    WaitingMemory memory;
     host::Machine machine(model.name, model.settings);
     machine.write(0, model.image.data(), model.image.size());
     Tools tools(machine, model);
-    Random random;
-    random.seed(seed);
+    if (model.waits) {
+        // On average shorter than the time between two interrupts: exclusive accesses would fail for ever.
+        const unsigned share = random.below(2) ? 1 : 100;
+        memory.wait = [&, share, moments = Random(random)]() mutable {
+            if (!tools.isLoadWanted && moments.below(share) == 0)
+                memory.advance(moments.below(share * 200'000));
+        };
+        std::vector<std::uint64_t> slow = model.data;
+        if (random.below(2))
+            slow.push_back(TranslatedProgram::level1);
+        memory.serve(machine, slow);
+    }
     machine.setSliceLength(1 + random.below(1000));
     for (unsigned number = 0; number < deedsOfOneRun; ++number) {
         const auto &deed = deeds[random.below(std::size(deeds))];
@@ -340,9 +367,13 @@ int exitCodeWithTools(const Model &model, unsigned seed)
     }
     host::Machine::Result result;
     do {
+        while (tools.isLoadWanted) { // once no core is waiting for memory any more
+            machine.run(1000);
+            tools.loadAgain();
+        }
         result = machine.run(wholeProgram);
         tools.loadAgain();
-    } while (machine.instructionCount() == 0); // a tool has had the program begin anew when it was about to end
+    } while (tools.isLoadWanted || machine.instructionCount() == 0); // a tool has had the program begin anew when it was about to end
     std::cerr << "exit code " << result.exitCode << ' ' << result.message << std::endl;
     return result.exitCode;
 }
@@ -356,4 +387,14 @@ TEST(RandomDeedsDeathTest, OfToolsChangeNothingForAProgram)
         const Model &model = models[seed % std::size(models)];
         EXPECT_EXIT(std::_Exit(exitCodeWithTools(model, seed) != model.exitCode), testing::ExitedWithCode(0), "") << "RANDOM_SEED=" << seed << " on " << model.name;
     }
+}
+
+TEST(RandomDeedsDeathTest, OfToolsChangeNothingWhereMemoryWaits)
+{
+    for (const unsigned seed : randomSeeds(std::size(waitingModels))) {
+        const Model &model = waitingModels[seed % std::size(waitingModels)];
+        setenv("KORVEX_DISABLE_TA", seed / std::size(waitingModels) % 2 ? "0" : "1", 1);
+        EXPECT_EXIT(std::_Exit(exitCodeWithTools(model, seed) != model.exitCode), testing::ExitedWithCode(0), "") << "RANDOM_SEED=" << seed << " on " << model.name;
+    }
+    unsetenv("KORVEX_DISABLE_TA");
 }
