@@ -32,6 +32,7 @@ public:
     // What is wrong with the value of QV_REENTRANCY_SUPPORT, which has no other effect; empty when nothing is.
     static std::string findWrongChoice();
 
+    bool isFree() const { return !isTaken; }
     // Does the work at once or, if an access has the turn, directly after it: for maintenance that a tool asks for when it hears of that
     // access.
     void doWhenFree(std::function<void()> work)

@@ -1333,6 +1333,10 @@ void VMSA::invalidateTlbLocal(const TLBInvalidateData &data)
 
 bool VMSA::maintainCaches(const CacheOperation &operation, std::uint64_t operand)
 {
+    if (coreState && coreState->isInDebugAccess() && domain && !domain->getTurn().isFree()) { // a debugger asks within a trace callback of an access
+        domain->getTurn().doWhenFree([=, this] { maintainCaches(operation, operand); });
+        return true;
+    }
     completeStores();
     // Lines that a guest invalidates are cleaned, too: otherwise it could lose data that isn't its own.
     const bool isContained = isEl2Enabled(currentSecurityState())
