@@ -1164,6 +1164,23 @@ TEST(Checkpoint, InterruptsComeInTimeWhereACoreHasSleptSince)
     EXPECT_EQ(differenceBetween(end, stateOf(machine)), "");
 }
 
+// A write of SCR_EL3 still waits for a barrier. The restore ends that, and timers of a Secure EL2 look at the count.
+TEST(Checkpoint, TheCountGoesBackWithTheMachine)
+{
+    const Directory directory;
+    Machine machine("QOR_Vindar", {{"NUM_CORES", "1"}});
+    GuestProgram program;
+    program.set(scrEL3, 1 << 1);
+    program.branch(program.here());
+    program.loadInto(machine);
+    machine.setSliceLength(10'000);
+    machine.run(100);
+    machine.save(directory.name());
+    machine.run(5000); // in the same turn
+    machine.restore(directory.name());
+    EXPECT_EQ(differenceBetween(directory.files(), stateOf(machine)), "");
+}
+
 // The first core has seen a later time than that at which the second one sets its timer.
 TEST(Checkpoint, CoresThatSleepExecuteNothingBeforeTheNextRun)
 {

@@ -758,6 +758,7 @@ void CoreScheduler::destroyThread()
     state->turn.breakRequested = state->turn.breakTaken = false;
     hasBegun = betweenTurns = waiting = false;
     reachedTime = 0;
+    turn.moveTo(0); // timers may look at the time before the turn is restored
 }
 
 void CoreScheduler::requestCoreStop()
