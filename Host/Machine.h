@@ -28,8 +28,8 @@ class Component;
 namespace host {
 
 // The smallest platform that runs a program: one processor model, a clock of 100 MHz, and RAM from address 0. When the
-// cores have interfaces to an interrupt controller (GICDISABLE=0), it is there too; else, unless the model has one of its
-// own (internal_vgic), the Non-secure physical timer of each core is its only IRQ.
+// cores have interfaces to an interrupt controller (GICDISABLE=0), it is there too; else the Non-secure physical timer of each
+// core drives its IRQ input, except on M-profile models.
 class Machine : kq::v1_scheduler::TimerCallback {
 public:
     static constexpr std::uint64_t ramSize = 0x10000000;
@@ -44,7 +44,7 @@ public:
     // Loads a shared library with models of time for the cores; see Framework/CorePlugins.h. Throws std::runtime_error.
     void loadPlugin(const std::string &fileName);
 
-    // Writes an image into the RAM; one in ELF has the cores start in the state that it is for. Throws ObjectLoaderError.
+    // Writes an image into the RAM. One in ELF also resets the machine, so that the cores start in the state that it is for. Throws ObjectLoaderError.
     void load(const std::string &fileName);
     std::uint64_t getRamSize() const { return ramEnd; }
     // Writes bytes into the RAM; false when some lie outside.
@@ -80,7 +80,7 @@ public:
 
     // Of all cores.
     std::uint64_t instructionCount() const;
-    // Instructions between two moments at which the rest of the platform may run. It is part of the saved state.
+    // Length of a core's turn: instructions between two moments at which the rest of the platform may run. It is part of the saved state.
     void setSliceLength(std::uint64_t instructions);
 
 private:

@@ -170,7 +170,7 @@ PowerChannel::Answer PowerChannel::switchOn(bool isThreadWanted, std::uint32_t o
         }
         return kq::PChannel::Accept;
     }
-    // A core without threads only has operating mode 0, and so has it already while it runs.
+    // A running core without threads is in operating mode 0 already: a request for it is denied.
     if (state.getRunState() == CoreRunState::Running && operatingMode == 0) {
         operatingModeDenied.fire(0, operatingMode, reported, "Operating mode requested does NOT obey the rule of incremental transition");
         return kq::PChannel::Deny;

@@ -10,7 +10,8 @@
 class CoreStateRuvel;
 
 // Lets a power controller switch a core off and on. The core can only be switched off when software has allowed that and waits for an
-// interrupt, which the core reports on the channel. Threads of one core share a controller, which selects the threads that run.
+// interrupt, which the core reports on the channel. Threads of one core share a controller, which selects the threads that run; a thread
+// can also be switched off while it is held in reset.
 class PowerChannel final : public CoreUnit {
 public:
     // With startsFirstThreadOnly, all threads of a core but the first one stay off until the power controller starts them.

@@ -75,7 +75,7 @@ void CoreStateRuvel::resetControlRegisters(bool powerOn)
     cpacr = cpacrEffective = static_cast<std::uint32_t>(registers.cpacr.value);
     nsacr = static_cast<std::uint32_t>(registers.nsacr.value);
 
-    // Multithreaded counting stays enabled after a warm reset.
+    // A warm reset leaves multithreaded counting as it is.
     constexpr std::uint64_t multithreadedCounting = 1u << 28;
     const std::uint64_t kept = powerOn ? 0 : multithreadedCounting;
     mdcrEL3 = mergeBits(registers.mdcrEL3.value, mdcrEL3, kept);

@@ -45,8 +45,8 @@ public:
     };
     struct alignas(64) RecentSet : std::array<RecentPage, 4> {}; // fits a cache line of the host
     using RecentPages = std::array<RecentSet, 512>;
-    // Selects a place by all bits of the number: programs and their libraries often lie at multiples of large powers of two, and would
-    // share places.
+    // Selects a place by higher bits of the number, too: programs and their libraries often lie at multiples of large powers of two, and
+    // would share places.
     static constexpr std::size_t placeOf(std::uint64_t number, std::size_t places) { return (number ^ number / places) % places; }
     RecentPages &getRecentPages() const { return *spaces.front().recentPages; }
     // A page at a virtual address of one address space
@@ -85,7 +85,7 @@ public:
     void disconnect(CodePage &page);
     void disconnectAll();
 
-    // Gives up all pages but the one that is being translated.
+    // Gives up all pages but the one that is being translated. keepRecent: also keeps the recent pages of the current address space.
     void evict(bool keepRecent);
 
 private:

@@ -36,7 +36,7 @@ public:
     void reset();
     Area areaAt(std::uint32_t address) const;
     bool isEnabled() const;
-    // The next address at which a region begins or ends: up to there, areaAt() gives the same.
+    // The next address at which a region begins or ends. Within a page, areaAt() gives the same up to there.
     std::uint64_t edgeBehind(std::uint64_t address) const;
     // Whether HardFault, NMI or code that masks faults runs. MPU_CTRL can switch the unit off for these.
     void setNegativePriority(bool negative) { negativePriority = negative; }
