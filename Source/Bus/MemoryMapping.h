@@ -51,6 +51,7 @@ constexpr std::uint32_t updates = 0x40000; // one of the two accesses of an Atom
 constexpr std::uint32_t withoutResult = 0x80000; // of an atomic operation that only stores
 constexpr std::uint32_t alwaysChecked = 0x100000; // checks are needed even if the page has a host pointer
 constexpr std::uint32_t vectorElements = 0x200000; // the elements of a vector, which are read from memory one by one
+constexpr std::uint32_t ofNoInstruction = 0x400000; // by a unit of the core, such as a trace buffer
 constexpr bool mayGoDirectly(std::uint32_t flags) { return !(flags & (nonFaulting | alwaysChecked)); }
 } // namespace AccessFlags
 

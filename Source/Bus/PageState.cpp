@@ -349,10 +349,9 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
         return PageAccessOk; // a lender lends lines, never the whole page
 
     // An access that waits is given up, and its instruction executed again after other threads have run. The store of an atomic or
-    // exclusive update doesn't wait, so that none runs between it and its load. Nor do accesses that ignore tags, since those of trace
-    // buffers belong to no instruction.
+    // exclusive update doesn't wait, so that none runs between it and its load. Nor do accesses that belong to no instruction.
     const bool endsUpdate = !isRead<Access> && (mapping.isExclusive() || flags & AccessFlags::atomic);
-    const bool mayWait = count != 0 && !endsUpdate && !(flags & (AccessFlags::nonFaulting | AccessFlags::ignoresTags));
+    const bool mayWait = count != 0 && !endsUpdate && !(flags & (AccessFlags::nonFaulting | AccessFlags::ofNoInstruction));
     if (mayWait && waitsForDevice(record, record.busAddress + (address & (granuleSize() - 1))))
         return PageAccessAborted;
 

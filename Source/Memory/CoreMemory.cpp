@@ -742,8 +742,9 @@ std::optional<FaultInfo> CoreMemory::writeBuffer(const BufferOwner &owner, std::
     const std::uint64_t reservation = std::exchange(exclusiveMonitor->reservation, ExclusiveMonitor::nothing);
     setPan(false);
     setTranslationContext(owner.nonSecure, owner.level, owner.isRealm);
+    constexpr std::uint32_t flags = qx::AccessFlags::ignoresTags | qx::AccessFlags::ofNoInstruction;
     const bool isWritten = owner.isIntermediate ? writeIntermediate(owner, address, data, size)
-                                                : dataSide.writeElements(address, data, 1, size, DataAccessKind::Normal, qx::AccessFlags::ignoresTags) == FastAccessOk;
+                                                : dataSide.writeElements(address, data, 1, size, DataAccessKind::Normal, flags) == FastAccessOk;
     setTranslationContext(running.nonSecure, running.level, running.isRealm);
     setPan(withPan);
     exclusiveMonitor->reservation = reservation;

@@ -247,6 +247,41 @@ TEST(WaitingMemory, GetsAnAnswerFromAnotherCore)
     }
 }
 
+// In annotated time, others catch up with a core before it reads from a device, whatever register has the address.
+TEST(WaitingMemory, IsReadAtTheRightTime)
+{
+    ASSUMES(usual::memory);
+    constexpr std::uint32_t nop = 0xD503201F, beforeAccess = 2;
+    constexpr std::uint64_t device = 0x8000, instruction = 0x400;
+    const struct {
+        const char *base;
+        std::uint64_t load; // of X2
+    } cases[] = {{"X1", 0xF9400022}, {"SP", 0xF94003E2}, {"PC", 0x58000002 | (device - instruction) / 4 << 5}};
+    setenv("KORVEX_DISABLE_TA", "0", 1);
+    for (const char *const tags : {"0", "2"})
+        for (const auto &test : cases) {
+            GuestProgram program;
+            program.mov(1, device);
+            program.addConstant(31, 1, 0); // SP
+            while (program.here() < instruction)
+                program.word(nop);
+            program.word(test.load);
+            program.branch(program.here());
+            WaitingMemory memory;
+            host::Machine machine("QOR_Sarnv8-A_MP", {{"memory_tagging_support_level", tags}});
+            program.loadInto(machine);
+            memory.serve(machine, {device});
+            machine.setSliceLength(10'000); // more than the program
+            machine.getCore().getScheduler().setMinSyncLatency(10);
+            unsigned waits = 0;
+            const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("SYNC"),
+                                               [&](const host::TraceEvent &event) { waits += event.number("SYNC_REASON") == beforeAccess; });
+            machine.run(1000);
+            EXPECT_EQ(waits, 1u) << test.base << ", tags: " << tags;
+        }
+    unsetenv("KORVEX_DISABLE_TA");
+}
+
 TEST(WaitingMemory, LetsAMachineEnd)
 {
     ASSUMES(usual::run | usual::memory);
