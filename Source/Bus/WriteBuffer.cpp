@@ -55,12 +55,25 @@ bool isDevice(const MemoryAttributes &attributes)
     return (attributes.attributes & MemoryAttributes::OuterMask) <= MemoryAttributes::OuterDevice && !attributes.isDeviceGRE();
 }
 
+// While a core writes its own stores. It begins and ends when none is on its way that others write.
+class OwnWriting {
+public:
+    explicit OwnWriting(kq::ThreadLock &byOthers) : byOthers(byOthers) { wait(); }
+    ~OwnWriting() { wait(); }
+
+private:
+    void wait() { const kq::ThreadLock::Holder whenFree(&byOthers); }
+
+    kq::ThreadLock &byOthers;
+};
+
 }
 
 WriteBuffer::WriteBuffer(const std::string &instanceName, kq::SimulationContext *context)
     : Component(instanceName, context)
     , below(masterPort, false)
     , timer(instanceName + ".timer", context)
+    , writtenByOthers(context)
     , traces("QXWriteBuffer", quorinVersion)
     , resetWhenDirty("WRITE_BUFFER_WARNING_RESET_WHEN_DIRTY", "Reset received whilst dirty lines exist in the write buffer.", {})
     , resetInTransaction("WRITE_BUFFER_WARNING_RESET_WHEN_IN_TRANSACTIONAL_STATE", "Reset received whilst the write buffer constains TME Transactional state.", {})
@@ -111,10 +124,12 @@ Tx_Result WriteBuffer::interceptRead(std::uint64_t address, TransactionRecord &r
 {
     const MemoryAttributes attributes = next.getAttributes();
     const bool isDebug = attributes.attributes & MemoryAttributes::Debug;
-    if (record.atomic || record.accelerator || attributes.attributes & (MemoryAttributes::Exclusive | MemoryAttributes::CacheMaintenance))
-        drain();
-    else if (isDevice(attributes) && !isDebug && record.count)
+    if (record.atomic || record.accelerator || attributes.attributes & (MemoryAttributes::Exclusive | MemoryAttributes::CacheMaintenance)) {
+        complete();
+    } else if (isDevice(attributes) && !isDebug && record.count) {
+        const OwnWriting inOrder(writtenByOthers);
         writeToDevice();
+    }
     const PageKey key = keyOf(address, attributes);
     if (!isDebug)
         writeOtherKind(key, isDevice(attributes));
@@ -132,7 +147,7 @@ Tx_Result WriteBuffer::interceptRead(std::uint64_t address, TransactionRecord &r
     if (waits && !isDebug && !record.wantsTags && !record.onlyWatches && record.length() && found->second.stores.hasAll(address % pageSize, static_cast<std::uint32_t>(record.length()))) {
         traceHit(true, address, attributes, false);
         overlay(address, record, found->second.stores);
-        return complete(record);
+        return answer(record);
     }
     const Tx_Result result = next.forward(address, record, record.onlyWatches); // a master that watches for others' stores may watch memory itself
     if (!record.count || result != Tx_Result::Ok)
@@ -170,7 +185,7 @@ Tx_Result WriteBuffer::interceptWrite(std::uint64_t address, TransactionRecord &
     }
     if (passes || isWhole || attributes.attributes & (MemoryAttributes::Exclusive | MemoryAttributes::CacheMaintenance)) {
         passes = false;
-        drain();
+        complete();
         return next.forward(address, record);
     }
     traceHit(false, address, attributes, true);
@@ -178,7 +193,7 @@ Tx_Result WriteBuffer::interceptWrite(std::uint64_t address, TransactionRecord &
     keep(address, record, attributes);
     if (!timer.isSet())
         timer.set(period);
-    return complete(record);
+    return answer(record);
 }
 
 BufferedPage WriteBuffer::showStores(std::uint64_t page, bool toRead, Continuation &next)
@@ -200,7 +215,7 @@ BufferedPage WriteBuffer::showStores(std::uint64_t page, bool toRead, Continuati
 }
 
 // Completes an access that memory needn't know of.
-Tx_Result WriteBuffer::complete(TransactionRecord &record)
+Tx_Result WriteBuffer::answer(TransactionRecord &record)
 {
     if (record.beatResponses)
         std::memset(record.beatResponses, static_cast<int>(Tx_Result::Ok), record.count);
@@ -210,12 +225,13 @@ Tx_Result WriteBuffer::complete(TransactionRecord &record)
 
 void WriteBuffer::writeOtherKind(const PageKey &key, bool isDevice)
 {
-    if (!isDevice) {
-        if (devicePages.contains(key))
-            writeToDevice();
-    } else if (const auto found = pages.find(key); found != pages.end()) {
+    if (!(isDevice ? pages.contains(key) : devicePages.contains(key)))
+        return;
+    const OwnWriting inOrder(writtenByOthers);
+    if (!isDevice)
+        writeToDevice();
+    else if (const auto found = pages.find(key); found != pages.end())
         write(found);
-    }
 }
 
 // Whether stores to the page are being written right now. The core can run again before they have reached memory, if another thread has
@@ -266,6 +282,24 @@ void WriteBuffer::forDeviceWrites(std::uint64_t address, TransactionRecord &reco
 
 void WriteBuffer::drain()
 {
+    const kq::ThreadLock::Holder holder(lockForOthers());
+    writeAll();
+}
+
+void WriteBuffer::complete()
+{
+    const OwnWriting inOrder(writtenByOthers);
+    writeAll();
+}
+
+// Null if another thread has the lock. Nobody waits for it who writes for a core: a device can keep that thread until this one goes on.
+kq::ThreadLock *WriteBuffer::lockForOthers()
+{
+    return writtenByOthers.isFree() ? &writtenByOthers : nullptr;
+}
+
+void WriteBuffer::writeAll()
+{
     writeToDevice();
     while (!pages.empty())
         write(pages.begin());
@@ -273,7 +307,7 @@ void WriteBuffer::drain()
 
 void WriteBuffer::passNext()
 {
-    drain();
+    complete();
     passes = true;
 }
 
@@ -397,6 +431,7 @@ std::uint32_t WriteBuffer::onTimer()
 
 void WriteBuffer::writeOld()
 {
+    const kq::ThreadLock::Holder holder(lockForOthers());
     while (!deviceWrites.empty() && deviceWrites.front().age + 1 >= periods)
         writeToDevice();
     for (DeviceWrite &write : deviceWrites)

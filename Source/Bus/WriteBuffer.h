@@ -5,6 +5,7 @@
 #include "Bus/WaitingStores.h"
 #include "Framework/ClockTimer.h"
 #include "Framework/ComponentTrace.h"
+#include "Framework/ThreadLock.h"
 #include "Framework/WatchedSource.h"
 
 #include <array>
@@ -27,9 +28,11 @@ class WriteBuffer final : public kq::Component, private RemapTransactionIntermed
 public:
     WriteBuffer(const std::string &instanceName, kq::SimulationContext *context);
 
-    // Writes all stores that wait.
+    // Writes all stores that wait, for whoever asks. It doesn't wait for those that others are writing already.
     void drain();
-    // The same, and the next store doesn't wait either: other masters are to see it at once.
+    // For an instruction of the core itself: returns when all its stores have arrived, those that others write, too.
+    void complete();
+    // Like complete(), and the next store doesn't wait either: other masters are to see it at once.
     void passNext();
     void reset();
     // Drops the stores that wait: a checkpoint replaces what they belong to.
@@ -79,8 +82,10 @@ private:
     WaitingStores *&shown(const PageKey &key) { return shownStores[key.first | key.second]; }
     bool isOnItsWay(const PageKey &key) const;
     void forDeviceWrites(std::uint64_t address, TransactionRecord &record, const MemoryAttributes &attributes, void (*visit)(std::uint8_t &waiting, std::uint8_t &accessed));
-    static Tx_Result complete(TransactionRecord &record);
+    static Tx_Result answer(TransactionRecord &record);
     static void overlay(std::uint64_t address, TransactionRecord &record, const WaitingStores &stores);
+    kq::ThreadLock *lockForOthers();
+    void writeAll();
     void write(Pages::iterator page);
     void writeToDevice();
     void send(std::uint64_t address, std::uint8_t *data, std::int32_t log2Size, std::uint32_t count, const MemoryAttributes &attributes);
@@ -96,6 +101,7 @@ private:
     ChannelBusMaster below;
     kq::ClockTimer timer;
     Pages pages;
+    kq::ThreadLock writtenByOthers; // taken while others write the stores of this core, which can run meanwhile
     std::list<Pages::node_type> pagesOnTheirWay; // the oldest first
     std::deque<DeviceWrite> deviceWrites;
     std::set<PageKey> devicePages; // the pages that deviceWrites go to

@@ -1,19 +1,8 @@
 #include "Cache/Turn.h"
 
-#include "Framework/ComponentWithSchedulerAccess.h"
 #include "Framework/EnvironmentVariables.h"
-#include "Framework/Scheduler.h"
-
-#include <utility>
 
 namespace cache {
-
-Turn::Turn(kq::SimulationContext *context)
-    : context(context)
-{
-}
-
-Turn::~Turn() = default;
 
 std::string Turn::findWrongChoice()
 {
@@ -25,30 +14,6 @@ std::string Turn::findWrongChoice()
            "    'off': no hazard checking (use only for single master systems)\n"
            "    'cacheglobal': hazard checking globally for cache (not per cache line, testing feature, provokes more hazards than necessary)\n"
            "    default when env var is not set or empty is 'on'\n";
-}
-
-void Turn::wait()
-{
-    while (isTaken) {
-        kq::SchedulerInterfaceForComponents *const scheduler = kq::getSchedulerInterface(context, "Turn", "cache");
-        if (!scheduler)
-            break;
-        if (!returned)
-            returned.reset(scheduler->createThreadSignal("cache turn"));
-        const std::uint64_t before = timesReturned;
-        scheduler->wait(returned.get());
-        if (timesReturned == before) // nobody has returned the turn: the thread is to end
-            break;
-    }
-}
-
-void Turn::tellWaiting()
-{
-    if (!waiting.empty())
-        for (const auto &work : std::exchange(waiting, {}))
-            work();
-    if (returned)
-        returned->notify();
 }
 
 }

@@ -209,18 +209,68 @@ TEST(WaitingMemory, GetsStoresFromABufferThatOthersEmpty)
     }
 }
 
+// A core's barriers wait for its stores, and these arrive in their order, though the other core writes them: it invalidates all TLBs all the time.
+TEST(WaitingMemory, GetsStoresBeforeABarrierEnds)
+{
+    ASSUMES(usual::run | usual::memory);
+    constexpr std::uint64_t arrived = 0x9000;
+    for (const bool writesLate : {false, true}) {
+        TranslatedProgram program;
+        program.mov(3, slow);
+        program.mov(9, arrived);
+        program.mov(6, 1);
+        part(program);
+        program.mov(7, 0);
+        const std::uint64_t again = program.here();
+        program.add(7, 7, 6);
+        program.store(7, 3);
+        program.countDown(5, 10); // the other core runs
+        program.dsb();
+        program.store(7, 9);
+        program.dsb();
+        program.branch(again);
+        program.at(ofOther);
+        program.word(invalidateTlbs);
+        program.branch(ofOther);
+        std::mt19937 random;
+        WaitingMemory memory;
+        host::Machine machine("QOR_Sarnv8-A_MP", with(twoCores, {{"has_writebuffer", "1"}}));
+        program.loadInto(machine);
+        memory.serve(machine, {slow});
+        memory.writesLate = writesLate;
+        const auto valueAt = [&](std::uint64_t address) {
+            std::uint64_t value;
+            std::memcpy(&value, ramOf(machine).getReadStorage(address, nullptr), sizeof value);
+            return value;
+        };
+        machine.setSliceLength(10);
+        unsigned faults = 0;
+        memory.wait = [&] {
+            memory.advance(random() % 2'000'000);
+            faults += valueAt(slow) < valueAt(arrived);
+        };
+        machine.run(1'000'000);
+        EXPECT_GT(valueAt(arrived), 100u);
+        EXPECT_EQ(faults, 0u) << writesLate;
+    }
+}
+
 // A mailbox, whose answer comes from the other core
 TEST(WaitingMemory, GetsAnAnswerFromAnotherCore)
 {
     ASSUMES(usual::run | usual::memory);
     constexpr std::uint64_t answer = 0x9000;
-    for (const bool isBuffered : {false, true}) {
+    for (const auto &[isBuffered, isRead] : {std::pair(false, true), {true, true}, {true, false}}) {
         TranslatedProgram program;
         program.mov(3, slow);
         program.mov(9, answer);
         part(program);
         program.word(loadExclusive); // reserves what the other one stores to
-        program.load(4, 3);
+        if (isRead)
+            program.load(4, 3);
+        else
+            program.store(3, 3);
+        program.dsb();
         program.load(5, 9);
         program.exit(5);
         program.at(ofOther);
@@ -242,9 +292,52 @@ TEST(WaitingMemory, GetsAnAnswerFromAnotherCore)
             while (!hasAnswer() && ++waits < 1000)
                 memory.advance(100'000);
         };
-        EXPECT_EQ(machine.run(10'000'000).exitCode, 7) << isBuffered;
+        EXPECT_EQ(machine.run(10'000'000).exitCode, 7) << isBuffered << isRead;
         EXPECT_LT(waits, 1000u);
     }
+}
+
+// The same for a doorbell that a second core writes for the first one, as it invalidates TLBs. The third core does so, too, before it answers.
+TEST(WaitingMemory, GetsAnAnswerFromACoreThatInvalidatesTlbs)
+{
+    ASSUMES(usual::run | usual::memory);
+    constexpr std::uint64_t answer = 0x9000, ofThird = 0xB00;
+    TranslatedProgram program;
+    program.mov(3, slow);
+    program.mov(9, answer);
+    program.mov(10, 1);
+    part(program);
+    program.store(3, 3);
+    program.load(5, 9);
+    program.branchIfZero(5, program.here() - 4);
+    program.exit(5);
+    program.at(ofOther);
+    program.subtract(1, 1, 10);
+    program.branchUnlessZero(1, ofThird);
+    program.word(invalidateTlbs);
+    program.branch(program.here() - 4);
+    program.at(ofThird);
+    program.countDown(6, 1000);
+    program.word(invalidateTlbs);
+    program.dsb();
+    program.mov(5, 7);
+    program.store(5, 9);
+    program.dsb();
+    program.branch(program.here());
+    WaitingMemory memory;
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", "3"}, {"has_writebuffer", "1"}});
+    program.loadInto(machine);
+    memory.serve(machine, {slow});
+    machine.setSliceLength(100);
+    unsigned waits = 0;
+    const auto hasAnswer = [&] { return *ramOf(machine).getReadStorage(answer, nullptr) != 0; };
+    memory.wait = [&] {
+        while (!hasAnswer() && ++waits < 1000)
+            memory.advance(100'000);
+    };
+    EXPECT_EQ(machine.run(10'000'000).exitCode, 7);
+    EXPECT_GT(waits, 0u);
+    EXPECT_LT(waits, 1000u);
 }
 
 // In annotated time, others catch up with a core before it reads from a device, whatever register has the address.

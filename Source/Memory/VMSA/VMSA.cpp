@@ -188,7 +188,10 @@ void VMSA::completeStores()
     if (!waitingStores)
         return;
     const qx::MayWait forMemory(coreCallback());
-    waitingStores->drain();
+    if (coreState && coreState->isInDebugAccess()) // perhaps within the access of a core that writes these stores
+        waitingStores->drain();
+    else
+        waitingStores->complete();
 }
 
 void VMSA::beginTransaction()
