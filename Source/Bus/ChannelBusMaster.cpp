@@ -1,6 +1,7 @@
 #include "Bus/ChannelBusMaster.h"
 
 #include "Bus/LineLender.h"
+#include "Bus/SnoopRequest.h"
 
 #include <algorithm>
 #include <cstring>
@@ -77,6 +78,18 @@ Tx_Result ChannelBusMaster::transfer(std::uint64_t address, TransactionRecord &r
     return result;
 }
 
+template <class Access>
+bool ChannelBusMaster::isHostMemory(std::uint64_t address, const MemoryAttributes &attributes, bool isBehindCaches)
+{
+    TransactionRecord question;
+    question.count = 0;
+    question.allowDMI = true;
+    question.coherence = isBehindCaches ? ACE::Preload : 0; // Preload: caches pass the question on to memory
+    return channels<Access>().acquire(address, question, attributes).result == Tx_Result::Ok && question.hostFor<Access>();
+}
+
+template bool ChannelBusMaster::isHostMemory<AccessRead>(std::uint64_t, const MemoryAttributes &, bool);
+template bool ChannelBusMaster::isHostMemory<AccessWrite>(std::uint64_t, const MemoryAttributes &, bool);
 template Channel<AccessRead> *ChannelBusMaster::findLender<AccessRead>(std::uint64_t, const MemoryAttributes &);
 template Channel<AccessWrite> *ChannelBusMaster::findLender<AccessWrite>(std::uint64_t, const MemoryAttributes &);
 template Tx_Result ChannelBusMaster::transfer<AccessRead>(std::uint64_t, TransactionRecord &, const MemoryAttributes &);

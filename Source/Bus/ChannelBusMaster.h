@@ -32,6 +32,9 @@ public:
     // has failed.
     template <class Access> Tx_Result transfer(std::uint64_t address, TransactionRecord &record, const MemoryAttributes &attributes);
 
+    // Whether such accesses may go directly to memory of the host, or could do so without the caches on their way.
+    template <class Access> bool isHostMemory(std::uint64_t address, const MemoryAttributes &attributes, bool isBehindCaches = false);
+
     // Told when direct access to some addresses ends, and of requests that ended because their route changed.
     void setObserver(BusMasterObserver *observer);
     // Whether a monitor of the platform watches exclusive accesses to a page. The first such access finds out.

@@ -24,6 +24,8 @@ public:
     // See MayWait.
     virtual void mayWait() = 0;
     virtual void goesOn() = 0;
+    // Whether a core has ever run while another one waited within an access.
+    virtual bool accessesOverlap() const = 0;
     // Whether an instruction of the core is in progress, and may be using any mapping.
     virtual bool isWithinInstruction() const = 0;
 

@@ -452,7 +452,7 @@ std::optional<PageAccessStatus> PageState<A, Access>::updateFar(Record &record, 
         const std::uint64_t busAddress = record.busAddress + (address & (granuleSize() - 1));
         if (update->state != AtomicUpdate::Ready) {
             if (mapping.allowsAtomics() && mapping.getDirectAccessGranuleLog2(address)
-                && (isHostMemory<AccessRead>(record, busAddress) || isHostMemory<AccessWrite>(record, busAddress)))
+                && (bus.isHostMemory<AccessRead>(busAddress, record.attributes) || bus.isHostMemory<AccessWrite>(busAddress, record.attributes)))
                 return {};
             update->state = AtomicUpdate::Asked;
             return PageAccessAborted;
@@ -479,17 +479,6 @@ std::optional<PageAccessStatus> PageState<A, Access>::updateFar(Record &record, 
         update->state = AtomicUpdate::Done;
         return PageAccessOk;
     }
-}
-
-template <class A, class Access>
-template <class Direction>
-bool PageState<A, Access>::isHostMemory(const Record &record, std::uint64_t busAddress, bool isBehindCaches)
-{
-    TransactionRecord question;
-    question.count = 0;
-    question.allowDMI = true;
-    question.coherence = isBehindCaches ? ACE::Preload : 0; // Preload: caches pass the question on to memory
-    return bus.channels<Direction>().acquire(busAddress, question, record.attributes).result == Tx_Result::Ok && question.hostFor<Direction>();
 }
 
 template <class A, class Access>
@@ -533,7 +522,7 @@ bool PageState<A, Access>::waitsForDevice(Record &record, std::uint64_t busAddre
 {
     if (!costSink || record.endsInMemory || !costSink->mustWaitForDevice(record.attributes))
         return false;
-    const bool isMemory = isHostMemory<AccessRead>(record, busAddress, true);
+    const bool isMemory = bus.isHostMemory<AccessRead>(busAddress, record.attributes, true);
     record.endsInMemory = isMemory && (record.channel || lender);
     return !isMemory && costSink->giveUpAccess();
 }

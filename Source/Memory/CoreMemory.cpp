@@ -694,6 +694,12 @@ bool CoreMemory::noteTransactionalAccess(std::uint64_t physical, std::uint32_t s
 {
     if (!transaction->noteAccess(physical, size, isStore, isGuaranteed))
         return false;
+    // A core that already waits in such memory could read the store before it is put back. And memory that makes it late leaves it there.
+    const bool reachesMemory = isStore && !delaysStores() && !(caches.modelsDataCaches && isGuaranteed);
+    if (reachesMemory && callback && callback->accessesOverlap() && !physicalBusMaster.isHostMemory<qx::AccessRead>(physical, attributes, true)) {
+        giveUpTransaction({TransactionLog::Implementation, "Other"});
+        return false;
+    }
     for (const std::uint64_t end = physical + size; isStore && physical < end;) {
         std::uint32_t piece = 8;
         while (physical % piece || physical + piece > end)

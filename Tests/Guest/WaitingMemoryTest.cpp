@@ -33,7 +33,7 @@ void part(GuestProgram &program)
     program.branchUnlessZero(1, ofOther);
 }
 
-host::Settings with(host::Settings settings, std::initializer_list<std::pair<std::string, std::string>> more)
+host::Settings with(host::Settings settings, const host::Settings &more)
 {
     settings.insert(settings.end(), more.begin(), more.end());
     return settings;
@@ -123,6 +123,78 @@ TEST(WaitingMemory, ShowsNobodyHalfATransaction)
     program.loadInto(machine);
     memory.serve(machine, {slow});
     EXPECT_EQ(machine.run(1'000'000).exitCode, 0);
+}
+
+// One core reads what the other one stores in transactions that it always cancels.
+TEST(WaitingMemory, ShowsNobodyWhatATransactionTakesBack)
+{
+    ASSUMES(usual::run | usual::memory);
+    for (const bool writesLate : {false, true}) {
+        TranslatedTransactionalProgram program;
+        program.mov(3, slow);
+        program.mov(7, 1);
+        part(program);
+        program.mov(6, 1000);
+        program.mov(8, 0);
+        const std::uint64_t again = program.here();
+        program.load(4, 3);
+        program.add(8, 8, 4);
+        program.subtract(6, 6, 7);
+        program.branchUnlessZero(6, again);
+        program.exit(8);
+        program.at(ofOther);
+        program.word(0xD5233065); // TSTART X5
+        program.branchUnlessZero(5, ofOther);
+        program.store(7, 3);
+        program.word(0xD4600000); // TCANCEL #0
+        std::mt19937 random;
+        WaitingMemory memory;
+        memory.wait = [&] { memory.advance(random() % 200'000); };
+        memory.writesLate = writesLate;
+        host::Machine machine("QOR_Sarn-A_MP", with(twoCores, {{"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}}));
+        program.loadInto(machine);
+        memory.serve(machine, {slow});
+        EXPECT_EQ(machine.run(10'000'000).exitCode, 0) << writesLate;
+    }
+}
+
+// Stores don't get there at once if they go to other memory, or wait in a cache or a write buffer: then transactions succeed.
+TEST(WaitingMemory, LeavesOtherTransactionsAlone)
+{
+    ASSUMES(usual::run | usual::memory);
+    constexpr unsigned transactions = 100;
+    const struct {
+        std::uint64_t place;
+        host::Settings settings;
+    } cases[] = {{0x9000, {}}, {slow + 0x100, {{"has_writebuffer", "1"}}}, {slow + 0x100, {{"dcache-state_modelled", "1"}}}};
+    for (const auto &[place, settings] : cases) {
+        TranslatedTransactionalProgram program;
+        program.mov(3, slow);
+        program.mov(9, place);
+        program.mov(7, 1);
+        part(program);
+        program.load(4, 3); // the other core runs
+        program.load(4, 9);
+        program.mov(8, 0);
+        program.mov(6, transactions);
+        const std::uint64_t again = program.here();
+        program.word(0xD5233065); // TSTART X5
+        program.branchUnlessZero(5, program.here() + 20);
+        program.store(6, 9);
+        program.store32(6, 9);
+        program.add(8, 8, 7);
+        program.word(0xD503307F); // TCOMMIT
+        program.subtract(6, 6, 7);
+        program.branchUnlessZero(6, again);
+        program.exit(8);
+        program.at(ofOther);
+        program.branch(ofOther);
+        WaitingMemory memory(1'000'000);
+        host::Machine machine("QOR_Sarn-A_MP", with(with(twoCores, {{"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}}), settings));
+        program.loadInto(machine);
+        memory.serve(machine, {slow});
+        EXPECT_GT(machine.run(1'000'000).exitCode, transactions / 2) << place;
+    }
 }
 
 // What a transaction has stored is put back at once. Otherwise others would change the rest meanwhile, and lose that.

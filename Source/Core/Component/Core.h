@@ -91,6 +91,7 @@ public:
     void afterBusAccess(std::uint64_t time) override;
     void mayWait() override;
     void goesOn() override;
+    bool accessesOverlap() const override { return scheduler.accessesOverlap(); }
     bool isWithinInstruction() const override;
     void consumeTicks(std::uint64_t ticks) override;
     std::uint64_t clampTime(std::uint64_t time) override;

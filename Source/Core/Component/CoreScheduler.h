@@ -94,6 +94,8 @@ public:
     // Notes that this core runs from now on. A core that ran until now without ending its turn waits within an instruction, and is
     // notified. False if this core was already the running one.
     bool runsFromHere() const;
+    // Whether a core of the simulation has ever run while another one waited within an instruction.
+    bool &accessesOverlap() const { return simulation->accessesOverlap; }
     // Whether the host's time has changed since the last call, or since the core last let other threads run.
     bool hasTimePassed();
     // The position in the turn at which a bus access begins: not before the bus is free.
@@ -161,6 +163,13 @@ public:
     void frequencySourceGone(kq::v1_scheduler::FrequencySource *source) override;
 
 private:
+    // What the cores of a simulation have in common, even if different threads of the host have created them
+    struct Simulation {
+        const CoreScheduler *runningCore = nullptr; // null while none runs
+        bool accessesOverlap = false;
+    };
+    static std::shared_ptr<Simulation> findSimulation(const kq::SchedulerInterfaceForComponents &host);
+
     enum Property : std::uint32_t {
         Budget = 0,
         TurnLength = sliceLengthProperty,
@@ -213,7 +222,7 @@ private:
     void restoreOldTurn(cp::SerializationInterface &serializer);
 
     kq::SchedulerInterfaceForComponents &host;
-    const std::shared_ptr<const CoreScheduler *> runningCore; // shared by the cores of the simulation; points to null while none runs
+    const std::shared_ptr<Simulation> simulation;
     Core &core;
     CoreState *state = nullptr;
     TimedUnit *timer = nullptr;
