@@ -261,10 +261,11 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
             // The walk that updates the dirty state ends this mapping.
             return memorySystem.updateDirtyState(address, request, wholeKind) ? AccessCheck::Retry : AccessCheck::Stopped;
         }
-        // A refused atomic access is reported as a write if reads are permitted.
-        const bool isWrite = kind == qx::WriteAccess
-                             || (wholeKind != qx::ReadAccess && permissions.allow(permissionFor(request, qx::ReadAccess)));
-        memorySystem.reportFault(request.isData, address, entry.permissionFault(permissions, needed), isWrite);
+        // A refused atomic access is reported as a write if the stage that refuses it permits reads.
+        const FaultInfo refusal = entry.permissionFault(permissions, needed);
+        const std::uint8_t reading = permissionFor(request, qx::ReadAccess), permitted = refusal.stage == 2 ? permissions.stage2 : permissions.stage1;
+        const bool isWrite = kind == qx::WriteAccess || (wholeKind != qx::ReadAccess && (permitted & reading) == reading);
+        memorySystem.reportFault(request.isData, address, refusal, isWrite);
         return AccessCheck::Stopped;
     }
 
