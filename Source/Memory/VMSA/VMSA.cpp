@@ -1390,21 +1390,21 @@ bool VMSA::locate(std::uint64_t address, const CacheOperation &operation, CacheL
         const std::uint8_t permission = (discards ? Permission::Write : 0) | (current.isPrivileged() ? 0 : Permission::Read);
         const std::uint8_t needed = Permission::forLevel(permission, current.isPrivileged());
         const std::uint8_t writing = Permission::forLevel(Permission::Write, current.isPrivileged());
+        const std::uint8_t ofStage1 = needed | (operation.checksStage1 ? writing : 0), ofStage2 = needed | (operation.checksStage2 ? writing : 0);
         AccessPermissions permissions = entry->permissions(PanMode::Off, true);
         const bool isOfAArch32 = !coreState->isAArch64State();
         if (discards && isOfAArch32 && !features.invalidationNeedsStage2Write)
             permissions.stage2 = Permission::All;
         const bool isNowhere = entry->isOfRegion && !permissions.stage1 && entry->regionFault != ABT_PERM; // outside all regions
-        if (isNowhere || !permissions.allow(needed))
-            fault = entry->permissionFault(permissions, needed | (isNowhere ? Permission::forLevel(Permission::Read, current.isPrivileged()) : 0));
+        const bool isAllowed = (permissions.stage1 & ofStage1) == ofStage1 && (permissions.stage2 & ofStage2) == ofStage2;
+        if (isNowhere || !isAllowed)
+            fault = entry->permissionFault(permissions, ofStage1 | (isNowhere ? Permission::forLevel(Permission::Read, current.isPrivileged()) : 0));
         else if (discards && isLineWatched(address, current.exceptionLevel)) {
             if (isOfAArch32 && getUnpredictablePolicy())
                 getUnpredictablePolicy()->warnings.note(UnpredictableWarning::MaintenanceMatchesWatchpoint);
             if (!isOfAArch32 || features.watchpointChoices.seeInvalidations)
                 fault = FaultInfo(ABT_DEBUG_EVENT, 0, 0);
         }
-        if (fault.status == NO_FAULT && ((operation.checksStage1 && !(permissions.stage1 & writing)) || (operation.checksStage2 && !(permissions.stage2 & writing))))
-            fault = entry->permissionFault({operation.checksStage1 ? permissions.stage1 : Permission::All, permissions.stage2}, writing);
         location.address = entry->outputAddress(address);
         MemoryAttributes memory = entry->getAttributes();
         if (caches.innerIsOuterShareable && memory.shareability == MemoryAttributes::InnerShareable) // the same as for data accesses
