@@ -119,6 +119,20 @@ TEST(Realms, FirmwareLearnsAtWhichLevelATableWasRefused)
     }
 }
 
+// A kernel hears first what its own tables forbid, even if the memory belongs to somebody else.
+TEST(Realms, PermissionsComeBeforeOwners)
+{
+    constexpr std::uint64_t nonSecure = 1, tables = 0xA000, block = 1 | 3 << 8 | 1 << 10, readOnly = 1 << 7, size = 0x200000;
+    constexpr int dataAbort = 0x25;
+    ProtectedPage program(Realm, nonSecure);
+    program.data(tables, block);
+    program.data(tables + 8, size | block | readOnly);
+    program.translateBy(tables);
+    program.mov(3, page);
+    program.store(4, 3);
+    EXPECT_EQ(program.run(), dataAbort);
+}
+
 // Firmware chooses the world of EL1, and addresses of EL1 belong to that. With a combination of bits that means no world, nothing is
 // translated.
 TEST(Realms, AddressesAreTranslatedForTheChosenWorld)

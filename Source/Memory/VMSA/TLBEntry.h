@@ -139,6 +139,9 @@ public:
     bool clearXs = false;
 
     FaultInfo accessFault; // of every access through the entry; NO_FAULT for a usable one
+    // How far the translation came. After both stages, the owner of the memory can still refuse the access.
+    bool passedStage1() const { return passedStage2() || (registers && accessFault.stage == 2); }
+    bool passedStage2() const { return accessFault.status == NO_FAULT || (accessFault.isGranuleFault() && !accessFault.gpcOnWalk); }
 
     const vmsa::TranslationRegisters *registers = nullptr;
     const vmsa::VirtualisationContext *stage2Context = nullptr;

@@ -775,9 +775,7 @@ qx::MemoryMapping *VMSA::getMapping(std::uint64_t address, const MappingRequest 
         coreCallback()->consumeTicks(time);
     if (entry->accessFault.status != NO_FAULT) {
         VMSAInvalidMemoryMapping *mapping = invalidMapping(request);
-        // If only stage 2 has failed, an access that stage 1 refuses still gets the fault of stage 1.
-        const bool onlyStage2 = entry->registers && entry->accessFault.stage == 2;
-        mapping->set(address, entry->accessFault, onlyStage2 ? entry : nullptr);
+        mapping->set(address, entry->accessFault, entry->passedStage1() ? entry : nullptr);
         entry->release();
         return mapping;
     }
@@ -1477,14 +1475,13 @@ bool VMSA::translateAddress(const AtOperation &operation, std::uint64_t address,
 
     TLBEntry *entry = translator.translate(vmsa::TranslationRequest(request));
     // Only access to the tables is checked for its owner, not access to the memory itself.
-    FaultInfo fault = entry->accessFault.isGranuleFault() && !entry->accessFault.gpcOnWalk ? FaultInfo() : entry->accessFault;
+    FaultInfo fault = entry->passedStage2() ? FaultInfo() : entry->accessFault;
     // A fault of the guest's own tables comes before one of stage 2.
-    const bool onlyStage2 = entry->registers && fault.stage == 2;
-    if (fault.status == NO_FAULT || onlyStage2) {
+    if (entry->passedStage1()) {
         const std::uint8_t needed
             = Permission::forLevel(operation.isWrite ? Permission::Write : Permission::Read, request.privileged);
         AccessPermissions permissions = entry->permissions(request.pan, true);
-        if (onlyStage2)
+        if (!entry->passedStage2())
             permissions.stage2 = Permission::All;
         if (!permissions.allow(needed))
             fault = entry->permissionFault(permissions, needed);

@@ -379,19 +379,23 @@ std::uint64_t VMSAMemoryMapping::getAbortFillData() const
 
 // --- Translations that failed
 
-void VMSAInvalidMemoryMapping::set(std::uint64_t address, const FaultInfo &newFault, const TLBEntry *stage1)
+void VMSAInvalidMemoryMapping::set(std::uint64_t address, const FaultInfo &newFault, const TLBEntry *entry)
 {
     freshAddress = address;
     fault = newFault;
-    stage1Permissions = Permission::All;
-    stage1Device.reset();
-    if (!stage1)
+    permissions = {};
+    device.reset();
+    if (!entry)
         return;
-    stage1Permissions = stage1->permissions(request.pan, true).stage1;
-    stage1Refusal = stage1->permissionFault({.stage1 = 0}, permissionFor(request, qx::ReadAccess));
-    if (const MemoryAttributes seen = stage1->dataAttributes(true); request.isData && !seen.isNormal())
-        stage1Device = seen;
-    refusesLists = stage1Device && refusesListsOf(*stage1);
+    permissions = entry->permissions(request.pan, true);
+    if (!entry->passedStage2())
+        permissions.stage2 = Permission::All;
+    stage1Refusal = entry->permissionFault({.stage1 = 0}, permissionFor(request, qx::ReadAccess));
+    stage2Refusal = entry->permissionFault({.stage2 = 0}, permissionFor(request, qx::ReadAccess));
+    if (const MemoryAttributes seen = entry->dataAttributes(!entry->passedStage2()); request.isData && !seen.isNormal())
+        device = seen;
+    misalignment = entry->alignmentFault();
+    refusesLists = device && refusesListsOf(*entry);
 }
 
 const qx::MemoryAttributes *VMSAInvalidMemoryMapping::getTransactionAttributes(std::uint32_t kind) const
@@ -410,24 +414,26 @@ AccessCheck VMSAInvalidMemoryMapping::checkAccess(std::uint64_t address, std::ui
     if (flags & qx::AccessFlags::nonFaulting)
         return AccessCheck::Stopped;
     // An atomic operation begins with a read, but must be allowed to write before that.
-    const auto stage1Allows = [this](std::uint32_t access) {
-        const std::uint8_t needed = permissionFor(request, access);
-        return (stage1Permissions & needed) == needed;
-    };
     const bool isAtomicRead = kind == qx::ReadAccess && flags & qx::AccessFlags::atomic;
-    const bool stage1Refuses = !stage1Allows(isAtomicRead ? +qx::ReadModifyWriteAccess : kind);
+    const auto allows = [this](std::uint8_t permitted, std::uint32_t access) {
+        const std::uint8_t needed = permissionFor(request, access);
+        return (permitted & needed) == needed;
+    };
+    const std::uint32_t wholeKind = isAtomicRead ? +qx::ReadModifyWriteAccess : kind;
+    const bool stage1Refuses = !allows(permissions.stage1, wholeKind), stage2Refuses = !stage1Refuses && !allows(permissions.stage2, wholeKind);
     const bool isAtomic = kind != qx::ReadAccess && kind != qx::WriteAccess;
-    // What the guest's type of memory asks of accesses comes before what its hypervisor has there.
+    // What a stage's type of memory asks of accesses comes before its permissions.
     const auto typeRefuses = [&] {
         if ((flags & qx::AccessFlags::multiple) == qx::AccessFlags::multiple && refusesLists)
             return true;
         return !memorySystem.prevents(ForcedEvents::DataAlignment)
                && ((flags & qx::AccessFlags::needsNormalMemory && !memorySystem.caches.zeroesDevices)
-                   || (flags & qx::AccessFlags::unaligned && unalignedFaults(memorySystem, *stage1Device, address, busAttributeWord(*stage1Device, PhysicalSpace::NonSecure, true))));
+                   || (flags & qx::AccessFlags::unaligned && unalignedFaults(memorySystem, *device, address, busAttributeWord(*device, PhysicalSpace::NonSecure, true))));
     };
-    const bool isMisaligned = stage1Device && !(stage1Refuses && isOutsideRegions(stage1Refusal)) && typeRefuses();
-    const bool isRead = isAtomicRead ? !stage1Refuses || !stage1Allows(qx::ReadAccess)
+    const bool isMisaligned = device && !(stage1Refuses && (misalignment.stage == 2 || isOutsideRegions(stage1Refusal))) && typeRefuses();
+    const FaultInfo &refusal = stage1Refuses ? stage1Refusal : stage2Refuses ? stage2Refusal : fault;
+    const bool isRead = isAtomicRead ? !(stage1Refuses || stage2Refuses) || !allows(stage1Refuses ? permissions.stage1 : permissions.stage2, qx::ReadAccess)
                                      : kind == qx::ReadAccess || (isAtomic && !stage1Refuses && fault.s1ptw && memorySystem.features.reports.atomicWalksAreReads);
-    memorySystem.reportFault(request.isData, address, isMisaligned ? FaultInfo(ABT_ALIGN, 1, 0) : stage1Refuses ? stage1Refusal : fault, !isRead);
+    memorySystem.reportFault(request.isData, address, isMisaligned ? misalignment : refusal, !isRead);
     return AccessCheck::Stopped;
 }

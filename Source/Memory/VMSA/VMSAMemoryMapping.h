@@ -104,8 +104,9 @@ public:
     {
     }
 
-    // If stage 1 has succeeded, its entry is given: an access that stage 1 refuses then gets the fault of stage 1.
-    void set(std::uint64_t address, const FaultInfo &fault, const TLBEntry *stage1);
+    // If only a later step has failed, the entry is given: an access that an earlier one refuses then gets the fault of that. Stage 1 comes
+    // first, then stage 2, and at last the owner of the memory.
+    void set(std::uint64_t address, const FaultInfo &fault, const TLBEntry *entry);
     const MappingRequest &getRequest() const { return request; }
 
     void release() override { }
@@ -128,9 +129,10 @@ private:
     const MappingRequest request;
     std::optional<std::uint64_t> freshAddress; // the address whose translation has just failed, until an access uses it
     FaultInfo fault;
-    std::uint8_t stage1Permissions = Permission::All;
-    FaultInfo stage1Refusal; // the fault of accesses that stage 1 refuses
-    std::optional<MemoryAttributes> stage1Device; // the memory type of stage 1, if it is Device memory
+    AccessPermissions permissions;
+    FaultInfo stage1Refusal, stage2Refusal; // the faults of accesses that a stage refuses
+    std::optional<MemoryAttributes> device; // the memory type, if it is Device memory
+    FaultInfo misalignment; // the fault of accesses that this type refuses
     bool refusesLists = false; // LDM and STM fault there
     const qx::MemoryAttributes attributes;
 };
