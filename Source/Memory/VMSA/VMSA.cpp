@@ -1383,7 +1383,7 @@ bool VMSA::locate(std::uint64_t address, const CacheOperation &operation, CacheL
     request.access = vmsa::TranslationAccess::Instruction;
     TLBEntry *entry = translator.translate(std::move(request));
     FaultInfo fault = entry->accessFault;
-    if (fault.status == NO_FAULT) {
+    if (entry->passedStage1()) {
         const bool discards = operation.side == CacheOperation::Data && operation.function == CacheOperation::Invalidate;
         const std::uint8_t permission = (discards ? Permission::Write : 0) | (current.isPrivileged() ? 0 : Permission::Read);
         const std::uint8_t needed = Permission::forLevel(permission, current.isPrivileged());
@@ -1391,13 +1391,13 @@ bool VMSA::locate(std::uint64_t address, const CacheOperation &operation, CacheL
         const std::uint8_t ofStage1 = needed | (operation.checksStage1 ? writing : 0), ofStage2 = needed | (operation.checksStage2 ? writing : 0);
         AccessPermissions permissions = entry->permissions(PanMode::Off, true);
         const bool isOfAArch32 = !coreState->isAArch64State();
-        if (discards && isOfAArch32 && !features.invalidationNeedsStage2Write)
+        if (!entry->passedStage2() || (discards && isOfAArch32 && !features.invalidationNeedsStage2Write))
             permissions.stage2 = Permission::All;
         const bool isNowhere = entry->isOfRegion && !permissions.stage1 && entry->regionFault != ABT_PERM; // outside all regions
         const bool isAllowed = (permissions.stage1 & ofStage1) == ofStage1 && (permissions.stage2 & ofStage2) == ofStage2;
         if (isNowhere || !isAllowed)
             fault = entry->permissionFault(permissions, ofStage1 | (isNowhere ? Permission::forLevel(Permission::Read, current.isPrivileged()) : 0));
-        else if (discards && isLineWatched(address, current.exceptionLevel)) {
+        else if (fault.status == NO_FAULT && discards && isLineWatched(address, current.exceptionLevel)) {
             if (isOfAArch32 && getUnpredictablePolicy())
                 getUnpredictablePolicy()->warnings.note(UnpredictableWarning::MaintenanceMatchesWatchpoint);
             if (!isOfAArch32 || features.watchpointChoices.seeInvalidations)
