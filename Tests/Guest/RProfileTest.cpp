@@ -895,6 +895,21 @@ TEST(RProfile8, GivesGuestsDevicesWhileTheHypervisorsUnitIsOff)
     }
 }
 
+TEST(RProfile8, KeepsKernelsFromMemoryOfApplicationsWhenAsked)
+{
+    constexpr std::uint64_t last = 0xFFC0, forAll = 0x9000, accessNever = 1 << 22;
+    constexpr std::uint32_t allowAccess = 0xD500409F; // msr pan, #0
+    for (const auto &[status, outcome] : {std::pair{el1, "77"}, {el1 | accessNever, "12"}}) { // a permission fault
+        GuestProgram program = guestThatReads(forAll, last, 0, status);
+        program.at(vectorsEL1 + fromSameLevel);
+        program.word(allowAccess);
+        program.mrs(5, esrEL1);
+        program.extract(5, 5, 0, 6);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {}, "QOR_Pravo-Obrin"), outcome);
+    }
+}
+
 // The region is traced once, although several accesses find it.
 TEST(RProfile8, TellsToolsOfARegionThatEndsBeforeItBegins)
 {

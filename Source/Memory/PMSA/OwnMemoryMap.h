@@ -16,6 +16,7 @@ public:
     OwnMemoryMap(const ProtectionMap &unit, const std::unique_ptr<TightlyCoupledMemories> &coupled, const CoreMemoryConfiguration &configuration, bool isForHypervisor);
 
     Area areaAt(std::uint64_t address, bool isData) const override;
+    bool hasRegions() const override { return unit.hasRegions(); }
 
 private:
     const ProtectionMap &unit;

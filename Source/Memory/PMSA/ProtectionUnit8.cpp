@@ -103,6 +103,11 @@ std::uint64_t ProtectionUnit8::getControl() const
     return registers.getSctlr() & ~(registers.protectionDisable ? ofUnit : 0);
 }
 
+bool ProtectionUnit8::hasRegions() const
+{
+    return hasBit(getControl(), enable) && !ignoresRegions;
+}
+
 ProtectionUnit8::Area ProtectionUnit8::areaAt(std::uint64_t address, bool isData) const
 {
     constexpr unsigned partOfDefaultMap = 29;
@@ -111,7 +116,7 @@ ProtectionUnit8::Area ProtectionUnit8::areaAt(std::uint64_t address, bool isData
     area.level = 0;
     const std::uint64_t control = getControl();
     area.isBackground = hasBit(control, defaultMapForPrivileged);
-    if (hasBit(control, enable) && !ignoresRegions) {
+    if (hasRegions()) {
         const Region *found = nullptr;
         bool overlaps = false;
         for (const Region &region : regions) {

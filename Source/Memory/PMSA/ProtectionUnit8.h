@@ -26,6 +26,7 @@ public:
     ProtectionUnit8(bool decidesForGuests, std::uint32_t regionCount, unsigned addressBits, const vmsa::TranslationRegisters &registers, std::shared_ptr<const DefaultMemoryMap> map);
 
     Area areaAt(std::uint64_t address, bool isData) const override;
+    bool hasRegions() const override;
     void reset();
     void serialize(cp::SerializationInterface &serializer);
 

@@ -26,6 +26,8 @@ public:
     };
 
     virtual Area areaAt(std::uint64_t address, bool isData) const = 0;
+    // Whether regions apply. Otherwise all software may access everything.
+    virtual bool hasRegions() const { return true; }
 
 protected:
     ~ProtectionMap() = default;

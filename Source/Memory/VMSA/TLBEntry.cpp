@@ -4,6 +4,7 @@
 #include "Features/CoreMemoryConfiguration.h"
 #include "Features/UnpredictablePolicy.h"
 #include "Framework/SerializationInterface.h"
+#include "Memory/VMSA/ProtectionMap.h"
 #include "Memory/VMSA/SharedKernel.h"
 #include "Memory/VMSA/VMSAMemoryMapping.h"
 #include "Memory/VMSA/VMSATLB.h"
@@ -240,11 +241,19 @@ std::uint8_t TLBEntry::dataPermissions(bool dirtyWrite) const
     return data << 4 | (unprivileged || !registers->hasHighRange ? data : 0);
 }
 
+// Privileged software loses its access to what applications can use.
+static std::uint8_t withoutPrivilegedAccess(std::uint8_t permissions)
+{
+    return permissions & ~((Permission::Read | Permission::Write) << 4);
+}
+
 std::uint8_t TLBEntry::stage1Permissions(PanMode pan, bool dirtyWrite) const
 {
     using namespace Permission;
-    if (isOfRegion)
-        return regionPermissions;
+    if (isOfRegion) {
+        const bool isForApplications = registers->hasHighRange && regionPermissions & (Read | Write) && registers->protection->hasRegions();
+        return pan != PanMode::Off && isForApplications ? withoutPrivilegedAccess(regionPermissions) : regionPermissions;
+    }
     if (isFlat || (isShort && domainAccess() == Manager))
         return All;
 
@@ -275,7 +284,7 @@ std::uint8_t TLBEntry::stage1Permissions(PanMode pan, bool dirtyWrite) const
         result &= ~(Execute << 4);
 
     if (hasUnprivileged && pan != PanMode::Off && ((result & (Read | Write)) || (pan == PanMode::Enhanced && !xn)))
-        result &= ~((Read | Write) << 4);
+        result = withoutPrivilegedAccess(result);
     return result;
 }
 
