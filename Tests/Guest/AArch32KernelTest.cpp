@@ -1044,6 +1044,38 @@ TEST(AArch32Kernel, KeepsPrivilegedAccessAwayFromUserMode)
     EXPECT_EQ(kernel.outcome({{"has_qor_v8-1", "1"}}), "1");
 }
 
+// Each exception keeps software out of the memory of users, except while SCTLR.SPAN is set: then it may do what its caller could. A monitor
+// that Non-secure software has called can always access it.
+TEST(AArch32Kernel, ItsMonitorAccessesTheMemoryOfUsersAsTheCallerDid)
+{
+    constexpr std::uint32_t keepsPan = 1 << 23, handler = 0x300, setPan = 0xF1100000, smc = 0xE1600070;
+    const struct {
+        bool keeps, isSet, isNonSecure;
+        const char *expected;
+    } cases[] = {{true, true, false, "1"}, {true, false, false, "0"}, {true, true, true, "0"}, {false, false, false, "1"}, {false, true, true, "0"}};
+    for (const auto &[keeps, isSet, isNonSecure, expected] : cases) {
+        Kernel kernel;
+        const std::uint32_t start = 0x100;
+        kernel.branch(start);
+        kernel.at(Kernel::CallVector);
+        kernel.branch(handler);
+        kernel.at(handler);
+        kernel.word(0xE10F4000); // mrs r4, cpsr
+        kernel.word(0xE1A04B24); // lsr r4, r4, #22
+        kernel.word(0xE2044001); // and r4, r4, #1
+        kernel.exit(4);
+        kernel.at(start);
+        kernel.set(Kernel::mvbar, 0);
+        kernel.set(Kernel::sctlr, (0xC50838 & ~keepsPan) | (keeps ? keepsPan : 0));
+        kernel.isb();
+        if (isNonSecure)
+            kernel.leaveSecureState();
+        kernel.word(setPan | isSet << 9);
+        kernel.word(smc);
+        EXPECT_EQ(kernel.outcome({{"has_qor_v8-1", "1"}}), expected) << keeps << isSet << isNonSecure;
+    }
+}
+
 TEST(AArch32Kernel, CanDenyItselfFloatingPointInSecureState)
 {
     constexpr Cp15Encoding cpacr{1, 0, 0, 2};

@@ -238,9 +238,9 @@ void CoreStateRuvel::enterMode(ExceptionRoute route, std::uint32_t mode, std::ui
     std::uint32_t value = mode | masked | hasBit(control, 25) << 9 | hasBit(control, 30) << 5;
     std::uint32_t written = alwaysWritten | masked;
     if (features.hasPstatePan && mode != HypMode) {
-        const bool set = !hasBit(control, 23) && !(mode == MonitorMode && nonSecure);
+        const bool clear = mode == MonitorMode && nonSecure, set = !clear && !hasBit(control, 23);
         value |= set ? privilegedAccessNeverBit : 0;
-        written |= set || mode == MonitorMode ? privilegedAccessNeverBit : 0;
+        written |= set || clear ? privilegedAccessNeverBit : 0;
     }
     if (features.pstateSsbsType) {
         value |= hasBit(control, 31) ? speculativeStoreBypassBit : 0;
