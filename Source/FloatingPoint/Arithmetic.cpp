@@ -4,6 +4,8 @@
 #include "FloatingPoint/Operands.h"
 #include "FloatingPoint/Tables.h"
 
+#include <bit>
+
 namespace {
 
 template <class Format>
@@ -39,7 +41,7 @@ template <class Format>
 {
     const FloatingPointContext &context = instance.context;
     const std::uint32_t known = context.core.fpscrStatus | context.core.fpCumulative;
-    const std::uint32_t news = (~known & Inexact & FloatingPointState::exceptionFlags) | context.trapEnables | context.tellsEachFlag;
+    const std::uint32_t news = (~known & Inexact & FloatingPointState::exceptionFlags) | context.trapEnables | std::bit_cast<std::uint16_t>(context.tellsEachFlag);
     if (result.inexact & (news != 0)) [[unlikely]]
         return raiseInexact(instance, result.value);
     return result.value;

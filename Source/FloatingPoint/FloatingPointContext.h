@@ -2,6 +2,7 @@
 
 #include "FloatingPoint/Rounding.h"
 
+#include <array>
 #include <cstdint>
 #include <memory>
 
@@ -49,7 +50,7 @@ public:
     bool NEP = false;
     bool EBF = false;
     std::uint32_t trapEnables = 0; // at the same bits as the exception flags
-    std::uint8_t tellsEachFlag = 0; // not 0 while a tool is told of every exception, even if its flag is set already
+    std::array<std::uint8_t, 2> tellsEachFlag{}; // for each trace source that tells of every exception, even if its flag is set already: not 0 while a tool listens
     const bool hasFp16;
     const bool hasExtendedRecpEstimate;
 

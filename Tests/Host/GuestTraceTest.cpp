@@ -389,13 +389,15 @@ TEST(GuestTrace, ShowsFlagsThatAreRaisedAgain)
             0xd503207f, // wfi
             0x55555555, 0x3fd55555, 0x55555557, 0x3ff55555,
         };
-        host::Machine machine("QOR_Sarnv8-A_MP", {});
-        machine.write(0, code, sizeof code);
-        std::vector<std::uint64_t> raised;
-        const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("FP_STATE"),
-                                           [&](const host::TraceEvent &event) { raised.push_back(event.number("MASK")); });
-        machine.run(1000);
-        EXPECT_EQ(raised, std::vector<std::uint64_t>(3, 0x10)) << std::hex << calculation;
+        for (const auto &[source, field] : {std::pair{"FP_STATE", "MASK"}, {"DOVO_SYS_REGS", "VALUE"}}) {
+            host::Machine machine("QOR_Sarnv8-A_MP", {});
+            machine.write(0, code, sizeof code);
+            std::vector<std::uint64_t> raised;
+            const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource(source),
+                                               [&](const host::TraceEvent &event) { raised.push_back(event.number(field)); });
+            machine.run(1000);
+            EXPECT_EQ(raised, std::vector<std::uint64_t>(3, 0x10)) << source << ' ' << std::hex << calculation;
+        }
     }
 }
 

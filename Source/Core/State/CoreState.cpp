@@ -40,7 +40,8 @@ void CoreState::registerTraceSources()
     fpTrapsShownAll = features.fpTrapsShownAll;
     if (features.hasFloatingPoint()) {
         fpContext = std::make_unique<FloatingPointContext>(*this, features.hasFp16, features.hasExtendedRecipEstimate);
-        (*traces)[CoreTrace::FpState]->addActiveFlag(&fpContext->tellsEachFlag);
+        (*traces)[CoreTrace::FpState]->addActiveFlag(&fpContext->tellsEachFlag[0]);
+        (*traces)[CoreTrace::DovoSysRegs]->addActiveFlag(&fpContext->tellsEachFlag[1]);
     }
     runFlags |= RunFlag::ContextChanged;
 }
