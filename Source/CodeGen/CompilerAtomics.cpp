@@ -229,7 +229,7 @@ void Compiler::compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bo
     cold.jump(again);
     reportAccess(oldValues);
     const bool isLoadTraced = isAccessTraced;
-    beginAccess(CoreState::IsStore | CoreState::IsComparedStore | (release ? CoreState::IsOrdered : 0u), bytes, 2);
+    beginAccess(CoreState::IsStore | CoreState::IsComparedStore | (release ? CoreState::IsOrdered : 0u), bytes, 2, false);
     for (const unsigned index : {0, 1}) {
         load(rcx, replacement[index]);
         code.mov(element(newValues, index), value);

@@ -871,6 +871,7 @@ TEST(GuestTrace, ShowsTheOperandsOfAtomicInstructions)
 TEST(GuestTrace, ShowsAtomicInstructionsOnce)
 {
     constexpr std::uint32_t ldadd = 0xB8210002, stadd = 0xB821001F, cas = 0x88A17C05; // w1, w2, [x0]; w1, [x0]; w1, w5, [x0]
+    constexpr std::uint32_t casp = 0x08227C04, stp = 0x29000801;                      // w2, w3, w4, w5, [x0]; w1, w2, [x0]
     const struct {
         std::uint32_t instruction;
         std::uint64_t address;
@@ -878,6 +879,7 @@ TEST(GuestTrace, ShowsAtomicInstructionsOnce)
     } cases[] = {
         {ldadd, 0x20002, "load 1, store 1, unaligned, "}, {stadd, 0x20002, "store 1, unaligned, "}, {cas, 0x20002, "load 1, store 1, store 1, unaligned, "},
         {ldadd, 0x1000000000, "load 0, store 0, "},      {stadd, 0x1000000000, "store 0, "},      {cas, 0x1000000000, "store 0, load 0, store 0, "},
+        {casp, 0x20000, "load 1, store 1, store 1, "},   {stp, 0x20000, "range, store 1, "},
     };
     for (const auto &[instruction, address, expected] : cases) {
         TranslatedProgram program;
@@ -894,6 +896,7 @@ TEST(GuestTrace, ShowsAtomicInstructionsOnce)
         auto &registry = machine.getCore().getTraceRegistry();
         const host::TraceListener loads(*registry.FindTraceSource("CORE_LOADS"), note("load ")), stores(*registry.FindTraceSource("CORE_STORES"), note("store "));
         const host::TraceListener unaligned(*registry.FindTraceSource("UNALIGNED_LDST_RETIRED"), [&](const host::TraceEvent &) { log += "unaligned, "; });
+        const host::TraceListener ranges(*registry.FindTraceSource("STORE_MULTIPLE_REGS_ADDRESS_RANGE"), [&](const host::TraceEvent &) { log += "range, "; });
         machine.run(program.here() / 4);
         EXPECT_EQ(log, expected) << std::hex << instruction << " at " << address;
     }
