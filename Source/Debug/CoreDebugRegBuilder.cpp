@@ -991,16 +991,23 @@ void CoreDebugRegBuilder::buildAArch64SystemRegisters()
             return OskiStatusOk;
         },
         .write = [&core = core, &watch](std::uint32_t key, const std::uint64_t *words) {
-            const DebugAccess access(core.getState());
-            core.getState().runFlags |= RunFlag::LookOnce;
-            SysCoproc &registers = core.getSystemRegisters();
-            std::uint64_t before = 0, now = 0;
-            if (watch.isActive())
-                registers.debugReadRegister(key, before);
-            registers.debugWriteRegister(key, *words);
-            applyWrites(core.getState());
-            if (watch.isActive() && registers.debugReadRegister(key, now))
-                watch.report(key, 0, true, true, before, now);
+            const auto write = [&core, &watch, key, value = *words] {
+                const DebugAccess access(core.getState());
+                core.getState().runFlags |= RunFlag::LookOnce;
+                SysCoproc &registers = core.getSystemRegisters();
+                std::uint64_t before = 0, now = 0;
+                if (watch.isActive())
+                    registers.debugReadRegister(key, before);
+                registers.debugWriteRegister(key, value);
+                applyWrites(core.getState());
+                if (watch.isActive() && registers.debugReadRegister(key, now))
+                    watch.report(key, 0, true, true, before, now);
+            };
+            const SysRegEncoding instruction = SysRegEncoding::fromKey(key);
+            if (instruction.op0 == 1 && instruction.crn == 7 && instruction.crm == 4) // DC ZVA and those for tags store through the caches
+                core.getState().mmu->whenCachesAreFree(write);
+            else
+                write();
             return OskiStatusOk;
         },
     };

@@ -334,14 +334,18 @@ TEST(Callbacks, RefuseToGoBackBeforeAnythingIsReplaced)
     EXPECT_EQ(stored, 7u);
 }
 
-// What they ask for begins when the access is over: until then the cache is in the middle of a change.
-TEST(Callbacks, LetPlatformsAndDebuggersFlushCachesWhileOneTells)
+// What changes caches begins when the access is over: until then the cache is in the middle of a change.
+TEST(Callbacks, LetPlatformsAndDebuggersUseCachesWhileOneTells)
 {
-    const std::string ofPlatform = "l2flushreq";
-    for (const std::string &way : {ofPlatform, std::string("DCACHE_CLEAN_AND_INVALIDATE_ALL"), std::string("DC CISW"), std::string("DC CIVAC")})
+    constexpr std::uint64_t unusedPage = TranslatedProgram::gigabyte + elsewhere - lock;
+    const std::string ofPlatform = "l2flushreq", zeroing = "DC ZVA";
+    for (const std::string &way : {ofPlatform, zeroing, std::string("AT S1E1R"), std::string("DCACHE_CLEAN_AND_INVALIDATE_ALL"), std::string("DC CISW"), std::string("DC CIVAC"), std::string("ATS1CPR")})
         for (const char *const source : {"ALLOC_LINEFILL", "CACHE_READ_MISS"}) {
             host::Machine machine("QOR_Sarnv8-A_MP", {{"dcache-state_modelled", "1"}});
-            LockingProgram().loadInto(machine);
+            LockingProgram program;
+            program.data(TranslatedProgram::level2, lock | TranslatedProgram::memory);
+            program.data(elsewhere, 1);
+            program.loadInto(machine);
             AttachedDebugger debugger(machine);
             kq::Signal request, done;
             unsigned flushes = 0;
@@ -357,12 +361,20 @@ TEST(Callbacks, LetPlatformsAndDebuggersFlushCachesWhileOneTells)
                 request.drive(kq::Signal::Set);
                 request.drive(kq::Signal::Clear);
             };
-            const Trigger trigger(machine, "cluster.cpu0.l1dcache", source, 1, [&] { way == ofPlatform ? flush() : debugger.write(way, 1); });
+            std::uint64_t translated = 0;
+            const Trigger trigger(machine, "cluster.cpu0.l1dcache", source, 1, [&] {
+                way == ofPlatform ? flush() : debugger.write(way, unusedPage);
+                translated = debugger.read("PAR_EL1") & 0xFFFFFF000; // known at once
+            });
             const auto result = machine.run(100'000);
             EXPECT_EQ(result.exitCode, 7) << source << way << result.message;
             EXPECT_TRUE(trigger.hasActed()) << source;
+            EXPECT_EQ(translated, way.starts_with("AT") ? elsewhere : 0) << source << way;
             flush();
             EXPECT_EQ(observer.times, flushes) << source;
+            std::uint64_t stored = 0;
+            machine.read(elsewhere, &stored, sizeof stored);
+            EXPECT_EQ(stored, way != zeroing) << source << way;
         }
 }
 

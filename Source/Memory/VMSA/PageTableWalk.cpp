@@ -180,9 +180,10 @@ private:
             result.notCacheable = true;
             return true;
         }
-        if (!range.hwAccessFlag || request.debug)
+        const bool isInstruction = request.access == TranslationAccess::Instruction;
+        if (!range.hwAccessFlag || (request.debug && !isInstruction))
             return fail(ABT_ACCESS);
-        if (request.access == TranslationAccess::Instruction && configuration.addressTranslationKeepsAccessFlag) {
+        if (isInstruction && (request.debug || configuration.addressTranslationKeepsAccessFlag)) {
             result.notCacheable = true;
             return true;
         }

@@ -1334,8 +1334,8 @@ void VMSA::invalidateTlbLocal(const TLBInvalidateData &data)
 
 bool VMSA::maintainCaches(const CacheOperation &operation, std::uint64_t operand)
 {
-    if (coreState && coreState->isInDebugAccess() && domain && !domain->getTurn().isFree()) { // a debugger asks within a trace callback of an access
-        domain->getTurn().doWhenFree([=, this] { maintainCaches(operation, operand); });
+    if (isAskedWithinAccess()) {
+        whenCachesAreFree([=, this] { maintainCaches(operation, operand); });
         return true;
     }
     completeStores();
@@ -1352,7 +1352,17 @@ bool VMSA::maintainCaches(const CacheOperation &operation, std::uint64_t operand
 
 void VMSA::flushCaches(CacheOperation::Side side)
 {
-    domain->getTurn().doWhenFree([this, side] { maintainLevels(CacheOperation::CleanInvalidate, Levels::Every, side); });
+    whenCachesAreFree([this, side] { maintainLevels(CacheOperation::CleanInvalidate, Levels::Every, side); });
+}
+
+bool VMSA::isAskedWithinAccess() const
+{
+    return coreState && coreState->isInDebugAccess() && domain && !domain->getTurn().isFree();
+}
+
+void VMSA::whenCachesAreFree(std::function<void()> work)
+{
+    domain->getTurn().doWhenFree(std::move(work));
 }
 
 const std::uint8_t *VMSA::maintenanceListeners() const
@@ -1469,6 +1479,7 @@ bool VMSA::translateAddress(const AtOperation &operation, std::uint64_t address,
                                 .securityState = static_cast<std::uint8_t>(securityState)});
     request.access = vmsa::TranslationAccess::Instruction;
     request.stage1Only = !operation.withStage2;
+    request.debug = isAskedWithinAccess(); // debuggers read the result at once, so the tables are read without the caches' turn
     const vmsa::TranslationRegisters &registers = translator.registersOf(request.regime);
     if (operation.obeysPan && panIsSet())
         request.pan = panModeOf(registers);

@@ -173,6 +173,8 @@ public:
     }
     // Cleans and invalidates all levels for platforms and debuggers. These may ask when they hear of an access: it begins when that is over.
     void flushCaches(CacheOperation::Side side = CacheOperation::Data);
+    // While a modelled cache tells tools of an access, no other can begin. What they ask for then is done when the access is over.
+    void whenCachesAreFree(std::function<void()> work);
     // The result is in PAR_EL1, for AArch32 in the PAR of a bank, perhaps in its short format. False: an abort on the way is to
     // be taken as an exception instead.
     bool translateAddress(const AtOperation &operation, std::uint64_t address, bool nonSecure, std::optional<std::uint32_t> bank32);
@@ -288,6 +290,7 @@ private:
     void serializeRegisters(cp::SerializationInterface &serializer);
     void serializeMaintenance(cp::SerializationInterface &serializer);
     bool isMaintenanceBroadcast();
+    bool isAskedWithinAccess() const; // by a debugger, in the callback for an event of an access by a modelled cache
     void writeControls(vmsa::TranslationRegisters &registers, std::uint64_t sctlr);
 
     vmsa::AddressTranslator translator;
