@@ -899,13 +899,15 @@ void Cache::tellBelow(Kind kind, Request &request)
 std::uint8_t Cache::askOthers(Kind kind, Request &request, std::uint8_t *data)
 {
     std::uint8_t answers = 0;
-    const bool isRead = kind <= Kind::ReadNotSharedDirty || kind == Kind::DebugRead;
+    const bool isRead = kind <= Kind::ReadNotSharedDirty || kind == Kind::DebugRead, isQuestion = request.port == noPort && request.size; // from below
+    const std::uint32_t size = isQuestion ? request.size : configuration.geometry.lineLength;
+    const std::uint64_t address = (isQuestion ? request.address : request.address.alignedTo(size)).address();
     std::uint32_t next = 0;
     for (qx::Bus &above : upstream) {
         const std::uint32_t port = next++;
         if (port == request.port || above.aceSnoopRequest.isUnbound() || (portsLeftOut >> port & 1 && kind != Kind::DebugRead))
             continue;
-        ACE::SnoopRequest question{kind, request.address.alignedTo(configuration.geometry.lineLength).address(), configuration.geometry.lineLength, request.attributes, data, request.kind};
+        ACE::SnoopRequest question{kind, address, size, request.attributes, data, request.kind};
         above.aceSnoopRequest(&question);
         request.ticks += question.elapsedTicks + latencies.snoop;
         answers |= question.response;

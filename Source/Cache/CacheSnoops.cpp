@@ -1,12 +1,20 @@
 #include "Cache/Cache.h"
 
 #include <cstring>
+#include <string>
 
 // Answers to snoop requests from below.
 
 namespace cache {
 
 using Kind = qx::TransactionKind;
+
+// A cache that wants to keep a copy has to ask for the whole line: the line's owner would lose the rest.
+static bool fits(const ACE::SnoopRequest &question, std::uint32_t lineLength)
+{
+    const bool canBePart = question.kind == Kind::ReadOnce || question.kind == Kind::DebugRead || question.kind == Kind::DebugWrite;
+    return canBePart ? question.address % lineLength + question.size <= lineLength : question.size == lineLength || !question.size;
+}
 
 void Cache::snoop(ACE::SnoopRequest *question)
 {
@@ -18,7 +26,12 @@ void Cache::snoop(ACE::SnoopRequest *question)
     const bool isAlone = configuration.upstreamPorts == 1 && ofDevices.isEmpty() && upstream[0].aceSnoopRequest.isUnbound();
     if (isAlone && question->kind <= Kind::MakeInvalid && question->kind != Kind::CleanShared && !lines.mayHold({question->address, question->attributes}))
         return;
-    answerSnoop(question);
+    const std::uint32_t lineLength = configuration.geometry.lineLength;
+    if (!keepsLines || fits(*question, lineLength))
+        return answerSnoop(question);
+    question->response |= ACE::Error;
+    message("Incompatible Cache Configuration\nLine length is " + std::to_string(lineLength) + " bytes in " + getHierarchicalName() + ", but a coherent cache asks for "
+            + std::to_string(question->size) + " bytes.\nThe model will now exit.\n\n", Fatal);
 }
 
 void Cache::answerSnoop(ACE::SnoopRequest *question)
