@@ -80,7 +80,8 @@ void ParameterMap::merge(const ParameterMap &source)
 {
     for (const auto &[name, value] : source)
         entries[name] = value;
-    chosen.insert(source.chosen.begin(), source.chosen.end());
+    for (const auto &[name, isUnusual] : source.given)
+        noteChoice(name, isUnusual);
 }
 
 ParameterMap ParameterMap::subset(const std::string &child) const
@@ -93,8 +94,8 @@ ParameterMap ParameterMap::subset(const std::string &child) const
         for (auto entry = entries.lower_bound(prefix); entry != entries.end() && entry->first.starts_with(prefix); ++entry)
             result.set(entry->first.substr(prefix.size()), entry->second);
     if (!child.empty())
-        for (auto name = chosen.lower_bound(prefix); name != chosen.end() && name->starts_with(prefix); ++name)
-            result.noteChoice(name->substr(prefix.size()));
+        for (auto choice = given.lower_bound(prefix); choice != given.end() && choice->first.starts_with(prefix); ++choice)
+            result.noteChoice(choice->first.substr(prefix.size()), choice->second);
     return result;
 }
 
@@ -102,16 +103,16 @@ void ParameterMap::setChildParameters(const std::string &child, const ParameterM
 {
     for (const auto &[name, value] : source)
         entries[child + "." + name] = value;
-    for (const std::string &name : source.chosen)
-        noteChoice(child + "." + name);
+    for (const auto &[name, isUnusual] : source.given)
+        noteChoice(child + "." + name, isUnusual);
 }
 
 void ParameterMap::setFrom(const std::string &name, const ParameterMap &source, const std::string &sourceName)
 {
     const auto entry = source.entries.find(sourceName);
     set(name, entry == source.entries.end() ? std::string() : entry->second);
-    if (source.isChosen(sourceName))
-        noteChoice(name);
+    if (source.isGiven(sourceName))
+        noteChoice(name, source.isUnusual(sourceName));
     reads = source.reads;
     if (reads)
         reads->sourceNames[path + name] = source.path + sourceName;

@@ -48,9 +48,10 @@ public:
     void erase(const std::string &name) { entries.erase(name); }
     void merge(const ParameterMap &source);
 
-    // Whether a parameter differs from its default. That is only known if noteChoice() was called for it.
-    bool isChosen(const std::string &name) const { return chosen.contains(name); }
-    void noteChoice(const std::string &name) { chosen.insert(name); }
+    // Whether the host has set a parameter, and whether its value differs from the default. Only known if noteChoice() was called for it.
+    bool isGiven(const std::string &name) const { return given.contains(name); }
+    bool isUnusual(const std::string &name) const { return isGiven(name) && given.at(name); }
+    void noteChoice(const std::string &name, bool isUnusual) { given[name] = isUnusual; }
 
     // A child's parameters, under the names that they have inside it.
     ParameterMap subset(const std::string &child) const;
@@ -75,7 +76,7 @@ private:
     const std::string *find(const std::string &name) const;
 
     Entries entries;
-    std::set<std::string> chosen;
+    std::map<std::string, bool> given; // and whether it is unusual
     std::shared_ptr<Reads> reads; // null unless noteReads() was called
     std::string path;             // of this subset in the map whose reads are noted
 };

@@ -286,8 +286,8 @@ void MixedCluster::completeParameters(ParameterCompletion &completion, const std
                 if (given.contains(source))
                     completion.parameters.setFrom(key, given, source);
             completion.parameters.set(key, value);
-            if (complete.isChosen(name))
-                completion.parameters.noteChoice(key);
+            if (complete.isGiven(name))
+                completion.parameters.noteChoice(key, complete.isUnusual(name));
         }
         for (const std::string &name : ofFirst)
             completion.parameters.setFrom(prefix + name, completion.parameters, subclusterName(0) + "." + name);

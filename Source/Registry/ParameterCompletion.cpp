@@ -85,8 +85,7 @@ void ParameterCompletion::add(const std::string &part, const ParameterRow &param
     if (value == given.end())
         return parameters.set(name, usual);
     check(part, parameter, value->second);
-    if (parameters.valueOf(name) != usual)
-        parameters.noteChoice(name);
+    parameters.noteChoice(name, parameters.valueOf(name) != usual);
 }
 
 void ParameterCompletion::add(const std::string &part, std::span<const ParameterRow> rows)

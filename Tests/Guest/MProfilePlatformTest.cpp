@@ -134,18 +134,23 @@ TEST(MProfilePlatform, HasOthersWatchWhileItSleeps)
     EXPECT_FALSE(third.isSet || isEnabled.isSet);
 }
 
-TEST(MProfilePlatform, HasOthersWatchForEachInterruptThatThereIs)
+TEST(MProfilePlatform, HasOthersWatchForEachInterruptUnlessThePlatformSaysOtherwise)
 {
     constexpr std::uint32_t last = 63, fixedLines = 3;
-    SleepingProgram program(last);
-    host::Machine machine("QOR_Pravo-Plovo", {{"NUMIRQ", std::to_string(last + 1)}});
-    program.loadInto(machine);
-    Observer line(machine, "wicsense[" + std::to_string(fixedLines + last) + "]");
-    kq::Signal enable;
-    kq::connectPorts(enable, machine.getModel().findPort("wicenreq"));
-    enable.drive(true);
-    machine.run(1000);
-    EXPECT_TRUE(line.isSet);
+    for (const bool isLimited : {false, true}) {
+        SleepingProgram program(last);
+        host::Settings settings{{"NUMIRQ", std::to_string(last + 1)}};
+        if (isLimited)
+            settings.emplace_back("WICLINES", "35"); // what all lines are with the usual number of interrupts
+        host::Machine machine("QOR_Pravo-Plovo", settings);
+        program.loadInto(machine);
+        Observer line(machine, "wicsense[" + std::to_string(fixedLines + last) + "]");
+        kq::Signal enable;
+        kq::connectPorts(enable, machine.getModel().findPort("wicenreq"));
+        enable.drive(true);
+        machine.run(1000);
+        EXPECT_EQ(line.isSet, !isLimited);
+    }
 }
 
 // When an input has taken the protection unit away, software finds none from the next reset on.

@@ -16,7 +16,7 @@ public:
         serializer->start_object("parameters");
         for (const auto &[name, value] : parameters) {
             // Parameters that are newer than a checkpoint had their defaults.
-            if (!parameters.isChosen(name) && !serializer->has(name.c_str()))
+            if (!parameters.isUnusual(name) && !serializer->has(name.c_str()))
                 continue;
             std::string text = value;
             serializer->field(name.c_str(), &text);

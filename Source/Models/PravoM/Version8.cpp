@@ -39,7 +39,7 @@ constexpr ParameterRow mainlineRows[] = {
     number("CPNSPRESENT", 255, 0, 255, "A bit for each that the Non-secure state can be allowed to use."),
 };
 
-constexpr ParameterRow wakeUpLines = number("WICLINES", 35, 3, 483, "Lines of the wake-up interrupt controller: three fixed ones, then one for each interrupt. With the default, each interrupt has one.");
+constexpr ParameterRow wakeUpLines = number("WICLINES", 35, 3, 483, "Lines of the wake-up interrupt controller: three fixed ones, then one for each interrupt. Without this parameter, each interrupt has one.");
 
 constexpr ParameterRow mainlineResetRows[] = {
     flag("dovo-enable_at_reset", false, "Enable Dovo in CPACR, CPPWR, NSACR at reset. Warning: Qor recommends going through the implementation's suggested Dovo power-up sequence!"),
@@ -506,7 +506,7 @@ void readWakeUpController(const kq::ParameterMap &parameters, const char *isTher
     if (!parameters.getBool(isThere))
         return;
     const std::uint32_t most = PowerInterfaceM::fixedLines + core.features.interruptCount;
-    const std::uint32_t lines = parameters.isChosen("WICLINES") ? parameters.getUint32("WICLINES") : most;
+    const std::uint32_t lines = parameters.isGiven("WICLINES") ? parameters.getUint32("WICLINES") : most;
     if (lines > most)
         std::fputs("WARNING: WICLINES cannot exceed the number of fixed WIC lines plus the number of user interrupts\n", stderr);
     core.wakeUpLines = std::min(lines, most);
