@@ -190,9 +190,10 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
     if (isRefused)
         throw std::runtime_error(refusal);
 
+    const bool controlsInterrupts = debugInterfaces().contains("cluster.vgic"); // and gets those of the timers by itself
     for (const auto &processorCore : dynamic_cast<ProcessorComponent &>(*model).getCores()) {
         auto &core = dynamic_cast<Core &>(*processorCore);
-        if (!isMProfile && !core.getState().features.hasInterruptInterface)
+        if (!isMProfile && !controlsInterrupts && !core.getState().features.hasInterruptInterface)
             if (kq::Port *const timer = model->findPortIfExists("CNTPNSIRQ", cores.size()))
                 kq::connectPorts(*timer, model->findPort("irq", cores.size()));
         cores.push_back(&core);

@@ -97,6 +97,28 @@ TEST(InterruptController, DeliversTimerInterruptsOnce)
     expectOutcome(timer + 64, makeProgram);
 }
 
+TEST(InterruptController, KeepsTimerInterruptsFromCoresThatDontUseIt)
+{
+    constexpr SysRegEncoding cntpTval{3, 3, 14, 2, 0}, cntpCtl{3, 3, 14, 2, 1};
+    const auto makeProgram = [&](const Controller &controller) {
+        InterruptedProgram program(controller);
+        program.at(InterruptedProgram::irqVector);
+        program.mov(5, 99);
+        program.exit(5);
+        program.at(InterruptedProgram::code);
+        program.write(cpuInterface, 0);
+        program.set(cntpTval, 0);
+        program.set(cntpCtl, 1);
+        program.word(unmaskIrq);
+        for (int i = 0; i < 100; ++i)
+            program.isb();
+        program.mov(5, 1);
+        program.exit(5);
+        return program;
+    };
+    expectOutcome(1, makeProgram);
+}
+
 TEST(InterruptController, SoftwareInterruptsHavePriorities)
 {
     constexpr std::uint32_t toItself = 2 << 24, low = 3, high = 5;
