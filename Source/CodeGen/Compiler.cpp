@@ -833,6 +833,8 @@ void Compiler::jumpToAddress(std::uint64_t address)
 {
     finishSeries();
     noteStraightEnd(code);
+    if (!singleInstruction && !holder->contains(currentPc)) // an IT block has gone on into this page, and has checked the time at its beginning
+        return goOnStraightAt(code, address);
     branchTo(address);
 }
 

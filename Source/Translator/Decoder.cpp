@@ -5,8 +5,11 @@
 #include "Translator/A64Decoder.h"
 #include "Translator/InstructionPatches.h"
 #include "Translator/T32Decoder.h"
+#include "Translator/TranslationHolder.h"
 #include "Translator/UndefDecoder.h"
 #include "Translator/UnpredictableDecodeModifier.h"
+
+#include <utility>
 
 std::unique_ptr<Decoder> Decoder::make(InstructionSet instructionSet, const CoreFeatures &features)
 {
@@ -91,8 +94,9 @@ void Decoder::beginInstruction()
     if (state.hasBreakpoints)
         driver->forEachBreakpointAt(current.address, [this](std::uint32_t id) { emitter->checkBreakpoint(id); });
 
-    // Long code without branches has to check the time, too.
-    if (passesCheck())
+    // Long code without branches has to check the time, too, and so has an IT block at the end of a page, where all other blocks end.
+    const bool isInNextPage = TranslationHolder::pageOf(std::exchange(lastAddress, current.address)) != TranslationHolder::pageOf(current.address);
+    if (passesCheck() || (inItBlock && isInNextPage))
         emitter->checkTimeAndSignals();
     emitter->countInstruction(current.ticks);
 }

@@ -157,6 +157,7 @@ private:
     void queueBranchType();
     bool checksBranchTargets() const;
 
+    std::uint64_t lastAddress = 0; // of the instruction before this one
     std::uint64_t lastCheck = 0; // a multiple of the check interval, mostly the one before the instruction
     OpEmitter *emitter = nullptr;
     Driver *driver = nullptr;
