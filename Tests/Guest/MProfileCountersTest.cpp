@@ -16,7 +16,7 @@ constexpr std::uint32_t monitorControl = space + 0xDFC, traceEnable = 1 << 24, m
 constexpr unsigned debugMonitor = 12;
 
 struct CountingProgram : MProfileProgram {
-    explicit CountingProgram(std::initializer_list<std::uint32_t> events, std::uint32_t control = 1)
+    explicit CountingProgram(std::initializer_list<std::uint32_t> events = {}, std::uint32_t control = 1)
     {
         write(space + 0xD88, 0xF << 20); // CPACR
         write(monitorControl, traceEnable | monitorEnable);
@@ -248,6 +248,25 @@ TEST(MProfileMonitors, FreezeAndFollowEachOther)
     program.write(monitors, 0xFFFF);
     program.exitWithCount(1);
     EXPECT_EQ(program.run("QOR_Lobrin"), "1");
+}
+
+// Software that uses both at the same time may get wrong counts.
+TEST(MProfileWatchCounters, WarnWhenMonitorsCountToo)
+{
+    for (const std::uint32_t countsCycles : {0, 1}) {
+        CountingProgram program{};
+        program.write(watchpoints, countsCycles);
+        program.read(0, monitors);
+        program.read(0, watchpoints + 4);
+        program.exitWithCount(0);
+        host::Machine machine("QOR_Pravo-Plovo", {});
+        program.loadInto(machine);
+        std::string ofMonitors;
+        const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("ArchMsg.warning_pmu_and_dwt"),
+                                           [&](const host::TraceEvent &event) { ofMonitors += event.number("PMU") ? "yes " : "no "; });
+        machine.run(1000);
+        EXPECT_EQ(ofMonitors, countsCycles ? "yes no " : "");
+    }
 }
 
 TEST(MProfileWatchCounters, EndWaitsAndShowWhereTimeGoes)

@@ -7,6 +7,7 @@
 #include "Core/StateM/DebugUnitM.h"
 #include "Core/StateM/InstrumentationTraceM.h"
 #include "Core/StateM/MemoryPortsM.h"
+#include "Core/StateM/WatchCountersM.h"
 #include "Framework/Bits.h"
 #include "Framework/SerializedObjects.h"
 #include "Memory/PMSA/TightlyCoupledMemories.h"
@@ -311,6 +312,12 @@ std::uint32_t PerformanceUnitM::valueOf(std::uint32_t index)
 {
     advance();
     return counters[index].value;
+}
+
+std::uint64_t PerformanceUnitM::readCounter(const Access &access)
+{
+    core.counters->warnOfConflict(true);
+    return valueOf(access.index);
 }
 
 void PerformanceUnitM::setValue(std::uint32_t index, std::uint64_t value)

@@ -35,7 +35,7 @@ public:
     // --- Registers. Sets of counters have a bit for each event counter, and bit 31 for that of cycles.
     using Access = qx::RegisterAccess;
     std::uint32_t getCounterCount() const { return counterCount; }
-    std::uint64_t readCounter(const Access &access) { return valueOf(access.index); }
+    std::uint64_t readCounter(const Access &access);
     void writeCounter(std::uint64_t value, const Access &access) { setValue(access.index, value); }
     std::uint64_t readCycles() { return valueOf(cycles); }
     void writeCycles(std::uint64_t value) { setValue(cycles, value); }
