@@ -89,8 +89,11 @@ void Redistributor::reset()
 
 void Redistributor::send(const Command &command)
 {
-    if (!monitor.isSilent)
-        comms.send(command);
+    if (monitor.isSilent)
+        return;
+    if (comms.sendTowardsCPU.isUnconnected())
+        monitor.fire(UnitEvent::DroppedUnconnected, 0);
+    comms.send(command);
 }
 
 void Redistributor::receive(std::uint8_t length, const std::uint8_t *bytes)

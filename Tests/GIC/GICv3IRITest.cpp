@@ -441,6 +441,19 @@ TEST_F(GICv3IRITest, RedistributorsTellOfInterruptsThatEndBeforeTheirCoreWakes)
     }
 }
 
+TEST_F(GICv3IRITest, RedistributorsTellWhenNobodyHasConnectedTheirCore)
+{
+    kq::OskiMap interfaces;
+    gic->populateOskiMap(interfaces, "");
+    std::uint64_t dropped = 0;
+    tracesOf(*interfaces.at("gic.rd_0_0_0_0")).FindTraceSource("ArchMsg.Warning.GICv3_DroppedInternalPacket")->RegisterCounter64(&dropped);
+    makePending(80);
+    EXPECT_EQ(dropped, 0u);
+    gic->findPort("redistributor_m", 0).disconnectAll();
+    write(firstCore + waker, 2); // puts the core to sleep
+    EXPECT_NE(dropped, 0u);
+}
+
 TEST_F(GICv3IRITest, RedistributorsTellOfAccessesThatReachNoInterrupt)
 {
     constexpr std::uint64_t modifiers = 0xD00, active = 0x300, kinds = 0xC00;
