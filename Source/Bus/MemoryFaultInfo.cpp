@@ -221,8 +221,8 @@ std::uint32_t FaultInfo::getSyndrome(std::uint32_t policy) const
     if (unsupportedAsRead && !isCacheMaintenance
         && (status == ABT_ATOMIC_UNSUPPORTED || status == ABT_EXCLUSIVE_UNSUPPORTED))
         wnr = false;
-    return result | wnr << 6 | s1ptw << 7 | (isCacheMaintenance || isCacheMaintenance2) << 8
-           | abortTypeBit(*this, policy) << 9 | addressUnknown << 10 | iss14 << 14;
+    return result | wnr << 6 | s1ptw << 7 | isCacheMaintenance << 8
+           | abortTypeBit(*this, policy) << 9 | addressUnknown << 10;
 }
 
 std::uint32_t FaultInfo::getFSR(std::uint32_t policy) const
@@ -241,7 +241,7 @@ std::uint32_t FaultInfo::getFSR(std::uint32_t policy) const
     if (isAsynchronous && status == ABT_EXTERN && rasErrorType)
         result |= (asynchronousErrorType(rasErrorType) & 3) << 14;
     return result | (isWrite == 1) << 11 | abortTypeBit(*this, policy) << 12
-           | (isCacheMaintenance || isCacheMaintenance2) << 13 | addressUnknown << 16;
+           | isCacheMaintenance << 13 | addressUnknown << 16;
 }
 
 std::uint32_t FaultInfo::getPMSAFSR() const

@@ -88,7 +88,6 @@ struct FaultInfo {
     std::uint32_t stage = 0;
     bool isCacheMaintenance = false;
     bool isCodeMaintenance = false; // the same, of an instruction cache
-    bool isCacheMaintenance2 = false; // sets the same syndrome bit as isCacheMaintenance
     bool asyncWnR = false; // what an asynchronous abort reports as "write"; kept by clear()
     bool unsupportedAsRead = false; // unsupported exclusives and atomics report a read; kept by clear()
     bool s1ptw = false; // stage-2 fault on a stage-1 table walk
@@ -100,7 +99,6 @@ struct FaultInfo {
     std::uint32_t rasErrorRecord = 0;
     bool rasFlag = false;
     bool iesb = false;
-    bool iss14 = false;
 
     void clear(bool resetRas);
 

@@ -11,7 +11,6 @@ struct AllocationPolicy {
     bool allocatesOnWrite = true;
     bool isOn[2] = {true, true}; // for Secure and for Non-secure memory
     bool writesThrough = false;
-    bool ignoresHints = false;
     bool isAlwaysBuffered = false;
     bool forcesWriteThrough = false; // whatever the memory type says
 
@@ -28,11 +27,11 @@ struct AllocationPolicy {
     }
     bool keepsWhatIsRead(const qx::MemoryAttributes &attributes) const
     {
-        return isCacheable(attributes) && allocatesOnRead && (ignoresHints || typeOf(attributes) & qx::MemoryAttributes::ReadAllocate);
+        return isCacheable(attributes) && allocatesOnRead && typeOf(attributes) & qx::MemoryAttributes::ReadAllocate;
     }
     bool keepsWhatIsWritten(const qx::MemoryAttributes &attributes) const
     {
-        return isCacheable(attributes) && allocatesOnWrite && (ignoresHints || typeOf(attributes) & qx::MemoryAttributes::WriteAllocate);
+        return isCacheable(attributes) && allocatesOnWrite && typeOf(attributes) & qx::MemoryAttributes::WriteAllocate;
     }
     // Whether what is written goes on to memory at once.
     bool isWriteThrough(const qx::MemoryAttributes &attributes) const { return forcesWriteThrough || (writesThrough && !isBuffered(attributes)); }

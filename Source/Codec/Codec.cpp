@@ -19,8 +19,6 @@ void advanceItState(CodecContext &context, const GenericInstruction &record, boo
 
 void settleStatus(GenericInstruction &record)
 {
-    if (record.status & IsUnpredictableToo)
-        record.status |= IsUnpredictable;
     if (record.status & IsUnpredictable)
         record.status &= ~IsDeprecated;
 }

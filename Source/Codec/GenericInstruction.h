@@ -18,7 +18,6 @@ enum StatusBit : std::uint16_t {
     IsDeprecated = 1 << 6,
     KeepsItState = 1 << 7,
     HasOverlap = 1 << 8, // UNPREDICTABLE because of overlapping registers
-    IsUnpredictableToo = 1 << 9, // decode() and encode() set IsUnpredictable, too
     IsUnpredictableIfStrict = 1 << 10, // decode() sets IsUnpredictable only with the option rawUndefined
 };
 

@@ -270,7 +270,7 @@ qx::Tx_Result VGIC_Component::write(GIC::Frame frame, std::uint32_t core, const 
 
 bool VGIC_Component::isNonSecure(const qx::MemoryAttributes *attributes) const
 {
-    return !isAlwaysSecure && attributes && attributes->attributes & qx::MemoryAttributes::NonSecure;
+    return attributes && attributes->attributes & qx::MemoryAttributes::NonSecure;
 }
 
 template <class Transaction>

@@ -62,7 +62,6 @@ public:
     // Where the frames lie on their buses; to be set before publishPorts().
     std::array<std::uint32_t, 4> frameOffsets{};
     std::uint32_t interfaceMask = 0x1FFF;
-    bool isAlwaysSecure = false;
 
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
 
