@@ -4,10 +4,8 @@
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
 #include "Debug/Oski.h"
-#include "Framework/ComponentTrace.h"
 #include "Framework/KQControlProtocol.h"
 #include "Guest/LeveledProgram.h"
-#include "Host/TraceListener.h"
 #include "Random/BusyProgram.h"
 #include "Registry/OskiProtocol.h"
 #include "Variations.h"
@@ -38,6 +36,18 @@ host::Settings with(host::Settings settings, const host::Settings &more)
     settings.insert(settings.end(), more.begin(), more.end());
     return settings;
 }
+
+// The first core reads slow memory, and then does nothing more. What follows is for the second one.
+struct ProgramThatWaits : TranslatedProgram {
+    ProgramThatWaits()
+    {
+        mov(3, slow);
+        part(*this);
+        load(4, 3);
+        branch(here());
+        at(ofOther);
+    }
+};
 
 constexpr std::uint32_t loadExclusive = 0xC85F7D25, storeExclusive = 0xC8067D25; // x5 and x6, at x9
 constexpr std::uint32_t invalidateTlbs = 0xD508831F;                             // TLBI VMALLE1IS
@@ -450,12 +460,7 @@ TEST(WaitingMemory, IsReadAtTheRightTime)
 TEST(WaitingMemory, LetsAMachineEnd)
 {
     ASSUMES(usual::run | usual::memory);
-    TranslatedProgram program;
-    program.mov(3, slow);
-    part(program);
-    program.load(4, 3);
-    program.branch(program.here());
-    program.at(ofOther);
+    ProgramThatWaits program;
     program.countDown(5, 10'000);
     program.exit(8);
     WaitingMemory memory;
@@ -478,12 +483,7 @@ TEST(WaitingMemory, LetsAMachineEnd)
 TEST(WaitingMemory, CanEndTheCores)
 {
     ASSUMES(usual::run | usual::memory);
-    TranslatedProgram program;
-    program.mov(3, slow);
-    part(program);
-    program.load(4, 3);
-    program.branch(program.here());
-    program.at(ofOther);
+    ProgramThatWaits program;
     program.branch(program.here());
     WaitingMemory memory;
     host::Machine machine("QOR_Sarnv8-A_MP", twoCores);
@@ -577,40 +577,4 @@ TEST(WaitingMemory, GetsCachesWhileCoresWait)
         machine.setSliceLength(1 + random() % 1000);
         EXPECT_EQ(machine.run(5'000'000).exitCode, BusyProgram::exitCode) << moment;
     }
-}
-
-// A tool compares a core with another machine, which it runs when it hears of a store. Then it resets the first one, in the middle of maintenance
-// that one core does for both.
-TEST(TwoMachines, CanRunWithinEachOther)
-{
-    ASSUMES(usual::run | usual::memory);
-    constexpr std::uint64_t starts = 0x9000;
-    TranslatedProgram program;
-    program.mrs(1, {3, 0, 0, 0, 5}); // MPIDR_EL1
-    program.extract(1, 1, 0, 8);
-    program.branchIfZero(1, program.here());
-    program.mov(1, starts);
-    program.load(5, 1);
-    program.addConstant(5, 5, 1);
-    program.store(5, 1);
-    program.word(invalidateTlbs);
-    program.branch(program.here());
-    host::Machine machine("QOR_Sarnv8-A_MP", twoCores), reference("QOR_Sarnv8-A_MP", twoCores);
-    program.loadInto(machine);
-    program.loadInto(reference);
-    bool hasCompared = false, wantsReset = false;
-    const host::TraceListener stores(*machine.getCore(1).getTraceRegistry().FindTraceSource("CORE_STORES"), [&](const host::TraceEvent &) {
-        if (std::exchange(hasCompared, true))
-            return;
-        reference.run(1000);
-        wantsReset = true;
-    });
-    const host::TraceListener evictions(*machine.getCore(0).getTraceRegistry().FindTraceSource("MMU_TLB_EVICT"), [&](const host::TraceEvent &) {
-        if (std::exchange(wantsReset, false))
-            machine.reset();
-    });
-    machine.run(100'000);
-    std::uint32_t count = 0;
-    machine.read(starts, &count, sizeof count);
-    EXPECT_EQ(count, 2u);
 }

@@ -217,7 +217,8 @@ public:
     // guest goes on. A return offset is added to the PC to give the address that the exception returns to in AArch32;
     // syndromes have the layout of ESR.
     virtual void raiseUndefinedInstruction(std::uint32_t returnOffset) = 0;
-    virtual void raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome) = 0;
+    // As a syndrome, but with the whole number of the call, which has 24 bits in A32.
+    virtual void raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t call) = 0;
     virtual void raiseIllegalState(std::uint32_t size) = 0;
     virtual void raiseBreakpoint(std::uint32_t returnOffset, std::uint32_t comment) = 0;
     virtual void raiseCoprocessorTrap(std::uint32_t returnOffset, std::uint32_t syndrome) = 0;

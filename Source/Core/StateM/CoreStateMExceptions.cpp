@@ -120,10 +120,10 @@ void CoreStateM::raiseSecureFault(std::uint32_t cause)
 }
 
 // The program will return to the next instruction. That can be within an IT block, which has to advance.
-void CoreStateM::raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome)
+void CoreStateM::raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t call)
 {
     constexpr std::uint8_t supervisorCall = 0;
-    traces->fire(CoreTrace::Syscall, pc, supervisorCall, syndrome & 0xFFFF);
+    traces->fire(CoreTrace::Syscall, pc, supervisorCall, call & 0xFFFF);
     if (!features.isV8MProfile() && exceptions.getExecutionPriority() < 0)
         return lockUp(EventTraceM::SupervisorCall);
     advanceItState();

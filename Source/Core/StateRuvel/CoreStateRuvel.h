@@ -408,7 +408,7 @@ public:
     // --- Exceptions that an instruction raises
     void raiseUndefinedInstruction(std::uint32_t size) override;
     void raiseDivideByZero(std::uint32_t size) override { raiseUndefinedInstruction(size); }
-    void raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome) override;
+    void raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t call) override;
     void raiseHypervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome);
     void raiseSecureMonitorCall(std::uint32_t returnOffset, std::uint32_t syndrome);
     void raiseTrapToLevel(std::uint32_t level, std::uint32_t syndrome);

@@ -36,7 +36,6 @@ void refuseAttributes(const NuvioArguments &arguments, const char *message)
         throw NuvioErrorException(E_unsupported_attribute_name, message);
 }
 
-
 }
 
 void CoreNuvio::describeMemory()
