@@ -144,7 +144,7 @@ void beginWait(Core &core, std::uint64_t value)
     ForcedEvents::Wait &wait = forcedOf(core).wait;
     wait.isActive = waits;
     wait.countsMasked = !isForEvent;
-    wait.state = waits ? ForcedEvents::Waits : ForcedEvents::Refused;
+    wait.state = waits ? ForcedEvents::Done : ForcedEvents::Refused;
     wait.begunAt = core.getState().instructionCount;
 }
 
@@ -152,7 +152,9 @@ void endWait(Core &core, std::uint64_t)
 {
     getWaitState(core);
     ForcedEvents::Wait &wait = forcedOf(core).wait;
-    wait.state = !wait.isActive ? ForcedEvents::DoesNotWait : isWoken(core, !wait.countsMasked) ? ForcedEvents::Waits : ForcedEvents::StillWaits;
+    const bool hasWaited = wait.isActive;
+    wait.isActive = hasWaited && !isWoken(core, !wait.countsMasked);
+    wait.state = !hasWaited ? ForcedEvents::DoesNotWait : wait.isActive ? ForcedEvents::StillWaits : ForcedEvents::Done;
 }
 
 void chooseTag(Core &core, std::uint64_t value)

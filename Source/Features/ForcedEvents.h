@@ -34,11 +34,11 @@ struct ForcedEvents {
     // Interrupts that were pending at any time since the last exception. The revived ones were no longer pending when the test bench wanted
     // them: their inputs are set again until the core has had the chance to take them.
     std::uint8_t recentInterrupts = 0, revivedInterrupts = 0;
-    // The core's answer when the test bench asks whether it would wait, or go on waiting
-    enum WaitState : std::uint8_t { Waits, HasStepped, DoesNotWait, Refused, StillWaits };
+    // The core's answer when the test bench has it wait, or go on. Done: it does as it is told.
+    enum WaitState : std::uint8_t { Done, HasStepped, DoesNotWait, Refused, StillWaits };
     struct Wait {
         bool isActive = false, countsMasked = false;
-        std::uint8_t state = Waits;
+        std::uint8_t state = Done;
         std::uint64_t begunAt = 0; // instruction count at that time
     } wait;
     // Implicit error synchronization at exceptions: not while an interrupt is pending, or always before the exception changes the state.

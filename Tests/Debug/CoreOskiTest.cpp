@@ -1012,6 +1012,43 @@ TEST(CoreOski, LetsWhoComparesCoresDecideWhatHappens)
     }
 }
 
+// The answers are 0 for yes, 1 if the core has executed something while it should wait, 2 if it didn't wait, 3 if it wouldn't, 4 if it still does.
+TEST(CoreOski, TellsTestBenchesWhetherItWaits)
+{
+    constexpr std::uint64_t irq = 0b0100;
+    const struct {
+        const char *reg; // null: a step
+        std::uint64_t value, answer;
+    } cases[] = {
+        {"INTERRUPT_PEND_WFX_SLEEP", 0, 0},
+        {"INTERRUPT_PEND_WFX_WAKEUP", 1, 4},
+        {"INTERRUPT_PEND_SET", irq, 4},
+        {"INTERRUPT_PEND_WFX_WAKEUP", 1, 0},
+        {nullptr, 0, 0},
+        {"INTERRUPT_PEND_WFX_WAKEUP", 1, 2},
+        {"INTERRUPT_PEND_WFX_SLEEP", 0, 3},
+        {"INTERRUPT_PEND_CLR", irq, 3},
+        {"INTERRUPT_PEND_WFX_SLEEP", 0, 0},
+        {nullptr, 0, 1},
+    };
+    GuestProgram program;
+    program.branch(program.here());
+    host::Machine machine{"QOR_Sarnv8-A_MP", {}};
+    program.loadInto(machine);
+    CoreState &state = machine.getCore().getState();
+    state.addUnit<ComparisonRegisters>(state);
+    AttachedDebugger debugger{machine};
+    debugger.startStopped();
+    debugger.write("SCR_EL3", 0x40E); // EL3 takes all interrupts
+    for (const auto &test : cases) {
+        if (test.reg)
+            debugger.write(test.reg, test.value);
+        else
+            debugger.step();
+        EXPECT_EQ(debugger.read("INTERRUPT_PEND_WFX_STATUS"), test.answer) << &test - cases;
+    }
+}
+
 TEST(CoreOski, TestBenchesLeaveRightlySignedPointersUsable)
 {
     constexpr std::uint64_t pointer = 0xFFFFFFFFFFFF1000, keyA = 1ull << 31, allowsKeys = 3 << 16, allowsKeysBelow = 3ull << 40, enabled = 1 << 4;
