@@ -3,6 +3,7 @@
 #include "Bus/TestMaster.h"
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
+#include "Debug/AttachedDebugger.h"
 #include "Debug/Oski.h"
 #include "Framework/KQControlProtocol.h"
 #include "Guest/LeveledProgram.h"
@@ -577,4 +578,41 @@ TEST(WaitingMemory, GetsCachesWhileCoresWait)
         machine.setSliceLength(1 + random() % 1000);
         EXPECT_EQ(machine.run(5'000'000).exitCode, BusyProgram::exitCode) << moment;
     }
+}
+
+// The instruction has already been read, while the core waits for the rest of its page.
+TEST(WaitingMemory, LetsDebuggersChangeCodeThatIsBeingFetched)
+{
+    ASSUMES(usual::run | usual::memory);
+    constexpr std::uint64_t return1 = 0xD2800025, return2 = 0xD2800045, ret = 0xD65F03C0; // MOV X5
+    constexpr std::uint32_t guestSpace = 2;
+    for (const char *const cores : {"1", "2"})
+        for (const bool breaks : {false, true}) {
+            TranslatedProgram program;
+            program.data(slow, ret << 32 | return1);
+            program.mov(3, slow);
+            part(program);
+            program.word(0xD63F0060); // BLR X3
+            program.exit(5);
+            program.at(ofOther);
+            program.branch(ofOther);
+            WaitingMemory memory;
+            host::Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", cores}, {"dcache-state_modelled", "1"}, {"icache-state_modelled", "1"}});
+            program.loadInto(machine);
+            memory.serve(machine, {slow});
+            AttachedDebugger debugger(machine);
+            unsigned waits = 0;
+            memory.wait = [&] {
+                if (++waits != 20)
+                    return;
+                if (!breaks)
+                    return debugger.writeMemory(guestSpace, slow, &return2, 4);
+                zorvane::OskiBptRequest_t request = AttachedDebugger::at(zorvane::OskiBptProgram, slow);
+                request.address.space = guestSpace;
+                request.continueExecution = true;
+                debugger.setBreakpoint(request);
+            };
+            EXPECT_EQ(machine.run(1'000'000).exitCode, breaks ? 1 : 2) << cores;
+            EXPECT_EQ(debugger.hits.size(), breaks) << cores;
+        }
 }

@@ -206,8 +206,12 @@ bool CodePage::refresh(std::uint64_t address)
                                           : mayFetch(address) && isMappedAt(address); // mayFetch may look up another part, which can end the mapping
     if (!isAllowed)
         return false;
-    if (liesInCache)
-        return (isUpToDate && isFollowed && !cache.hasUnheardChanges(identity.physicalBase)) || (isUpToDate = readInPieces(address));
+    if (liesInCache) {
+        if (isUpToDate && isFollowed && !cache.hasUnheardChanges(identity.physicalBase))
+            return true;
+        const std::uint64_t before = cache.renewals;
+        return isUpToDate = readInPieces(address) && cache.renewals == before;
+    }
     // Nothing has changed: the page was only replaced among the recent pages.
     if (isUpToDate && host && isWatched())
         return true;

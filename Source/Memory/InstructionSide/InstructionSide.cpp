@@ -150,6 +150,7 @@ void InstructionSide::invalidate(CodeInvalidation kind, std::uint64_t first, std
         });
         break;
     case CodeInvalidation::Breakpoints: // includes the page before, whose code may continue there
+        ++renewals;
         noteBreakpoints(TranslationHolder::pageOf(first), TranslationHolder::pageOf(last));
         forEachCompileContext([](CompileContext &context) { context.disconnectAll(); });
         forEachPage(first - std::min(first, pageSize), last, [&](CodePage &page) {
@@ -167,6 +168,7 @@ void InstructionSide::invalidate(const qx::AddressRange &physical)
 
 void InstructionSide::synchronize()
 {
+    ++renewals;
     for (CodePage *page : unwatchedPages)
         page->synchronize();
     unwatchedPages.clear();

@@ -116,5 +116,6 @@ private:
     std::vector<CodePage *> unwatchedPages; // those that were compared with memory since the last synchronisation
     const qx::ChangeLog *changes = nullptr;  // the log of the first cache from which code was read; code in other caches isn't followed
     std::uint64_t changesHeard = 0;          // length of the log at the last synchronisation
+    std::uint64_t renewals = 0; // counts changes that the core has to see at once. A debugger can make some while the core waits for a page
     std::vector<std::pair<InstructionSet, std::unique_ptr<DecodeContext>>> decodeContexts;
 };
