@@ -18,6 +18,7 @@
 #include "Memory/MemorySpace.h"
 #include "Memory/PMSA/TightlyCoupledMemories.h"
 #include "Memory/Processor/ExclusiveMonitor.h"
+#include "Memory/Processor/InnerShareableDomain.h"
 #include "Memory/TransactionLog.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
 #include "RAS/ErrorRecord.h"
@@ -464,6 +465,10 @@ qx::AccessCheck CoreMemory::accessExclusively(std::uint64_t physical, std::uint3
     if (!isStore) {
         exclusiveMonitor->markExclusive({physical, size, isNormal, attributes}, isShareable);
         return qx::AccessCheck::Proceed;
+    }
+    if (exclusiveMonitor->areCachesBusy()) { // the store has to follow the check at once
+        const qx::MayWait forCaches(coreCallback());
+        const cache::Turn::Holder turn(&exclusiveMonitor->getDomain()->getTurn());
     }
     describeReservation();
     return exclusiveMonitor->checkStoreExclusive(physical, isShareable) ? qx::AccessCheck::Proceed

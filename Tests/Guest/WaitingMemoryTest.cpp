@@ -98,6 +98,45 @@ TEST(WaitingMemory, DoesntHideStoresFromExclusiveAccesses)
         }
 }
 
+// Both cores count. While the first waits for a line that it has given up, the second comes to its store-exclusive, which has to wait for the caches.
+TEST(WaitingMemory, LetsCachesDelayExclusiveStores)
+{
+    ASSUMES(usual::run | usual::memory);
+    constexpr std::uint64_t counter = 0x9000, rounds = 100;
+    for (const std::uint64_t turn : {20, 50}) {
+        TranslatedProgram program;
+        program.mov(9, counter);
+        program.mov(3, slow);
+        program.mov(7, rounds);
+        program.mrs(1, {3, 0, 0, 0, 5});
+        program.extract(1, 1, 0, 8);
+        const std::uint64_t again = program.here(), increment = again + 12;
+        program.branchUnlessZero(1, increment);
+        program.word(0xD50B7E23); // DC CIVAC, X3
+        program.load(4, 3);
+        program.word(loadExclusive);
+        program.addConstant(5, 5, 1);
+        program.countDown(4, 5);
+        program.word(storeExclusive);
+        program.branchUnlessZero(6, increment);
+        program.word(0xD10004E7); // SUB X7, X7, #1
+        program.branchUnlessZero(7, again);
+        program.branchUnlessZero(1, program.here());
+        const std::uint64_t wait = program.here();
+        program.load(5, 9);
+        program.mov(4, 2 * rounds);
+        program.subtract(4, 5, 4);
+        program.branchUnlessZero(4, wait);
+        program.exit(5);
+        WaitingMemory memory(10'000);
+        host::Machine machine("QOR_Sarnv8-A_MP", with(twoCores, {{"dcache-state_modelled", "1"}}));
+        program.loadInto(machine);
+        memory.serve(machine, {slow});
+        machine.setSliceLength(turn);
+        EXPECT_EQ(machine.run(100'000).exitCode, 2 * rounds) << turn;
+    }
+}
+
 TEST(WaitingMemory, ShowsNobodyHalfATransaction)
 {
     ASSUMES(usual::run | usual::memory);

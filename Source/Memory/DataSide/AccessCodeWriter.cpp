@@ -1407,7 +1407,8 @@ std::uint32_t AccessCodeWriter::accessPage(const qx::PageEntry<A, Access> *entry
     // If no monitor has to see an exclusive access, it is made like a plain one, and the line is lent: translated code finds it the next
     // time.
     const bool isExclusive = kind == DataAccessKind::Exclusive;
-    const auto place = isExclusive && !*monitor.getObserved() ? entry->page->findForExclusives(static_cast<A>(address)) : std::nullopt;
+    const bool isSimple = isExclusive && !*monitor.getObserved() && (isRead || !monitor.areCachesBusy());
+    const auto place = isSimple ? entry->page->findForExclusives(static_cast<A>(address)) : std::nullopt;
     if (isExclusive && !place)
         return goTheLongWay();
     if (place && !isRead)

@@ -70,6 +70,11 @@ qx::Bus &ExclusiveMonitor::follow(qx::Bus &port)
     return port;
 }
 
+bool ExclusiveMonitor::areCachesBusy() const
+{
+    return domain && !domain->getTurn().isFree();
+}
+
 void ExclusiveMonitor::tracePair(PairState next, std::uint8_t reason, std::uint8_t result)
 {
     const bool isKnown = reason != Cleared;

@@ -32,6 +32,8 @@ public:
     // The domain also keeps the reservations of shareable memory.
     void setDomain(InnerShareableDomain *newDomain) { domain = newDomain; }
     InnerShareableDomain *getDomain() const { return domain; }
+    // Whether the caches are serving another core, which waits for memory. A store would wait for them, too: long after its check.
+    bool areCachesBusy() const;
 
     // Either of these values, or the guest address of a load-exclusive that translated code has made by itself. "marked": see getMark().
     static constexpr std::uint64_t nothing = ~std::uint64_t{0}, marked = nothing - 1;
