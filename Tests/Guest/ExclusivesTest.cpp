@@ -530,6 +530,26 @@ TEST(GuestExclusives, DebuggersSeeWhatIsReserved)
     }
 }
 
+TEST(GuestExclusives, DebuggersSeeWhatAStepReserves)
+{
+    for (const char *const isModelled : {"0", "1"}) {
+        ExclusiveProgram program;
+        program.loadExclusive(5, 10);
+        program.storeExclusive(6, 5, 10);
+        program.loadExclusive(5, 10);
+        const std::uint64_t end = program.here();
+        program.branch(end);
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"dcache-state_modelled", isModelled}});
+        program.loadInto(machine);
+        AttachedDebugger core(machine), monitor(machine, "cluster.cpu0.l1dcache");
+        core.startStopped();
+        while (core.read("PC") != end)
+            core.step();
+        EXPECT_EQ(monitor.read("GLOBAL_MONITOR_STATE"), 1u) << isModelled;
+        EXPECT_EQ(monitor.read("GLOBAL_MONITOR_ADDRESS"), flags) << isModelled;
+    }
+}
+
 TEST(GuestExclusives, MostStoresFailIfAsked)
 {
     for (const char *isAsked : {"0", "1"}) {

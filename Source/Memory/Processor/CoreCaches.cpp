@@ -86,6 +86,11 @@ void CoreCaches::Way::lead(kq::Port &newTarget)
 cache::Cache::Reservation CoreCaches::getReservation()
 {
     const ExclusiveMonitor &monitor = vmsa.getExclusiveMonitor();
+    if (const std::uint64_t noted = monitor.reservation; noted < ExclusiveMonitor::marked) { // by translated code
+        const qx::HeldMapping mapping(vmsa.translateData(noted, {.isDebug = true}));
+        if (mapping->isValid())
+            return {vmsa.getBusMasterId(), {mapping->getOutputAddress(noted), *mapping->getTransactionAttributes(qx::ReadAccess)}, true};
+    }
     const bool isHeld = own.data ? monitor.hasGlobalReservation() : monitor.reservation == ExclusiveMonitor::marked;
     if (!isHeld)
         return {};
