@@ -470,12 +470,13 @@ bool DecoderDriver::runSingleInstruction(bool keepsCode)
         coreState.exclusiveAccessFlag = isLoadOfExclusives(decoder.getInstructionSet(), instruction.opcode).value_or(false);
     }
 
-    translator->followsLoadExclusive = coreState.memory->hasReservation() && findLoadExclusive(pc);
     const std::uint64_t last = pc + instruction.size - 1;
     const bool endIsKept = isKnown || pages.current().findHolder(last);
     if (!isKnown)
         page = pages.current().findHolder(pc);
     stepped = page;
+    // Code without a page is read from memory each time: only the instructions that are executed.
+    translator->followsLoadExclusive = coreState.memory->hasReservation() && (!page || findLoadExclusive(pc));
     const bool isGuarded = page ? page->isGuarded : instruction.isGuarded;
     // The end of the instruction couldn't be fetched when the page was translated, but can be now.
     if (page && endIsKept && TranslationHolder::pageOf(last) != TranslationHolder::pageOf(pc) && !page->entryFor(pc))

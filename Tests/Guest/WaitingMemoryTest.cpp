@@ -137,6 +137,33 @@ TEST(WaitingMemory, LetsCachesDelayExclusiveStores)
     }
 }
 
+TEST(WaitingMemory, ReadsEachInstructionOnce)
+{
+    ASSUMES(usual::run | usual::memory);
+    constexpr unsigned count = 20;
+    constexpr std::uint32_t nop = 0xD503201F;
+    TranslatedProgram program;
+    program.mov(9, 0x9000);
+    program.mov(3, slow);
+    const std::uint64_t back = program.here();
+    program.word(0xD61F0060); // BR X3
+    program.at(slow);
+    program.word(loadExclusive);
+    for (unsigned i = 2; i < count; ++i)
+        program.word(nop);
+    program.branch(back + 4);
+    program.at(back + 4);
+    program.exit(5);
+    WaitingMemory memory;
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    memory.serve(machine, {slow});
+    unsigned reads = 0;
+    memory.wait = [&] { ++reads; };
+    machine.run(1000);
+    EXPECT_EQ(reads, count);
+}
+
 TEST(WaitingMemory, ShowsNobodyHalfATransaction)
 {
     ASSUMES(usual::run | usual::memory);
