@@ -1,5 +1,7 @@
 #pragma once
 
+#include <utility>
+
 namespace kq {
 class Component;
 }
@@ -7,23 +9,36 @@ class Component;
 namespace qx {
 
 // Checks that a request from a master port reaches only one unit. A second one means that the platform has connected the port to several
-// slaves: a warning says so.
+// slaves: a warning says so. The request knows it meanwhile.
 class Arrival {
 public:
-    Arrival(const void *request, const kq::Component &master, bool &isReported);
-    ~Arrival();
+    template <class Request>
+    Arrival(Request &request, const kq::Component &master, bool &isReported)
+        : master(master)
+        , isReported(isReported)
+        , current(request.arrival)
+        , earlier(std::exchange(request.arrival, this))
+    {
+    }
+    ~Arrival() { current = earlier; }
     Arrival(const Arrival &) = delete;
     Arrival &operator=(const Arrival &) = delete;
 
     // Called by the unit that the request reaches.
-    static void note(const void *request, const kq::Component &unit);
+    template <class Request>
+    static void note(const Request &request, const kq::Component &unit)
+    {
+        if (request.arrival)
+            request.arrival->note(unit);
+    }
 
 private:
-    const void *const request;
+    void note(const kq::Component &unit);
+
     const kq::Component &master;
     const kq::Component *first = nullptr;
     bool &isReported;
-    Arrival *earlier, *later = nullptr; // the thread's arrivals: one request may wait while others travel
+    Arrival *&current, *const earlier;
 };
 
 }

@@ -131,7 +131,7 @@ BusSlave::~BusSlave()
 template <class Access>
 Tx_Result BusSlave::access(DownstreamRequest<Access> *request)
 {
-    Arrival::note(request, *this);
+    Arrival::note(*request, *this);
     const std::uint64_t address = size ? request->address % size : request->address;
     request->channel->retarget(AddressRange::page(request->address), AddressRange::page(address).lo);
     request->address = address;

@@ -12,6 +12,7 @@
 
 namespace qx {
 
+class Arrival;
 template <class Access> class Channel;
 
 // A request on its way from a master to the component that serves it.
@@ -20,6 +21,7 @@ struct DownstreamRequest {
     std::uint64_t address;      // in the address space of the component that holds the request now
     TransactionRecord *record;
     Channel<Access> *channel;
+    Arrival *arrival = nullptr; // notes which unit it reaches next
 };
 
 // Told when a master's direct access ends, or the route of one of its requests was reset.

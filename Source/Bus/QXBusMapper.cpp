@@ -156,7 +156,7 @@ QXBusMapper::QXBusMapper(const std::string &instanceName, kq::SimulationContext 
 template <class Access>
 Tx_Result QXBusMapper::access(DownstreamRequest<Access> *request)
 {
-    Arrival::note(request, *this);
+    Arrival::note(*request, *this);
     constexpr std::uint32_t mostWithin = 100;
     if (requestsWithin == mostWithin) {
         if (!std::exchange(isLoopReported, true))
@@ -197,7 +197,7 @@ Tx_Result QXBusMapper::route(DownstreamRequest<Access> &request)
         return finish(request, Tx_Result::SlaveError);
     if (interposed)
         return interposed->answer(request);
-    const Arrival arrival(&request, *this, masterPorts[destination].isFanOutReported);
+    const Arrival arrival(request, *this, masterPorts[destination].isFanOutReported);
     return masterPorts[destination].bus.accessFor(Access())(&request);
 }
 

@@ -220,7 +220,7 @@ bool Cache::concerns(const Attributes &attributes) const
 template <class Access>
 qx::Tx_Result Cache::access(std::uint32_t port, qx::DownstreamRequest<Access> *request)
 {
-    qx::Arrival::note(request, *this);
+    qx::Arrival::note(*request, *this);
     hasBeenAsked = true;
     portsInUse |= std::uint64_t{1} << port;
     const bool isForLines = request->record->requestKind == qx::LineLender<Access>::question;
@@ -240,7 +240,7 @@ qx::Tx_Result Cache::access(std::uint32_t port, qx::DownstreamRequest<Access> *r
             const Turn::Holder holder(request->record->coherence & ACE::FromCache ? nullptr : &turn);
             showCode({page.lo, request->channel->attributes});
         }
-        const qx::Arrival arrival(request, *this, isFanOutReported);
+        const qx::Arrival arrival(*request, *this, isFanOutReported);
         return downstream.accessFor(Access())(request);
     }
     // Requests for which no channel has to be told of single lines share one Page for each port: those of caches above, those for code, and

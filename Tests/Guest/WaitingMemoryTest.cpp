@@ -15,6 +15,7 @@
 
 #include <memory>
 #include <random>
+#include <thread>
 #include <utility>
 
 // While an instruction of one core waits for memory, others run.
@@ -544,6 +545,24 @@ TEST(WaitingMemory, LetsAMachineEnd)
     ASSERT_TRUE(isWaiting);
     machine.reset();
     EXPECT_FALSE(isWaiting);
+}
+
+// Whoever runs a machine may do so on another thread each time, though a core waits in the middle of an access.
+TEST(WaitingMemory, GoesOnOnAnotherThread)
+{
+    ASSUMES(usual::run | usual::memory);
+    const BusyProgram program{TranslatedProgram()};
+    WaitingMemory memory(10'000);
+    host::Machine machine("QOR_Sarnv8-A_MP", twoCores);
+    program.loadInto(machine);
+    memory.serve(machine, {BusyProgram::lock, TranslatedProgram::level1});
+    host::Machine::Result result;
+    unsigned pieces = 0;
+    do {
+        const auto run = [&] { result = machine.run(100); };
+        ++pieces % 2 ? run() : std::thread(run).join();
+    } while (result.end == host::Machine::Result::LimitReached && pieces < 10'000);
+    EXPECT_EQ(result.exitCode, BusyProgram::exitCode);
 }
 
 // A device has both cores end: the one that accesses it does so after that.
