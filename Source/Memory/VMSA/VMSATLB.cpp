@@ -275,26 +275,26 @@ void VMSATLB::invalidate(const TLBInvalidateRequest &request)
     };
     // The most frequent request is for one page of one address space, or of its kernel.
     const bool isOnePage = request.match == TLBInvalidateRequest::InputAddress && request.first == request.last && request.byVmid && !splitEntries;
+    std::vector<std::uint32_t> found;
     if (isOnePage && isHigh(request.first)) {
-        std::vector<std::uint32_t> found;
         for (std::uint64_t sizes = ofProcesses.inUse | ofKernels.inUse | ofAll.inUse; sizes; sizes &= sizes - 1) {
             const unsigned sizeLog2 = std::countr_zero(sizes);
             for (std::uint32_t index = bucketOf(request.first >> sizeLog2, sizeLog2, 0, request.vmid, request.regime); index != end; index = slots[index].nextInBucket)
                 found.push_back(index);
         }
-        std::ranges::sort(found); // always in the same order, in which free slots are used again
-        for (const std::uint32_t index : found)
-            if (slots[index].entry)
-                release(*slots[index].entry);
     } else if (isOnePage && request.byAsid) {
         for (const std::int32_t asid : {request.asid, TLBEntry::globalAsid})
             if (TLBEntry *const entry = lookupAsid({request.first, request.regime, asid, request.vmid, request.ipaNonSecure}, asid))
                 release(*entry);
     } else if (request.byAsid && request.match != TLBInvalidateRequest::InputAddress) {
-        forEachOf(request.asid, release);
+        forEachOf(request.asid, [&](const TLBEntry &entry) { found.push_back(entry.slot); });
     } else {
         forEachEntry(release);
     }
+    std::ranges::sort(found); // so that free slots are always used again in the same order
+    for (const std::uint32_t index : found)
+        if (slots[index].entry)
+            release(*slots[index].entry);
 }
 
 void VMSATLB::invalidateAll()
