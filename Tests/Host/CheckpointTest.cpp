@@ -1409,6 +1409,45 @@ TEST(Checkpoint, TranslationsStayUntilSoftwareEndsThem)
     EXPECT_EQ(restored.run(10'000).exitCode, 7);
 }
 
+// Two processes read pages at random, more than the TLB holds. The translations of each end when it gets its turn.
+TEST(Checkpoint, TranslationsTakeTheSameTime)
+{
+    ASSUMES(usual::memory);
+    constexpr std::uint64_t level3 = 0x12000, pages = 512, pageSize = 0x1000, ofProcess = 1 << 11, secondProcess = std::uint64_t{1} << 48;
+    constexpr std::uint32_t tlbiAside1 = 0xD5088740;
+    TranslatedProgram program;
+    program.data(TranslatedProgram::level2, level3 | TranslatedProgram::table);
+    for (std::uint64_t page = 0; page < pages; ++page)
+        program.data(level3 + 8 * page, (0x200000 + page * pageSize) | TranslatedProgram::table | TranslatedProgram::accessed | ofProcess);
+    program.mov(9, TranslatedProgram::gigabyte);
+    program.mov(10, TranslatedProgram::level1);
+    program.mov(11, secondProcess);
+    program.mov(12, 0);
+    program.mov(13, 50);
+    const std::uint64_t round = program.here();
+    program.subtract(12, 11, 12);
+    program.add(4, 10, 12);
+    program.msr(ttbr0EL1, 4);
+    program.isb();
+    program.word(tlbiAside1 | 12);
+    program.mov(6, 80);
+    program.mov(8, 1);
+    const std::uint64_t read = program.here();
+    program.add(3, 3, 3, 5);
+    program.addConstant(3, 3, 7);
+    program.extract(4, 3, 8, 9);
+    program.add(4, 9, 4, 12);
+    program.load(5, 4);
+    program.subtract(6, 6, 8);
+    program.branchUnlessZero(6, read);
+    program.subtract(13, 13, 8);
+    program.branchUnlessZero(13, round);
+    program.exit(13);
+    setenv("KORVEX_DISABLE_TA", "0", 1);
+    expectNoDifference(loaderOf(program), {5'000, 1'234, 4'321}, {{"tlb_latency", "1000"}});
+    unsetenv("KORVEX_DISABLE_TA");
+}
+
 // Loads a word a thousand times, and exits with a part of the count that the timer has reached by then.
 static TranslatedProgram loadsAndCount()
 {

@@ -181,14 +181,15 @@ TLBEntry *AddressTranslator::translate(TranslationRequest &&request)
     if (isShared) {
         const TLBLookupKey key = {request.address, request.regime, request.asid, request.vmid};
         TLBEntry *entry = tlb.lookup(request.sharedAs ? TLBLookupKey{request.address, request.regime, request.sharedAs, request.vmid} : key);
-        if (!request.debug)
-            time += latencies.tlb;
         tlb.getTrace()->lookedUp(key, request.isData, entry);
         if (entry
             && !(writes(request.access) && entry->allowedWithDirtyUpdate(requiredPermission(request), request.pan)))
             return entry;
         if (entry)
             entry->release();
+        // Only misses take time. The core finds most pages without the TLB, and a restored core has to look for more of them there.
+        if (!request.debug)
+            time += latencies.tlb;
     }
 
     const auto make = [&] {
