@@ -1448,6 +1448,31 @@ TEST(Checkpoint, TranslationsTakeTheSameTime)
     unsetenv("KORVEX_DISABLE_TA");
 }
 
+// A program that changes a function without any barrier runs the new one each time.
+TEST(Checkpoint, ChangedCodeRunsAtOnce)
+{
+    ASSUMES(usual::memory);
+    constexpr std::uint64_t function = 0x3000;
+    constexpr std::uint32_t addOne = 0x910004A5, constantsUnit = 1 << 10; // add x5, x5, #1
+    GuestProgram program;
+    program.mov(5, 0);
+    program.mov(6, addOne);
+    program.mov(7, 12);
+    program.mov(8, 1);
+    program.mov(9, function);
+    const std::uint64_t loop = program.here();
+    program.store32(6, 9);
+    program.call(function);
+    program.addConstant(6, 6, constantsUnit);
+    program.subtract(7, 7, 8);
+    program.branchUnlessZero(7, loop);
+    program.exit(5);
+    program.at(function + 4);
+    program.ret();
+    EXPECT_EQ(outcomeOf(program), "78");
+    expectNoDifference(loaderOf(program), {50, 3, 20});
+}
+
 // Loads a word a thousand times, and exits with a part of the count that the timer has reached by then.
 static TranslatedProgram loadsAndCount()
 {

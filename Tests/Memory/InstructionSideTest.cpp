@@ -110,7 +110,7 @@ TEST_F(InstructionSideTest, ForgetsJumpsToCodeThatGoesOnInTheNextPageBeforeItFor
 TEST_F(InstructionSideTest, StopsWatchingPagesThatAreWrittenAllTheTime)
 {
     translate(code);
-    for (unsigned i = 0; i < 10; ++i) {
+    for (unsigned i = 0; i < 20; ++i) {
         other.write32(data, i);
         EXPECT_EQ(entry(code), hostCode);
     }
@@ -123,7 +123,7 @@ TEST_F(InstructionSideTest, StopsWatchingPagesThatAreWrittenAllTheTime)
 TEST_F(InstructionSideTest, WatchesPagesAgainOnceTheyAreLeftAlone)
 {
     translate(code);
-    for (unsigned i = 0; i < 10; ++i) {
+    for (unsigned i = 0; i < 20; ++i) {
         other.write32(data, i);
         EXPECT_EQ(entry(code), hostCode);
     }

@@ -101,7 +101,8 @@ private:
     void takeOver(const std::uint8_t *present, std::size_t first, std::size_t end);
     bool replaceCode(); // gives up obsolete code; false if that isn't possible now
 
-    static constexpr unsigned maxWithdrawals = 4;
+    // Stock kernels change no page of their code so often while they patch themselves: so they find all changes at once, also when restored.
+    static constexpr unsigned maxWithdrawals = 16;
 
     CompileContext &context;
     InstructionSide &cache;
