@@ -100,6 +100,25 @@ TEST(Interference, CachesHaveTheCodeThatADebuggerWrites)
     }
 }
 
+// A machine that stops after each instruction goes on with the code that it has fetched, but not if a debugger has changed it.
+TEST(Interference, ProgramsInPiecesHaveTheCodeThatADebuggerWrites)
+{
+    constexpr std::uint32_t secureMonitor = 0, addTen = 0x910028A5; // a space of memory; add x5, x5, #10
+    GuestProgram program;
+    program.mov(5, 0);
+    for (unsigned i = 0; i < 4; ++i)
+        program.addConstant(5, 5, 1);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    AttachedDebugger debugger(machine);
+    machine.run(1);
+    machine.run(1);
+    debugger.writeMemory(secureMonitor, 12, &addTen, sizeof addTen);
+    for (unsigned i = 0; i < 3; ++i)
+        machine.run(1);
+    EXPECT_EQ(debugger.read("X5"), 13);
+}
+
 // The program executes no barrier and takes no exception before it sees the new code.
 TEST(Interference, AllCoresRunTheCodeThatADebuggerWritesAgainAndAgain)
 {

@@ -169,6 +169,7 @@ void InstructionSide::invalidate(const qx::AddressRange &physical)
 void InstructionSide::synchronize()
 {
     ++renewals;
+    steppedPage = nullptr; // its copy may be outdated
     for (CodePage *page : unwatchedPages)
         page->synchronize();
     unwatchedPages.clear();
