@@ -56,9 +56,10 @@ public:
     virtual bool unalignedAtomicFaults(std::uint64_t /*physicalAddress*/) { return false; }
     // Atomic instructions in memory that isn't shareable or isn't write-back cached. hasResult: the instruction returns the old value.
     virtual AtomicOutcome atomicToUnsupportedMemory(bool /*hasResult*/, bool /*isShared*/) { return AtomicOutcome::Allowed; }
-    // Updates of translation tables in such memory by a walk. isQuestion: the walk is that of an address translation instruction.
+    // What a table walk does that should update an entry in memory that isn't shareable or isn't write-back cached. isQuestion: the walk is
+    // that of an address translation instruction.
     virtual TableUpdate updateUnsupportedTable(const MemoryAttributes &, bool /*isQuestion*/) { return TableUpdate::Made; }
-    // Whether unaligned accesses to such memory fault.
+    // Whether unaligned accesses to Device memory, or to Strongly-ordered memory, fault.
     virtual bool unalignedToDeviceFaults(std::uint64_t address, std::uint64_t size, std::uint64_t attributes) = 0;
     virtual bool unalignedToStronglyOrderedFaults(std::uint64_t address, std::uint64_t size, std::uint64_t attributes) = 0;
     // Chooses the attributes for values of TEX, C and B that are reserved or IMPLEMENTATION DEFINED.

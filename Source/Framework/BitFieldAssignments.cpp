@@ -1,3 +1,5 @@
+// Parses lists of assignments between bit fields, such as "attr[3:0]=user[7:4],percent=50".
+
 #include "Framework/BitFieldAssignments.h"
 
 #include "Framework/TextScanner.h"

@@ -1,3 +1,6 @@
+// Reads tables from files of comma-separated values. Each table is between the rows "begin table NAME" and "end table", and begins with
+// labels.
+
 #include "Framework/CsvTable.h"
 
 #include "Framework/TextScanner.h"

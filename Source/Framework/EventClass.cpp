@@ -1,3 +1,5 @@
+// The fields of trace sources, and the subscriptions with which tools receive some of them.
+
 #include "Framework/EventClass.h"
 
 #include <algorithm>

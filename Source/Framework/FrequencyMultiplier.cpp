@@ -1,3 +1,5 @@
+// A clock that is made from another one: its frequency is multiplied by a ratio.
+
 #include "Framework/FrequencyMultiplier.h"
 
 namespace kq {

@@ -60,7 +60,7 @@ std::uint32_t ParameterMap::getUint32(const std::string &name) const
 std::uint32_t ParameterMap::getUlong(const std::string &name) const
 {
     const std::uint64_t value = getUint64(name);
-    const bool fits = value <= UINT32_MAX || -value <= UINT32_MAX; // a small negative number is truncated, not limited
+    const bool fits = value <= UINT32_MAX || -value <= UINT32_MAX; // of negative numbers, the low 32 bits count; larger numbers are limited
     return fits ? value : UINT32_MAX;
 }
 

@@ -1,3 +1,5 @@
+// Reads words, numbers and lists from short texts, such as the values of parameters.
+
 #include "Framework/TextScanner.h"
 
 #include <cerrno>

@@ -1,3 +1,5 @@
+// Prints the events of all trace sources on standard error, without a trace tool.
+
 #include "Framework/TracePrinter.h"
 
 #include "Framework/ComponentTrace.h"

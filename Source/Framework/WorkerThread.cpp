@@ -1,3 +1,5 @@
+// A host thread for jobs that may never end, such as reading the console for a semihosting call: whoever waits for one can give up.
+
 #include "Framework/WorkerThread.h"
 
 #include <condition_variable>

@@ -1,3 +1,5 @@
+// Answers debuggers that list, read or change the parameters of a component.
+
 #include "Registry/ComponentRuntimeParameters.h"
 
 #include "Framework/Component.h"

@@ -1,3 +1,5 @@
+// Applies what a product changes about the parameters of the general model: their names, values and ranges.
+
 #include "Registry/CpuProfile.h"
 
 #include <algorithm>

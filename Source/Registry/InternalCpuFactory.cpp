@@ -14,6 +14,7 @@
 
 namespace {
 
+// Describes one model to the host, and creates components of it.
 class InternalCpuFactoryImpl final : public InternalCpuFactory {
 public:
     explicit InternalCpuFactoryImpl(std::string name) : modelName(std::move(name)), model(TargetInfoRegistry::findByName(modelName))
@@ -33,7 +34,7 @@ public:
     {
         if (index >= parts.size())
             return nullptr;
-        // Records are kept for the rest of the process, since hosts use them even when the factory is deleted.
+        // Hosts use these records even after the factory is deleted, so they are kept for the rest of the process.
         static std::mutex access;
         static std::map<std::pair<std::string, std::uint32_t>, TargetInfoEntry> records;
         const std::lock_guard lock(access);
@@ -76,7 +77,7 @@ public:
         try {
             action();
             return Success;
-        } catch (const kq::RequestedList &list) { // The host has only asked for a list. It gets that, and no component.
+        } catch (const kq::RequestedList &list) { // The host has asked for a list of possible values, and gets no component.
             if (error)
                 *error = list.what();
             return Success;

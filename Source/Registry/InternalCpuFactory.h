@@ -19,8 +19,8 @@ public:
     virtual std::uint32_t getParameterCount() const = 0;
     virtual const TargetInfoEntry *getParameter(std::uint32_t index) const = 0;
 
-    // Creates a component, which belongs to the caller. Parameters of a part have its instance name and a full stop in front. If there is no
-    // such model, or a parameter asks for a list, this succeeds without a component: *component isn't changed, and "error" gets a text.
+    // Creates a component, which belongs to the caller. Parameters of a part have its instance name and a full stop in front. If there is
+    // no such model, or a parameter asks for a list, this succeeds without a component: *component isn't changed, and "error" gets a text.
     virtual std::uint32_t instantiate(kq::Component **component, kq::SimulationContext *context, const std::string &instanceName,
                                       const kq::ParameterMap &parameters, std::string *error) = 0;
 

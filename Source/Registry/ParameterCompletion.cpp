@@ -1,3 +1,5 @@
+// Checks the parameters that a host gives for a new component, and adds the values of all others.
+
 #include "Registry/ParameterCompletion.h"
 
 #include "Framework/EnvironmentVariables.h"

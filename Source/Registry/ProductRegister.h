@@ -66,6 +66,7 @@ struct ProductRegister {
     std::uint8_t slots = 0;                             // number of values: one for each instruction patch, which CPUPSELR_EL3 selects
     std::uint64_t firstSlotsMask = 0;                   // writable bits for the first two patches, if they differ
 
+    // The following functions return a copy of the row with one property changed. Tables of registers are written with them.
     constexpr ProductRegister with(auto ProductRegister::*field, auto value) const
     {
         ProductRegister row = *this;

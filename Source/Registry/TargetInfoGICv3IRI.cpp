@@ -1,3 +1,6 @@
+// Describes the interrupt controllers that are models of their own. Other models with such a controller inside take its parameters from
+// here.
+
 #include "Registry/TargetInfoGICv3IRI.h"
 
 #include "GIC/GICv3IRI.h"

@@ -1,3 +1,5 @@
+// Describes the models of clusters with 64-bit cores to hosts, and completes the parameters for creating one.
+
 #include "Registry/TargetInfoV8ABase.h"
 
 #include "Registry/CpuProfile.h"
