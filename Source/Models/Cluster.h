@@ -97,8 +97,8 @@ struct ClusterCore {
     std::optional<bool> startsCoherent{}; // whether it takes part in coherency after a reset, by a parameter of cores without a register for that
 };
 
-// What the host gets when it instantiates a 64-bit processor model: the cores of one cluster, the unit that
-// they share, and every port through which the platform reaches them.
+// The component of each A- and R-profile model: the cores of one cluster, the unit that they share, and every port through which the
+// platform reaches them.
 class Cluster : public ProcessorComponent, public cp::Serializable, public CacheSwitch {
 public:
     // Makes one core. Its configuration records outlive it.
@@ -255,7 +255,7 @@ private:
     std::vector<std::unique_ptr<PowerChannelSplitter>> splitters; // for each physical core, if they have threads
     kq::Signal waitOverride;                // "wfi_wfe_override": cores don't wait
     kq::ValuePort clusterId;
-    kq::ValuePort64 peripheralBase;         // "periphbase",
+    kq::ValuePort64 peripheralBase;         // "periphbase"
     kq::ValuePort narrowPeripheralBase;     // the same port where addresses have 32 bits
     std::uint64_t peripherals = 0;          // the peripheral base now
     kq::Signal event;

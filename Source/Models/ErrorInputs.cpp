@@ -1,3 +1,5 @@
+// Lets the platform inject bus errors into cores: takes a fault status from the ports "ext_abt" or "imprec_abt", and raises the exception.
+
 #include "Models/ErrorInputs.h"
 
 #include "Bus/MemoryFaultInfo.h"

@@ -1,3 +1,5 @@
+// The registers of the protection units (MPUs) that version 8-R cores have at EL1 and EL2.
+
 #include "Models/ProtectionRegisters.h"
 
 #include "Core/SystemRegisters/Table/AArch32Row.h"

@@ -1,3 +1,5 @@
+// Connects the interrupt controller inside a cluster of R-profile cores with the cores and with the platform.
+
 #include "Models/RealTimeInterrupts.h"
 
 #include "Core/Interrupts/Affinity.h"
@@ -15,7 +17,7 @@
 
 namespace {
 
-// Outputs of each core, and the private interrupts (from 16 on) that they drive
+// Outputs of each core, and the private interrupts that they drive: input 0 is interrupt 16
 constexpr struct {
     const char *output;
     std::uint32_t input;

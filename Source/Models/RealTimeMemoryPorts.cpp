@@ -1,3 +1,5 @@
+// Connects the tightly coupled memories, fast RAM, flash and device ports of version 8-R cores with the platform.
+
 #include "Models/RealTimeMemoryPorts.h"
 
 #include "Core/CoreUnit.h"

@@ -1,3 +1,5 @@
+// Sends the accesses of a version 8-R core to its device ports, fast RAM or flash if their address is in the window of one of these.
+
 #include "Models/RealTimePorts.h"
 
 #include "Bus/RemapTransactionIntermediary.h"

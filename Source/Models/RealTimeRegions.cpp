@@ -1,3 +1,5 @@
+// The registers with which software finds and enables the tightly coupled memories and the ports of a version 8-R core.
+
 #include "Models/RealTimeRegions.h"
 
 #include "Core/StateRuvel/CoreStateRuvel.h"

@@ -1,3 +1,5 @@
+// Finds out from a cluster's parameters which version, exception levels and extensions of the architecture its cores have.
+
 #include "Models/Configuration/ArchitectureOptions.h"
 
 #include "Framework/Component.h"

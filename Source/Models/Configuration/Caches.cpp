@@ -1,3 +1,5 @@
+// Describes the caches of a core by the parameters of its cluster: sizes, latencies, prefetches, and how maintenance instructions work.
+
 #include "Models/Configuration/Caches.h"
 
 #include "Features/CoreFeatures.h"
@@ -36,7 +38,7 @@ CacheDescriptor describe(CacheDescriptor::Kind kind, const Geometry &geometry, s
     return cache;
 }
 
-// However small it is, software can clean it set by set.
+// A level 2 or 3 cache. However small it is, it has at least one set, so that software can clean it set by set.
 CacheDescriptor describeShared(CacheDescriptor::Kind kind, const Geometry &geometry)
 {
     return geometry.size == 0 ? CacheDescriptor{} : describe(kind, geometry, std::max(geometry.sets(), 1u));

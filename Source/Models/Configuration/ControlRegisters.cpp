@@ -1,3 +1,5 @@
+// Works out which bits of a core's control registers software can write, and what they are after a reset.
+
 #include "Models/Configuration/ControlRegisters.h"
 
 #include "Core/SystemRegisters/ArchitectureFeatures.h"
@@ -15,7 +17,7 @@ namespace {
 
 using Resets = ControlRegisterResets;
 
-// A lower level that can use AArch32 lets software choose its width; otherwise the choice is fixed.
+// The bit that chooses the width of the next lower exception level, such as HCR_EL2.RW. Without AArch32 at that level, it is always 1.
 void setWidthControl(RegisterReset &reg, std::uint64_t control, bool choosable)
 {
     reg.writable = choosable ? reg.writable | control : reg.writable & ~control;

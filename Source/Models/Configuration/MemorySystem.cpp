@@ -1,3 +1,5 @@
+// Works out from a cluster's parameters what the MMUs of its cores can do, and how large their TLBs are.
+
 #include "Models/Configuration/MemorySystem.h"
 
 #include "Features/CoreMemoryConfiguration.h"

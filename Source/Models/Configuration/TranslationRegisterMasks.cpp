@@ -1,3 +1,5 @@
+// Works out which bits of the translation registers software can write, and what they are after a reset.
+
 #include "Models/Configuration/TranslationRegisterMasks.h"
 
 #include "Features/CoreMemoryConfiguration.h"

@@ -1,3 +1,5 @@
+// Decides for the product Bexil which UNPREDICTABLE instruction words it executes, and corrects wrong fixed bits in these.
+
 #include "Models/Pravo32/BexilWords.h"
 
 #include "Codec/Codec.h"

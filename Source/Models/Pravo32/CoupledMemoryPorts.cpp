@@ -1,3 +1,5 @@
+// Inputs that place the tightly coupled memories of 32-bit R-profile cores, and ports by which other masters access these memories.
+
 #include "Models/Pravo32/CoupledMemoryPorts.h"
 
 #include "Core/StateRuvel/CoreStateRuvel.h"

@@ -1,3 +1,5 @@
+// The debug signals of 32-bit products, and the port "dev_debug_s", through which debuggers access the debug registers of all cores.
+
 #include "Models/Pravo32/DebugPorts.h"
 
 #include "Core/Performance/PerformanceMonitors.h"
@@ -17,7 +19,7 @@ namespace {
 constexpr Products withDebugPorts = dimors | dabros | lidvos;
 constexpr std::uint32_t firstUnit = 0x10000, spaceOfCore = 0x2000, spaceOfUnit = 0x1000;
 
-// By DebugPorts::Input
+// Each of these inputs reaches all cores. Not all products have it.
 constexpr struct {
     V8DebugBackend::Input input;
     const char *name;
@@ -95,7 +97,7 @@ DebugPorts::DebugPorts(Cluster &cluster, Products model)
     }
 }
 
-// --- The window
+// --- Accesses through "dev_debug_s"
 
 DebugWindow *DebugPorts::windowOf(std::uint32_t core, bool isOfMonitors) const
 {

@@ -1,3 +1,6 @@
+// The timer that the 32-bit cores of a cluster share. It counts up, and interrupts each core when it reaches the value that this core has
+// set.
+
 #include "Models/Pravo32/GlobalTimer.h"
 
 #include "Framework/SerializedObjects.h"

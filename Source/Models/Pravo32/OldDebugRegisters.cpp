@@ -1,3 +1,5 @@
+// The debug registers that software on 32-bit cores finds in coprocessor 14.
+
 #include "Models/Pravo32/OldDebugRegisters.h"
 
 #include "Core/CoreUnit.h"

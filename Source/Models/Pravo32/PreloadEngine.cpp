@@ -1,3 +1,5 @@
+// The registers of an engine that loads memory into the caches in advance. This one loads nothing, and says at once that it is done.
+
 #include "Models/Pravo32/PreloadEngine.h"
 
 #include "Core/StateRuvel/CoreStateRuvel.h"

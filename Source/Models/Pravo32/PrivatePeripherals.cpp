@@ -1,3 +1,5 @@
+// The units that 32-bit cores find at the cluster's peripheral base: snoop control unit, interrupt controller, timers and watchdogs.
+
 #include "Models/Pravo32/PrivatePeripherals.h"
 
 #include "Core/StateRuvel/CoreStateRuvel.h"

@@ -1,3 +1,5 @@
+// The timer and the watchdog of one 32-bit core.
+
 #include "Models/Pravo32/PrivateTimer.h"
 
 #include "Models/Pravo32/PeripheralClock.h"
@@ -111,7 +113,7 @@ void PrivateTimer::writeLoad(Unit unit, std::uint32_t value)
     start(unit, value);
 }
 
-// Another prescaler leaves the count as it is.
+// The count stays the same when the prescaler changes.
 void PrivateTimer::writeControl(Unit unit, std::uint32_t value)
 {
     const std::uint32_t present = count(unit);

@@ -1,3 +1,5 @@
+// The registers of the snoop control unit of 32-bit clusters. They also choose the bus for each access, by its address.
+
 #include "Models/Pravo32/SnoopControlUnit.h"
 
 #include "Framework/Component.h"

@@ -1,3 +1,6 @@
+// The performance monitor of Qualdo. While it is disabled, its counters are timers that drive outputs, with which software tests the
+// platform.
+
 #include "Models/Pravo32/ValidationCounters.h"
 
 #include "Core/StateRuvel/CoreStateRuvel.h"
@@ -31,7 +34,7 @@ constexpr Row countRow(const char *name, unsigned number)
 {
     return {name, {15, 0, 12, number}, Row::Count, read<&Counters::read<counter>>, write<&Counters::write<counter>>};
 }
-// The number is the set of counters.
+// set: a bit for each counter that the register starts or stops
 template <unsigned set>
 constexpr Row startRow(const char *name)
 {

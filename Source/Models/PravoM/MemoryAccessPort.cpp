@@ -1,3 +1,5 @@
+// The registers by which an external debugger reads and writes the memory of an M-profile core.
+
 #include "Models/PravoM/MemoryAccessPort.h"
 
 #include "Framework/CheckedField.h"

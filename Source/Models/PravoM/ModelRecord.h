@@ -27,14 +27,14 @@ constexpr std::uint32_t vectorTableMask = 0xFFFFFF80;
 
 extern const std::span<const ParameterRow> everyCoreRows;
 extern const std::span<const ParameterRow> cacheWayRows;
-extern const std::span<const ParameterRow> paceRows; // of all but the smallest
-// Coupled memories where they always are, that for instructions first. Their sizes are rounded up to what there can be.
+extern const std::span<const ParameterRow> paceRows; // of all models but the smallest ones
+// Adds tightly coupled memories at their usual addresses, that for instructions first. An impossible size is replaced, with a warning.
 void addCoupledMemories(MProfileDescription &core, std::array<std::uint32_t, 2> bytes, std::array<bool, 2> areEnabled);
 // A port for peripherals, by the code of its region's size; 0 for none
 void addPeripheralPort(MProfileDescription &core, std::uint32_t sizeCode, bool isEnabled);
-// Software has to unlock them before it can write to their registers.
+// Software has to unlock the debug units before it can write to their registers.
 void lockDebugUnits(MProfileDescription &core, bool withInstrumentation = true, bool withBreakpoints = true);
-// Software finds them and can enable them. Sizes that no cache has are taken for the usual one.
+// Adds caches, which software can identify and enable. An impossible size becomes 32 KiB.
 void addCaches(MProfileDescription &core, std::uint32_t dataBytes, std::uint32_t instructionBytes);
 
 std::vector<ParameterRow> join(std::initializer_list<std::span<const ParameterRow>> tables, std::initializer_list<ParameterRow> own = {});

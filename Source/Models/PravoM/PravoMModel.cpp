@@ -1,3 +1,5 @@
+// Offers the M-profile models to hosts, and has helpers for the tables that describe these models.
+
 #include "Models/PravoM/PravoMModel.h"
 
 #include "Core/Component/Core.h"
@@ -116,7 +118,8 @@ void PravoMModel::completeParameters(ParameterCompletion &completion, const std:
         completion.add("", getParameterGroup(group));
 }
 
-// "0xE000ED00=0x410FC241,0xE000ED14+3-4"
+// Parses values that replace those of system registers: "0xE000ED00=0x410FC241" for a whole register, "0xE000ED14+3-4" to set and clear
+// bits.
 static std::map<std::uint32_t, MProfileSettings::ReadOverride> parseReadOverrides(const std::string &text)
 {
     std::map<std::uint32_t, MProfileSettings::ReadOverride> overrides;

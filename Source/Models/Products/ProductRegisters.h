@@ -44,7 +44,7 @@ public:
 
     // The register, if there is one, shows and changes this value from now on.
     void show(std::string_view name, std::uint64_t &value);
-    // Nothing happens for a register that the product lacks.
+    // Functions to be called when software accesses the register. Nothing happens for a register that the product lacks.
     using Service = RegisterCells::Service;
     void serve(std::string_view name, Service service);
 

@@ -1,3 +1,5 @@
+// Writes a cluster's cache back to memory when a power controller asks for it by signals.
+
 #include "Models/Shared/CacheFlushUnit.h"
 
 #include "Cache/Turn.h"

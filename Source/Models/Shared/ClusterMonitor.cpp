@@ -1,3 +1,5 @@
+// The performance monitor of the unit that the cores of a cluster share: counts cycles and what the level 3 cache does.
+
 #include "Models/Shared/ClusterMonitor.h"
 
 #include "Cache/Cache.h"
@@ -185,7 +187,7 @@ void ClusterMonitor::add(unsigned index, std::uint64_t times)
         add(next, overflows);
 }
 
-// How long it takes until a counter of cycles overflows; 0 if none does in foreseeable time.
+// Cycles until a counter of cycles overflows; 0 if none does in foreseeable time.
 std::uint64_t ClusterMonitor::ticksToOverflow() const
 {
     constexpr std::uint64_t foreseeable = std::uint64_t{1} << 40; // hours of simulated time

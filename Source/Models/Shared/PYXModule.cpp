@@ -1,3 +1,5 @@
+// The unit between the cores of a cluster and its bus. It has the level 3 cache, and ports for devices that share memory with the cores.
+
 #include "Models/Shared/PYXModule.h"
 
 #include "Bus/QXBusExclusiveMonitor.h"

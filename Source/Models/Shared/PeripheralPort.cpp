@@ -1,3 +1,5 @@
+// A second bus of a cluster, for peripherals. It gets the accesses to some ranges of addresses.
+
 #include "Models/Shared/PeripheralPort.h"
 
 #include "Framework/ParameterMap.h"

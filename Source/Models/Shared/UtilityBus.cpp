@@ -1,3 +1,5 @@
+// The bus by which a system controller reaches registers of a cluster: control, power, errors, cache partitions, and activity monitors.
+
 #include "Models/Shared/UtilityBus.h"
 
 #include "Core/Errors/CoreErrorRecords.h"
@@ -16,7 +18,8 @@ namespace {
 
 constexpr std::uint64_t windowSize = 0x10000, firstCore = 0x80000, coreStride = 0x100000;
 
-// The windows of the slave that has all registers, one after the other; the activity monitors come after the last mitigation.
+// The slave has a window for the cluster's control registers, one for its error record, then for each core one that limits its power
+// consumption ("mitigation"), and last for each core its activity monitor.
 enum Window : std::uint64_t { ClusterControls, Errors, FirstMitigation };
 
 constexpr const char *clusterControl = "cluster control register";
