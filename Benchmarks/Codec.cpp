@@ -11,7 +11,7 @@
 #include <random>
 #include <vector>
 
-// Random words that mean something. To decode and print one takes at most a microsecond, and nothing is allocated.
+// Decodes, encodes and prints random words that are valid instructions. Each of this takes at most a microsecond, and allocates nothing.
 
 static std::size_t allocations = 0;
 

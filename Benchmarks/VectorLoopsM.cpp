@@ -25,7 +25,7 @@ const Kernel products16{1, {0xECB01E88, 0xECB13E88, 0xFEF04E22}, {0xF830, 0x5B02
 // c = the greater of a and b, by a comparison
 const Kernel greater32{2, {0xECB01F04, 0xECB13F04, 0xFE211F02, 0xFE310F03, 0xECA21F04},
                        {0xF850, 0x5B04, 0xF851, 0x6B04, 0x42B5, 0xBFB8, 0x4635, 0xF842, 0x5B04}};
-// c = a < b ? a : a - b, by a block
+// c = a < b ? a : a - b, by a VPT block
 const Kernel differences32{2, {0xECB01F04, 0xECB13F04, 0xFE611F02, 0xFF200842, 0xECA21F04},
                            {0xF850, 0x5B04, 0xF851, 0x6B04, 0x42B5, 0xBFA8, 0x1BAD, 0xF842, 0x5B04}};
 // c = the greater of a and b, of half precision

@@ -33,7 +33,7 @@ namespace host {
 class Machine : kq::v1_scheduler::TimerCallback {
 public:
     static constexpr std::uint64_t ramSize = 0x10000000;
-    // Their programs expect RAM at 0x20000000 too.
+    // Programs for the M profile expect RAM at 0x20000000, too.
     static constexpr std::uint64_t ramSizeOfMProfile = 0x22000000;
 
     // Throws std::runtime_error with a message for the user when there is no such model or a setting is wrong.
@@ -41,10 +41,11 @@ public:
     Machine(const std::string &modelName, const Settings &settings, const std::map<std::string, zorvane::CAInterface *> &services = {});
     ~Machine() override;
 
-    // Loads a shared library with models of time for the cores; see Framework/CorePlugins.h. Throws std::runtime_error.
+    // Loads a plug-in for the cores, which is a shared library; see Framework/CorePlugins.h. Throws std::runtime_error.
     void loadPlugin(const std::string &fileName);
 
-    // Writes an image into the RAM. One in ELF also resets the machine, so that the cores start in the state that it is for. Throws ObjectLoaderError.
+    // Writes an image into the RAM. One in ELF also resets the machine, so that the cores start in the state that it is for. Throws
+    // ObjectLoaderError.
     void load(const std::string &fileName);
     std::uint64_t getRamSize() const { return ramEnd; }
     // Writes bytes into the RAM; false when some lie outside.

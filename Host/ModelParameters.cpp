@@ -1,3 +1,5 @@
+// Checks the user's settings, and makes the parameters of a model from them.
+
 #include "Host/ModelParameters.h"
 
 #include "Host/Variation.h"

@@ -26,7 +26,7 @@ public:
         Idle,    // nothing is left that could ever happen
         Stopped, // by stop()
         Break,   // a thread reported breakDone(); it goes on with the next run()
-        TimeIsOver, // nothing can happen later
+        TimeIsOver, // everything that is left waits for a time that never comes
     };
 
     // Runs the platform until a time in ticks.

@@ -2,8 +2,8 @@
 
 #include <array>
 
-// Predicts conditional branches as simple processors do: a branch's address selects one of 1024 two-bit counters, and only two wrong
-// guesses in a row turn a certain prediction round. A wrong guess costs twelve cycles.
+// Predicts conditional branches as simple processors do: a branch's address selects one of 1024 two-bit counters, so that one exception to
+// the rule doesn't change a prediction. A wrong prediction costs twelve cycles.
 
 namespace {
 

@@ -83,7 +83,8 @@ void run(const char *image)
     auto &core = dynamic_cast<zorvane::Oski &>(*debugInterfaces.at("cluster.cpu0")->ObtainInterface("zorvane.Oski2", 0, nullptr));
     if (core.OskiExecLoadApplication(image, true, false, nullptr) != zorvane::OskiStatusOk)
         throw std::runtime_error(std::string("can't load the image ") + image);
-    // A core runs that many instructions until the rest of the platform has its turn. With the default of 100, programs take three times as long.
+    // A core runs this many instructions before the rest of the platform has its turn. With the default of 100, programs take three times
+    // as long.
     const std::string turnLength = "Korvex-TicksPerCall:100000";
     core.OskiXfaceBypass(turnLength.size(), turnLength.c_str(), 0, nullptr);
 

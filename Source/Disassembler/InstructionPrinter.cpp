@@ -1,3 +1,5 @@
+// Disassembles the instructions of a core for debuggers and trace tools.
+
 #include "Disassembler/InstructionPrinter.h"
 
 #include "Codec/BuiltinDisassembler.h"

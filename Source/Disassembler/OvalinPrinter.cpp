@@ -1,3 +1,5 @@
+// Disassembles the instructions that version 8.1 of the M profile adds, most of them for vectors.
+
 #include "Disassembler/OvalinPrinter.h"
 
 #include "Disassembler/PatternPrinter.h"

@@ -1,3 +1,5 @@
+// Compiles the rows of text that describe instructions to the disassembler: which words they match, and what is printed for them.
+
 #include "Disassembler/Pattern.h"
 
 #include <stdexcept>
@@ -7,6 +9,8 @@ namespace {
 
 using enum PatternOperation;
 
+// The items that print operands, by their names in the rows. The comments name the fields that an item needs. A semicolon stands between
+// its two operands if the first one joins several fields.
 constexpr struct {
     std::string_view name;
     PatternOperation operation;

@@ -1,3 +1,5 @@
+// Builds the search trees in which the disassembler finds the pattern of an instruction, one for each instruction set.
+
 #include "Disassembler/PatternTables.h"
 
 #include "Codec/SharedWords.h"

@@ -1,3 +1,5 @@
+// Loads the sections and the entry address of COFF executables.
+
 #include "Loader/CoffLoader.h"
 
 #include "Loader/FileInterface.h"

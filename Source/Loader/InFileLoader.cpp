@@ -1,3 +1,5 @@
+// Loads text files with hexadecimal data, addresses after "@" and directives after "#", and files of symbols (".sym").
+
 #include "Loader/InFileLoader.h"
 
 #include "Loader/FileInterface.h"

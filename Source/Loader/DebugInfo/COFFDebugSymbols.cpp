@@ -1,3 +1,5 @@
+// Converts the functions and variables in the sections "dbg_syms" and "dbg_strs", which older compilers write, to the tree for DWARF.
+
 #include "Loader/DebugInfo/COFFDebugSymbols.h"
 
 #include "Loader/Commentary.h"

@@ -1,3 +1,5 @@
+// The table by which debuggers find the source line of a code address, and how COFF sections fill it.
+
 #include "Loader/DebugInfo/LineInfoDB.h"
 
 #include "Loader/DebugInfo/DwarfReader.h"
@@ -70,7 +72,8 @@ void LineInfoDB::LoadCOFF(std::span<const std::uint8_t> section, bool bigEndian)
             .endSequence = true});
 }
 
-// A row with line 0 begins a function and refers to its symbol. That has the line from which the next rows count.
+// A row with line 0 begins a function and refers to its symbol, which has the function's first line. The lines of the next rows count from
+// there.
 void LineInfoDB::LoadCOFFDebugLines(std::span<const std::uint8_t> section, std::span<const std::uint8_t> symbols, std::span<const COFFDebugSymbols::File> sources)
 {
     constexpr std::size_t entryBytes = 8, firstLineOffset = 47;
