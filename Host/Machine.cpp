@@ -38,7 +38,7 @@ namespace {
 
 constexpr std::uint64_t clockHz = 100'000'000;
 constexpr auto daysOfTime = static_cast<unsigned>(0x1p64 * Scheduler::tickLength / 86400);
-constexpr char refusal[] = "the model can't run like that"; // which has printed the reason
+constexpr char refusal[] = "the model can't run like that"; // the model itself has printed the reason
 constexpr char inPart[] = "the machine has only a part of a checkpoint: reset it, or restore another one";
 // The length of turns, in instructions. On a single core, no other waits for its turn. The first turns are short, so that even a run of a
 // few thousand instructions lets each core start, and react to its inputs.
@@ -99,8 +99,8 @@ public:
         isAArch64 = processor == aarch64;
     }
 
-    std::optional<bool> isAArch64; // where the image says it
-    std::uint64_t start = 0;       // the same
+    std::optional<bool> isAArch64; // not set if the image doesn't say it
+    std::uint64_t start = 0;       // address of the first instruction; 0 if the image doesn't say it
 
 private:
     Machine &machine;
@@ -245,7 +245,7 @@ Machine::~Machine()
         control.disconnect();
         control.terminate();
     } catch (const std::bad_alloc &) {
-        // The destructors of the cores do both themselves.
+        // The cores disconnect and terminate themselves when they are destroyed.
     }
 }
 

@@ -24,8 +24,8 @@ struct Product;
 struct RegisterUnits;
 class UnpredictablePolicy;
 
-// The model of equal 64-bit cores, side by side in a cluster; threads count as cores. It fills their configuration from the
-// parameters, builds their memory system, and gives them their system registers; the cores themselves belong to the cluster.
+// The model of equal cores, side by side in a cluster; threads count as cores. It fills their configuration from the parameters, builds
+// their memory system, and gives them their system registers; the cores themselves belong to the cluster.
 class CoreModel {
 public:
     // The constructor only numbers the cores; they are made afterwards. The model's parameters are those that begin with "subcluster" and

@@ -46,7 +46,7 @@ void ProcessorComponent::checkModelledCaches()
     if (const std::string mistake = cache::Turn::findWrongChoice(); !mistake.empty())
         message(getHierarchicalName() + ": " + mistake, Fatal);
     const CoreCacheConfiguration &caches = getCoreCaches(0);
-    const bool isAboveOthers = caches.dataCaches[1].present() || caches.dataCaches[2].present(); // a first level may go with FastRAM
+    const bool isAboveOthers = caches.dataCaches[1].present() || caches.dataCaches[2].present(); // FastRAM only permits one cache level
     if (isAboveOthers && (caches.modelsDataCaches || caches.modelsInstructionCaches) && qx::FastRAM::get())
         message("Incompatible Cache Configuration\nCache State modelling & FastRAM detected.\nThese two features are incompatible. The model will now exit.\n\n", Fatal);
 }

@@ -1,4 +1,4 @@
-// Describes the models of clusters with 64-bit cores to hosts, and completes the parameters for creating one.
+// Describes the models of A- and R-profile clusters to hosts, and completes the parameters for creating one.
 
 #include "Registry/TargetInfoV8ABase.h"
 

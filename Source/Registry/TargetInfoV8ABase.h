@@ -4,7 +4,7 @@
 #include "Registry/SubUnitEntries.h"
 #include "Registry/TargetInfoRegistryObject.h"
 
-// The base of all models of 64-bit A-profile clusters. The base name gives a model with a parameter for the number of cores. The base name,
+// The base of all models of A- and R-profile clusters. The base name gives a model with a parameter for the number of cores. The base name,
 // "x" and a number give a cluster of fixed size.
 class TargetInfoV8ABase : public TargetInfoRegistryObject {
 public:

@@ -17,7 +17,8 @@ namespace {
 
 using Resets = ControlRegisterResets;
 
-// The bit that chooses the width of the next lower exception level, such as HCR_EL2.RW. Without AArch32 at that level, it is always 1.
+// The bit that chooses the width of the next lower exception level, such as HCR_EL2.RW. It is always 1 if neither EL1 nor a higher level
+// can use AArch32.
 void setWidthControl(RegisterReset &reg, std::uint64_t control, bool choosable)
 {
     reg.writable = choosable ? reg.writable | control : reg.writable & ~control;

@@ -1,3 +1,5 @@
+// Works out the features of a core from parameters, and corrects combinations that the architecture rules out.
+
 #include "Models/Configuration/Features.h"
 
 #include "Features/CoreFeatures.h"

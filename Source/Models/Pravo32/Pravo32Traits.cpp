@@ -1,3 +1,5 @@
+// The identification, sizes and features of each 32-bit product, and the configuration of cores by them.
+
 #include "Models/Pravo32/Pravo32Traits.h"
 
 #include "Core/SystemRegisters/IdentificationValues.h"

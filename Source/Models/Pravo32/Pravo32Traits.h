@@ -26,17 +26,17 @@ struct Pravo32Traits {
     struct FloatingPoint {
         std::uint32_t id;           // FPSID
         std::uint32_t statusMask;   // FPSCR
-        std::uint32_t features[2];  // MVFR0 and 1,
-        std::uint32_t withoutVectors[2]; // and for cores without vectors
-        std::uint32_t vectorControls;    // bits of CPACR and of NSACR for vectors, which are ones without these
+        std::uint32_t features[2];  // MVFR0 and MVFR1
+        std::uint32_t withoutVectors[2]; // the same for cores without vectors
+        std::uint32_t vectorControls;    // bits of CPACR and, below, of NSACR that forbid vectors: always 1 on cores without them
         std::uint32_t vectorAccess;
         std::uint32_t exceptionMask = 0x60000000; // FPEXC
     } floatingPoint;
     std::uint32_t nonSecureAccess; // what NSACR opens besides coprocessors
-    // Where a size isn't among them, the first one holds.
+    // If a parameter asks for a size that the product can't have, it gets the first one.
     std::span<const std::uint32_t> instructionCacheSizes, dataCacheSizes, level2Sizes;
-    std::uint32_t sharedInterrupts = 224;        // number of their ports
-    const char *interruptController = nullptr;   // its style
+    std::uint32_t sharedInterrupts = 224;        // number of input ports for them
+    const char *interruptController = nullptr;   // which kind, by the name of a product
     struct {
         std::uint32_t value, writable;
     } control; // SCTLR

@@ -1,3 +1,6 @@
+// What some UNPREDICTABLE instructions do on 32-bit products. These functions change the operations that the decoder has made of an
+// instruction, before it is translated.
+
 #include "Models/Pravo32/RewrittenInstructions.h"
 
 #include "Translator/UnpredictableInstruction.h"
@@ -276,7 +279,7 @@ void clearBetween(Instruction &instruction)
 
 void saturateFurther(Instruction &instruction)
 {
-    constexpr std::uint32_t highest = 1 << 4; // of the size, and of the instruction
+    constexpr std::uint32_t highest = 1 << 4; // highest bit of the saturation size, here and in the instruction word
     if (auto *const arguments = instruction.find<&Op::saturateHalfwords>())
         std::get<1>(*arguments) |= instruction.word & highest;
 }

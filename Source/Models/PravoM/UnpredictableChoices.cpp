@@ -1,3 +1,5 @@
+// What M-profile cores do with UNPREDICTABLE instructions: the choices of each model, and those that users make in files.
+
 #include "Models/PravoM/UnpredictableChoices.h"
 
 #include "Framework/JSONReader.h"

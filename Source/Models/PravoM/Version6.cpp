@@ -1,3 +1,5 @@
+// The M-profile models of version 6: their parameters, and the cores that result from these.
+
 #include "Models/PravoM/ModelRecord.h"
 
 #include "Framework/ParameterMap.h"

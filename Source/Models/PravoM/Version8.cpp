@@ -1,3 +1,5 @@
+// The M-profile models of version 8: their parameters, and the cores that result from these.
+
 #include "Models/PravoM/FrameOrder.h"
 #include "Models/PravoM/ModelRecord.h"
 #include "Models/PravoM/UnpredictableChoices.h"

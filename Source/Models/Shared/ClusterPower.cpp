@@ -208,7 +208,7 @@ void ClusterPower::powerWays()
     });
 }
 
-// --- The way to the offer
+// --- What the cluster tells the power controller
 
 bool ClusterPower::isAnyCoreOn() const
 {
