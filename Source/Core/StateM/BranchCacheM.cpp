@@ -124,7 +124,7 @@ void BranchCacheM::updatePermission()
     isAllowed = core.settings.hasBranchCache && core.banked[core.getSecurityState()].configuration & allowsCache;
 }
 
-// --- Announced branches
+// --- Branches that software has announced by BF: the core takes them when it comes to the branch point
 
 std::uint32_t BranchCacheM::announce(std::uint32_t word)
 {
@@ -173,7 +173,7 @@ std::uint32_t BranchCacheM::countInstructions(std::uint32_t first, std::uint32_t
 
 bool BranchCacheM::watch(std::uint32_t branchPoint)
 {
-    constexpr std::size_t most = 1024; // each branch point costs time when code is translated, and when the core reaches it
+    constexpr std::size_t most = 1024; // limited, as each branch point costs time when code is translated, and when the core reaches it
     if (watched.contains(branchPoint))
         return false;
     if (watched.size() == most)
@@ -204,7 +204,7 @@ void BranchCacheM::takeAnnounced()
     if (links)
         core.writeGeneral(14, (end + (isShort ? 2 : 4)) | 1);
     core.setPC(target);
-    // The target of a return needs no landing pad.
+    // With branch target identification, a branch to a register must lead to a landing pad (BTI), unless it is a return.
     if (core.guardsCode && isShort && (links || field(announcement, 16, 4) != 14))
         core.expectTarget();
 }

@@ -7,8 +7,8 @@
 
 #include <utility>
 
-// Status registers that version 8.1 has besides FPSCR, in instructions and in memory. With them, Secure functions that are called from
-// Non-secure state keep their floating point apart from the caller's.
+// Accesses to the status registers that version 8.1 has besides FPSCR, such as VPR: between registers, and to memory (VLDR, VSTR). With
+// FPCXTNS and FPCXTS, Secure functions that are called from Non-secure state keep their floating point apart from the caller's.
 
 using msecurity::NonSecure;
 using msecurity::Secure;

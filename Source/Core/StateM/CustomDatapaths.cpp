@@ -22,7 +22,7 @@ constexpr std::uint32_t field(std::uint32_t word, unsigned lowest, unsigned bits
 struct Encoding {
     std::uint32_t mask, value, immediate;
     std::uint8_t sources;
-    CustomOperation::Registers registers; // or registers of twice their size
+    CustomOperation::Registers registers; // a bit of the instruction can select pairs of these, or doubles instead of singles
 };
 constexpr Encoding encodings[] = {
     {0x0FC00000, 0x0E000000, 0x003F00BF, 0, General},

@@ -214,7 +214,7 @@ private:
     std::vector<Watch> watches;
     std::array<std::uint64_t, countedMatches> matchCounts{};
     std::vector<Break> breaks;
-    // passedPc and passedCount: where a debugger has restarted the core, so that the breakpoint there is ignored once.
     std::uint32_t admission = 0; // the state on which admit() depends
+    // Where a debugger has restarted the core: the breakpoint there is ignored once.
     std::uint64_t passedPc = ~std::uint64_t{0}, passedCount = 0;
 };

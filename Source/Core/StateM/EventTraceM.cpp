@@ -8,6 +8,8 @@
 #include <string>
 #include <vector>
 
+// Trace sources that only M-profile cores have: for exceptions and their reasons, lock-ups, input signals and debug events.
+
 using kq::EnumName;
 using kq::FieldKind;
 

@@ -35,7 +35,7 @@ void PowerInterfaceM::deepSleepBegins(bool forEvent)
     sleepsForInterrupt = !forEvent;
     if (!isEnabled || !lineCount)
         return ports.enabled.drive(false);
-    // Software that masks interrupts by PRIMASK and then waits for one is woken by it, though it doesn't take it.
+    // An interrupt that only PRIMASK masks also ends a wait for interrupts, though the core doesn't take it.
     const auto wakesUp = [&](std::uint32_t exception) { return forEvent ? core.exceptions.canPreempt(exception) : core.exceptions.canWake(exception); };
     areLinesDriven = true;
     const bool isMonitored = !core.debug->isHaltingEnabled() && core.debug->isMonitorEnabled();

@@ -14,14 +14,13 @@ class ComponentTrace;
 }
 struct VectorExecution;
 
-// Executes some beats of an instruction; the answer is a VectorUnit::Stop.
+// Executes the current beats of an instruction. Returns a VectorUnit::Stop.
 using OvalinFunction = std::uint32_t(VectorExecution &);
 
-// The vectors of version 8.1: eight registers that lie where the floating-point registers do, and what decides which of their
-// bytes an instruction changes.
+// The vector instructions of version 8.1 (Ovalin): their predicates, loops and beats. The eight vectors lie where the floating-point registers do.
 //
-// An instruction has four beats, one for each quarter of its vectors, and some of them are under way at the same time. That
-// shows only where an exception comes between them: the instruction goes on after it with the beats that are left.
+// An instruction has four beats, one for each quarter of its vectors. An exception can come between two beats: the instruction then
+// continues with the other beats after it.
 class VectorUnit {
 public:
     explicit VectorUnit(CoreStateM &core);
@@ -34,34 +33,36 @@ public:
     bool isTraced() const { return beatTrace.isActive() || unpredictableTrace.isActive(); }
     // Tells trace tools if the instruction is in one of its UNPREDICTABLE cases.
     void reportUnpredictable(std::uint32_t word);
-    void statusWritten(); // FPSCR, by software
+    void statusWritten(); // called when software has written FPSCR
 
     // Why an instruction isn't finished, for CoreState::raiseFPAccessTrap()
     enum Stop : std::uint32_t { Finished = 0, Undefined = 1 << 0, Unaligned = 1 << 27, MemoryFault = 1 << 29, Interrupted = 1 << 30 };
     std::uint32_t execute(std::uint32_t encoding, std::uint32_t word);
-    // The same for translated code, which has found that all of it is to be executed at once. A memory access may be nothing for
-    // this function: then the answer isn't Finished, and the registers that lead to memory are as before.
+    // Executes all beats of an instruction, for all bytes. Called by translated code, which has checked that this is due. If the result
+    // isn't Finished, a memory access needs execute(), which begins anew: the address registers haven't changed.
     static std::uint32_t QUORIN_HOST_CALL executeWhole(CoreState *core, std::uint64_t encodingAndWord);
-    // An instruction that the unit doesn't know itself; it accesses no memory.
+    // Executes an instruction that a plug-in defines. It accesses no memory.
     std::uint32_t executeOther(OvalinFunction *function, std::uint32_t word);
-    std::uint32_t writtenBytes[8] = {}; // of each vector, by the current instruction, for trace tools
-    // While LR isn't less, instructions change all bytes, and all of their beats are to be executed: then translated code does
-    // that by itself. It is more than LR can have where a block or an interruption matters.
+    std::uint32_t writtenBytes[8] = {}; // of each vector by the current instruction, for trace tools
+    // Translated code executes vector instructions by itself, for all bytes, while LR is at least this value: then enough elements are left
+    // of the array that a loop works on. While predicates matter, or an instruction was interrupted between beats, the value is higher than
+    // LR can be.
     std::uint64_t elementsNeeded = 0;
-    std::uint64_t elementsNeededInBlock = 0; // the same where translated code obeys the block
+    std::uint64_t elementsNeededInBlock = 0; // the same for translated code that heeds the predicates itself
     void findElementsNeeded();
 
-    // --- VPR: which bytes of a vector a comparison has chosen, and for how many instructions each half of it matters
+    // --- Predicates (VPR): the bytes that a comparison has selected, and how many more instructions of a VPT block heed them, for each
+    // half of the vector
     enum Predicates : std::uint32_t { Chosen = 0xFFFF, Blocks = 0xFF << 16, ImplementedPredicates = Chosen | Blocks };
-    std::uint32_t predicates = 0; // for instructions; others use the next
+    std::uint32_t predicates = 0; // for instructions, which update elementsNeeded afterwards; others call setPredicates()
     void setPredicates(std::uint32_t value);
-    // The bytes that an instruction changes, in a block and in the last turn of a loop
+    // The bytes that an instruction changes, by the predicates in a VPT block and by what is left of a loop's array
     std::uint32_t activeBytes(unsigned beat, unsigned end, bool obeysBlock = true) const;
-    // A block of up to four instructions begins after the beats.
+    // Begins a VPT block of up to four instructions for the halves of the vector that these beats complete.
     void beginBlock(unsigned beat, unsigned end, std::uint32_t mask);
 
-    // --- Loops that leave out what is beyond the end of an array
-    enum LoopTail : std::uint32_t { TailShift = 16, TailMask = 7 << TailShift, NoTail = 4 << TailShift }; // in FPSCR, by the size of elements
+    // --- Loops over arrays (WLSTP, DLSTP), whose last turn only changes the elements that are left
+    enum LoopTail : std::uint32_t { TailShift = 16, TailMask = 7 << TailShift, NoTail = 4 << TailShift }; // as in FPSCR.LTPSIZE
     void setLoopTail(std::uint32_t size);
     // LETP: whether there is another turn
     std::uint32_t endLoop();
@@ -69,7 +70,7 @@ public:
     // --- The beats that an interrupted instruction has finished, as the program status shows them
     std::uint32_t getProgress(std::uint32_t address) const { return progress && address == interruptedAt ? progress : 0; }
     void setProgress(std::uint32_t address, std::uint32_t status);
-    // An instruction in which a turn ends has been counted, and its time has passed: the rest of it costs nothing.
+    // An interrupted instruction has already been counted, and its time has passed: the rest of it costs nothing.
     bool isPaid = false;
     static constexpr std::uint32_t noInstruction = 0xFFFFFFFF;
     std::uint32_t getInterruptedInstruction() const { return progress ? interruptedAt : noInstruction; }

@@ -53,7 +53,7 @@ void WatchCountersM::updateCounting()
     updateComparators();
 }
 
-// Warns if two units count at the same time, because software then gets wrong counts.
+// Warns if software uses these counters and the performance monitors at the same time, as it then gets wrong counts.
 void WatchCountersM::warnOfConflict(bool areOfMonitors)
 {
     constexpr std::uint32_t counting = 0x3E0001;
@@ -74,7 +74,7 @@ void WatchCountersM::writeCycles(std::uint64_t value)
     updateComparators();
 }
 
-// Ends the core's turn when the next comparator matches.
+// Has the core's turn end when the next comparator matches the cycle count.
 void WatchCountersM::updateComparators()
 {
     if (!isCounting)
@@ -97,7 +97,7 @@ void WatchCountersM::onClock()
     updateComparators();
 }
 
-// --- Where they go
+// --- Profile counters: what the cycles were used for
 
 bool WatchCountersM::counts(Profile counter) const
 {
@@ -110,7 +110,7 @@ void WatchCountersM::count(Profile counter, std::uint64_t amount)
         profile[counter] += amount * perCount;
 }
 
-// Adds the cycles that instructions usually take besides the one that each has.
+// Adds the cycles that the instructions since the last call have presumably taken, besides one each.
 void WatchCountersM::advanceProfile()
 {
     const std::uint64_t passed = core.instructionCount - std::exchange(instructionsSeen, core.instructionCount);

@@ -6,7 +6,7 @@
 
 namespace {
 
-// --- Two operands. A calculation gets them as wide numbers; what doesn't fit is cut off, or saturates.
+// --- Two operands. Results are calculated with 64 bits. What doesn't fit the element is cut off, or saturates.
 
 template <Second second, Sign sign, auto calculation>
 std::uint32_t calculate(VectorExecution &execution)
@@ -79,7 +79,7 @@ constexpr auto leadingSignBits = [](auto a) {
     return std::countl_zero(static_cast<Unsigned>(a ^ (a >> 1))) - 1;
 };
 
-// VMAXA and VMINA: of the unsigned destination and the other's magnitude
+// VMAXA and VMINA: compare the destination's unsigned elements with the absolute values of the other vector's.
 template <auto choice>
 std::uint32_t chooseMagnitude(VectorExecution &execution)
 {
@@ -93,7 +93,8 @@ std::uint32_t chooseMagnitude(VectorExecution &execution)
     });
 }
 
-// --- Complex numbers, turned by 90 or 270 degrees before the addition: even elements are real, odd ones imaginary.
+// --- Complex numbers: even elements are the real parts, odd ones the imaginary parts. Before the addition, the second operand is turned by
+// 90 or 270 degrees.
 
 template <bool halves>
 std::uint32_t addTurned(VectorExecution &execution)
@@ -111,7 +112,7 @@ std::uint32_t addTurned(VectorExecution &execution)
     });
 }
 
-// --- Numbers of 128 bits: the carry is in FPSCR.
+// --- Numbers of 128 bits. The carry between their words is in FPSCR.
 
 template <bool subtracts>
 std::uint32_t addWithCarry(VectorExecution &execution)
@@ -161,7 +162,7 @@ constexpr auto bitXor = [](Words a, Words b) { return a ^ b; };
 constexpr auto bitClear = [](Words a, Words b) { return a & ~b; };
 constexpr auto bitOrNot = [](Words a, Words b) { return a | ~b; };
 
-// The lower bits of each element the other way round, the upper ones zero
+// VBRSR: reverses the order of the lower bits of each element, and clears the others. A general register says how many these are.
 std::uint32_t reverseBits(VectorExecution &execution)
 {
     return withUnsigned(execution.bits(21, 20), [&](auto element) {
@@ -177,7 +178,7 @@ std::uint32_t reverseBits(VectorExecution &execution)
     });
 }
 
-// Elements the other way round within parts of a vector: with so many bytes
+// VREV: reverses the order of the elements within each part of the vector that has this many bytes.
 template <unsigned partBytes>
 std::uint32_t reverseElements(VectorExecution &execution)
 {

@@ -1,11 +1,12 @@
 #include "Core/StateM/Vector/Arithmetic.h"
 #include "Core/StateM/Vector/FloatingElements.h"
 
-// What chooses bytes of vectors: comparisons, the ends of arrays, and blocks of instructions that obey.
+// Instructions that set the vector predicates (VPR), which select bytes of vectors: comparisons, VCTP for the end of an array, and those
+// that begin a VPT block, whose instructions only change selected bytes.
 
 namespace {
 
-// Relations for which a condition holds, a bit for each: less, equal, greater, and that of a NaN
+// For each condition, the results of a comparison for which it holds. From the lowest bit: less, equal, greater, unordered (with a NaN).
 constexpr std::uint8_t relations[] = {
     0b0010, // equal
     0b1101, // not equal
@@ -17,14 +18,14 @@ constexpr std::uint8_t relations[] = {
     0b1011, // less or equal
 };
 
-// The first four conditions are for unsigned numbers.
+// The number of the instruction's condition. The first four are for unsigned numbers.
 template <Second second>
 std::uint32_t conditionOf(const VectorExecution &execution)
 {
     return execution.bit(12) << 2 | execution.bit(second == Second::Vector ? 0 : 5) << 1 | execution.bit(7);
 }
 
-// Bytes that haven't been compared aren't chosen.
+// Sets the predicates of the current beats.
 void choose(const VectorExecution &execution, std::uint32_t bytes)
 {
     std::uint32_t &predicates = execution.unit.predicates;
@@ -50,7 +51,7 @@ std::uint32_t compareElements(const VectorExecution &execution, std::uint32_t co
     return bytes & execution.active;
 }
 
-// One that begins a block also compares what the block before leaves out.
+// VCMP, or VPT, which begins a VPT block and ignores the predicates of a block before it.
 template <Second second, bool beginsBlock>
 std::uint32_t compare(VectorExecution &execution)
 {
@@ -96,7 +97,7 @@ std::uint32_t chooseOthers(VectorExecution &execution)
     return VectorUnit::Finished;
 }
 
-// VCTP: chooses as many elements as are left of an array.
+// VCTP: selects as many elements as a general register says, which is what is left of an array.
 std::uint32_t chooseFirst(VectorExecution &execution)
 {
     const std::uint32_t size = execution.bits(21, 20), count = execution.general(execution.bits(19, 16));

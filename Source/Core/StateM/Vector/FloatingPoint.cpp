@@ -5,7 +5,7 @@
 
 namespace {
 
-// --- Two operands. The format is that of bit 20, or of bit 28 where a general register is the second one.
+// --- Two operands. One bit selects single or half precision: bit 20, or bit 28 if the second operand is a general register.
 
 template <Second second, class Floating>
 auto readOperand(const VectorExecution &execution, const Floating &) { return readSecond<second, typename Floating::Value>(execution); }
@@ -37,7 +37,7 @@ constexpr auto difference = [](const auto &floating, auto a, auto b) { return ma
 
 // --- Products that are added before they are rounded
 
-enum class Fused { Add, Subtract, AddScalar }; // the last one adds the register to the product of the vectors
+enum class Fused { Add, Subtract, AddScalar }; // AddScalar adds a general register to the product of two vectors
 template <Second second, Fused kind>
 std::uint32_t multiplyAndAdd(VectorExecution &execution)
 {
@@ -54,7 +54,7 @@ std::uint32_t multiplyAndAdd(VectorExecution &execution)
     });
 }
 
-// --- Signs, which raise nothing
+// --- Signs and magnitudes
 
 template <bool negates>
 std::uint32_t changeSign(VectorExecution &execution)
@@ -78,7 +78,7 @@ std::uint32_t chooseMagnitude(VectorExecution &execution)
     });
 }
 
-// The greatest or the least of all elements and a general register, which gets the result
+// VMAXNMV and the like: the greatest or the least of all elements and a general register, which gets the result.
 template <bool isMaximum, bool ofMagnitudes>
 std::uint32_t chooseOfAll(VectorExecution &execution)
 {
@@ -98,7 +98,8 @@ std::uint32_t chooseOfAll(VectorExecution &execution)
     });
 }
 
-// --- Complex numbers: even elements are real, odd ones imaginary. Their instructions number the formats the other way round.
+// --- Complex numbers: even elements are the real parts, odd ones the imaginary parts. Here, the bit that selects the precision has the
+// opposite meaning.
 
 std::uint32_t addTurned(VectorExecution &execution)
 {
@@ -112,7 +113,7 @@ std::uint32_t addTurned(VectorExecution &execution)
     });
 }
 
-// One part of a number times another: a quarter turn exchanges the parts of the first and one sign.
+// VCMLA and VCMUL: multiply the real or the imaginary part of the first number by the second one, and turn the product by quarter turns.
 template <bool adds>
 std::uint32_t multiplyTurned(VectorExecution &execution)
 {
@@ -178,7 +179,7 @@ std::uint32_t convertFixedPoint(VectorExecution &execution)
     return convertFixed(execution, execution.bit(9), execution.bit(8), 64 - execution.bits(21, 16), execution.bit(28), Rounding::TowardsZero);
 }
 
-// Between the formats: from or to one half of each word
+// VCVT between single and half precision. The half-precision number is in the lower or the upper half of each word.
 std::uint32_t convertFormat(VectorExecution &execution)
 {
     const std::size_t top = execution.bit(12);

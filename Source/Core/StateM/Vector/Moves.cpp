@@ -38,7 +38,9 @@ std::uint32_t duplicate(VectorExecution &execution)
     });
 }
 
-// Multiples of a step, from where the register stands, which goes on; they may go round in a buffer.
+// VIDUP, VDDUP, VIWDUP and VDWDUP: write a sequence of numbers that are a step apart. It begins with the value of a general register, which
+// then gets the number after the last one. With wraps, the numbers start again at the end of a ring buffer, whose size is in another
+// register.
 template <bool isDescending, bool wraps>
 std::uint32_t fillWithSequence(VectorExecution &execution)
 {
@@ -64,7 +66,7 @@ std::uint32_t fillWithSequence(VectorExecution &execution)
     });
 }
 
-// One element. A block doesn't count these, nor keep them from anything.
+// The element that VMOV copies from or to a general register. Predicates don't prevent that, and VMOV doesn't count as one of a VPT block.
 struct Lane {
     unsigned bytes, place;
 };
@@ -104,7 +106,7 @@ std::uint32_t extractElement(VectorExecution &execution)
     return VectorUnit::Finished;
 }
 
-// Words 0 and 2, or 1 and 3
+// VMOV between two general registers and two words of a vector: 0 and 2, or 1 and 3.
 template <bool toVector>
 std::uint32_t moveTwoWords(VectorExecution &execution)
 {

@@ -4,7 +4,7 @@
 
 namespace {
 
-// Holds any sum of doubled products.
+// Can hold any sum of doubled products of such elements.
 template <class Element>
 using Exact = std::conditional_t<sizeof(Element) == 4, Widest, Wide>;
 template <class Element>
@@ -27,7 +27,7 @@ std::uint32_t multiply(VectorExecution &execution)
     });
 }
 
-template <bool addsProduct> // of the vectors, to the register; else of vector and register, to the destination
+template <bool addsProduct> // true: product of both vectors plus register; false: product of vector and register, plus destination
 std::uint32_t multiplyAndAdd(VectorExecution &execution)
 {
     return withUnsigned(execution.bits(21, 20), [&](auto element) {
@@ -56,7 +56,7 @@ std::uint32_t multiplyHigh(VectorExecution &execution)
     });
 }
 
-// --- To elements of twice the size, from the lower or the upper half of each
+// --- Products with twice the size of the elements: of the even elements, or of the odd ones
 
 std::uint32_t multiplyLong(VectorExecution &execution)
 {
@@ -72,7 +72,7 @@ std::uint32_t multiplyLong(VectorExecution &execution)
     });
 }
 
-// Products of polynomials over {0, 1}
+// Products of polynomials over {0, 1} (without carries)
 std::uint32_t multiplyPolynomials(VectorExecution &execution)
 {
     return withUnsigned(execution.bit(28), [&](auto element) {
@@ -89,7 +89,7 @@ std::uint32_t multiplyPolynomials(VectorExecution &execution)
     });
 }
 
-// The element that comes from has to be active for halfwords, and either half of the result for words.
+// VQDMULL. Saturation is only noted if the multiplied halfword is active or, for words, either word of the result.
 template <Second second>
 std::uint32_t multiplyLongDoubling(VectorExecution &execution)
 {
@@ -146,7 +146,8 @@ std::uint32_t multiplyHighAndAdd(VectorExecution &execution)
     });
 }
 
-// Two products of neighbours; the result goes to one of them, and the other keeps its value.
+// VQDMLADH and VQDMLSDH: add or subtract the products of two neighbouring elements. The result replaces one of them in the destination, and
+// the other keeps its value.
 template <bool subtracts, bool isRounding>
 std::uint32_t multiplyPairs(VectorExecution &execution)
 {

@@ -10,7 +10,7 @@ enum Mode { Plain, Rounding, Saturating, RoundingSaturating };
 constexpr bool rounds(Mode mode) { return mode == Rounding || mode == RoundingSaturating; }
 constexpr bool saturates(Mode mode) { return mode >= Saturating; }
 
-// Half of what a shift to the right drops is added before it. No element has more bits than are counted here.
+// Rounding adds half of the result's lowest place. Shifts by more than 40 bits give the same as those by 40, as no element is that long.
 constexpr Wide shiftRight(Wide value, unsigned amount, bool isRounding)
 {
     amount = std::min(amount, 40u);
@@ -32,7 +32,7 @@ Element shift(const VectorExecution &execution, bool isActive, Wide value, std::
     return saturate<Element>(execution, isActive, amount < width ? value * (Wide{1} << amount) : value > 0 ? aboveAll : value < 0 ? belowAll : 0);
 }
 
-// --- By the lowest byte of the other vector's elements, or of a general register
+// --- The amount is the lowest byte of another vector's elements, or of a general register.
 
 template <Mode mode>
 std::uint32_t shiftByVector(VectorExecution &execution)
@@ -60,11 +60,11 @@ std::uint32_t shiftByRegister(VectorExecution &execution)
     });
 }
 
-// --- By a constant: one field has the size, in its highest bit, and the amount.
+// --- The amount is a constant. It shares a field with the size of the elements, which the field's highest 1 bit shows.
 
 struct Constant {
     std::uint32_t size;  // of the elements
-    unsigned left, right; // amounts
+    unsigned left, right; // amounts for shifts to the left and to the right
 };
 Constant constantOf(std::uint32_t field)
 {
@@ -102,7 +102,7 @@ std::uint32_t shiftRightByConstant(VectorExecution &execution)
     });
 }
 
-// What the shift would fill with zeroes keeps its value.
+// VSLI and VSRI: where the shift would bring in zeroes, the destination keeps its bits.
 template <bool isLeft>
 std::uint32_t shiftAndInsert(VectorExecution &execution)
 {
@@ -119,7 +119,7 @@ std::uint32_t shiftAndInsert(VectorExecution &execution)
     });
 }
 
-// --- To elements of half the size, in the lower or the upper halves of the old ones
+// --- Results of half the size, which replace the lower or the upper half of each element of the destination
 
 template <class From, class To, Mode mode>
 void narrow(VectorExecution &execution, unsigned amount)
@@ -135,7 +135,7 @@ void narrow(VectorExecution &execution, unsigned amount)
     execution.write(execution.d(), result);
 }
 
-enum class Narrowing { ByBit28, ToUnsigned }; // the second takes signed elements
+enum class Narrowing { ByBit28, ToUnsigned }; // whether elements have a sign: by bit 28, or signed ones become unsigned
 template <Mode mode, Narrowing kind>
 std::uint32_t narrowTo(VectorExecution &execution, std::uint32_t size, unsigned amount)
 {
@@ -192,7 +192,7 @@ std::uint32_t widenByElement(VectorExecution &execution)
     return widen(execution, size, 8u << size);
 }
 
-// The whole vector to the left: a general register has what comes in, and gets what goes out.
+// VSHLC: shifts the whole vector to the left. A general register has the bits that come in, and gets those that go out.
 std::uint32_t shiftWhole(VectorExecution &execution)
 {
     const unsigned amount = execution.bits(20, 16) ? execution.bits(20, 16) : 32, source = execution.bits(3, 0);

@@ -1,13 +1,14 @@
 #include "Core/StateM/Vector/Arithmetic.h"
 
-// Results in general registers, from all elements of vectors. Each beat goes on with what the one before has left there.
+// Sums, maxima and minima of all elements of vectors, with the result in general registers. If the instruction is executed beat by beat,
+// each beat continues with the value that the one before has left there.
 
 namespace {
 
 // The register, or the even one of a pair, that has the sum
 unsigned evenRegister(const VectorExecution &execution) { return execution.bits(15, 13) * 2; }
 unsigned oddRegister(const VectorExecution &execution) { return execution.bits(22, 20) * 2 + 1; }
-// The first beat begins anew, unless the instruction adds to what there is.
+// Whether to add to the register's value. The first beat only does so if the instruction says so.
 bool accumulates(const VectorExecution &execution) { return execution.beat != 0 || execution.bit(5); }
 
 std::uint64_t readPair(const VectorExecution &execution)
@@ -58,7 +59,7 @@ std::uint32_t addDifferences(VectorExecution &execution)
     });
 }
 
-// The register counts with as many bits as the elements have.
+// VMAXV, VMINV and the like. The general register takes part, with as many bits as the elements have.
 template <bool isMaximum, bool ofMagnitudes>
 std::uint32_t chooseOfAll(VectorExecution &execution)
 {
@@ -77,7 +78,7 @@ std::uint32_t chooseOfAll(VectorExecution &execution)
     });
 }
 
-// --- Sums of products. They may be those of neighbours, and each second one may be subtracted.
+// --- Sums of products. Instructions can multiply an element by the neighbour of the other vector's, and subtract every second product.
 
 template <bool subtracts, class Element>
 std::uint64_t productOf(const VectorExecution &execution, const Lanes<Element> &a, const Lanes<Element> &b, std::size_t i)
@@ -112,7 +113,7 @@ std::uint32_t addProductsOfBytes(VectorExecution &execution) { return addProduct
 template <bool subtracts>
 std::uint32_t addProductsLong(VectorExecution &execution) { return addProductsOf<subtracts, true>(execution, 1 + execution.bit(16)); }
 
-// The upper 64 of 72 bits: each beat rounds what it has added.
+// VRMLALDAVH and VRMLSLDAVH: the sum has 72 bits, of which the registers hold the upper 64. It is rounded after each product.
 template <bool subtracts>
 std::uint32_t addProductsHigh(VectorExecution &execution)
 {

@@ -10,22 +10,22 @@
 #include <span>
 #include <type_traits>
 
-// The elements of a vector, the lowest first
+// The elements of a vector, beginning with the lowest
 template <class Element>
 using Lanes = std::array<Element, 16 / sizeof(Element)>;
 
-// An instruction while it executes: its fields, its operands, and which bytes it may change.
+// A vector instruction while it executes: its fields, its operands, and the bytes that it may change.
 struct VectorExecution {
     VectorUnit &unit;
     CoreStateM &core;
     const std::uint32_t word;
-    unsigned beat = 0, end = VectorUnit::beats; // those to execute now
-    std::uint32_t active = 0;                   // a bit for each byte of a vector, of these beats only
-    bool keepsBlocks = false;                   // it isn't one of those that a block counts
-    // At first a load or store only tries memory of the host: where it finds something else it begins anew.
+    unsigned beat = 0, end = VectorUnit::beats; // the beats to execute now: up to end, but without it
+    std::uint32_t active = 0;                   // the bytes that these beats may change, a bit for each byte of a vector
+    bool keepsBlocks = false;                   // the instruction doesn't count as one of a VPT block
+    // A load or store is first tried with host memory alone. If it meets anything else, it is executed again without this limit.
     bool onlyHostMemory = false;
     bool isAccessTraced = false;
-    std::uint32_t pageAddress = 1;              // of the last page that it has found there
+    std::uint32_t pageAddress = 1;              // guest address of the last page that was found in host memory; 1: none
     std::uint8_t *page = nullptr;
 
     // --- Fields
@@ -53,14 +53,14 @@ struct VectorExecution {
     void write(unsigned vector, const Lanes<Element> &lanes) const { writeBytes(vector, lanes.data(), active); }
     void writeBytes(unsigned vector, const void *lanes, std::uint32_t changed) const;
     void noteWrite(unsigned vector, std::uint32_t bytes) const { unit.writtenBytes[vector] |= bytes; }
-    // The lowest byte of an element decides whether it counts.
+    // Whether the instruction takes part with this element: its lowest byte decides.
     template <class Element>
     bool isActive(unsigned element) const { return active >> element * sizeof(Element) & 1; }
 
     void noteSaturation() const { core.accumulateFpscrStatus(1u << 27); }
 };
 
-// Calls it with an element of a size: 0 for bytes, 1 for halfwords, 2 for words.
+// Calls the function with an element of this size: 0 for bytes, 1 for halfwords, 2 for words.
 template <class Use>
 std::uint32_t withUnsigned(std::uint32_t size, const Use &use)
 {
@@ -83,7 +83,8 @@ std::uint32_t withElement(std::uint32_t size, bool isUnsigned, const Use &use)
     return isUnsigned ? withUnsigned(size, use) : withSigned(size, use);
 }
 
-// For instructions that read what lies beside their beat. An earlier beat may have changed it: then one goes after the other.
+// For instructions whose beats read elements of other beats. If the destination is also an operand, earlier beats may have changed those
+// elements: then the beats are executed one after the other.
 template <OvalinFunction *function>
 std::uint32_t beatByBeat(VectorExecution &execution)
 {
@@ -110,4 +111,4 @@ std::span<const OvalinRow> vectorSums();
 std::span<const OvalinRow> vectorMoves();
 std::span<const OvalinRow> vectorComparisons();
 std::span<const OvalinRow> vectorFloatingPoint();
-std::span<const OvalinRow> vectorAccesses(); // the only ones that fail
+std::span<const OvalinRow> vectorAccesses(); // the only ones that access memory
