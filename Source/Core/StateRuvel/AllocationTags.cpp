@@ -155,7 +155,8 @@ std::uint32_t AllocationTags::load(std::uint64_t address, std::uint64_t into)
     return true;
 }
 
-// In a register, the tags of a block have their places by the address: each has four bits, so that 256 bytes of memory fill the register.
+// LDGM: loads the tags of a block into a register, with four bits for each tag. The memory's address determines their places, so that 256
+// bytes of memory fill the register.
 std::uint32_t AllocationTags::loadBlock(std::uint64_t address)
 {
     const std::uint32_t count = granulesOf(core.features.tagBlockSize);
@@ -215,7 +216,7 @@ bool AllocationTags::zero(std::uint64_t address, std::uint32_t count)
                                                              qx::AccessFlags::ignoresTags) == 1;
 }
 
-// Stores zeros in accesses that are small enough for the records of traces.
+// Stores zeros, and reports them to trace tools in pieces of 128 bytes.
 bool AllocationTags::storeZeroes(std::uint64_t address, std::uint32_t count)
 {
     constexpr std::uint32_t most = 8;

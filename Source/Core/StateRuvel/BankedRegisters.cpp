@@ -58,7 +58,7 @@ constexpr NamedRegister namedRegisters[] = {
     {"SPSR_abt", RegisterBank::Abort, BankedRegisters::spsrNumber},
     {"SPSR_hyp", RegisterBank::Hyp, BankedRegisters::spsrNumber},
     {"SPSR_mon", RegisterBank::Monitor, BankedRegisters::spsrNumber},
-    // What accesses to the SPSR reach in a mode without one: always the current word.
+    // User and System mode have no SPSR. Accesses to it there reach the word that holds the current mode's SPSR.
     {"SPSR_usr", RegisterBank::User, BankedRegisters::spsrNumber},
 };
 

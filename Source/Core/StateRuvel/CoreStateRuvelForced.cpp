@@ -8,7 +8,7 @@
 #include <iterator>
 #include <utility>
 
-// Events that a test bench controls in place of the core
+// Exceptions and interrupts that a test bench dictates, to compare the core with the hardware design
 
 void CoreStateRuvel::forcedEventsChanged()
 {

@@ -177,7 +177,8 @@ void CoreStateRuvel::writeDisr(std::uint64_t value)
         (seesVirtualErrors() ? vdisr : disr) = value & bitsOfDisr;
 }
 
-// For a level that uses AArch32, the record has the syndrome in the format of DFSR.
+// ESB: an error that is pending but masked is recorded in DISR_EL1, and no longer pending. The same goes for a guest's virtual error and
+// VDISR_EL2. For a level that uses AArch32, the record has the syndrome in the format of DFSR.
 void CoreStateRuvel::deferErrors()
 {
     constexpr std::uint64_t deferred = 1u << 31, reported = 0xD63F;

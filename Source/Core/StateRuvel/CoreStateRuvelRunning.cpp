@@ -84,8 +84,8 @@ bool CoreStateRuvel::runUntilStop()
         setRunState(CoreRunState::Running);
         return true;
     case CoreRunState::StandbyWfe:
-        // watchReservation: another core's store that ends the reservation also wakes the core. In a transaction, the core goes on: the end
-        // of its turn fails that.
+        // watchReservation: another core's store that ends the exclusive reservation also wakes the core. In a transaction the core doesn't
+        // wait: at the end of its turn, the transaction fails.
         if (!eventRegister && !debuggerStep && !transactionDepth && memory->watchReservation()) {
             idle();
             return false;
@@ -122,7 +122,8 @@ bool CoreStateRuvel::takePendingEvent()
     runFlags &= ~(RunFlag::PendingWork | RunFlag::SignalsChanged);
     runAsyncCallbacks();
     const bool isTaken = takeFirstEvent();
-    // Interrupts that were ready may still be: not every exception masks them, and some only fail a transaction.
+    // Interrupts can still be ready after an exception: not every exception masks them, and in a transaction they may only have made it
+    // fail.
     if (ready.any())
         signalsChanged();
     return isTaken;

@@ -107,7 +107,7 @@ void CoreStateRuvel::exceptionReturn32(std::uint32_t address)
     raiseUndefinedInstruction(0);
 }
 
-// Converts the status to the format in which AArch64 saves it.
+// Returns from an exception in AArch32. exceptionReturnTo() expects the status in the format of AArch64's SPSR.
 void CoreStateRuvel::exceptionReturn32To(std::uint32_t address, std::uint32_t status)
 {
     constexpr std::uint32_t timingBit = 1u << 21, savedTimingBit = 1u << 24;
@@ -137,7 +137,7 @@ bool CoreStateRuvel::describeRegisters(CoreTrace source, const CoreTraceSources:
     }
     if (aarch64)
         return false;
-    // The current mode's registers are reported first.
+    // Reports R0 to R14 of the current mode, and then those of the other modes.
     constexpr std::uint32_t count = 15;
     const auto tell = [&](const RegisterRecord &record) {
         report({record.number, record.identifier - firstRecord, *record.storage, *record.storage, BankedRegisters::modeOf(record.bank), coreNumber});

@@ -7,7 +7,8 @@
 #include "Features/CoreFeatures.h"
 #include "Memory/VMSA/VMSA.h"
 
-// Trace sources of registers that the core writes by itself. Those of the execution state after the change are reported.
+// Tells trace tools of system registers that the core changes by itself, for example when it takes an exception. If that changes the
+// execution state, only registers of the new one (AArch64 or AArch32) are reported.
 
 namespace {
 

@@ -27,7 +27,7 @@ constexpr std::uint64_t guestControlBits = bit(trapsGuestsIdentification) | bit(
 
 enum Space : std::uint8_t { Secure, NonSecure, Root, Realm };
 
-// The bits that numbers up to a limit can have.
+// Mask of the bits that numbers up to this limit need
 constexpr std::uint64_t upTo(std::uint32_t limit)
 {
     return (std::uint64_t{1} << std::bit_width(limit)) - 1;

@@ -11,8 +11,8 @@
 class CoreStateRuvel;
 class PerformanceMonitors;
 
-// Transactions of a 64-bit core: what a program does between TSTART and TCOMMIT happens at once or, if anything comes in
-// between, not at all. No other core runs meanwhile: the end of the core's turn fails the transaction.
+// Transactions of a 64-bit core (FEAT_TME): what a program does between TSTART and TCOMMIT happens at once or, if anything comes in
+// between, not at all. A transaction fails if it hasn't ended with the core's turn, as other cores run then.
 class Transactions final : public CoreUnit {
 public:
     explicit Transactions(CoreStateRuvel &core);

@@ -74,8 +74,8 @@ public:
 
     // --- Code for accesses. It leaves the outcome in ecx: 0 when the access is allowed.
     AccessEmission emitSystemRegisterCheck(CodeGen &, bool isRead, std::uint32_t key);
-    // The same for registers whose rules only depend on bits. The code jumps to the label if one of these objects, where the outcome has to
-    // be asked for. False for other registers.
+    // The same without a call, for registers whose rules only depend on bits of the core's state. The code tests these, and jumps to the
+    // label if one may forbid the access: the check above then decides. False for other registers.
     bool emitQuickCheck(CodeGen &, bool isRead, std::uint32_t key, CGLabel &objected) const;
     AccessEmission emitSystemRegisterRead(CodeGen &, HostRegister to, std::uint32_t key);
     // A read without a call, for registers that only keep a value. The code jumps to the label while a trace tool or debugger watches

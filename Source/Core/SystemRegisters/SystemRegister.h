@@ -54,11 +54,12 @@ public:
     virtual AccessOutcome checkRead(bool nonSecure, unsigned level) { return access.checkRead(nonSecure, level); }
     virtual AccessOutcome checkWrite(bool nonSecure, unsigned level) { return access.checkWrite(nonSecure, level); }
 
-    // For translated code: the field that a read from this level gives, if the read has no other effects, and whether the read is allowed.
-    // Both hold while none of the added bits objects.
+    // For translated code: getStorage() returns the field that a read from this level gives, if the read has no other effects. The next
+    // function says whether the read is allowed. Both add bits of the core's state: the answer only holds while translated code finds that
+    // none of these objects.
     virtual const std::uint64_t *getStorage(std::vector<ObjectingBits> &, unsigned /*level*/) const { return nullptr; }
     virtual bool allowsReadsUnless(std::vector<ObjectingBits> &unless, unsigned level) const { return access.allowsReadsUnless(unless, level); }
-    // False unless the rules alone decide about writes.
+    // The same for writes. False if a write can be refused by more than the access rules.
     virtual bool allowsWritesUnless(std::vector<ObjectingBits> &, unsigned /*level*/) const { return false; }
 
     // For an instruction whose operand is an address

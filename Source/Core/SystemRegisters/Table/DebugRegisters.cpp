@@ -56,7 +56,7 @@ private:
     Debug &debug;
 };
 
-// DLR and DSPSR, from which a halted core goes on. They only exist in Debug state.
+// DLR and DSPSR: the address and the status with which a halted core goes on. They only exist in Debug state.
 template <auto field>
 class RestartRegister final : public RuvelSystemRegister {
 public:
