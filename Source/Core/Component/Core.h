@@ -29,8 +29,8 @@ class ProcessorParameters;
 class SemiHost;
 class TimingModels;
 
-// One core of a processor. It owns the core's parts (the state of its profile, the scheduler that runs it, system registers, debug logic
-// and semihosting), connects them to each other, and answers the requests of the memory system.
+// One core of a processor, made by the processor's model. It owns the core's parts (the state of its profile, the scheduler that runs it,
+// system registers, debug logic and semihosting), connects them to each other, and answers the requests of the memory system.
 class Core final : public ProcessorCore,
                    public qx::MemoryClient,
                    public cp::Serializable {
@@ -47,7 +47,7 @@ public:
     // Executes this many instructions when the core next runs, and then takes a break. False while it is powered down or
     // in reset.
     bool requestStep(std::uint64_t count);
-    // Drops the rest of those instructions: the core runs freely, and passes a breakpoint at its PC.
+    // Drops the rest of these steps: the core runs freely, without stopping at a breakpoint at its current PC.
     void clearPendingStep();
     // The same, but the core stops at a breakpoint at its PC, which it hasn't reached before.
     void endSteps() { pendingSteps = 0; }
@@ -102,8 +102,8 @@ public:
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
 
     // --- For the scheduler
-    // Watches the exclusive reservations of all cores. Called when a core continues from a saved state, as it may store before the others
-    // continue.
+    // Has each core's exclusive reservation end when another core stores there. Called when a core continues from a saved state, as it may
+    // store before the others continue.
     void watchReservations();
     void runUntilStopped();
     void stepInstructions(std::uint64_t count);
@@ -157,7 +157,7 @@ private:
 
     std::uint64_t pendingSteps = 0;
     std::uint32_t busNesting = 0;
-    bool accessesWait = false; // an access of this core has been seen to let other threads run
+    bool accessesWait = false; // an access has let others run: from now on, accesses watch for stores to the exclusive reservation
     std::uint64_t *outermostTime = nullptr; // the time of the bus access in progress, which nested accesses continue
     std::uint64_t accessedAt = 0;           // the count of instructions at the last bus access
 };

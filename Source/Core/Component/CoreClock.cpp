@@ -199,7 +199,7 @@ void CoreClock::countUntil(std::uint64_t time)
     countedUntil += passed * length;
 }
 
-// Counts the cycles up to this time: from now on they have another length, or the clock stands still.
+// Counts the cycles up to this time. From then on, they have another length, or the clock stands still.
 void CoreClock::endCycle(std::uint64_t time)
 {
     if (!isAnnotated)

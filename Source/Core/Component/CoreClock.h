@@ -20,8 +20,9 @@ class FrequencySource;
 
 // The clock of a core: its frequency, whether it is stopped, the time that instructions take, and the count of cycles.
 //
-// Ticks are those of the host's scheduler. The length of a core's turn is counted in instructions or, where time is annotated, in ticks;
-// the cost of an instruction is what it takes of the turn.
+// Ticks are those of the host's scheduler. Usually, the length of a core's turn is counted in instructions. With timing annotation it is
+// counted in ticks, as instructions can take different times. The cost of an instruction is what it takes of the turn: 1, or a number of
+// ticks.
 class CoreClock {
 public:
     // The observer is notified when the frequency changes, and then calls readFrequency().
@@ -104,6 +105,6 @@ private:
     double ticksPerInstruction = 1;
     std::int64_t leastTicks = 1; // of the fastest instruction that has been translated
 
-    std::uint64_t cycles = 0; // unless time is annotated: in addition to one for each instruction
+    std::uint64_t cycles = 0; // with timing annotation all cycles, otherwise those in addition to one for each instruction
     std::uint64_t countedUntil = 0;
 };

@@ -124,7 +124,7 @@ public:
     bool servesTimer() const { return !annotatesTime() && thread && !waiting; }
 
     // ---- Checks within a turn
-    void pauseAfter(std::uint64_t instructions); // for the sampler, once
+    void pauseAfter(std::uint64_t instructions); // once: returns to the scheduler then, so that an instruction can be sampled
     // newAllowance must exist until the core is gone or gets another one.
     void setAllowance(InstructionAllowance &newAllowance);
     // Called between two instructions: returns control to the host if the core may execute no more.

@@ -205,7 +205,7 @@ void PowerChannel::holdInReset(bool isHeld)
     state.inputs.drive(CoreSignal::SystemPowerOnReset, isHeld);
 }
 
-// --- What the core wants
+// --- What the core tells the power controller: whether it wants to be on or off
 
 void PowerChannel::onWait(kq::Signal::State level)
 {

@@ -30,7 +30,7 @@ static std::uint64_t *findConfiguredLatency(CoreCacheConfiguration &caches, std:
     return cache && latency ? &(cache->latencies.*latency) : nullptr;
 }
 
-// True for the parameter that has instruction caches modelled, false for that of data caches, nothing for others.
+// For a parameter that has caches modelled: true if these are instruction caches, false for data caches. Nothing for other parameters.
 static std::optional<bool> findCacheSwitch(std::string_view name)
 {
     if (!name.ends_with("cache-state_modelled"))
@@ -38,8 +38,8 @@ static std::optional<bool> findCacheSwitch(std::string_view name)
     return name.starts_with("icache") || name.starts_with("l1_icache");
 }
 
-// Adds the values by the names that the model gives its parameters for debuggers. In a cluster of several kinds of core, parameters that
-// all of them share are among those of the first kind.
+// Adds the parameters' values by the names that debuggers know. In a cluster of several kinds of core, parameters that all of them share
+// are among those of the first kind.
 static void addOfferedNames(kq::ParameterMap &values, const TargetInfoRegistryObject &model)
 {
     for (const auto &[name, value] : values.subset("subcluster0"))

@@ -91,7 +91,7 @@ public:
     void forgetPassing() { passedCount = ~std::uint64_t{0}; }
 
     bool hasWatchpoints() const { return watchpoints != 0; }
-    bool hasWatchpointIn(std::uint64_t address, std::uint32_t log2Size) const; // in the aligned block around the address, where each access has to be checked
+    bool hasWatchpointIn(std::uint64_t address, std::uint32_t log2Size) const; // whether one is in the aligned block around the address
     // Whether to give the access up, as a watchpoint matches. The core then takes no exception, but executes the instruction again on its
     // own, by completeInstruction(), which reports the access after it.
     bool interruptsAccess(std::uint64_t address, std::uint32_t size, std::uint8_t accesses);

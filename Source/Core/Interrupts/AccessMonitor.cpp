@@ -9,6 +9,7 @@
 
 namespace GICv3 {
 
+// A trace source for accesses to the registers of one unit of the interrupt controller
 struct AccessMonitor::Row {
     const char *name, *description;
     std::vector<kq::TraceField> fields;

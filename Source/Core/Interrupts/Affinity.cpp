@@ -63,7 +63,7 @@ std::vector<std::uint32_t> groupByCluster(const std::vector<std::uint32_t> &affi
     for (const std::uint32_t affinity : affinities) {
         if (std::ranges::find(grouped, affinity) != grouped.end())
             continue;
-        // Put it after the last core with which it shares the smallest cluster.
+        // Put it after the last core that is in the same cluster. If there is none, the next larger cluster decides.
         auto place = grouped.end();
         for (unsigned lsb = 8; lsb < 32 && place == grouped.end(); lsb += 8) {
             const auto isNear = [=](std::uint32_t other) { return other >> lsb == affinity >> lsb; };

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <bit>
 
-// The registers that software of version 2 finds in memory: GICC
+// The GICC registers of a core's interrupt interface: software for version 2 of the interrupt controller finds them in memory.
 
 namespace GICv3 {
 
@@ -185,7 +185,7 @@ std::uint32_t CPUInterface::acknowledgeFromPage(bool isRestricted, bool takes)
     return id;
 }
 
-// If software clears an active priority here, it has finished with that interrupt.
+// Writes GICC_APR and GICC_NSAPR, which have a bit for each active priority. Software that clears one has finished with that interrupt.
 void CPUInterface::writePriorities(std::uint32_t value, Group group, unsigned index, bool fromMiddle, bool isNonSecureRegister)
 {
     const std::uint32_t old = active.read(group, index, fromMiddle);

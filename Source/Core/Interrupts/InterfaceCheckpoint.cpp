@@ -8,7 +8,7 @@
 #include <stdexcept>
 #include <tuple>
 
-// What a core's side of the interrupt controller writes into checkpoints.
+// Saves and restores the interrupt interface of a core.
 
 using cp::SerializationInterface;
 
@@ -101,7 +101,7 @@ void CPUInterface::serialize(SerializationInterface &serializer)
         serializer.field("disabled", &bypass->isDisabled);
         arrayField(serializer, "disabled_for_group", bypass->isDisabledFor);
     });
-    // Older checkpoints have neither of these.
+    // Older checkpoints lack the delayed writes, and only say whether there were any.
     const bool isOld = !serializer.has("delayed_writes");
     if (isOld) {
         bool isWaiting = false;

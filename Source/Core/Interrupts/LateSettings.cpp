@@ -5,7 +5,7 @@
 #include <tuple>
 #include <utility>
 
-// Writes of control registers that wait for a barrier
+// Control registers of the interrupt interface, whose new values can take effect as late as at the next context synchronisation.
 
 namespace GICv3 {
 

@@ -8,7 +8,8 @@
 #include <string_view>
 #include <utility>
 
-// Tells trace tools of registers that change without being written.
+// Tells trace tools of registers of the interrupt interface that change without being written. Their values before and after each operation
+// are compared for that.
 
 namespace GICv3 {
 

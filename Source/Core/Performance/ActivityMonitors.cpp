@@ -10,7 +10,7 @@
 namespace {
 
 constexpr std::uint32_t instructions = 0x08, cycles = 0x11, constantCycles = 0x4004, memoryStalls = 0x4005;
-constexpr std::uint32_t hidesAuxiliary = 1 << 17; // reads as zero below the highest exception level
+constexpr std::uint32_t hidesAuxiliary = 1 << 17; // the auxiliary counters then read as zero below the highest exception level
 
 class UserAccess final : public SystemRegisterAccessControl {
 public:
@@ -155,7 +155,7 @@ std::uint64_t ActivityMonitors::valueOf(std::uint32_t group, std::uint32_t index
     return counter.value + (isCounting(group, index) ? happened(counter) : 0);
 }
 
-// Whether software reads counters less their offsets. That is so for guests, if their hypervisor and EL3 have enabled it.
+// Whether software reads the counters with their offsets subtracted. That is so for guests, if their hypervisor and EL3 have enabled it.
 bool ActivityMonitors::hidesOffsets() const
 {
     constexpr unsigned byHypervisor = 51, byMonitor = 35;

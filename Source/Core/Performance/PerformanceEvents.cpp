@@ -29,8 +29,9 @@ bool hasBranchRecords(const CoreFeatures &features) { return features.branchReco
 
 constexpr EventSet skipped = E::SkippedDirectBranch | E::SkippedIndirectBranch | E::SkippedReturn;
 
-// In order of their numbers. Events that can't happen in the model are announced all the same. Refills of caches only happen where the
-// state of caches is modelled.
+// Number and name of each event, what the core counts for it (a sum, and what is subtracted from that), and on which cores it exists.
+// Sorted by number. Events that can't happen in the model are announced all the same. Refills of caches only happen where the state of
+// caches is modelled.
 constexpr PerformanceEvent events[] = {
     {0x00, "SW_INCR", 0}, // counted by writes of PMSWINC
     {0x01, "L1I_CACHE_REFILL", only(E::InstructionCacheRefill)},
@@ -103,7 +104,7 @@ constexpr PerformanceEvent events[] = {
     {0x403B, "TME_FAILURE_IMP", only(E::TransactionMetImplementation), 0, hasTransactions},
     {0x403C, "TME_FAILURE_MEM", only(E::TransactionMetOthers), 0, hasTransactions},
     {0x403D, "TME_FAILURE_SIZE", only(E::TransactionTooLarge), 0, hasTransactions},
-    {0x403E, "TME_FAILURE_TLBI", 0, 0, hasTransactions}, // never happens: no other core runs during a transaction
+    {0x403E, "TME_FAILURE_TLBI", 0, 0, hasTransactions}, // never happens: a transaction fails for another reason when other cores run
     {0x403F, "TME_FAILURE_WSET", only(E::TransactionStoredTooMuch), 0, hasTransactions},
     {0x8107, "BR_SKIP_RETIRED", skipped, 0, hasBranchKinds},
     {0x8108, "BR_IMMED_TAKEN_RETIRED", only(E::DirectBranch), 0, hasBranchKinds},

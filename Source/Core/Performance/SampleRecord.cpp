@@ -6,7 +6,7 @@
 
 namespace {
 
-// A packet begins with one of these; its size follows from it.
+// In memory, a sample consists of packets. Each begins with one of these bytes, from which its size follows.
 enum Header : std::uint8_t {
     End = 0x01,
     Events8 = 0x42,

@@ -75,7 +75,7 @@ Coprocessor::Status Coprocessors::transfer(std::uint32_t instruction)
     return status == Coprocessor::Aborted || isException(status) ? static_cast<Coprocessor::Status>(status) : Coprocessor::Undefined;
 }
 
-// Among these transfers, only a write of one register can end in a data abort.
+// Executes CDP, MCR, MRC, MCRR and MRRC for a coprocessor of the platform. Only MCR can end in a data abort.
 std::uint32_t Coprocessors::transferRegisters(const Coprocessor &coprocessor, std::uint32_t instruction)
 {
     const std::uint32_t first = field(instruction, 12, 4), second = field(instruction, 16, 4);
@@ -153,7 +153,7 @@ std::uint32_t Coprocessors::storeWords(const Coprocessor &coprocessor, std::uint
     }
 }
 
-// Trace tools are only told of the first word.
+// Transfers one word for LDC or STC. Trace tools are only told of the first one.
 bool Coprocessors::accessWord(std::uint32_t address, std::uint32_t &value, bool isLoad, bool isFirst)
 {
     MemoryAccess &memory = core.memory->getMemoryAccess();

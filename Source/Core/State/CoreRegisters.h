@@ -56,7 +56,7 @@ public:
     std::byte *vectorPlace(unsigned place) { return vectorRegister(place / 4) + place % 4 * 4; }
 
     std::uint64_t x[31] = {};
-    std::uint64_t codePage = 0;      // guest address of the current page of A64 code: see emitLoadCodeAddress
+    std::uint64_t codePage = 0;      // guest address of the current page of A64 code, from which translated code computes addresses
 
     // Fields that translated code reads often are placed between the general registers, to be reached with short offsets as well.
     [[no_unique_address]] RunFlags runFlags;

@@ -6,7 +6,8 @@
 
 #include <cstring>
 
-// Writes clear the rest of the low 128 bits in the AArch64 layout, and nothing else in the AArch32 one.
+// Access to the vector registers as S, D and Q registers, and their traces. In AArch64, a write to an S or D register clears the rest of
+// the low 128 bits of the vector register. In AArch32, other S and D registers are there, which keep their values.
 
 bool CoreState::isWideLayout(RegisterLayout layout) const
 {

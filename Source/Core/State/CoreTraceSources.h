@@ -76,8 +76,8 @@ public:
         if (isSubscribed(id) || observer) [[unlikely]]
             report(id, values...);
     }
-    // Gets the events of one instruction without a subscription, for which all code would be translated again. Only code that is translated
-    // while the observer is set reports to it.
+    // Receives events without a subscription, for which all code would be translated again: only code that is translated while the observer
+    // is set reports to it. This is for looking at single instructions.
     class Observer {
     public:
         explicit Observer(std::initializer_list<CoreTrace> ids)

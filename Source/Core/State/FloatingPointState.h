@@ -86,9 +86,9 @@ public:
     std::uint8_t fpExceptionPending = 0;
     std::uint8_t fpTrapsShownAll = 0;         // a trap reports all flags, not only the one with the highest priority
 
-    std::uint32_t fpTrapped = 0;              // this and the next by the current operation
+    std::uint32_t fpTrapped = 0;              // flags of the current operation that trap; the next are those that don't
     std::uint32_t fpCumulative = 0;
-    std::uint32_t fpPendingTraps = 0;         // this and the next by the current instruction
+    std::uint32_t fpPendingTraps = 0;         // the same for the current instruction so far
     std::uint32_t fpAccumulated = 0;
     std::uint32_t fpDeferred = 0;             // added at the end of the instruction
 

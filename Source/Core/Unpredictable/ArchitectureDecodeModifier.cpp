@@ -7,6 +7,7 @@ namespace {
 using Case = UnpredictableDecodeModifier;
 using Choice = DecodeChoice;
 
+// What UNPREDICTABLE instructions do on most cores. The first row that fits an instruction decides.
 constexpr DecodeChoice architectureChoices[] = {
     // Two results for one register
     {.kind = Case::RegisterOverlap, .value1 = Case::Rt, .value2 = Case::Rt2, .outcome = Choice::Undefined},
@@ -15,12 +16,12 @@ constexpr DecodeChoice architectureChoices[] = {
     {Choice::AArch32, 0x0E000E00, 0x0C000A00, Case::RegisterRange, Choice::any, Choice::any, Choice::Undefined},
     {.kind = Case::TooManyRegisters, .outcome = Choice::Undefined},
     {.kind = Case::UnknownFpRegister, .outcome = Choice::Undefined},
-    // MOV between registers and SB may be conditional by IT all the same.
+    // MOVS between registers and SB are executed in an IT block, too.
     {Choice::T32, 0xFFFFFFC0, 0x00000000, Case::InItBlock, Choice::any, Choice::any, Choice::AsDecoded},
     {Choice::T32, 0xFFFFDFF0, 0xF3BF8F70, Case::InItBlock, Choice::any, Choice::any, Choice::AsDecoded},
     {.kind = Case::InItBlock, .outcome = Choice::Undefined},
     {.kind = Case::NotLastInItBlock, .outcome = Choice::Undefined},
-    // Bits of T32 instructions that are reserved for others
+    // T32 instructions that are undefined with wrong fixed bits, as these encodings are reserved for others
     {Choice::T32, 0xFF108000, 0xF7000000, Case::FixedBits, Choice::any, Choice::any, Choice::Undefined},
     {Choice::T32, 0xFB108020, 0xF3000020, Case::FixedBits, Choice::any, Choice::any, Choice::Undefined},
     {Choice::T32, 0xFF80F000, 0xF380A000, Case::FixedBits, Choice::any, Choice::any, Choice::Undefined},
@@ -54,6 +55,7 @@ void transferEvenPair(UnpredictableInstruction &instruction)
         makeEven(std::get<2>(*arguments), std::get<3>(*arguments));
 }
 
+// Further rows for the architecture's own models. Products differ in these cases.
 constexpr DecodeChoice choicesOfArchitectureModel[] = {
     {Choice::A32, 0x0E1000D0, 0x000000D0, Case::InvalidValue, Case::Rt, Choice::any, Choice::AsDecoded, transferEvenPair},
     {Choice::A32, 0x0FE000F0, 0x01A00090, Case::InvalidValue, Case::Rt, Choice::any, Choice::AsDecoded, transferEvenPair},
@@ -64,7 +66,7 @@ constexpr DecodeChoice choicesOfArchitectureModel[] = {
     {.sets = Choice::A32, .kind = Case::ConditionNotAlways, .outcome = Choice::Undefined},
     {.sets = Choice::AArch32, .kind = Case::FractionBits},
     {.sets = Choice::AArch32, .kind = Case::HighRegister, .outcome = Choice::Undefined},
-    // CPS that says only half of what it wants
+    // CPS whose fields contradict each other
     {Choice::A32, 0xFFFE0020, 0xF1000000, Case::ContradictoryCps, Choice::any, Choice::any, Choice::Undefined},
     {Choice::A32, 0xFFFC0020, 0xF1040000, Case::ContradictoryCps, Choice::any, Choice::any, Choice::Undefined},
     {Choice::T32, 0xFFFFFE00, 0xF3AF8200, Case::ContradictoryCps, Choice::any, Choice::any, Choice::Undefined},

@@ -62,7 +62,7 @@ std::uint64_t ArchitecturePolicy::resolveNestedVirtualization(std::uint64_t hcr)
     }
 }
 
-// --- Memory copy and set -------------------------------------------------------------------------
+// --- Copying and setting memory: how much of a block the prologue, main and epilogue instructions do, and in which pieces
 
 namespace {
 

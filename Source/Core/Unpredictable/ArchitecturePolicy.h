@@ -24,7 +24,7 @@ struct ArchitectureChoices {
     bool unalignedDeviceFaults = true;
     bool unalignedStronglyOrderedFaults = true;
     bool abortExecutionFromDevice = false;
-    std::uint32_t vncrUpperBitsMismatch = 0;        // address bits above the virtual size: 0 refused, 1 sign-extended, else kept
+    std::uint32_t vncrUpperBitsMismatch = 0;        // bits of VNCR_EL2 above the virtual size: 0 refused, 1 sign-extended, else kept
     std::uint32_t nestedVirtualizationNv = 0;       // HCR_EL2 with NV1 but not NV: 1 as with both, 2 as with neither
     bool largeVirtualAddress = false;
 
