@@ -209,7 +209,7 @@ void BranchCacheM::takeAnnounced()
         core.expectTarget();
 }
 
-// --- Loops
+// --- Ends of loops: once the cache knows one, the branch back to the start costs no instruction
 
 void BranchCacheM::findKnownLoop()
 {

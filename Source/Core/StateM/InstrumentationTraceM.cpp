@@ -6,6 +6,8 @@
 #include "Framework/ComponentTrace.h"
 #include "Framework/SerializationInterface.h"
 
+// The instrumentation trace unit (ITM): what firmware writes to its ports becomes packets for trace tools.
+
 namespace {
 
 enum Control : std::uint32_t { Enabled = 1 << 0, ForwardsPackets = 1 << 3 };

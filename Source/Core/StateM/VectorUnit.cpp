@@ -38,7 +38,7 @@ constexpr kq::TraceField interruptionFields[] = {
     {"REASON", "Why it stops", FieldKind::Unsigned, 4},
 };
 
-// What the instructions of one tick may change
+// The registers before a tick (one, two or four beats), to undo what its beats have changed if one fails
 struct Registers {
     explicit Registers(CoreStateM &core)
         : core(core)
@@ -130,7 +130,7 @@ void VectorUnit::findElementsNeeded()
 
 std::uint32_t VectorUnit::execute(std::uint32_t encoding, std::uint32_t word)
 {
-    if (core.debugger && core.debugger->hasInterruptedAccess()) // Translated code has come to a watched place.
+    if (core.debugger && core.debugger->hasInterruptedAccess()) // Translated code has met a watchpoint: the instruction is repeated.
         return MemoryFault;
     return executeAndReport(functions[encoding], word);
 }
@@ -140,12 +140,13 @@ std::uint32_t VectorUnit::executeWhole(CoreState *core, std::uint64_t encodingAn
     auto &state = static_cast<CoreStateM &>(*core);
     VectorUnit &unit = *state.vectors;
     const Entry &entry = unit.functions[encodingAndWord >> 32];
-    // Accesses then take time, which the host calculates with flags of its own: the caller would have them for the guest's.
+    // With timing annotation, accesses take time. Calculating that raises floating-point flags of the host, which the caller would take for
+    // the guest's.
     if (entry.accessesMemory && state.scheduler->annotatesTime())
         return MemoryFault;
     VectorExecution execution{.unit = unit, .core = state, .word = static_cast<std::uint32_t>(encodingAndWord), .active = allBytes, .onlyHostMemory = entry.accessesMemory};
     const std::uint32_t stop = entry.function(execution);
-    if (unit.predicates & Blocks) // It has begun one.
+    if (unit.predicates & Blocks) // The instruction has begun a VPT block.
         unit.findElementsNeeded();
     return stop;
 }
@@ -210,7 +211,7 @@ bool VectorUnit::isTimeUp() const
     return core.turn.remaining <= 0 && core.scheduler->isTurnOver() && !core.softwareStepActive && !core.debuggerStep;
 }
 
-// An exception can come between two ticks.
+// Executes the instruction tick by tick: one, two or four beats at a time. An exception can come between two ticks.
 std::uint32_t VectorUnit::runTicks(VectorExecution &execution, OvalinFunction *function, bool accessesMemory)
 {
     const auto address = static_cast<std::uint32_t>(core.pc);
@@ -327,8 +328,8 @@ void VectorUnit::beginBlock(unsigned beat, unsigned end, std::uint32_t mask)
         predicates = (predicates & ~(0xFu << 20)) | mask << 20;
 }
 
-// Each half counts the instructions of its block for itself. The upper bits of what is left say whether the next one is for
-// the bytes that weren't chosen.
+// Counts an instruction of a VPT block, for each half of the vector by itself. Where the block changes between instructions for the
+// selected bytes and those for the others, the predicates are inverted.
 void VectorUnit::advanceBlocks(unsigned beat, unsigned end)
 {
     if (!(predicates & Blocks))

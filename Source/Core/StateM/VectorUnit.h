@@ -17,7 +17,8 @@ struct VectorExecution;
 // Executes the current beats of an instruction. Returns a VectorUnit::Stop.
 using OvalinFunction = std::uint32_t(VectorExecution &);
 
-// The vector instructions of version 8.1 (Ovalin): their predicates, loops and beats. The eight vectors lie where the floating-point registers do.
+// The vector instructions of version 8.1 (Ovalin): their predicates, loops and beats. The eight vectors lie where the floating-point
+// registers do.
 //
 // An instruction has four beats, one for each quarter of its vectors. An exception can come between two beats: the instruction then
 // continues with the other beats after it.

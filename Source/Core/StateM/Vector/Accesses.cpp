@@ -9,7 +9,7 @@ namespace {
 
 constexpr unsigned lastBeat = VectorUnit::beats - 1;
 
-// Null when the element doesn't lie in memory of the host.
+// Finds an element in the host's memory. Null if it isn't there, as in a device.
 template <bool isLoad>
 std::uint8_t *findInHost(VectorExecution &execution, std::uint32_t address)
 {
@@ -55,7 +55,7 @@ std::uint32_t store(VectorExecution &execution, std::uint32_t address, Memory va
     return isDone ? VectorUnit::Finished : VectorUnit::MemoryFault;
 }
 
-// What a load makes of an address, for each element of a beat that counts; the others become zero.
+// Loads the active elements of the current beats. The others become zero.
 template <class Memory, class Element, class AddressOf>
 std::uint32_t loadElements(VectorExecution &execution, const AddressOf &addressOf)
 {
@@ -85,7 +85,8 @@ std::uint32_t storeElements(VectorExecution &execution, const AddressOf &address
     return VectorUnit::Finished;
 }
 
-// An element of memory, with the sign that the instruction gives it
+// Loads or stores elements that can be smaller in memory than in the vector. When they are loaded, the instruction says whether they have a
+// sign.
 template <bool isLoad, class Memory, class Element, class AddressOf>
 std::uint32_t accessElements(VectorExecution &execution, const AddressOf &addressOf)
 {
@@ -98,9 +99,9 @@ std::uint32_t accessElements(VectorExecution &execution, const AddressOf &addres
         return loadElements<Signed, std::make_signed_t<Element>>(execution, addressOf);
 }
 
-// --- Elements that lie one after the other
+// --- Elements that follow each other in memory
 
-// All of a vector at once, in one page of the host's memory
+// Accesses the whole vector at once if it is within one page of the host's memory. False if that isn't possible.
 template <bool isLoad>
 bool accessWhole(VectorExecution &execution, std::uint32_t address, std::uint32_t elementBytes)
 {
@@ -147,7 +148,7 @@ std::uint32_t accessHalfwords(VectorExecution &execution)
     return accessBlock<isLoad, std::uint16_t, std::uint32_t>(execution, execution.bits(18, 16));
 }
 
-// --- Anywhere: at a register's address, with the elements of a vector as distances
+// --- Elements anywhere in memory: a vector has the distance of each from the address in a general register
 
 template <bool isLoad, class Memory, class Element>
 std::uint32_t accessAtDistances(VectorExecution &execution)
@@ -176,13 +177,13 @@ std::uint32_t accessAnywhere(VectorExecution &execution)
     }
 }
 
-// Where a word of a doubleword lies: big-endian memory has the upper one first.
+// Distance of a doubleword's lower or upper word from its address: big-endian memory has the upper one first.
 std::uint32_t placeInDoubleword(const VectorExecution &execution, std::size_t word)
 {
     return (word ^ std::size_t{execution.core.memory->isBigEndian()}) * 4;
 }
 
-// A doubleword is accessed by two beats, a word each. The upper half of its distance or address doesn't matter.
+// Each beat accesses one word of a doubleword. Of a doubleword's distance, only the lower half counts.
 template <bool isLoad>
 std::uint32_t accessDoublewords(VectorExecution &execution)
 {
@@ -193,7 +194,7 @@ std::uint32_t accessDoublewords(VectorExecution &execution)
     });
 }
 
-// --- At the addresses that a vector has, which can move
+// --- Elements anywhere in memory: a vector has their addresses, to which the instruction adds a constant, and may write the sums back
 
 template <bool isLoad, unsigned elementBytes>
 std::uint32_t accessAtAddresses(VectorExecution &execution)
@@ -220,10 +221,10 @@ std::uint32_t accessAtAddresses(VectorExecution &execution)
     return VectorUnit::Finished;
 }
 
-// --- Structures of two or four elements, each of which goes to a register of its own. All instructions of a set together
-// --- access all of a block; neither predicates nor the end of an array matter.
+// --- Structures of two or four elements (VLD2, VLD4, VST2, VST4), each of which belongs to another vector. Two or four instructions
+// --- together access a whole block. Predicates and the end of an array don't matter.
 
-// The word of the block that a beat accesses, by the number of the instruction in its set
+// The word of the block that each beat accesses, for each of the two or four instructions
 constexpr std::uint8_t wordsOfTwo[][4] = {{0, 1, 6, 7}, {2, 3, 4, 5}};
 constexpr std::uint8_t wordsOfFour[][4] = {{0, 1, 10, 11}, {2, 3, 12, 13}, {4, 5, 14, 15}, {6, 7, 8, 9}};
 

@@ -6,8 +6,8 @@
 #include <cstdint>
 #include <utility>
 
-// Floating point in the elements of vectors. It has modes of its own: with default NaNs, flushed to zero, to nearest. What
-// elements raise that don't count is forgotten.
+// Floating-point arithmetic with the elements of vectors. It has modes of its own: default NaNs, flushing to zero, rounding to nearest.
+// Calculations with inactive elements raise no flags.
 template <class Format>
 class FloatingElements {
 public:
@@ -35,7 +35,7 @@ public:
     }
     // -1, 0 or 1, and 2 for a NaN
     std::int32_t compare(Value a, Value b) const { return unit().relation(a, b, false); }
-    // A signalling NaN, which is an exception, becomes a quiet one.
+    // Makes a signalling NaN quiet, which raises the flag for an invalid operation.
     Value quieten(Value a) const
     {
         constexpr std::uint32_t invalidOperation = 1;
@@ -70,7 +70,7 @@ public:
     FloatingPointContext &context;
 
 private:
-    // Such numbers are in the order of their bits.
+    // Whether the number can be compared with others by its bits.
     static bool isOrdinary(Value a) { return !Format::isNaN(a) && !Format::isDenormal(a); }
     static std::int32_t placeOf(Value a)
     {
