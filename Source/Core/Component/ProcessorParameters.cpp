@@ -11,6 +11,9 @@
 #include <optional>
 #include <string>
 
+// The parameters of a processor that debuggers read and change while it runs: settings of its cores, latencies of caches, and whether
+// caches are modelled.
+
 static std::uint64_t cache::Latencies::*findLevel3Latency(std::string_view name)
 {
     constexpr std::string_view prefix = "l3cache-";

@@ -13,6 +13,8 @@
 #include <ranges>
 #include <utility>
 
+// The breakpoints and watchpoints of one core, set by debuggers or by its own software, and what happens when it meets them.
+
 namespace {
 
 // Data are watched whatever tag a pointer to them has.

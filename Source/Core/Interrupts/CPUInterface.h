@@ -57,7 +57,7 @@ struct InterfaceSettings {
 
 // The GIC's CPU interface, between a core and its redistributor. It holds the interrupt that the redistributor offers, and signals it to
 // the core when it may preempt what the core handles. It has the registers by which software takes, ends and sends interrupts: system
-// registers (ICC), or for software of version 2 pages of memory (GICC).
+// registers (ICC) or, for software that only knows version 2 of the GIC, pages of memory (GICC).
 class CPUInterface final : public CoreUnit, private InterfaceSettings {
 public:
     // The parameters are those of the cluster that begin with "gicv3" and "gicv4".

@@ -9,6 +9,8 @@
 #include <iostream>
 #include <sstream>
 
+// Pages of memory in which software for version 2 of the interrupt controller finds the CPU interfaces of a cluster.
+
 namespace GICv3 {
 
 namespace {

@@ -13,8 +13,8 @@
 
 namespace GICv3 {
 
-// Gives software of version 2 access to the CPU interfaces of a cluster, in pages of memory at the cluster's peripheral base. Each core
-// finds its own interface there. Other accesses to these addresses go on to the bus, or have no effect.
+// Gives software for version 2 of the interrupt controller access to the CPU interfaces of a cluster, in pages of memory at the cluster's
+// peripheral base. Each core finds its own interface there. Other accesses to these addresses go on to the bus, or have no effect.
 class InterfacePages final : public kq::Component {
 public:
     // The parameters are those of the cluster.

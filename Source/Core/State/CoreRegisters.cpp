@@ -4,6 +4,9 @@
 
 #include <iterator>
 
+// Where registers are stored that cores of all profiles have: the 32-bit general registers, and the vector registers. CoreStateRuvel adds
+// those of AArch64.
+
 using namespace guest;
 
 void *CoreRegisters::getRegisterAddress(RegisterId id)

@@ -379,7 +379,7 @@ std::uint32_t Element<Format>::toInteger(bool isSigned, bool towardsZero, Value 
 
 // --- Ordinary numbers, for which the host's arithmetic is right
 
-// Zeros, and numbers so far from all limits that the unit needn't doubt any result of two or three of them.
+// Whether a number is zero, or so far from the largest and smallest ones that the hardware can calculate with two or three such numbers.
 template <class Format>
 bool isOrdinary(typename Format::Value a)
 {
@@ -387,7 +387,7 @@ bool isOrdinary(typename Format::Value a)
     return static_cast<unsigned>(Format::exponent(a) - Format::bias + farthest) <= 2 * farthest || Format::isZero(a);
 }
 
-// The compiler doesn't know that calculations raise flags. It won't make those with this number earlier.
+// Keeps the compiler from moving later calculations with this number before earlier ones. It doesn't know that calculations raise flags.
 template <class Number>
 Number checked(Number number)
 {
@@ -401,7 +401,7 @@ Number ofTwo(Number d, Number n, Number m)
     if constexpr (operation == Add) return n + m;
     if constexpr (operation == Subtract) return n - m;
     if constexpr (operation == Divide) return n / m;
-    const Number product = checked(n * m); // rounded by itself
+    const Number product = checked(n * m); // rounded before the addition
     if constexpr (operation == Multiply) return product;
     if constexpr (operation == NegatedMultiply) return -product;
     if constexpr (operation == MultiplyAdd) return d + product;

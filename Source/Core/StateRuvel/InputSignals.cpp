@@ -7,6 +7,8 @@
 
 #include <iterator>
 
+// The levels of a core's input signals, as the platform drives them. Test benches can force some, or have the core ignore them.
+
 using enum CoreSignal;
 
 namespace {
