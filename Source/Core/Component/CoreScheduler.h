@@ -117,7 +117,8 @@ public:
     void endTurnAfter(std::uint64_t time, Turn::Mark unit = Turn::ByTimer);
     // The same, but the time counts from the host's current time, not from that of the core, which may be ahead.
     void endTurnWhenHostHasWaited(std::uint64_t time, Turn::Mark unit);
-    // The same after that many instructions, 0 for never. Returns the least number of cycles that they take.
+    // The same after that many instructions, when a performance counter may overflow; 0 for never. Returns the least number of cycles that
+    // they take.
     std::uint64_t endTurnBehind(std::uint64_t instructions);
     void setTimer(TimedUnit *unit) { timer = unit; }
     // Whether the scheduler itself calls the timer when its time has come, at the end of a turn.

@@ -159,7 +159,7 @@ private:
     // Drives the interrupt, and tells the branch recorder, after overflows or the enabled interrupts have changed.
     void reportOverflows();
     std::uint32_t awaitedOverflows() const; // the counters whose overflow causes an interrupt, or is watched
-    void interruptsChanged(); // called when software changes which overflows cause an interrupt, or the watched counters change
+    void interruptsChanged(); // called when overflows were set, or when others than before cause an interrupt or are watched
     // Whether it matters at which moment a counter overflows: for an interrupt, or for other counters that it freezes.
     bool isAwaited(std::uint32_t index) const;
     // How many events are left until a counter overflows.

@@ -162,7 +162,7 @@ private:
     const bool hasFaults;
     const std::uint32_t bankedExceptions; // exceptions that both security states have, a bit for each number
     std::vector<Entry> entries;           // by number, followed by the Non-secure ones of those that both states have
-    std::vector<std::uint32_t> pending, active; // in the order in which this began
+    std::vector<std::uint32_t> pending, active; // numbers, in the order in which the exceptions became so
     Masks masks[2];
     std::array<bool, 2> heldBack{};
     bool securePrioritized = false;

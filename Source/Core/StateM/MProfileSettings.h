@@ -36,7 +36,7 @@ struct MProfileSettings {
     bool popsBeforeCheck = false;       // a return restores R0 to R3, R12 and LR even if it then fails, because access to the floating-point unit is denied
     bool clearsForgedSource = true;     // corrects return codes with which Non-secure code claims to end a Secure exception
     bool forcesVectorFaults = false;    // if the bus refuses a vector, HFSR shows an escalated fault
-    bool comparesGroupsFirst = false;   // for pending exceptions
+    bool comparesGroupsFirst = false;   // of pending exceptions, the group priority decides first, and only then the whole priority
     bool fetchesVectors = true;         // vectors are read like instructions, not like data
     bool refusesUnalignedDeviceAccess = true;
     bool checksExclusivesFirst = false; // a store-exclusive without a reservation fails quietly, even if the access would fault

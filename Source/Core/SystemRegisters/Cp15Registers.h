@@ -123,7 +123,7 @@ protected:
 private:
     template <class Value>
     struct Table {
-        std::vector<std::uint16_t> places; // by encoding, from 1 on; made for the first register
+        std::vector<std::uint16_t> places; // for each encoding, the place of its register in the list, counted from 1; 0 without one
         std::vector<std::shared_ptr<SystemRegister<Value>>> registers;
     };
 

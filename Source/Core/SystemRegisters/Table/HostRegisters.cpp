@@ -32,7 +32,7 @@ constexpr struct {
     {"TFSR_EL1 alias", {3, 0, 5, 6, 0}, {3, 4, 5, 6, 0}, {}, toEL3WhenClear<&State::scr, 26>},
     {"TFSR_EL1 alias", {3, 0, 6, 5, 0}, {3, 4, 6, 5, 0}, {}, toEL3WhenClear<&State::scr, 26>},
     {"VBAR_EL1 alias", {3, 0, 12, 0, 0}, {3, 4, 12, 0, 0}},
-    {"ATCR_EL1 alias", {3, 0, 15, 7, 0}, {3, 4, 15, 7, 0}}, // of products
+    {"ATCR_EL1 alias", {3, 0, 15, 7, 0}, {3, 4, 15, 7, 0}}, // only some products have it
     {"CONTEXTIDR_EL1 alias", {3, 0, 13, 0, 1}, {3, 4, 13, 0, 1}},
     {"TRFCR_EL1 alias", {3, 0, 1, 2, 1}, {3, 4, 1, 2, 1}, {}, toEL3<&State::mdcrEL3, 19>},
     {"SCXTNUM_EL1 alias", {3, 0, 13, 0, 7}, {3, 4, 13, 0, 7}, {}, toEL3WhenClear<&State::scr, 25>},
