@@ -737,7 +737,8 @@ void CoreScheduler::createThread()
     thread->start();
 }
 
-// Whether the core itself is calling, for a device or a tool. Nothing else tells that from a host that ends the simulation while the core waits for the device.
+// Whether the core itself is calling, for a device or a tool. Nothing else tells that from a host that ends the simulation while the core
+// waits for the device.
 bool CoreScheduler::isOnOwnStack() const
 {
     const auto here = reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0));

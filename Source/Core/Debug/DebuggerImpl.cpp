@@ -135,7 +135,8 @@ BreakpointAnswer DebuggerImpl::checkBreakpoint(std::uint32_t id)
     const std::uint32_t flagsBefore = state->runFlags; // translated code looks at these later, where it would without breakpoints
     state->runFlags = 0;
     if (pass(id) == BreakpointAnswer::Stop) {
-        // The core leaves before the checks of the other breakpoints at this instruction: they are reported now, and passed when it goes on.
+        // The core leaves before the checks of the other breakpoints at this instruction: they are reported now, and passed when it goes
+        // on.
         const std::uint64_t size = currentInstructionSize();
         std::vector<std::uint32_t> others;
         for (auto other = points.upper_bound(id); other != points.end(); ++other)
