@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <bit>
 
+// Finds a page's entry in two steps: the group of 64 pages, then the page. Translated code only looks among groups that were used lately.
+
 namespace qx {
 
 namespace {

@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <cstring>
 
+// Splits accesses at the ends of pages. Each part is a copy to or from host memory if the page's entry allows it, else a task of PageState.
+
 namespace qx {
 
 namespace {

@@ -19,6 +19,8 @@
 #include <string>
 #include <utility>
 
+// Answers bus accesses as memory, or passes them on to the model of a device. Each page of addresses has a MemoryPage, which does the work.
+
 namespace qx {
 
 namespace {

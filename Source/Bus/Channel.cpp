@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <type_traits>
 
+// A channel is the route from a master to whatever serves a range of its addresses. Masters keep their channels and find them by address.
+
 namespace qx {
 
 template <class Access>

@@ -7,6 +7,8 @@
 #include <cstring>
 #include <type_traits>
 
+// Sends the accesses of a master over its channels, and notes for which pages the platform monitors exclusive accesses.
+
 namespace qx {
 
 static constexpr std::uint64_t pageSize = 0x1000;

@@ -92,7 +92,7 @@ private:
     unsigned log2Block = 12;
     std::vector<Block> blocks;
     std::unique_ptr<std::uint8_t[]> tags; // null until somebody asks for them
-    std::unique_ptr<std::bitset<0x1000>> written; // the bytes that have been written, if memory is tracked
+    std::unique_ptr<std::bitset<0x1000>> written; // the bytes that have been written, if the slave is to report reads of others
     Endpoint<AccessRead> reads{*this};
     Endpoint<AccessWrite> writes{*this};
 };

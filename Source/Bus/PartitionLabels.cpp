@@ -9,6 +9,8 @@
 #include <stdexcept>
 #include <string>
 
+// Which bits of a transaction's attributes carry its memory partition (MPAM). A text says it, as "ExtendedID[54:39]=MPAM_PARTID".
+
 namespace qx {
 
 namespace {

@@ -6,6 +6,8 @@
 
 #include <bit>
 
+// Traces accesses at one point of a bus. They only pass this object while a tool listens.
+
 namespace qx {
 
 namespace {

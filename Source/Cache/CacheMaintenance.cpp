@@ -9,7 +9,7 @@ namespace cache {
 
 namespace {
 
-// Secure software reaches Non-secure lines, realms too, and root reaches everything.
+// Secure software and realms also reach Non-secure lines, and root reaches everything.
 bool reaches(std::uint32_t space, std::uint32_t line)
 {
     constexpr std::uint32_t nonSecure = 1, root = 2;

@@ -9,6 +9,8 @@
 #include <cstdio>
 #include <sstream>
 
+// Warnings on the standard error stream, for developers of guest software: caches have lost data, or hold what they shouldn't.
+
 namespace cache {
 
 namespace {

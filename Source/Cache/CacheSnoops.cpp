@@ -3,7 +3,7 @@
 #include <cstring>
 #include <string>
 
-// Answers to snoop requests from below.
+// Answers to snoop requests, which come from the side of memory, for other masters.
 
 namespace cache {
 

@@ -15,6 +15,8 @@
 #include <type_traits>
 #include <vector>
 
+// How debuggers read and write a core's memory, by virtual, intermediate or physical addresses.
+
 namespace {
 
 using Id = MemorySpace::SpaceId;

@@ -42,10 +42,10 @@ struct AccessInPlace {
     bool isPageKept = false; // a later access needs r9 and r11
 };
 
-// How translated code reaches data memory. The emit operations write code that performs the access when the translation
-// runs: the guest address is in r12, the value in rcx (zero-extended after a load). After a failed access, whose fault has
-// been recorded, the code jumps to the abort label. rax, r8, r9, r11, rdx and xmm0 to xmm5 are lost; the other registers are kept.
-// The attribute word holds qx::AccessFlags. Code is written for the state of the core at that time.
+// Writes the loads and stores of translated code, for the compiler. The emit operations write code that performs the access when the
+// translation runs: the guest address is in r12, the value in rcx (zero-extended after a load). After a failed access, whose fault has been
+// recorded, the code jumps to the abort label. rax, r8, r9, r11, rdx and xmm0 to xmm5 are lost; the other registers are kept. The attribute
+// word holds qx::AccessFlags. The code is only right while the core is in the state that it has now.
 class AccessCode {
 public:
     virtual ~AccessCode() = default;
@@ -72,16 +72,18 @@ public:
     virtual void emitInPlace(bool /*isRead*/, std::uint32_t /*size*/, const AccessInPlace &, CodeGen &, CGLabel & /*abort*/,
                              std::uint32_t /*attributes*/) {}
 
-    // --- For instructions that do something special with host memory, or nothing. The code finds the host address of the byte at r12,
-    // which is then rdx + r12. It jumps to the label if the instruction may not access the page directly, or hasn't noted it; null when it
-    // never can.
+    // --- For instructions that clear memory or maintain caches. Where the guest's memory is the host's, translated code does their work
+    // itself.
+    //
+    // Writes code that finds the host address of the byte at r12, which is then rdx + r12. The code jumps to the label if the instruction
+    // hasn't noted this page yet. Returns where the instruction notes its page; null if it can never access pages directly.
     virtual const DirectRun *emitFindHostMemory(bool /*isRead*/, CodeGen &, CGLabel & /*elsewhere*/) { return nullptr; }
     // For the code after that label, when the instruction has accessed the page in the usual way: notes the page. Calls a C++ function.
     virtual void emitRememberHostMemory(bool /*isRead*/, const DirectRun &, CodeGen &) {}
     // The same for the allocation tag of the 16 bytes at r12, whose host address is then in rdx.
     virtual const DirectRun *emitFindTag(bool /*isRead*/, CodeGen &, CGLabel & /*elsewhere*/) { return nullptr; }
     virtual void emitRememberTag(bool /*isRead*/, const DirectRun &, CodeGen &) {}
-    // Goes before an instruction that clears a block of so many bytes around r12: as a store of the core, it may end the reservation.
+    // Goes before code that clears a block of so many bytes around r12. Where the core's own stores end its reservation, this does so, too.
     virtual void emitNoteCleared(std::uint32_t /*bytes*/, CodeGen &) {}
 
     // --- For code that is adapted to what an instruction has accessed before. The instruction's address is set before its accesses are

@@ -69,7 +69,7 @@ private:
         std::uint32_t context;
         bool isRestricted; // an atomic access, of a core that can't make these in some memory
         bool isForProcess; // an unprivileged access, if these have page tables of their own
-        bool notesRun = false; // notes the run for the instruction, whose place is in r11
+        bool notesRun = false; // notes what was accessed for the instruction that calls the stub: r11 points to its DirectRun
 
         // Whether the pages that normal accesses use directly serve this one, too. Exclusive accesses need a permission for each page.
         bool usesDirectPages() const
@@ -135,7 +135,7 @@ private:
     void writeRareCases(const Shape &shape, CodeGen &code, StubLabels &labels);
     void writeUnaligned(const Shape &shape, CodeGen &code, StubLabels &labels);
 
-    enum class PlaceIn { Space, SpaceInR10, Process }; // stubs use r10 otherwise
+    enum class PlaceIn { Space, SpaceInR10, Process }; // Space: of the address space. SpaceInR10: the same, if r10 has the table
     struct PlaceOfBlock {
         HostMemory address, distance; // as in qx::DirectBlock
     };

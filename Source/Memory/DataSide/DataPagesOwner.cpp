@@ -9,6 +9,8 @@
 #include "Memory/PMSA/PMSAMemoryMapping.h"
 #include "Memory/VMSA/VMSAMemoryMapping.h"
 
+// What the page tables of the data side ask the core's memory system, and how translated code learns which pages it can access directly.
+
 template <class A>
 qx::MemoryMapping *DataPagesOwner<A>::getMapping(A address)
 {
@@ -93,7 +95,7 @@ void DataPagesOwner<A>::pageIsCrossed(A address, std::uint32_t size, std::uint32
     constexpr std::uint8_t width = sizeof(A) * 8;
     const A behind = (address + pageSize) & ~(pageSize - 1);
     for (const unsigned page : {0, 1}) {
-        // rangeEndForAddress warns when an access wraps around.
+        // If the access wraps around, rangeEndForAddress has warned of that already.
         const A next = behind ? behind : static_cast<A>(policy->accessWrapsAroundMemory(width));
         qx::MemoryMapping *const mapping = getMapping(page ? next : address);
         if (!mapping->isValid() || !isPermitted(*mapping, access)) {

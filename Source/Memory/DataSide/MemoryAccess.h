@@ -88,7 +88,7 @@ public:
     void setUnpredictablePolicy(UnpredictablePolicy *newPolicy) { policy = newPolicy; }
     void setBigEndian(bool on) { bigEndian = on; }
     void setControls(const RegimeControls &newControls);
-    // Loads of vector elements read all bytes of the aligned 16 that they touch, where memory isn't the host's.
+    // Has loads of vector elements read all of the aligned 16 bytes that they touch, when they go over the bus.
     void setReadsWholeQuadwords(bool on) { wholeQuadwords = on; }
     static constexpr std::uint32_t contextCount = 16;
     void selectContext(std::uint32_t index);
@@ -131,7 +131,8 @@ private:
         std::uint32_t count;
         bool aligned;
     };
-    // Chooses the units. False after an alignment fault. The attributes then tell memory what it may refuse.
+    // Chooses the units. False after an alignment fault. An unaligned access that faults only in some memory gets the attribute
+    // alwaysChecked.
     bool chooseUnits(std::uint64_t address, std::uint32_t size, std::uint32_t count, DataAccessKind kind, std::uint32_t &attributes, bool isRead, Units &units);
     bool mayLieAnywhere(std::uint64_t address, std::uint32_t total) const;
     std::uint32_t takeIgnoredBits(std::uint64_t &address, std::uint32_t size, std::uint32_t count, DataAccessKind kind) const;

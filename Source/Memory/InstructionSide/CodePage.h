@@ -16,8 +16,8 @@ namespace qx {
 class MemoryClient;
 }
 
-// A page of guest code with what was translated from it. Instructions are read from a copy of the page; when memory may have changed, it is
-// compared with the copy before the code is used again.
+// A page of guest code (1 KiB) with what was translated from it. Instructions are read from a copy of the page; when memory may have
+// changed, it is compared with the copy before the code is used again.
 //
 // There are three ways to notice changes:
 // - Memory is watched, and tells when it is written. Cores without caches see their own stores at once, and compilers rely on that: so
@@ -70,7 +70,7 @@ public:
     // Reads the parts of the page that only new translations need. False when they can't be read any more.
     bool complete() { return isComplete || readRest(); }
 
-    // Pages with the same identity in the same page of the MMU, by their place there
+    // The pages with the same identity in the same 4 KiB page of the MMU, by their place there
     std::array<CodePage *, mmuPageSize / pageSize> neighbours{};
     std::size_t placeInMemory() const { return placeInMmuPage(identity.physicalBase); }
     // Direct branches of neighbours jump straight to this page's code.

@@ -28,7 +28,7 @@ public:
     // Returns the holder for translations of the address. Its code fits what memory holds now. Null when the page can't be fetched from or
     // isn't plain memory: its instructions are fetched and run one by one. Valid until the next look-up.
     TranslationHolder *findHolder(std::uint64_t address);
-    // Host code for the address; null when there is none.
+    // Host code for the address; null when it isn't translated.
     const std::uint8_t *getCodeEntry(std::uint64_t address);
     // Whether an instruction at the address may be fetched, for a page that findHolder has returned and of which only some parts may run.
     // Records no fault.

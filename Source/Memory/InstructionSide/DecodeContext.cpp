@@ -8,6 +8,8 @@
 #include <cstddef>
 #include <ranges>
 
+// Selects the translations that fit the core's current state, and writes the look-up by which indirect branches find them.
+
 namespace {
 
 const CompileContext::RecentPages noPages;
@@ -99,8 +101,9 @@ void DecodeContext::emitLookup(CodeGen &code, CGLabel &notFound, const HostMemor
         code.restoreR10();
     };
 
-    // First looks among the jump targets: in the address's own place, where code that comes from a loop's end or a new turn hasn't looked
-    // yet, then in the other ones. A target that is found there changes places with the first.
+    // The written code first looks among the jump targets. Most jumps have looked in the address's own place before they come here, but not
+    // those from a loop's end or after a new turn: so it begins there. A target that is found in one of the other places changes places
+    // with the first.
     CGLabel search, end;
     code.mov(rdx, variable(&jumpTargets));
     code.test(rdx, rdx);

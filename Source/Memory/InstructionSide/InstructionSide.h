@@ -25,7 +25,7 @@ class ChannelBusMaster;
 // Why translated code may be invalid. The memory system uses the same numbers.
 enum class CodeInvalidation : std::uint32_t {
     Everything = 1,    // all code is given up; not allowed while translated code runs
-    OutOfSpace = 2,    // the same, except for code that was looked up lately
+    OutOfSpace = 2,    // no host memory is left for translations: code is given up, that of recent pages only if nothing else helps
     AllMemory = 3,     // guest memory may have changed anywhere
     VirtualRange = 4,  // ... between two virtual addresses, both included
     PhysicalRange = 5, // ... between two physical ones

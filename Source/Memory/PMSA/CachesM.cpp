@@ -5,6 +5,8 @@
 
 #include <cstring>
 
+// The level 1 caches of an M-profile core. They only exist as far as the configuration wants their state modelled.
+
 CachesM::CachesM(kq::Component &owner, PMSA &memory, const CoreFeatures &features, const CoreCacheConfiguration &caches)
     : owner(owner)
     , memory(memory)

@@ -7,6 +7,8 @@
 #include <bit>
 #include <cstring>
 
+// Lets an access to a tightly coupled memory pass, fail or be ignored: each block of the memory belongs to one security state.
+
 using qx::MemoryAttributes;
 
 static constexpr kq::TraceField ignoredFields[] = {{"ADDR", "Address of the RAZ/WI access.", kq::FieldKind::Unsigned, 4}};

@@ -9,6 +9,8 @@
 #include <span>
 #include <sstream>
 
+// Reads the JSON text by which a platform gives attributes to addresses without a region in a protection unit.
+
 namespace {
 
 struct Word {

@@ -8,6 +8,9 @@
 #include "Memory/VMSA/BusAttributes.h"
 #include "Memory/VMSA/TLBEntry.h"
 
+// Decides about each access of an M-profile core to one block of memory: protection, watchpoints, exclusive accesses, and errors of the
+// bus.
+
 using qx::AccessCheck;
 
 PMSAMemoryMapping::PMSAMemoryMapping(PMSA &memorySystem, const PMSAMapping &request, std::uint32_t sizeLog2)
@@ -59,7 +62,7 @@ bool PMSAMemoryMapping::isPermitted(std::uint32_t kind) const
     return request.debug || (area.permissions & ofLevel) == ofLevel;
 }
 
-// Unaligned accesses to Device memory fault.
+// Called for unaligned accesses, which fault in Device memory.
 std::uint32_t PMSAMemoryMapping::checkPolicyFault(std::uint64_t address, std::uint32_t kind)
 {
     if (area.attributes.isNormal() || request.debug || !memorySystem.refusesUnalignedDeviceAccess)
@@ -77,7 +80,7 @@ AccessCheck PMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
     const bool isWrite = kind != qx::ReadAccess;
     if (request.exclusive && isWrite && memorySystem.checksExclusivesFirst && !memorySystem.hasReservation())
         return AccessCheck::StoreExclusiveFails;
-    // From version 8 on, a missing region comes before the alignment: without one, memory doesn't count as Device.
+    // From version 8 on, a forbidden access where no region is faults for that reason, and not for its alignment.
     const bool isDescribed = !memorySystem.features.isV8MProfile() || area.hasRegion() || isPermitted(kind);
     if (flags & qx::AccessFlags::unaligned && isDescribed && checkPolicyFault(address, kind))
         return AccessCheck::Stopped;

@@ -9,6 +9,8 @@
 #include <algorithm>
 #include <utility>
 
+// The protection unit of R-profile cores of version 8. Each region has a first and a last address.
+
 namespace {
 
 using namespace Permission;
@@ -159,7 +161,7 @@ ProtectionUnit8::Area ProtectionUnit8::describe(const Region &region) const
             .isNonSecure = (region.limit & isNonSecure) != 0, .executeNever = static_cast<std::uint8_t>(region.base & 3)};
 }
 
-// Attributes without a region. Memory is only cacheable while SCTLR_ELx enables the caches.
+// Attributes without a region. TLBEntry makes them non-cacheable while SCTLR_ELx switches caches off.
 ProtectionUnit8::Area ProtectionUnit8::defaultAreaAt(std::uint64_t address, bool isData, vmsa::UniformBlock &block) const
 {
     using enum MemoryAttributes::Type;

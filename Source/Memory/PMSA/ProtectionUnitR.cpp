@@ -9,6 +9,8 @@
 #include <algorithm>
 #include <bit>
 
+// The protection unit of R-profile cores before version 8. The size of each region is a power of two.
+
 namespace {
 
 using namespace Permission;
@@ -101,7 +103,7 @@ ProtectionUnitR::Area ProtectionUnitR::areaAt(std::uint64_t address, bool isData
     return area;
 }
 
-// Attributes without a region. Memory is only cacheable while SCTLR enables the caches.
+// Attributes without a region. TLBEntry makes them non-cacheable while SCTLR switches caches off.
 ProtectionUnitR::Area ProtectionUnitR::defaultAreaAt(std::uint32_t address, bool isData) const
 {
     using enum MemoryAttributes::Type;

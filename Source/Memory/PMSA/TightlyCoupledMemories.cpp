@@ -51,6 +51,7 @@ qx::Tx_Result TightlyCoupledMemories::Duplicator::interceptWrite(std::uint64_t a
     return next.forward(address, record);
 }
 
+// Tells the mapper of the core's accesses where one goes: 0 for the bus, or 1 + the number of a memory.
 std::uint32_t TightlyCoupledMemories::route(qx::RemapRequest &request)
 {
     constexpr std::uint64_t pageSize = 0x1000;

@@ -14,6 +14,8 @@
 #include "Memory/PMSA/TightlyCoupledMemories.h"
 #include "Memory/VMSA/TableReader.h"
 
+// Connects one core with its processor, through the core's own caches, write buffer and tightly coupled memories as far as it has them.
+
 CoreCaches::CoreCaches(ProcessorMemory &owner, std::uint32_t core,
                                            const std::string &instanceName,
                                            const CoreMemoryConfiguration &configuration,

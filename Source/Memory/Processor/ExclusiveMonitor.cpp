@@ -7,6 +7,9 @@
 
 #include <utility>
 
+// While other cores run, a reservation is guarded in one of two ways: writes to its page are watched, or its contents are compared
+// afterwards.
+
 namespace {
 
 enum State : std::uint8_t { Open, Exclusive };

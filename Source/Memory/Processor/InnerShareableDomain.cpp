@@ -12,6 +12,8 @@
 #include <functional>
 #include <utility>
 
+// Passes maintenance by one core on to the other cores of the cluster and to other clusters, and keeps the reservations of all cores.
+
 namespace {
 
 constexpr std::uint64_t blockMask = 63;

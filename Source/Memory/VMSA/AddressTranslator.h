@@ -78,7 +78,7 @@ public:
     Stage2Translator stage2;
     std::unique_ptr<GranuleProtection> granules; // null on cores without realms
     SharedKernel kernel;
-    bool maySharePages(const TranslationRegisters &registers) const; // between ASIDs, and use known tables without a walk, because nobody can tell
+    bool maySharePages(const TranslationRegisters &registers) const; // between processes, and skip walks of known tables: nobody can tell
 
     TranslationRegisters &registersOf(TranslationRegime regime);
     TranslationRegisters &registersOfLevel(unsigned level) { return level == 3 ? el3 : level == 2 ? el2 : el1; }

@@ -12,7 +12,7 @@ namespace {
 constexpr std::uint64_t ones(unsigned count) { return (std::uint64_t{1} << count) - 1; }
 constexpr unsigned field(std::uint64_t word, unsigned lsb, unsigned width) { return static_cast<unsigned>(word >> lsb & ones(width)); }
 
-enum Owner : std::uint64_t { Nobody = 0, SecureOnly = 8, Everybody = 15 }; // between them: Non-secure, Root, Realm
+enum Owner : std::uint64_t { Nobody = 0, SecureOnly = 8, Everybody = 15 }; // between them: only Non-secure, only Root, only Realm
 constexpr bool isOwner(std::uint64_t code) { return 0x8F01 >> code & 1; }
 
 }

@@ -28,7 +28,7 @@ struct MemoryAttributes {
     std::uint32_t inner = NonCacheable;
     std::uint32_t outer = NonCacheable;
     std::uint32_t shareability = NonShareable;
-    bool xs = true; // maintenance with nXS need not wait for accesses to memory that has it clear
+    bool xs = true; // maintenance with nXS needn't wait for accesses to memory that has it set
 
     bool isNormal() const { return type == Normal; }
     bool isCacheable() const { return isNormal() && (inner || outer); }

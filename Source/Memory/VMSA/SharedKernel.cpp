@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+// Lets processes share the TLB entries of their kernel, even if its pages aren't global.
+
 namespace vmsa {
 
 std::int32_t SharedKernel::spaceOf(const Space &space) const

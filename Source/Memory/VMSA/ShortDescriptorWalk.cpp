@@ -81,7 +81,8 @@ private:
         return true;
     }
 
-    // Whether all 16 entries of a supersection or large page are equal, as they have to be.
+    // The 16 entries of a supersection or large page have to be equal. False if they differ and the core's configuration makes that a
+    // fault.
     bool isRepeated(std::uint64_t entry, std::uint32_t descriptor)
     {
         constexpr std::uint64_t size = 16 * sizeof descriptor;

@@ -152,6 +152,7 @@ TLBEntry *Stage2Translator::walk(std::uint64_t ipa, bool nonSecure, const WalkRe
     return entry;
 }
 
+// While stage 1 is off, HCR_EL2.DC can make all memory of guests Normal and cacheable.
 void Stage2Translator::applyDefault(TLBEntry &entry)
 {
     entry.stage2Context = &context;

@@ -50,7 +50,7 @@ class TLBEntry : public Recycled<TLBEntry> {
 public:
     static constexpr std::int32_t globalAsid = -1;
     static constexpr std::int32_t flatAsid = -2; // entries without translation, which no ASID finds
-    static constexpr std::int32_t fetchAsid = -3; // flat entries for fetches: outside of protection regions, they find other memory than data
+    static constexpr std::int32_t fetchAsid = -3; // for fetches, if code and data outside of protection regions have different attributes
 
     static constexpr std::int32_t firstShared = -4, lastShared = -7; // see SharedKernel
 
@@ -110,7 +110,7 @@ public:
     bool guardedPage = false;
     bool contiguousHint = false;
     bool notCacheable = false; // not to be kept in a TLB
-    bool isOutdated = false;   // as TLBCrossCheck found
+    bool isOutdated = false;   // the tables say something else by now: see TLBCrossCheck
 
     // Short descriptors: AP[2:0], and the domain, whose access type decides whether AP is checked.
     bool isShort = false;

@@ -5,6 +5,9 @@
 
 #include <cstring>
 
+// Reads the descriptors of page tables for walks, directly from host memory where possible, and updates their access flags and dirty
+// states.
+
 namespace {
 
 constexpr std::uint64_t offsetMask = 0xfff;

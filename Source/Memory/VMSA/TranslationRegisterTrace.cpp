@@ -10,6 +10,8 @@
 #include <iterator>
 #include <string>
 
+// Tells trace tools the values of the MMU's registers after a reset, and of the tag fault registers whenever a fault is recorded.
+
 namespace {
 
 using Registers = VMSA;
@@ -18,7 +20,7 @@ enum Presence : std::uint8_t { Banked, OfBothFormats, OfHyp, OfEL1, OfEL2, OfHos
 constexpr bool isOfAArch32(Presence presence) { return presence <= OfHyp; }
 constexpr std::uint32_t first = 0x200; // the trace's number of the first of them; lower ones are for registers of other units
 
-// Reads a register from the copy of a bank, or always from that of EL2
+// Reads a register, or its upper part, for the Secure (0) or Non-secure (1) state, or always that of EL2
 constexpr std::uint32_t ofEL2 = 2;
 template <Registers::Register reg, unsigned lowest = 0, std::uint32_t always = 0>
 std::uint64_t ofRegime(VMSA &memory, std::uint32_t bank)
@@ -44,6 +46,7 @@ std::uint64_t tagFaults(VMSA &memory, std::uint32_t)
     return memory.getTFSR(level);
 }
 
+// isWide: 64 bits. isUnknown: a reset may leave any value.
 constexpr struct {
     const char *name;
     Presence presence;

@@ -112,7 +112,7 @@ public:
     bool hypervisorTables = false; // a guest hypervisor uses the tables that it would use at EL2
     bool secureEl2Enabled = false; // stage1Disable and hypervisorTables count in Secure state too
     bool secureNoExecFromNs = false;
-    bool runsForeignCode = false; // even if less trusted software could write it: a test bench permits that
+    bool runsForeignCode = false; // executes memory even if less trusted software could write it: a test bench permits that
     bool isBeforeVersion7 = false;
     const ProtectionMap *protection = nullptr; // in place of tables
     UnpredictablePolicy *policy = nullptr;

@@ -8,6 +8,8 @@
 
 #include <algorithm>
 
+// Works out from the hypervisor's registers how stage 2 tables are walked.
+
 namespace vmsa {
 
 namespace {
@@ -103,7 +105,7 @@ void VirtualisationContext::deriveRange(WalkRangeParameters &range, std::uint64_
 
 bool VirtualisationContext::setInputSize(WalkRangeParameters &range, std::uint64_t control)
 {
-    // As many bits as physical addresses have, but at least those of a guest in AArch32
+    // The largest size is that of physical addresses, but at least the 40 bits of guests in AArch32.
     const unsigned smallest = range.smallestInputSize(configuration), largest = std::min(range.largestInputSize(configuration), std::max(caches.physicalAddressBits, 40u));
     const unsigned requested = 64 - field(control, 0, 6);
     range.inputSize = std::clamp(requested, smallest, largest);
