@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <utility>
 
+// Carries the messages between an interrupt controller and CPU interfaces over a bus: as writes, whose master number tells the core.
+
 namespace GICv3 {
 
 namespace {

@@ -9,6 +9,8 @@
 #include <bit>
 #include <stdexcept>
 
+// Reads the parameters of an interrupt controller, and warns of those that don't fit each other.
+
 namespace GICv3 {
 
 namespace {
@@ -220,7 +222,7 @@ Configuration::Configuration(const kq::ParameterMap &parameters, const Warn &war
     coresOfChip = std::max(number("max-pe-on-chip"), 1u);
     const auto cores = parseAffinities(readParameterText(parameters, "CPU-affinities"));
     coreNumberBits = std::bit_width(std::max<std::size_t>(coresOfChip, cores ? cores->size() : 0) - 1);
-    constexpr unsigned entryWords = 5; // the size of this model's entries
+    constexpr unsigned entryWords = 5; // what this model needs for an entry, in words of 8 bytes
     virtualCoreEntryWords = std::max(number("vPE-table-entry-size-in-doubleword"), entryWords);
     if (hasVirtualCoreTable && number("vPE-table-entry-size-in-doubleword") < entryWords)
         warn("The architecture requires the vPE table entry size to be between 4 and 8 double words, and the model implementation for the vPE table entry demands a size of at least "

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <bit>
 
+// Turns changes of interrupt lines into writes to the distributor, which treats them like messages of devices.
+
 namespace GICv3 {
 
 std::vector<Consolidator::Settings> Consolidator::Settings::parse(const std::string &text, int &wrongItem)

@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <cstring>
 
+// Lets clients of the platform's message connection read and write the registers of an interrupt controller, and follow accesses to them.
+
 using namespace nuvio::r0master;
 using namespace zorvane;
 

@@ -13,6 +13,7 @@ enum Permission : std::uint8_t { ToSetPending = 1, ToClearPending = 2, ToSeeActi
 
 }
 
+// How registers with a field for each interrupt work: who may read or write a field, and what that does to the interrupt.
 struct DistributorInterruptSet::Access {
     Permission nonSecureReads, nonSecureWrites;
     std::uint8_t (*get)(const DistributorInterrupt &interrupt);

@@ -67,7 +67,7 @@ void ErrorRecords::reportCommand(bool isExtra, std::uint32_t error)
         enter(records[ownRecords], isExtra << 8, error);
 }
 
-// Errors of software are always recoverable.
+// Errors of software always count as uncorrected but restartable (UEO).
 void ErrorRecords::enter(ras::Record &record, unsigned code, std::optional<std::uint64_t> information, std::optional<std::uint64_t> address)
 {
     constexpr ras::ErrorType type = ras::ErrorType::Restartable;

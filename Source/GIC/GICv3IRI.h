@@ -44,7 +44,7 @@ namespace GICv3 {
 //     spi_in[n]            shared interrupt 32 + n, and extended_spi_in[n] 4096 + n
 //     ppi_in_<n>[i]        interrupt 16 + i of core n, and extended_ppi_in_<n>[i] 1056 + i
 //     wire_to_msi_in_<n>[i]  line i of consolidator n
-//     wake_request[n]      while an interrupt waits for core n, which sleeps or may do so without a word (version 2)
+//     wake_request[n]      while an interrupt waits for core n, if that sleeps; in version 2, which isn't told of sleep, also if it doesn't
 //     cfgsdisable          locks what may be locked
 //     reset, po_reset
 // Products have ports of their own; ProductPorts.cpp lists them.

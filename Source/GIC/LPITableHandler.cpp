@@ -6,6 +6,8 @@
 
 #include <algorithm>
 
+// Reads the tables that software keeps in memory for messages of devices (LPIs): their properties, and which of them are pending.
+
 namespace GICv3 {
 
 namespace {

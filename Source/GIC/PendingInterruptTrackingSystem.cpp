@@ -2,6 +2,8 @@
 
 #include <utility>
 
+// Offers the best of a core's pending interrupts to its CPU interface, and withdraws an offer when that has changed.
+
 namespace GICv3 {
 
 void PendingInterruptTrackingSystem::insert(const QueuedInterrupt &queued)

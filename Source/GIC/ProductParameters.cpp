@@ -8,11 +8,13 @@
 #include <fstream>
 #include <sstream>
 
+// Turns the parameters of products into those of the interrupt controller in general.
+
 namespace GICv3 {
 
 namespace {
 
-// "0.0.0.0=0x2f080000,..." for cores whose frames follow each other
+// The cores, and where the registers of each lie: "0.0.0.0=0x2f080000,..."
 class CoreList {
 public:
     void add(std::uint32_t affinity, std::uint64_t address)

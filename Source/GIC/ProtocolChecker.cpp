@@ -8,6 +8,8 @@
 #include <sstream>
 #include <utility>
 
+// Checks the messages between a redistributor and the CPU interface of its core, and tells trace tools which ones break the protocol.
+
 namespace GICv3 {
 
 namespace {

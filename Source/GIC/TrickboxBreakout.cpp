@@ -6,6 +6,8 @@
 #include <bit>
 #include <utility>
 
+// Sets interrupt inputs of a controller, and error lines of cores, as a test bench requests.
+
 namespace GICv3 {
 
 namespace {

@@ -5,6 +5,8 @@
 
 #include <vector>
 
+// The trace sources of all units of an interrupt controller. UnitEvents.inc lists them.
+
 namespace GICv3 {
 
 namespace {

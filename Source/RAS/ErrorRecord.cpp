@@ -1,5 +1,7 @@
 #include "RAS/ErrorRecord.h"
 
+// How the registers of an error record change when an error arrives, and when software clears them.
+
 namespace ras {
 
 ErrorType typeOf(std::uint64_t status)
@@ -62,7 +64,7 @@ std::uint64_t clear(std::uint64_t status, std::uint64_t ones, std::uint64_t writ
         return left & (Valid | errors | Overflow) ? status : left & writable;
 
     std::uint64_t result = left;
-    if (left & Overflow) // software can't have seen all errors, so that they stay
+    if (left & Overflow) // software hasn't seen the overflow, and so can't know of all errors: none is cleared
         result = (result & ~errors) | (status & errors);
     if (result & errors)
         result = (result & ~std::uint64_t{Valid}) | (status & Valid);

@@ -11,6 +11,8 @@
 #include <stdexcept>
 #include <utility>
 
+// Reads the parameters that say which error records a core has, and what each of them can do.
+
 namespace ras {
 
 namespace {

@@ -75,7 +75,7 @@ private:
 
     struct Interrupt {
         bool line = false;  // the input's level
-        bool level = false; // the level that makes it pending: some changes of the input go unnoticed
+        bool level = false; // the level that counts: mostly follows the line, but not during a reset or while it is active
         bool latched = false;
         bool isEdge = false;
         bool enabled = false;

@@ -113,8 +113,8 @@ void GIC::serializeCore(unsigned core, SerializationInterface &serializer)
     serializer.end_array("PPIs");
 }
 
-// The level of a latched or edge-triggered interrupt isn't part of the saved state, but counts again when the latch is cleared or
-// software makes the interrupt level-sensitive. It is that of the line, unless the second bit is set.
+// The level of a latched or edge-triggered interrupt has no effect now, but counts again when the latch is cleared or software makes the
+// interrupt level-sensitive. So it is saved with the line, in bit 0: bit 1 is set if it differs from that.
 void GIC::serializeLine(Interrupt &interrupt, SerializationInterface &serializer)
 {
     const bool isHidden = interrupt.latched || interrupt.isEdge;

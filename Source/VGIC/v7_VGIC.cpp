@@ -5,6 +5,8 @@
 #include <cstring>
 #include <utility>
 
+// An interrupt controller on the bus of a platform. The master number of an access tells which core it comes from.
+
 namespace {
 
 constexpr ParameterRow switches[] = {
