@@ -10,7 +10,7 @@
 
 #include <algorithm>
 
-// What platforms can put between their masters and memory, as debuggers see it.
+// The units that platforms can put between their masters and memory, each with its parameters and its debug interface.
 
 namespace {
 

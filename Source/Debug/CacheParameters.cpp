@@ -6,6 +6,8 @@
 #include <span>
 #include <string>
 
+// The parameters of caches, as debuggers see them. Only whether data caches are modelled can change while the simulation runs.
+
 static constexpr std::int64_t any = 0xFFFFFFFF;
 static constexpr const char *stateModelled = "cache_state_modelled", *maintenance = "cache_maintenance_latency";
 static constexpr const char *domainBoundary =

@@ -7,6 +7,8 @@
 
 #include <cstring>
 
+// Shows debuggers a cache whose state is modelled: lines by registers, as a table and as memory, and the reservations of its masters.
+
 using namespace nuvio::r0master;
 using zorvane::OskiAccess;
 

@@ -10,6 +10,8 @@
 
 #include <iterator>
 
+// Registers by which a tool makes a core follow a hardware design: in when it takes interrupts, in forced exceptions, and the like.
+
 using zorvane::OskiAccess;
 
 namespace {

@@ -15,6 +15,8 @@
 #include <cinttypes>
 #include <cstdio>
 
+// Disassembles a core's instructions for debuggers, with the names of the loaded program's functions.
+
 namespace {
 
 constexpr CoreDisassembler::ModeDescription modesOf32Bit[] = {

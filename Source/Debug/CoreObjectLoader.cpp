@@ -9,6 +9,8 @@
 #include <algorithm>
 #include <cinttypes>
 
+// Loads a program for debuggers: writes it into the memory that the core sees now, and keeps its symbols.
+
 namespace {
 
 constexpr std::uint32_t showObjectInfo = 1u << 31, showDamagedDebugInfo = 1u << 30;

@@ -180,7 +180,7 @@ OskiReturn_t OskiBase::writeRegister(const OskiReg_t &value)
         if (value.chunk == 0)
             entry.text.clear();
         entry.text.append(text, length);
-        // A full piece is followed by another one: only the last one writes the text.
+        // A text comes in pieces. Only the last one, which isn't full, has the register written.
         return length < chunkSize && whole.functions && whole.functions->writeText ? whole.functions->writeText(whole.id, entry.text)
                                                                                    : OskiStatusOk;
     }

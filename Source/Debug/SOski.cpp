@@ -2,6 +2,8 @@
 
 #include "Debug/OskiBase.h"
 
+// Passes a tool's calls on to the target. It accesses memory on the calling thread, which must be the simulation's.
+
 using namespace zorvane;
 
 namespace kq {

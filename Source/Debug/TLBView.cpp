@@ -13,6 +13,8 @@
 #include <cstring>
 #include <sstream>
 
+// Shows debuggers the entries of a TLB: one that they select by registers, or all, as a table or as lines of a disassembly.
+
 using namespace nuvio::r0master;
 using namespace zorvane;
 

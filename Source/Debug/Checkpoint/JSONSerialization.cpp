@@ -3,6 +3,8 @@
 #include <sstream>
 #include <type_traits>
 
+// Objects describe their fields by the same calls each time. These write a JSON document, read it, or only compare it with the object.
+
 using kq::JSONValue;
 
 namespace cp {

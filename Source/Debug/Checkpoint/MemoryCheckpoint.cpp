@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <stdexcept>
 
+// Saves the contents of a bus slave, region by region, with the allocation tags; restores them into one that has other contents.
+
 using cp::StreamInterface;
 
 namespace {

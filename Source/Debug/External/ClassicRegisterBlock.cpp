@@ -9,6 +9,8 @@
 #include <cstdio>
 #include <utility>
 
+// The debug registers of cores from before version 8, as debuggers on the debug bus find them.
+
 namespace {
 
 using Block = ClassicRegisterBlock;

@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <bit>
 
+// Lets a debug tool in the same process access the platform's buses. The tool's function runs on a thread of the simulation.
+
 namespace {
 
 constexpr const char *interfaceName = "DebugAccessPortInterface";

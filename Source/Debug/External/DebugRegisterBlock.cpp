@@ -11,6 +11,8 @@
 #include <algorithm>
 #include <utility>
 
+// The debug registers of cores from version 8 on, as debuggers on the debug bus find them.
+
 namespace {
 
 using Block = DebugRegisterBlock;

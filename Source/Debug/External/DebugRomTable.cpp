@@ -3,6 +3,8 @@
 #include "Framework/ParameterMap.h"
 #include "Framework/SerializationInterface.h"
 
+// A table of registers that tells debuggers on the debug bus where the debug units are, and lets them request power.
+
 namespace {
 
 using Table = DebugRomTable;

@@ -10,6 +10,8 @@
 
 #include <utility>
 
+// The performance monitors of a core as debuggers on the debug bus find them, with samples of the PC.
+
 namespace {
 
 using Block = MonitorRegisterBlock;

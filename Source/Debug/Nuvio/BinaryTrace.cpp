@@ -10,6 +10,8 @@
 #include <cstdlib>
 #include <cstring>
 
+// Records executed instructions and exceptions in packets of a few bytes, which clients of the message interface get many at a time.
+
 using namespace nuvio::r0master;
 using zorvane::OskiStatusOk;
 

@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <cstring>
 
+// What a core and its program tell clients of the message interface, and how clients answer: the console and semihosting calls.
+
 using namespace nuvio::r0master;
 
 CoreNuvio::EventSource CoreNuvio::stateChanges()

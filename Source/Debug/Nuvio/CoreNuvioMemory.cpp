@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <bit>
 
+// The functions by which clients of the message interface access a core's memory.
+
 using namespace nuvio::r0master;
 using namespace zorvane;
 
@@ -29,7 +31,7 @@ constexpr struct {
     {OnlyVirtual, OnlyPhysical, "Virtual Memory to Physical Memory"},
 };
 
-// Accesses can't have attributes in any space.
+// Clients can give an access attributes, but no memory space knows any.
 void refuseAttributes(const NuvioArguments &arguments, const char *message)
 {
     if (!arguments.find<NuvioValue::Object>("attrib").value_or(NuvioValue::Object()).empty())
