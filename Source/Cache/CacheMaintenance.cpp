@@ -3,7 +3,8 @@
 
 #include <string>
 
-// Maintenance of this cache alone.
+// Maintenance of this cache alone. An instruction cache gives up lines by invalidateInstructions(), also when another master's DVM message
+// asks for that. hear() only reports DVM messages that come while the cache is held in reset.
 
 namespace cache {
 
@@ -18,7 +19,7 @@ bool reaches(std::uint32_t space, std::uint32_t line)
 
 constexpr const char *note = "\n           (NOTE that this might be part of a clean-and-invalidate but the cache can't tell.)\n";
 
-// The operation as a text, for the message that refuses it
+// The operation as a text, for the message that it was ignored because the cache is held in reset
 std::string describe(const Cache::Maintenance &operation, const std::string &place, const std::string &operand)
 {
     const bool onlyCleans = !operation.invalidates;
@@ -110,7 +111,7 @@ void Cache::invalidateInstructions(const SpaceAddress *line)
         return;
     if (line) {
         if (codeChanges)
-            codeChanges->mayChange(line->address()); // at once, so that cores don't use old code while the cache is busy
+            codeChanges->mayChange(line->address()); // noted at once, so that cores don't use old code while this cache is busy
         turn.doWhenFree([this, address = *line] { maintainAddress(invalidation, address); });
     } else {
         if (codeChanges)

@@ -132,6 +132,7 @@ public:
             }
         return nullptr;
     }
+    // Checks the result of guess(), and searches if that is a wrong line. Null stays null.
     Line *confirm(Line *guessed, SpaceAddress address)
     {
         const bool isRight = !guessed || (guessed->isValid && guessed->address == address.alignedTo(geometry.lineLength));
@@ -150,7 +151,7 @@ public:
         if (allowedWays != ~0u || !areWaysAlike)
             return chooseAmong(address, allowedWays);
         const std::uint32_t first = firstOf(address), free = waysMarked(first, 0, 0);
-        const std::uint32_t chosen = wayMask ? selector & wayMask : selector % geometry.ways; // a division takes as long as all the rest
+        const std::uint32_t chosen = wayMask ? selector & wayMask : selector % geometry.ways; // a power of two needs no slow division
         ++selector;
         return lines[first + (free ? std::countr_zero(free) : chosen)];
     }

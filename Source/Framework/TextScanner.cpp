@@ -1,4 +1,5 @@
-// Reads words, numbers and lists from short texts, such as the values of parameters.
+// Reads words, numbers and lists from short texts, such as the values of parameters. The scanner skips the spaces around what it reads,
+// except in take().
 
 #include "Framework/TextScanner.h"
 

@@ -15,7 +15,7 @@ public:
     bool atEnd() const { return next >= text.size(); }
     std::size_t position() const { return next; }
     void skipWhitespace();
-    // Takes the character if it is the next one.
+    // Takes the character if it is the very next one: spaces before it aren't skipped.
     bool take(char character);
 
     // The next word, empty at the end. Takes the space after it too.

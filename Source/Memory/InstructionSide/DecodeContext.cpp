@@ -8,7 +8,8 @@
 #include <cstddef>
 #include <ranges>
 
-// Selects the translations that fit the core's current state, and writes the look-up by which indirect branches find them.
+// Selects the translations that fit the core's current state, and writes the look-up by which indirect branches find them. There is a
+// DecodeContext for each instruction set; "other" is that of the set to which branches can change.
 
 namespace {
 
@@ -38,6 +39,7 @@ void DecodeContext::selectAmongKnown(std::uint64_t contextKey)
     jumpTargets = selected ? &targetsInUse : nullptr;
 }
 
+// Processes can share translated code if it runs at any virtual address. That is fixed when a CompileContext is made, so all are made anew.
 void DecodeContext::setSharesPages(bool newValue)
 {
     if (std::exchange(sharesPages, newValue) != newValue)
@@ -63,6 +65,7 @@ void DecodeContext::clear()
     targetsInUse = nullptr;
 }
 
+// For branches that have changed the instruction set: their target is looked up in the other set's translations.
 void DecodeContext::emitExchange(CodeGen &code, CGLabel &notFound)
 {
     if (!other)
