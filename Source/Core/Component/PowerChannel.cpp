@@ -85,7 +85,7 @@ void PowerChannel::reset(bool powerOn)
     holdInReset(startsOff);
 }
 
-// --- Requests
+// --- Requests of the power controller: it can ask for the power modes OFF and ON; all others are denied
 
 PowerChannel::Answer PowerChannel::onRequest(std::uint32_t request)
 {
@@ -199,7 +199,7 @@ void PowerChannel::setThreadMode(ThreadMode mode)
     threadMode = mode;
 }
 
-// The core resets when it is released.
+// Holds the core in power-on reset. The core resets when it is released.
 void PowerChannel::holdInReset(bool isHeld)
 {
     state.inputs.drive(CoreSignal::SystemPowerOnReset, isHeld);

@@ -42,7 +42,7 @@ public:
         bool isCritical = false;
     };
     void record(const Error &error);
-    // Records an external abort. Does nothing for other faults, and for aborts without a configured error type.
+    // Records an external abort. Does nothing for other faults, without a configured error type, and while error detection is off.
     void record(const FaultInfo &fault);
 
     kq::Signal faultHandling, errorRecovery, criticalError; // pulses
@@ -116,7 +116,7 @@ private:
     void countDown(const Entry &entry);
     void waitForFault();
     void onCountdown();
-    // False if the fault can't be injected now.
+    // False if the fault is dropped, for example because error detection is off.
     bool injectFault();
 
     void reportUpdate(std::uint32_t number, std::uint64_t value) const; // reports a register's new value to trace tools

@@ -13,6 +13,7 @@ namespace {
 
 constexpr unsigned levels = 4;
 
+// Parses "3.2.1.0". If fewestLevels is less than 4, the lowest levels can be left out, or "*" can stand for them: they are 0 then.
 std::optional<std::uint32_t> parseAffinity(std::string_view text, unsigned fewestLevels)
 {
     const std::vector<std::string> parts = splitString(text, ".", false);

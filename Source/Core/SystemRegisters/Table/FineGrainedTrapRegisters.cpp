@@ -75,7 +75,8 @@ constexpr Bit activityBits[] = {
     {48, "AMEVCNTR115_EL0"}, {49, "AMEVTYPER115_EL0"},
 };
 
-// Debuggers also see the trap bits of registers that the core lacks, except those for writes of read-only registers.
+// In HFGRTR_EL2 and HFGWTR_EL2, debuggers also see the trap bits of registers that the core lacks, except those for writes of read-only
+// registers. In the other trap registers, that holds for two bits only.
 constexpr bool isAlwaysShown(Traps::Register reg, unsigned number)
 {
     constexpr std::uint64_t readOnly = 0x45001624c604; // AIDR_EL1, CCSIDR_EL1 and so on
