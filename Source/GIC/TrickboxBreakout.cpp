@@ -6,7 +6,8 @@
 #include <bit>
 #include <utility>
 
-// Sets interrupt inputs of a controller, and error lines of cores, as a test bench requests.
+// Sets interrupt inputs of a controller, and error lines of cores, as a test bench requests. setSPI() and the like only note the wanted
+// levels; setControl() then drives the lines of the kinds whose bits are set.
 
 namespace GICv3 {
 

@@ -37,6 +37,7 @@ private:
         std::array<kq::Signal *, 32> signals{}; // null: there is no such port
         std::uint32_t wanted = 0, driven = 0;
 
+        // Drives the signals to the wanted levels: those that have changed, or all if isForced is set.
         void follow(bool isForced);
     };
     struct Core {

@@ -195,7 +195,7 @@ private:
     // Handlers of the cluster's inputs.
     void onInput(std::uint32_t inputAndCore, kq::Signal::State level);
     void holdInReset(std::uint32_t core, bool isHeld);
-    void modelCaches(bool data, bool instructions) override;
+    void modelCaches(bool data, bool instructions) override; // begins to model their state; there is no way back
     bool areDataCachesModelled() override { return getCoreCaches(0).modelsDataCaches; }
     void listCache(cache::Cache &cache);
     void holdCaches(std::uint32_t thread, std::uint8_t pin, bool isHeld);

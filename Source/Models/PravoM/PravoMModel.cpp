@@ -1,4 +1,4 @@
-// Offers the M-profile models to hosts, and has helpers for the tables that describe these models.
+// Offers the M-profile models to hosts, and has the helpers of ModelRecord.h for the tables that describe these models.
 
 #include "Models/PravoM/PravoMModel.h"
 
@@ -118,8 +118,8 @@ void PravoMModel::completeParameters(ParameterCompletion &completion, const std:
         completion.add("", getParameterGroup(group));
 }
 
-// Parses values that replace those of system registers: "0xE000ED00=0x410FC241" for a whole register, "0xE000ED14+3-4" to set and clear
-// bits.
+// Parses values that replace those of system registers: "0xE000ED00=0x410FC241" for a whole register, "0xE000ED14+3-4" to set bit 3 and
+// clear bit 4.
 static std::map<std::uint32_t, MProfileSettings::ReadOverride> parseReadOverrides(const std::string &text)
 {
     std::map<std::uint32_t, MProfileSettings::ReadOverride> overrides;
