@@ -11,11 +11,14 @@
 #include <random>
 #include <vector>
 
-// Decodes, encodes and prints random words that are valid instructions. Each of this takes at most a microsecond, and allocates nothing.
+// How long the codec takes to decode, encode and disassemble an instruction (at most a microsecond), and how often it allocates memory for
+// that (never). "print" uses the built-in disassembler, "printByLibrary" the library for C programs. The words are random, but valid
+// instructions.
 
 static std::size_t allocations = 0;
 
-// Compilers that inline one of these without the other take them for mismatched.
+// The program's own allocation functions, which count allocations. They aren't inlined, since compilers that inline only one of them warn
+// that malloc and delete don't match.
 [[gnu::noinline]] void *operator new(std::size_t size)
 {
     allocations++;

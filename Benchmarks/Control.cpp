@@ -17,7 +17,7 @@ constexpr SysRegEncoding eventCount(unsigned n) { return {3, 3, 14, 8, n}; }
 constexpr SysRegEncoding eventType(unsigned n) { return {3, 3, 14, 12, n}; }
 constexpr std::uint64_t data = 0x9000;
 
-// One turn of the loop executes "length" instructions.
+// Reports the time of one turn of the program's loop, which executes "length" instructions.
 void measure(benchmark::State &state, host::Machine &machine, std::uint64_t length, std::uint64_t instructions = 5'000'000)
 {
     if (const auto result = machine.run(instructions); result.end != host::Machine::Result::LimitReached)
@@ -140,6 +140,7 @@ void handOver(benchmark::State &state, std::uint64_t instructions, std::uint32_t
     state.counters["each"] = benchmark::Counter(turns() - before, benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
 }
 
+// A trace listener receives these fields of each event, or all fields if none are given.
 void traced(benchmark::State &state, const char *source, std::initializer_list<const char *> fields)
 {
     GuestProgram program;
@@ -153,11 +154,12 @@ void traced(benchmark::State &state, const char *source, std::initializer_list<c
     measure(state, machine, 1, 100'000);
 }
 
+// The guest writes eight bytes to "/dev/null" by a semihosting call.
 void writeBySemihosting(benchmark::State &state)
 {
     constexpr std::uint64_t nowhere = 0x6C756E2F7665642F, end = 0x6C; // "/dev/null"
     constexpr std::uint64_t block = 0x8000, opening = 0x8100, name = 0x8200;
-    constexpr std::uint32_t call = 0xD45E0000;
+    constexpr std::uint32_t call = 0xD45E0000; // hlt #0xF000
     GuestProgram program;
     program.data(block + 8, data);
     program.data(block + 16, 8);
@@ -178,7 +180,7 @@ void writeBySemihosting(benchmark::State &state)
     run(state, program, 3, {}, 30'000);
 }
 
-// Functions that lie on pages of their own are called in turn.
+// The guest calls functions in turn, each of which lies on a page of its own.
 void callManyPages(benchmark::State &state)
 {
     constexpr std::uint64_t first = 0x100000, distance = 0x1000;

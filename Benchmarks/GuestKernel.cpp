@@ -9,7 +9,7 @@
 namespace {
 
 constexpr std::uint64_t counter = 0x9000, stackTop = 0xA000;
-// The application's first page of code, its data, and the tables that map them for two processes
+// The application's code and data: "applicationCode" is a physical address, the other two are virtual.
 constexpr std::uint64_t applicationCode = 0x30000, application = 0x40000000, applicationData = application + 0x100000;
 constexpr std::uint64_t freePages = 0x1000000;
 
@@ -35,7 +35,7 @@ public:
         set(spsrEL1, 0x340); // EL0, IRQs can come
     }
 
-    // An exception handler that keeps the application's registers.
+    // Writes an exception handler that saves the application's registers, executes the body and returns to the application.
     void handler(std::uint64_t vector, const std::function<void()> &body)
     {
         constexpr std::uint64_t restore = 0x3800;
@@ -51,7 +51,7 @@ public:
         body();
         branch(restore);
     }
-    void done() // counts a finished operation
+    void done() // counts a finished operation, in memory where "run" reads the number
     {
         addConstant(21, 21, 1);
         store(21, 20);
@@ -182,7 +182,7 @@ Kernel timerInterrupts()
     return kernel;
 }
 
-// The kernel makes shared interrupts pending at the interrupt controller, and takes them itself.
+// There is no application here: the kernel makes a shared peripheral interrupt pending at the interrupt controller, and takes it itself.
 InterruptedProgram sharedInterrupts()
 {
     InterruptedProgram program;

@@ -1,4 +1,5 @@
-// What small kernels of M-profile cores do all the time: exceptions, task switches, and accesses to pages that a region of the MPU divides.
+// What small kernels of M-profile cores do all the time, in nanoseconds for one turn of a loop: exceptions, task switches, and accesses to
+// pages that a region of the MPU divides.
 
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
@@ -23,7 +24,7 @@ void regionOf32Bytes(MProfileProgram &program, std::uint32_t address, bool isCod
     program.code({0xF3BF, 0x8F6F}); // isb
 }
 
-// Writes the code before the loop, and then the loop's body.
+// One measured loop. "prepare" writes the guest's code before the loop, "repeat" the loop's body.
 struct Task {
     std::function<void(MProfileProgram &)> prepare, repeat;
 };

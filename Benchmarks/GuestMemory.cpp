@@ -17,7 +17,7 @@ constexpr std::uint32_t zeroBlock = 0xD50B7420, cleanToUnification = 0xD50B7B20,
 constexpr std::uint32_t loadX2 = 0xF9400002, storeX2 = 0xF9000002, storeTag = 0xD9200800, loadTag = 0xD9600000;
 constexpr std::uint32_t addX2 = 0xF8220003; // ldadd x2, x3, [x0]
 
-// Writes the code before the loop, and then the loop's body, which may use X0 to X9.
+// One measured loop. "prepare" writes the guest's code before the loop, "repeat" the loop's body, which may use X0 to X9.
 struct Loop {
     std::function<void(GuestProgram &)> prepare, repeat;
     unsigned operations = atOnce;

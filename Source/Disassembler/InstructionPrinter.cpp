@@ -1,4 +1,5 @@
-// Disassembles the instructions of a core for debuggers and trace tools.
+// Disassembles the instructions of a core for debuggers and trace tools. Three disassemblers are asked in turn, as far as the core uses
+// them: the one for version 8.1 of the M profile, the library "velin", and the built-in one, which prints what the others don't know.
 
 #include "Disassembler/InstructionPrinter.h"
 
@@ -75,7 +76,8 @@ void InstructionPrinter::setNames(Names newNames)
     builtin->setSymbolLookup(
         [](Icodec::SymbolKind kind, std::int64_t, std::uint64_t target, unsigned, void *self) -> const char * {
             using enum Icodec::SymbolKind;
-            // All other kinds of access get their address from registers, which aren't known here.
+            // Only these kinds of instruction tell an address by themselves. All others get it from registers, whose contents aren't known
+            // here.
             if (kind != Branch && kind != LiteralLoad && kind != LiteralStore && kind != AddressAbove && kind != AddressBelow)
                 return nullptr;
             return static_cast<InstructionPrinter *>(self)->nameOf(target, kind == Branch);
@@ -83,6 +85,7 @@ void InstructionPrinter::setNames(Names newNames)
         this);
 }
 
+// The text for an address that an instruction refers to: "name ; 0x1234", or the number alone if it has no name.
 const char *InstructionPrinter::nameOf(std::uint64_t address, bool isFunction)
 {
     const std::string name = names(address, isFunction);
@@ -101,7 +104,7 @@ void InstructionPrinter::print(InstructionSet instructionSet, std::uint64_t addr
                                std::uint8_t itState, char *text, std::size_t size)
 {
     const Instruction instruction{instructionSet, address, opcode, itState};
-    if (names || ofVersion8_1) // the text also depends on names, or on the instructions before
+    if (names || ofVersion8_1) // such lines aren't kept: they also depend on names, or on the instructions before
         return write(instruction, text, size);
     Line &line = lines[(address >> 1 ^ opcode) % lines.size()];
     if (line.size != size || line.instruction != instruction) {

@@ -105,7 +105,8 @@ PatternTree buildT32(std::initializer_list<Rows> own, std::initializer_list<Rows
     return PatternTree(std::move(patterns));
 }
 
-// In these lists, operands are in lower case and without blanks. Rows of version 8.1 are adapted to that.
+// Changes the text of a row in Ovalin.inc, which has operands like "R{u:d}, R{u:n}", to the style of all other rows: operands in lower case
+// and no blanks after commas.
 std::string withPlainOperands(std::string text)
 {
     constexpr std::pair<std::string_view, std::string_view> changes[] = {

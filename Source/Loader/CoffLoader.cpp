@@ -1,4 +1,4 @@
-// Loads the sections and the entry address of COFF executables.
+// Loads the sections and the entry address of COFF executables for the OAK signal processor.
 
 #include "Loader/CoffLoader.h"
 
@@ -90,7 +90,7 @@ void ObjectLoaderFormatSpecificLoaderCOFFType::load(FileInterface &file, ObjectL
         }
         if (section.flags & notLoaded)
             continue;
-        // The total above doesn't include all sections. The others can't be larger than the file either.
+        // The size that the file must have was computed without some of the sections. None of those can be larger than the file either.
         if (section.size > fileSize)
             throw wrongSize;
         if (file.seek(section.position, SEEK_SET) != 0)

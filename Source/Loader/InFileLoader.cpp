@@ -1,4 +1,5 @@
-// Loads text files with hexadecimal data, addresses after "@" and directives after "#", and files of symbols (".sym").
+// Loads Wexa "in" files: text with hexadecimal numbers (lowest byte first in memory), addresses after "@", and after "#" the start address
+// or symbols. Files of symbols (".sym") have an address and a name in each line.
 
 #include "Loader/InFileLoader.h"
 
@@ -210,7 +211,7 @@ private:
     LineReader reader;
     ObjectLoaderRawInterface &sink;
     const bool verbose;
-    bool confirmed = false; // whether the file is known to be of this format
+    bool confirmed = false; // whether a valid line was found; until then, an error means that the file has another format
     std::uint32_t blockStart = 0;
     std::vector<std::uint8_t> block;
 };

@@ -1,3 +1,6 @@
+// Loads Intel HEX files. Until the first valid record, a line of another kind means that the file has another format; after that, such
+// lines are skipped with a warning.
+
 #include "Loader/IntelHexLoader.h"
 
 #include "Loader/FileInterface.h"

@@ -19,7 +19,7 @@ enum Flag : std::uint32_t { Writable = 1, OccupiesMemory = 2, Executable = 4 };
 enum Type : std::uint32_t { Data = 1, Zeroes = 8 };
 } // namespace section
 
-// Receives the contents of an image from a format loader.
+// Receives the contents of an image from the loader of its format.
 class ObjectLoaderRawInterface {
 public:
     virtual ~ObjectLoaderRawInterface() = default;
@@ -96,7 +96,8 @@ struct AddressSpaceTable {
     std::uint32_t defaultSpaceIndex;
 };
 
-// Reads an image file of any known format and hands its contents to a consumer.
+// Reads an image file of any known format and hands its contents to a consumer. The loaders of the formats are tried one after the other.
+// They call the functions put... of this object, which find out the address space of each section.
 class ObjectLoader : public ObjectLoaderRawInterface {
 public:
     // Without a table there is one address space of bytes, named "default". The consumer may be null.
@@ -110,7 +111,8 @@ public:
     // Adds a format that is tried last (append) or first.
     void registerObjectLoaderFormatSpecificLoader(std::unique_ptr<ObjectLoaderFormatSpecificLoader> loader,
                                                   bool append);
-    // The loader name "ObjectLoader" stands for this object; its only parameter is "putPacketChunks".
+    // The loader name "ObjectLoader" stands for this object. Its only parameter is "putPacketChunks": whether the consumer gets data in
+    // large pieces instead of unit by unit.
     void setLoaderParameter(const std::string &loaderName, const std::string &name, const std::string &value);
 
     enum Verbose : std::uint32_t {

@@ -1,3 +1,6 @@
+// Loads Motorola S-records: data, the start address, and symbols in S4 records. Parameters of the loader decide which kinds of record begin
+// a new section.
+
 #include "Loader/SRecordLoader.h"
 
 #include "Loader/FileInterface.h"
@@ -51,7 +54,7 @@ private:
 
     [[noreturn]] static void throwNotRecognized() { throw ObjectLoaderErrorFormatNotRecognized("not an SRec file"); }
 
-    // After the first valid record, the file must be of this format, and a defect is an error.
+    // Reports a defect. Before the first valid record, it means that the file has another format.
     [[noreturn]] void fail(const std::string &message) const
     {
         if (!confirmed)
@@ -204,7 +207,7 @@ private:
     ObjectLoaderRawInterface &sink;
     std::string line, sectionName = "default";
     bool confirmed = false;
-    std::uint32_t dataRecords = 0; // number since the last record that counts them
+    std::uint32_t dataRecords = 0; // data records since the last S5 record, which tells how many they should be
 };
 
 void ObjectLoaderFormatSpecificLoaderSRecType::load(FileInterface &file, ObjectLoaderRawInterface &sink, bool)

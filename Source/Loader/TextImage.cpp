@@ -1,3 +1,5 @@
+// Helpers of the loaders for text formats.
+
 #include "Loader/TextImage.h"
 
 #include "Loader/FileInterface.h"

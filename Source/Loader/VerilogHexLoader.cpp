@@ -1,3 +1,5 @@
+// Loads memory images in the format that Verilog test benches read.
+
 #include "Loader/VerilogHexLoader.h"
 
 #include "Loader/FileInterface.h"

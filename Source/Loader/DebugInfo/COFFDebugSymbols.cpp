@@ -1,4 +1,5 @@
-// Converts the functions and variables in the sections "dbg_syms" and "dbg_strs", which older compilers write, to the tree for DWARF.
+// Converts the functions and variables that older compilers describe in the sections "dbg_syms" and "dbg_strs" of an image to nodes of the
+// tree that debuggers read, which is that of DWARF information.
 
 #include "Loader/DebugInfo/COFFDebugSymbols.h"
 
@@ -17,7 +18,7 @@ enum StorageClass : std::uint8_t { Automatic = 1, External = 2, Static = 3, Regi
 
 constexpr std::uint32_t entrySize = 20;
 
-// The basic types, by their numbers. The first "typeNodes" of them get a node in the tree.
+// The basic types, by the numbers that symbols have for them. Only the first "typeNodes" can be the types of variables.
 struct BaseType {
     const char *name;
     std::uint8_t encoding = 0, size = 0;

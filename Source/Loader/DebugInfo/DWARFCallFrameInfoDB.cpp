@@ -1,3 +1,5 @@
+// Reads the call-frame information of an image (".debug_frame").
+
 #include "Loader/DebugInfo/DWARFCallFrameInfoDB.h"
 
 #include "Loader/DebugInfo/DwarfReader.h"

@@ -1,3 +1,5 @@
+// How the attributes of an entry of the debug information are found: in the entry itself, or in its abstract origin.
+
 #include "Loader/DebugInfo/DWARFInfoTreeNode.h"
 
 #include "Loader/DebugInfo/DWARFInfoDB.h"

@@ -90,7 +90,7 @@ public:
     const std::uint32_t tag, offset; // offset in the section
     DWARFInfoTreeNode *parent = nullptr;
 
-    // Reads the entries of a unit when called for the first time.
+    // The entries of a unit are only read from the section when somebody asks for them here.
     const std::vector<std::unique_ptr<DWARFInfoTreeNode>> &GetChildren();
     bool ContainsAddress(std::uint64_t address) const;
 

@@ -72,8 +72,8 @@ void LineInfoDB::LoadCOFF(std::span<const std::uint8_t> section, bool bigEndian)
             .endSequence = true});
 }
 
-// A row with line 0 begins a function and refers to its symbol, which has the function's first line. The lines of the next rows count from
-// there.
+// A row with a line other than 0 has a code address, and the line is counted from the first line of the function. A row with line 0 begins
+// a function: it has the offset of the function's symbol, which tells that first line.
 void LineInfoDB::LoadCOFFDebugLines(std::span<const std::uint8_t> section, std::span<const std::uint8_t> symbols, std::span<const COFFDebugSymbols::File> sources)
 {
     constexpr std::size_t entryBytes = 8, firstLineOffset = 47;

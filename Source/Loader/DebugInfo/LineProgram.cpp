@@ -1,3 +1,5 @@
+// Fills the table of source lines from the line-number programs that DWARF sections contain (versions 2 and 3).
+
 #include "Loader/DebugInfo/DWARFInfoDB.h"
 #include "Loader/DebugInfo/DwarfReader.h"
 #include "Loader/DebugInfo/LineInfoDB.h"
@@ -219,7 +221,7 @@ private:
 void LineInfoDB::LoadDWARF(std::span<const std::uint8_t> section, const DwarfSections &companions)
 {
     Clear();
-    // The units have the offsets of their line-number programs.
+    // Each unit tells where its line-number program begins.
     DWARFInfoDB units;
     units.LoadDWARF(companions);
     bool found = false;
