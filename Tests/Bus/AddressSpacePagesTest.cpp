@@ -1,3 +1,6 @@
+// Tests the pages by which a core reaches guest memory (AddressSpacePages), with memory on a bus and a page table of the test's own. A page
+// that was accessed has a host pointer, which must go when the page table or the memory changes.
+
 #include "Bus/AddressSpacePagesTest.h"
 #include "HostCode/Routine.h"
 
@@ -150,7 +153,7 @@ TEST_F(AddressSpacePagesTest, SmallGranulesKeepTheirMappingsApart)
     EXPECT_EQ(mappingOf(0x1400).checks, 2) << "the second time both granules are accessed directly";
     EXPECT_EQ(master.writes.lookup(0x1000).hostPage, nullptr);
 
-    // Small granules become a whole page again, several times; in the end the page lies elsewhere in host memory.
+    // The page is divided into small granules and whole again, several times. In the end it lies elsewhere in host memory.
     std::array<std::uint8_t, 0x1000> other{};
     for (std::uint8_t *const host : {memory(0x1000), memory(0x1000), other.data()}) {
         mappings.clear();
@@ -166,7 +169,7 @@ TEST_F(AddressSpacePagesTest, SmallGranulesKeepTheirMappingsApart)
     }
 }
 
-// The small granules of a page share one route, which ends for all of them at once.
+// The small granules of a page use one channel of the bus. When the channel ends, all of them have to give it up.
 TEST_F(AddressSpacePagesTest, SmallGranulesLeaveARouteThatEnds)
 {
     granule = 10;

@@ -17,7 +17,7 @@
 
 namespace qx {
 
-// A page, or a granule of it, at another place on the bus.
+// What a page table says of a page, or of a granule of it: the bus address is "distance" higher, and "answer" is the result of its checks.
 struct TestMapping : MemoryMapping {
     bool isValid() const override { return valid; }
     std::uint64_t getOutputAddress(std::uint64_t address) const override { return address + distance; }
@@ -51,7 +51,7 @@ struct TestMapping : MemoryMapping {
     std::uint64_t distance = 0;
     std::uint32_t granule = 12;
     std::uint32_t directGranule = 12;
-    std::uint64_t stop = ~std::uint64_t{0}; // the first address that may not be accessed
+    std::uint64_t stop = ~std::uint64_t{0}; // the first address that may not be accessed; accesses that reach it stop there
     AccessCheck answer = AccessCheck::Proceed;
     MemoryAttributes attributes{.attributes = 0xff};
     int checks = 0;
@@ -59,6 +59,8 @@ struct TestMapping : MemoryMapping {
     std::uint64_t failedAt = 0;
 };
 
+// A master with its own address space, a bus with a logger and 64 KB of memory. Pages lie at the same address on the bus unless a test
+// changes their mapping.
 struct AddressSpacePagesTest : testing::Test, MappedPagesOwner<std::uint64_t> {
     AddressSpacePagesTest()
     {
@@ -96,7 +98,7 @@ struct AddressSpacePagesTest : testing::Test, MappedPagesOwner<std::uint64_t> {
     unsigned granule = 12;
     std::map<std::uint64_t, std::unique_ptr<TestMapping>> mappings;
     bool rebuild = false;
-    std::uint64_t crossing = 0; // where the last access began that went on in the next page
+    std::uint64_t crossing = 0; // address of the last access that began in one page and ended in the next
     ChannelBusMaster channels{port, false};
     PartialPages partialPages;
     AddressSpacePages<std::uint64_t> master{*this, channels, partialPages};

@@ -1,3 +1,6 @@
+// Tests two components between a master and the memory on a bus: QXBusMapper, which asks a controller for each page where accesses go, and
+// QXBusLogger, which shows accesses to trace tools.
+
 #include "Bus/CommonRAM.h"
 #include "Bus/QXBusLogger.h"
 #include "Bus/TestMaster.h"
@@ -160,7 +163,7 @@ TEST_F(QXBusMapperTest, AnIntermediarySeesEachAccessOfItsPages)
     EXPECT_EQ(decisions, 2);
     EXPECT_EQ(*low.memoryControl.getReadStorage(0x5000, nullptr), 8);
 
-    // When a slave withdraws direct access that the mapper has passed on, the master is told by its own addresses.
+    // When memory withdraws direct access that the mapper has passed on, the master is told the addresses that it uses itself.
     low.memoryControl.getWriteStorage(0x6000, nullptr);
     master.read32(0x2000);
     EXPECT_NE(master.record.readHost, nullptr);
@@ -238,7 +241,7 @@ TEST(QXBusLoggerTest, ShowsEachAccessWhileSomebodyLooks)
     EXPECT_NE(master.record.writeHost, nullptr);
 }
 
-// Who only looks at writes leaves fetches direct, and still hears the same as with somebody who looks at reads.
+// Instructions can still be fetched directly while somebody listens to writes alone.
 TEST(QXBusLoggerTest, LeavesFetchesDirectUnlessReadsAreWanted)
 {
     CommonRAM ram("ram", nullptr, 0x4000);
@@ -258,7 +261,7 @@ TEST(QXBusLoggerTest, LeavesFetchesDirectUnlessReadsAreWanted)
     const struct {
         const char *moment;
         bool hearsReads, hearsWrites;
-        const char *seen; // of a fetch, a read and a write
+        const char *seen; // what the listeners hear of a fetch, a read and a write: R or W for each event
     } steps[] = {{"nobody yet", false, false, ""}, {"writes", false, true, "W"}, {"reads, too", true, true, "RRW"}, {"reads alone", true, false, "RR"},
                  {"writes instead", false, true, "W"}, {"all have left", false, false, ""}};
     for (const auto &step : steps) {

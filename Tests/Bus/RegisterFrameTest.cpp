@@ -1,3 +1,6 @@
+// Tests the memory-mapped registers of a unit that are described by a table of rows (RegisterFrame), with a unit that has a register of
+// each kind.
+
 #include "Bus/RegisterFrame.h"
 
 #include <gtest/gtest.h>

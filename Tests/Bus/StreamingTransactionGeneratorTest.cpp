@@ -1,3 +1,6 @@
+// Tests StreamingTransactionGenerator, which hands out a range of guest memory in pieces and tells of each whether it may have changed
+// since the last time.
+
 #include "Bus/CommonRAM.h"
 #include "Bus/StreamingTransactionGenerator.h"
 
@@ -7,7 +10,7 @@ using namespace qx;
 
 namespace {
 
-// Memory whose bytes tell their page, and a stream over the pages 1 to 4.
+// Six pages of memory, each of which begins with its number, and a stream over the addresses 0x1800 to 0x47FF.
 struct StreamingTransactionGeneratorTest : testing::Test {
     StreamingTransactionGeneratorTest()
     {
@@ -22,7 +25,7 @@ struct StreamingTransactionGeneratorTest : testing::Test {
     struct Piece {
         bool isNew;
         std::uint32_t length;
-        int first; // byte; -1 without any
+        int first; // the piece's first byte; -1 if nothing was handed out
         bool operator==(const Piece &) const = default;
     };
     Piece next(std::uint32_t length = 0x2000)

@@ -42,7 +42,8 @@ constexpr int neverOpens = 31;
 struct Visit {
     std::uint64_t value, outcome;
 };
-// Reads and writes all registers at EL3, EL2, EL1 and EL0; at EL3 it reads back what it wrote.
+// Reads and writes all registers of the list at EL3, EL2, EL1 and EL0. It stores the value and the outcome of each access. At EL3 it also
+// reads back what it has written. "gates" are the bits of ACTLR_EL2 and ACTLR_EL3 that let lower levels write.
 class Firmware : public GuestProgram {
 public:
     Firmware(const std::vector<Register> &list, std::uint64_t gates)

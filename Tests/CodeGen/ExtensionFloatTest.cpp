@@ -1,3 +1,5 @@
+// Compares translated floating-point instructions of A32 and T32 with A64 instructions that do the same, on random numbers.
+
 #include "CodeGen/ExtensionTest.h"
 
 namespace {
@@ -8,19 +10,19 @@ using U32 = std::uint32_t;
 
 constexpr struct Format {
     char kind;
-    U32 size, type; // of AArch32, and of A64
+    U32 size, type; // the bits that tell the size in an AArch32 word, and in an A64 word
 } formats[] = {{'h', 1 << 8, 3 << 22}, {'s', 2 << 8, 0}, {'d', 3 << 8, 1 << 22}};
 
 constexpr U32 toFlags = 0xEEF1FA10; // vmrs APSR_nzcv, fpscr
 
-// A64 instructions on the operands where the comparison puts them.
+// A64 instructions that together do what one instruction of AArch32 does. "compare" has put the operands into V0 to V2.
 constexpr U32 fmul = v(0x1E200800, 3, 1, 2), fadd = v(0x1E202800, 0, 0, 3), negateProduct = v(0x1E214000, 3, 3), negateAddend = v(0x1E214000, 0, 0);
 
 TEST_P(Extensions, CalculateWithNumbers)
 {
     const struct {
         const char *name;
-        U32 word; // without its size
+        U32 word; // of AArch32, without the bits for the size
         Words a64;
     } cases[] = {
         {"vmla", 0xEE000800, {fmul, fadd}},
@@ -122,7 +124,7 @@ TEST_P(Extensions, CompareNumbers)
         }
 }
 
-// Any word is a legal thing to execute, as for A64.
+// Random words in the space of floating-point and vector instructions: each must either be executed or raise an exception.
 TEST_P(Extensions, DoSomethingOrAreUndefined)
 {
     constexpr U32 userMode = 0x10, t32State = 0x20;
@@ -141,7 +143,7 @@ TEST_P(Extensions, DoSomethingOrAreUndefined)
         for (unsigned i = 0; i < words.size(); ++i) {
             const U64 address = WordTranslator::start + 4 * i;
             SCOPED_TRACE(testing::Message() << std::hex << words[i] << " in round " << std::dec << round);
-            core.enter(set == InstructionSet::T32 ? userMode | t32State : userMode); // an exception has left it
+            core.enter(set == InstructionSet::T32 ? userMode | t32State : userMode); // the previous word may have raised an exception
             core.state.fpAccessTrapWord = 0;
             guest.machine.run(address);
         }

@@ -9,18 +9,18 @@
 #include <random>
 #include <string>
 
-// An A64 instruction on vector registers.
+// Puts the numbers of its vector registers into an A64 instruction.
 constexpr std::uint32_t v(std::uint32_t word, std::uint32_t d, std::uint32_t n, std::uint32_t m = 0)
 {
     return word | d | n << 5 | m << 16;
 }
 
-// Compares floating-point and vector instructions of AArch32 with A64 instructions that do the same. Those find the old
-// destination in V0, the sources in V1 and V2, and leave the result in V0; what V2 holds afterwards belongs into the register
-// that the second source came from.
+// Compares floating-point and vector instructions of AArch32 with A64 instructions that do the same. The A64 instructions find the old
+// destination in V0 and the sources in V1 and V2. They leave the result in V0. V2 is copied back to the second source, too, for
+// instructions that change both registers.
 struct ExtensionParameter {
     InstructionSet set;
-    bool onHost = true; // else all vectors are computed by routines
+    bool onHost = true; // whether host instructions for vectors may be used; else translated code calls routines for them
 };
 
 class Extensions : public testing::TestWithParam<ExtensionParameter> {
@@ -29,7 +29,7 @@ protected:
     using U64 = std::uint64_t;
     using Words = std::vector<U32>;
 
-    // A register that an instruction names: 'h' and 's' words, 'd', 'q'.
+    // A register that an instruction names: 'h' and 's' are 32-bit registers (S0...), 'd' has 64 bits, 'q' 128.
     struct Operand {
         char kind;
         unsigned number;
@@ -63,7 +63,7 @@ protected:
         features.hasAArch32Bf16 = features.hasAArch32I8mm = features.hasJavascriptConversion = true;
     }
 
-    // The highest byte differs between the sets.
+    // Turns an A32 word into the T32 word of the same instruction, which differs in the highest byte.
     static U32 inSet(InstructionSet set, U32 word)
     {
         if (set == InstructionSet::A32)
@@ -77,7 +77,8 @@ protected:
         return word | d.encode(12, 22) | n.encode(16, 7) | m.encode(0, 5);
     }
 
-    // Numbers of one size that are special as floating-point numbers or as integers, or any.
+    // Writes a random number: often a special one (zero, infinity, NaN, denormal, extreme), or one that is close to 1, so that sums round
+    // and cancel.
     void randomize(std::byte *to, unsigned bytes)
     {
         const unsigned fraction = bytes == 2 ? 10 : bytes == 4 ? 23 : 52, width = 8 * bytes;
@@ -85,7 +86,7 @@ protected:
         const U64 any = random() | U64{random()} << 32;
         const U64 specials[] = {0, exponents, exponents | U64{1} << (fraction - 1), exponents | 1, U64{1} << fraction, exponents - 1,
             any % (U64{1} << fraction), bias, bias + 1, ones >> 1, 1, ones >> 1 ^ 1};
-        // Close exponents, so that sums round and cancel
+        // an exponent close to that of 1
         const U64 close = bias + ((any >> 60) << fraction) - (U64{8} << fraction) + (any & ((U64{1} << fraction) - 1));
         U64 value = random() % 4 == 0 ? specials[random() % std::size(specials)] : random() % 4 ? close : any;
         value = (value & ones) | (U64{random() % 2} << (width - 1));
@@ -110,8 +111,8 @@ protected:
         return text;
     }
 
-    // Vector instructions of AArch32 ignore most of the control register: they flush denormal numbers and return the default NaN in any
-    // case.
+    // What FPSCR decides: everything for scalar instructions. Vector instructions of AArch32 always flush denormal numbers to zero and
+    // return the default NaN.
     enum Modes { ScalarModes, VectorModes };
     void compare(const std::string &name, const Words &words, const Words &a64, Operand d, Operand n, Operand m, unsigned rounds = 100,
                  Modes modes = ScalarModes)
@@ -122,7 +123,7 @@ protected:
         auto &a = guest.machine.core.state;
         auto &b = reference.machine.core.state;
         guest.translate(inGuest);
-        b.usesHostArithmetic = false; // the reference uses the routines
+        b.usesHostArithmetic = false; // the reference calculates in C++, not by host instructions
         reference.translate(a64);
         for (unsigned round = 0; round < rounds; ++round) {
             randomizeRegisters();
@@ -133,7 +134,8 @@ protected:
                 std::memset(b.vectorRegister(i), 0, 16);
                 std::memcpy(b.vectorRegister(i), registers + operands[i].offset(), operands[i].bytes());
             }
-            // Half of the rounds have the control register as most programs leave it, with which the host can compute.
+            // In half of the rounds FPSCR is 0, as most programs leave it. Only then can the host's own arithmetic be used. "ofHalves" are
+            // its control bits for half-precision numbers.
             constexpr U32 ofHalves = 1u << 26 | 1u << 19;
             const U32 control = round % 2 ? random() & 0x07C80000 : 0, status = round % 4 ? inexact : 0;
             a.writeFpscr(control | status);

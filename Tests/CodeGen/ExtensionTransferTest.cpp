@@ -1,6 +1,6 @@
 #include "CodeGen/ExtensionTest.h"
 
-// Moves of floating-point registers, from the values that they have after a few instructions.
+// Tests translated instructions of A32 and T32 that move floating-point registers to memory, to general registers, or to each other.
 
 namespace {
 

@@ -10,7 +10,7 @@
 #include <functional>
 #include <vector>
 
-// A few bytes of guest memory that are reached by a call each time. Other addresses abort.
+// 256 bytes of guest memory. Translated code calls a C++ function for each access. Other addresses cause an abort.
 class GuestMemory final : public AccessCode {
 public:
     static constexpr std::uint64_t base = 0x1000;
@@ -70,13 +70,14 @@ private:
     std::uint64_t value = 0;
 };
 
-// A core that runs what a test writes with the operations of the code generator, each instruction as decoders do it.
+// A core for tests of the code generator. A test gives a function for each guest instruction, which calls the operations of the compiler,
+// as a decoder does. The machine translates them and executes the host code.
 class GuestMachine {
 public:
     static constexpr std::uint64_t start = 0x4000;
     using Instruction = std::function<void(Compiler &)>;
 
-    // In AArch32 the code runs at EL0.
+    // Instructions of A64 run at EL1, those of AArch32 at EL0.
     explicit GuestMachine(const std::vector<Instruction> &instructions, CoreAR::Adjust *adjust = nullptr,
                           InstructionSet instructionSet = InstructionSet::A64)
         : core(adjust)
@@ -89,7 +90,7 @@ public:
         core.state.sysCoproc = &registers;
         enter(instructionSet);
         compiler.generateRuntimeStubs(stubs, lookup);
-        holder.branchTargets.set(); // tests begin anywhere
+        holder.branchTargets.set(); // tests may begin at any instruction
         translate(start, instructions);
     }
 
@@ -112,7 +113,7 @@ public:
         core.enter(instructionSet == InstructionSet::A64 ? level1 : userMode | (instructionSet == InstructionSet::T32 ? t32State : 0));
     }
 
-    // For another translation in place of the first.
+    // Forgets the translation, so that another can take its place.
     TranslationHolder &renew()
     {
         holder.reset();
@@ -139,7 +140,7 @@ public:
         std::uint32_t abortSyndrome = 0;
     };
 
-    SysCoproc registers; // has only the registers that the core state keeps itself
+    SysCoproc registers; // no registers besides those that the core state keeps itself
     BasicCoreAR<State> core;
     GuestMemory memory;
     std::function<std::int64_t()> refill;

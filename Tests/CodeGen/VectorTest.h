@@ -7,14 +7,15 @@
 #include <array>
 #include <random>
 
-// Compares vector instructions with models of them that know only what the architecture says of one element.
+// Compares translated vector instructions of A64 with models in C++, on random values. A model calculates element by element, as the
+// architecture defines the instruction.
 
 using U32 = std::uint32_t;
 using U64 = std::uint64_t;
 using Int = __int128;
 using Register = std::array<std::uint8_t, 16>;
 
-// Elements of 8 << size bits, by the definition of little-endian numbers.
+// Reads an element, which has 8 << size bits.
 inline Int get(const Register &r, unsigned size, unsigned index, bool isSigned)
 {
     const unsigned bytes = 1u << size;
@@ -41,12 +42,12 @@ inline Int timesPowerOfTwo(Int value, int power)
     return value / divisor - (value % divisor < 0);
 }
 
-// What an instruction does to its destination, given the registers' old values.
+// What an instruction does to its destination register and to the flag for saturation. "d" has the destination's old value at first.
 struct Outcome {
     Register d;
     bool saturated = false;
 
-    // An exact result, saturated to the element.
+    // Limits an exact result to what an element of this width can hold.
     Int saturate(Int value, unsigned width, bool isSigned)
     {
         const Int highest = (Int{1} << (width - isSigned)) - 1, lowest = isSigned ? -highest - 1 : 0;
@@ -58,6 +59,7 @@ struct Outcome {
 };
 using Model = std::function<void(Outcome &, const Register &n, const Register &m)>;
 
+// The parameter says whether host instructions for vectors may be used; else translated code calls routines for them.
 class Vectors : public testing::TestWithParam<bool> {
 protected:
     Vectors() : translator(WordTranslator::withVectors)
@@ -74,7 +76,7 @@ protected:
             r[i] = static_cast<std::uint8_t>(random());
         if (kind == 0)
             return r;
-        // The extremes of one size, and what is close to them or small
+        // elements of one size with extreme values, their neighbours, and small numbers
         const unsigned size = random() % 4;
         for (unsigned i = 0; i < 16u >> size; ++i) {
             const Int top = Int{1} << ((8u << size) - 1);
@@ -86,9 +88,10 @@ protected:
 
     Register &v(unsigned number) { return *reinterpret_cast<Register *>(state.vectorRegister(number)); }
 
-    // For instructions with one source, which have other bits in the third register's field.
+    // For instructions with one source register.
     void checkOneSource(const std::string &name, U32 word, const Model &model) { check(name, word, model, false); }
-    // word: with 0 for its three registers, which are d, n and m, and which may be the same
+    // Executes the instruction with several choices of registers, also with a source as the destination. In "word", the fields for
+    // registers are 0.
     void check(const std::string &name, U32 word, const Model &model, bool hasSecondSource = true)
     {
         constexpr struct {
@@ -102,7 +105,7 @@ protected:
                 const Register n = v(use.n), m = v(use.m), before = v(use.d);
                 Outcome expected{before};
                 model(expected, n, m);
-                // Software sees the flag until it clears it.
+                // The flag for saturation stays set until software clears it.
                 constexpr U32 saturationFlag = 1u << 27;
                 const U32 flagBefore = round % 2 ? saturationFlag : 0;
                 state.writeFpsr(flagBefore);

@@ -1,3 +1,5 @@
+// Tests the codec with A64: which record a word is decoded to, and which word a record is encoded to. Records are compared as text.
+
 #include "Codec/Codec.h"
 #include "Codec/RecordText.h"
 
@@ -8,9 +10,9 @@ using namespace Icodec;
 namespace {
 
 constexpr unsigned zero = 31, sp = 32, pc = 33;
-constexpr std::uint16_t always = 14, sets = 32, keeps = 64, narrow = 128, words = 512; // words: 32-bit operands
+constexpr std::uint16_t always = 14, sets = 32, keeps = 64, narrow = 128, words = 512; // qualifiers; words: 32-bit operands
 constexpr std::uint32_t F16 = 17 << 16, F32 = 18 << 16, F64 = 19 << 16;
-constexpr unsigned half = 1 << 5, single = 2 << 5, doubled = 3 << 5, quad = 4 << 5; // registers
+constexpr unsigned half = 1 << 5, single = 2 << 5, doubled = 3 << 5, quad = 4 << 5; // sizes of vector registers
 
 CodecContext latest()
 {
@@ -35,7 +37,7 @@ TEST(Decode64, FillsRecords)
     const struct { std::uint32_t word; const char *record; } cases[] = {
         {0x00000000, "undef <undefined> qualifiers=14e"},
         {0x8e000000, "undef <undefined> immediate=8e000000 qualifiers=14e"},
-        {0x90800000, "adr adrh immediate=ffffffff00000000 qualifiers=14e"}, // the lowest page
+        {0x90800000, "adr adrh immediate=ffffffff00000000 qualifiers=14e"}, // the lowest page that can be reached
         {0xf10007ff, "compare_imm cmp rn=20 immediate=1 qualifiers=12e form=2 flags=f0"},
         {0x9100001f, "move_reg mov rd=20 qualifiers=14e"},
         {0x914003e0, "dp_imm add rn=20 operands=3 qualifiers=14e form=2"},
@@ -44,7 +46,7 @@ TEST(Decode64, FillsRecords)
         {0x9200f820, "undef <undefined> immediate=9200f820 qualifiers=14e"},
         {0x3200f3ff, "dp_imm orr rd=20 rn=1f immediate=55555555 qualifiers=34e"},
         {0x3200f3e0, "move_imm mov immediate=55555555 qualifiers=34e"},
-        {0xb2403fe0, "dp_imm orr rn=1f immediate=ffff qualifiers=14e"}, // MOVZ makes it too
+        {0xb2403fe0, "dp_imm orr rn=1f immediate=ffff qualifiers=14e"}, // not a MOV, since MOVZ can make this constant, too
         {0x12800000, "move_imm mov immediate=ffffffff qualifiers=34e form=9"},
         {0x53007c20, "shift_imm lsr rm=1 operands=302 qualifiers=34e"},
         {0xd37df020, "shift_imm lsl rm=1 immediate=3 operands=340 qualifiers=14e"},
@@ -68,7 +70,7 @@ TEST(Decode64, FillsRecords)
         {0xf8408c21, "ldrstr_imm ldr rn=1 rt=1 immediate=8 operands=f000 qualifiers=14e status=1"},
         {0xc8017c41, "ldrstrex strex rd=1 rn=2 rt=1 operands=d000 qualifiers=14e status=1"},
         {0xa9400020, "ldrstr_pair_imm ldp rn=1 operands=d000 qualifiers=14e status=1"},
-        {0x0c408c00, "undef <undefined> immediate=c408c00 qualifiers=14e"}, // LD2 of one doubleword each
+        {0x0c408c00, "undef <undefined> immediate=c408c00 qualifiers=14e"}, // LD2 of single doublewords doesn't exist
         {0x4d603c00, "vldst_scalar vld4 immediate=f0004 operands=140000 qualifiers=14e"},
         {0x8b02fc20, "dp_reg add rn=1 rm=2 immediate=3f qualifiers=14e"},
         {0x0b028020, "undef <undefined> immediate=b028020 qualifiers=14e"},
@@ -89,6 +91,7 @@ TEST(Decode64, FillsRecords)
         EXPECT_EQ(decoded(context, test.word), test.record) << std::hex << test.word;
 }
 
+// The first encoding of A64 has other words for the same instructions. The codec uses it for variant 17 of the architecture.
 TEST(Decode64, KnowsTheFirstEncoding)
 {
     const struct { std::uint32_t word; const char *record; } cases[] = {
@@ -138,9 +141,9 @@ TEST(Decode64, KnowsTheFirstEncoding)
         EXPECT_EQ(decoded(context, test.word), test.record) << std::hex << test.word;
 
     const struct { Category category; std::uint32_t registers, operands, word; } records[] = {
-        {Vldrstr, 3 << 5 | registers(0, 2, 0, 0, 1), 0xa000, 0x3d221b08}, // its size says all
-        {Vldrstr, 3 << 5 | registers(0, 2, 0, 0, 1), 0xb000, 0x3d221b08}, // whatever else does
-        {LoadStoreImm, registers(0, zero, 0, 1), 0xd000, 0x79ef1008},     // either number of the stack pointer
+        {Vldrstr, 3 << 5 | registers(0, 2, 0, 0, 1), 0xa000, 0x3d221b08}, // the register says the size
+        {Vldrstr, 3 << 5 | registers(0, 2, 0, 0, 1), 0xb000, 0x3d221b08}, // even with another one among the operands
+        {LoadStoreImm, registers(0, zero, 0, 1), 0xd000, 0x79ef1008},     // 31 and 32 both mean the stack pointer here
     };
     for (const auto &[category, registers, operands, word] : records) {
         GenericInstruction record;
@@ -169,7 +172,7 @@ TEST(Encode64, FindsWordsOrReasons)
         Result result = 0;
         std::uint8_t form = 0;
     } cases[] = {
-        // Every record
+        // Errors that any record can have
         {BranchReg, 3, registers(0, 0, 5), 0, 0, always, 0xd61f00a0},
         {BranchReg, 3, registers(0, 0, 5), 0, 0, always | narrow, 0, 0x30000005},
         {BranchReg, 3, registers(0, 0, 5), 0, 0, 0, 0, 0x30000003},

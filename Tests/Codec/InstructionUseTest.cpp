@@ -1,3 +1,6 @@
+// Tests what the codec tells about a decoded instruction: the registers that it reads and writes, the bytes that it loads and stores, the
+// types of its operands, and whether its record is valid.
+
 #include "Codec/Categories.h"
 #include "Codec/OperandShape.h"
 #include "Codec/RegisterModel.h"

@@ -32,14 +32,13 @@ bool isSame(const GenericInstruction &a, const GenericInstruction &b)
         && a.operands == b.operands && a.qualifiers == b.qualifiers;
 }
 
-// A word that decodes encodes back to itself. Not kept are:
-// - bits that should be zero or one and aren't: they make the word UNPREDICTABLE;
-// - what else makes it UNPREDICTABLE where the record has no place for it: write-back of a literal's base, the second copy
-//   of a register's number, registers of a list that can't be in it, a direction or constant that changes nothing;
+// Decodes random words and encodes them again, which must give the same word. Exceptions are words with what a record doesn't keep:
+// - bits that should be zero or one and aren't, which makes the word UNPREDICTABLE;
+// - other UNPREDICTABLE cases, such as write-back to a literal's base, a register whose number stands in the word twice, or registers that
+// can't be in a list;
 // - the second halfword after a 16-bit instruction;
-// - of A64, bits that should be zero or one, registers that an instruction ignores, and rotations of logical constants by
-//   more than an element: the record says that it is not the standard encoding.
-// So words that have none of this come back whole, and the others with the same record, if they can be encoded at all.
+// - in A64, registers that an instruction ignores, and rotations of logical constants by more than an element. Those words must give the
+// same record when the result is decoded again, if they can be encoded at all.
 void expectRoundTrips(CodecContext context, IsaMode isa, unsigned count)
 {
     ASSERT_TRUE(context.selectIsa(isa));
@@ -48,9 +47,9 @@ void expectRoundTrips(CodecContext context, IsaMode isa, unsigned count)
     for (unsigned index = 0; index < count && failures < 20; index++) {
         std::uint32_t word = words.next();
         if (isa == IsaMode::T32 && index % 2)
-            word |= 0xe8000000; // as many 32-bit instructions
+            word |= 0xe8000000; // half of the words have 32 bits
         if (isa == IsaMode::A64 && index % 2)
-            word |= 0x0e000000; // as many vector and floating-point instructions
+            word |= 0x0e000000; // half of the words are vector or floating-point instructions
         GenericInstruction record;
         decode(context, record, word);
         context.itState = 0;

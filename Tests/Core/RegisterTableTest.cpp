@@ -1,3 +1,6 @@
+// Tests the system registers of a core with exception levels: which bits they keep, who may access them, and what identification registers
+// say.
+
 #include "Core/SystemRegisters/RegisterTable.h"
 
 #include "Core/StateRuvel/CoreAR.h"
@@ -11,7 +14,7 @@
 
 namespace {
 
-// A core with its memory system and all of its registers.
+// A core with its MMU and all of its system registers, which tests access as software would, but without instructions.
 struct CoreWithRegisters : CoreAR {
     explicit CoreWithRegisters(Adjust *adjust = nullptr)
         : CoreAR(adjust)

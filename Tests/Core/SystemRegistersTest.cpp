@@ -1,3 +1,5 @@
+// Tests how a core's system registers are defined, found by their encodings, checked and saved, with a few registers of the test's own.
+
 #include "Core/State/TestCoreState.h"
 #include "Core/SystemRegisters/StandardAccessControls.h"
 #include "Core/SystemRegisters/SysCoproc.h"
@@ -26,7 +28,7 @@ struct SystemRegistersTest : testing::Test {
     CoreFeatures features;
     TestCoreState core{features};
     SysCoproc registers;
-    std::uint64_t value = 0x12; // of a unit
+    std::uint64_t value = 0x12; // contents of the registers that a test defines
 };
 
 }

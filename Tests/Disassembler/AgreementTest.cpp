@@ -1,3 +1,6 @@
+// The decoders that translate instructions, the codec and the disassembler library each have tables of their own. This test compares on
+// which words they say "undefined instruction".
+
 #include "Codec/Categories.h"
 #include "Codec/Codec.h"
 #include "Disassembler/velin.h"
@@ -9,7 +12,7 @@
 
 namespace {
 
-constexpr unsigned cryptography = 16, dotProduct = 20; // extensions of the codec's architectures
+constexpr unsigned cryptography = 16, dotProduct = 20; // extensions of the architecture, as the codec numbers them
 
 bool isUndefined(DecoderFixture &translator, std::uint32_t word)
 {
@@ -36,7 +39,7 @@ struct FullyFeatured : DecoderFixture {
     }
 };
 
-// Coprocessors that version 8 lacks.
+// Coprocessor instructions, which version 8 no longer has.
 bool isKnownToTheCodecOnly(const Icodec::GenericInstruction &record)
 {
     using enum Icodec::Category;
@@ -65,7 +68,7 @@ void expectAgreementOnUndefinedWords(InstructionSet instructionSet)
     for (std::uint32_t index = 0; index < 1'000'000 && failures < 20; index++) {
         std::uint32_t word = index * 0x9e3779b1u;
         if (index % 2)
-            word |= 0xe0000000; // as many that are unconditional, or of two halfwords
+            word |= 0xe0000000; // half of the words are unconditional instructions, or have two halfwords
         const bool isNarrow = isT32 && word >> 27 < 0x1d;
         Icodec::GenericInstruction record;
         decode(codec, record, word);
@@ -79,7 +82,8 @@ void expectAgreementOnUndefinedWords(InstructionSet instructionSet)
     }
 }
 
-// Memory tags aren't translated yet, and DCPS is for cores in debug state.
+// Instructions that the library prints, but the core of this test has not: it has no memory tags, and isn't in debug state, which DCPS
+// needs.
 bool isNotForTheTranslator(std::string_view text)
 {
     for (std::string_view mnemonic : {"ADDG", "SUBG", "SUBP", "IRG", "GMI", "STG", "STZG", "ST2G", "STZ2G", "LDG", "SETG", "DCPS"})
@@ -90,7 +94,7 @@ bool isNotForTheTranslator(std::string_view text)
 
 } // namespace
 
-// Both have tables of their own of the A64 instructions, which check each other.
+// Compares the translator with the disassembler library.
 TEST(Agreement, OnUndefinedA64Words)
 {
     FullyFeatured translator;
@@ -99,7 +103,7 @@ TEST(Agreement, OnUndefinedA64Words)
     for (std::uint32_t index = 0; index < 1'000'000 && failures < 20; index++) {
         std::uint32_t word = index * 0x9e3779b1u;
         if (index % 4 == 0)
-            word |= 0x0e000000; // as many vector and floating-point instructions
+            word |= 0x0e000000; // more vector and floating-point instructions
         if ((word >> 25 & 15) < 4)
             continue; // reserved, or for scalable vectors
         char text[200];
@@ -113,8 +117,8 @@ TEST(Agreement, OnUndefinedA64Words)
     velin_free(handle);
 }
 
-// The codec knows the versions up to 8.3 apart. It takes all of the space for system registers for such, and DCPS is for cores in
-// debug state. Cores also execute LDAPR where it hasn't ones in place of a register.
+// Compares the translator with the codec, which distinguishes the versions up to 8.3. Left out are system registers, of which the codec
+// accepts any number, DCPS, which needs debug state, and forms of LDAPR that cores execute though the codec doesn't accept them.
 TEST(Agreement, OnUndefinedA64WordsOfEachVersion)
 {
     using enum Icodec::Category;

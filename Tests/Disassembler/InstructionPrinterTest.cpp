@@ -1,3 +1,5 @@
+// Tests the text that debuggers and trace tools get for a core's instructions.
+
 #include "Disassembler/InstructionPrinter.h"
 #include "Features/CoreFeatures.h"
 #include "Translator/DecodedInst.h"
@@ -102,7 +104,7 @@ TEST(InstructionPrinter, PrintsEachInstructionSetWithEitherDisassembler)
     }
 }
 
-// Cores of the M profile have neither these nor exclusive accesses to two registers: each word gives a UsageFault.
+// The M profile lacks these instructions, for example CPS with a mode and exclusive accesses to two registers.
 TEST(InstructionPrinter, ShowsInstructionsOfOtherProfilesAsUndefined)
 {
     CoreFeatures features;

@@ -1,3 +1,5 @@
+// Tests the disassembler for instructions that version 8.1 of the M profile adds.
+
 #include "Disassembler/OvalinPrinter.h"
 #include "Disassembler/velin.h"
 #include "Translator/OvalinInstructions.h"
@@ -54,7 +56,7 @@ TEST(OvalinPrinter, PrintsEachKindOfOperand)
     EXPECT_EQ(print(printer, 0x100, 0xF3BF8F4F), "");
 }
 
-// The printer formats instructions in its own style, with the addresses that they refer to.
+// The disassembler library prints these instructions, too, but in another style and with the addresses that they refer to.
 TEST(OvalinPrinter, HasAllInstructionsThatTheLibraryPrints)
 {
     const struct {
@@ -91,7 +93,7 @@ TEST(OvalinPrinter, PrintsWhatItFinds)
 #include "Translator/OvalinInstructions.inc"
 }
 
-// Also when instructions are printed again, or others in between.
+// The instructions of a VPST block get T or E, also when they are printed a second time, or with others in between.
 TEST(OvalinPrinter, MarksBlocks)
 {
     OvalinPrinter printer;

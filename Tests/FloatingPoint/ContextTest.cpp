@@ -1,3 +1,5 @@
+// Tests FloatingPointContext, by which a core calculates as its control registers say: rounding modes, trapped exceptions, and flags.
+
 #include "TestUnit.h"
 
 #include <gtest/gtest.h>
@@ -25,7 +27,7 @@ TEST(ContextTest, ExtendedBFloat16RoundsInTheCurrentMode)
 {
     TestUnit unit;
     FloatingPointContext &context = unit.context;
-    EXPECT_EQ(context.currentBf16->of<SinglePrecision>().addQuiet(0x3F800000, 0x30800000), 0x3F800001u); // to odd
+    EXPECT_EQ(context.currentBf16->of<SinglePrecision>().addQuiet(0x3F800000, 0x30800000), 0x3F800001u); // rounds to odd
     context.EBF = true;
     context.selectImplementation();
     EXPECT_EQ(context.currentBf16->of<SinglePrecision>().addQuiet(0x3F800000, 0x30800000), 0x3F800000u);
@@ -84,7 +86,7 @@ TEST(ContextTest, ComparisonsAndTheJavaScriptConversionWriteTheCoresFlags)
     }
 }
 
-// Underflow is reported for an exact denormal only if somebody wants to handle it.
+// An exact denormal result doesn't set the underflow flag, but it causes a trap if underflow is trapped.
 TEST(ContextTest, AnExactTinyResultTrapsButSetsNoFlag)
 {
     TestUnit unit;

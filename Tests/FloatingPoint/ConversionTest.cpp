@@ -5,13 +5,14 @@
 
 #include <limits>
 
-// Conversions between formats and integers, and rounding to integral values, compared with exact numbers.
+// Compares conversions between formats and integers, and rounding to integral values, with exact numbers that are rounded by the test's own
+// code (Witness.h).
 
 namespace {
 
 constexpr std::uint32_t invalidFlag = 1, inexactFlag = 16, denormalFlag = 128;
 
-// Runs a comparison with many operands in each combination of the modes that conversions know.
+// Compares many random operands in each combination of the control bits that matter to conversions.
 template <class Format, class Compare> void inEachMode(int roundings, Compare compare)
 {
     TestUnit unit;
@@ -31,7 +32,7 @@ template <class Format, class Compare> void inEachMode(int roundings, Compare co
     }
 }
 
-// A denormal operand that counts as 0 is reported only without alternate handling; one that doesn't never is.
+// Makes a denormal operand zero if the modes say so. Returns the flag for it, which isn't set with alternate handling (AH).
 template <class Format> std::uint32_t flushConverted(const FpModes &modes, typename Format::Value &a)
 {
     if (!Format::isDenormal(a) || !(Format::isHalf ? modes.flush : modes.FIZ || (modes.flush && !modes.AH)))
@@ -135,7 +136,8 @@ TEST(ConversionTest, RoundToIntegral)
     compareIntegral<HalfPrecision>();
 }
 
-// To another format, or times a power of two: exact numbers that are rounded once. Conversions ignore FZ16.
+// Compares conversions to another format, or products with a power of two ("scaled"): the exact result is rounded once. Conversions ignore
+// FZ16.
 template <class From, class To, class Convert> void compareExact(bool scaled, Convert convert)
 {
     inEachMode<From>(4, [&](TestUnit &unit, FpModes modes, typename From::Value a, unsigned i) {

@@ -4,7 +4,7 @@
 
 #include <functional>
 
-// The architecture's own rules, where IEEE 754 leaves the answer open or says something else.
+// Tests the results that the architecture defines where IEEE 754 leaves them open or says something else.
 
 namespace {
 
@@ -177,7 +177,8 @@ TEST(RulesTest, Estimates)
     });
 }
 
-// The architecture defines the estimates by searches. Half precision has an index in each of its numbers.
+// The architecture defines the estimates of reciprocals and of reciprocal square roots by a search, which is repeated here. The mantissas
+// of half precision are enough to reach each entry of the tables.
 TEST(RulesTest, EstimatesAreThoseOfTheSearch)
 {
     TestUnit unit;

@@ -1,3 +1,6 @@
+// Calculates right results for tests of floating point. Single and double precision are computed by the host, half precision exactly; then
+// the architecture's own rules are applied.
+
 #include "Witness.h"
 
 #include <bit>
@@ -8,7 +11,7 @@ namespace {
 
 enum : std::uint32_t { IOC = 1, DZC = 2, OFC = 4, UFC = 8, IXC = 16, IDC = 128 };
 
-// What IEEE 754 says about an operation on numbers and infinities.
+// What IEEE 754 says about an operation without NaNs among its operands.
 struct Computed {
     std::uint64_t pattern;
     std::uint32_t flags;
@@ -26,7 +29,7 @@ template <class Float> Float compute(Operation operation, Float a, Float b, Floa
     case Operation::Sqrt:
         if constexpr (std::is_same_v<Float, float>)
             return _mm_cvtss_f32(_mm_sqrt_ss(_mm_set_ss(a)));
-        else // the root of a half is never near the middle between two halves
+        else // double is precise enough here: the root of a half-precision number is never near the middle between two such numbers
             return _mm_cvtsd_f64(_mm_sqrt_sd(_mm_setzero_pd(), _mm_set_sd(static_cast<double>(a))));
     case Operation::MulAdd:
         if constexpr (sizeof(Float) <= 8)
@@ -83,11 +86,11 @@ Computed computeFinite(Operation operation, Rounding rounding, std::array<typena
     };
 }
 
-// Rounds by searching the patterns for the two neighbours and comparing the distances.
+// Rounds an exact number to the format: searches the two neighbours among all numbers of the format, and compares their distances.
 template <class Format> Computed roundBySearch(__float128 exact, Rounding rounding)
 {
     using Value = typename Format::Value;
-    // A zero's sign shows in its quotient.
+    // 1 / -0 is negative.
     const bool negative = exact < 0 || (exact == 0 && 1 / exact < 0);
     const __float128 magnitude = negative ? -exact : exact;
     const std::uint64_t sign = negative ? Format::signBit : 0;
@@ -100,7 +103,7 @@ template <class Format> Computed roundBySearch(__float128 exact, Rounding roundi
     const __float128 lower = valueOf<Format>(static_cast<Value>(below));
     if (lower == magnitude)
         return {sign | below, 0, false, false};
-    // Above the largest number the next one would follow in the same distance.
+    // If the number is above the largest of the format, the upper neighbour is the one that would follow if the exponent had no limit.
     const __float128 distance = above == Format::infinity ? lower - valueOf<Format>(static_cast<Value>(below - 1))
                                                           : valueOf<Format>(static_cast<Value>(above)) - lower;
     const __float128 part = (magnitude - lower) / distance;
@@ -123,7 +126,8 @@ template <class Format> Computed roundExact(__float128 exact, Rounding rounding)
     const __float128 magnitude = exact < 0 ? -exact : exact;
     const __float128 smallestNormal = valueOf<Format>(Format::implicitBit);
     result.tinyBeforeRounding = magnitude != 0 && magnitude < smallestNormal;
-    // With an unlimited exponent a number rounds as its multiple in the normal range does.
+    // Whether the result is tiny after rounding is decided as if the exponent had no lower limit. So a multiple in the normal range is
+    // rounded.
     if (result.tinyBeforeRounding) {
         const std::uint64_t multiple = roundBySearch<Format>(exact * 16, rounding).pattern;
         result.tinyAfterRounding = magnitude < smallestNormal / 2
@@ -152,7 +156,7 @@ Computed computeFinite<HalfPrecision>(Operation operation, Rounding rounding, st
     return roundExact<HalfPrecision>(exact, rounding);
 }
 
-// What the modes make of a tiny result.
+// Replaces a tiny result by zero if the modes say so, and sets the underflow flag.
 template <class Format> WitnessResult applyFlush(const Computed &computed, const FpModes &modes)
 {
     const bool tiny = modes.AH ? computed.tinyAfterRounding : computed.tinyBeforeRounding;
@@ -182,7 +186,7 @@ WitnessResult applyRules(Operation operation, const FpModes &modes, std::array<t
         denormals += Format::isDenormal(operands[i]);
     }
 
-    // Denormal operands: with AH the FIZ bit (FZ16) decides, without it both FZ and FIZ flush.
+    // With AH, FIZ (FZ16 for half precision) decides whether denormal operands count as 0. Without AH, FZ does so, too.
     const bool flushInputs = Format::isHalf ? modes.flush : modes.FIZ || (modes.flush && !modes.AH);
     if (denormals && !Format::isHalf && (modes.AH ? !modes.FIZ && !nans : modes.flush))
         flags |= IDC;
@@ -266,7 +270,7 @@ template <class Format>
 WitnessResult witness(Operation operation, const FpModes &modes, std::array<typename Format::Value, 3> operands)
 {
     WitnessResult result = applyRules<Format>(operation, modes, operands);
-    // With alternate handling a denormal operand isn't reported beside these.
+    // With alternate handling, these two flags suppress the one for denormal operands.
     if (modes.AH && result.flags & (IOC | DZC))
         result.flags &= ~IDC;
     return result;

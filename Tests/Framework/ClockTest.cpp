@@ -1,3 +1,5 @@
+// Tests the clocks of a simulation, dividers between them, and timers that call back after a number of ticks.
+
 #include "Framework/Simulation.h"
 
 #include "Framework/AsyncSignal.h"
@@ -23,7 +25,7 @@ struct Clocks : testing::Test {
     Divider divider{"top:divider", &simulation, 3, 2};
 };
 
-// Counts calls and asks for the same interval again a few times.
+// The owner of a timer: counts the timer's calls. It has the timer repeat its interval "repeats" times.
 struct Owner {
     std::uint64_t expired() { return ++calls, repeats ? --repeats, interval : 0; }
 
@@ -31,7 +33,7 @@ struct Owner {
     std::uint64_t interval = 0;
 };
 
-// Keeps one text field.
+// A checkpoint that can hold a single text.
 struct Store : cp::SerializationInterface {
     std::string text;
     bool saving = true;

@@ -1,3 +1,5 @@
+// Tests what all components have in common: names, children, messages to the host, debug interfaces, and ports.
+
 #include "Framework/CAInterface.h"
 #include "Framework/Component.h"
 

@@ -1,3 +1,6 @@
+// Tests connectors, by which components call each other: who is called, in which order, and whose answer counts. Ports are groups of
+// connectors.
+
 #include "Framework/Port.h"
 #include "Framework/Signal.h"
 
@@ -8,7 +11,7 @@
 
 namespace {
 
-// Notes who was called, in order.
+// The names of those who were called, in this order.
 struct Log {
     std::string calls;
 };
@@ -112,7 +115,7 @@ TEST(Connector, TheLastImplementationAnswers)
 
 namespace {
 
-// Binds or unbinds others, or itself, when it is called for the first time.
+// A listener that changes the connections when it is called for the first time.
 struct Changer {
     Log &log;
     std::function<void()> change;

@@ -1,3 +1,5 @@
+// Tests the reader of JSON text, and the values that it returns.
+
 #include "Framework/JSONReader.h"
 
 #include <gtest/gtest.h>
@@ -10,7 +12,7 @@ using kq::JSONValue;
 
 namespace {
 
-// One letter for each kind, in key order, so that a whole value can be compared.
+// A whole value as text that tells each kind of value, so that tests can compare it.
 std::string shape(const JSONValue &value)
 {
     switch (value.kind()) {

@@ -1,3 +1,5 @@
+// Tests trace sources: the records that trace tools get of an event, how they subscribe, and the text that describes events.
+
 #include "Framework/ComponentTrace.h"
 #include "Framework/TracePrinter.h"
 #include "Framework/TraceSource.h"
@@ -15,7 +17,7 @@ namespace {
 
 using Record = std::vector<std::uint8_t>;
 
-// Keeps the records of one subscription, without the class id that each starts with.
+// A trace tool that keeps all records of one subscription. Each record begins with the number of its class, which is left out.
 struct Subscriber {
     Subscriber(kq::EventSourceBase &source, std::uint32_t mask) : eventClass(source.CreateEventClass(mask)) { eventClass->RegisterCallback(receive, this); }
 
@@ -81,7 +83,7 @@ TEST(TraceSource, LaysOutEachClassOnce)
     EXPECT_EQ(all->FindFieldPosition("C"), 2u);
 }
 
-// Tools tell records by the class alone.
+// Trace tools recognize a record by the number of its class alone, so that no two classes may have the same.
 TEST(TraceSource, NumbersTheClassesOfAllThreadsApart)
 {
     constexpr std::size_t count = 10'000;

@@ -1,3 +1,5 @@
+// Tests small tools of the framework: environment variables, objects that exist once, deferred actions, recycled memory, and others.
+
 #include "Framework/Simulation.h"
 
 #include "Framework/DeferredActions.h"
@@ -99,7 +101,7 @@ TEST(DeferredActions, RunInOrderWhateverTheyDoToTheQueue)
     EXPECT_EQ(log, "abcde");
 }
 
-// As when machines run on a thread each, and are deleted by a single one, which mustn't keep all their memory for reuse.
+// Objects that many threads have made may all be deleted by one thread, which mustn't keep all their memory for objects of its own.
 TEST(Recycled, CollectsNoMemoryOfOtherThreads)
 {
     struct Page : Recycled<Page> {

@@ -1,3 +1,6 @@
+// Tests how debug information of images is read: lines, functions, variables and frames from DWARF sections, and from those of older
+// compilers. The sections are written by the test.
+
 #include "Loader/DebugInfo/DebugInfoRoot.h"
 #include "Loader/DebugInfo/DwarfReader.h"
 #include "Loader/ObjectLoader.h"
@@ -9,7 +12,7 @@ using namespace DebugInfoDB;
 
 namespace {
 
-// The bytes of a section, little-endian.
+// Builds the contents of a section, whose numbers are little-endian.
 struct Bytes {
     std::string text;
 
@@ -35,7 +38,7 @@ struct Bytes {
         text += other.text;
         return *this;
     }
-    // With its length in front, in 4 bytes.
+    // The same bytes, after their number, which has 4 bytes.
     Bytes counted() const { return Bytes().number(text.size(), 4).add(*this); }
     std::span<const std::uint8_t> span() const
     {
@@ -43,11 +46,11 @@ struct Bytes {
     }
 };
 
-// Lines 10 at 0x1000 and 12 at 0x1004 of src/main.c; the code ends at 0x1008.
+// A DWARF line-number program for src/main.c: line 10 is at 0x1000, line 12 at 0x1004, and the code ends at 0x1008.
 Bytes lineProgram(int version = 3)
 {
     const Bytes rest = Bytes()
-                           .bytes({4, 1, 0xff, 4, 10}) // step, isStmt, line base and range, first special opcode
+                           .bytes({4, 1, 0xff, 4, 10}) // length of an instruction, isStmt, line base, line range, first special opcode
                            .bytes({0, 1, 1, 1, 1, 0, 0, 0, 1})
                            .string("src")
                            .number(0, 1)
@@ -56,9 +59,9 @@ Bytes lineProgram(int version = 3)
     const Bytes code = Bytes()
                            .bytes({0, 9, 2})
                            .number(0x1000, 8)
-                           .bytes({3, 9, 1})           // 9 lines on, a row
-                           .bytes({10 + 4 * 1 + 3})    // 1 step and 2 lines on, a row
-                           .bytes({2, 1, 0, 1, 1});    // 1 step on, the end
+                           .bytes({3, 9, 1})           // adds 9 to the line, and writes a row
+                           .bytes({10 + 4 * 1 + 3})    // one instruction and two lines on; writes a row
+                           .bytes({2, 1, 0, 1, 1});    // one instruction on; ends the program
     return Bytes().number(version, 2).add(rest.counted()).add(code).counted();
 }
 
@@ -163,7 +166,7 @@ TEST(DebugInfo, EntriesAreReadWhenAskedFor)
 
 TEST(DebugInfo, SymbolsOfOlderCompilersBecomeFunctionsAndLines)
 {
-    // Names are in the strings here, but for that of the file: words of four characters, the last one first.
+    // Symbols have their names in a table of strings. Only the file's name is here, in words of four characters, each in reverse order.
     Bytes symbols;
     const auto symbol = [&](std::uint32_t name, std::uint32_t value, std::uint32_t type, int storageClass, int others = 0) {
         symbols.number(0, 4).number(name, 4).number(value, 4).number(type, 4).bytes({others, storageClass}).number(0, 2);
@@ -179,7 +182,7 @@ TEST(DebugInfo, SymbolsOfOlderCompilersBecomeFunctionsAndLines)
     symbol(InRegister, 0x50000, 19, 4);
     symbol(End, 0x80000180, 0, 101);
     symbol(Global, 0x2000, 4, 2);
-    symbol(F, 0, 0, 20); // the end
+    symbol(F, 0, 0, 20); // an unknown class ends the symbols
     symbol(Global, 0x2000, 4, 2);
 
     DebugInfoRoot root;
@@ -198,7 +201,7 @@ TEST(DebugInfo, SymbolsOfOlderCompilersBecomeFunctionsAndLines)
     const auto &ofUnit = root.dwarfInfo.GetRoot().GetChildren()[0]->GetChildren();
     EXPECT_STREQ(ofUnit.back()->GetName(), "global");
 
-    // A function whose first line the symbols say, and its second line
+    // The symbols say that the function begins at line 10. The section of lines has its second line.
     symbols.text[file + 47] = 10;
     const Bytes lines = Bytes().number(0, 8).bytes({0x80, 0, 1, 4, 0, 0, 0, 2});
     root.lineInfo.LoadCOFFDebugLines(lines.span(), symbols.span(), root.coffSymbols.GetFiles());
@@ -234,7 +237,7 @@ TEST(DebugInfo, ImagesHandOnTheirLines)
         }
         std::string references;
     };
-    // An image of two sections: the names, and the lines.
+    // An ELF image with two sections: the lines, and the names of sections.
     constexpr std::size_t headerBytes = 64, sectionBytes = 64;
     const Bytes names = Bytes().string("").string(".debug_line"), lines = lineProgram();
     const auto section = [](int name, int type, std::size_t offset, std::size_t size) {

@@ -1,3 +1,5 @@
+// Tests the loaders of image formats other than ELF, with small images and what each loader reports of them.
+
 #include "Loader/CoffLoader.h"
 #include "Loader/InFileLoader.h"
 #include "Loader/IntelHexLoader.h"
@@ -12,7 +14,7 @@
 
 namespace {
 
-// Writes down what a loader reports, as text.
+// Receives the contents of an image, and keeps them as text: "section@address=bytes", for example.
 struct Log : ObjectLoaderRawInterface {
     void putRawData(const char *section, std::uint64_t address, std::uint64_t size, const std::uint8_t *data,
                     std::uint32_t, std::uint32_t) override
@@ -40,7 +42,8 @@ struct Log : ObjectLoaderRawInterface {
     std::ostringstream text;
 };
 
-// What the loader reports, and how it ends: with "unknown" for another format, with "error" for a defect.
+// Loads an image, and returns its contents as text. At the end, "unknown" says that the file has another format, and "error" that it is
+// damaged.
 std::string load(ObjectLoaderFormatSpecificLoader &loader, const std::string &bytes,
                  const std::string &name = "a.b/image")
 {
@@ -71,7 +74,7 @@ TEST(ImageFormats, SRecords)
         const char *text, *reported;
     } cases[] = {
         {"S00600004844521B\r\nS1051000AABB85\nS5030001FB\nS70500001000EA\n", "HDR@1000=aabb start@1000 "},
-        {"; comment\nS1051000AABB00\nnothing\nS6030001FB\n", "default@1000=aabb "}, // wrong checksum
+        {"; comment\nS1051000AABB00\nnothing\nS6030001FB\n", "default@1000=aabb "}, // a wrong checksum only causes a warning
         {"S1081000AABB85\n", "unknown"}, // the count is wrong
         {"S1051000AABB85\nS1061000AABB85\n", "default@1000=aabb error"},
         {"S1051000AABB85\nL1000 main.c:12\nL1004 main.c\n", "default@1000=aabb main.c:12@1000(default) "},
@@ -98,7 +101,7 @@ TEST(ImageFormats, IntelHex)
         {":02000004ABCD82\n:020010001122BB\n:00000001FF\nrubbish", ".hex@abcd0010=1122 "},
         {":020000021000EC\n:0100010011ED\n", ".hex@10001=11 "},
         {":0400000300001000E9\n:0400000512345678E3\n", "start@1000 start@12345678 "},
-        {":0800000011223344\n", ".hex@0=112233 "}, // promises more than the line holds
+        {":0800000011223344\n", ".hex@0=112233 "}, // the line has fewer bytes than its count says
         {":020000040000", "error"},
         {":0200000400FA", "error"},
         {":00000006FA\n", "unknown"},
@@ -144,7 +147,7 @@ TEST(ImageFormats, InFiles)
     };
     for (const auto &test : cases)
         EXPECT_EQ(load<Loader>(test.text, test.name), test.reported) << test.text;
-    // A line ends after 128 bytes.
+    // Bytes of a line after the 128th are ignored.
     std::string line, bytes;
     for (int i = 0; i < 130; ++i) {
         line += "ab ";
@@ -179,7 +182,7 @@ TEST(ImageFormats, Coff)
         EXPECT_EQ(load<Loader>(image(bigEndian, 0x20, 4)), "start@200 longname@300=01020304 ");
         EXPECT_EQ(load<Loader>(image(bigEndian, 0x10, 99)), "start@200 ");
         EXPECT_EQ(load<Loader>(image(bigEndian, 0x20, 5)), "start@200 error");
-        EXPECT_EQ(load<Loader>(image(bigEndian, 1, 0xffffffff)), "start@200 error"); // no attempt to read 4 GiB
+        EXPECT_EQ(load<Loader>(image(bigEndian, 1, 0xffffffff)), "start@200 error"); // the loader must not allocate 4 GB
     }
     EXPECT_EQ(load<Loader>("something else entirely"), "unknown");
 }

@@ -1,3 +1,5 @@
+// Tests the loading of ELF images, also of damaged ones, and the patterns for names of sections.
+
 #include "Loader/ObjectLoader.h"
 #include "Loader/FileInterface.h"
 #include "Loader/ObjectLoaderError.h"
@@ -93,7 +95,7 @@ TEST(ObjectLoader, DamagedImagesEndInAnErrorAtWorst)
     const std::string image = helloImage();
     for (std::size_t size = 16; size < image.size(); size += 97)
         EXPECT_NE(errorOf(image.substr(0, size)), "") << "cut to " << size << " bytes";
-    // Every byte of the header turned over, and every byte of the tables at the end.
+    // Inverts each byte of the header, and of the tables at the end. The loader may accept the image or refuse it, but must not crash.
     for (std::size_t i = 0; i < image.size(); i = i == 200 ? image.size() - 600 : i + 1) {
         std::string damaged = image;
         damaged[i] = static_cast<char>(~damaged[i]);

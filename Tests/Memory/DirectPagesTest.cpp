@@ -1,3 +1,5 @@
+// Tests the tables in which translated code finds the host memory of guest pages without a page table walk.
+
 #include "Memory/DataSide/DirectPages.h"
 
 #include <gtest/gtest.h>
@@ -6,7 +8,7 @@ namespace {
 
 constexpr std::uint64_t page = DirectPageTable::pageSize, megabyte = 1 << 20;
 
-// The longest run that is known where the address lies.
+// The longest run of pages that is known for the 2 MB around the address.
 const DirectRun &runAt(const DirectPageTable &table, std::uint64_t address)
 {
     return table.runs[(address >> DirectPageTable::runShift) % table.runs.size()];
@@ -49,7 +51,8 @@ TEST(DirectPages, EndWhereTheAddressSpaceDoes)
     EXPECT_EQ(runAt(table, 0 - page).length, page);
 }
 
-// Translated loops compare an address with the length of a window alone, which therefore changes with the address space.
+// A translated loop is written for one run of pages (a window), and only compares addresses with the window's length. So the length must
+// change when another address space is selected, or when pages are dropped.
 TEST(DirectPages, HaveWindowsThatReachAsFarAsTheirAddressSpaceAllows)
 {
     constexpr std::uint64_t distance = 0x7000'0000;
@@ -78,8 +81,8 @@ TEST(DirectPages, HaveWindowsThatReachAsFarAsTheirAddressSpaceAllows)
     EXPECT_EQ(window->length, 7 * page);
 }
 
-// Translated code looks up the page, or line, of an access's first byte, and compares it with that of the first or the last byte. Cores
-// without direct pages share one empty table.
+// Translated code finds the place of a page in a table by an address, and compares the address that is stored there. An empty place must
+// have an address that belongs to another place, so that it never matches.
 TEST(DirectPages, AreNotFoundInPlacesWithoutOne)
 {
     DirectPageTables tables;

@@ -1,3 +1,5 @@
+// Tests how the memory system keeps translations of guest code: they stay until their instructions change, whoever changes them.
+
 #include "Bus/CommonRAM.h"
 #include "Bus/TestMaster.h"
 #include "Features/CoreCacheConfiguration.h"
@@ -12,7 +14,7 @@
 
 namespace {
 
-// A core's memory system before it translates addresses, with 8 MiB of memory that another master writes too.
+// A core's memory system with the MMU off, and 8 MB of memory, to which another master writes, too.
 struct InstructionSideTest : testing::Test {
     static constexpr std::uint64_t code = 0x1000, data = 0x1200;
 
@@ -31,7 +33,7 @@ struct InstructionSideTest : testing::Test {
         EXPECT_TRUE(context.current().fetch(request));
         return static_cast<std::uint32_t>(request.value);
     }
-    // Records code for the instruction at the address, as a translation does.
+    // Makes "hostCode" the translation of the instruction at the address.
     void translate(std::uint64_t address)
     {
         fetch(address);
@@ -60,7 +62,7 @@ TEST_F(InstructionSideTest, KeepsCodeUntilItsInstructionsChange)
     EXPECT_TRUE(cache.hasValidCode(code));
     EXPECT_FALSE(cache.hasValidCode(code + 0x400));
 
-    other.write32(data, 1); // in the same page
+    other.write32(data, 1); // beside the code, in the same page
     EXPECT_EQ(entry(code), hostCode);
 
     other.write32(code, 0x22222222);
@@ -89,8 +91,8 @@ TEST_F(InstructionSideTest, KeepsCodeWhileItsEndInTheNextPageIsTheSame)
     EXPECT_EQ(entry(code), nullptr);
 }
 
-// When a page is written, code that goes on there from the page before is only looked for in recent pages. A jump to such code must be
-// forgotten when its page is no longer a recent one.
+// A translation can end in the next page. When that page is written, only recently used pages are searched for such translations. So the
+// table of jump targets must lose a page that is no longer a recent one.
 TEST_F(InstructionSideTest, ForgetsJumpsToCodeThatGoesOnInTheNextPageBeforeItForgetsThePage)
 {
     translate(code);
@@ -102,7 +104,7 @@ TEST_F(InstructionSideTest, ForgetsJumpsToCodeThatGoesOnInTheNextPageBeforeItFor
     for (std::uint64_t other = 1; known.isRecent(code); ++other) {
         ASSERT_LT(other, 16u);
         EXPECT_EQ(target.code, hostCode);
-        fetch(0x80000 * other + (code ^ 0x400 * other)); // in the same set
+        fetch(0x80000 * other + (code ^ 0x400 * other)); // an address that competes with the code's page for a place among the recent ones
     }
     EXPECT_EQ(target.code, nullptr);
 }
@@ -154,8 +156,8 @@ TEST_F(InstructionSideTest, GivesUpCodeWhenAsked)
         bool kept;
     } cases[] = {
         {Everything, 0, ~0ull, false},
-        {OutOfSpace, 0, ~0ull, false}, // there are only recent pages, which have to go, too
-        {AllMemory, 0, ~0ull, true},   // ... may have changed, but hasn't
+        {OutOfSpace, 0, ~0ull, false}, // gives up recently used pages last, but there are no others
+        {AllMemory, 0, ~0ull, true},   // memory may have changed, but the instructions are the same
         {Breakpoints, code, code + 4, false},
         {Breakpoints, code + 0x400, code + 0x404, true},
     };
@@ -166,7 +168,7 @@ TEST_F(InstructionSideTest, GivesUpCodeWhenAsked)
     }
 }
 
-// For tests of the simulator, code can become obsolete without a reason.
+// With this environment variable, which is for tests of the simulator, translations become invalid at random; here always.
 struct ForgetfulInstructionSideTest : InstructionSideTest {
     static void SetUpTestSuite() { setenv("KORVEX_ZQ3ISIDEPAGESTATECONFIG", "percent_turn_invalid=100", 1); }
     static void TearDownTestSuite() { unsetenv("KORVEX_ZQ3ISIDEPAGESTATECONFIG"); }

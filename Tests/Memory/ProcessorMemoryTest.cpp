@@ -1,3 +1,6 @@
+// Tests the memory systems of two cores in a cluster: ports, page table walks, loads and stores, debuggers' accesses, and exclusive
+// accesses.
+
 #include "Memory/Processor/ProcessorMemory.h"
 
 #include "Bus/ChannelBusMaster.h"
@@ -41,7 +44,7 @@ protected:
         ram.memoryControl.setAccess(0, ram.getSize(), qx::accessType::ReadWrite, qx::accessMode::Memory);
     }
 
-    // One table at level 1 (39 bits of address) that maps the first gigabyte.
+    // Switches the MMU on for EL1, with a single table at level 1, which maps the first gigabyte to the second one.
     void startEl1(VMSA &memory)
     {
         word(0x1000) = 0x40000000 | 3 << 8 | 1 << 10 | 1;
@@ -97,7 +100,7 @@ TEST_F(ProcessorMemoryTest, TablesAreWalkedInMemory)
         = [&](std::uint64_t address) { return system.translateData(address); };
     EXPECT_EQ(read(0x1234)->getOutputAddress(0x1234), 0x40001234u);
     EXPECT_FALSE(read(0x40000000)->isValid());
-    // The walker reads the page directly by now; it sees what others write there all the same.
+    // The page table walk accesses host memory directly now, but must still see changes.
     word(0x1008) = 0x80000000 | 1 << 10 | 1;
     EXPECT_EQ(read(0x40000000)->getOutputAddress(0x40000000), 0x80000000u);
 }
@@ -109,7 +112,7 @@ TEST_F(ProcessorMemoryTest, DebuggersReadWhatTheCoreSees)
     EXPECT_STREQ(guest.getName(), "Guest");
     std::uint64_t values[2] = {0x1122334455667788, 0x99aabbccddeeff00};
     EXPECT_EQ(guest.write(0x2ff8, values, 8, 2), 2u);
-    EXPECT_EQ(word(0x2ff8), values[0]); // the memory repeats itself above its size
+    EXPECT_EQ(word(0x2ff8), values[0]); // RAM repeats itself above its size, so that the second gigabyte is the same memory
     EXPECT_EQ(word(0x3000), values[1]);
     std::uint32_t half = 0;
     EXPECT_EQ(guest.read(0x2ffc, &half, 4, 1), 1u);
@@ -128,7 +131,7 @@ TEST_F(ProcessorMemoryTest, LoadsAndStoresFollowTheTables)
     EXPECT_TRUE(access.write(0x4ffc, value)) << "into the next page";
     EXPECT_EQ(word(0x4ff8) >> 32, 0x05060708u);
 
-    // A write that went well once is checked again when the table has changed.
+    // A store that has succeeded before must be checked again after the table was changed and the TLB invalidated.
     word(0x1000) |= readOnly;
     EXPECT_TRUE(access.write(0x4000, value)) << "the TLB still has the old entry";
     memory.maintainTlb(tlbiOperations[0], 0, true, false);
@@ -137,7 +140,7 @@ TEST_F(ProcessorMemoryTest, LoadsAndStoresFollowTheTables)
     EXPECT_EQ(memory.faultInfo().address, 0x4000u);
     EXPECT_TRUE(access.read(0x4000, value));
 
-    // What EL1 may do, EL0 may not.
+    // EL0 has no permission for this page.
     memory.setTranslationContext(true, 0, false);
     EXPECT_FALSE(access.read(0x4000, value));
     memory.setTranslationContext(true, 1, false);

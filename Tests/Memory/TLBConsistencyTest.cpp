@@ -1,3 +1,6 @@
+// Tests TLB maintenance: a core that remembers translations must behave as one that remembers none, if software invalidates what it
+// changes.
+
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
 #include "Features/CoreMemoryConfiguration.h"
@@ -41,7 +44,7 @@ struct MemorySystem {
             vmsa->setLevelWidth(level, true);
         vmsa->setTranslationContext(true, 1, false);
         vmsa->writeRegister(0x44ff, &Regime::mair, 1);
-        // Both halves have 39 bits and pages of 4 KB; the access flag and the dirty state are updated.
+        // Both halves of the address space have 39 bits and pages of 4 KB. The hardware updates the access flag and the dirty state.
         vmsa->writeRegister(0x2'00000000 | 25 | 25 << 16 | 2u << 30 | Word{3} << 39, &Regime::tcr, 1);
         vmsa->setVTCR(0x20059 | 3 << 21);
         vmsa->writeSctlr(0x1005, 1);
@@ -52,7 +55,7 @@ struct MemorySystem {
         vmsa->maintainTlb(*std::ranges::find(tlbiOperations, name, &TlbiOperation::name), operand, true, false);
     }
 
-    // Performs an access, and describes all that the core can notice of it.
+    // Performs an access. Returns its output address, attributes and fault as text.
     std::string access(Word address, Access access, bool unprivileged)
     {
         const std::uint32_t kind = access == Write ? qx::WriteAccess : qx::ReadAccess;
@@ -76,8 +79,8 @@ struct MemorySystem {
     }
 };
 
-// Tables for few addresses that change all the time. One memory system remembers translations, and is told of changes
-// as the architecture asks for; the other forgets everything before each access. They must not differ.
+// Changes page tables at random, and compares two memory systems. "remembering" has a TLB and gets the TLB maintenance that the
+// architecture demands after each change. "forgetting" invalidates everything before each access.
 class TLBConsistency : public testing::TestWithParam<unsigned> {
 protected:
     static constexpr Word level1 = 0x1000, level2 = 0x10000, level3 = 0x20000, stage2 = 0x100000;
@@ -92,7 +95,7 @@ protected:
                                  level3 + 0x3000, stage2, stage2 + 0x1000})
             for (Word index = 0; index < 512; ++index)
                 words[table + 8 * index] = 0;
-        words[stage2] = words[stage2 + 0x1000] = 0x7fd; // the tables themselves stay where they are
+        words[stage2] = words[stage2 + 0x1000] = 0x7fd; // stage 2 maps the page tables to themselves, always
         forBoth([&](VMSA &vmsa) {
             vmsa.writeRegister(level1, &Regime::ttbr1, 1);
             vmsa.writeHcr(1u << 31 | isVirtualised);
@@ -117,7 +120,7 @@ protected:
         forBoth([&](VMSA &vmsa) { vmsa.setVTTBR((stage2 + (vmid - 1) * 0x1000) | vmid << 48); });
     }
 
-    // Some pages of two tables of level 3 in each of two gigabytes
+    // One of a few pages, which lie in four tables of level 3
     Word anyPage() { return Word{below(2)} << 30 | Word{below(2)} << 21 | (below(2) * 16 + below(4)) << 12; }
 
     Word anyDescriptor(unsigned level, Word nextTable)
@@ -143,7 +146,7 @@ protected:
                                               : table3 + 8 * index3];
         const Word old = std::exchange(descriptor, anyDescriptor(level, level == 1 ? table2 : table3));
         if (!(old & 1))
-            return; // nothing remembers what wasn't there
+            return; // invalid descriptors aren't kept in a TLB
 
         const bool wasTable = level < 3 && (old & 2);
         const Word size = Word{1} << (39 - 9 * level);
@@ -154,7 +157,8 @@ protected:
         }
     }
 
-    // The level is 0 when there are pages of unknown sizes.
+    // Invalidates the translations of a range, by one of several instructions. "level" is that of the changed descriptor, or 0 if that was
+    // a table, so that pages of any size may be affected.
     void forget(Word address, Word size, Word level)
     {
         const unsigned choice = below(level ? 5 : 3);
@@ -165,7 +169,7 @@ protected:
         } else if (choice == 1) {
             remembering.maintain("ALLE1IS", 0);
         } else if (choice == 2) {
-            // 32 times 2 to the power of 1, 6, 11 or 16 pages, from the first one
+            // maintenance of a range of 32 << (5 * scale + 1) pages
             const Word scale = size == 1 << 12 ? 0 : size == 1 << 21 ? 1 : 3;
             remembering.maintain("RVAAE1",
                                  (address >> 12 & 0x1fffffffff) | Word{31} << 39 | scale << 44 | Word{1} << 46);
@@ -231,7 +235,8 @@ TEST_P(TLBConsistency, MaintenanceMakesChangesVisible)
 
 INSTANTIATE_TEST_SUITE_P(Random, TLBConsistency, testing::Range(0u, 20u));
 
-// Two cores, and a page that has moved without maintenance.
+// With this environment variable, the simulator compares the TLBs of all cores. It must report that a page has moved without TLB
+// maintenance.
 TEST(TLBCrossCheck, ReportsMaintenanceThatAGuestForgot)
 {
     constexpr Word table = 0x1000, address = 0x1234, block = 0x701, gigabyte = 1u << 30;

@@ -11,7 +11,8 @@
 #include <string_view>
 #include <unordered_map>
 
-// Records say what a core or an interrupt controller has. A field that no code writes, or no code reads, says something that isn't so.
+// Searches the source code for fields of configuration records that no code writes, or no code reads: they would say something untrue about
+// a core or an interrupt controller.
 
 namespace {
 
@@ -51,7 +52,7 @@ std::string readCode(const std::filesystem::path &file)
 
 bool isOfWord(char c) { return std::isalnum(static_cast<unsigned char>(c)) || c == '_'; }
 
-// Takes the declarations of fields out of a header's code.
+// Collects the names of fields that a header declares, and removes the declarations from its code.
 void takeFields(std::string &code, Fields &fields)
 {
     static const std::regex constant(R"(\bconstexpr [^;{]*;)"), declaration(R"(\n +(?! |return|using|constexpr|static|friend|enum|struct|class|extern|explicit|virtual)[^\n(]*;)"),
@@ -77,7 +78,7 @@ void noteUses(std::string_view code, Fields &fields)
         const auto field = end == begin ? fields.end() : fields.find(std::string(code.substr(begin, end - begin)));
         if (field == fields.end())
             continue;
-        // After it: an element or a member of the field, and what happens to that
+        // The field may be followed by an index or a member. What comes after that tells whether it is written.
         std::size_t next = end;
         bool hasMember = false;
         for (; at(next) == '[' || at(next) == '.' || std::isspace(static_cast<unsigned char>(at(next))) || (hasMember && isOfWord(at(next))); ++next) {

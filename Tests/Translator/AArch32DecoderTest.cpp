@@ -1,3 +1,5 @@
+// Tests which operations the decoders for A32 and T32 make of instructions, and what they report of UNPREDICTABLE ones.
+
 #include "Core/Unpredictable/ArchitectureDecodeModifier.h"
 #include "Core/Unpredictable/ArchitecturePolicy.h"
 #include "Translator/DecoderFixture.h"
@@ -6,7 +8,7 @@
 
 namespace {
 
-// "5:1,0": the kind of a case and its values.
+// The reports of UNPREDICTABLE instructions as text, for example "5:1,0": the kind of a case, and its two values.
 std::string reportsOf(UnpredictablePolicy &policy)
 {
     std::string text;

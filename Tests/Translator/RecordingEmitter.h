@@ -9,7 +9,7 @@
 #include <type_traits>
 #include <utility>
 
-// Writes down the operations of decoders instead of translating them: "addImmediate64(0, x4, x3, 1); ...".
+// Writes the operations that a decoder wants as text, instead of translating them, for example: "addImmediate64(0, x4, x3, 1); ...".
 class RecordingEmitter : public OpEmitter {
 public:
     std::string take() { return std::exchange(text, {}); }
@@ -65,7 +65,7 @@ private:
             stream << number;
     }
 
-    // "u8x16": sixteen unsigned bytes.
+    // For example "u8x16": sixteen unsigned bytes.
     static void printForm(std::ostream &stream, const VectorForm &form)
     {
         constexpr const char *shapes[] = {"", " long", " wide", " narrow"};
@@ -73,7 +73,8 @@ private:
                << shapes[static_cast<unsigned>(form.shape)] << (form.upperHalf ? " upper" : "") << (form.clearsRest ? " clear" : "");
     }
 
-    // "load 2x16 [1] /2 :4": structures of two halfwords, the second element of every other register, aligned to 4.
+    // For example "load 2x16 [1] /2 :4": loads a structure of two halfwords to element 1 of every other register, from an address that is a
+    // multiple of 4.
     static void printStructures(std::ostream &stream, const StructureTransfer &transfer)
     {
         stream << (transfer.load ? "load " : "store ") << transfer.members << 'x' << (8u << transfer.size);
@@ -87,7 +88,7 @@ private:
             stream << " :" << transfer.alignment;
     }
 
-    // "r1 lsr 5", "r1 lsr r2", "0x3f0"
+    // For example "r1 lsr 5", "r1 lsr r2" or "0x3f0".
     static void printOperand(std::ostream &stream, const ShifterOperand &operand)
     {
         if (operand.rm.id == guest::zero)
@@ -100,7 +101,7 @@ private:
             stream << shifts[operand.shift] << operand.amount;
     }
 
-    // "[r1, 4]!", "[r1], -r2"
+    // For example "[r1, 4]!" or "[r1], -r2".
     static void printAddress(std::ostream &stream, const GuestAddress &address)
     {
         printRegister(stream << '[', address.base);

@@ -1,3 +1,6 @@
+// Tests the host code that the core state writes for translated code, for example to load and store guest registers or to check a
+// condition.
+
 #include "Core/State/PinnedRegisters.h"
 #include "Core/State/TestCoreState.h"
 #include "Core/SystemRegisters/StandardAccessControls.h"
@@ -16,8 +19,8 @@ namespace {
 using State = TestCoreState;
 using Extend = CoreState::Extend;
 
-// Runs what a state writes: a is in rcx, b in rdx, the result in rax. The code reaches the state through rbx or,
-// without a base, by address.
+// Has the state write host code by "emit", and executes it: a is in rcx, b in rdx, and rax is returned. The code addresses the state
+// relative to rbx (baseRelative) or by absolute addresses.
 std::uint64_t run(State &state, bool baseRelative, void (*emit)(State &, CodeGen &), std::uint64_t a, std::uint64_t b)
 {
     void *middle = state.getHotRegisterBlock(32).base;

@@ -1,3 +1,6 @@
+// Tests what the states of all cores have in common (CoreState): registers, run state, events between cores, callbacks, and floating-point
+// exceptions.
+
 #include "Core/State/CoreTraceSources.h"
 #include "Core/State/TestCoreState.h"
 #include "Features/CoreFeatures.h"
@@ -20,7 +23,7 @@ TEST_F(CoreStateTest, RegistersLieWhereTheArchitectureOverlapsThem)
     const struct {
         const char *rule;
         void *address;
-        std::ptrdiff_t offset; // from V0, -1 for no storage
+        std::ptrdiff_t offset; // in bytes from V0; -1 if the register has no storage
     } cases[] = {
         {"S5 is the second quarter of V1", state.getNarrowRegisterAddress(s0 + 5), 16 + 4},
         {"D3 is the upper half of V1", state.getRegisterAddress(d0 + 3), 16 + 8},

@@ -1,3 +1,6 @@
+// Tests the state of cores with exception levels while they are in AArch32: modes and their registers, exceptions, and changes to and from
+// AArch64.
+
 #include "Core/StateRuvel/CoreAR.h"
 
 #include <gtest/gtest.h>
@@ -12,7 +15,7 @@ void allowAArch32(CoreFeatures &features)
     features.max32BitEL = 3;
 }
 
-// In an AArch32 mode below an AArch64 EL3, without a hypervisor in between.
+// A core that is in the given AArch32 mode. EL3 uses AArch64, and there is no hypervisor.
 struct AArch32Core : CoreAR {
     explicit AArch32Core(std::uint32_t mode)
         : CoreAR(allowAArch32)

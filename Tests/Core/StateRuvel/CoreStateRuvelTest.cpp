@@ -1,3 +1,6 @@
+// Tests the state of cores with exception levels: reset, exceptions and returns, interrupts, traps of floating point, and waiting for
+// interrupts and events. No instructions are executed.
+
 #include "Core/StateRuvel/CoreAR.h"
 
 #include <gtest/gtest.h>
@@ -87,7 +90,7 @@ TEST(CoreStateRuvel, InterruptsGoWhereTheyAreRoutedAndWaitWhileMasked)
         const char *rule;
         std::uint32_t mode;
         std::uint64_t scr, hcr;
-        std::uint32_t level; // 0: waits
+        std::uint32_t level; // the level that takes the interrupt; 0: it waits
         std::uint64_t vector;
     } cases[] = {
         {"EL1 takes its own", el1h, 1, 0, 1, 0x10280},
@@ -198,7 +201,7 @@ TEST(CoreStateRuvel, FloatingPointTrapsGoToTheLevelThatDeniesTheAccess)
     const struct {
         const char *rule;
         std::uint32_t mode, cpacr, cptrEl2, cptrEl3;
-        std::uint32_t level; // 0: no trap
+        std::uint32_t level; // the level that takes the trap; 0: there is none
     } cases[] = {
         {"CPACR_EL1 denies EL1", el1h, 0, 0, 0, 1},
         {"CPACR_EL1 denies only EL0", el1h, 1u << 20, 0, 0, 0},
@@ -246,7 +249,7 @@ TEST(CoreStateRuvel, WaitsOnlyWhileThereIsNothingToDo)
     CoreStateRuvel &state = core.state;
     state.writeSctlr(untrapped, 1);
     core.enter(el0t | masked);
-    state.clearEventRegister(); // the return has set it
+    state.clearEventRegister(); // the exception return in "enter" has set it
 
     state.inputs.drive(CoreSignal::Irq, true);
     EXPECT_EQ(state.executeWFI(), Complete) << "an interrupt ends the wait even while it is masked";

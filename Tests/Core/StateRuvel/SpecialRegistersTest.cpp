@@ -1,3 +1,5 @@
+// Tests the host code that checks and performs accesses to special registers of A64, such as DAIF, SPSel and the saved program states.
+
 #include "Core/StateRuvel/CoreAR.h"
 #include "Core/StateRuvel/SpecialRegisters.h"
 #include "Core/SystemRegisters/SystemRegister.h"
@@ -15,7 +17,7 @@ constexpr std::uint32_t undefined = 1, trapToEl1 = 7, floatingPointTrap = 10;
 constexpr std::uint32_t spsrEL1 = 0xC040, spEL0 = 0xC041, spSel = 0xC042, currentEL = 0xC242, daif = 0xD942, nzcv = 0xD842,
                         fpsr = 0xD944, spEL1 = 0xE041, elrEL3 = 0xF140;
 
-// The access outcome that the check's code leaves.
+// Executes the check of an access at the core's current level. Returns its outcome: 0 allows the access.
 std::uint64_t check(CoreStateRuvel &state, std::uint32_t key, bool isRead)
 {
     Routine routine;
