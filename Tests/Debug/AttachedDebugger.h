@@ -13,8 +13,8 @@
 #include <thread>
 #include <vector>
 
-// A debugger as others would write one: it knows the machine's list of debug interfaces and what Oski.h says, and runs
-// beside the simulation.
+// A debugger that is attached to a core by the component debug interface alone (Oski.h), as debuggers of users are. The simulation runs on
+// a thread of its own meanwhile.
 class AttachedDebugger : private zorvane::OskiCallbackObj {
 public:
     explicit AttachedDebugger(host::Machine &machine, const std::string &name = "cluster.cpu0")
@@ -36,14 +36,14 @@ public:
         }
     }
 
-    // The simulation runs on a thread of its own, until finish(). The program has begun when this returns.
+    // Starts the simulation. Returns when the program has begun. It runs until finish().
     void start()
     {
         simulation = std::thread([this] { result = machine.run(); });
         for (std::uint64_t executed = 0; executed == 0; std::this_thread::yield())
             target.OskiGetInstructionCount(&executed);
     }
-    // The program is about to begin.
+    // Starts the simulation, and stops the core before its first instruction.
     void startStopped()
     {
         untilStopped([this] {
@@ -58,9 +58,9 @@ public:
         return result;
     }
 
-    std::vector<std::uint32_t> hits; // of breakpoints, in their order
+    std::vector<std::uint32_t> hits; // breakpoints that were hit, in this order
 
-    // Each returns when the target has stopped; the result is the breakpoint that it stopped at, or 0.
+    // Each of these returns when the core has stopped. The result is the breakpoint at which it stopped, or 0.
     std::uint32_t stop() { return untilStopped([this] { return target.OskiExecStop(); }); }
     std::uint32_t go() { return untilStopped([this] { return target.OskiExecContinue(); }); }
     std::uint32_t step(std::uint32_t count = 1)
@@ -88,7 +88,7 @@ public:
         EXPECT_EQ(target.OskiRegWrite(1, &value, &done), zorvane::OskiStatusOk) << reg;
     }
     std::uint32_t numberOf(const std::string &reg) const { return numbers.at(reg); }
-    // Of all groups.
+    // All registers, of all groups
     std::vector<zorvane::OskiRegInfo_t> registers()
     {
         std::vector<zorvane::OskiRegGroup_t> groups(100);
@@ -122,7 +122,7 @@ public:
         return id;
     }
     std::uint32_t breakAt(std::uint64_t address) { return setBreakpoint(at(zorvane::OskiBptProgram, address)); }
-    // In the space of EL3, where programs start.
+    // A request for a breakpoint in the memory space of EL3, where programs start
     static zorvane::OskiBptRequest_t at(zorvane::OskiBptType type, std::uint64_t address, std::uint64_t size = 1)
     {
         zorvane::OskiBptRequest_t request;
@@ -133,10 +133,10 @@ public:
     }
 
     zorvane::Oski &target;
-    std::string output; // of the program
+    std::string output; // what the program has written to its console
 
 private:
-    // Models of a single core are that core.
+    // Models of a single core have the core's debug interface under the name of the cluster.
     static zorvane::Oski &find(const kq::OskiMap &interfaces, const std::string &name)
     {
         return dynamic_cast<zorvane::Oski &>(*interfaces.at(interfaces.contains(name) ? name : "cluster")->ObtainInterface("zorvane.Oski2", 0, nullptr));

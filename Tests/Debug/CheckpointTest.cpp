@@ -1,3 +1,6 @@
+// Tests the files in which components save their state: what they contain, which of them are refused, and how objects write themselves as
+// JSON.
+
 #include "Debug/Checkpoint/CheckpointVector.h"
 #include "Debug/Checkpoint/JSONSerialization.h"
 #include "Debug/Checkpoint/JSONStreamWriter.h"
@@ -33,7 +36,7 @@ JSONValue parsed(const std::string &text)
     return value.value_or(JSONValue());
 }
 
-// A timer with a list, as components have them.
+// A part of a component that saves its state
 struct Counter : Serializable {
     std::uint8_t level = 0;
     std::int64_t offset = 0;
@@ -54,7 +57,7 @@ struct Counter : Serializable {
     }
 };
 
-// A component with its checkpoint in a directory of its own.
+// A component that saves its state to a directory. "mode" belongs to its configuration, which must be the same when the state is restored.
 class Component {
 public:
     Component()

@@ -19,7 +19,7 @@
 #include <string>
 #include <vector>
 
-// What a component's checkpoint consists of, by the names of its streams
+// A checkpoint: the contents of its streams, by their names
 using CheckpointTexts = std::map<std::string, std::string>;
 
 struct CheckpointStreams final : cp::StreamInterface {
@@ -73,7 +73,7 @@ inline void restoreCheckpoint(kq::Component &component, const CheckpointTexts &s
     EXPECT_TRUE(checkpointOf(component).restore(&streams));
 }
 
-// A component without a platform, made by its model's name and seen through its debug interface.
+// A component without a platform around it, made by the name of its model. Tests see it by its debug interface.
 class LoneComponent {
 public:
     LoneComponent(const std::string &model, const kq::ParameterMap &parameters, kq::SimulationContext *context = nullptr)

@@ -9,14 +9,14 @@
 #include <string>
 #include <vector>
 
-// The host's part of the debug interface in messages: it gives instances their numbers and delivers messages at once, on the
-// thread that sends them.
+// The host's part of the message interface for debuggers (Nuvio). It gives each instance a number, and delivers messages at once, on the
+// sender's thread.
 class NuvioHost : public nuvio::r0master::CANuvioInterface,
                   public nuvio::r0master::NuvioConnectionInterface,
                   private nuvio::r0master::NuvioInterface {
 public:
     std::map<std::string, std::uint64_t> instances;
-    bool cutsResponses = false; // ends them after the number of their receiver
+    bool cutsResponses = false; // whether responses are damaged: they end after the number of their receiver
 
     // Tells all instances that the host is leaving and won't answer any more.
     void leave()
@@ -41,7 +41,7 @@ public:
 private:
     static constexpr std::uint64_t firstInstance = 2;
 
-    // Instances are numbered as their channels.
+    // Delivers a message. Instances are numbered in the order of their channels; the host itself has the numbers below "firstInstance".
     std::uint32_t nuvioHandleMessage(const std::uint64_t *message) override
     {
         const bool isResponse = *message >> 56 == 0xE2;
@@ -54,7 +54,7 @@ private:
             return channel ? channel->nuvioHandleMessage(message) : 0; // null when that instance has left
         }
         if (isResponse)
-            return channels.back()->nuvioHandleMessage(message); // to the instance that is about to register, and has no number yet
+            return channels.back()->nuvioHandleMessage(message); // an instance that is about to register has no number yet
         serve(message);
         return 0;
     }
@@ -104,6 +104,6 @@ private:
 
     std::mutex lock;
     std::vector<NuvioInterface *> channels;
-    std::map<std::uint64_t, std::string> watchers, atShutdown; // of the registry: instances, and their functions
+    std::map<std::uint64_t, std::string> watchers, atShutdown; // by instance: the function to call
     bool hasLeft = false;
 };

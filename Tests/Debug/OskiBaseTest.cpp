@@ -1,3 +1,5 @@
+// Tests OskiBase, from which components derive their debug interface, with a unit of the test's own.
+
 #include "Debug/OskiBase.h"
 #include "Framework/ComponentTrace.h"
 

@@ -15,7 +15,7 @@ namespace {
 
 constexpr std::uint64_t actives = 0x300, kinds = 0xC00, service = 0x400000;
 
-// A controller with an interrupt of each kind in each state that it can have.
+// An interrupt controller with an interrupt of each kind in each state that an interrupt can have.
 struct BusyController final : GuestsTest {
     enum Shared : unsigned { Level = 40, Edge, Latched, Active, ActiveAndPending, Disabled, Taken, Waiting, Held };
     static constexpr unsigned sent = 3, privateInput = 20;
@@ -47,7 +47,7 @@ struct BusyController final : GuestsTest {
         for (unsigned id = Level; id <= Held; ++id)
             write(distributor + priorities + id, 0x80 + 8 * (id - Level), false, 0);
         drive("spi_in", Taken - 32, true);
-        EXPECT_EQ(cores[0].take(), Taken); // and its line is still set
+        EXPECT_EQ(cores[0].take(), Taken); // the core has taken the interrupt, whose line is still set
         write(distributor + 0x180 + 4, 1u << Disabled % 32);
         for (const unsigned id : {Level, Disabled, Waiting})
             drive("spi_in", id - 32, true);
@@ -56,15 +56,15 @@ struct BusyController final : GuestsTest {
         write(distributor + pending + 4, 1u << Latched % 32 | 1u << ActiveAndPending % 32);
         write(distributor + actives + 4, 1u << Active % 32 | 1u << ActiveAndPending % 32);
         write(distributor + 0x40, Held);
-        write64(distributor + routers + 8 * Waiting, 1ull << 31); // for any core
+        write64(distributor + routers + 8 * Waiting, 1ull << 31); // may go to any core
 
-        // Private ones of the second core
+        // Private interrupts of the second core
         const std::uint64_t own = frames[1] + privateFrame;
         write(own + enables, ~0u);
         write(own + pending, 1u << sent);
         drive("ppi_in_1", privateInput - 16, true);
 
-        // Messages of devices: one is offered, one is switched off, one is for another core
+        // Messages of devices: one is offered to the first core, one is disabled, and one is for the second core.
         memory[properties + message - firstMessage] = memory[properties + farMessage - firstMessage] = isOn;
         command({0x09, 0, valid | frames[0] | 1, 0});
         command({0x09, 0, valid | frames[1] | 2, 0});
@@ -94,7 +94,8 @@ struct BusyController final : GuestsTest {
     }
     static std::uint64_t tableOf(std::uint32_t number) { return number == guest ? pendingOfGuest : pendingOfGuest + 0x20000; }
 
-    // Goes on with the controller, and returns all that its cores and software find.
+    // Has cores take all interrupts that they are offered, and returns the whole course as text. Controllers in the same state give the
+    // same text.
     std::string goOn()
     {
         std::ostringstream story;
@@ -133,7 +134,7 @@ struct BusyController final : GuestsTest {
         takeAll();
         end(0, ActiveAndPending);
         takeAll();
-        // The mappings that software has given the translation service still hold.
+        // The translation service must still know the mappings of messages to interrupts.
         memory[properties + disabledMessage - firstMessage] = isOn;
         command({0x0C, 11, 0, 0});
         write(translater, 12);
@@ -174,8 +175,8 @@ TEST(GICv3Checkpoints, HoldInterruptsInEveryState)
     }
 }
 
-// An environment variable for tests of checkpoints has the controller forget all its state before it restores one, without telling its
-// cores.
+// With this environment variable, the controller forgets its state before it restores a checkpoint, without telling its cores. What a
+// checkpoint lacks would be lost then.
 TEST(GICv3Checkpoints, LeaveNothingBehindWhenTestsAskForThat)
 {
     setenv("KORVEX_CHECKPOINTING_TEST_GICV3", "0x1", 1);
@@ -193,7 +194,7 @@ TEST(GICv3Checkpoints, LeaveNothingBehindWhenTestsAskForThat)
     unsetenv("KORVEX_CHECKPOINTING_TEST_GICV3");
 }
 
-// A checkpoint only fits a controller with the same cores, also when a file lists them.
+// A controller refuses the checkpoint of one with other cores, also when a file lists the cores.
 TEST(GICv3Checkpoints, KnowTheirCoresFromAFile)
 {
     const std::string file = std::filesystem::temp_directory_path() / ("affinities-" + std::to_string(::getpid()));

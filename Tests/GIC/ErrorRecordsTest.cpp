@@ -1,3 +1,5 @@
+// Tests the error records in which an interrupt controller notes what software does wrong.
+
 #include "Tests/GIC/PlayedCores.h"
 
 #include "RAS/ErrorRecord.h"
@@ -8,7 +10,7 @@ using namespace gicTest;
 
 constexpr std::uint64_t records = distributor + 0x20000, features = 0, status = 0x10, details = 0x20, states = 0xE000, count = 0xFFC8, accessControl = 0x24;
 
-// One core of a product whose controller records what software does wrong.
+// An interrupt controller with error records, and one core.
 struct ErrorRecordsTest : GICv3IRITest {
     void begin(kq::ParameterMap parameters, const char *model = "OrbCinder")
     {
@@ -115,7 +117,7 @@ TEST_F(ErrorRecordsTest, SayWhatSoftwareDidWrong)
     EXPECT_EQ(read(distributor + control) & (1 << 6 | 1), 0u) << "the write is dropped";
 }
 
-// Errors of accesses to registers that don't exist, or can't be read or written in this way
+// Registers may not exist, or not be read or written in this way.
 TEST_F(ErrorRecordsTest, SayWhichRegisterRefusedAnAccess)
 {
     constexpr std::uint32_t reads = 1 << 12, isValid = 1 << 11, isWide = 7 << 8, isWord = 3 << 8, isByte = 0;

@@ -1,3 +1,6 @@
+// Tests the unit that reports hardware faults of an interrupt controller to software (FaultManagementUnit). Faults are injected by its
+// registers.
+
 #include "Bus/TransactionGenerator.h"
 #include "Debug/ComponentTraces.h"
 #include "Debug/LoneComponent.h"
@@ -14,7 +17,7 @@ using Vrex::v1::EventClass;
 
 constexpr std::uint32_t control = 0x08, status = 0x10, states = 0xE00, keyRegister = 0xEA0, pingNow = 0xEA8, enable = 0xEB0, inject = 0xEB4, pingMask = 0xEC0, pingMaskHigh = 0xEC4;
 constexpr std::uint32_t valid = 1 << 30, uncorrected = 1 << 29, overflow = 1 << 27, corrected = 2 << 24, unclear = 3 << 20;
-constexpr unsigned link = 2, correctedMemory = 8, otherCorrectedMemory = 10; // mechanisms of the distributor
+constexpr unsigned link = 2, correctedMemory = 8, otherCorrectedMemory = 10; // safety mechanisms of the distributor
 
 struct FaultManagementTest : testing::Test {
     FaultManagementTest()

@@ -16,7 +16,7 @@
 #include <map>
 #include <utility>
 
-// The interrupt controller of version 3 with cores and devices that tests play.
+// Tests of the GICv3 interrupt controller by itself: the cores and devices around it are played by the tests.
 namespace gicTest {
 
 using namespace GICv3;
@@ -25,7 +25,7 @@ constexpr std::uint64_t distributor = 0x10000, firstCore = 0x100000, secondCore 
 constexpr std::uint64_t control = 0, type = 8, waker = 0x14, groups = 0x80, enables = 0x100, pending = 0x200, priorities = 0x400, routers = 0x6000;
 constexpr std::uint32_t anyCore = 1u << 31;
 
-// A core that takes what it is told to take.
+// A core as the controller sees it. It keeps the interrupt that the controller offers, and takes it when the test says so.
 class CPU {
 public:
     CPU() { comms.sendTowardsCPU.addBehaviour<&CPU::receive>(this); }
@@ -111,15 +111,15 @@ inline std::unique_ptr<kq::Component> make(const char *model, const kq::Paramete
     return std::unique_ptr<kq::Component>(component);
 }
 
-// Three cores, the last one's registers apart from the others'; all interrupts are switched on, and in Non-secure group 1
-// but for the first 32 shared ones.
+// A controller with three cores. All interrupts are enabled. They are in Non-secure group 1, except for the first 32 shared ones, which are
+// in group 0.
 struct GICv3IRITest : testing::Test {
     explicit GICv3IRITest(const kq::ParameterMap &more = {}, std::uint32_t routing = 0x30)
     {
         parameters = {{"CPU-affinities", "0.0.0.0, 0.0.0.1, 0.0.1.0"}, {"reg-base", "0x10000"},
                       {"reg-base-per-redistributor", "0.0.0.0=0x100000, 0.0.0.1=0x120000, 0.0.1.0 = 0x200000"}};
         parameters.merge(more);
-        if (more.contains("virtual-lpi-support")) { // frames are longer
+        if (more.contains("virtual-lpi-support")) { // the registers for each core take more addresses then
             parameters.set("reg-base-per-redistributor", "0.0.0.0=0x100000, 0.0.0.1=0x140000, 0.0.1.0 = 0x200000");
             frames[1] = 0x140000;
         }
@@ -135,7 +135,7 @@ struct GICv3IRITest : testing::Test {
             cores[i].enableGroups();
         }
     }
-    // Makes a new controller for the cores, to which no software has written yet.
+    // Makes a new controller, whose registers are as after a reset, and connects the cores to it.
     void begin()
     {
         gic = make("GICv3IRI", parameters);
@@ -169,7 +169,8 @@ struct GICv3IRITest : testing::Test {
     qx::TransactionGenerator generator{port};
 };
 
-// A device's messages for a guest. The tables are in the controller's memory.
+// A controller with a translation service, which turns messages of devices into interrupts, also into those of guests. The tables of the
+// service are in "memory".
 struct GuestsTest : GICv3IRITest {
     static constexpr std::uint64_t service = 0x400000, translater = service + 0x10040, queue = 0x10000, deviceTable = 0x20000, collectionTable = 0x30000, guestTable = 0x40000;
     static constexpr std::uint64_t properties = 0x50000, pendingTable = 0x60000, propertiesOfGuest = 0x80000, pendingOfGuest = 0x90000, allGuests = 0xA0000;
@@ -211,7 +212,7 @@ struct GuestsTest : GICv3IRITest {
         std::memcpy(&memory[queue + end], words.data(), sizeof words);
         write64(service + 0x88, end += sizeof words);
     }
-    // Executes a command, and waits until cores have been told of its effects.
+    // Has the translation service execute a command, and waits until cores have been told of its effects.
     void command(const std::array<std::uint64_t, 4> &words)
     {
         enqueue(words);
@@ -236,7 +237,7 @@ struct GuestsTest : GICv3IRITest {
     qx::BusSlave slave{"memory", nullptr, 1 << 20, 3};
     qx::Device device;
     std::uint64_t end = 0;
-    std::map<std::uint64_t, std::uint64_t> labels; // the bus label with which each table was read last
+    std::map<std::uint64_t, std::uint64_t> labels; // for each table, the bus label of the last access that read it
 };
 
 }

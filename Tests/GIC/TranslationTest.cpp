@@ -1,3 +1,5 @@
+// Tests the translation service of the interrupt controller (ITS), which turns messages of devices into interrupts (LPIs).
+
 #include "Debug/ComponentTraces.h"
 #include "GIC/PlayedCores.h"
 
@@ -14,7 +16,7 @@ namespace {
 constexpr std::uint32_t interrupt = 8250;
 constexpr std::uint64_t valid = GuestsTest::valid;
 
-// A device whose event 9 is an interrupt of the first core
+// A device whose event 9 is mapped to an interrupt of the first core.
 struct TranslationTest : GuestsTest {
     enum Collection : std::uint64_t { Near = 1, Far = 2 };
     static constexpr std::uint64_t own = 9;
@@ -65,7 +67,8 @@ TEST_F(TranslationTest, SleepingRedistributorsLoseMessages)
     EXPECT_EQ(cores[0].offered, interrupt);
 }
 
-// Software may say that a pending table is empty when it sets its address. Messages that are saved there later count all the same.
+// Software may say that the table of pending messages is empty when it sets the table's address. Messages that the redistributor saves
+// there later must still arrive.
 TEST_F(TranslationTest, MessagesOutliveTheSleepOfTheirRedistributor)
 {
     constexpr std::uint64_t table = 0xB0000, isEmpty = 1ull << 62;
@@ -88,7 +91,7 @@ TEST_F(TranslationTest, MessagesOutliveTheSleepOfTheirRedistributor)
     EXPECT_EQ(cores[2].offered, none);
 }
 
-// A kernel masks a message, moves it to another core, unmasks it there, and moves it back.
+// A kernel disables a message, moves it to another core, enables it there, and moves it back.
 TEST_F(TranslationTest, MessagesComeBackAsTheyAre)
 {
     const auto setMasked = [this](bool isMasked) {
@@ -109,7 +112,7 @@ struct SwitchableMessagesTest : TranslationTest {
     SwitchableMessagesTest() : TranslationTest({{"allow-LPIEN-clear", "1"}, {"GICR-invalidate-registers-implemented", "1"}}) {}
 };
 
-// A message waits when software switches messages off. Nothing brings it to the core before they are on again.
+// A message waits while software has disabled messages at the redistributor. Neither sleep nor changed properties may bring it to the core.
 TEST_F(SwitchableMessagesTest, StayAwayWhileTheyAreOff)
 {
     write(translater, own);
@@ -130,7 +133,7 @@ struct VersionFourOneTest : TranslationTest {
     VersionFourOneTest() : TranslationTest({{"has-gicv4.1", "1"}}) {}
 };
 
-// In version 4.1, a kernel that has unmasked a message can tell the redistributor so by a register.
+// In version 4.1, a kernel that has enabled a message in memory can say so by a register of the redistributor, without a command.
 TEST_F(VersionFourOneTest, CoresReadPropertiesAnewWhenTheyAreTold)
 {
     memory[properties + interrupt - firstMessage] = isOn & ~1;
@@ -150,12 +153,12 @@ TEST_F(NamedDevicesTest, AreNotWhoWritesTheirMessages)
 {
     qx::MemoryAttributes bridge = attributes(false);
     bridge.masterId = 7;
-    std::uint64_t event = own; // of device 0
+    std::uint64_t event = own; // the writer has another number than the device, which is 0
     EXPECT_EQ(generator.write(bridge, service + 0x10048, {&event, 3}), qx::Tx_Result::Ok);
     EXPECT_EQ(cores[0].offered, interrupt);
 }
 
-// The registers report messages that no interrupt is mapped to.
+// With these parameters, registers of the service report messages that aren't mapped to an interrupt.
 struct LostMessagesTest : TranslationTest {
     LostMessagesTest() : TranslationTest({{"report-MSI-error-via-statusr", "2"}, {"ITS-count", "2"}, {"ITS1-base", "0x500000"}}) {}
 };
@@ -224,7 +227,7 @@ TEST_F(TranslationTest, TraceToolsFollowAMessage)
         EXPECT_EQ(counts[i], cases[i].expected) << cases[i].name;
 }
 
-// Where errors are recorded, the service waits at a wrong command until software has put it right.
+// Controllers with error records stop at a wrong command, until software has corrected it.
 TEST_F(GuestsTest, WrongCommandsStopTheServiceOfSomeProducts)
 {
     constexpr std::uint64_t service = distributor + 0x40000, written = service + 0x88, done = service + 0x90, functions = service + 0x20, record = distributor + 0x20000 + 13 * 64, details = record + 0x20;

@@ -10,7 +10,8 @@
 
 using namespace gicTest;
 
-// Units that platforms have beside an interrupt controller, or in place of one
+// Tests small components around the interrupt controller: a bridge over a bus, a checker of its protocol, units that turn lines into
+// messages, and a driver of interrupt lines for test benches.
 
 TEST_F(GICv3IRITest, CoresCanBeReachedOverABus)
 {
@@ -69,9 +70,9 @@ TEST(ProtocolChecker, TellsWhoBreaksTheRules)
     }
 }
 
-// A unit that writes to the memory of the tables
+// A unit without an interrupt controller. What it writes goes to the memory of the test.
 struct LoneUnitTest : GuestsTest {
-    static constexpr std::uint64_t frame = 0xB0000; // where the unit writes to the registers of others
+    static constexpr std::uint64_t frame = 0xB0000; // the unit takes this address for the registers of a controller
 
     void begin(const char *model, const kq::ParameterMap &parameters)
     {
@@ -79,7 +80,7 @@ struct LoneUnitTest : GuestsTest {
         registers.connectTo(unit->findPort("qxbus_s"));
         kq::connectPorts(unit->findPort("qxbus_m"), slave.findPort("qxbus_s"));
     }
-    // Goes on with the unit's state in a new unit, which may be of another model.
+    // Restores the unit's state in a new unit.
     void restart(const char *model, const kq::ParameterMap &parameters)
     {
         const CheckpointTexts saved = saveCheckpoint(*unit);

@@ -11,7 +11,8 @@
 #include <string>
 #include <vector>
 
-// An A32 program that starts at address 0 after a reset into AArch32, in Secure Supervisor mode. Registers are numbers.
+// Writes an A32 program, instruction by instruction. It starts at address 0 in Secure Supervisor mode, if the core is reset into AArch32.
+// Registers are given by their numbers.
 class AArch32Kernel {
 public:
     enum Mode : std::uint32_t { User = 0x10, Fiq = 0x11, Irq = 0x12, Supervisor = 0x13, Monitor = 0x16, Abort = 0x17, Hyp = 0x1A, Undefined = 0x1B, System = 0x1F };
@@ -38,7 +39,7 @@ public:
     }
     void data(std::uint32_t address, std::uint32_t value) { put(address, &value, sizeof value); }
 
-    // A constant lies after the load and a branch over it.
+    // Loads any constant, which lies between the instructions, with a branch over it.
     void mov(unsigned rd, std::uint32_t value)
     {
         word(0xE59F0000 | rd << 12); // ldr rd, [pc]
@@ -58,7 +59,7 @@ public:
         mcr(reg, 12);
     }
     void isb() { word(0xF57FF06F); }
-    // To a lower level, with another status. It changes r12.
+    // Leaves Hyp mode for a lower level: goes on at the address with this CPSR. Changes r12.
     void leaveHypMode(std::uint32_t address, std::uint32_t status = Supervisor | 0x1C0)
     {
         mov(12, status);
@@ -70,7 +71,7 @@ public:
     void cps(Mode mode) { word(0xF1020000 | mode); }
     void svc() { word(0xEF000000); }
 
-    // Two instructions for each turn; r5 is 0 then.
+    // Executes an empty loop of two instructions. Afterwards r5 is 0.
     void countDown(std::uint32_t turns)
     {
         mov(5, turns);
@@ -78,7 +79,7 @@ public:
         word(0xE2555001); // subs r5, r5, #1
         branch(loop, 1);  // ne
     }
-    // By an exception return, with interrupts masked
+    // Goes to another mode and address by an exception return. Interrupts are masked there.
     void enter(Mode mode, std::uint32_t address, std::uint32_t moreStatus = 0)
     {
         mov(12, mode | moreStatus | 0x1C0);
@@ -88,16 +89,16 @@ public:
     }
     void returnWith(std::uint32_t offset) { word(0xE25EF000 | offset); } // subs pc, lr, #offset
 
-    // From the Secure state of the reset to Non-secure Supervisor mode.
+    // Goes from the Secure state, in which the core starts, to Non-secure Supervisor mode.
     void leaveSecureState(std::uint32_t hypervisorCalls = 0)
     {
         cps(Monitor);
         set(scr, 1 | hypervisorCalls);
         isb();
-        set(cnthctl, 3); // the physical timer is for all
+        set(cnthctl, 3); // everybody may use the physical timer
         cps(Supervisor);
     }
-    // Ends the program with the number in a register.
+    // Ends the program by semihosting. The exit code is the value of a register.
     void exit(unsigned rt)
     {
         constexpr std::uint32_t block = 0x800, applicationExit = 0x20026, exitExtended = 0x20;
@@ -109,7 +110,7 @@ public:
         word(0xEF123456); // svc 0x123456
     }
 
-    // The same with what a register says of a data abort, when there is one. The handler lies at 0x200.
+    // Has a data abort end the program, with the value of this system register as exit code. Its handler lies at 0x200.
     void exitOnDataAbort(Cp15Encoding reg)
     {
         constexpr std::uint32_t handler = 0x200;
@@ -122,7 +123,7 @@ public:
         at(back);
     }
 
-    // One segment at address 0, and the table of section names that a loader asks for, empty.
+    // Writes the program to an ELF file with one segment, at address 0.
     void writeElf(const std::filesystem::path &file) const
     {
         struct {
@@ -143,7 +144,7 @@ public:
     }
 
     static inline const host::Settings resetToAArch32{{"cpu0.CONFIG64", "0"}};
-    // The same for a core that has its words the other way round
+    // The same program in the other byte order
     AArch32Kernel swapped() const
     {
         AArch32Kernel other = *this;

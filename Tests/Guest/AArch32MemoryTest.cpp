@@ -6,14 +6,15 @@
 
 #include <array>
 
-// What loads and stores of AArch32 need of the memory system, at EL0 below AArch64.
+// Tests loads and stores of AArch32 applications (EL0) under an AArch64 kernel: alignment, byte order, the end of the address space,
+// aborts, and exclusive accesses.
 
 namespace {
 
 constexpr SysRegEncoding vtcrEL2{3, 4, 2, 1, 2}, vttbrEL2{3, 4, 2, 1, 0};
 
-// Code and data in the second gigabyte, which the first block of its table maps to physical memory. The kernel also maps a page in the
-// third gigabyte, but the hypervisor doesn't.
+// An AArch32 application, whose code and data lie in the second gigabyte of virtual addresses. The kernel also maps a page at "missing", to
+// which the hypervisor gives no memory.
 struct UserProgram : TranslatedProgram {
     static constexpr std::uint32_t start = 0x40000000, bytes = start + 0x1000, missing = 0x80000000;
     static constexpr std::uint64_t physical = 0x200000, user = 1 << 6, stage2 = 0x12000;
@@ -32,7 +33,7 @@ struct UserProgram : TranslatedProgram {
         set(spsrEL1, AArch32Program::userMode | status);
         eret();
 
-        at(vectorsEL2 + fromLowerLevel); // the first exception enables stage 2, the second one ends the program
+        at(vectorsEL2 + fromLowerLevel); // the first exception to EL2 enables its translation (stage 2), the second one ends the program
         branchIfZero(18, here() + 0x40);
         exit(18);
         at(vectorsEL2 + fromLowerLevel + 0x40);
@@ -55,7 +56,7 @@ struct UserProgram : TranslatedProgram {
     }
 };
 
-// After the end of a program: R4 and R5, and the syndrome of the exception that ended it.
+// R4, R5 and the syndrome of the exception that ended the program
 struct Outcome {
     std::uint32_t r4, r5, syndrome;
 };
@@ -114,12 +115,13 @@ TEST(AArch32Memory, AlignmentAndByteOrder)
     }
 }
 
-// A process has used the page after 4 GB in AArch64. Its AArch32 code that goes beyond the last address must get to address 0 instead.
+// A 64-bit process has used the page after 4 GB. When its 32-bit code goes beyond the last address, it must get to address 0, and not to
+// that page.
 TEST(AArch32Memory, AddressesBeginAnewWhere64BitProgramsGoOn)
 {
     using P = TranslatedProgram;
     constexpr std::uint64_t user = 1 << 6, physical = 0x200000, code64 = P::gigabyte + 0x1000, code32 = code64 + 0x1000, offset = 0x900;
-    constexpr unsigned others = 80; // more loads than can each remember the page that they accessed
+    constexpr unsigned others = 80; // translated code remembers the last pages of fewer loads than this
     P program;
     program.data(P::level2, physical | P::memory | user);
     program.data(P::level1 + 8 * 4, P::memory | user);
@@ -146,7 +148,7 @@ TEST(AArch32Memory, AddressesBeginAnewWhere64BitProgramsGoOn)
     EXPECT_EQ(outcomeOf(program), std::to_string(dataAbort));
 }
 
-// What a hypervisor needs to emulate the access.
+// The syndrome says what a hypervisor needs to know to emulate the access.
 TEST(AArch32Memory, AbortsDescribeTheInstruction)
 {
     constexpr std::uint32_t valid = 1 << 24, halfword = 1 << 22, word = 2 << 22, isSigned = 1 << 21, ordered = 1 << 14, write = 1 << 6,

@@ -9,7 +9,7 @@
 
 #include <gtest/gtest.h>
 
-// Loads and stores of 64 bytes at once.
+// Tests the A64 instructions that load and store 64 bytes at once, from and to an accelerator on the bus (LD64B, ST64B, ST64BV, ST64BV0).
 
 namespace {
 
@@ -26,8 +26,8 @@ constexpr std::uint32_t st64b(unsigned rt, unsigned rn) { return instruction(1, 
 constexpr std::uint32_t st64bv(unsigned rs, unsigned rt, unsigned rn) { return instruction(3, rs, rn, rt); }
 constexpr std::uint32_t st64bv0(unsigned rs, unsigned rt, unsigned rn) { return instruction(2, rs, rn, rt); }
 
-// Takes the place of memory for the data side of a core. What isn't 64 bytes at once goes on to memory, on the way of the
-// instruction side.
+// An accelerator of 64 bytes at the core's bus port for data. It answers accesses of 64 bytes, whatever their address. All others go on to
+// memory, by the core's port for instructions.
 struct Accelerator {
     explicit Accelerator(CoreMemory &memory)
         : rest(*memory.getBusPort(false))
@@ -65,14 +65,14 @@ TEST(Accelerators, EightRegistersTravelAtOnce)
     program.word(ld64b(16, 4));
     program.mov(5, 0);
     for (unsigned i = 0; i < 8; ++i)
-        program.add(5, 5, 16 + i); // 255 in both halves
+        program.add(5, 5, 16 + i); // 255 in each half of the register
     program.extract(6, 5, 32, 8);
     program.subtract(5, 5, 6);
     program.set(accdataEL1, 0xABCD00000011);
     program.word(st64bv0(3, 8, 4));
     program.word(ld64b(16, 4));
-    program.add(5, 5, 16); // 0x11, and what was above it
-    program.add(5, 5, 3);  // the third access
+    program.add(5, 5, 16); // ST64BV0 has stored 0x11 in the lower half, and left the upper half as it was
+    program.add(5, 5, 3);  // the accelerator's answer: the number of accesses
     program.exit(5);
 
     host::Machine machine("QOR_Sarnv8-A_MP", settings);

@@ -1,3 +1,5 @@
+// Tests the atomic instructions of A64 (LDADD, SWP, CAS, CASP): how they reach the bus, and which faults they report.
+
 #include "Debug/ComponentTraces.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/TraceListener.h"
@@ -30,7 +32,7 @@ TEST(GuestAtomics, AreOneTransactionWhereMemoryMakesThem)
     program.loadInto(machine);
     auto &traces = tracesOf(*machine.debugInterfaces().at("cluster.ext_bus"));
     int reads = 0, writes = 0;
-    // While somebody listens to the bus, the core makes no access past it.
+    // While a trace tool listens to the bus, each access of the core must go by the bus.
     const auto countIn = [](int &count) { return [&count](const kq::TraceEvent &event) { count += event.number("PADDR") == 0x9000; }; };
     const kq::TraceListener ofReads(*traces.FindTraceSource("READ_ACCESS"), countIn(reads)), ofWrites(*traces.FindTraceSource("WRITE_ACCESS"), countIn(writes));
     EXPECT_EQ(machine.run(1000).exitCode, 6 + 8 + 11 + 8);
@@ -38,7 +40,7 @@ TEST(GuestAtomics, AreOneTransactionWhereMemoryMakesThem)
     EXPECT_EQ(writes, 1);
 }
 
-// An atomic access reports the fault of a write only where a plain read would have succeeded.
+// An atomic access reads and writes. The syndrome says "write" only where a plain read would have succeeded.
 TEST(GuestAtomics, TellWhetherTheirReadOrTheirWriteIsRefused)
 {
     using P = TranslatedProgram;
@@ -75,7 +77,7 @@ TEST(GuestAtomics, FailOutsideTheCachesWhereThePlatformTakesNone)
 {
     constexpr SysRegEncoding dbgwcr1{2, 0, 0, 1, 7};
     for (const bool isTaken : {false, true})
-        for (const bool isWatched : {false, true}) { // not that word, but something
+        for (const bool isWatched : {false, true}) { // whether there is a watchpoint, though not at this word
             LeveledProgram program;
             program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 0, 6);
             program.set(dbgwcr1, isWatched);
@@ -90,7 +92,8 @@ TEST(GuestAtomics, FailOutsideTheCachesWhereThePlatformTakesNone)
         }
 }
 
-// Plain accesses open a page to themselves alone, and atomic ones to cached memory stay as they are: the same instruction meets both, in turn.
+// The platform refuses atomic accesses to uncached memory. One instruction accesses cached and uncached memory in turn. It must fail in
+// uncached memory even though plain accesses to the same page have succeeded.
 TEST(GuestAtomics, FailWherePlainAccessesArentRefused)
 {
     using P = TranslatedProgram;
@@ -104,19 +107,19 @@ TEST(GuestAtomics, FailWherePlainAccessesArentRefused)
     const struct {
         const char *name;
         std::uint64_t type;
-        bool isForgotten; // the translation, between plain and atomic accesses
+        bool isForgotten; // whether the page's translation is dropped between plain and atomic accesses
     } pages[] = {{"a device", device, false}, {"uncached", uncached, false}, {"uncached, translated anew", uncached, true}};
     for (const auto &[what, type, isForgotten] : pages)
         for (const auto &[name, word] : instructions) {
             P program;
-            program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 4, 1); // an external abort at once
+            program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 4, 1); // the core reports the refused access at once ...
             program.data(P::level2, P::memory | place);
             program.data(P::level2 + 8, P::memory | type | place);
             program.set(mairEL1, 0x4400FF);
             program.forgetTranslations();
             program.mov(9, cachedPage);
             program.mov(10, uncachedPage);
-            program.mov(11, 4); // rounds, the last of them without the cache
+            program.mov(11, 4); // rounds; in the last one, x9 has the uncached address
             const std::uint64_t loop = program.here();
             program.load(6, 10);
             program.store(6, 10);
@@ -128,7 +131,7 @@ TEST(GuestAtomics, FailWherePlainAccessesArentRefused)
             program.word(0xD100056B); // sub x11, x11, #1
             program.branchUnlessZero(11, loop);
             program.mrs(5, isrEL1);
-            program.extract(5, 5, 8, 1); // ... or later
+            program.extract(5, 5, 8, 1); // ... or by an SError that is pending now
             program.exit(5);
             EXPECT_EQ(outcomeOf(program, {{"BROADCASTATOMIC", "0"}}, "QOR_Pravo-Furno"), "1") << name << ": " << what;
             EXPECT_EQ(outcomeOf(program, {}, "QOR_Pravo-Furno"), "0") << name << ": " << what;

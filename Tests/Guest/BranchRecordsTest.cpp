@@ -1,3 +1,5 @@
+// Tests the branch records of A64 cores (BRBE), in which software finds the last branches that were taken.
+
 #include "Guest/LeveledProgram.h"
 #include "Guest/RegisterUpdateLog.h"
 
@@ -22,7 +24,7 @@ std::string run(const GuestProgram &program, const host::Settings &settings = ve
     return result.end == host::Machine::Result::Exited ? std::to_string(result.exitCode & 0xFF) : "failed: " + result.message;
 }
 
-// At EL1, where everything that isn't filtered is recorded.
+// A program at EL1, whose branches are recorded unless the filter refuses them.
 struct RecordedProgram : LeveledProgram {
     explicit RecordedProgram(std::uint64_t filter = refuses)
         : LeveledProgram({{mdcrEL3, allowed}})
@@ -110,7 +112,7 @@ TEST(BranchRecords, TakesWhatSoftwareInjects)
     EXPECT_EQ(run(program), std::to_string(0x77));
 }
 
-// The level where a return begins decides whether it is recorded.
+// Whether an exception return is recorded depends on the settings of the level that executes it.
 TEST(BranchRecords, HoldsReturnsOfTheHypervisorWhenItWants)
 {
     constexpr SysRegEncoding brbcrEL2{2, 4, 9, 0, 0};
@@ -131,7 +133,7 @@ TEST(BranchRecords, HoldsReturnsOfTheHypervisorWhenItWants)
     }
 }
 
-// The records pause although the counter raises no interrupt and no software reads it.
+// Recording stops when an event counter overflows, even if that causes no interrupt and no software reads the counter.
 TEST(BranchRecords, PauseWhenACounterOverflows)
 {
     constexpr SysRegEncoding pmcr{3, 3, 9, 12, 0}, pmcntenset{3, 3, 9, 12, 1}, pmovsclr{3, 3, 9, 12, 3}, eventCount{3, 3, 14, 8, 0}, eventType{3, 3, 14, 12, 0};
@@ -158,7 +160,7 @@ TEST(BranchRecords, PauseWhenACounterOverflows)
         const char *what;
         SysRegEncoding reg;
         unsigned lsb, width, expected;
-        bool isCleared = false; // software clears the overflow, and then the pause
+        bool isCleared = false; // whether software clears the overflow and lets recording go on
     } cases[] = {
         {"it says so", brbfcr, paused, 1, 1},
         {"the newest record is of the loop that loads", information(0), 8, 6, conditional},
@@ -201,14 +203,14 @@ TEST(BranchRecords, TellOfTransactions)
     constexpr std::uint64_t transactions = 1ull << 34, ofHypervisor = 1ull << 39, enabled = 1ull << 53;
     LeveledProgram program({{mdcrEL3, allowed}, {scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64 | transactions},
                             {hcrEL2, 1ull << 31 | ofHypervisor}, {sctlr, 0x30D00800 | enabled}, {brbfcr, refuses}, {brbcr, recordEL1}});
-    program.word(0xD5233065); // TSTART x5
-    program.word(0xB5000005 | 4 << 5); // CBNZ: it has failed
+    program.word(0xD5233065); // TSTART x5: begins a transaction
+    program.word(0xB5000005 | 4 << 5); // CBNZ x5: the transaction has failed
     program.branch(program.here() + 4);
     program.word(0xD4600000); // TCANCEL
     program.isb();
     program.set(brbcr, 0);
     program.isb();
-    for (const unsigned record : {0, 1}) { // T and LASTFAILED
+    for (const unsigned record : {0, 1}) { // fields T (in a transaction) and LASTFAILED
         program.mrs(5 + record, information(record));
         program.extract(5 + record, 5 + record, 16, 2);
     }

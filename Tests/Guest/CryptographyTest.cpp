@@ -1,3 +1,5 @@
+// Tests the cryptographic instructions of A64, which a core only has when the plug-in for them is loaded.
+
 #include "Guest/LeveledProgram.h"
 
 #include <gtest/gtest.h>
@@ -5,7 +7,7 @@
 #include <array>
 #include <string>
 
-// The plug-in has been compared with the examples of the standards. These are its results for one set of operands.
+// The expected results come from the plug-in itself, after it had been compared with the examples of the standards.
 TEST(Cryptography, IsComputedByAPlugin)
 {
     constexpr std::uint64_t operands = 0x8000, results = 0x9000;
@@ -85,7 +87,7 @@ TEST(Cryptography, IsComputedByAPlugin)
     }
 }
 
-// The program has tried one of the instructions before the plug-in is loaded.
+// The program has already tried such an instruction, which was undefined, when the plug-in is loaded.
 TEST(Cryptography, ReachesARunningProgram)
 {
     constexpr SysRegEncoding cpacr{3, 0, 1, 0, 2};
@@ -95,7 +97,7 @@ TEST(Cryptography, ReachesARunningProgram)
     program.mov(5, 7);
     program.word(0x4E284820); // aese
     program.exit(5);
-    program.at(vectorsEL1 + fromSameLevel); // returns to the instruction
+    program.at(vectorsEL1 + fromSameLevel); // the handler returns to the undefined instruction, which is tried again
     program.eret();
     host::Machine machine("QOR_Sarnv8-A_MP", {});
     program.loadInto(machine);

@@ -1,3 +1,5 @@
+// Tests instructions of the M profile that a plug-in defines (custom datapath extension, CX1 to VCX3).
+
 #include "Core/Component/Core.h"
 #include "Framework/CustomDatapath.h"
 #include "Guest/MProfileProgram.h"
@@ -11,7 +13,7 @@
 
 namespace {
 
-// Adds up all operands. An operation that sets flags gets the lowest bits of the sum.
+// A plug-in whose operations add up all their operands. An operation that writes the flags gets them from the lowest bits of the sum.
 struct Sum final : kq::CustomDatapath {
     std::uint8_t getCoprocessors() override { return 1 << 2; }
     bool compute(const kq::CustomOperation &operation, std::uint64_t &result) override
@@ -38,7 +40,7 @@ struct SumPlugin final : kq::CorePlugin<kq::CustomDatapath> {
 const host::Settings customized{{"has_cde", "1"}, {"cde_impl_name", "sum"}};
 constexpr unsigned usageFault = 6;
 
-// Three registers have values; a usage fault ends the program with its cause.
+// R0, R1 and R2 are 3, 10 and 20. A usage fault ends the program with its cause as exit code.
 struct Program : MProfileProgram {
     Program()
     {
@@ -64,14 +66,14 @@ TEST(CustomDatapath, CalculatesWithAllKindsOfRegisters)
         {"cx1 p2, r0, #5", {0xEE00, 0x0205}, 5},
         {"cx1a p2, r0, #5", {0xFE00, 0x0205}, 8},
         {"cx1 p2, r0, #64", {0xEE00, 0x0280}, 64},
-        {"cx1 p2, r0, #7", {0xEE00, 0x0207}, 1}, // UNDEFINED, as the plug-in says
+        {"cx1 p2, r0, #7", {0xEE00, 0x0207}, 1}, // the plug-in refuses the operand 7, so that the instruction is undefined
         {"cx2a p2, r0, r1, #5", {0xFE41, 0x0205}, 18},
         {"cx3 p2, r0, r1, r2, #1", {0xEE81, 0x2210}, 31},
         {"cx1 p2, apsr_nzcv, #4; it eq; addeq r0, #1", {0xEE00, 0xF204, 0xBF08, 0x3001}, 4},
         {"cx1da p2, r0, r1, #2; adds r0, r1", {0xFE00, 0x0242, 0x1840}, 15},
         {"vmov s1, r1; vcx1a p2, s1, #5; vmov r0, s1", {0xEE00, 0x1A90, 0xFC60, 0x0205, 0xEE10, 0x0A90}, 15},
         {"vmov d1, r0, r1; vcx2 p2, d2, d1, #1; vmov r1, r0, d2", {0xEC41, 0x0B11, 0xED30, 0x2211, 0xEC50, 0x1B12}, 10},
-        {"vcx1 p2, d16, #5", {0xED60, 0x0205}, 1}, // a register that isn't there
+        {"vcx1 p2, d16, #5", {0xED60, 0x0205}, 1}, // a register that the core lacks
         {"vmov s1, r1; vmov s2, r2; vcx3 p2, s0, s1, s2, #1; vmov r0, s0", {0xEE00, 0x1A90, 0xEE01, 0x2A10, 0xEC80, 0x0291, 0xEE10, 0x0A10}, 31},
     };
     SumPlugin plugin("sum", "here");
@@ -131,7 +133,7 @@ TEST(CustomDatapath, ChangesTheBytesOfVectorsThatABlockChooses)
     }
 }
 
-// Some cores save the registers of a program before they find out that an instruction doesn't exist.
+// The instruction is undefined. Before it says so, one model saves the floating-point registers of the program, as the value of LR shows.
 TEST(CustomDatapath, MayGetTheFloatingPointUnitReady)
 {
     SumPlugin plugin("sum", "here");

@@ -1,3 +1,5 @@
+// Tests the component by which debug tools outside the chip reach a core's debug registers over the bus (DebugAccessPort).
+
 #include "Core/Component/Core.h"
 #include "Debug/External/DebugAccessPortInterface.h"
 #include "Framework/ClockDivider.h"
@@ -16,7 +18,7 @@
 
 namespace {
 
-// A debug tool whose work runs as a process of the simulation, with a clock of its own.
+// A debug tool. The simulation calls "work" as a process of its own, which runs beside the core and can wait for something.
 struct Tool {
     Tool(host::Machine &machine, std::function<void(DebugAccessPortInterface &)> work, const kq::ParameterMap &settings = {})
         : context(machine.getModel().getSimulationContext())
@@ -77,8 +79,8 @@ TEST(DebugAccessPort, LoadsAProgramIntoAHaltedCore)
         };
         port.wait(1000);
         write(OSLAR, 0);
-        write(triggers + 0xA0, 1); // channel 0 halts
-        write(triggers + 0xA4, 2); // channel 1 restarts
+        write(triggers + 0xA0, 1); // channel 0 of the triggers halts the core
+        write(triggers + 0xA4, 2); // channel 1 restarts it
         write(triggers, 1);
         write(triggers + 0x1C, 1);
         waitFor(byRequest, stateMask);
@@ -102,13 +104,14 @@ TEST(DebugAccessPort, LoadsAProgramIntoAHaltedCore)
     machine.read(loaded, found.data(), found.size() * 4);
     EXPECT_EQ(found, image);
 
-    const Directory directory; // the tool has ended, and a restored machine doesn't start it again
+    const Directory directory; // the tool's work is done: a restored machine mustn't start it again
     machine.save(directory.name());
     machine.restore(directory.name());
     machine.run(1000);
 }
 
-// In this mode of the debug channel, an access waits until there is room for its word.
+// The tool sends words to the program by the debug channel. In the mode that it chooses, a write waits until the program has taken the
+// previous word.
 TEST(DebugAccessPort, SendsWordsAsFastAsTheProgramTakesThem)
 {
     constexpr std::uint32_t sum = 0x5000, count = 5;

@@ -1,3 +1,5 @@
+// Tests the error records of A64 cores (RAS extension), in which software finds errors of memory, and can inject faults.
+
 #include "Core/Component/Core.h"
 #include "Core/Errors/CoreErrorRecords.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
@@ -25,13 +27,13 @@ TEST(ErrorRecords, TellSoftwareOfAnExternalAbort)
     GuestProgram program;
     program.set(vbarEl3, 0x1000);
     program.set(errselr, 0);
-    program.set(erxctlr, 1); // detects errors
+    program.set(erxctlr, 1); // switches the detection of errors on
     program.mov(3, nowhere);
     program.load(4, 3);
     program.at(0x1200);
     program.set(errselr, 1);
     program.mrs(5, erxstatus);
-    program.mov(6, 0xF0300012); // an uncorrected error that software can recover from, and that was reported to the access
+    program.mov(6, 0xF0300012); // the expected status: an uncorrected, recoverable error, which was reported to the access
     program.subtract(5, 5, 6);
     program.mrs(6, erxaddr);
     program.subtract(6, 6, 3);
@@ -48,7 +50,7 @@ TEST(ErrorRecords, TellSoftwareOfAnExternalAbort)
     EXPECT_EQ(log.values.at("ERXADDR_EL1"), nowhere);
 }
 
-// The address register is traced at each error, also when it gets the value that it had before.
+// Trace tools hear of the address at each error, even if it is the same as before.
 TEST(ErrorRecords, TellTraceToolsOfEachAddress)
 {
     constexpr std::uint64_t all = 0xFFFFFFFF;
@@ -78,12 +80,12 @@ TEST(ErrorRecords, TellTraceToolsOfEachAddress)
     EXPECT_EQ(addresses, 2u);
 }
 
-// Software has faults injected by a countdown that starts again by itself. Each fault reaches EL3 as an SError.
+// A countdown injects faults again and again. Each of them reaches EL3 as an SError.
 TEST(ErrorRecords, LetSoftwareTryItsHandlers)
 {
     GuestProgram program;
     program.set(vbarEl3, 0x1000);
-    program.set(scrEl3, 0xC31 | 1 << 3 | 1 << 21); // errors come here
+    program.set(scrEl3, 0xC31 | 1 << 3 | 1 << 21); // SErrors are taken to EL3
     program.set(errselr, 0);
     program.set(erxctlr, 1);
     program.set(erxpfgcdn, 100);
@@ -120,7 +122,8 @@ TEST(ErrorRecords, KnowInjectedFaultsByTheirAddress)
     EXPECT_EQ(program.run(errors).exitCode & 0xFF, 0xAD);
 }
 
-// 120 ticks of 24 MHz are 500 instructions. The second of the loop's three instructions reads the status.
+// The fault comes after 120 ticks of 24 MHz, which are 500 instructions. The second instruction of the loop, which has three, reads the
+// status.
 TEST(ErrorRecords, InjectAFaultWhenItIsDue)
 {
     GuestProgram program;

@@ -12,8 +12,8 @@
 #include <unistd.h>
 #include <vector>
 
-// A guest program written by a test, one method for each instruction. It starts at address 0 in EL3. Registers are
-// numbers, 31 being the zero register; branches go to addresses.
+// Writes an A64 program, instruction by instruction. It starts at address 0 in EL3. Registers are given by their numbers, of which 31 is
+// the zero register, and targets of branches by their addresses.
 class GuestProgram {
 public:
     // The instructions that follow are placed at this address.
@@ -53,7 +53,7 @@ public:
     void ret() { word(0xD65F03C0); }
     void branchIfZero(unsigned rt, std::uint64_t target) { word(0xB4000000 | offset(target, 19) << 5 | rt); }
     void branchUnlessZero(unsigned rt, std::uint64_t target) { word(0xB5000000 | offset(target, 19) << 5 | rt); }
-    // Lets time pass: executes twice as many instructions. X8 is 1 then.
+    // Lets time pass by an empty loop, whose two instructions are executed "from" times. Afterwards X8 is 1.
     void countDown(unsigned counter, std::uint64_t from)
     {
         mov(counter, from);
@@ -79,19 +79,19 @@ public:
         position += sizeof unit;
     }
 
-    // Ends the program with the number in a register, of which 8 bits count. x0 to x2 change.
+    // Ends the program by semihosting. The exit code is the value of a register, of which tests see 8 bits. X0 to X2 change.
     void exit(unsigned rt)
     {
         constexpr std::uint64_t block = 0x8000;
         mov(1, block);
         mov(2, 0x20026);
         store(2, 1);
-        word(0xF9000400 | 1 << 5 | rt); // eight bytes on
+        word(0xF9000400 | 1 << 5 | rt); // str rt, [x1, #8]!
         mov(0, 0x18);
         word(0xD45E0000); // HLT #0xF000
     }
 
-    // The program ends with bits of a register when an exception is taken here.
+    // Writes an exception handler at this vector. It ends the program, with a field of a system register as exit code.
     void exitWith(std::uint64_t vector, SysRegEncoding reg, unsigned lsb, unsigned width)
     {
         const std::uint64_t back = here();
@@ -131,7 +131,7 @@ private:
         std::memcpy(&image[address], bytes, size);
     }
 
-    // One segment at address 0, and the table of section names that a loader asks for, empty.
+    // Writes the program to an ELF file with one segment, at address 0.
     void writeElf(const std::filesystem::path &file) const
     {
         struct Section {

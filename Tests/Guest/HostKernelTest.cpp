@@ -8,7 +8,7 @@
 #include <utility>
 #include <vector>
 
-// A kernel that stays at EL2, where it was entered, and hosts its applications there (HCR_EL2.E2H).
+// Tests a kernel that runs at EL2, and its applications at EL0 under it (HCR_EL2.E2H and TGE).
 
 namespace {
 
@@ -79,7 +79,7 @@ TEST(HostKernel, TheTrapRegisterIsLaidOutLikeThatOfEL1)
     EXPECT_EQ(program.outcome(), std::to_string(floatingPoint >> 16));
 }
 
-// EL2 maps the second gigabyte to the first; EL1 translates nothing.
+// EL2 maps the second gigabyte to the first. EL1 has no translation, so that the result tells whose tables were used.
 TEST(HostKernel, AddressesAreTranslatedForTheHostItself)
 {
     using Tables = TranslatedProgram;
@@ -102,8 +102,8 @@ TEST(HostKernel, AddressesAreTranslatedForTheHostItself)
     EXPECT_EQ(program.outcome(), "5");
 }
 
-// Two applications one after the other, each of which finds floating point switched off when it first uses it. They count
-// with exclusive accesses, and so does the kernel in each interrupt of its timer, wherever that hits them.
+// The kernel runs two applications one after the other. Each is trapped when it first uses floating point. The kernel's timer interrupts
+// them at any instruction. Applications and kernel count in the same word of memory, and no count may be lost.
 TEST(HostKernel, RunsApplicationsThatUseFloatingPointAndAreInterrupted)
 {
     using Tables = TranslatedProgram;
@@ -168,8 +168,8 @@ TEST(HostKernel, RunsApplicationsThatUseFloatingPointAndAreInterrupted)
     program.subtract(5, 5, Interrupts);
     program.subtract(5, 5, Sum);
     program.add(5, 5, Traps);
-    program.extract(6, Interrupts, 5, 4); // at least 32 of them
-    program.branchIfZero(6, program.here()); // loops for ever if there were fewer
+    program.extract(6, Interrupts, 5, 4); // there must have been at least 32 interrupts
+    program.branchIfZero(6, program.here()); // or the program never ends
     program.exit(5);
 
     program.at(codeEL0);
@@ -191,13 +191,13 @@ TEST(HostKernel, RunsApplicationsThatUseFloatingPointAndAreInterrupted)
     EXPECT_EQ(program.outcome(), "2") << "a trap for each application, and nothing lost";
 }
 
-// Applications are in the address space of their kernel at EL2, and CONTEXTIDR_EL2 has their numbers.
+// For debuggers, applications are in the memory space of their kernel at EL2. CONTEXTIDR_EL2 tells which one runs.
 TEST(HostKernel, DebuggersStopApplicationsInItsMemory)
 {
     constexpr std::uint32_t ofHypervisor = 1, process = 0x42, firstCode = codeEL0;
     constexpr std::uint64_t word = 0x4000;
     HostProgram program;
-    program.set({3, 0, 13, 0, 1}, process); // CONTEXTIDR_EL1
+    program.set({3, 0, 13, 0, 1}, process); // the name of CONTEXTIDR_EL1, which means CONTEXTIDR_EL2 here
     program.set(elrEL2, codeEL0);
     program.set(spsrEL2, el0);
     program.eret();

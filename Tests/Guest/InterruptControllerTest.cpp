@@ -1,3 +1,6 @@
+// Tests interrupts in programs for version 2 of the interrupt controller (GICv2), on both controllers that a core can have: one of version
+// 2, and one of version 3 that is compatible with it.
+
 #include "Guest/LeveledProgram.h"
 
 #include <gtest/gtest.h>
@@ -7,8 +10,8 @@ namespace {
 constexpr std::uint64_t peripherals = 0x13080000, cpuInterface = peripherals + 0x2000;
 constexpr std::uint32_t unmaskIrq = 0xD50342FF, wfi = 0xD503207F;
 
-// Software for version 2 finds the same registers in both controllers, except that their distributors lie elsewhere. Version 3 has a
-// redistributor for each core, which firmware has to wake.
+// The two controllers have the same registers, but their distributors lie at different addresses. Version 3 also has a redistributor for
+// each core, which firmware has to wake.
 struct Controller {
     const char *setting, *value;
     std::uint64_t distributor;
@@ -19,7 +22,7 @@ constexpr Controller controllers[] = {
     {"GICDISABLE", "0", 0x2C010000, 0x2C020000},
 };
 
-// A program at EL3 that has IRQs delivered there through the controller.
+// A program at EL3, which takes IRQs there. The code of a test begins at "code", its handler at "irqVector".
 struct InterruptedProgram : GuestProgram {
     static constexpr std::uint64_t irqVector = vectorsEL3 + 0x280, code = 0x400;
 
@@ -90,7 +93,7 @@ TEST(InterruptController, DeliversTimerInterruptsOnce)
         program.set(cntpCtl, 1);
         program.word(unmaskIrq);
         program.word(wfi);
-        program.add(5, 6, 7, 6); // the number, and 64 for each time
+        program.add(5, 6, 7, 6); // the interrupt's number, and 64 for each time that it was taken
         program.exit(5);
         return program;
     };
@@ -126,15 +129,15 @@ TEST(InterruptController, SoftwareInterruptsHavePriorities)
         InterruptedProgram program(controller);
         program.at(InterruptedProgram::irqVector);
         program.read(6, cpuInterface + 0x0C);
-        program.add(7, 6, 7, 3); // the last digits, base 8
+        program.add(7, 6, 7, 3); // the numbers of the interrupts as the digits of a number in base 8
         program.mov(20, cpuInterface + 0x10);
         program.store32(6, 20);
         program.dsb(); // so that the next interrupt comes at once
         program.eret();
         program.at(InterruptedProgram::code);
         program.mov(7, 0);
-        program.write(program.distributor + 0x400, 0x80u << 24); // for interrupt 3
-        program.write(program.distributor + 0x404, 0x40u << 8);  // for interrupt 5
+        program.write(program.distributor + 0x400, 0x80u << 24); // priority of interrupt 3
+        program.write(program.distributor + 0x404, 0x40u << 8);  // priority of interrupt 5
         program.write(program.distributor + 0xF00, toItself | low);
         program.write(program.distributor + 0xF00, toItself | high);
         program.word(unmaskIrq);
@@ -162,7 +165,7 @@ TEST(InterruptController, CoresInterruptEachOther)
         const std::uint64_t test = program.here();
         program.branchIfZero(5, test + 8);
         program.branch(second);
-        program.mov(9, 20000); // until the other core waits
+        program.mov(9, 20000); // long enough for the other core to wait by then
         program.word(0xD1000529); // SUB X9, X9, #1
         program.word(0xB5FFFFE9); // CBNZ X9
         program.write(program.distributor + 0xF00, toAllOthers | number);

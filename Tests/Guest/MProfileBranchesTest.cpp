@@ -6,7 +6,8 @@
 #include <gtest/gtest.h>
 #include <vector>
 
-// Branches that cost no instruction: the ends of loops that the core remembers, and branches that software has announced (BF).
+// Tests branches of version 8.1 of the M profile that cost no instruction: the ends of loops that the core remembers, and branches that
+// software announces before they come (BF).
 
 namespace {
 
@@ -14,7 +15,7 @@ constexpr std::uint32_t configuration = MProfileProgram::systemControl + 0xD14, 
 constexpr std::uint32_t announcedAt = 0x500, target = 0x540;
 const char *const model = "QOR_Pravo-Plovo";
 
-// Writes an instruction that announces a branch after the next two halfwords.
+// Writes an instruction of the BF family. It announces a branch that lies behind the next two halfwords.
 void announce(MProfileProgram &program, std::uint32_t form, std::uint32_t operand)
 {
     const std::uint32_t word = form | 2u << 23 | operand;
@@ -69,7 +70,7 @@ TEST(MProfileBranches, HappenWhereTheyAreAnnounced)
     }
 }
 
-// Where software has the targets of calls checked, a branch that it has announced is no way around that.
+// Software can have the core check that calls lead to a BTI instruction. Calls that are announced are checked, too.
 TEST(MProfileBranches, GuardTheTargetsThatAreAnnounced)
 {
     constexpr std::uint32_t callee = 0x700, guardPrivileged = 1 << 4;
@@ -82,17 +83,17 @@ TEST(MProfileBranches, GuardTheTargetsThatAreAnnounced)
         program.mov(0, guardPrivileged);
         program.msr(control, 0);
         program.mov(3, callee | 1);
-        program.code({0xF0F3, 0xE001, 0xBF00, 0x4798}); // bflx after the next one, r3; nop; blx r3
+        program.code({0xF0F3, 0xE001, 0xBF00, 0x4798}); // bflx, which announces the call; nop; blx r3
         program.exit(0);
         program.at(callee);
-        program.code({0xBF00, 0xBF00}); // no BTI
+        program.code({0xBF00, 0xBF00}); // there is no BTI instruction
         program.mov(0, 5);
         program.returnToCaller();
         EXPECT_EQ(program.run("QOR_Sarnv8M", {{"baseline", "0"}, {"enable_ovalin_extension", "1"}, {"ID_ISAR5.PACBTI", "1"}}), "2") << "INVSTATE, cache " << cache;
     }
 }
 
-// A call that software has announced writes the link register like any other.
+// An announced call writes the link register like any other.
 TEST(MProfileBranches, ToolsSeeTheLinksOfAnnouncedCalls)
 {
     constexpr std::uint32_t callee = 0x700;
@@ -100,7 +101,7 @@ TEST(MProfileBranches, ToolsSeeTheLinksOfAnnouncedCalls)
         MProfileProgram program;
         program.write(configuration, cache | alignsStack);
         program.mov(3, callee | 1);
-        program.code({0xF0F3, 0xE001, 0xBF00, 0x4798}); // bflx after the next one, r3; nop; blx r3
+        program.code({0xF0F3, 0xE001, 0xBF00, 0x4798}); // bflx, which announces the call; nop; blx r3
         const std::uint32_t behindCall = program.here();
         program.at(callee);
         program.mov(0, 7);

@@ -10,8 +10,8 @@
 #include <string>
 #include <vector>
 
-// A program for an M-profile core: the vector table at address 0, and code that a test writes, from 0x400 on for the reset
-// handler. Registers are numbers.
+// Writes a T32 program for an M-profile core, instruction by instruction, with its vector table at address 0. The reset handler begins at
+// 0x400. Registers are given by their numbers.
 class MProfileProgram {
 public:
     static constexpr std::uint32_t stackTop = 0x20000, codeStart = 0x400, exitBlock = 0x8000;
@@ -29,7 +29,7 @@ public:
     std::uint32_t here() const { return position; }
     void data(std::uint32_t address, std::uint32_t value) { put(address, &value, sizeof value); }
     void vector(unsigned exception, std::uint32_t handler) { data(exception * 4, handler | 1); }
-    // Writes the handler of an exception at another address, and goes on at the present place afterwards.
+    // Writes the handler of an exception to another address and into the vector table. The program then goes on where it was.
     template <class Write>
     void handler(unsigned exception, std::uint32_t address, const Write &write)
     {
@@ -47,7 +47,7 @@ public:
             position += sizeof halfword;
         }
     }
-    // MOVW and MOVT
+    // Loads any constant, by MOVW and MOVT.
     void mov(unsigned rd, std::uint32_t value)
     {
         for (const std::uint32_t form : {0xF240u, 0xF2C0u}) {
@@ -58,7 +58,7 @@ public:
     }
     void load(unsigned rt, unsigned rn) { code({static_cast<std::uint16_t>(0x6800 | rn << 3 | rt)}); }
     void store(unsigned rt, unsigned rn) { code({static_cast<std::uint16_t>(0x6000 | rn << 3 | rt)}); }
-    // R6 and R7 change.
+    // Stores a word to memory or to a register of the system control space. R6 and R7 change.
     void write(std::uint32_t address, std::uint32_t value)
     {
         mov(6, address);
@@ -77,7 +77,7 @@ public:
     {
         code({static_cast<std::uint16_t>(0xD000 | condition << 8 | ((target - position - 4) / 2 & 0xFF))});
     }
-    // R0 changes.
+    // Jumps to any address, which has bit 0 set for T32. R0 changes.
     void branchTo(std::uint32_t address)
     {
         mov(0, address);
@@ -93,20 +93,21 @@ public:
         code({0x3701}); // adds r7, #1
         store(7, 6);
     }
-    // A loop that the core can remember: it turns as often as R0 says, and adds 1 to R5 each time.
+    // A low-overhead loop, whose end the core can remember. It turns as often as R0 says, and adds 1 to R5 each time.
     void countTurns() { code({0xF040, 0xE001, 0x3501, 0xF00F, 0xC803}); } // dls lr, r0; adds r5, #1; le lr, to the adds
 
-    // Ends the program with the lowest 8 bits of a register.
+    // Ends the program by semihosting. The exit code is the lowest 8 bits of a register.
     void exit(unsigned rt)
     {
         mov(1, exitBlock);
         code({static_cast<std::uint16_t>(0x6048 | rt)}); // str rt, [r1, #4]
         mov(2, 0x20026);
         store(2, 1);
-        code({0x2020, 0xBEAB}); // SYS_EXIT_EXTENDED
+        code({0x2020, 0xBEAB}); // semihosting call SYS_EXIT_EXTENDED
     }
 
-    // Ends the program with the byte of CFSR that has the cause of a fault.
+    // Ends the program with a byte of the fault status register (CFSR): 0 for MemManage, 1 for BusFault. For 2 it is the lower byte of
+    // UsageFault.
     void exitWithCause(unsigned byte)
     {
         read(0, faultStatus);
@@ -114,7 +115,8 @@ public:
         code({0x40C8, 0xB2C0}); // lsrs r0, r1; uxtb r0, r0
         exit(0);
     }
-    // Ends the program with 77 when unprivileged code may access the word, and otherwise with what MemManage says: 130 if that is right.
+    // Accesses a word without privileges, and ends the program: with 77 if that is allowed. If a MemManage fault reports it correctly, the
+    // exit code is 130.
     void exitAfterAccess(std::uint32_t address, bool isStore)
     {
         constexpr unsigned memManage = 4, control = 20;
@@ -140,7 +142,7 @@ public:
         loadInto(machine);
         return outcome(machine.run(1'000'000));
     }
-    // Executes so many instructions, saves the machine, and goes on from the checkpoint in another one.
+    // Executes so many instructions on one machine, and the rest on another one, which gets its state by a checkpoint.
     std::string runAcrossCheckpoint(const std::string &model, std::uint64_t instructions, const host::Settings &settings = {}) const
     {
         host::Machine first(model, settings), second(model, settings);

@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-// Rules of exceptions and privileges that few programs depend on, and these fail at once where a core breaks them.
+// Tests rules of the M profile for exceptions, privileges and protected memory on which only few programs depend.
 
 namespace {
 
@@ -14,7 +14,7 @@ constexpr const char *mainlines[] = {"QOR_Pravo-Orvik", "QOR_Pravo-Pelko"};
 
 }
 
-// A routine that drops privileges may lie in code that only privileged software can execute, and still has to return from there.
+// When software drops its privileges, the next instruction still has them. So a routine in privileged memory can return afterwards.
 TEST(MProfileRules, PrivilegesLastForOneMoreInstruction)
 {
     constexpr std::uint16_t load = 0x6822, nop = 0xBF00; // ldr r2, [r4]
@@ -37,7 +37,7 @@ TEST(MProfileRules, PrivilegesLastForOneMoreInstruction)
         }
 }
 
-// The next instruction can also be a store that the bus answers only when the core has gone on.
+// That next instruction can be a store that the bus only answers after the core has gone on.
 TEST(MProfileRules, PrivilegesLastForAStoreBehindTheInstruction)
 {
     constexpr std::uint32_t configuration = space + 0xD14;
@@ -54,7 +54,7 @@ TEST(MProfileRules, PrivilegesLastForAStoreBehindTheInstruction)
                 program.exit(0);
             });
             program.read(2, configuration);
-            program.code({0x3210}); // adds r2, #16: a division by 0 faults
+            program.code({0x3210}); // sets the bit by which a division by 0 faults
             program.mov(4, configuration);
             program.mov(0, 1);
             program.msr(control, 0);
@@ -87,7 +87,8 @@ TEST(MProfileRules, AHandlerCanReturnToOneThatHasEndedItself)
     }
 }
 
-// Also where registers of floating point aren't saved lazily
+// An exception that would save registers below the limit of the stack faults and writes nothing there, whether floating-point registers are
+// saved lazily or at once.
 TEST(MProfileRules, NothingIsSavedBelowTheLimitOfTheStack)
 {
     constexpr std::uint32_t limit = 0x1FFE0, below = limit - 40, found = 0x77, lazily = 1 << 30, automatically = 1u << 31;
@@ -109,7 +110,8 @@ TEST(MProfileRules, NothingIsSavedBelowTheLimitOfTheStack)
     }
 }
 
-// Software has put the state of an IT block into the frame. This core has no IT instruction, and ignores it.
+// A handler changes the saved program state, as if an IT block had been interrupted. This core has no IT instruction, and must ignore that
+// on its return.
 TEST(MProfileRules, AReturnTakesOverWhatTheCoreHas)
 {
     MProfileProgram program;
@@ -122,7 +124,7 @@ TEST(MProfileRules, AReturnTakesOverWhatTheCoreHas)
     EXPECT_EQ(program.run("QOR_Pravo-Padwin"), "3");
 }
 
-// An NMI can't save registers on the stack of the HardFault handler that it interrupts.
+// The HardFault handler has put its stack where there is no memory. An NMI can't save registers there, which locks up the core.
 TEST(MProfileRules, ACoreLocksUpWhereNoHandlerCouldReturn)
 {
     for (const char *const model : mainlines) {
@@ -142,7 +144,8 @@ TEST(MProfileRules, ACoreLocksUpWhereNoHandlerCouldReturn)
     }
 }
 
-// The handler has used the stack while the protection unit was off. Its return faults, since the unit is on again.
+// An NMI handler ignores the protection unit while the unit is off for it. Its return reads registers from the stack, which isn't in any
+// region, and must fault.
 TEST(MProfileRules, AnNmiReturnsToAStackThatIsProtectedAgain)
 {
     constexpr std::uint32_t unitControl = space + 0xD94, base = space + 0xD9C, attributes = space + 0xDA0, end = 0x10000; // below the stack
@@ -162,12 +165,12 @@ TEST(MProfileRules, AnNmiReturnsToAStackThatIsProtectedAgain)
         program.code({0xF3BF, 0x8F6F}); // isb
         program.mov(0, 77);
         program.exit(0);
-        EXPECT_EQ(program.run(model), "8") << model; // MUNSTKERR
+        EXPECT_EQ(program.run(model), "8") << model; // MUNSTKERR: a fault on return from an exception
     }
 }
 
-// A change takes effect at once, whatever software has accessed before, also with the unit off meanwhile, and in the middle of running
-// code.
+// A change of a region takes effect at once, whatever software has accessed there before. That also holds for changes while the protection
+// unit is off.
 TEST(MProfileRules, ARegionCountsFromItsChangeOn)
 {
     constexpr std::uint32_t unitControl = space + 0xD94, number = space + 0xD98, base = space + 0xD9C, attributes = space + 0xDA0, memoryAttributes = space + 0xDC0;
@@ -190,7 +193,7 @@ TEST(MProfileRules, ARegionCountsFromItsChangeOn)
                 program.write(attributes, isVersion8 ? (page + (1 << log2Size) - 32) | 1 : (isWritable ? 3u : 7u) << 24 | !isCode << 28 | (log2Size - 1) << 1 | 1);
                 program.code({0xF3BF, 0x8F6F}); // isb
             };
-            const auto use = [&] { // a store, and a call of code there
+            const auto use = [&] { // stores to the page, and calls code on it
                 program.mov(4, page);
                 program.code({0x6065});          // str r5, [r4, #4]
                 program.mov(5, (page - 4) | 1);
@@ -205,16 +208,16 @@ TEST(MProfileRules, ARegionCountsFromItsChangeOn)
             use();
             protect(true, true);
             use();
-            protect(false, true); // one fault
+            protect(false, true); // the store faults
             use();
-            protect(true, false); // one fault
+            protect(true, false); // the call faults
             use();
             protect(true, true);
             use();
             program.write(unitControl, 0);
             protect(false, true);
             use();
-            program.write(unitControl, on); // one fault
+            program.write(unitControl, on); // the store faults, now that the unit is on
             use();
             program.write(attributes, 0);
             use();
@@ -224,7 +227,8 @@ TEST(MProfileRules, ARegionCountsFromItsChangeOn)
         }
 }
 
-// Kernels move such a guard from stack to stack. Software has used the whole page before; each part of it must obey the region's new place.
+// Kernels guard the end of the current stack by a small region that nobody may access. It moves within a page that software has accessed
+// before. Accesses must fault exactly where it is now.
 TEST(MProfileRules, AGuardedPartOfAPageMoves)
 {
     constexpr std::uint32_t unitControl = space + 0xD94, base = space + 0xD9C, attributes = space + 0xDA0, faults = 0x9000, page = 0x2000A000, elsewhere = 0x2000B000;
@@ -239,7 +243,7 @@ TEST(MProfileRules, AGuardedPartOfAPageMoves)
         });
         program.write(MProfileProgram::handlerControl, 7 << 16);
         program.write(faults, 0);
-        program.write(space + 0xD14, 0x200 | 1 << 16); // with data caches, where there are any
+        program.write(space + 0xD14, 0x200 | 1 << 16); // switches data caches on, where there are any
         program.write(space + 0xD98, 1);
         program.write(unitControl, 5);
         std::uint32_t expectedFaults = 0, expected[std::size(places)] = {}, round = 0;
@@ -272,7 +276,7 @@ TEST(MProfileRules, AGuardedPartOfAPageMoves)
     }
 }
 
-// The input is set before the reset, and stays so.
+// The input for NMIs is set before a reset, and still set afterwards.
 TEST(MProfileRules, AnNmiThatOutlastsAResetIsTaken)
 {
     constexpr unsigned nmi = 2;

@@ -1,3 +1,6 @@
+// Compares the vector instructions of the M profile with a simple model of them in C++ (VectorReference), on random words, registers and
+// memory.
+
 #include "Guest/MProfileProgram.h"
 #include "Guest/VectorReference.h"
 
@@ -14,7 +17,7 @@ namespace {
 
 constexpr std::uint32_t memoryAt = 0x100000, memorySize = 0x2000, middle = memoryAt + memorySize / 2, statesAt = 0x200000, stateDistance = 512;
 
-// The registers and memory before or after an instruction, as a program loads and stores them
+// Registers before or after an instruction. The guest program loads them from memory, executes the instruction, and stores them there.
 struct State {
     std::array<std::uint32_t, 14> general{}; // R0 to R12, and LR
     std::uint32_t status = 0, predicates = 0;
@@ -108,7 +111,7 @@ private:
         return !(word & row.undefinedBits) && !holds(row.isUndefined) && (word & row.fixedMask) == row.fixedValue && std::ranges::none_of(row.unpredictable, holds);
     }
 
-    // Instructions with this base aren't tested, since the program keeps its states at the stack pointer.
+    // Instructions that access memory at the stack pointer aren't tested: the guest program needs it to find the registers' values.
     static bool usesStackPointer(const OvalinInstruction &row, std::uint32_t word)
     {
         const std::string_view name = row.name;
@@ -144,7 +147,8 @@ private:
         reference.memoryAt = memoryAt;
         reference.execute(*test.instruction, test.word);
         std::swap(reference.general[13], reference.general[14]);
-        // An instruction that writes LR also changes how many elements are left. What it does then depends on the beats that are under way.
+        // In a loop with a tail, LR counts the elements that are left. If the instruction changes LR, its result depends on how many beats
+        // the core executes at once.
         constexpr std::size_t link = 13;
         if (!isAccess(*test.instruction) && (test.before.status >> 16 & 7) < 4 && reference.general[link] != test.before.general[link])
             return;
@@ -155,7 +159,7 @@ private:
         cases.push_back(test);
     }
 
-    // Numbers near the ends of their ranges are as frequent as others.
+    // A random number. Half of them are at the ends of the ranges of bytes, halfwords or words.
     std::uint32_t number()
     {
         constexpr std::uint32_t ends[] = {0, 1, 0x7F, 0x80, 0xFF, 0x7FFF, 0x8000, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF, 0x80808080, 0x7F7F7F7F, 0x80008000};
@@ -173,8 +177,8 @@ private:
         if (random() % 2)
             state.general[13] = random() % 20;
         if (name.find("DUP_") != name.npos)
-            state.status = 4 << 16; // no loop with a tail, since these instructions may count in LR, too
-        if (name == "VIDUP_T1" || name == "VDDUP_T1") { // a place in a buffer
+            state.status = 4 << 16; // no loop with a tail, whose count in LR these instructions may change
+        if (name == "VIDUP_T1" || name == "VDDUP_T1") { // these count through a circular buffer, and need a place in it
             const std::uint32_t step = 1u << ((word >> 7 & 1) << 1 | (word & 1)), size = 1 + random() % 9;
             const std::size_t counter = word >> 16 & 0xE, end = (word & 0xE) + 1;
             state.general[counter == 14 ? 13 : counter] = random() % size * step;
@@ -197,14 +201,15 @@ private:
     }
 
     std::mt19937 random;
-    const int perRow; // of the table of instructions
+    const int perRow; // cases for each row of the table of instructions
     std::vector<std::uint8_t> memory, memoryBefore;
     std::vector<Case> cases;
 };
 
 } // namespace
 
-// The results don't depend on how many beats are under way, nor on where an interrupt comes between them.
+// A vector instruction has four beats, of which a core executes some at once. Results mustn't depend on their number, nor on interrupts
+// between beats.
 TEST(MProfileVectorReference, AgreesAboutAllInstructions)
 {
     const struct {

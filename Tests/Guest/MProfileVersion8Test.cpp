@@ -1,3 +1,6 @@
+// Tests what version 8 of the M profile adds or does otherwise: regions of the protection unit, limits of the stack, and instructions of
+// the baseline.
+
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
 #include "Guest/BusWatcher.h"
@@ -17,7 +20,7 @@ const char *const mainline = "QOR_Pravo-Pelko", *const baseline = "QOR_Pravo-Pad
 
 }
 
-// As in version 7, but regions have a base and a limit, and may not overlap.
+// Regions have a base and a limit, and may not overlap: what lies in two of them can't be accessed.
 TEST(MProfileVersion8, ProtectsMemory)
 {
     constexpr std::uint32_t buffer = 0x9800, readableForAll = 3 << 1, forAll = 1 << 1;
@@ -45,7 +48,7 @@ TEST(MProfileVersion8, ProtectsMemory)
     }
 }
 
-// From version 8.1 on, a region can be closed to privileged code alone.
+// From version 8.1 on, a region can forbid execution by privileged code alone.
 TEST(MProfileVersion8, KeepsPrivilegedCodeOutOfARegion)
 {
     constexpr std::uint32_t forAll = 1 << 1, privilegedExecuteNever = 1 << 4, code = 0x2000;
@@ -75,7 +78,7 @@ TEST(MProfileVersion8, KeepsPrivilegedCodeOutOfARegion)
     }
 }
 
-// Whatever would put the stack pointer below the limit faults, and doesn't write there.
+// An instruction that would put the stack pointer below its limit faults, and writes nothing there.
 TEST(MProfileVersion8, LimitsTheStack)
 {
     constexpr std::uint32_t limit = MProfileProgram::stackTop - 64, below = limit - 4;
@@ -115,7 +118,7 @@ TEST(MProfileVersion8, LimitsTheStack)
     }
 }
 
-// Products choose which loads may write a stack pointer below the limit.
+// Some models don't check the limit when these loads change the stack pointer.
 TEST(MProfileVersion8, LetsSomeLoadsPassTheLimit)
 {
     struct {
@@ -193,7 +196,7 @@ TEST(MProfileVersion8, HasItsOwnReturnCodes)
     }
 }
 
-// What the baseline has besides version 6, and that it has no more.
+// Instructions that the baseline of version 8 has besides those of version 6, and some that it lacks.
 TEST(MProfileVersion8, DecodesTheBaseline)
 {
     struct {
@@ -232,7 +235,7 @@ TEST(MProfileVersion8, DecodesTheBaseline)
     }
 }
 
-// In version 8, a core without the Security Extension is Non-secure for the platform, whose filters keep Secure memory from it.
+// A core of version 8 without the Security Extension marks its accesses as Non-secure, so that the platform can keep Secure memory from it.
 TEST(MProfileVersion8, AccessesMemoryAsNonSecureWithoutTheSecurityExtension)
 {
     constexpr std::uint32_t place = 0x9000;

@@ -6,7 +6,8 @@
 
 #include <utility>
 
-// A hypervisor that runs as a guest at EL1, with its registers in memory.
+// Tests nested virtualization (HCR_EL2.NV, NV1 and NV2): a hypervisor runs as a guest at EL1. Accesses to its registers of EL2 are traps,
+// or go to a page in memory.
 
 namespace {
 
@@ -22,7 +23,7 @@ struct NestedProgram : LeveledProgram {
     explicit NestedProgram(std::uint64_t controls, std::vector<Setting> settings = {{vncrEL2, page}})
         : LeveledProgram((settings.push_back({hcrEL2, 1ull << 31 | controls}), settings))
     {
-        data(page + 0xFF8, 0); // so that the program's image includes the page
+        data(page + 0xFF8, 0); // makes the program's image large enough for the page
     }
     std::string outcome() const { return outcomeOf(*this, {{"has_qor_v8-6", "1"}, {"GICDISABLE", "0"}}); }
 };
@@ -139,8 +140,8 @@ TEST(Nested, OtherRegistersTrap)
     }
 }
 
-// EL1 translates nothing here. EL2's table maps the second gigabyte to the first, the third one too, but read-only; the fourth isn't
-// mapped.
+// EL1 has no translation. The page of registers is accessed by the tables of EL2: they map the second gigabyte and, read-only, the third
+// one to the first. The fourth one isn't mapped.
 TEST(Nested, EL2TranslatesTheAccessesAndTakesTheirAborts)
 {
     using Tables = TranslatedProgram;
@@ -189,7 +190,7 @@ TEST(Nested, WatchpointsTakeTheAccessesForThoseOfEL2)
     EXPECT_EQ(outcome(ofEL2), std::to_string(watchpointWithoutChangeOfLevel));
 }
 
-// With HCR_EL2.NV1 a guest hypervisor has tables for EL2: they know one privilege, and one bit against execution.
+// With HCR_EL2.NV1, the tables of the guest hypervisor have the format of EL2: there is no EL0, and a single bit forbids execution.
 TEST(Nested, TablesHaveTheFormatOfEL2)
 {
     using Tables = TranslatedProgram;

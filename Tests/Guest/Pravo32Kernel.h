@@ -4,8 +4,8 @@
 
 #include <gtest/gtest.h>
 
-// Programs for 32-bit models. Vectors are at 0, as is the reset: neither the R profile nor the oldest cores can move them.
-// An UNDEFINED instruction ends the program.
+// An A32 program for models that only have AArch32. The vector table is at address 0, where the core starts: the R profile and the oldest
+// cores can't move it. An undefined instruction ends the program.
 struct Pravo32Kernel : AArch32Kernel {
     static constexpr std::uint32_t start = 0x100, undefined = 0xDEAD;
 
@@ -27,13 +27,13 @@ struct Pravo32Kernel : AArch32Kernel {
         return kernel.outcomeOn(model, settings);
     }
 
-    // Whether a model has an instruction, of A32 or, with one halfword at least, of T32. It may use floating point, and R1 and
-    // R3 as addresses.
+    // Whether a model has an instruction. It is an A32 word, or a T32 instruction if isT32 is true or if it has 16 bits. It finds floating
+    // point enabled, and addresses in R1 and R3.
     static bool has(const char *model, std::uint32_t instruction, bool isT32 = false)
     {
         Pravo32Kernel kernel;
         kernel.set({1, 0, 0, 2}, 0xF00000); // CPACR
-        kernel.set({7, 0, 5, 4}, 0);        // which every model takes for an ISB
+        kernel.set({7, 0, 5, 4}, 0);        // an old encoding of ISB, which every model has
         kernel.mov(0, 1 << 30);
         kernel.word(0xEEE80A10); // vmsr fpexc, r0
         kernel.mov(1, 0x2000);
@@ -54,7 +54,7 @@ struct Pravo32Kernel : AArch32Kernel {
         return outcome == "1";
     }
 
-    // Switches to a table of short descriptors, whose domain 0 obeys permissions.
+    // Switches the MMU on, with a table of short descriptors. Permissions count for domain 0.
     static constexpr std::uint32_t withDataCaches = 1 << 2;
     void translate(std::uint32_t table, std::uint32_t controls = 0)
     {
@@ -66,11 +66,12 @@ struct Pravo32Kernel : AArch32Kernel {
         mcr(sctlr, 0);
     }
 
-    // --- Units of the cluster, which lie at CBAR. R8 keeps that address; the offset of a core's interface to interrupts differs.
+    // --- Registers of units that belong to the cluster, at offsets from CBAR. R8 keeps that address. "interface" is the offset of the
+    // core's interrupt interface, which differs between models.
 
     static constexpr std::uint32_t distributor = 0x1000;
 
-    void writeUnit(std::uint32_t offset, std::uint32_t value) // needs R1 and R2
+    void writeUnit(std::uint32_t offset, std::uint32_t value) // changes R1 and R2
     {
         mov(1, offset);
         addRegister(1, 1, 8);
@@ -84,7 +85,8 @@ struct Pravo32Kernel : AArch32Kernel {
         writeUnit(interface + 4, 0xF0);
         writeUnit(interface, 1);
     }
-    // What follows handles one interrupt, whose number is in R10 and which has ended already.
+    // Begins the IRQ handler: takes an interrupt, puts its number into R10, and ends the interrupt at the controller. The test writes what
+    // follows, and then endHandler().
     void beginHandler(std::uint32_t interface)
     {
         constexpr std::uint32_t handler = 0x2800;
@@ -95,8 +97,8 @@ struct Pravo32Kernel : AArch32Kernel {
         mov(11, interface + 12);
         addRegister(11, 11, 8);
         load(10, 11);
-        store(10, 11);    // read-only
-        word(0xE58BA004); // str r10, [r11, #4]: its end
+        store(10, 11);    // has no effect, since the register is read-only
+        word(0xE58BA004); // str r10, [r11, #4]: ends the interrupt
     }
     void endHandler() { word(0xE1B0F00E); } // movs pc, lr
 };

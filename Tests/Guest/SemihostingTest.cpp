@@ -1,3 +1,5 @@
+// Tests the calls by which programs use files, the console and the clock of the host (semihosting).
+
 #include "Debug/AttachedDebugger.h"
 #include "Guest/GuestProgram.h"
 
@@ -10,7 +12,7 @@
 
 namespace {
 
-// Makes semihosting calls one after the other, each with a parameter block.
+// A program that makes semihosting calls one after the other, each with a parameter block of its own.
 struct SemihostingProgram : GuestProgram {
     enum Operation { Open = 1, Close = 2, WriteText = 4, Write = 5, Read = 6, Seek = 10, FileLength = 12, TickFrequency = 0x31 };
     static constexpr std::uint64_t text = 0x3000, buffer = 0x3800, failure = ~std::uint64_t{0};
@@ -63,7 +65,7 @@ private:
 
 }
 
-// A program on the machine reaches the files that it has opened, and no others.
+// A program can close or use the files that it has opened, but no other files of the simulator's process.
 TEST(Semihosting, HandlesAreTheGuestsOwn)
 {
     const int ours = ::open("/dev/null", O_RDWR | O_CLOEXEC);
@@ -71,7 +73,7 @@ TEST(Semihosting, HandlesAreTheGuestsOwn)
     for (const auto operation : {Program::Close, Program::Write, Program::Read, Program::Seek, Program::FileLength})
         for (int file = 0; file <= ours; ++file) {
             if (operation != Program::Close && file <= STDERR_FILENO)
-                continue; // the console
+                continue; // the program may use these, since they are its console
             Program program;
             program.call(operation, {static_cast<std::uint64_t>(file) + 1, Program::buffer, 8});
             EXPECT_EQ(program.outcome(19), file <= STDERR_FILENO ? "0" : "255") << "operation " << operation << " on " << file;
@@ -87,8 +89,8 @@ TEST(Semihosting, TellsCLibrariesOfTheExtendedExitAndTheStreamForErrors)
     program.callWith(SemihostingProgram::Read, 20, {SemihostingProgram::buffer, 5});
     program.mov(2, SemihostingProgram::buffer);
     program.load(21, 2);
-    program.word(0xD360FEB5); // lsr x21, x21, #32: after "SHFB"
-    program.add(21, 21, 19); // nothing is left unread
+    program.word(0xD360FEB5); // lsr x21, x21, #32: the byte of features, after the text "SHFB"
+    program.add(21, 21, 19); // adds the number of bytes that couldn't be read, which must be 0
     EXPECT_EQ(program.outcome(21), "3");
 }
 

@@ -6,14 +6,15 @@
 
 #include <vector>
 
-// Processes that have the same pages of code at different addresses.
+// Tests code that several processes share, each at addresses of its own: translations must follow changes of the code and of each process'
+// tables.
 
 namespace {
 
 constexpr SysRegEncoding icIvau{1, 3, 7, 5, 1}, dcCvau{1, 3, 7, 11, 1};
 
-// Two processes. A function begins at the end of one kilobyte, goes on in the next, and then in the next page of the MMU, which can lie
-// elsewhere. It returns a number from each page, added up, and its own address as it finds it.
+// Two processes that map the same two pages of code at different addresses. A function begins on the first page, shortly before the end of
+// a kilobyte, and goes on to the second page. Each page has a number. The function returns their sum, and the address at which it runs.
 struct TwoProcesses : TranslatedProgram {
     static constexpr std::uint64_t page = 0x1000, start = 0x3F8, firstPage = 0x400000, otherFirstPage = 0x410000, secondPage = 0x420000, otherSecondPage = 0x430000;
     static constexpr std::uint64_t results = 0xA000, refused = 99;
@@ -156,7 +157,7 @@ TEST(SharedCode, StopsOnlyWhereTheBreakpointIs)
     const std::uint32_t atMiddle = breakAt(middle);
     EXPECT_EQ(debugger.go(), atMiddle);
     const std::uint64_t address = program.addresses[1] + program.start + 8;
-    const std::uint32_t inSecond = breakAt(address); // where the code has run before, after that of another kilobyte
+    const std::uint32_t inSecond = breakAt(address); // the code here has already been translated
     for (unsigned turn = 0; turn < 3; ++turn) {
         EXPECT_EQ(debugger.go(), inSecond);
         EXPECT_EQ(debugger.target.OskiGetPC(), address);

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-// A kernel whose pages aren't global, as processes with ASIDs of their own see it.
+// Tests a kernel whose pages aren't global, so that the TLB has entries of them for each process (ASID).
 
 namespace {
 
@@ -15,8 +15,9 @@ constexpr SysRegEncoding ttbr1EL1{3, 0, 2, 0, 1}, tlbiVae1{1, 0, 8, 7, 1}, tlbiA
 
 constexpr std::uint64_t el2 = 0x3C9, hosting = 1ull << 34 | 1ull << 31 | 1 << 27; // E2H, RW and TGE of HCR_EL2
 
-// The kernel's first page has code that returns the page's number, and after it the number as data. So has a lower page, which each
-// process has elsewhere; the page after that is the same memory, open to the process itself.
+// Each page of physical memory has a number, a function that returns it, and the number as data after that. The kernel's own page is at
+// "upper". Each process has a page of its own at "lower", which only the kernel may access, and the same memory at "ofProcess", which the
+// process may access, too.
 struct KernelOfProcesses : TranslatedProgram {
     static constexpr std::uint64_t upperLevel1 = 0x30000, upperLevel2 = 0x31000, upperLevel3 = 0x32000, otherLevel3 = 0x33000;
     static constexpr std::uint64_t upper = ~std::uint64_t{0} << 39, lower = gigabyte, page = 0x1000, pages = 0x400000, results = 0xA000;
@@ -103,7 +104,7 @@ struct KernelOfProcesses : TranslatedProgram {
 
 struct SharedKernel : testing::TestWithParam<bool> {};
 
-// A kernel that hosts its processes at EL2 accesses its registers by the names of EL1.
+// The kernel runs at EL1, or at EL2 as the host of its processes, where the names of EL1 reach the registers of EL2.
 INSTANTIATE_TEST_SUITE_P(AtEL1AndEL2, SharedKernel, testing::Bool());
 
 static void run(const KernelOfProcesses &program)
@@ -146,7 +147,7 @@ TEST_P(SharedKernel, IsWhatItsTablesSayWhenAProcessComesToIt)
     program.expect(program.upper, 1);
     program.enter(2);
     program.expect(program.upper, 1);
-    program.change(program.upperLevel3, at(2)); // nothing is invalidated: process 3 can't know the old page
+    program.change(program.upperLevel3, at(2)); // without TLB maintenance: process 3 hasn't run yet, and has no entry of the old page
     program.enter(3);
     program.expect(program.upper, 2);
     program.change(program.upperLevel3, at(3));

@@ -3,8 +3,8 @@
 
 #include <gtest/gtest.h>
 
-// Each trap that hypervisors, monitors and operating systems set up: the bit can be written, the access goes to the level
-// that asked for it, and the syndrome names it.
+// Tests the control bits by which hypervisors, monitors and operating systems trap instructions of lower levels: the exception must go to
+// the right level, with the right syndrome.
 
 namespace {
 
@@ -18,12 +18,12 @@ struct Trap {
     SysRegEncoding control;
     unsigned bit;
     When when;
-    std::uint32_t instruction; // with x0
+    std::uint32_t instruction; // the instruction that is trapped; it may use X0
     unsigned syndrome = 0x18;
     host::Settings settings = {};
 };
 
-// The register's value that lets guests do everything, so that only the bit in question traps.
+// A value of the control register that traps nothing but what the bit is for.
 std::uint64_t permissive(const Trap &trap)
 {
     std::uint64_t value = 0;
@@ -116,20 +116,20 @@ TEST(Traps, GoToWhoeverAskedForThem)
             {hcrEL2, guestIsAArch64 | 3ull << 40 | 1ull << 53 | 1ull << 56}, {scrEL3, ofScr | 3 << 16 | 0xF << 25 | 1ull << 38}, {cptrEL2, 0x33FF & ~(1u << 10)}};
         settings.push_back({trap.control, permissive(trap)});
         LeveledProgram program(settings);
-        program.set({3, 0, 1, 0, 2}, 3 << 20); // floating point is allowed at EL1
+        program.set({3, 0, 1, 0, 2}, 3 << 20); // lets EL1 use floating point
         program.isb();
         program.exitWith(isUndefined ? vectorsEL1 + fromSameLevel : (byMonitor ? vectorsEL3 : vectorsEL2) + fromLowerLevel,
                          isUndefined ? esrEL1 : byMonitor ? esrEL3 : esrEL2, 26, 6);
         program.mov(0, 0x20000);
         program.word(trap.instruction);
-        program.word(trap.instruction); // the return to this level is an event, which the first WFE takes
+        program.word(trap.instruction); // an exception return is an event, so that the first WFE doesn't wait
         program.mov(5, 0xFF);
         program.exit(5);
         EXPECT_EQ(outcomeOf(program, newest), std::to_string(trap.syndrome)) << trap.name;
     }
 }
 
-// The first round ends with a call to the hypervisor, which sets the trap. In the second round, the same read traps.
+// The program reads a register and calls the hypervisor, which sets the trap and starts the program again. Now the same read must trap.
 TEST(Traps, CountFromWhenTheyAreSetForCodeThatHasRun)
 {
     constexpr SysRegEncoding elrEL2{3, 4, 4, 0, 1};
@@ -149,7 +149,7 @@ TEST(Traps, CountFromWhenTheyAreSetForCodeThatHasRun)
     }
 }
 
-// Bit 31 of this register always is 1.
+// The guest reads MPIDR_EL1, and gets what the hypervisor has written to VMPIDR_EL2. Only bit 31 always is 1.
 TEST(Traps, LetGuestsReadTheAffinityThatTheyAreGiven)
 {
     LeveledProgram program({{{3, 4, 0, 0, 5}, 0x3F'00000000}});
@@ -159,7 +159,8 @@ TEST(Traps, LetGuestsReadTheAffinityThatTheyAreGiven)
     EXPECT_EQ(outcomeOf(program), std::to_string(0x3F << 1 | 1));
 }
 
-// While EL2 traps TLB maintenance finely, it can leave the forms alone that don't wait for slow accesses.
+// TLB maintenance has a second form, which doesn't wait for slow accesses (nXS). A hypervisor that traps TLB maintenance can except that
+// form.
 TEST(Traps, CanSpareMaintenanceWithoutSlowAccesses)
 {
     constexpr SysRegEncoding hfgitrEL2{3, 4, 1, 1, 6}, hcrxEL2{3, 4, 1, 2, 2};
@@ -220,7 +221,7 @@ TEST(Traps, OfApplicationsGoToTheirOperatingSystem)
         program.goToEL0();
         program.mov(0, 0x20000);
         program.word(trap.instruction);
-        program.word(trap.instruction); // the return to this level is an event, which the first WFE takes
+        program.word(trap.instruction); // an exception return is an event, so that the first WFE doesn't wait
         program.mov(5, 0xFF);
         program.exit(5);
         EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-8", "1"}}), std::to_string(trap.syndrome)) << trap.name;
@@ -269,7 +270,7 @@ TEST(Traps, SoftwareLearnsEachTimeWhetherItMayClearBlocks)
     program.at(vectorsEL1 + fromLowerLevel);
     program.mrs(10, sctlrEL1);
     program.mov(11, on + off);
-    program.subtract(10, 11, 10); // the other one of two values
+    program.subtract(10, 11, 10); // on and off in turn
     program.msr(sctlrEL1, 10);
     program.subtract(21, 21, 22);
     program.branchIfZero(21, done);

@@ -1,3 +1,5 @@
+// Runs a small A64 kernel that gives its two processes memory when they first touch a page, at EL1, under a hypervisor, and at EL2.
+
 #include "Host/Machine.h"
 
 #include <gtest/gtest.h>
@@ -7,7 +9,7 @@
 
 namespace {
 
-// Writes A64 code. Registers are numbers.
+// Writes A64 code, instruction by instruction. Registers are given by their numbers.
 class Code {
 public:
     using Register = std::uint32_t;
@@ -42,7 +44,7 @@ public:
     void subtract(Register target, Register a, Register b) { emit(0xcb000000 | b << 16 | a << 5 | target); }
     void exclusiveOr(Register target, Register a, Register b) { emit(0xca000000 | b << 16 | a << 5 | target); }
     void addPage(Register target) { emit(0x91400400 | target << 5 | target); }
-    void decrement(Register target) { emit(0xf1000400 | target << 5 | target); } // and sets the flags
+    void decrement(Register target) { emit(0xf1000400 | target << 5 | target); } // subtracts 1 and sets the flags
     void shiftRight(Register target, std::uint32_t shift) { emit(0xd340fc00 | shift << 16 | target << 5 | target); }
     void compare(Register a, std::uint32_t value) { emit(0xf100001f | value << 10 | a << 5); }
 
@@ -51,7 +53,7 @@ public:
     {
         emit(0x54000000 | ((target - here()) & 0x7ffff) << 5 | condition);
     }
-    // The target is where land() is called with the result.
+    // A branch forward. Its target is where land() is called with the result.
     std::size_t branchAhead(Condition condition)
     {
         emit(0x54000000 | condition);
@@ -86,14 +88,14 @@ constexpr Code::SystemRegister SCTLR_EL1 = {0, 1, 0, 0}, TTBR0_EL1 = {0, 2, 0, 0
                                VTTBR_EL2 = {4, 2, 1, 0}, VTCR_EL2 = {4, 2, 1, 2}, SCR_EL3 = {6, 1, 1, 0},
                                SPSR_EL3 = {6, 4, 0, 0}, ELR_EL3 = {6, 4, 0, 1};
 
-// Physical addresses. The kernel sees them from the start of the upper half.
+// Physical addresses. The kernel has all of them at virtual addresses from "upperHalf" on.
 constexpr std::uint64_t upperHalf = 0xffffff8000000000;
 constexpr std::uint64_t vectors = 0x11000, programs = 0x12000, exitBlock = 0x14000;
 constexpr std::uint64_t kernelTable = 0x20000, hypervisorTable = 0x21000, processTables = 0x30000,
                         processSize = 0x10000, freePages = 0x1000000;
 constexpr unsigned pages = 300;
 
-// What the kernel keeps in registers that the processes leave alone
+// Registers in which the kernel keeps its data. Processes don't use them.
 enum : Code::Register { Process = 20, NextPage, PageTable, ExitBlock, Scratch, SwitchMask, One };
 enum Call { SwitchProcess, Exit };
 
@@ -113,7 +115,7 @@ void writeTables(host::Machine &machine)
 
 enum class Kernel { AtEL1, UnderHypervisor, AtEL2 };
 
-// Prepares the exception levels below, and starts the first process.
+// Code at EL3, which prepares the kernel's exception level and starts the first process.
 Code firmware(Kernel kernel)
 {
     const std::uint64_t hypervisorControls = kernel == Kernel::AtEL1 ? 0
@@ -147,7 +149,7 @@ Code firmware(Kernel kernel)
     return code;
 }
 
-// The exception handler: gives processes the pages that they touch, and serves their calls.
+// The kernel's exception handler: maps a new page where a process has touched memory, switches between processes, and ends the program.
 Code handler()
 {
     Code code;
@@ -188,7 +190,8 @@ Code handler()
     return code;
 }
 
-// Two processes run in turns: each writes its own numbers to the same addresses, with its own code there.
+// The code of a process. Both write their own numbers to the same virtual addresses, and read them again later. They call the kernel after
+// each access, to let the other process run.
 Code processCode(bool isSecond)
 {
     Code code;
@@ -213,7 +216,7 @@ Code processCode(bool isSecond)
             code.add(3, 3, 31);
         code.store(3, 0);
     });
-    // The second process' numbers are larger by 4096 each.
+    // The numbers of the second process are larger by 4096.
     code.set(4, 0);
     forEachPage([&] {
         code.load(3, 0);
@@ -229,7 +232,7 @@ Code processCode(bool isSecond)
 struct Setting {
     Kernel kernel;
     const char *tlbSize;
-    const char *version = "0"; // has all of architecture version 8.7
+    const char *version = "0"; // "1": the core has all of architecture version 8.7
 };
 
 class PagingGuest : public testing::TestWithParam<Setting> { };

@@ -1,3 +1,5 @@
+// Tests the scheduler of the platform in the folder Host, which runs simulation threads in turns, in the order of simulated time.
+
 #include "Host/Scheduler.h"
 
 #include <gtest/gtest.h>

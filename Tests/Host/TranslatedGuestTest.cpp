@@ -1,3 +1,5 @@
+// Runs guest programs with the MMU on, and expects the same results as without it.
+
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
 #include "Core/SystemRegisters/SysCoproc.h"
@@ -15,7 +17,7 @@
 
 namespace {
 
-// Maps the whole RAM to its own addresses, in pages of 4 KB. The program that follows runs at EL3 with translation on.
+// Switches the MMU on for EL3, and maps the whole RAM to its own addresses, in pages of 4 KB.
 void startTranslation(host::Machine &machine)
 {
     constexpr std::uint64_t level1 = 0xe000000, level2 = 0xe001000, level3 = 0xe100000;
@@ -35,14 +37,14 @@ void startTranslation(host::Machine &machine)
     };
     set({3, 6, 10, 2, 0}, 0xff); // MAIR_EL3: write-back
     set({3, 6, 2, 0, 0}, level1); // TTBR0_EL3
-    set({3, 6, 2, 0, 2}, 0x80823519); // TCR_EL3: 39 bits of address, 40 bits out, 4 KB
+    set({3, 6, 2, 0, 2}, 0x80823519); // TCR_EL3: virtual addresses of 39 bits, physical ones of 40, pages of 4 KB
     set({3, 6, 1, 0, 0}, 0x30c51835); // SCTLR_EL3: M, C and I
 }
 
 TEST(TranslatedGuest, RunsTheSame)
 {
     ASSUMES(usual::speed);
-    // A TLB for few pages evicts what the program still uses.
+    // A TLB with few entries loses some that the program still needs.
     for (const char *tlbSize : {"1", "3", "1024"}) {
         host::Machine machine("QOR_Sarnv8-A_MP", {{"stage12_tlb_size", tlbSize}});
         machine.load(QUORIN_ROOT "/Guests/integer.elf");
@@ -68,7 +70,7 @@ TEST(TranslatedGuest, PrintsTheSameThroughCaches)
     }
 }
 
-// Copies 13,800 bytes from address 0x100001 to 0x200003, in pieces of all sizes that lie across pages now and then.
+// Copies 13,800 bytes from address 0x100001 to 0x200003 by accesses of all sizes. None is aligned, and some cross pages.
 const std::uint32_t unalignedCopy[] = {
     0xd51e115f, 0xd5033fdf, // msr cptr_el3, xzr; isb
     0xd2a00201, 0x91000421, // mov x1, #0x100000; add x1, x1, #1
@@ -99,7 +101,7 @@ TEST(TranslatedGuest, AccessesUnalignedMemory)
     EXPECT_EQ(behind, 0);
 }
 
-// Without translation all data is in Device memory.
+// With the MMU off, all data is in Device memory, which allows no unaligned accesses.
 TEST(TranslatedGuest, CantAccessUnalignedDeviceMemory)
 {
     host::Machine machine("QOR_Sarnv8-A_MP", {});

@@ -1,3 +1,5 @@
+// Tests the power policy unit, which switches a device, such as a core, on and off as software's policy and the device's needs say.
+
 #include "Power/PPUv1.h"
 
 #include "Bus/TestMaster.h"
@@ -15,7 +17,7 @@ enum : std::uint32_t { PWPR = 0, PWSR = 8, DISR = 0x10, UNLK = 0x1C, IMR = 0x30,
 enum : std::uint32_t { off = 0, memoryRetention = 2, on = 8, dynamic = 1 << 8, locked = 1 << 12 };
 constexpr std::uint32_t operating(std::uint32_t mode) { return mode << 16; }
 
-// A unit with a device behind it
+// A power policy unit with a device, which accepts or denies its requests, and the signals between them.
 struct Platform {
     explicit Platform(const kq::ParameterMap &parameters)
         : unit(makePowerPolicyUnit("top:ppu", &simulation, parameters))
@@ -54,7 +56,7 @@ struct Platform {
     kq::ValuePort statusWire;
     bool accepts = true, reportsFirst = false, hasInterrupt = false, isDown = false;
     std::uint32_t shownModes = 0;
-    std::optional<std::uint32_t> wakesAt; // the core is woken while the device has yet to answer this request
+    std::optional<std::uint32_t> wakesAt; // when the device is asked for this mode, something wakes the core before the device answers
     std::vector<std::uint32_t> requests;
 };
 
@@ -149,7 +151,8 @@ TEST(PPUv1, StaysOffWhileLocked)
     EXPECT_EQ(platform.read(PWSR), off | dynamic | locked) << "the next time, too";
 }
 
-// A core that only sleeps wakes by itself; once it is off, the request brings it back.
+// A core that isn't off wakes by itself, so that the unit does nothing when somebody wakes it. If the core goes off later, the unit must
+// switch it on again.
 TEST(PPUv1, WakesACoreThatHasGoneOffMeanwhile)
 {
     Platform platform({{"is_core_ppu", "true"}, {"dynamic_off", "true"}, {"dynamic_on", "true"}, {"mem_ret", "2"}});
@@ -217,7 +220,7 @@ TEST(PPUv1, ForgetsNobodyWhoWakesTheDeviceWhileItGoesOff)
     }
 }
 
-// A policy can change from a static one, for which the device needs too much, to one that lets it choose.
+// The device needs a higher mode than the static policy "off" allows, so that the unit waits. Then software lets the device choose.
 TEST(PPUv1, LetsTheDeviceChooseAsSoonAsItMay)
 {
     constexpr std::uint32_t fullRetention = 5;

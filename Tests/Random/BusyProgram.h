@@ -3,10 +3,11 @@
 #include "Guest/LeveledProgram.h"
 #include "Guest/MProfileProgram.h"
 
-// Programs with all that tools disturb most easily: they wait for locks that nobody announces by SEV, change a function that
-// they call, and take a timer's interrupts meanwhile. In whatever order that happens, the exit code is the same.
+// Programs that do what tools disturb most easily: they wait for locks without SEV, change a function that they call, and take timer
+// interrupts meanwhile. The exit code is always the same, in whatever order this happens.
 
-// Goes on at EL1 with one region of ordinary memory, as TranslatedProgram does with tables.
+// The beginning of a program for cores with a memory protection unit in place of an MMU (R profile): goes to EL1, with one region of
+// ordinary memory.
 struct ProtectedProgram : GuestProgram {
     ProtectedProgram()
     {
@@ -27,7 +28,7 @@ struct ProtectedProgram : GuestProgram {
     }
 };
 
-// Lets EL1 use transactions.
+// The beginning of a program that may use transactions at EL1.
 struct TranslatedTransactionalProgram : TranslatedProgram {
     TranslatedTransactionalProgram()
         : TranslatedProgram({{scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64 | 1ull << 34}, {hcrEL2, 1ull << 31 | 1ull << 39}})
@@ -40,14 +41,16 @@ struct TranslatedTransactionalProgram : TranslatedProgram {
     }
 };
 
-// Two cores count under a lock, and each time have a function return the count. A handler of interrupts counts without a lock.
+// For two A64 cores. Each takes a lock, adds 1 to a counter, and changes a function so that it returns the count. The function's results
+// are added up. Interrupts are counted without the lock.
 struct BusyProgram : GuestProgram {
     static constexpr std::uint64_t lock = 0x20000, counter = 0x20100, sum = 0x20180, interrupts = 0x20200, ownInterrupts = 0x20300, finished = 0x20400, table = 0x20800, function = 0x30000;
     static constexpr std::uint64_t sharedData[] = {lock, counter, interrupts, function};
-    static constexpr int turns = 150, exitCode = 2 * turns * 2 * turns; // of each core; the sum of all that the function returned
+    static constexpr int turns = 150, exitCode = 2 * turns * 2 * turns; // turns of each core, and the sum of the function's results
     static constexpr unsigned tableSize = 20;
 
-    // The program's code comes after the given beginning. With transactions, cores also change the table without the lock.
+    // Appends the program to a beginning, which has brought the core to EL1. With transactions, cores also change the table without the
+    // lock.
     explicit BusyProgram(const GuestProgram &beginning, bool hasTransactions = false)
         : GuestProgram(beginning)
     {
@@ -55,7 +58,7 @@ struct BusyProgram : GuestProgram {
         data(function, ret << 32 | return0);
         writeHandler();
         mrs(Core, mpidr);
-        extract(5, Core, 8, 8); // products count their cores there
+        extract(5, Core, 8, 8); // some models count their cores in Aff1 of MPIDR, others in Aff0
         extract(Core, Core, 0, 8);
         add(Core, Core, 5);
         mov(Lock, lock);
@@ -73,7 +76,7 @@ struct BusyProgram : GuestProgram {
         const std::uint64_t turn = here();
         takeLock();
         isb();
-        callFunction(); // the function is as the last owner of the lock has left it
+        callFunction(); // the function still returns the previous owner's count
         load(3, Counter);
         addConstant(3, 3, 1);
         store(3, Counter);
@@ -110,7 +113,7 @@ struct BusyProgram : GuestProgram {
         word(0xD503205F); // WFE
         branch(wait);
 
-        // The exit code shows interrupts that only one of the two counts has, and entries of the table that were forgotten.
+        // The exit code is wrong if the counts of interrupts differ, or if an entry of the table has missed an increment.
         load(20, Interrupts);
         for (const std::uint64_t core : {0, 1}) {
             mov(5, ownInterrupts + 8 * core);
@@ -167,7 +170,7 @@ private:
         branchUnlessZero(4, again);
     }
     void releaseLock() { word(0xC89FFC1F | Lock << 5); } // STLR XZR, [Lock]
-    // In a transaction, or under the lock where that fails
+    // Changes the table in a transaction. If that fails, it takes the lock.
     void incrementTableAtOnce()
     {
         word(0xD5233065); // TSTART X5
@@ -190,7 +193,7 @@ private:
         branch(after);
         at(after);
     }
-    // A loop that is executed often
+    // Adds 1 to each entry of the table.
     void incrementTable()
     {
         mov(5, table);
@@ -211,7 +214,7 @@ private:
     }
 };
 
-// The only core of the M profile waits for what a timer's handler gives, and changes a function each time.
+// For a single M-profile core. It waits for the handler of its timer, which increments a word, and changes a function each time.
 struct BusyProgramM : MProfileProgram {
     static constexpr std::uint32_t given = 0x9000, interrupts = 0x9100, function = 0xA000;
     static constexpr std::uint64_t sharedData[] = {given, function};
@@ -228,7 +231,7 @@ struct BusyProgramM : MProfileProgram {
             mov(1, given);
             code({0xE851, 0x0F00, 0x3001, 0xE841, 0x0200, 0x2A00, 0xD1F8, 0x4770}); // ldrex r0, [r1]; adds r0, #1; strex r2, r0, [r1]; cmp r2, #0; bne; bx lr
         });
-        write(systemControl + 0xD14, 0x30200); // both caches
+        write(systemControl + 0xD14, 0x30200); // switches both caches on
         write(systemControl + 0x14, period);
         write(systemControl + 0x10, 7);
         mov(4, given);

@@ -14,8 +14,7 @@
 #include <sstream>
 #include <unistd.h>
 
-// Images, checkpoints and messages that are damaged, or made up. The simulator refuses them or takes them for something else, and the
-// host's process goes on.
+// Gives the simulator damaged images and checkpoints, and random messages. It may refuse or accept them, but must not crash.
 
 namespace {
 
@@ -26,7 +25,7 @@ std::string contentsOf(const std::string &file)
     return text.str();
 }
 
-// Changes, repeats, drops or inserts a few bytes; mostly near the beginning, where headers are.
+// Damages a few places, more often near the beginning, where headers are.
 std::string mutated(std::string bytes, std::mt19937 &random)
 {
     constexpr char interesting[] = {0, 1, 127, -128, -1, '0', '9', '-', '"', '}'};
@@ -114,7 +113,7 @@ TEST(RandomInput, MessagesAreAnswered)
     std::vector<std::string> functions;
     const NuvioValue described = client.call(core, "instance_getFunctionInfo", {});
     for (const NuvioValue::Member &function : described.as<NuvioValue::Object>())
-        if (!function.name.starts_with("checkpoint_")) // they write files
+        if (!function.name.starts_with("checkpoint_")) // these functions would write files
             functions.push_back(function.name);
     const auto randomValue = [](std::mt19937 &random) -> NuvioValue {
         switch (random() % 8) {
@@ -141,7 +140,7 @@ TEST(RandomInput, MessagesAreAnswered)
             ++answered;
         } catch (const NuvioErrorException &) {
         }
-        // As another client might send it: a notification, whose words mean anything.
+        // The same call as a notification, with a few words changed at random.
         NuvioValue::Words message{0, 0, core};
         NuvioValue(name).appendTo(message);
         NuvioValue(arguments).appendTo(message);
@@ -150,7 +149,7 @@ TEST(RandomInput, MessagesAreAnswered)
         message[0] = 0xE120ull << 48 | message.size();
         host.getRemoteInterface()->nuvioHandleMessage(message.data());
         if (seed % 100 == 0) {
-            client.call(core, "perInstanceExecution_setState", {{"enable", true}}); // else the run waits for that
+            client.call(core, "perInstanceExecution_setState", {{"enable", true}}); // a message may have stopped it
             machine.run(100);
         }
     }

@@ -9,15 +9,15 @@
 #include <span>
 #include <vector>
 
-// Loops that are executed often are translated once more, and must still do the same. To compare, the test also runs them while a tool
-// listens to the core, since there are no such translations then.
+// A loop that is executed often gets a second translation as a whole, which must do the same as the first. The test runs random loops, and
+// compares with a run in which a tool listens to the core: there are no second translations then.
 
 namespace {
 
 constexpr std::uint64_t start = 0x20000, memory = 0x40000, memorySize = 0x8000, results = 0x50000, resultSize = 0x400, loops = 16;
-constexpr unsigned base = 16, moving = 17, counter = 18, limit = 19; // X registers besides X0 to X15, which instructions use
+constexpr unsigned base = 16, moving = 17, counter = 18, limit = 19; // numbers of X registers; the random instructions use X0 to X15
 
-// Instructions with the bits that may be anything.
+// An instruction word, and a mask of the bits that are replaced by random ones.
 struct Instruction {
     std::uint32_t word, random;
 };
@@ -72,26 +72,26 @@ constexpr Instruction instructions[] = {
     {0x0E208400, 0x209F03FF},
     {0x1E220000, 0x804001FF}, // SCVTF
 };
-constexpr Instruction branches[] = { // that leave the next one out
+constexpr Instruction branches[] = { // branches over the next instruction
     {0x54000040, 7}, {0x54000048, 5}, {0x5400004A, 1}, // B.cond
     {0x34000040, 0x8100000F}, // CBZ, CBNZ
     {0x36000040, 0x81F8000F}, // TBZ, TBNZ
 };
 
-// What is in the registers after it goes to "results".
+// Writes a loop of random instructions. Afterwards it stores all registers at "results".
 void addLoop(GuestProgram &program, std::mt19937 &random, std::uint64_t results)
 {
     for (unsigned reg = 0; reg < 16; ++reg)
         program.mov(reg, random() % 2 ? std::uint64_t{random()} << 32 | random() : random() % 8);
     program.mov(base, memory);
-    const bool countsDown = random() % 2; // and leaves the condition flags alone
+    const bool countsDown = random() % 2; // such a loop doesn't need the condition flags
     const std::uint64_t iterations = 1200 + random() % 500;
     program.mov(counter, countsDown ? iterations : 0);
     program.mov(limit, iterations);
     for (unsigned reg = 0; reg < 32; ++reg)
         program.word(0x3DC00000 | reg << 10 | base << 5 | reg);
-    program.word(0xD51B443F);                     // no flags of floating point
-    program.word(0xF100001F | (random() & 0xFFDE0)); // condition flags of other code
+    program.word(0xD51B443F);                     // clears FPSR
+    program.word(0xF100001F | (random() & 0xFFDE0)); // sets the condition flags at random, by a comparison
     const std::uint64_t head = program.here();
     program.mov(moving, memory + memorySize / 2);
     const auto addOneOf = [&](std::span<const Instruction> choice) {
@@ -118,7 +118,7 @@ void addLoop(GuestProgram &program, std::mt19937 &random, std::uint64_t results)
         program.word(0xF8008400 | base << 5 | reg);
     for (unsigned reg = 0; reg < 32; ++reg)
         program.word(0x3C810400 | base << 5 | reg);
-    for (const std::uint32_t read : {0xD53B4200, 0xD53B4420}) { // the condition flags into X0, and those of floating point
+    for (const std::uint32_t read : {0xD53B4200, 0xD53B4420}) { // stores NZCV and FPSR
         program.word(read);
         program.word(0xF8008400 | base << 5);
     }
@@ -127,7 +127,7 @@ void addLoop(GuestProgram &program, std::mt19937 &random, std::uint64_t results)
 GuestProgram makeProgram(std::mt19937 &random)
 {
     TranslatedProgram program;
-    program.set({3, 0, 1, 0, 2}, 3 << 20); // floating point is allowed
+    program.set({3, 0, 1, 0, 2}, 3 << 20); // lets EL1 use floating point
     program.isb();
     program.branch(start);
     program.at(start);

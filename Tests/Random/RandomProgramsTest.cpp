@@ -13,8 +13,8 @@
 #include <span>
 #include <sstream>
 
-// Programs of random words, in each instruction set and at each exception level. Whatever they do, the simulator survives
-// it, and does it again: with a code cache that is always full, and from a checkpoint in between.
+// Runs programs of random words, in each instruction set and at each exception level. The simulator must not crash, and a second run must
+// end in the same state, though it has a small code cache and goes on from a checkpoint in the middle.
 
 namespace {
 
@@ -52,7 +52,7 @@ std::uint32_t randomWord(Kind kind, std::mt19937 &random)
     }
 }
 
-// From EL3 to the random words, with handlers that go on after what they can't do.
+// Code at EL3 that goes to the random words at the given level. Exception handlers skip what can't be executed.
 GuestProgram makeProgram(Kind kind, unsigned level, std::mt19937 &random)
 {
     GuestProgram program;
@@ -74,7 +74,7 @@ GuestProgram makeProgram(Kind kind, unsigned level, std::mt19937 &random)
     program.set(vbarEL1, kind != Kind::A64 && level == 1 ? vectorsOfAArch32 : vectorsEL1);
     program.set(vbarEL2, vectorsEL2);
     program.set(vbarEL3, vectorsEL3);
-    program.set({3, 0, 1, 0, 2}, 3 << 20); // floating point
+    program.set({3, 0, 1, 0, 2}, 3 << 20); // lets the program use floating point
     program.set(elrEL3, code);
     const std::uint64_t modes[] = {0x3C0, 0x3C5, 0x3C9, 0x3CD};
     program.set(spsrEL3, kind == Kind::A64 ? modes[level] : (level ? 0x1D3 : 0x1D0) | (kind == Kind::T32) << 5);
@@ -91,13 +91,13 @@ GuestProgram makeProgram(Kind kind, unsigned level, std::mt19937 &random)
     return program;
 }
 
-// What a program could tell two runs apart by.
+// Registers, memory and number of instructions as text, to compare two runs.
 std::string stateOf(Machine &machine)
 {
     std::ostringstream text;
     CoreState &state = machine.getCore().getState();
     text << "instructions " << machine.instructionCount() << std::hex << '\n';
-    // M-profile cores have nothing after their eight Secure registers, and after the Non-secure ones.
+    // Registers are asked for by numbers. For M-profile cores, the numbers have gaps after each group of registers.
     const auto isGap = [](unsigned index) { return index > CoreStateM::IndexControl && (index - CoreStateM::IndexMsp) % CoreStateM::IndexOfNonSecure > 7; };
     for (unsigned index = 0; index < 46; ++index)
         if (state.features.profile != CoreFeatures::MProfile || !isGap(index))
@@ -111,11 +111,11 @@ std::string stateOf(Machine &machine)
     return text.str();
 }
 
-// For a core of the M profile. Faults and a timer go on somewhere else in the random words, whatever has become of the stack;
-// supervisor calls execute random words in Handler mode.
+// The same for a core of the M profile. The handler for faults and the timer repairs the stack, and has the program go on at another place.
+// Supervisor calls execute random words in Handler mode.
 MProfileProgram makeProgramM(std::mt19937 &random)
 {
-    // Vectors and handlers lie where random stores hardly ever reach.
+    // Vectors and handlers lie far from where random stores mostly go.
     constexpr std::uint32_t vectors = 0x100000, handler = vectors + 0x400, ignored = vectors + 0x500, place = vectors + 0x3F0, stack = dataStart + dataSize / 2;
     constexpr unsigned hardFault = 3, supervisorCall = 11, systemTimer = 15, msp = 8, psp = 9, basePriority = 17;
     MProfileProgram program;
@@ -139,7 +139,7 @@ MProfileProgram makeProgramM(std::mt19937 &random)
     program.code({0xF01E, 0x0F08, 0xBF08, 0x310B, 0x61C1, 0x4770}); // tst lr, #8; it eq; addeq r1, #11; str r1, [r0, #28]; bx lr
 
     program.at(MProfileProgram::codeStart);
-    program.write(MProfileProgram::systemControl + 0xD88, random() & 1 ? 0xF << 20 : 0); // floating point
+    program.write(MProfileProgram::systemControl + 0xD88, random() & 1 ? 0xF << 20 : 0); // allows or forbids floating point
     program.write(MProfileProgram::systemControl + 0xD14, 0x200 | (random() & 1)); // returns to Thread mode from anywhere
     program.write(MProfileProgram::systemControl + 0xD08, vectors);
     program.write(MProfileProgram::systemControl + 0x14, 200 + random() % 2000); // the timer's period
@@ -167,11 +167,12 @@ MProfileProgram makeProgramM(std::mt19937 &random)
 
 struct RandomProgram {
     std::string model;
-    host::Settings settings; // without the host's services: random calls of them would do harm
+    host::Settings settings; // switch semihosting off, whose calls could do harm to the host
     std::vector<std::uint8_t> image;
 };
 
-// What a program that changes its own code executes before the next barrier is open: the old code or the new.
+// After a program has changed its own code, a core may execute the old or the new code until the next barrier. Two runs can't be compared
+// then.
 bool hasChangedItself(Machine &machine, const RandomProgram &program)
 {
     std::vector<std::uint8_t> memory(codeSize);

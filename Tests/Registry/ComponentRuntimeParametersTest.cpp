@@ -1,3 +1,5 @@
+// Tests the parameters of a component that debuggers can read and change while the simulation runs.
+
 #include "Registry/ComponentRuntimeParameters.h"
 
 #include "Framework/Component.h"

@@ -1,3 +1,5 @@
+// Tests the shared library by the functions that it exports, and by platforms that only use those.
+
 #include "Bus/BusSlave.h"
 #include "Bus/BusSlaveControl.h"
 #include "Debug/Oski.h"
@@ -24,7 +26,7 @@
 
 namespace {
 
-// The library as a foreign host loads it, beside the copy that the tests are linked to.
+// Loads the shared library, as platforms of users do. It is another copy than the one that the tests are linked to.
 class Library : public testing::Test {
 protected:
     void SetUp() override { ASSERT_TRUE(handle) << dlerror(); }
@@ -38,7 +40,7 @@ protected:
         return function;
     }
 
-    // Services by name: the scheduler is the only one that a model can't do without.
+    // Makes a model by its name. All that it needs of the platform is a scheduler, which "simulation" has.
     std::unique_ptr<kq::Component> makeCpu(const char *model, kq::SimulationContext &simulation, const kq::ParameterMap &parameters = {})
     {
         InternalCpuFactory *made = nullptr;
@@ -107,7 +109,8 @@ TEST_F(Library, NamesAModelThatItLacks)
     EXPECT_EQ(error, "there is no model 'qor_sarnv8-a_mp'");
 }
 
-// A core, memory, and a device that interrupts the core and is asked why.
+// A platform with a core, memory, and a button, which interrupts the core. The program reads a number from the button, and writes back
+// twice that.
 TEST_F(Library, RunsOnAPlatformOfSomebodyElse)
 {
     struct Button {
@@ -164,7 +167,7 @@ TEST_F(Library, RunsOnAPlatformOfSomebodyElse)
     for (std::uint64_t address = 0; const std::uint8_t byte : program.bytes())
         *memory.getWriteStorage(address++, nullptr) = byte;
 
-    // The platform has to make these calls in this order.
+    // A platform must make these calls, in this order.
     kq::KQControlProtocol control;
     std::string messages;
     control.message.addBehaviour<[](std::string *all, const std::string &text, int) { *all += text; }>(&messages);
@@ -183,7 +186,7 @@ TEST_F(Library, RunsOnAPlatformOfSomebodyElse)
     control.terminate();
 }
 
-// The platform deletes the model while its clock goes on.
+// The platform deletes the model without disconnecting it, while the clock goes on.
 TEST_F(Library, LetsAPlatformDeleteAModelAtOnce)
 {
     host::Simulation simulation;

@@ -1,3 +1,5 @@
+// Tests how the parameters that a platform gives for a model are checked, and completed by default values.
+
 #include "Registry/ParameterCompletion.h"
 
 #include "Framework/Component.h"
@@ -19,7 +21,7 @@ std::vector<std::string> everyModel()
     return names;
 }
 
-// Everything that a model offers, with the defaults that it publishes.
+// All parameters of a model, with the default values that platforms can read.
 kq::ParameterMap publishedDefaults(const std::string &name)
 {
     const auto &model = *TargetInfoRegistry::findByName(name);
@@ -50,13 +52,13 @@ std::string refusal(const std::string &model, const kq::ParameterMap &parameters
 
 }
 
-// Hosts read the published defaults, and know nothing else of a model: equal parameters must make equal models.
+// A platform may read the default values and give them explicitly. It must get the same model as without parameters.
 TEST(ParameterCompletion, AModelIsWhatItsPublishedDefaultsSay)
 {
     for (const std::string &name : everyModel()) {
         const auto &model = *TargetInfoRegistry::findByName(name);
         if (publishedDefaults(name).contains("subcluster0.NUM_CORES"))
-            continue; // by default it has fewer cores than it describes, and numbers them otherwise
+            continue; // a model with subclusters has fewer cores by default than its parameters describe
         const kq::ParameterMap bare = completeParameters(model, name, {}), spelledOut = completeParameters(model, name, publishedDefaults(name));
         for (const auto &[parameter, value] : spelledOut)
             EXPECT_EQ(bare.valueOf(parameter), value) << name << ": " << parameter;
@@ -98,7 +100,7 @@ TEST(ParameterCompletion, HostsHearOfMistakes)
         EXPECT_EQ(refusal(test.model, test.parameters), test.error);
 }
 
-// Platforms may give several products the same settings.
+// A platform may give all its models the same parameters. For some that a model lacks, there is only a warning.
 TEST(ParameterCompletion, HostsHearOfSettingsThatAProductLacks)
 {
     testing::internal::CaptureStdout();

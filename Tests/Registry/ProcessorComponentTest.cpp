@@ -1,3 +1,6 @@
+// Tests what all clusters have in common (ProcessorComponent): the life of their cores, clocks, names, and settings for semihosting. The
+// cores are stand-ins.
+
 #include "Framework/Simulation.h"
 
 #include "Core/Component/ProcessorCore.h"

@@ -1,3 +1,5 @@
+// Tests models of products and of clusters with several products: names, parameters, and what their cores have.
+
 #include "Registry/Product.h"
 
 #include "Core/Component/Core.h"
@@ -20,7 +22,7 @@
 
 namespace {
 
-// The parameter as the model offers it, or null.
+// A parameter that the model offers for one of its parts, or null.
 const zorvane::OskiParameterInfo_t *find(const InternalCpuFactory &factory, const std::string &part, const std::string &name)
 {
     for (std::uint32_t i = 0; i < factory.getParameterCount(); ++i)
@@ -48,7 +50,7 @@ TEST(Product, OffersItsOwnParameters)
     EXPECT_EQ(find(*factory, "", "PA_SIZE"), nullptr);
 }
 
-// Only products with a shared unit offer its parameters, and some of these lack a few.
+// Parameters of the unit that all cores share are only offered by models that have it, and not all of them by each.
 TEST(Product, OffersWhatItsClusterHas)
 {
     constexpr struct {
@@ -123,7 +125,7 @@ TEST(ArchitecturesModel, OfVersion9OffersItsExtensionsLast)
     EXPECT_TRUE(find(*factory, "", "has_el3")) << "those of every model";
 }
 
-// What an operating system finds its cores by: the affinities, and whether the lowest one counts threads.
+// Operating systems tell cores apart by MPIDR, which also says whether its lowest field counts threads.
 TEST(Product, NumbersItsCores)
 {
     constexpr struct {
@@ -139,7 +141,7 @@ TEST(Product, NumbersItsCores)
     }
 }
 
-// Also cores beyond the number that the model's name stands for
+// The cluster has more cores than the model's name says.
 TEST(Product, HasTheSameUnitsInEachCore)
 {
     for (const char *model : {"QOR_Pravo-Folby", "QOR_Sarnv8-A_MPx2"}) {
@@ -239,7 +241,7 @@ TEST(MixedCluster, OffersWhatItsUnitHas)
     }
 }
 
-// Parameters of what all cores share have the range of the first product, though the second alone would take less.
+// Both products share this cache. Its parameter has the range of the first one, which is larger than that of the second one.
 TEST(MixedCluster, TakesTheSizesThatItOffers)
 {
     const std::string name = "QOR_Pravo-Furnox1_Pravo-Halvox1", largest = "8388608";

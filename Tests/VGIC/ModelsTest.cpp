@@ -1,3 +1,5 @@
+// Tests the models of interrupt controllers of version 2 (GICv2): how cores reach their registers, debuggers, trace tools, and checkpoints.
+
 #include "Bus/TransactionGenerator.h"
 #include "Debug/LoneComponent.h"
 #include "Framework/Signal.h"
@@ -9,7 +11,7 @@ namespace {
 
 constexpr std::uint64_t distributor = 0x1000, cpuInterface = 0x2000, acknowledge = 0x0C, end = 0x10;
 
-// A controller on a bus, with masters of any number, and what drives its inputs and hears its outputs.
+// An interrupt controller on a bus. Tests access its registers as any bus master, and drive its inputs.
 class ControllerOnBus {
 public:
     ControllerOnBus(const std::string &model, const kq::ParameterMap &parameters)
@@ -28,7 +30,7 @@ public:
     {
         EXPECT_EQ(generator.write({.masterId = master}, address, {&value, 2}), qx::Tx_Result::Ok) << address;
     }
-    // Switches everything on, and routes the first shared interrupts to all cores.
+    // Enables all interrupts at the distributor and for these masters. The first shared interrupts go to all cores.
     void switchOn(std::initializer_list<std::uint32_t> masters)
     {
         const std::uint32_t any = *masters.begin();
@@ -82,7 +84,7 @@ TEST(VGICModels, MastersReachTheirCoresRegisters)
     EXPECT_EQ(bus.read(cpuInterface + 4), 0x80u) << "until then all are the first one";
 
     EXPECT_TRUE(platform.map(0x10, 0xFF, 0, 0, 0));
-    EXPECT_TRUE(platform.map(0x11, 0xFF, 1, 1, 1)); // its place is 5
+    EXPECT_TRUE(platform.map(0x11, 0xFF, 1, 1, 1)); // port 1 of group 1, which has the index 5
     bus.write(cpuInterface + 4, 0x40, 0x11);
     EXPECT_EQ(bus.read(cpuInterface + 4, 0x10), 0x80u);
     EXPECT_EQ(bus.read(cpuInterface + 4, 0x111), 0x40u);
@@ -174,7 +176,7 @@ TEST(VGICModels, TraceToolsSeeLinesAccessesAndMistakes)
     EXPECT_EQ(bus.read(cpuInterface + acknowledge), 35u);
     bus.drive("irqs", 3, false);
     bus.write(cpuInterface + end, 35);
-    bus.read(distributor + 0xE00); // a register that there isn't
+    bus.read(distributor + 0xE00); // there is no register at this address
     for (std::size_t i = 0; i < std::size(cases); ++i)
         EXPECT_EQ(counts[i], cases[i].expected) << cases[i].source;
 }
@@ -195,7 +197,8 @@ TEST(VGICModels, CheckpointsHoldTheLevelBehindAnEdge)
     }
 }
 
-// An interrupt of each kind in each state, before and after the move to another machine.
+// Prepares an interrupt of each kind in each state. They must be delivered in the right order, also by a controller that is restored from a
+// checkpoint.
 TEST(VGICModels, CheckpointsHoldInterruptsInEveryState)
 {
     constexpr std::uint64_t hypervisor = 0x4000, guest = 0x6000;
@@ -207,7 +210,7 @@ TEST(VGICModels, CheckpointsHoldInterruptsInEveryState)
         first.write(distributor + 0xC08, 2u << (Edge - 32) * 2);
         const auto take = [](ControllerOnBus &bus) { return bus.read(cpuInterface + acknowledge); };
         const auto prioritize = [&](unsigned id, std::uint32_t priority) { first.write(distributor + 0x400 + id / 4 * 4, priority * 0x01010101); };
-        prioritize(Edge, 0x80); // to ActivePending + 0
+        prioritize(Edge, 0x80); // for the four interrupts from Edge to Active
         prioritize(Level, 0x40);
         first.drive("spi", ActiveLevel - 32, true);
         ASSERT_EQ(take(first), ActiveLevel);
@@ -216,8 +219,8 @@ TEST(VGICModels, CheckpointsHoldInterruptsInEveryState)
         first.drive("spi", Edge - 32, false);
         first.write(distributor + 0x304, 1u << (ActivePending - 32) | 1u << (Active - 32));
         first.write(distributor + 0x204, 1u << (Pending - 32) | 1u << (ActivePending - 32));
-        first.write(distributor + 0xF00, 2 << 24 | 5); // to itself
-        // The guest handles one interrupt, and another waits.
+        first.write(distributor + 0xF00, 2 << 24 | 5); // interrupt 5, which the core sends to itself
+        // The guest has taken one interrupt, and another one is pending.
         first.write(hypervisor, 1);
         first.write(hypervisor + 0x100, 1u << 28 | 4 << 23 | 50);
         first.write(hypervisor + 0x104, 1u << 28 | 8 << 23 | 51);

@@ -1,3 +1,5 @@
+// Tests how parameters of a model become the features, caches, registers and memory system of its cores.
+
 #include "Core/Component/Core.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/SystemRegisters/SystemRegister.h"
@@ -24,7 +26,7 @@ namespace {
 
 using Options = ArchitectureOptions;
 
-// Runs the steps of the configuration with one set of parameters.
+// The configuration that follows from parameters of the cluster and of the core, and the messages about them.
 struct Configured : MessageRecorder {
     explicit Configured(const kq::ParameterMap &given, const kq::ParameterMap &givenToCore = {})
         : parameters(modelParameters(given)), core(coreParameters(givenToCore)), options(parameters, component)
@@ -155,7 +157,7 @@ TEST(CacheConfiguration, GeometryFollowsFromSizesAndWays)
 
     EXPECT_EQ(Configured({{"l2cache-size", "512"}}).caches.dataCaches[1].sets, 1u);
 
-    // Three quarters of a cache lack ways in the newer shared units, else sets.
+    // A cache of 3 MB has fewer ways than one of 4 MB in newer clusters, and fewer sets in older ones.
     constexpr SysRegEncoding csselr{3, 2, 0, 0, 0}, ccsidr{3, 1, 0, 0, 0};
     for (const auto &[model, ways] : {std::pair{"QOR_Pravo-Furno", 16u}, {"QOR_Pravo-Kaldo", 12u}}) {
         host::Machine machine(model, {{"l3cache-size", "0x300000"}});
@@ -185,7 +187,7 @@ TEST(FeatureConfiguration, RepairsCombinationsThatTheArchitectureRulesOut)
     const kq::ParameterMap olderErrors{{"has_qor_v8-4", "1"}, {"has_el3", "0"}, {"set_rasv10_for_qorv84_and_higher", "1"}};
     EXPECT_FALSE(Configured(olderErrors).features.hasMoreErrorRegisters);
     EXPECT_TRUE(Configured({{"has_ras", "1"}, {"ras_frac", "1"}}).features.hasMoreErrorRegisters);
-    // Without AArch32 at every level AArch64 can't be left out.
+    // A core can only lack AArch64 if all its exception levels can use AArch32.
     EXPECT_TRUE(Configured({{"has_aarch64", "0"}, {"max_32bit_el", "1"}}).features.hasAArch64);
     EXPECT_FALSE(Configured({{"has_aarch64", "0"}, {"max_32bit_el", "3"}}).features.hasAArch64);
 }

@@ -1,3 +1,6 @@
+// Tests the utility bus of a cluster, by which system controllers reach the registers for power, errors and activity of the cluster and its
+// cores.
+
 #include "Bus/CommonRAM.h"
 #include "Bus/TestMaster.h"
 #include "Core/Component/Core.h"
@@ -82,7 +85,7 @@ TEST(UtilityBus, ShowsWhatLimitsThePowerOfACoreAndTheErrorsOfTheCluster)
     EXPECT_EQ(controller.read32(errorAddress + 4), 0x12u);
 }
 
-// Software that cleans a whole range of addresses also reaches the registers on this bus.
+// When software cleans a large range of addresses, cache maintenance also reaches this bus. It must succeed and change nothing.
 TEST(UtilityBus, LetsCachesMaintainWhatTheyCannotHold)
 {
     Platform platform({{"NUM_CORES", "2"}, {"has_internal_ppu_support", "1"}});
@@ -154,7 +157,7 @@ TEST(UtilityBus, KnowsThatAResetOfTheSimulationHasSwitchedACoreOn)
     qx::TestMaster controller(machine.getModel().findPort("utility_bus_s"));
     constexpr std::uint64_t core0 = core1 - 0x100000;
     GuestProgram program;
-    program.set(powerControl, 1); // it may be switched off
+    program.set(powerControl, 1); // lets the core be switched off while it sleeps
     program.word(0xD503207F);     // wfi
     program.loadInto(machine);
     machine.run(1000);
