@@ -7,8 +7,8 @@
 #include <random>
 #include <vector>
 
-// One operation of the current instance, as a floating-point instruction calls it. At most 10 ns for addition,
-// multiplication and fused multiply-add. The operands are random, so that no branch can be predicted from habit.
+// The time of one floating-point operation in C++, as an instruction calls it: at most 10 ns for addition, multiplication and fused
+// multiply-add. The operands are random, so that the host's branch prediction can't learn them.
 
 namespace {
 

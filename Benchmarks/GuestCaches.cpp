@@ -1,4 +1,4 @@
-// What accesses cost where the state of caches is modelled, in nanoseconds each.
+// What loads and stores cost while the state of caches is modelled, in nanoseconds each.
 
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"

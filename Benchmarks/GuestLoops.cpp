@@ -13,7 +13,7 @@ namespace {
 
 using Code = std::vector<std::uint32_t>;
 
-// Each ends in a branch to its start.
+// Guest programs as words. Each ends in a branch to its start, or to its loop.
 const Code addLoop = {
     0x91000400, // add x0, x0, #1
     0x8b000021, // add x1, x1, x0
@@ -33,7 +33,7 @@ const Code callLoop = {
     0x91000400, // add x0, x0, #1
     0xd65f03c0, // ret
 };
-// The results are inexact, so that the cumulative flag for inexact results is soon set, as in most programs.
+// 1 / 10 is inexact, so that the flag for inexact results is soon set, as in most programs.
 const Code floatLoop = {
     0xd51e115f, // msr cptr_el3, xzr
     0xd5033fdf, // isb
@@ -67,7 +67,7 @@ const Code vectorFloatLoop = {
     0x4e23cc64, // fmla v4.4s, v3.4s, v3.4s
     0x17fffffc, // b 10
 };
-// The same while the guest rounds towards zero and flushes denormal numbers.
+// The same loop, with FPCR set to round towards zero and to flush denormal numbers.
 Code inOtherModes(Code loop)
 {
     loop.insert(loop.begin() + 2, {0xd2a03800 /* mov x0, #0x1c00000 */, 0xd51b4400 /* msr fpcr, x0 */});
@@ -83,8 +83,8 @@ const Code copyLoop = {
     0x17fffffe, // b 10
 };
 
-// Vector instructions that have no single counterpart on the host: counts, shifts by registers, products of fractions, and upper halves of
-// sums.
+// Vector instructions that the host can't execute by a single one: counts of bits, shifts by registers, products of fractions, and upper
+// halves of sums.
 const Code vectorRoutineLoop = {
     0xd51e115f, // msr cptr_el3, xzr
     0xd5033fdf, // isb
@@ -94,8 +94,8 @@ const Code vectorRoutineLoop = {
     0x0e214008, // addhn v8.8b, v0.8h, v1.8h
     0x17fffffc, // b 8
 };
-// Executes instructions on vectors whose elements are ordinary numbers in every format. V2 gets the results, and is set anew before each
-// instruction.
+// A loop of vector instructions. V0 and V1 have elements that are ordinary numbers in every format. V2 gets the results, and is set anew
+// before each instruction.
 Code onVectors(const Code &instructions, std::uint32_t control = 0)
 {
     Code code = {
@@ -188,7 +188,7 @@ const Code exchangeLoop32 = {
     0xEAFFFFFD, // b 0
     0xBF004770, // in T32: bx lr; nop
 };
-// All results are exact, so that no instruction has to set a flag.
+// The results are exact, so that no instruction has to set a flag.
 const Code vectorFloatLoop32 = {
     0xEE110F50, // mrc p15, 0, r0, c1, c0, 2
     0xE380060F, // orr r0, r0, #0xF00000
@@ -202,7 +202,7 @@ const Code vectorFloatLoop32 = {
     0xEEF1FA10, // vmrs apsr_nzcv, fpscr
     0xEAFFFFFA, // b 18
 };
-// On a core of the R profile, with a memory region of 32 bytes on the page
+// For a core of the R profile: the loop lies on a page of which a memory region covers 32 bytes.
 const Code dividedPageLoop = {
     0xE3A00C02, // mov r0, #0x200
     0xEE060F11, // mcr p15, 0, r0, c6, c1, 0
@@ -220,7 +220,7 @@ const Code dividedPageLoop = {
     0xE0811000, // add r1, r1, r0
     0xEAFFFFFC, // b 30
 };
-// On the same core, a region moves to a page in use and away from it.
+// On the same core, a memory region moves to the page that the loop reads, and away from it.
 const Code regionChangeLoop = {
     0xE3A03801, // mov r3, #0x10000
     0xE3A04A11, // mov r4, #0x11000
@@ -241,7 +241,7 @@ const Code regionChangeLoop = {
     0xE5930000, // ldr r0, [r3]
     0xEAFFFFF8, // b 2c
 };
-// An instruction lies on two pages of translated code.
+// An instruction that crosses the boundary of two pages of translated code.
 const Code pageEndLoop = [] {
     Code code(0x101);
     code[0] = 0xFA0000FD;     // blx 3fc
@@ -261,7 +261,7 @@ void runLoop(benchmark::State &state, const Code &code, const host::Settings &se
     state.SetItemsProcessed(static_cast<std::int64_t>(state.iterations() * instructions));
 }
 
-// Blocks of four instructions, each run once. An item is a block.
+// Measures translation: the guest runs through blocks of four instructions, each once. An item is a block.
 void translate(benchmark::State &state)
 {
     constexpr std::uint32_t blocks = 20'000, size = 4;

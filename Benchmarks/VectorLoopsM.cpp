@@ -1,4 +1,5 @@
-// What the vector instructions of the M profile gain: loops over arrays, beside loops that process one element after another.
+// How much faster loops over arrays are with vector instructions of the M profile: each loop is also written without them, for one element
+// after another.
 
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
@@ -13,11 +14,11 @@ namespace {
 
 constexpr std::uint32_t length = 1024, first = 0x9000, second = 0xB000, result = 0xD000;
 
-// R0 and R1 point into two source arrays, R2 into the array of results, and R4 has a sum.
+// The body of a loop. R0 and R1 point to the current elements of two source arrays, R2 to that of the results, and R4 is a sum.
 struct Kernel {
     std::uint32_t size; // log2 of an element's bytes
-    std::vector<std::uint32_t> ofVectors; // instructions
-    std::vector<std::uint16_t> ofElements; // halfwords
+    std::vector<std::uint32_t> ofVectors; // words of the loop with vectors
+    std::vector<std::uint16_t> ofElements; // halfwords of the loop without vectors
 };
 // sum += a * b
 const Kernel products8{0, {0xECB01E10, 0xECB13E10, 0xFEF04F22}, {0xF810, 0x5B01, 0xF811, 0x6B01, 0xFB05, 0x4406}};

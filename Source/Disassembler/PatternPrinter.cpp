@@ -1,3 +1,5 @@
+// Prints an instruction by a compiled pattern: registers, immediates, addresses and conditions, as the pattern's steps say.
+
 #include "Disassembler/PatternPrinter.h"
 
 #include "Codec/A64Constants.h"

@@ -6,7 +6,7 @@
 
 // An instruction, and everything else that its text depends on.
 struct DisassemblyContext {
-    // Stands for an address that isn't known. No instruction has it.
+    // An address that says that the address isn't known. No instruction can have it.
     static constexpr std::uint64_t unknownAddress = 2;
 
     velin_lookup_query query{};

@@ -1,3 +1,5 @@
+// The disassembler library for C programs: implements the functions of velin.h.
+
 #include "Disassembler/PatternPrinter.h"
 #include "Disassembler/PatternTables.h"
 
@@ -9,7 +11,7 @@ namespace {
 
 constexpr std::uint32_t liveHandle = 5;
 
-// Tables that clones and copies share. The reference count isn't atomic: callers create and destroy handles one after the other.
+// Tables that several handles share. The reference count isn't atomic, since callers create and free such handles on one thread at a time.
 struct SharedTables {
     explicit SharedTables(PatternGroup group) : patterns(group) {}
 
@@ -99,7 +101,7 @@ namespace {
 // The first pattern that matches is used. Inside a VPT block, one that can be predicated is preferred.
 bool disassemble(const DisassemblyContext &context, std::uint32_t variant, const Slot &slot, TextSink &sink, PrintedPattern &printed)
 {
-    // Callbacks that look up names are only called for the final text, not for trials.
+    // The first try is without the caller's functions for names. They are only called for the final text.
     DisassemblyContext trial = context;
     trial.callbacks = nullptr;
     const Pattern *chosen = nullptr, *inSink = nullptr;

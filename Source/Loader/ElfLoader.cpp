@@ -1,3 +1,5 @@
+// Loads ELF files: segments or sections, symbols, and debug information.
+
 #include "Loader/ElfLoader.h"
 
 #include "Loader/Commentary.h"
@@ -411,7 +413,7 @@ private:
         say("ELF loader: second pass: loading data and symbols and debug info from sections\n");
         for (std::uint32_t i = 0; i < sectionCount; ++i) {
             const std::string &name = sectionNames[i];
-            // If segments were loaded, they had the contents of all sections but debug information.
+            // If there are segments, they have already brought the contents of all sections but debug information.
             const Section header = readSection(i, false);
             const bool isLoaded = segmentsLoaded && hasContents(header.type) && !isDebugSection(name);
             const Section section = isLoaded ? header : readSection(i, true);

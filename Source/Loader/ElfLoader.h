@@ -10,13 +10,13 @@ public:
     void setLoaderParameter(const std::string &name, const std::string &value) override;
 
 private:
-    // Whether regions of zeroes are written to memory.
+    // Whether regions without contents in the file are filled with zeroes.
     bool shouldLoadZeroRegions(unsigned machine) const;
 
     class Load;
 
     bool ignoreProgramHeader = false;
-    // Which addresses of segments count: 0 physical, 1 virtual; 2 and 3 the same, unless all of them are zero.
+    // Where segments are loaded: 0 at their physical addresses, 1 at the virtual ones. 2 and 3 mean the same, unless all of these are zero.
     int useVirtualAddresses = 2;
     // Whether regions of zeroes are written: 0 never, 1 always, 2 unless the image is for a 32-bit core.
     int loadNOBITSRegions = 1;

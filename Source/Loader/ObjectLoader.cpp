@@ -1,3 +1,5 @@
+// Finds the format of an image, and hands its contents to a consumer, with the address space that each section belongs to.
+
 #include "Loader/ObjectLoader.h"
 
 #include "Framework/EnvironmentVariables.h"

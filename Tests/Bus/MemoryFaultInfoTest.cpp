@@ -1,3 +1,5 @@
+// Tests how a fault of a memory access is encoded in the syndrome registers of AArch64 and AArch32 (FaultInfo).
+
 #include "Bus/MemoryFaultInfo.h"
 
 #include <gtest/gtest.h>

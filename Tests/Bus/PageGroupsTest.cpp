@@ -9,7 +9,7 @@ namespace {
 TEST(PageGroups, KeepsWhatIsKnownOfEachPageApartFromAllOthers)
 {
     constexpr std::uint64_t lastPage = ~std::uint64_t{0} >> 12;
-    const std::vector<std::uint64_t> numbers{0, 7, 8, 8 * 64, 8 * 64 * 5 + 1, lastPage}; // the groups of most of these collide in the table
+    const std::vector<std::uint64_t> numbers{0, 7, 8, 8 * 64, 8 * 64 * 5 + 1, lastPage}; // most groups collide in the table
     qx::PageGroups<std::uint64_t, 8> pages;
     EXPECT_FALSE(pages.find(0));
     for (const std::uint64_t number : numbers)

@@ -1,3 +1,5 @@
+// Tests where the number of a memory partition (MPAM) is put into the attributes of a bus access, as a text from a parameter says.
+
 #include "Bus/PartitionLabels.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,5 @@
+// Tests the exclusive monitor that can lie between bus masters and memory.
+
 #include "Bus/CommonRAM.h"
 #include "Bus/QXBusExclusiveMonitor.h"
 #include "Bus/TestMaster.h"

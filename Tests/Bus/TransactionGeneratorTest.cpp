@@ -1,3 +1,5 @@
+// Tests TransactionGenerator, by which components make bus accesses of their own, such as table walks.
+
 #include "Bus/CommonRAM.h"
 #include "Bus/TransactionGenerator.h"
 
@@ -45,7 +47,7 @@ TEST(TransactionGeneratorTest, GoesOnInTheNextPage)
         return word;
     };
 
-    std::vector<std::uint32_t> data(0x1004 / 4 + 1, 0x01010101); // a whole page and a word on each side
+    std::vector<std::uint32_t> data(0x1004 / 4 + 1, 0x01010101); // a whole page, and a word before and after it
     data.back() = 0x02020202;
     EXPECT_EQ(generator.write({}, 0xffc, {data.data(), 2, static_cast<std::uint32_t>(data.size())}), Tx_Result::Ok);
     EXPECT_EQ(wordAt(0x2000), 0x02020202u);

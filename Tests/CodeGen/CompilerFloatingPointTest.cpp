@@ -12,7 +12,7 @@ TEST(CompilerFloatingPoint, KeepsTheGuestsModesWhateverTheHostProgramPrefers)
     WordTranslator guest(WordTranslator::withVectors);
     CoreStateRuvel &state = guest.machine.core.state;
     state.fpAccessTrapWord = 0;
-    state.writeFpsr(0x10); // inexact: from now on the host may compute
+    state.writeFpsr(0x10); // if this flag is set, the host may calculate
     state.writeDRegister(1, 0x3ff0000000000000);
     state.writeDRegister(2, 1);
     guest.translate({0x1e622820 /* fadd d0, d1, d2 */});
@@ -26,7 +26,7 @@ TEST(CompilerFloatingPoint, KeepsTheGuestsModesWhateverTheHostProgramPrefers)
     EXPECT_EQ(after & ~_MM_EXCEPT_MASK, preferred);
 }
 
-// Results and flags are those of the routines, whether or not the host computes.
+// Translated code can calculate by host instructions or by routines. Results and flags must be the same.
 TEST(CompilerFloatingPoint, TheHostRaisesTheGuestsFlags)
 {
     constexpr std::uint32_t toSingles = 1u << 22, from64 = 1u << 31;
@@ -42,7 +42,7 @@ TEST(CompilerFloatingPoint, TheHostRaisesTheGuestsFlags)
     CoreStateRuvel &state = guest.machine.core.state;
     state.fpAccessTrapWord = 0;
     std::mt19937_64 random{5};
-    // Special numbers, those near the limits of integers, and any; products of two can be tiny.
+    // Random numbers, of which many are special, or near the limits of integers. The product of two can be tiny.
     const auto number = [&](bool isDouble) {
         const unsigned fraction = isDouble ? 52 : 23;
         const std::uint64_t bias = isDouble ? 1023 : 127, any = random(), sign = any >> 63 << (isDouble ? 63 : 31);
@@ -66,7 +66,7 @@ TEST(CompilerFloatingPoint, TheHostRaisesTheGuestsFlags)
             std::vector<Result> expected;
             for (const bool onHost : {false, true}) {
                 state.writeFpcr(0);
-                state.usesHostArithmetic &= onHost; // translations are for one or the other
+                state.usesHostArithmetic &= onHost; // decides how the next translation calculates
                 guest.translate({word == 0x1e624020 && !isDouble ? 0x1e22c020 : form});
                 for (std::size_t i = 0; i < cases.size(); ++i) {
                     const auto &operands = cases[i];

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-// Translated code remembers the page of an access for later ones with the same base register. After an instruction has changed that
-// register, it knows how far the first access was from the new base, or has lost the page.
+// Translated code remembers the page of a memory access for later ones with the same base register. When an instruction changes that
+// register, the distance from it to the first access changes, or is lost.
 TEST(KeptPage, FollowsItsBase)
 {
     constexpr std::int32_t before = 64, lost = -1;

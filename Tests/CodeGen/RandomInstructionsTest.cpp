@@ -12,7 +12,7 @@ void withVectorsAndAArch32(CoreFeatures &features)
     WordTranslator::withAArch32(features);
 }
 
-// Any word is a legal thing to execute: it does something or is UNDEFINED, and translated code is always left.
+// Translates and executes random words. Each must do something or be undefined, and translated code must always return.
 void translateAndLeave(InstructionSet set)
 {
     std::mt19937 random(1);
@@ -29,7 +29,7 @@ void translateAndLeave(InstructionSet set)
         const std::vector<std::uint64_t> addresses = translator.translate(words);
         for (unsigned i = 0; i < words.size(); ++i) {
             if (!translator.machine.entry(addresses[i]))
-                continue; // in an IT block
+                continue; // this instruction is in an IT block, which can't be entered here
             SCOPED_TRACE(testing::Message() << std::hex << words[i] << " in round " << std::dec << round);
             translator.machine.enter(set);
             state.fpAccessTrapWord = 0;

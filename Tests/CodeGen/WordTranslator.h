@@ -6,7 +6,7 @@
 
 #include <vector>
 
-// Decodes words and translates them one after the other, all in one page.
+// Decodes and translates instruction words one after the other. The machine can then execute them.
 class WordTranslator : Decoder::Driver {
 public:
     static constexpr std::uint64_t start = GuestMachine::start;
@@ -20,7 +20,7 @@ public:
 
     static void withAArch32(CoreFeatures &features) { features.max32BitEL = 3; }
 
-    // Floating point and Advanced SIMD with most of what was added later, to be used at once.
+    // Adjusts the features of the core: floating point and Advanced SIMD, with most later extensions.
     static void withVectors(CoreFeatures &features)
     {
         features.floatingPointVersion = 5;

@@ -10,8 +10,8 @@ using namespace Icodec;
 
 namespace {
 
-// Where the codec and the disassembler differ for good reasons: the codec calls UDF undefined, and knows hints that have no name yet; the
-// disassembler knows formats that this architecture lacks, and coprocessors 10 and 11.
+// Known differences. The codec calls UDF undefined, and accepts hints that have no name yet. The disassembler accepts instructions that
+// this architecture lacks, and coprocessors 10 and 11.
 bool isKnownDifference(const GenericInstruction &record, std::string_view text)
 {
     for (std::string_view mnemonic : {"UDF", "LDC", "STC", "VCVT.BF16", "VCVTT.BF16", "VCVTB.BF16", "VDOT", "VFMAB", "VFMAT", "VFMAL", "VFMSL",
@@ -21,8 +21,8 @@ bool isKnownDifference(const GenericInstruction &record, std::string_view text)
     return record.category == Hint || record.category == MemoryHintImm || record.category == MemoryHintReg;
 }
 
-// The same in A64: the disassembler knows instructions that came after version 8.3 of the architecture, and the codec takes the whole
-// encoding space of system register accesses for such.
+// Known differences in A64. The disassembler accepts instructions that came after version 8.3 of the architecture. The codec accepts any
+// system register.
 bool isKnownA64Difference(const GenericInstruction &record, std::string_view text)
 {
     for (std::string_view mnemonic :
@@ -37,7 +37,7 @@ bool isKnownA64Difference(const GenericInstruction &record, std::string_view tex
 void expectAgreement(IsaMode isa)
 {
     CodecContext context(30, 21);
-    // The codec gets the features beyond version 8 that the disassembler has: coprocessors, SWP, and the latest vector instructions.
+    // Adds features that the disassembler also has: coprocessors, SWP, and the latest vector instructions.
     context.idWords[2] = (context.idWords[2] & ~0xf000fu) | 0x40001;
     context.idWords[7] |= 0x10000000;
     context.idWords[8] |= 0x11;
@@ -69,7 +69,7 @@ void expectAgreement(IsaMode isa)
 
 } // namespace
 
-// The codec and the disassembler library have tables of their own, which check each other.
+// The codec and the disassembler library have tables of their own. They must agree on which words are undefined.
 TEST(Agreement, OnUndefinedA32Words) { expectAgreement(IsaMode::A32); }
 TEST(Agreement, OnUndefinedT32Words) { expectAgreement(IsaMode::T32); }
 

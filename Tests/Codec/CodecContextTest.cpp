@@ -1,3 +1,5 @@
+// Tests which instruction sets and features the codec derives from a variant of the architecture and its extensions.
+
 #include "Codec/CodecContext.h"
 
 #include <gtest/gtest.h>

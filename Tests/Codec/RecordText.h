@@ -9,7 +9,7 @@
 // Records as tests of the codec write and compare them.
 namespace Icodec {
 
-// The category, the operation and the parts that aren't zero.
+// A record as text: its category, its operation, and all fields that aren't 0.
 inline std::string describe(const GenericInstruction &record)
 {
     std::string text = std::string(categoryName(record.category)).substr(6) + " " + genericEnumName(record.category, record.operation);
@@ -36,7 +36,7 @@ constexpr std::uint32_t registers(unsigned rd, unsigned rn = 0, unsigned rm = 0,
     return rd | rn << 8 | rm << 14 | rt << 20 | rt2 << 26;
 }
 
-// The record of a row in a table of tests.
+// Makes a record of a row in a test's table.
 template <class Row> GenericInstruction recordOf(const Row &test)
 {
     GenericInstruction record;

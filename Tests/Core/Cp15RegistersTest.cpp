@@ -1,3 +1,5 @@
+// Tests accesses to the system registers of AArch32 (coprocessor 15), with registers of the test's own.
+
 #include "Core/StateRuvel/CoreAR.h"
 #include "Core/SystemRegisters/StandardAccessControls.h"
 #include "Core/SystemRegisters/SysCoproc.h"
@@ -26,7 +28,7 @@ constexpr Cp15Encoding vbar = Cp15Encoding::fromInstruction(mrcVbar);
 struct Cp15RegistersTest : testing::Test {
     Cp15RegistersTest() { registers.attachCore(core.state); }
 
-    // AArch32 at EL3 has a copy of the register for each security state.
+    // A core that can use AArch32 at EL3, so that registers have a copy for each security state.
     CoreAR core{[](CoreFeatures &features) { features.max32BitEL = 3; }};
     SysCoproc registers;
     Values values = {0x10, 0x11};

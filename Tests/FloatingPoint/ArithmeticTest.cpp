@@ -5,7 +5,7 @@
 
 #include <sstream>
 
-// Each operation in each combination of modes, compared with the witnesses on random and extreme operands.
+// Compares each arithmetic operation, in each combination of control bits, with right results (Witness.h), on random and extreme operands.
 
 namespace {
 

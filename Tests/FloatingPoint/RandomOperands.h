@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <random>
 
-// Operands for comparisons with a witness: numbers of all kinds, and many at the edges of their ranges.
+// Random operands for comparisons with right results: numbers of all kinds, and many at the limits of their ranges.
 template <class Format>
 class RandomOperands {
 public:
@@ -18,7 +18,7 @@ public:
         case 0: exponent = edges[bits >> 8 & 7]; break;
         case 1:
         case 2:
-        case 3: exponent = (near + (bits >> 8) % 64 - 32) & (Format::largestExponent + 1); break; // operands that meet
+        case 3: exponent = (near + (bits >> 8) % 64 - 32) & (Format::largestExponent + 1); break; // close to other operands
         default: break;
         }
         std::uint64_t fraction = random();

@@ -5,16 +5,16 @@
 
 #include <utility>
 
-// The control bits that decide results.
+// The control bits of FPCR that change results.
 struct FpModes {
     Rounding rounding = Rounding::TiesToEven;
     bool DN = false;
-    bool flush = false; // FZ or FZ16, as the format has it
+    bool flush = false; // FZ, or FZ16 for half precision
     bool AH = false;
     bool FIZ = false;
 };
 
-// A floating-point unit in a core without anything else.
+// The floating-point unit of a core, without the rest of the core.
 class TestUnit {
 public:
     struct Core : FloatingPointState {
@@ -36,7 +36,7 @@ public:
             instance = context.scalarInstance(modes.DN, modes.flush, modes.flush, modes.rounding);
     }
 
-    // The flags since the last call, trapped or not.
+    // Returns the flags that were raised since the last call, also by trapped exceptions.
     std::uint32_t takeFlags()
     {
         return std::exchange(core.fpCumulative, 0) | std::exchange(core.fpTrapped, 0) | std::exchange(core.fpDeferred, 0);

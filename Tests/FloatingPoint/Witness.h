@@ -5,9 +5,9 @@
 
 #include <array>
 
-// Right results that owe nothing to the library's arithmetic: single and double precision come from the host's
-// floating-point unit, half precision from numbers of 113 bits in which its operations are exact. The architecture's
-// rules for denormals, tiny results and NaNs are applied around them.
+// Calculates right results for comparisons, without the code that is tested. For single and double precision the host's floating-point unit
+// calculates, for half precision numbers of 113 bits, in which its operations are exact. Then the architecture's rules for denormals, tiny
+// results and NaNs are applied.
 
 enum class Operation { Add, Sub, Mul, Div, Sqrt, MulAdd };
 
@@ -21,10 +21,10 @@ struct WitnessResult {
 template <class Format>
 WitnessResult witness(Operation operation, const FpModes &modes, std::array<typename Format::Value, 3> operands);
 
-// An exact number in the format, rounded, with the flags that belong to the result.
+// Rounds an exact number to the format. The flags are those of the rounding.
 template <class Format> WitnessResult roundAsWitness(__float128 exact, const FpModes &modes);
 
-// The integer next to a number in the direction of rounding. Beyond 2^100 it stops growing.
+// Rounds an exact number to an integer. Numbers beyond 2^100 count as 2^100.
 struct WitnessInteger {
     __int128 value;
     bool inexact;

@@ -1,3 +1,5 @@
+// Tests how interfaces and plug-ins are registered and found by their names.
+
 #include "Framework/Simulation.h"
 
 #include "Framework/ComponentWithSchedulerAccess.h"

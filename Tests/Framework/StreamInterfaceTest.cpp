@@ -8,7 +8,7 @@
 
 namespace {
 
-// One open stream at a time; moves at most 3 bytes a call, and fails at a byte if told so.
+// Streams in memory, one at a time. A call moves at most 3 bytes, and fails from the byte "failsAt" on.
 struct Streams : cp::StreamInterface {
     std::map<std::string, std::string> content;
     std::string *open_ = nullptr;

@@ -4,7 +4,7 @@
 
 #include <initializer_list>
 
-// A program for EL0 in AArch32, below an AArch64 kernel that ends it at the first system call, with R0 as the exit code.
+// An AArch32 program at EL0, under an AArch64 kernel. The first system call ends it, with R0 as the exit code.
 struct AArch32Program : LeveledProgram {
     enum Set { A32, T32 };
     static constexpr std::uint32_t userMode = 0x10, t32State = 0x20;
@@ -19,7 +19,7 @@ struct AArch32Program : LeveledProgram {
         this->set(elrEL1, codeEL0);
         this->set(spsrEL1, userMode | (set == T32 ? t32State : 0));
         eret();
-        at(vectorsEL1 + 0x600); // from a lower level in AArch32
+        at(vectorsEL1 + 0x600); // the vector for exceptions from a lower level in AArch32
         addConstant(5, 0, 0);
         exit(5);
         at(codeEL0);
@@ -29,7 +29,7 @@ struct AArch32Program : LeveledProgram {
         for (const std::uint16_t unit : units)
             halfword(unit);
     }
-    // BL, without an exchange
+    // BL, which keeps the instruction set
     void callT32(std::uint64_t target)
     {
         const auto offset = static_cast<std::uint32_t>(target - here() - 4);

@@ -3,7 +3,7 @@
 #include "Core/State/Coprocessors.h"
 #include "Host/Machine.h"
 
-// A platform's coprocessor that adds up what it gets from the core, two words at a time from memory. CDP begins anew with 1.
+// A coprocessor of the platform. It adds up the words that the core sends it. LDC sends two words from memory, and CDP sets the sum to 1.
 struct AddingCoprocessor : Coprocessor {
     AddingCoprocessor(host::Machine &machine, std::uint32_t number)
     {

@@ -5,7 +5,7 @@
 
 #include <functional>
 
-// Stands before the memory of a core's data side and shows its reads.
+// Lies between a core's data side and memory, and calls a function for each read before that goes on to memory.
 struct BusWatcher {
     using Read = qx::DownstreamRequest<qx::AccessRead>;
 

@@ -1,3 +1,5 @@
+// Tests what other masters and trace tools see of a cluster's accesses on the external bus.
+
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
 #include "Debug/ComponentTraces.h"
@@ -67,7 +69,7 @@ TEST(ExternalBus, ShowsEachFetchOnce)
 
 TEST(ExternalBus, IsWatchedWithoutAnEffect)
 {
-    // A loop that goes on from one page to the next, of instructions of both sizes
+    // A loop that crosses a page boundary, with instructions of 16 and 32 bits
     constexpr std::uint32_t begin = 0x2F00, end = 0x3100;
     AArch32Kernel kernel;
     kernel.mov(3, begin | 1);

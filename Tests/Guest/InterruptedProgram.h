@@ -2,7 +2,7 @@
 
 #include "Guest/LeveledProgram.h"
 
-// What software of an interrupt controller of version 3 uses, where the host's machine has it.
+// Registers and addresses of the GICv3 interrupt controller, as host::Machine has it.
 inline constexpr SysRegEncoding
     iccIar1{3, 0, 12, 12, 0}, iccEoir1{3, 0, 12, 12, 1}, iccPmr{3, 0, 4, 6, 0}, iccIgrpen1{3, 0, 12, 12, 7},
     iccSreEL1{3, 0, 12, 12, 5}, iccSreEL2{3, 4, 12, 9, 5}, iccSreEL3{3, 6, 12, 12, 5}, mpidr{3, 0, 0, 0, 5}, cntpTval{3, 3, 14, 2, 0}, cntpCtl{3, 3, 14, 2, 1};
@@ -11,7 +11,7 @@ inline constexpr std::uint32_t unmaskIrq = 0xD50342FF, wfi = 0xD503207F;
 inline constexpr std::uint64_t distributor = 0x2C010000, redistributor = distributor + 0x10000, perCore = 0x20000, privateFrame = 0x10000;
 inline constexpr std::uint64_t groups = 0x80, enables = 0x100, priorities = 0x400, pending = 0x200, routers = 0x6000;
 
-// The barrier makes sure that the controller has the word before the next instructions.
+// Has the program store a word. The barrier makes sure that it has arrived before the next instruction.
 inline void writeWord(GuestProgram &program, std::uint64_t address, std::uint32_t value)
 {
     program.mov(20, address);
@@ -20,8 +20,8 @@ inline void writeWord(GuestProgram &program, std::uint64_t address, std::uint32_
     program.dsb();
 }
 
-// Firmware gives all interrupts to Non-secure software and goes to EL1, where each core finds the frame of its own
-// redistributor in X28 and its number in X27. X7 collects the interrupts: the last digit of each, base 8.
+// A program at EL1 that takes interrupts. X27 is the core's number, and X28 the address of its redistributor. For each interrupt, the
+// handler appends the last digit of its number (base 8) to X7.
 struct InterruptedProgram : GuestProgram {
     static constexpr std::uint64_t irqVector = vectorsEL1 + fromSameLevel + 0x80;
 
@@ -71,7 +71,7 @@ struct InterruptedProgram : GuestProgram {
         store32(21, 20);
         dsb();
     }
-    // A priority as Non-secure EL1 writes it. The controller moves it to the lower half of all priorities.
+    // Sets an interrupt's priority as seen from Non-secure EL1. The controller maps that to the lower half of all priorities.
     void setPriority(unsigned id, std::uint8_t priority)
     {
         mov(20, id < 32 ? privateFrame + priorities + id : distributor + priorities + id);

@@ -19,13 +19,13 @@ inline constexpr std::uint64_t el0 = 0x3C0, el1 = 0x3C5; // with all interrupts 
 inline constexpr std::uint64_t codeEL1 = 0x400, codeEL0 = 0x800, vectorsEL1 = 0x1000, vectorsEL2 = 0x1800, vectorsEL3 = 0x2000;
 inline constexpr std::uint64_t fromSameLevel = 0x200, fromLowerLevel = 0x400;
 
-// Goes from reset to EL1, or to EL2 instead, and on to EL0 when that is asked for.
+// A program that goes from EL3 to EL1, or to EL2 if "level" says so, where the test's code begins. goToEL0() goes on to EL0.
 struct LeveledProgram : GuestProgram {
     struct Setting {
         SysRegEncoding reg;
         std::uint64_t value;
     };
-    // EL3 makes the settings after its own.
+    // "settings" are registers that the program sets at EL3, after those that each program needs.
     explicit LeveledProgram(const std::vector<Setting> &settings = {}, std::uint64_t level = el1)
     {
         set(scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64);
@@ -48,7 +48,7 @@ struct LeveledProgram : GuestProgram {
         eret();
         at(codeEL0);
     }
-    // Invalidates translations after the program has changed its tables.
+    // Invalidates the TLB after the program has changed its tables.
     void forgetTranslations()
     {
         dsb();
@@ -58,8 +58,8 @@ struct LeveledProgram : GuestProgram {
     }
 };
 
-// Tables for 39 bits of addresses: the first gigabyte maps to itself, the second through the table at level2, the third
-// to nothing.
+// The same with the MMU on at EL1. Virtual addresses have 39 bits. The first gigabyte is mapped to itself, the second one by the table at
+// level2, which a test fills.
 struct TranslatedProgram : LeveledProgram {
     static constexpr std::uint64_t level1 = 0x10000, level2 = 0x11000;
     static constexpr std::uint64_t gigabyte = 1 << 30, block = 1, table = 3, accessed = 1 << 10, innerShareable = 3 << 8;

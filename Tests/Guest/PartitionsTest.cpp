@@ -8,7 +8,7 @@
 
 #include <map>
 
-// Resource partitioning: accesses carry the partition that software has chosen for its exception level.
+// Tests resource partitioning (MPAM): each access to memory must carry the partition that software has chosen for the exception level.
 
 namespace {
 
@@ -17,7 +17,7 @@ constexpr SysRegEncoding mpam3{3, 6, 10, 5, 0}, mpam2{3, 4, 10, 5, 0}, mpam1{3, 
 constexpr std::uint64_t enabled = 1ull << 63, ofKernel = 0x21000, ofApplication = 0x22000;
 const host::Settings settings{{"has_qor_v8-4", "1"}, {"has_mpam", "1"}, {"mpam_has_hcr", "1"}, {"mpam_max_vpmr", "1"}, {"mpam_max_partid", "63"}};
 
-// The partition and the group for data accesses, as registers have them
+// Partition and group for data accesses, as the registers have them
 constexpr std::uint64_t context(std::uint64_t partition, std::uint64_t group) { return partition << 16 | group << 40; }
 
 constexpr std::uint64_t label(std::uint64_t partition, std::uint64_t group, bool nonSecure) { return group << 55 | partition << 39 | std::uint64_t{nonSecure} << 38; }
@@ -32,7 +32,7 @@ void read(GuestProgram &program, std::uint64_t address)
 
 TEST(Partitions, AreThoseOfTheLevelThatAccessesMemory)
 {
-    // The kernel uses number 5, which its hypervisor maps to 9.
+    // The kernel has chosen partition 5, which its hypervisor maps to 9.
     LeveledProgram program({{mpam3, enabled | context(7, 2)}, {mpam1, context(5, 3)}, {mpam0, context(1, 4)},
                             {mpamhcr, 1 << 1}, {validMappings, 1 << 5}, {mappings1, 9 << 16}});
     read(program, ofKernel);

@@ -1,3 +1,6 @@
+// Tests the peripheral port of clusters: accesses to a range of addresses go to a bus of their own. The platform or software chooses the
+// range.
+
 #include "Bus/CommonRAM.h"
 #include "Bus/TestMaster.h"
 #include "Framework/Signal.h"
@@ -6,7 +9,7 @@
 
 #include <gtest/gtest.h>
 
-// At each reset, clusters of the first generation also ask the platform for the port's addresses.
+// At a reset, older clusters ask the platform for the range.
 TEST(PeripheralPort, LiesWhereThePlatformAnswers)
 {
     constexpr std::uint64_t start = 0x20000000, end = 0x20100000;
@@ -33,7 +36,7 @@ TEST(PeripheralPort, LiesWhereThePlatformAnswers)
 
 TEST(PeripheralPort, LiesWhereSoftwareSoftwareAndInputsSay)
 {
-    constexpr SysRegEncoding start{3, 0, 15, 9, 0}, end{3, 0, 15, 9, 1}; // IMP_CLUSTERPPSTART_EL1 and its like
+    constexpr SysRegEncoding start{3, 0, 15, 9, 0}, end{3, 0, 15, 9, 1}; // IMP_CLUSTERPPSTART_EL1 and IMP_CLUSTERPPEND_EL1
     constexpr std::uint64_t mebibyte = 1 << 20, gibibyte = 1 << 30;
     GuestProgram program;
     program.set(start, 3 * mebibyte);
@@ -51,7 +54,7 @@ TEST(PeripheralPort, LiesWhereSoftwareSoftwareAndInputsSay)
     program.loadInto(machine);
     EXPECT_EQ(machine.run(1000).exitCode, 7);
 
-    // Inputs count from the next reset on.
+    // Changes of these inputs take effect at the next reset.
     kq::ValuePort64 from, to;
     kq::Signal reset, inversion;
     kq::connectPorts(from, machine.getModel().findPort("ASTART1MP"));
@@ -59,7 +62,7 @@ TEST(PeripheralPort, LiesWhereSoftwareSoftwareAndInputsSay)
     kq::connectPorts(inversion, machine.getModel().findPort("defaultMP"));
     kq::connectPorts(reset, machine.getModel().findPort("sporeset"));
     qx::TestMaster master(machine.getModel().findPort("acp_s"));
-    // There is no memory behind the other bus.
+    // Other addresses have no memory here, so that the access fails.
     const auto isPeripheral = [&](std::uint64_t address) {
         std::uint32_t value = 0;
         return master.access<qx::AccessRead>(address, &value, 2) == qx::Tx_Result::Ok;

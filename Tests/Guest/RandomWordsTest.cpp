@@ -6,8 +6,8 @@
 
 #include <random>
 
-// No word of A32 and T32, whatever the registers hold, brings the simulator down. System instructions come often. What a
-// sanitizer finds here is a fault too.
+// Executes random words of A32 and T32, with more system instructions than chance would give. The simulator must not crash, and a sanitizer
+// must find nothing.
 TEST(AArch32, SurvivesAnyWord)
 {
     using Kernel = AArch32Kernel;

@@ -8,7 +8,7 @@
 #include <map>
 #include <string>
 
-// The newest values of registers, by name, that trace tools have been told of since it exists.
+// Keeps the last value of each system register that trace tools hear of, by name.
 class RegisterUpdateLog {
 public:
     explicit RegisterUpdateLog(host::Machine &machine)

@@ -5,8 +5,8 @@
 #include <cstdint>
 #include <vector>
 
-// A second implementation of the M profile's vectors (version 8.1), which tests compare the core with. It calculates one beat after the
-// other with exact integers, however long that takes. Floating-point instructions are missing.
+// A simple model of the M profile's vector instructions (version 8.1), with which tests compare the core. It calculates one beat after the
+// other, with exact integers. Floating-point instructions are missing.
 struct VectorReference {
     std::uint32_t general[15] = {};
     std::uint32_t status = 0, predicates = 0; // FPSCR and VPR
@@ -42,5 +42,5 @@ private:
 
     std::uint32_t word = 0;
     unsigned beat = 0;
-    std::uint32_t mask = 0; // the bytes of the beat that count
+    std::uint32_t mask = 0; // the bytes of the current beat that the instruction may write
 };

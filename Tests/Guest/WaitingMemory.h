@@ -19,12 +19,13 @@ template <qx::BusSlave host::Machine::*ram> struct OpenedSlave {
 };
 template struct OpenedSlave<&host::Machine::ram>;
 
-// Pages of a machine's RAM that take their time, as models of slow memory do: others run within each access. A read gives what is there at its end;
-// a write is there at its beginning, or at its end. It outlives the machine, whose cores may wait here when that ends.
+// Slow memory: during each access to some pages of a machine's RAM, the rest of the platform runs. A read returns what memory holds at the
+// end of the wait. A write takes effect before the wait, or after it (writesLate). This object must outlive the machine, whose cores may be
+// waiting in it at the end.
 class WaitingMemory {
 public:
     explicit WaitingMemory(std::uint64_t ticks = 0) : wait([this, ticks] { advance(ticks); }) {}
-    // The pages where these addresses are
+    // Makes the pages of these addresses slow.
     void serve(host::Machine &newMachine, const std::vector<std::uint64_t> &addresses)
     {
         machine = &newMachine;
@@ -50,7 +51,7 @@ private:
     qx::Tx_Result read(qx::ReadTransaction access)
     {
         if (isExclusive(*access.attributes))
-            return qx::Tx_Result::ExclusiveAbort; // it has no monitor
+            return qx::Tx_Result::ExclusiveAbort; // this memory has no exclusive monitor
         wait();
         return look(access);
     }

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-// What a core says its software does that the architecture leaves open, with the address where there is one.
+// Keeps the warnings of a core about software that relies on what the architecture leaves open, with the address if there is one.
 class WarningLog {
 public:
     explicit WarningLog(kq::ComponentTrace &registry)

@@ -1,3 +1,5 @@
+// Tests how a platform runs and stops the simulation for debuggers, with a platform that can't be reset.
+
 #include "Debug/OskiBase.h"
 #include "Framework/ComponentTrace.h"
 #include "Host/ExecutionControl.h"

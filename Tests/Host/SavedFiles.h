@@ -46,7 +46,7 @@ inline Files stateOf(host::Machine &machine)
     return directory.files();
 }
 
-// The second machine goes on where the first one is.
+// Puts the second machine into the state of the first one, by a checkpoint.
 inline void copyState(host::Machine &from, host::Machine &to)
 {
     const Directory directory;

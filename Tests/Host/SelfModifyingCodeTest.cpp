@@ -13,7 +13,7 @@ constexpr std::uint32_t moveImmediate(std::uint32_t target, std::uint32_t value)
     return 0xD2800000 | value << 5 | target;
 }
 
-// Writes "mov w0, #i; ret" for i = 1000 down to 1, calls each, and exits with the sum.
+// A program that writes the function "mov w0, #i; ret" for i from 1000 down to 1, calls it each time, and ends with the sum as exit code.
 std::vector<std::uint32_t> writeAndCall(std::uint32_t address)
 {
     return {

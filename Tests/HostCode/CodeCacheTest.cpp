@@ -1,3 +1,5 @@
+// Tests how the memory for translated code is shared among cores, handed out in blocks, and reclaimed.
+
 #include "HostCode/CoreCodeBlockAllocator.h"
 #include "HostCode/StreamAllocator.h"
 
@@ -50,7 +52,7 @@ TEST(CodeCache, FailsOnceWhenNothingComesBack)
     EXPECT_TRUE(blocks.contains(emergency.position));
     EXPECT_EQ(owner.newChunk(Allocator::OutOfLine).position, emergency.position);
     EXPECT_EQ(asked, 1u);
-    // The next translation doesn't go on in the emergency block, which all owners share.
+    // When all is full, all owners get the same emergency block. So the next translation must not go on in it.
     owner.commit(Allocator::Main, emergency.position + 10);
     EXPECT_EQ(owner.currentChunk(Allocator::Main).position, nullptr);
 }

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-// Host code written by a test, to be called with up to four arguments in rcx, rdx, r8 and r9; the result is rax.
+// Host code that a test writes and then calls. It gets up to four arguments in rcx, rdx, r8 and r9, and returns rax.
 class Routine {
 public:
     explicit Routine(const void *base = nullptr)

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cstring>
 
-// A file whose contents a test makes up.
+// A file in memory, for loaders.
 struct MemoryFile : FileInterface {
     explicit MemoryFile(std::string bytes, std::string name = "image")
         : FileInterface(std::move(name))

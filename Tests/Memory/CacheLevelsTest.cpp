@@ -1,3 +1,5 @@
+// Tests the cache maintenance instructions of a core whose caches aren't modelled: which addresses fault, and when software is warned.
+
 #include "Memory/Processor/CacheLevels.h"
 
 #include "Features/CoreCacheConfiguration.h"

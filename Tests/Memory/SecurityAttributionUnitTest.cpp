@@ -1,3 +1,5 @@
+// Tests which security state an address of an M-profile core belongs to, as software and the platform say.
+
 #include "Memory/PMSA/SecurityAttributionUnit.h"
 
 #include "Bus/CommonRAM.h"
@@ -12,7 +14,7 @@ using Unit = SecurityAttributionUnit;
 
 constexpr std::uint64_t isRegion = 0x100, nonSecure = 0x200, callable = 0x400, exempt = 0x800;
 
-// A memory stands for the platform, whose answers the unit reads from the bus.
+// The unit reads the platform's answer for an address from a bus, where the test has put it into memory.
 struct SecurityAttributionUnitTest : testing::Test {
     SecurityAttributionUnitTest()
     {
@@ -41,7 +43,7 @@ struct SecurityAttributionUnitTest : testing::Test {
 
 TEST_F(SecurityAttributionUnitTest, TheMoreSecureAnswerHolds)
 {
-    constexpr std::uint32_t ofSoftware[] = {0x10000, 0x20000, 0x30000}; // Secure, Callable, NonSecure
+    constexpr std::uint32_t ofSoftware[] = {0x10000, 0x20000, 0x30000}; // Secure, Non-secure callable, Non-secure
     const struct {
         std::uint64_t flags;
         Unit::Kind expected[3];

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <map>
 
-// Translation tables in a map; every address outside it is a bus error.
+// Memory for page table walks, a map of words. Addresses that aren't in the map cause a bus error.
 class TableMemory final : public DescriptorSource {
 public:
     using Words = std::map<std::uint64_t, std::uint64_t>;

@@ -1,3 +1,5 @@
+// Tests ports of clusters, and what a debugger finds on the debug bus.
+
 #include "Bus/TestMaster.h"
 #include "Core/Component/CoreScheduler.h"
 #include "Core/Component/ProcessorCore.h"
@@ -61,7 +63,8 @@ TEST_F(ClusterPorts, ArePresentForPlatformsThatConnectThemAll)
         EXPECT_TRUE(cluster->findPortIfExists(name)) << name;
 }
 
-// A tool knows the chip by the first table on the debug bus, and a core by its own. Platforms can name both.
+// A debug tool recognizes the chip by the first ROM table on the debug bus, and each core by a table of its own. Platforms can choose the
+// identification of both.
 TEST_F(ClusterPorts, ShowHowPlatformsNameTheDebugRomOfACore)
 {
     build("QOR_Sarnv8-A+Sarnv8-A_MP", {{"subcluster0.NUM_CORES", "1"}, {"subcluster1.NUM_CORES", "2"}, {"cpu2.debug_rom.ROMPIDR", "0x42"}});

@@ -1,3 +1,5 @@
+// Tests what models of products do with instructions and breakpoints that the architecture calls UNPREDICTABLE.
+
 #include "Core/Unpredictable/ArchitecturePolicy.h"
 #include "Registry/Product.h"
 #include "Translator/DecoderFixture.h"
@@ -5,7 +7,7 @@
 TEST(DecodeChoices, AreThoseOfTheProduct)
 {
     constexpr InstructionSet a32 = InstructionSet::A32, t32 = InstructionSet::T32, a64 = InstructionSet::A64;
-    constexpr const char *replaced = "undefinedInstruction()"; // in the operations below, s31 stands for the PC as literals are addressed
+    constexpr const char *replaced = "undefinedInstruction()"; // in the operations, s31 is the PC as the base of a literal
     const struct {
         const char *instruction;
         const char *product;
@@ -50,7 +52,8 @@ TEST(DecodeChoices, AreThoseOfTheProduct)
     }
 }
 
-// Where a breakpoint selects only half of an instruction of A32, or an instruction of T32 begins in the other half.
+// A breakpoint can select only half of an A32 instruction, or be in the other half than the beginning of a T32 instruction. Products differ
+// in whether it is hit.
 TEST(UnpredictableChoices, BreakpointsOnPartsOfInstructionsAreThoseOfTheProduct)
 {
     constexpr std::uint64_t address = 0x1000;
@@ -69,7 +72,8 @@ TEST(UnpredictableChoices, BreakpointsOnPartsOfInstructionsAreThoseOfTheProduct)
     }
 }
 
-// Which number a control register keeps of a breakpoint that can't be linked, here the third and the last but one of 16.
+// A breakpoint can be linked to another one that compares contexts. If software names one that can't, here 3 or 14 of 16, products keep
+// that number or replace it.
 TEST(UnpredictableChoices, LinksToBreakpointsWithoutContextsLeadWhereTheProductSays)
 {
     const struct {

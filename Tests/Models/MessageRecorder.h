@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-// A component that is connected to a host, and all messages that it reports to that.
+// A component and its host, which keeps all messages that the component reports.
 class MessageRecorder {
 public:
     MessageRecorder()

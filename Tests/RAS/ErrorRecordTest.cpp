@@ -1,3 +1,5 @@
+// Tests how an error record (RAS extension) changes with new errors, writes of software, and counted errors.
+
 #include "RAS/ErrorRecord.h"
 
 #include <gtest/gtest.h>

@@ -3,17 +3,17 @@
 #include <cstdlib>
 #include <ranges>
 
-// A number that whoever runs the tests sets in the environment.
+// A number from an environment variable, or "usually" if it isn't set.
 inline unsigned randomSetting(const char *name, unsigned usually)
 {
     const char *const wanted = std::getenv(name);
     return wanted ? static_cast<unsigned>(std::strtoul(wanted, nullptr, 0)) : usually;
 }
 
-// How many cases a test of random input tries: few usually, as many as RANDOM_CASES says for a long search.
+// How many random cases a test tries. For a long search, set RANDOM_CASES in the environment.
 inline unsigned randomCases(unsigned usually) { return randomSetting("RANDOM_CASES", usually); }
 
-// Their seeds. RANDOM_SEED=N tries that one again, and with RANDOM_CASES those from there on.
+// The seeds of the random cases. RANDOM_SEED=N repeats the case with that seed, and the following ones if RANDOM_CASES is set, too.
 inline auto randomSeeds(unsigned usually)
 {
     const unsigned first = randomSetting("RANDOM_SEED", 0);

@@ -5,14 +5,14 @@
 
 #include <string>
 
-// The parameters of the architecture's model as its components get them.
+// All parameters of the general model, with default values except for those that are given, as its components get them.
 inline kq::ParameterMap modelParameters(const kq::ParameterMap &given = {})
 {
     const std::string name = "QOR_Sarnv8-A_MP";
     return completeParameters(*TargetInfoRegistry::findByName(name), name, given);
 }
 
-// ... and those of one of its cores.
+// The same for the parameters of one of its cores.
 inline kq::ParameterMap coreParameters(const kq::ParameterMap &given = {})
 {
     kq::ParameterMap model;

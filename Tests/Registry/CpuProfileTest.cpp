@@ -1,3 +1,5 @@
+// Tests how the parameters of a product are translated to those of the general model from which it is built.
+
 #include "Registry/CpuProfile.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,5 @@
+// Tests the models that aren't processors, such as clocks and bus components, as platforms make them by their names.
+
 #include "Debug/Oski.h"
 #include "Framework/ClockSignal.h"
 #include "Framework/Component.h"
@@ -70,7 +72,7 @@ TEST_F(Peripherals, SayWhatTheyAre)
     }
 }
 
-// The library only describes these old cores.
+// For these old cores, the library only has descriptions: the models can't be made.
 TEST(DescribedModels, HaveParametersButNoCore)
 {
     constexpr struct {

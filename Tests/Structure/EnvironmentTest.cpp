@@ -5,10 +5,10 @@
 #include <set>
 #include <sstream>
 
-// In this way, the table of environment variables is complete.
+// Environment variables are only read by one source file, so that its table of them is complete.
 TEST(EnvironmentVariables, AreReadInOnePlace)
 {
-    // ProcessSingleton has the lock that EnvironmentVariables takes, and so has to do without.
+    // ProcessSingleton reads one itself, since EnvironmentVariables needs its lock.
     const std::set<std::string> readers = {"EnvironmentVariables.cpp", "ProcessSingleton.cpp"};
     for (const char *const folder : {"/Source", "/Host", "/Plugins"})
         for (const auto &file : std::filesystem::recursive_directory_iterator(QUORIN_ROOT + std::string(folder))) {

@@ -10,7 +10,7 @@ namespace {
 
 using Includes = std::set<std::pair<std::string, std::string>>; // a folder, and a header from a later one
 
-// Includes of headers from later folders that are left. New ones aren't welcome: move what both sides need to an earlier folder.
+// Includes of headers from folders further down in the table. New ones aren't welcome: move what both sides need to an earlier folder.
 const Includes exceptions = {
     {"FloatingPoint", "Core/State/FloatingPointState.h"},
     {"Memory", "Core/Debug/V8DebugBackend.h"},
@@ -42,7 +42,7 @@ const Includes exceptions = {
     {"Registry", "VGIC/OrbAlma.h"},
 };
 
-// The table "Folders" of ARCHITECTURE.md lists them so that each needs only those above it.
+// The table "Folders" of ARCHITECTURE.md lists folders so that each only needs those above it.
 std::map<std::string, std::size_t> documentedOrder()
 {
     std::map<std::string, std::size_t> order;

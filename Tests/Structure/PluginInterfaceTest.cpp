@@ -7,7 +7,8 @@
 #include <iterator>
 #include <regex>
 
-// If a plug-in was built with other headers than the library, cores would call functions that it doesn't have.
+// Cores and plug-ins recognize each other by a name for the layout of their common interface. If the layout changes, the name must change,
+// too.
 TEST(PluginInterface, HasANameOfItsOwnForEachLayout)
 {
     std::uint64_t upper = 0xCBF29CE484222325, lower = ~upper;

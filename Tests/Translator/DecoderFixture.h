@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-// Decodes single instructions at the address 0x1000.
+// Decodes single instructions at the address 0x1000, and gives their operations as text.
 class DecoderFixture : private Decoder::Driver {
 public:
     explicit DecoderFixture(InstructionSet instructionSet = InstructionSet::A64)
@@ -23,7 +23,7 @@ public:
         features.hasSevl = true;
     }
 
-    // What the instruction does: its operations without the accounting that all have in common.
+    // The operations of the instruction, without those that every instruction has.
     std::string decode(std::uint32_t word)
     {
         std::string operations = decodeWhole(word);
@@ -50,7 +50,7 @@ public:
     std::vector<std::uint32_t> breakpoints;
 
     DecodeResult result;
-    std::vector<std::uint64_t> targets; // noted branch targets
+    std::vector<std::uint64_t> targets; // targets of branches that the decoder has noted
 
     const InstructionSet instructionSet;
     std::unique_ptr<Decoder> decoder = Decoder::make(instructionSet, features);

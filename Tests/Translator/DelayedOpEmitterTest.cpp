@@ -1,3 +1,5 @@
+// Tests the order in which an instruction's queued operations reach the code generator.
+
 #include "Translator/DelayedOpEmitter.h"
 #include "Translator/RecordingEmitter.h"
 
@@ -5,7 +7,8 @@
 
 TEST(DelayedOpEmitter, OrdersChecksAndConditionAsTheCoreDoes)
 {
-    // The mnemonic operations: breakpointInstruction checks, waitForEvent tests the condition, the rest tells its group.
+    // In these cases, breakpointInstruction stands for the instruction's checks, waitForEvent for its condition, and sendEvent for its
+    // work.
     const struct {
         const char *rule;
         std::uint32_t order;

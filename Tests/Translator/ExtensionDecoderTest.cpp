@@ -1,3 +1,5 @@
+// Tests which operations the A32 decoder makes of floating-point and vector instructions.
+
 #include "Translator/DecoderFixture.h"
 
 #include <gtest/gtest.h>
@@ -13,7 +15,7 @@ protected:
         fixture.features.mvfr0 = 0x10110222;
         fixture.features.mvfr1 = 0x12111111;
     }
-    // Compares the operations without the syndromes of traps.
+    // Compares the operations, but not the syndromes that they would report.
     void expectOperations(std::initializer_list<DecoderCase> cases)
     {
         for (const DecoderCase &c : cases) {

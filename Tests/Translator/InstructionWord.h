@@ -4,7 +4,7 @@
 
 #include <bit>
 
-// T32 instructions are written as manuals do it: one halfword, or a word with the first halfword on top.
+// Sets the word of an instruction. T32 instructions are written as in manuals: one halfword, or a word with the first halfword on top.
 inline void setWord(DecodedInst &instruction, InstructionSet instructionSet, std::uint32_t word)
 {
     const bool isT32 = instructionSet == InstructionSet::T32;

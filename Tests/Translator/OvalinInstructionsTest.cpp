@@ -5,7 +5,7 @@
 #include <random>
 #include <string>
 
-// Where rows match the same words, the first is meant.
+// Some words match several rows of the table of instructions. The first row must be found.
 TEST(OvalinInstructions, AreToldApart)
 {
     const struct {

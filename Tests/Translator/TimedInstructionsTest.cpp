@@ -1,3 +1,5 @@
+// Tests the table of instructions before which a core has to wait for the rest of the platform, with annotated time.
+
 #include "Translator/TimedInstructions.h"
 
 #include "Translator/DecodedInst.h"

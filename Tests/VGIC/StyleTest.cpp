@@ -1,3 +1,5 @@
+// Tests the variants of the GICv2 interrupt controller, which depend on the processor and on parameters.
+
 #include "VGIC/Style.h"
 
 #include "Framework/ParameterMap.h"

@@ -14,7 +14,7 @@ class FunctionInfoDB {
 public:
     void AddFunction(FunctionInfoEntry entry) { functions.push_back(std::move(entry)); }
     void AddSection(FunctionInfoEntry entry) { sections.push_back(std::move(entry)); }
-    // Clears the lowest bit of functions' addresses, which only marks functions in T32 code.
+    // In symbols of T32 functions, bit 0 of the address is set. This clears it.
     void AdjustT32Functions()
     {
         for (FunctionInfoEntry &function : functions)

@@ -1,3 +1,5 @@
+// Tests how a core converts between instructions, time and ticks of the simulation's clock.
+
 #include "Core/Component/CoreClock.h"
 
 #include "Framework/ClockDivider.h"
@@ -10,7 +12,7 @@ namespace {
 
 constexpr double nanosecond = 1e-9;
 
-// A core behind a platform's clock of 100 MHz: 10 ticks for each cycle.
+// A core whose clock has 100 MHz, so that a cycle takes 10 ticks of the simulation.
 struct ClockOfACore : testing::Test, kq::v1_scheduler::FrequencyObserver {
     ClockOfACore()
     {

@@ -2,7 +2,7 @@
 
 #include "Core/State/CoreState.h"
 
-// A core state without a profile, for tests of what all profiles share: it notes the exceptions that are raised.
+// The part of a core's state that all profiles share, for tests of it. It only notes which exception was raised last.
 struct TestCoreState : CoreState {
     explicit TestCoreState(const CoreFeatures &features)
         : CoreState("core", features)

@@ -1,3 +1,5 @@
+// Tests which exception level takes an abort of a memory access, and what the syndrome and address registers say.
+
 #include "Core/StateRuvel/CoreAR.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreMemoryConfiguration.h"

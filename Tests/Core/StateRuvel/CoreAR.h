@@ -17,7 +17,7 @@ struct BasicCoreAR {
         state.reset(false, true);
     }
 
-    // Goes to a mode by an exception return, with SCR_EL3.NS and HCE set so that every level can be reached.
+    // Goes to an exception level or mode by an exception return. SCR_EL3 is set so that every level can be reached.
     void enter(std::uint32_t mode)
     {
         state.writeScrEl3(state.scr | 0x101);

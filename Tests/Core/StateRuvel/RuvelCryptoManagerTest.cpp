@@ -1,3 +1,5 @@
+// Tests the object by which cores tell a plug-in which cryptographic instructions they have, in whatever order both are made.
+
 #include "Core/StateRuvel/RuvelCryptoManager.h"
 
 #include <gtest/gtest.h>

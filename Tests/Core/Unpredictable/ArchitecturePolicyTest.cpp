@@ -1,3 +1,5 @@
+// Tests what a model does where the architecture leaves a choice or says UNPREDICTABLE, as parameters and products decide.
+
 #include "Core/Unpredictable/ArchitecturePolicy.h"
 #include "Registry/Product.h"
 

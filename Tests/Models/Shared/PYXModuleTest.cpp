@@ -1,3 +1,5 @@
+// Tests the unit that cores of a cluster share on their way to memory.
+
 #include "Bus/CommonRAM.h"
 #include "Bus/TestMaster.h"
 #include "Cache/Turn.h"
