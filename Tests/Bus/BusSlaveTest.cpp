@@ -1,3 +1,5 @@
+// Tests BusSlave, which serves bus accesses from memory or hands them to a device, as the platform says for each range of addresses.
+
 #include "Bus/AtomicPayload.h"
 #include "Bus/CommonRAM.h"
 #include "Bus/TestMaster.h"

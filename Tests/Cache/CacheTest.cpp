@@ -1,3 +1,5 @@
+// Tests the modelled caches of a few cores: coherence, maintenance, direct access to cache lines, and resets.
+
 #include "Cache/Cache.h"
 
 #include "Bus/AddressSpacePagesTest.h"
@@ -351,7 +353,7 @@ TEST_F(CacheTest, AnswersOnlyDebuggersWhileHeldInReset)
     }
 }
 
-// A tool resets the cache when that tells of a line, which goes as soon as it has been read.
+// A trace tool resets the cache when it hears of a new line, so that the line is gone as soon as it has been read.
 TEST_F(CacheTest, GrantsNoLineThatAResetTakes)
 {
     Core &core = *cores[0];
@@ -363,7 +365,7 @@ TEST_F(CacheTest, GrantsNoLineThatAResetTakes)
     EXPECT_FALSE(core.record.hasGrant());
 }
 
-// A platform switches a core off while an access has the turn: the flush waits, and so does the reset that comes next.
+// A platform switches a core off while an access is under way. The flush has to wait, and so has the reset that comes next.
 TEST_F(CacheTest, IsFlushedBeforeItIsHeldInReset)
 {
     cores[0]->write32(0x2000, 7);

@@ -1,3 +1,5 @@
+// Tests the operations of the code generator that calculate, by comparison with the architecture's definitions.
+
 #include "CodeGen/GuestMachine.h"
 
 #include <gtest/gtest.h>

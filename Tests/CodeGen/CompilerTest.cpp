@@ -1,3 +1,5 @@
+// Tests how translated code branches, loads, stores, raises exceptions and returns to the run loop.
+
 #include "CodeGen/GuestMachine.h"
 
 #include "Core/State/CoreTraceSources.h"

@@ -1,3 +1,5 @@
+// Compares translated vector instructions of A32 and T32 with A64 instructions that do the same.
+
 #include "CodeGen/ExtensionTest.h"
 
 #include <limits>

@@ -5,7 +5,8 @@
 #include <cstring>
 #include <limits>
 
-// The host computes what the guest's instructions must give, flags included. Every NaN is the default one.
+// Compares translated floating-point instructions for vectors with the same calculations in C++, flags included. Every NaN is the default
+// one.
 
 namespace {
 

@@ -1,3 +1,5 @@
+// Tests translated A64 instructions that move elements of vectors, also to and from memory.
+
 #include "CodeGen/VectorTest.h"
 
 namespace {

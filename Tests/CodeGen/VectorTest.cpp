@@ -1,3 +1,5 @@
+// Tests translated A64 instructions that calculate with vectors of integers.
+
 #include "CodeGen/VectorTest.h"
 
 namespace {

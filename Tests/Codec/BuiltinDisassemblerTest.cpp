@@ -1,3 +1,5 @@
+// Tests the text of the disassembler that is built into the codec.
+
 #include "Codec/BuiltinDisassembler.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,5 @@
+// Tests the names of instruction categories, operations and results, as the codec gives them.
+
 #include "Codec/Categories.h"
 #include "Codec/Result.h"
 

@@ -1,3 +1,5 @@
+// Tests the codec with A32 and T32: which record a word is decoded to, and which word a record is encoded to.
+
 #include "Codec/Codec.h"
 #include "Codec/RecordText.h"
 

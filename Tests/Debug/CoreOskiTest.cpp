@@ -1,3 +1,5 @@
+// Tests the component debug interface (Oski.h) of cores and clusters: execution, breakpoints, registers, memory, and parameters.
+
 #include "Core/Component/Core.h"
 #include "Core/Debug/PreDecoder.h"
 #include "Core/State/CoreState.h"
@@ -259,7 +261,8 @@ TEST_F(CoreOskiTest, AProgramMayEndWhileItIsStepped)
     EXPECT_EQ(debugger.finish().exitCode, 8);
 }
 
-// In callbacks on another thread, debuggers that ask for something would wait for a simulation that waits to call them again.
+// Debuggers are called on the thread that runs the program. On another thread, a debugger that asks for something in its callback would
+// wait for ever.
 TEST_F(CoreOskiTest, DebuggersAreToldOfChangesWhereTheProgramRuns)
 {
     struct Listener : OskiCallbackObj {

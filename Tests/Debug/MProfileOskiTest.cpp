@@ -1,3 +1,5 @@
+// Tests the component debug interface of M-profile cores.
+
 #include "Bus/TestMaster.h"
 #include "Core/Component/Core.h"
 #include "Debug/AttachedDebugger.h"

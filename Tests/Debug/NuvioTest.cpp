@@ -1,3 +1,5 @@
+// Tests the message interface for debuggers (Nuvio): messages, and the functions that cores offer by it.
+
 #include "Core/Component/Core.h"
 #include "Debug/AttachedDebugger.h"
 #include "Debug/NuvioHost.h"

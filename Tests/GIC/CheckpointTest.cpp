@@ -1,3 +1,5 @@
+// Tests checkpoints of the GICv3 interrupt controller.
+
 #include "Debug/ComponentTraces.h"
 #include "Debug/LoneComponent.h"
 #include "Framework/TraceListener.h"

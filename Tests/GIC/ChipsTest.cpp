@@ -1,3 +1,5 @@
+// Tests GICv3 interrupt controllers of several chips that work as one.
+
 #include "Debug/ComponentTraces.h"
 #include "Debug/LoneComponent.h"
 #include "GIC/PlayedCores.h"
@@ -13,8 +15,8 @@ using namespace gicTest;
 
 namespace {
 
-// Two chips, each with a controller, a core and a translation service, which reach each other's registers and a memory that they share. Or
-// one chip with both cores, to compare the two with.
+// Two chips, each with a controller, a core and a translation service. They reach each other's registers and share memory. With other
+// parameters it is one chip with both cores, for comparison.
 struct ChipsTest : testing::Test {
     static constexpr std::uint64_t chipSize = 0x1000000, table = 0xC008, state = 0xC000, consistent = 2 << 4, memoryStart = 2 * chipSize;
     static constexpr std::uint32_t online = 1, routing = 0x30, groups1 = 2;

@@ -1,3 +1,5 @@
+// Tests the GICv3 interrupt controller by itself: distributor, redistributors, and interrupts of guests. The cores are played by the tests.
+
 #include "Debug/ComponentTraces.h"
 #include "GIC/PlayedCores.h"
 

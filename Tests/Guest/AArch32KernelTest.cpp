@@ -1,3 +1,5 @@
+// Tests A32 and T32 programs with privileges: modes, exceptions, page tables, and hypervisors of AArch32.
+
 #include "Core/Component/Core.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Guest/AArch32Kernel.h"
@@ -12,7 +14,7 @@ namespace {
 
 using Kernel = AArch32Kernel;
 
-// With a table of 1 MB sections that maps the first megabyte to itself and to the second.
+// A kernel whose table of 1 MB sections maps the first megabyte to itself and to the second.
 struct TranslatedKernel : Kernel {
     static constexpr std::uint32_t vectors = 0x1000, table = 0x4000, megabyte = 1 << 20;
     static constexpr std::uint32_t section = 2, fullAccess = 3 << 10, clientOfDomain0 = 1;
@@ -33,7 +35,7 @@ struct TranslatedKernel : Kernel {
         isb();
         mov(4, 0);
     }
-    // By the tables of a hypervisor
+    // The tables of a hypervisor map all memory to itself.
     void mapMemoryToItself()
     {
         constexpr Cp15Encoding vtcr{2, 4, 1, 2};
@@ -431,7 +433,8 @@ TEST(AArch32Kernel, LooksUpAddresses)
     EXPECT_EQ(kernel.outcome(), std::to_string(0x1290 + (5 << 1 | 1)));
 }
 
-// What its guests' tables say, of which two can share a gigabyte: one is for the first 256 MB here, the other for all else.
+// Monitor mode looks up addresses as Non-secure software finds them. That has two tables, which share a gigabyte: one is for its first 256
+// MB, the other for all else.
 TEST(AArch32Kernel, LooksUpAddressesOfOthersInMonitorMode)
 {
     constexpr Cp15Encoding translateForOthers{7, 0, 8, 4}, par{7, 0, 4, 0};
@@ -548,7 +551,7 @@ TEST(AArch32Kernel, AccessesMemoryAsItsUsersMay)
     EXPECT_EQ(kernel.outcome(), "3");
 }
 
-// The second halfword of a load lies in a page that comes late, and later makes way for another.
+// The second half of a load lies on the next page, which is mapped late, and later to other memory.
 TEST(AArch32Kernel, FollowsTheEndOfAnInstructionToOtherPages)
 {
     constexpr std::uint32_t megabyte = TranslatedKernel::megabyte, load = megabyte - 2, entry = TranslatedKernel::table + 4;

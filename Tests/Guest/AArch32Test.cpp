@@ -1,3 +1,5 @@
+// Tests AArch32 programs under an AArch64 kernel or hypervisor: their instructions, exceptions and IT blocks.
+
 #include "Core/Component/Core.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Framework/ComponentTrace.h"

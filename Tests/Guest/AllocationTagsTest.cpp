@@ -1,3 +1,5 @@
+// Tests memory with allocation tags (MTE): which accesses are checked, and how software reads and writes tags.
+
 #include "Core/Component/Core.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/AttachedDebugger.h"
@@ -24,7 +26,7 @@ host::Settings withTags(unsigned level = 3)
     return {{"memory_tagging_support_level", std::to_string(level)}};
 }
 
-// At EL1, with the first gigabyte as tagged memory whose addresses have a top byte of their own.
+// A program at EL1 with tagged memory. The top byte of addresses is ignored, so that it can hold the tag.
 struct TaggedProgram : TranslatedProgram {
     explicit TaggedProgram(std::uint64_t controls, bool allowed = true)
         : TranslatedProgram({{scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64 | 1 << 26}, {hcrEL2, 1ull << 31 | std::uint64_t{allowed} << 56}})

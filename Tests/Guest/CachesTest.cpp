@@ -1,3 +1,5 @@
+// Tests what programs notice of caches whose state is modelled: maintenance, changed code, refused lines, and other masters.
+
 #include "Bus/SnoopRequest.h"
 #include "Bus/TestMaster.h"
 #include "Core/Component/CacheSwitch.h"
@@ -613,7 +615,8 @@ TEST(GuestCaches, CanComeLater)
     EXPECT_EQ(value, 7u);
 }
 
-// Before its caches are modelled, the core has noted where a page of a new address space lies that isn't cacheable.
+// Caches begin to be modelled in the middle of the program. It goes on in another address space, where a page that isn't cacheable moves:
+// the core must find it at its new place.
 TEST(GuestCaches, ComeLaterAndLeaveMovedPagesToBeFound)
 {
     constexpr std::uint64_t level3 = 0x12000, page = (1 << 30) + 0x5000, before = 0x300000, after = 0x301000, otherProcess = std::uint64_t{5} << 48;

@@ -1,3 +1,5 @@
+// Tests platforms with several clusters, which share memory and hear of each other's maintenance.
+
 #include "Bus/Bus.h"
 #include "Bus/BusSlave.h"
 #include "Bus/BusSlaveControl.h"

@@ -1,3 +1,5 @@
+// Tests what plug-ins can change about a core: instructions, registers, coprocessors, time, and faults.
+
 #include "Bus/TestMaster.h"
 #include "CodeGen/Compiler.h"
 #include "Core/Component/Core.h"

@@ -1,3 +1,5 @@
+// Tests the debug bus of clusters, by which external debuggers find a core's units, profile it and halt it.
+
 #include "Bus/TransactionGenerator.h"
 #include "Core/Component/Core.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"

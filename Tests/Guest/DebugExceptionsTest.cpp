@@ -1,3 +1,5 @@
+// Tests breakpoints and watchpoints that software sets itself, in AArch32 and AArch64.
+
 #include "Core/Component/Core.h"
 #include "Core/Debug/DebuggerImpl.h"
 #include "Core/State/CoreState.h"

@@ -1,3 +1,5 @@
+// Tests exceptions of A64 programs: interrupts, errors, traps, and what trace tools hear of them.
+
 #include "Core/Component/Core.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/AttachedDebugger.h"

@@ -1,3 +1,5 @@
+// Tests exclusive accesses of programs (LDXR, STXR) in each type of memory, and locks between two cores.
+
 #include "Bus/SnoopRequest.h"
 #include "Bus/TestMaster.h"
 #include "Core/Component/Core.h"
@@ -337,7 +339,7 @@ TEST(GuestExclusives, MonitorsOfThePlatformDecideToo)
     }
 }
 
-// Software finds it there by another address, too, where exclusive accesses to it are made directly.
+// A core without a monitor for Device memory. The same memory is also mapped as uncached, and exclusive accesses there succeed.
 TEST(GuestExclusives, FailInDevicesWhereTheCoreHasNone)
 {
     using P = TranslatedProgram;

@@ -1,3 +1,5 @@
+// Tests software that uses the GICv3 interrupt controller by a core's system registers, also in guests of a hypervisor.
+
 #include "Core/Component/Core.h"
 #include "Core/Interrupts/CPUInterface.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"

@@ -1,3 +1,5 @@
+// Tests external debuggers that halt A64 cores, and have them execute instructions in debug state.
+
 #include "Core/Component/Core.h"
 #include "Core/Performance/ActivityMonitors.h"
 #include "Core/Performance/BranchRecords.h"

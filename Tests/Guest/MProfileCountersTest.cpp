@@ -7,7 +7,7 @@
 #include <array>
 #include <optional>
 
-// What M-profile cores count for programs, and the words that their debug unit replaces.
+// Tests what M-profile cores count for programs, and the flash patch unit, which replaces words of code and constants by others.
 
 namespace {
 

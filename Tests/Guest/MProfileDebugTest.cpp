@@ -1,3 +1,6 @@
+// Tests how software of the M profile debugs itself: the DebugMonitor exception, comparators for addresses and values, and text for trace
+// tools.
+
 #include "Core/Component/Core.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateM/SystemControlSpace.h"

@@ -1,3 +1,5 @@
+// Tests floating point in programs of the M profile, mainly how exceptions save and restore its registers.
+
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
 #include "Framework/Component.h"

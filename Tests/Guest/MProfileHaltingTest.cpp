@@ -6,7 +6,7 @@
 
 #include <gtest/gtest.h>
 
-// What debuggers and resets do to a core, seen from both sides.
+// Tests how external debuggers halt an M-profile core and use its registers, and what resets change about that.
 
 namespace {
 

@@ -1,3 +1,5 @@
+// Tests the Security Extension of the M profile: calls between Secure and Non-secure code, and what each state sees of the other.
+
 #include "Core/Component/Core.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Framework/Component.h"

@@ -1,3 +1,6 @@
+// Tests programs of the M profile: exceptions, interrupts, the system timer, memory protection, sleep, and bits that can be accessed as
+// words.
+
 #include "Framework/ClockSignal.h"
 #include "Framework/Component.h"
 #include "Framework/FrequencyMultiplier.h"

@@ -1,3 +1,5 @@
+// Tests programs with the vector instructions of the M profile, also when exceptions interrupt them.
+
 #include "Core/Component/Core.h"
 #include "Guest/MProfileProgram.h"
 #include "Host/TraceListener.h"

@@ -1,3 +1,5 @@
+// Tests how software and trace tools observe A64 programs: software steps, breakpoints, event counters, and traps of single registers.
+
 #include "Core/Component/Core.h"
 #include "Debug/ComponentTraces.h"
 #include "Framework/ComponentTrace.h"

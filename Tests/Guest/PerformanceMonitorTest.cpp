@@ -1,3 +1,5 @@
+// Tests the performance and activity monitors of cores and clusters: what they count, and when they interrupt.
+
 #include "Core/Component/Core.h"
 #include "Core/Performance/PerformanceMonitors.h"
 #include "Core/State/CoreState.h"

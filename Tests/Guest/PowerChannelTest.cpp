@@ -1,3 +1,5 @@
+// Tests how power controllers switch cores and clusters off and on, from outside or by the cluster's own power units.
+
 #include "Bus/TestMaster.h"
 #include "Core/Component/Core.h"
 #include "Core/Component/PowerChannel.h"

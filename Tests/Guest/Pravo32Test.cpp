@@ -1,3 +1,6 @@
+// Tests models of 32-bit products, from the oldest ones to version 7 of the architecture: registers, instructions, caches and peripherals
+// of their own.
+
 #include "Bus/TestMaster.h"
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"

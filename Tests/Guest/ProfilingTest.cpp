@@ -1,3 +1,5 @@
+// Tests the statistical profiling extension, which samples instructions to a buffer in memory, and the trace buffer extension.
+
 #include "Bus/TestMaster.h"
 #include "Core/Component/Core.h"
 #include "Core/Performance/SampleRecord.h"

@@ -1,3 +1,5 @@
+// Tests cores of the R profile: protection units, coupled memories, and hypervisors without tables.
+
 #include "Bus/CommonRAM.h"
 #include "Bus/ErrorRanges.h"
 #include "Bus/TestMaster.h"
@@ -215,7 +217,7 @@ TEST(RProfile, RunsCodeOfEitherByteOrder)
     }
 }
 
-// A guarded region lacks one of its eighths, through which the region below shows.
+// One of the eight parts of a region is switched off, so that the region below it counts there.
 TEST(RProfile, ProtectsMemoryToThePart)
 {
     constexpr std::uint32_t everything = 31 << 1 | 1, of256Bytes = 7 << 1 | 1, allNormal = 0x30C, none = 0x00C, guarded = 0x4000;

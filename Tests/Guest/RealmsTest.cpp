@@ -1,3 +1,5 @@
+// Tests the realm management extension: which world (Secure, Non-secure, Realm or Root) may access a page of memory.
+
 #include "Bus/Bus.h"
 #include "Bus/DVM.h"
 #include "Core/Component/Core.h"

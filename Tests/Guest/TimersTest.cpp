@@ -1,3 +1,5 @@
+// Tests generic timers and the count that software reads, and how long instructions and accesses take with annotated time.
+
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"

@@ -1,3 +1,5 @@
+// Tests the transactional memory extension (TSTART, TCOMMIT).
+
 #include "Core/Component/Core.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Framework/ComponentTrace.h"
@@ -460,7 +462,8 @@ TEST(Transactions, GoOnFailingByChanceBehindACheckpoint)
     EXPECT_EQ(failuresOf(restored), failuresOf(machine));
 }
 
-// As often as such an event happened, also when the other set of accesses was full.
+// There is room for one line that is read and one that is written. The event counts failures by too many writes, but not those by too many
+// reads.
 TEST(Transactions, TellWhichAccessesWereTooMany)
 {
     constexpr std::uint64_t tooManyStores = 0x403F, behindFailure = 0x3000;

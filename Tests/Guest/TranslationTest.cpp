@@ -1,3 +1,5 @@
+// Tests virtual memory of A64 programs: translated code remembers where pages are, and must notice when tables or code change.
+
 #include "Bus/Bus.h"
 #include "Core/Component/Core.h"
 #include "Debug/ComponentTraces.h"

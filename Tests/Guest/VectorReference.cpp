@@ -1,3 +1,5 @@
+// A simple model of the M profile's vector instructions, which tests compare the core with (VectorReference.h).
+
 #include "Guest/VectorReference.h"
 
 #include <algorithm>

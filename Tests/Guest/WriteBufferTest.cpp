@@ -1,3 +1,5 @@
+// Tests what programs notice of a modelled write buffer, in which stores wait before they reach caches and memory.
+
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
 #include "Debug/ComponentTraces.h"

@@ -1,3 +1,5 @@
+// Tests that a machine that is saved and restored goes on exactly as one that isn't.
+
 #include "Core/Component/Core.h"
 #include "Core/Component/CoreScheduler.h"
 #include "Core/State/CoreState.h"

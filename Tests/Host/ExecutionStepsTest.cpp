@@ -1,3 +1,5 @@
+// Tests the trace source that reports each executed instruction with all that it has changed.
+
 #include "Core/Component/Core.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateM/SystemControlSpace.h"

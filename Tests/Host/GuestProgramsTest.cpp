@@ -1,3 +1,5 @@
+// Runs the compiled programs in the folder Guests, in pieces of any length, and tests how runs of a machine end.
+
 #include "Framework/Signal.h"
 #include "Guest/AArch32Kernel.h"
 #include "Guest/LeveledProgram.h"

@@ -1,3 +1,5 @@
+// Tests the events that trace tools get while guest programs run.
+
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"

@@ -1,3 +1,5 @@
+// Tests the x86-64 assembler that writes translated code, by executing what it writes.
+
 #include "HostCode/Routine.h"
 
 #include <gtest/gtest.h>

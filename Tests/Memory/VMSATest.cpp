@@ -1,3 +1,5 @@
+// Tests the MMU: page table walks in each format, permissions and faults, two stages, and TLB entries.
+
 #include "Memory/VMSA/VMSA.h"
 
 #include "Debug/Checkpoint/JSONSerialization.h"

@@ -1,3 +1,5 @@
+// Tests the filter by which some clusters send accesses to a range of addresses to a bus for devices.
+
 #include "Models/Pravo32/AddressFilter.h"
 
 #include "Bus/CommonRAM.h"

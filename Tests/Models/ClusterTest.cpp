@@ -1,3 +1,5 @@
+// Tests what a cluster connects: cores, bus ports, signals, and an interrupt controller. Some of the cores are stand-ins.
+
 #include "Bus/CommonRAM.h"
 #include "Bus/TestMaster.h"
 #include "Core/Component/PowerChannel.h"

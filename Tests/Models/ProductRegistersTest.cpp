@@ -1,3 +1,5 @@
+// Tests system registers that only models of some products have: what they keep, who shares them, and which level opens them.
+
 #include "Core/Component/Core.h"
 #include "Core/Component/ProcessorCore.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"

@@ -325,8 +325,8 @@ public:
         EXPECT_GT(ended, count / 2);
     }
 
-    // What the host calculates for A64 programs, several in a row, and now and then something else. Two numbers have a product
-    // that is rounded up to the smallest normal one.
+    // Compares sequences of floating-point calculations that host instructions perform, with few others between them. Two of the numbers
+    // have a product that is rounded up to the smallest normal number.
     void compareCalculations(unsigned count)
     {
         constexpr std::uint32_t calculations[] = {

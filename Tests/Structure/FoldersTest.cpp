@@ -1,3 +1,5 @@
+// Checks that source files only include headers from their own folder and from those above it in ARCHITECTURE.md.
+
 #include <gtest/gtest.h>
 
 #include <filesystem>

@@ -1,3 +1,5 @@
+// Tests which operations the A64 decoder makes of instructions.
+
 #include "Translator/DecoderFixture.h"
 
 #include "Core/Unpredictable/ArchitecturePolicy.h"

@@ -1,3 +1,5 @@
+// Tests the GICv2 interrupt controller by its registers: priorities, groups, security states, and guests.
+
 #include "Debug/Checkpoint/JSONSerialization.h"
 #include "VGIC/GIC.h"
 
