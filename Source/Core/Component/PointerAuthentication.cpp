@@ -29,7 +29,8 @@ unsigned topBit(std::uint64_t pointer, bool isData, const PointerLayouts &layout
     return layouts[isSet(pointer, rangeBit)].ignoresTopByte(isData) ? 55 : 63;
 }
 
-// The bits of a pointer that hold no address, from the top bit down. The selector is the bit that tells its range.
+// A mask of the bits of a pointer that hold no address, from the top bit down. The selector is the number of the bit among them that tells
+// the pointer's address range.
 std::uint64_t fieldOf(std::uint64_t pointer, unsigned top, unsigned selector, const PointerLayouts &layouts)
 {
     const unsigned bottom = layouts[isSet(pointer, selector)].addressBits;

@@ -11,8 +11,8 @@
 #include <optional>
 #include <string>
 
-// The parameters of a processor that debuggers read and change while it runs: settings of its cores, latencies of caches, and whether
-// caches are modelled.
+// The parameters of a processor that debuggers read and change while it runs: settings of its cores, latencies of caches, and whether the
+// state of caches is modelled, which can be switched on but not off again.
 
 static std::uint64_t cache::Latencies::*findLevel3Latency(std::string_view name)
 {

@@ -10,7 +10,7 @@
 #include <span>
 #include <vector>
 
-// One transfer, on the worker thread if it may have to wait.
+// One transfer, on the worker thread if it may have to wait. The core waits for it without letting other cores run, but can give up.
 class SemiHostIO::Action : public WorkerAction {
 public:
     enum Operation { Read, WriteOutput, WriteError };

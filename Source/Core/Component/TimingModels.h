@@ -19,7 +19,7 @@ public:
     ~TimingModels();
 
     bool knowsInstructions() const { return cycles.model || pipeline.model; }
-    // In cycles of the core's clock
+    // What an instruction takes, in cycles of the core's clock. Only to be called if knowsInstructions().
     double getCycles(std::uint32_t instructionSet, std::uint64_t opcode) const;
 
 private:

@@ -60,7 +60,7 @@ void DebugState::enter()
 
 void DebugState::leave()
 {
-    if (core.features.debug.isClassic) // all but the instruction set stays as the debugger has left it
+    if (core.features.debug.isClassic) // before version 8, all but the instruction set stays as the debugger has left it
         core.restartStatus = (core.getPstateAsSpsr() & ~std::uint64_t{instructionSetBits}) | (core.restartStatus & instructionSetBits);
     const auto status = static_cast<std::uint32_t>(core.restartStatus);
     const bool wasAtEL0 = core.exceptionLevel == 0;

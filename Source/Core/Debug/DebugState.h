@@ -19,9 +19,11 @@ public:
     void execute(std::uint32_t instruction);
 
     // --- DCPS1 to DCPS3, and DRPS
+    // 1 if the debugger may enter this level by DCPS1 to DCPS3, otherwise 0.
     std::uint32_t mayEnterLevel(std::uint32_t level) const;
     void enterLevel(std::uint32_t level);
     void returnFromLevel();
+    // Notes that the level's SPSR and the program's PC and status are UNKNOWN now.
     void forgetSavedState(std::uint32_t level);
 
     // An exception of a debugger's instruction makes the program's PC and status UNKNOWN until the debugger writes them.

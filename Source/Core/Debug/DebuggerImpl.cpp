@@ -164,6 +164,8 @@ std::uint64_t DebuggerImpl::currentInstructionSize() const
     return !isT32 || halfword[1] >= firstOfLong ? 4 : 2;
 }
 
+// Tells the debugger of its breakpoint, unless the core is in a state that the breakpoint isn't for, or the breakpoint is still to be
+// ignored.
 BreakpointAnswer DebuggerImpl::pass(std::uint32_t id)
 {
     const auto found = points.find(id);

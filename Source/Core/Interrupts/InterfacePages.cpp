@@ -9,7 +9,8 @@
 #include <iostream>
 #include <sstream>
 
-// Pages of memory in which software for version 2 of the interrupt controller finds the CPU interfaces of a cluster.
+// Pages of memory in which software for version 2 of the interrupt controller finds the CPU interfaces of a cluster. Accesses to other
+// units, such as the distributor, go on to the bus; where nothing is in the cluster's peripheral space, they have no effect.
 
 namespace GICv3 {
 

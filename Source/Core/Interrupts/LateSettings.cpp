@@ -5,7 +5,8 @@
 #include <tuple>
 #include <utility>
 
-// Control registers of the interrupt interface, whose new values can take effect as late as at the next context synchronisation.
+// Control registers of the interrupt interface, whose new values can take effect as late as at the next context synchronisation. Reads give
+// the new value at once.
 
 namespace GICv3 {
 
