@@ -99,6 +99,7 @@ bool PointerAuthentication::mayUse(WhichKey key)
     return outcome == 0;
 }
 
+// Computed by a plug-in if it has an algorithm of its own, otherwise by compute().
 std::uint64_t PointerAuthentication::code(std::uint64_t value, std::uint64_t modifier, WhichKey key) const
 {
     std::uint64_t result;

@@ -33,6 +33,7 @@ CPUInterfaceAccessControls::Rule makeRule(Check check)
     return std::make_unique<Rule<Check>>(check);
 }
 
+// What becomes of an access that EL3 traps: with an EL3 in AArch32, it is UNDEFINED.
 AccessOutcome trapToEL3(const CoreStateRuvel &core)
 {
     return core.isEL3AArch64() ? TrapToEl3 : Undefined;

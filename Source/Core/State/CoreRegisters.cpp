@@ -55,6 +55,7 @@ void *CoreRegisters::getVectorRegisterAddress(RegisterId id)
     return nullptr;
 }
 
+// R0 to R14. The base is in the middle of them, so that translated code reaches all with short offsets.
 CoreRegisters::HotRegisterBlock CoreRegisters::getHotRegisterBlock(unsigned)
 {
     return {r, r + std::size(r) / 2};

@@ -143,7 +143,7 @@ std::uint32_t BranchCacheM::announce(std::uint32_t word)
         const std::uint32_t distance = field(word, 16, upperBits) << 12 | field(word, 1, 10) << 2 | field(word, 11, 1) << 1 | 1;
         target = next + static_cast<std::uint32_t>(static_cast<std::int32_t>(distance << unused) >> unused);
     } else {
-        target = end + (field(word, 17, 1) ? 5 : 3); // to the instruction after the branch at the branch point
+        target = end + (field(word, 17, 1) ? 5 : 3); // BFCSEL, whose condition fails: only skips the branch at the branch point
     }
 
     const bool isReturn = isToRegister && ((core.features.hasSecurityExtension && (target | 1) == functionReturn) || (core.isHandlerMode() && target >= firstReturnCode));
@@ -171,6 +171,7 @@ std::uint32_t BranchCacheM::countInstructions(std::uint32_t first, std::uint32_t
     return count;
 }
 
+// Has the core check at this address whether the announced branch is due. False if it does so already.
 bool BranchCacheM::watch(std::uint32_t branchPoint)
 {
     constexpr std::size_t most = 1024; // limited, as each branch point costs time when code is translated, and when the core reaches it
@@ -216,6 +217,7 @@ void BranchCacheM::findKnownLoop()
     knownLoopEnd = entry[IsValid] && !entry[IsAnnounced] ? entry[End] : nowhere;
 }
 
+// Remembers the branch back to the start, which costs no instruction from the next time on. Translated code counts the loop and branches.
 std::uint64_t BranchCacheM::endLoop(std::uint32_t start, std::uint32_t isCounted)
 {
     const auto end = static_cast<std::uint32_t>(core.pc);

@@ -15,6 +15,7 @@ CoprocessorsM::CoprocessorsM(CoreStateM &core, const Configuration &configuratio
     unpowered.getValue.addBehaviour<&CoprocessorsM::getUnpowered>(this);
 }
 
+// A mask of the two-bit fields of all coprocessors that exist, whoever may use them.
 std::uint32_t CoprocessorsM::accessFields() const
 {
     std::uint32_t fields = 0;

@@ -11,6 +11,7 @@
 class CoreStateM;
 class CustomDatapaths;
 
+// The coprocessors of an M-profile core: which ones exist, what software may use of them, and the instructions that a plug-in defines.
 class CoprocessorsM final : public Coprocessors {
 public:
     // A bit for each coprocessor that can exist, and for those that the Non-secure state can use

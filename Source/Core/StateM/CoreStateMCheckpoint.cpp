@@ -34,7 +34,7 @@ void CoreStateM::serialize(SerializationInterface &serializer)
 {
     const CoreTraceSources::Silence silence(*traces);
     if (serializer.is_saving())
-        runAsyncCallbacks(); // callbacks that wait for the next instruction can't be saved
+        runAsyncCallbacks(); // callbacks that wait for the next instruction are called now, as they can't be saved
     if (serializer.has("delayed_updates"))
         cp::elementObjectsField<DelayedUpdate>(serializer, "delayed_updates", delayedUpdates, [&](DelayedUpdate &update) {
             serializer.field("offset", &update.offset);

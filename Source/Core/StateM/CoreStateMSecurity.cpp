@@ -49,6 +49,7 @@ void CoreStateM::secureGateway()
     setPC(address + 4);
 }
 
+// Whether Non-secure code may enter Secure code at this gateway. After a branch it always may, otherwise as the core's settings say.
 bool CoreStateM::mayEnterHere(std::uint32_t address)
 {
     constexpr std::uint32_t kind = 3;

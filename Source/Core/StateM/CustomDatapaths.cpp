@@ -104,6 +104,7 @@ CustomDatapaths::~CustomDatapaths()
         plugins.at(name)->destroy(datapath);
 }
 
+// The core uses the plug-in that its parameters name. If two have that name, the first one counts.
 void CustomDatapaths::factoryAvailable(Plugin *plugin)
 {
     const auto [known, isNew] = plugins.try_emplace(plugin->getName(), plugin);

@@ -178,6 +178,7 @@ void EventTraceM::exceptionChanged(Phase phase, std::uint32_t exception, Reason 
         reasons.fire(std::uint8_t{phase}, std::uint8_t{reason}, pc, number, cause);
 }
 
+// Reports that the core has entered or left a lock-up.
 void EventTraceM::modeChanged(bool isLockedUp)
 {
     constexpr std::uint8_t lockedUp = 2;

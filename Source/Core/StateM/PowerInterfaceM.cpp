@@ -72,6 +72,7 @@ void PowerInterfaceM::sleepEnds()
 
 // --- Power controller
 
+// The core can only be switched off while it waits for an interrupt in deep sleep, and if software permits that. Switching it on resets it.
 kq::PChannel::presp_t PowerInterfaceM::onRequest(std::uint32_t request)
 {
     constexpr std::uint32_t stateBits = 15, mayBeOff = 3;
