@@ -110,7 +110,7 @@ void WatchCountersM::count(Profile counter, std::uint64_t amount)
         profile[counter] += amount * perCount;
 }
 
-// Adds the cycles that the instructions since the last call have presumably taken, besides one each.
+// Adds estimates for the instructions since the last call: the cycles that they took besides one each, and how many took none.
 void WatchCountersM::advanceProfile()
 {
     const std::uint64_t passed = core.instructionCount - std::exchange(instructionsSeen, core.instructionCount);

@@ -75,6 +75,8 @@ void AllocationTags::reseed()
         generator.seed(seed);
 }
 
+// Returns a random number from 0 to 15. GCR_EL1.RRND chooses between a generator of the host and the architecture's own sequence. With
+// deterministicRandomTags, the lowest bits of the seed take the generator's place.
 std::uint32_t AllocationTags::draw()
 {
     if (usesGenerator) {
@@ -234,6 +236,7 @@ std::uint32_t AllocationTags::store(std::uint64_t address, std::uint64_t source,
     return write(address, values.data(), count) && (!zeroes || storeZeroes(address, count));
 }
 
+// STGM: the reverse of LDGM. Each 16 bytes get a tag of their own from the register.
 std::uint32_t AllocationTags::storeBlock(std::uint64_t address, std::uint64_t source)
 {
     const std::uint32_t count = granulesOf(core.features.tagBlockSize);

@@ -16,6 +16,7 @@ struct NamedRegister {
     std::uint32_t number;
 };
 
+// In the order of their identifiers, which begin at 20
 constexpr NamedRegister namedRegisters[] = {
     {"R0_usr", RegisterBank::User, 0},
     {"R1_usr", RegisterBank::User, 1},

@@ -355,7 +355,7 @@ public:
     std::uint8_t hasWaitingInterrupts = true; // while false, changes of interrupt masks have no effect
     // A bit for each, from the lowest one: FIQ, virtual FIQ, IRQ, virtual IRQ, SError and virtual SError
     std::uint32_t waitingInterrupts() const;
-    std::uint32_t takeableInterrupts(bool ignoresMasks) const;
+    std::uint32_t takeableInterrupts(bool ignoresMasks) const; // whether or not they are pending
     std::uint32_t getInterruptInputs() const; // without errors
     // A debugger has a request, or masks other interrupts than before. Can be called on any simulation thread.
     void debugRequestsChanged();

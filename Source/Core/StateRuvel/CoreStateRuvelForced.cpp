@@ -77,6 +77,7 @@ void CoreStateRuvel::limitInterrupts()
     }
 }
 
+// Which interrupts the core would take now if they were pending. With ignoresMasks, masked ones count, too: they end a WFI.
 std::uint32_t CoreStateRuvel::takeableInterrupts(bool ignoresMasks) const
 {
     constexpr unsigned maskFiq = 6, maskIrq = 7, maskAborts = 8;

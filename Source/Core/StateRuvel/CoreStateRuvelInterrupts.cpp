@@ -13,6 +13,8 @@
 #include <cstdlib>
 #include <utility>
 
+// Interrupts and errors: which levels take them, which of the pending ones the core can take now, and which end a wait.
+
 using enum CoreSignal;
 
 namespace {
@@ -234,6 +236,7 @@ void CoreStateRuvel::evaluateInterrupts()
         evaluateWaitingInterrupts();
 }
 
+// Notes in "ready" which of the pending interrupts the core can take now, and ends the core's wait for one.
 void CoreStateRuvel::evaluateWaitingInterrupts()
 {
     const bool fiqMasked = hasBit(cpsrWord, maskFiq) || inputs[InterruptMask];

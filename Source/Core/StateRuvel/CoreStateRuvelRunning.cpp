@@ -12,6 +12,8 @@
 #include <algorithm>
 #include <utility>
 
+// What a core does besides executing instructions: it is reset, takes interrupts and other events, and waits in standby.
+
 using enum CoreSignal;
 
 // --- Reset inputs
@@ -57,6 +59,8 @@ void CoreStateRuvel::leaveReset()
     setRunState(CoreRunState::Running);
 }
 
+// Handles what keeps the core from executing instructions: resets, its debugger, and waits. True if nothing does: the caller then has it
+// execute them.
 bool CoreStateRuvel::runUntilStop()
 {
     if (inReset) {

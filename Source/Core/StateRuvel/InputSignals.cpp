@@ -7,7 +7,7 @@
 
 #include <iterator>
 
-// The levels of a core's input signals, as the platform drives them. Test benches can force some, or have the core ignore them.
+// The levels of a core's input signals, as the platform drives them. Test benches can force a signal to a level, or keep it from changing.
 
 using enum CoreSignal;
 

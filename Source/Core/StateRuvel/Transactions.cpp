@@ -14,6 +14,9 @@
 #include <string_view>
 #include <utility>
 
+// CoreMemory keeps what a transaction overwrites, and puts it back if the transaction fails. That happens at the latest when the core's
+// turn ends, before other cores run.
+
 namespace {
 
 constexpr std::uint32_t interruptMasks = 0x3C0, branchType = 3 << 10; // in SPSR
@@ -163,6 +166,8 @@ std::uint32_t Transactions::trappingLevel() const
     return hasBit(core.getSctlr(regime), level ? atLevel : atEL0) ? 0 : regime;
 }
 
+// For a TSTART that can't begin a transaction on this core, or not at present. One that is nested too deeply makes the running transaction
+// fail instead.
 void Transactions::refuse(std::uint64_t cause, std::uint32_t reg)
 {
     core.x[reg] = cause;

@@ -163,7 +163,7 @@ AccessOutcome Cp15Registers::readCP15(std::uint32_t mrc, std::uint32_t &value)
 
 bool Cp15Registers::emitQuietReadCP15(CodeGen &code, HostRegister to, std::uint32_t mrc, CGLabel &ask) const
 {
-    constexpr std::uint32_t nonSecureBank = 1, nonSecure = 1; // SCR.NS selects the bank
+    constexpr std::uint32_t nonSecureBank = 1, nonSecure = 1; // reads the Non-secure copy, which is the right one while SCR.NS is set
     const Cp15Encoding encoding = Cp15Encoding::fromInstruction(mrc);
     const SystemRegister<std::uint32_t> *const reg = registerFor(encoding);
     std::vector<ObjectingBits> unless{{reinterpret_cast<const std::uint32_t *>(&core->scr), nonSecure, true}, {&core->hstr.low, 1u << encoding.primary()}};

@@ -65,7 +65,7 @@ public:
     // Grows with each register that is added.
     std::size_t countAArch32Registers() const { return registers32.registers.size() + registers64.registers.size(); }
 
-    // --- The instructions, with their opcodes. Unless the outcome is Allowed, the value is left alone.
+    // --- The instructions, with their opcodes. Unless the outcome is Allowed, a read gives no valid value.
     AccessOutcome readCP15(std::uint32_t mrc, std::uint32_t &value);
     AccessOutcome writeCP15(std::uint32_t mcr, std::uint32_t value);
     // Generates a read of a register that only keeps bits. The code jumps to the label if a rule may object, or a tool watches such reads.

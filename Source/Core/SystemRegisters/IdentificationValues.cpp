@@ -121,6 +121,7 @@ IdentificationValues::IdentificationValues(const CoreFeatures &features, const C
 {
     describeAArch32(features);
     mmfr3 |= at(28, memory.supersections ? 0 : absent);
+    // Most fields come from the rows in ArchitectureFeatures.inc. Where a field already has a value, the higher one counts.
     for (const ArchitectureFeature &feature : getArchitectureFeatures()) {
         if (!feature.isPresent({features, memory, caches}))
             continue;

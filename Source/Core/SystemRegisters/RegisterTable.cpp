@@ -8,6 +8,7 @@ using namespace registerTable;
 
 namespace {
 
+// Creates the AArch64 register of a row if the core has it. Some registers that a core lacks read as zero.
 void define(const Row &row, const RegisterUnits &units)
 {
     const auto [exists, isZero] = row.presence;

@@ -100,6 +100,6 @@ private:
 
     CoreState *core = nullptr;
     std::map<std::uint32_t, std::shared_ptr<RuvelSystemRegister>> registers;
-    std::vector<std::shared_ptr<RuvelSystemRegister>> defined; // also those that have been replaced
+    std::vector<std::shared_ptr<RuvelSystemRegister>> defined; // for checkpoints, which also save those that have been replaced
     std::shared_ptr<RuvelSystemRegister> implementationDefined, reservedIdentification;
 };

@@ -221,7 +221,7 @@ void CounterComponent::serialize(const char *fieldName, cp::SerializationInterfa
 
 void CounterComponent::Alarm::serialize(const char *countsName, const char *timerName, cp::SerializationInterface &serializer)
 {
-    std::vector<std::uint64_t> counts; // older checkpoints have more than one
+    std::vector<std::uint64_t> counts; // an alarm has one at most, but older checkpoints have several
     if (serializer.is_saving() && next != none)
         counts.push_back(next);
     elementsField<std::uint64_t>(serializer, countsName, counts, [&](std::uint64_t &count) { serializer.field(nullptr, &count); });

@@ -16,7 +16,7 @@ constexpr DecodeChoice architectureChoices[] = {
     {Choice::AArch32, 0x0E000E00, 0x0C000A00, Case::RegisterRange, Choice::any, Choice::any, Choice::Undefined},
     {.kind = Case::TooManyRegisters, .outcome = Choice::Undefined},
     {.kind = Case::UnknownFpRegister, .outcome = Choice::Undefined},
-    // MOVS between registers and SB are executed in an IT block, too.
+    // Of the instructions that aren't allowed in an IT block, MOVS between registers and SB are executed all the same.
     {Choice::T32, 0xFFFFFFC0, 0x00000000, Case::InItBlock, Choice::any, Choice::any, Choice::AsDecoded},
     {Choice::T32, 0xFFFFDFF0, 0xF3BF8F70, Case::InItBlock, Choice::any, Choice::any, Choice::AsDecoded},
     {.kind = Case::InItBlock, .outcome = Choice::Undefined},

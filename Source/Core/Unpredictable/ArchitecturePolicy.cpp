@@ -62,7 +62,8 @@ std::uint64_t ArchitecturePolicy::resolveNestedVirtualization(std::uint64_t hcr)
     }
 }
 
-// --- Copying and setting memory: how much of a block the prologue, main and epilogue instructions do, and in which pieces
+// --- Copying and setting memory: how much of a block the prologue, main and epilogue instructions do, and in which pieces.
+// "option" is the kind of instruction: MemoryBlockInstruction::kind().
 
 namespace {
 
@@ -87,6 +88,7 @@ std::uint64_t percentOf(std::uint64_t size, std::uint32_t percent)
     return static_cast<std::uint64_t>(static_cast<float>(size) * (static_cast<float>(percent) / 100.0f));
 }
 
+// Estimates the size of a whole block from what the prologue has left of it.
 std::uint64_t withPrologue(std::uint64_t size, std::uint32_t percent)
 {
     return static_cast<std::uint64_t>(std::ceil(static_cast<float>(size) * (static_cast<float>(percent) / 100.0f + 1.0f)));

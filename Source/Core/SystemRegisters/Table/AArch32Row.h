@@ -86,6 +86,7 @@ std::shared_ptr<SystemRegister<Value>> view(const SystemRegisterAccessList &acce
     auto reg = std::make_shared<SystemRegisterHandler<Value>>(
         access, access, &unitOf<Unit>(units),
         [](void *unit, std::uint32_t bank) { return static_cast<Value>(readBank<get, arguments...>(*static_cast<Unit *>(unit), bank) >> lsb); }, setter, hasBanks<get, arguments...>);
+    // Of a field that has 64 bits for each bank, translated code can read the lower half without a call.
     if constexpr (sizeof(Value) == 4 && lsb == 0 && std::is_member_object_pointer_v<decltype(get)>) {
         auto &kept = unitOf<Unit>(units).*get;
         constexpr std::uint32_t nonSecure = 1;

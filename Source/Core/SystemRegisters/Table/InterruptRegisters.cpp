@@ -17,6 +17,7 @@ SystemRegisterAccessControl *interruptRule(const RegisterUnits &units)
     return (units.state.interruptInterface->access.*control).get();
 }
 
+// The last three hold for a halted core whose debugger may not use EL3: they hide registers of interrupts that EL3 takes.
 constexpr Rule *group0 = interruptRule<&Access::group0>, *group1 = interruptRule<&Access::group1>, *common = interruptRule<&Access::common>,
                *deactivation = interruptRule<&Access::deactivation>, *sending = interruptRule<&Access::sending>,
                *sre = interruptRule<&Access::systemRegisters>, *sreEL1 = interruptRule<&Access::sreEL1>, *sreEL2 = interruptRule<&Access::sreEL2>,
