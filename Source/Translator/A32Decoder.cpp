@@ -1,5 +1,7 @@
 #include "Translator/A32Decoder.h"
 
+// Finds out to which class of encodings an A32 instruction belongs, and calls the function that decodes it.
+
 void A32Decoder::decodeInstruction()
 {
     constexpr std::uint32_t noCondition = 15;
@@ -22,7 +24,7 @@ bool A32Decoder::cameWithVersion7() const
         || (matches(0x0F200090, 0x00200090) && bits(6, 5) != 0);                   // LDRHT and its like
 }
 
-// The kind of branch that the instruction is, as far as its word tells.
+// What kind of branch the instruction is if its condition holds, as far as its word tells.
 BranchType A32Decoder::branchType() const
 {
     const auto matches = [this](std::uint32_t mask, std::uint32_t value) { return (word & mask) == value; };

@@ -1,5 +1,7 @@
 #include "Translator/A32Decoder.h"
 
+// Decodes the calculations of A32 into operations for the code generator.
+
 void A32Decoder::decodeDataProcessing()
 {
     const auto operation = static_cast<DataOperation>(bits(24, 21));
@@ -46,7 +48,7 @@ void A32Decoder::decodeMoveWide()
         emit<&Op::moveImmediate>(rd, immediate);
 }
 
-// --- Multiplication. The result and the accumulator lie where other instructions have their operands.
+// --- Multiplication. Rd is in bits 19 to 16 and Ra in bits 15 to 12, unlike in other instructions.
 
 void A32Decoder::decodeMultiply()
 {
@@ -127,7 +129,7 @@ void A32Decoder::decodeChecksum()
     updateChecksum(bit(9), bits(22, 21), field(15, 12), field(19, 16), field(3, 0));
 }
 
-// --- Media
+// --- Media: parallel calculations, and those on parts of registers
 
 void A32Decoder::decodeMedia()
 {
@@ -248,7 +250,7 @@ void A32Decoder::decodeSignedMultiplyAndDivide()
     replaceWithUndefined();
 }
 
-// Bit fields, and sums of differences
+// BFC, BFI, SBFX and UBFX; also USAD8 and USADA8
 void A32Decoder::decodeBitfield()
 {
     const std::uint32_t lsb = bits(11, 7), last = bits(20, 16);

@@ -1,12 +1,14 @@
 #include "Translator/A32Decoder.h"
 
+// Decodes the loads and stores of A32 into operations for the code generator.
+
 namespace {
 
 constexpr std::uint32_t byte = 0, halfword = 1, word32 = 2, signExtends = 4;
 
 }
 
-// Words and bytes
+// LDR, LDRB, STR and STRB
 void A32Decoder::decodeLoadStoreWordByte()
 {
     queueTransfer({bit(20), bit(22) ? byte : word32, field(15, 12), shiftedAddress(), !bit(24) && bit(21)});
@@ -24,7 +26,7 @@ GuestAddress A32Decoder::shiftedAddress() const
     return address;
 }
 
-// Halfwords, signed bytes and pairs of words
+// Loads and stores of halfwords and of pairs of words, and loads of signed bytes
 void A32Decoder::decodeExtraLoadStore()
 {
     const bool isLoad = bit(20), isConstant = bit(22);

@@ -2,6 +2,8 @@
 
 #include <bit>
 
+// Decodes the A32 instructions that access status registers, hints, and those that have no condition.
+
 void A32Decoder::expectUnconditional()
 {
     if (!unconditional)
@@ -10,7 +12,7 @@ void A32Decoder::expectUnconditional()
 
 // --- Status registers
 
-// MRS and MSR of a register, which may be one of another mode.
+// MRS, and MSR of a register. Both also access the banked registers of other modes.
 void A32Decoder::decodeStatusRegister()
 {
     constexpr std::uint32_t banked = 1 << 9;
@@ -26,7 +28,7 @@ void A32Decoder::decodeStatusRegister()
     emit<&Op::writeStatusRegister>(rn, selector);
 }
 
-// An MSR that would write nothing of the CPSR is a hint.
+// MSR of a constant. Where it names no field of the CPSR, the word is a hint, such as NOP or WFI.
 void A32Decoder::decodeStatusImmediateAndHints()
 {
     const std::uint32_t fields = bits(19, 16);
@@ -88,7 +90,8 @@ void A32Decoder::decodeMemoryHintsAndBarriers()
         return replaceWithUndefined();
     if (bit(24) || bit(22))
         return decodePreload();
-    if (!features.hasMultiprocessing) // with the Multiprocessing Extensions, this hint does nothing
+    // An unallocated memory hint: with the Multiprocessing Extensions it does nothing, otherwise it is UNDEFINED
+    if (!features.hasMultiprocessing)
         replaceWithUndefined();
 }
 

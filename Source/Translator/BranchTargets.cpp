@@ -7,9 +7,12 @@
 #include <cstring>
 #include <emmintrin.h>
 
+// Finds the branches in a page of guest code without decoding it. The targets within the page get entries when it is translated. The
+// scheduler asks for the longest way to the next check of the time when a core is about to reach its limit of instructions.
+
 namespace {
 
-// Distances from a branch to its target; 0 for other instructions.
+// The distance in bytes from a branch to its target; 0 for other instructions.
 
 std::int64_t distanceA64(std::uint32_t word)
 {
@@ -27,7 +30,7 @@ std::int64_t distanceA32(std::uint32_t word)
     return extractSigned(word, 23, 0) * 4 + 8; // B, BL, BLX
 }
 
-// The first halfword of the instruction is the lower one.
+// The first halfword of the instruction is in the lower bits of the word.
 std::int64_t distanceT32(std::uint32_t word)
 {
     const std::uint32_t first = word & 0xFFFF, second = word >> 16;
@@ -73,8 +76,8 @@ std::uint32_t wordAt(const std::uint8_t *place)
     return word;
 }
 
-// Finds the branches in a page. All of them belong to one class of encodings, which few other words do: sixteen words at a time are
-// compared with that class.
+// Finds the branches in a page of A64 or A32 code. They have some bits in common, by which sixteen words at a time are compared; of other
+// instructions, only few have the same bits.
 template <std::int64_t distanceOf(std::uint32_t), bool isCall(std::uint32_t)>
 PageBranches scanWords(const std::uint8_t *page, std::uint32_t classMask, std::uint32_t branches)
 {
@@ -86,7 +89,8 @@ PageBranches scanWords(const std::uint8_t *page, std::uint32_t classMask, std::u
     PageBranches result;
     std::int64_t lastCall = -1;
     for (std::int64_t first = 0; first < static_cast<std::int64_t>(TranslationHolder::pageSize); first += 64) {
-        const __m128i found = _mm_packs_epi16(findInEight(page + first), findInEight(page + first + 32)); // a byte for each word
+        // 0xFF for each word that may be a branch
+        const __m128i found = _mm_packs_epi16(findInEight(page + first), findInEight(page + first + 32));
         for (auto bits = static_cast<unsigned>(_mm_movemask_epi8(found)); bits; bits &= bits - 1) {
             const std::int64_t at = first + 4 * std::countr_zero(bits);
             const std::uint32_t word = wordAt(page + at);
@@ -111,12 +115,14 @@ PageBranches scanHalfwords(const std::uint8_t *page)
             return _mm_cmpeq_epi16(_mm_and_si128(words, _mm_set1_epi16(static_cast<std::int16_t>(mask))), _mm_set1_epi16(static_cast<std::int16_t>(wanted)));
         };
         const __m128i isShort = _mm_or_si128(belong(0xF000, 0xD000), belong(0xF500, 0xB100));
-        return _mm_or_si128(isShort, belong(0xE800, 0xE000)); // 0b11100 and 0b11110
+        return _mm_or_si128(isShort, belong(0xE800, 0xE000)); // B of 16 bits, and the first halfword of BL and other long branches
     };
-    constexpr std::int64_t last = TranslationHolder::pageSize - 2; // might be the first half of an instruction
+    // The last halfword isn't looked at: the rest of its instruction may be in the next page.
+    constexpr std::int64_t last = TranslationHolder::pageSize - 2;
     PageBranches result;
     for (std::int64_t first = 0; first < last; first += 32) {
-        const __m128i found = _mm_packs_epi16(findInEight(page + first), findInEight(page + first + 16)); // a byte for each halfword
+        // 0xFF for each halfword that may begin a branch
+        const __m128i found = _mm_packs_epi16(findInEight(page + first), findInEight(page + first + 16));
         for (auto bits = static_cast<unsigned>(_mm_movemask_epi8(found)); bits; bits &= bits - 1)
             if (const std::int64_t at = first + 2 * std::countr_zero(bits); at < last)
                 note(result, at, distanceT32(wordAt(page + at)));
@@ -153,13 +159,15 @@ static bool alwaysBranches(InstructionSet instructionSet, std::uint32_t word)
     }
 }
 
+// Follows the code from the address, and counts instructions up to the first one that always branches away. If an earlier branch can skip
+// that one, the count goes on, at most to the end of the page.
 std::uint64_t findLongestWay(InstructionSet instructionSet, const TranslationHolder::GuestCode &page, std::uint64_t address)
 {
     constexpr std::uint64_t pageSize = TranslationHolder::pageSize;
     std::uint64_t place = address % pageSize;
     const bool isT32 = instructionSet != InstructionSet::A64 && instructionSet != InstructionSet::A32;
     std::uint64_t count = 0, reached = place;
-    unsigned conditional = 0; // number of instructions that still depend on an IT instruction; some can be in the next page
+    unsigned conditional = 0; // how many of the next instructions depend on an IT instruction; some can be in the next page
     while (place < pageSize) {
         if (!page.fetched[TranslationHolder::unitOf(place)])
             return ~std::uint64_t{0};

@@ -18,6 +18,9 @@
 #include <optional>
 #include <utility>
 
+// The run loop of a core while it executes one instruction set. Before each entry into translated code it takes pending exceptions. Where
+// translated code can't be used, it executes single instructions.
+
 static std::optional<InstructionSet> exchangedFor(InstructionSet instructionSet)
 {
     using enum InstructionSet;
@@ -69,13 +72,13 @@ void CoreStateContext::run()
     constexpr std::uint32_t leave = RunFlag::Leave | RunFlag::ContextChanged;
     do {
         if (hasInterruptedInstruction()) {
-            // Translated code went on from the other instruction set into this one, where a watchpoint interrupted an instruction. It is
-            // completed below.
+            // Translated code has switched from the other instruction set to this one, and an access has interrupted an instruction here.
+            // It is executed again below.
         } else if (takeException())
             coreState.countInstructionAndTick();
         else if (coreState.runFlags & RunFlag::ContextChanged)
             break; // software has asked for a reset, which led into another instruction set
-        // Translated code is never entered between an IT instruction and the last one that it concerns.
+        // Translated code can't be entered within an IT block, whose instructions are therefore executed one by one.
         else if (coreState.softwareStepActive || coreState.itWord || coreState.runsAlone || coreState.isSampleDue() || (coreState.forced && coreState.forced->needsSteps())
                  || !getDriver().runAtCurrentPc()) {
             if (hasWaited())
@@ -106,8 +109,8 @@ bool CoreStateContext::stepInstruction()
     return coreState.getCurrentPC() != pc || coreState.instructionCount != count;
 }
 
-// Waits for other components before an instruction that depends on time, as translated code does. True if it has waited: their effects,
-// like interrupts, then come first.
+// If the next instruction depends on time, ends the core's turn so that other components can catch up, as translated code does. Returns
+// true if it has: interrupts from them come before the instruction.
 bool CoreStateContext::hasWaited()
 {
     CoreScheduler *const scheduler = coreState.scheduler;
@@ -123,12 +126,12 @@ bool CoreStateContext::hasWaited()
     return true;
 }
 
-// Checks the time after a single instruction where translated code would: not after exceptions and exception returns, and not within a
-// block.
+// Lets other components run after a single instruction if the core's turn is over. Translated code doesn't check that within a block, so
+// neither does this where the instruction would have been in the middle of one.
 void CoreStateContext::lookAtTime(bool isCompleted)
 {
     const bool wentStraight = driver && driver->wentStraight();
-    const bool hasMoved = coreState.getCurrentPC() != steppedFrom; // else a breakpoint has stopped it before the instruction
+    const bool hasMoved = coreState.getCurrentPC() != steppedFrom; // false: a breakpoint has stopped the core before the instruction
     coreState.isWithinBlock = wentStraight && coreState.runsAlone && !isCompleted && hasMoved;
     if (coreState.turn.remaining <= 0 && !wentStraight)
         coreState.checkTurn();
@@ -147,7 +150,8 @@ void CoreStateContext::runGivenInstruction(std::uint32_t word)
     getDriver().runGivenInstruction(word);
 }
 
-// Whether a watched access has interrupted an instruction of this instruction set.
+// Whether an instruction of this instruction set was given up at an access: a watchpoint matched, or other components have to run first.
+// The instruction is executed again on its own, which completes it.
 bool CoreStateContext::hasInterruptedInstruction() const
 {
     return coreState.debugger && coreState.debugger->hasInterruptedAccess()
@@ -162,9 +166,9 @@ bool CoreStateContext::completeWatchedInstruction()
     return true;
 }
 
-// With annotated time, a core waits before it accesses a device until other components have reached its time, and a WFE can wait for an
-// event before it is trapped. Returns false if the core was reset, sent elsewhere or stopped at this instruction in the meantime. The
-// instruction isn't counted until the wait is over.
+// Before an interrupted instruction is executed again, the core may have to wait: with annotated time until other components have reached
+// its time, and at a WFE for an event that comes before the trap. Returns false if the core was reset, sent elsewhere or stopped in the
+// meantime. The instruction isn't counted until the wait is over.
 bool CoreStateContext::goesOnBehindWait()
 {
     CoreScheduler *const scheduler = coreState.scheduler;
@@ -204,17 +208,19 @@ bool CoreStateContext::isMisaligned(std::uint64_t pc)
     return forced ? forced->decide(ForcedEvents::PcAlignment, usual) : usual;
 }
 
-// Takes an exception that comes before the next instruction: an interrupt, a misaligned PC, or an illegal state. False if there is none.
+// Takes an exception that comes before the next instruction: an interrupt, a misaligned PC, or an illegal state. Returns false if there is
+// none.
 bool CoreStateContext::takeException()
 {
-    // Within a block, translated code doesn't check for interrupts. That also holds if the run was stopped there and goes on.
+    // Within a block, translated code doesn't check for interrupts, so they wait here, too. That also holds if the core was stopped within
+    // the block and now continues.
     const bool looks = !coreState.isWithinBlock || coreState.softwareStepActive || coreState.debuggerStep;
     CoreStateRuvel *const ruvel = coreState.asCoreStateRuvel();
     if (looks && coreState.hasPendingWork() && coreState.takePendingEvent())
         return true;
     if (ruvel && coreState.softwareStepActive && ruvel->takeSoftwareStep())
         return true;
-    coreState.runFlags &= ~(RunFlag::ExceptionTaken | RunFlag::LookOnce); // the checks that these flags request are made here
+    coreState.runFlags &= ~(RunFlag::ExceptionTaken | RunFlag::LookOnce); // the checks that these flags have asked for were just made
     if (coreState.forced && ruvel->takeForcedException())
         return true;
     const std::uint64_t pc = coreState.getCurrentPC();
@@ -251,7 +257,8 @@ void CoreStateContext::stepWithoutException()
     steppedFrom = coreState.getCurrentPC();
     if (isSampled)
         coreState.beginSample();
-    // Kept code isn't translated again for new breakpoints, so none is kept while there are any.
+    // The translation of a single instruction is kept for the next time, but not while there are breakpoints, since kept code wouldn't
+    // check new ones.
     const bool keepsCode = !isSoftwareStep && !(coreState.debugger && coreState.debugger->hasPoints());
     const bool fetched = getDriver().runSingleInstruction(keepsCode);
     if (!fetched) {

@@ -74,15 +74,15 @@ DecodeResult Decoder::decode()
         if (!isReplaced)
             modifier->instructionDecoded(ops, result);
     }
-    // The other orders are for conditional instructions, which A64 doesn't have. They aren't used for instructions that a plug-in executes
-    // either, since it can't see whether the instruction is skipped.
+    // Cores differ in whether a conditional instruction first tests its condition or checks for traps. A64 has no such instructions. Those
+    // that a plug-in executes always test the condition first, since the plug-in can't see whether they are skipped.
     const bool hasOrder = current.instructionSet != InstructionSet::A64 && !isForPlugin
         && !(isReplaced && state.hasPluginInstructions && driver->isForPlugin(current, true));
     ops.emitInstruction(*emitter, hasOrder ? features.conditionalCheckOrder : DelayedOpEmitter::ConditionFirst);
     return result;
 }
 
-// Emits what comes before the instruction's own operations. Modifiers can't change that.
+// Emits what comes before the instruction's own operations. This isn't queued with them, so that decode modifiers can't change it.
 void Decoder::beginInstruction()
 {
     const bool inItBlock = !state.singleInstruction && (current.itState & 15) != 0;
@@ -101,7 +101,8 @@ void Decoder::beginInstruction()
     emitter->countInstruction(current.ticks);
 }
 
-// Whether a check is due: the instruction ends at a multiple of the interval, or less than its own size beyond one.
+// Whether translated code checks the time before this instruction: it does where the instruction's end reaches or passes a multiple of the
+// check interval.
 bool Decoder::passesCheck()
 {
     const std::uint64_t end = current.address + current.size;
@@ -152,7 +153,7 @@ void Decoder::queueBranchType()
     const bool given = branchType == BranchTypeSource::Given;
     const bool branches = result.instructionClass == DecodeResult::ConditionalBranch
         || result.instructionClass == DecodeResult::Branch;
-    // A branch leaves the code before its main group ends, so that the type has to be set earlier.
+    // A branch jumps away before the end of its operations, so that the branch type for its target (FEAT_BTI) has to be set before them.
     if (given || branches)
         emitCheck<&OpEmitter::setBranchType>(given, branchTypeLink, branchTypeFromX16OrX17);
     else if (branchType == BranchTypeSource::Default)
@@ -200,7 +201,8 @@ std::uint64_t Decoder::branchTarget(std::int64_t offset) const
     return current.instructionSet == InstructionSet::A64 ? target : static_cast<std::uint32_t>(target);
 }
 
-// Targets of conditional forward branches are often never reached: they are only translated when a branch gets there.
+// Reports a branch's target to the driver, which translates it soon. Targets of conditional forward branches are often never reached, so
+// they are only translated when a branch gets there.
 void Decoder::noteBranchTarget(std::int64_t offset)
 {
     const std::uint64_t target = branchTarget(offset);
@@ -234,7 +236,7 @@ bool Decoder::ignoresWait()
 
 Decoder::BarrierScope Decoder::barrierScope(std::uint32_t option)
 {
-    // Options that name no accesses are full barriers.
+    // The lower two bits of the option name the accesses. Options that name none are full barriers.
     constexpr MemoryBarrierTypes_t types[] = {MemoryBarrierTypes_t::All, MemoryBarrierTypes_t::Loads,
         MemoryBarrierTypes_t::Stores, MemoryBarrierTypes_t::All};
     const bool full = (option & 3) == 0;

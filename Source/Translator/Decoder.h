@@ -38,7 +38,7 @@ public:
     // Controls the translation, and answers the decoder's questions.
     class Driver {
     public:
-        // Called for each address that the translated code can reach.
+        // Called for the target of a branch if it is worth translating at once. Conditional forward branches aren't reported.
         virtual void noteBranchTarget(std::uint64_t address) = 0;
         virtual void forEachBreakpointAt(std::uint64_t address, const std::function<void(std::uint32_t id)> &visit) = 0;
         // Whether a plug-in executes the instruction. isUndefined: the core itself doesn't have it.
@@ -51,7 +51,7 @@ public:
         ~Driver() = default;
     };
 
-    // If cores can't run the instruction set, the decoder makes every instruction UNDEFINED.
+    // For an instruction set that the core lacks, returns a decoder that makes every instruction UNDEFINED.
     static std::unique_ptr<Decoder> make(InstructionSet instructionSet, const CoreFeatures &features);
     virtual ~Decoder() = default;
     Decoder(const Decoder &) = delete;
@@ -66,13 +66,13 @@ public:
     // To be called at the end of a translation, when no code refers to its labels any more.
     void finishTranslation() { ops.arena.clearLabels(); }
 
-    // The instruction for decode(), which the caller has to fill in.
+    // The instruction that decode() works on. The caller fills it in first.
     DecodedInst &record() { return current; }
     DecodeResult decode();
     // Whether the last decoded instruction accesses memory.
     bool accessesMemory() const { return loads || stores; }
 
-    // Bytes that are fetched at a time, and the size of the instruction that begins with them.
+    // The size of a fetch in bytes, and that of the instruction that begins with the fetched bytes.
     std::uint32_t fetchGranule() const { return instructionSet == InstructionSet::A64 || instructionSet == InstructionSet::A32 ? 4 : 2; }
     std::uint32_t instructionSize(std::uint32_t firstUnit) const
     {
@@ -99,20 +99,20 @@ protected:
     std::uint32_t bits(unsigned high, unsigned low) const { return extractBits(word, high, low); }
     bool bit(unsigned number) const { return testBit(word, number); }
     std::int32_t signedBits(unsigned high, unsigned low) const { return extractSigned(word, high, low); }
-    // Reports the instruction as UNPREDICTABLE if the masked bits have another value.
+    // Bits that should have this value. If they haven't, the instruction is reported as UNPREDICTABLE, and decoded as if they had.
     void checkFixedBits(std::uint32_t mask, std::uint32_t value);
 
     // Makes the instruction UNDEFINED, and drops the operations that were queued for it.
     void replaceWithUndefined();
-    // Ends the block after an unconditional instruction that doesn't continue there.
+    // Tells the driver that the code after the instruction can't be reached from it, unless the instruction is conditional.
     void endBlock() { if (unconditional) result.continueBlock = false; }
-    // Offsets from what the instruction reads as the PC
+    // Reports where a branch leads. The offset counts from what the instruction reads as the PC.
     void noteBranchTarget(std::int64_t offset);
     void noteConditionalBranchTarget(std::int64_t offset);
     void queueInstructionSynchronization();
-    // True when the core is halted: there is nothing to wait for.
+    // Whether the core is halted, so that instructions that wait for an event or interrupt do nothing.
     bool ignoresWait();
-    // Which accesses a barrier orders, by the option that its instruction has in all instruction sets.
+    // Which accesses a barrier orders. The instruction's option field means the same in all instruction sets.
     struct BarrierScope {
         MemoryBarrierDomain_t domain;
         MemoryBarrierTypes_t type;
@@ -138,10 +138,10 @@ protected:
     DecodeResult result;
     bool unconditional = true;
     bool isReplaced = false;     // the instruction is UNDEFINED, so that its other cases don't matter
-    bool isAdmitted = true;      // accepted by the core's WordFilter, if it has one
+    bool isAdmitted = true;      // false: the core's WordFilter makes the instruction UNDEFINED
     bool isForPlugin = false;    // a plug-in executes the instruction
 
-    // What has to be done after the instruction.
+    // What the decoded instruction does, by which queueEpilogue() chooses the checks after it.
     bool loads = false;
     bool stores = false;
     bool synchronizes = false;   // later instructions run in a context that this one changes
@@ -153,12 +153,12 @@ private:
     void beginInstruction();
     bool passesCheck();
     void queueEpilogue();
-    void queuePatch(); // what has to come before the instruction is emitted at once
+    void queuePatch(); // adds the barriers that firmware has asked for before or after this instruction (InstructionPatches)
     void queueBranchType();
     bool checksBranchTargets() const;
 
     std::uint64_t lastAddress = 0; // of the instruction before this one
-    std::uint64_t lastCheck = 0; // a multiple of the check interval, mostly the one before the instruction
+    std::uint64_t lastCheck = 0; // the last multiple of the check interval that the code has reached or passed
     OpEmitter *emitter = nullptr;
     Driver *driver = nullptr;
     BranchTypeSource branchType = BranchTypeSource::Default;

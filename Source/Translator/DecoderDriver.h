@@ -31,9 +31,9 @@ public:
     bool runSingleInstruction(bool keepsCode = false);
     // Executes an instruction that isn't in memory.
     void runGivenInstruction(std::uint32_t word);
-    bool wentStraight(); // see OpTranslator
+    bool wentStraight(); // Whether a single instruction has just run that wouldn't be followed by a check of the time if it ran in a block.
 
-    // See BranchTargets.h; all ones if the page's code isn't known.
+    // The most instructions that translated code can execute from the address on before it checks the time. All ones if that isn't known.
     std::uint64_t findLongestWayFrom(std::uint64_t address);
 
     // Looks up the page of the address, which can change the state of the memory system.
@@ -66,7 +66,7 @@ private:
     bool fetchParts(); // reads the instruction in units of the fetch size
     bool isJoinedWithNext(std::uint64_t unit) const; // whether an IT instruction and the next one count as one
     std::uint64_t inMemoryOrder(std::uint64_t value, std::uint32_t bytes) const;
-    bool hasHalfwordsFromAbove() const; // as before version 7 with big-endian memory
+    bool hasHalfwordsFromAbove() const; // whether the halfwords of each word are exchanged, as in big-endian memory before version 7
     bool read(FetchRequest &request); // reads from the copy of the page that is being translated, if it can
     void measureInstruction();
     TranslationState captureState(bool singleInstruction) const;
@@ -74,7 +74,7 @@ private:
     std::uint64_t checkInterval() const;
     bool looksAtTimeAt(std::uint64_t address);
 
-    // For trace tools
+    // What trace tools are told at the end of a translation
     struct Statistics {
         std::uint32_t instructions, fetchFailures, pageEnds, straddles, ends;
     };

@@ -63,7 +63,7 @@ template <auto Operation> auto *DelayedOpEmission::argumentsOf()
     return emission ? &emission->arguments : nullptr;
 }
 
-// Memory for an instruction's operations and labels.
+// Memory for the operations and labels of one instruction at a time. The next instruction reuses it.
 class DecoderArena {
 public:
     template <class Emission, class... Arguments> Emission *make(Arguments &&...arguments)
@@ -79,7 +79,7 @@ public:
     }
 
     CGLabel &makeLabel() { return labels.emplace_back(); }
-    // Labels live longer than their instruction, since code may still refer to one that isn't bound.
+    // Labels are kept until the translation ends, since code may still refer to one that isn't bound.
     void clearLabels() { labels.clear(); }
 
 private:
@@ -99,7 +99,7 @@ private:
     std::deque<CGLabel> labels;
 };
 
-// Operations of an instruction that belong together.
+// Operations that stay together in the instruction's code.
 class OpGroup {
 public:
     explicit OpGroup(DecoderArena &arena) : arena(arena) {}
@@ -145,7 +145,8 @@ private:
     DelayedOpEmission *last = nullptr; // only valid if head isn't null
 };
 
-// The operations of the instruction that is being decoded, in groups that cores put in different orders.
+// The operations of the instruction that is being decoded, in groups. emitInstruction() passes them to the code generator, in an order that
+// depends on the core.
 class DelayedOpEmitter {
 public:
     // Which comes first: the test of the instruction's condition, or the checks whether it traps.
@@ -187,9 +188,9 @@ public:
     DecoderArena arena;
     OpGroup check{arena};     // may raise an exception before the instruction does anything
     OpGroup condition{arena}; // jumps to the skip group when the instruction doesn't execute
-    OpGroup main{arena};
-    OpGroup skip{arena};
-    OpGroup epilogue{arena};
+    OpGroup main{arena}; // what the instruction does
+    OpGroup skip{arena}; // in place of main, if the condition fails
+    OpGroup epilogue{arena}; // follows in both cases
 
     // Set by modifiers, for this instruction only.
     bool checksBeforeCondition = false;

@@ -2,14 +2,17 @@
 
 #include "Translator/Decoder.h"
 
+// Finds the instructions that version 8.1 of the M profile adds to T32. The conditions here tell from the fields of an instruction whether
+// it is UNDEFINED, UNPREDICTABLE, or another instruction. The rows of OvalinInstructions.inc name them.
+
 namespace {
 
 constexpr std::uint32_t bits(std::uint32_t word, unsigned high, unsigned low) { return extractBits(word, high, low); }
 constexpr bool bit(std::uint32_t word, unsigned number) { return testBit(word, number); }
-// The stack pointer or the PC
+// Whether the number of a general register is that of the stack pointer or the PC
 constexpr bool isSpecial(std::uint32_t number) { return (number & 13) == 13; }
 
-// Numbers of vector registers, whose highest bit lies apart
+// The numbers of the vector registers Qd, Qn and Qm. The highest bit of each is in a field of its own.
 constexpr std::uint32_t vectorD(std::uint32_t word) { return bit(word, 22) << 3 | bits(word, 15, 13); }
 constexpr std::uint32_t vectorN(std::uint32_t word) { return bit(word, 7) << 3 | bits(word, 19, 17); }
 constexpr std::uint32_t vectorM(std::uint32_t word) { return bit(word, 5) << 3 | bits(word, 3, 1); }
@@ -58,7 +61,8 @@ RULE(ExchangesUnsigned, "", bit(word, 12) && bit(word, 28));
 
 // --- What is UNPREDICTABLE. The texts are those of the architecture's manual, down to their blanks.
 constexpr OvalinRule InItBlock{"InITBlock()", [](std::uint32_t, bool inItBlock) { return inItBlock; }};
-constexpr OvalinRule InVptBlock{"InVPTBlock()", [](std::uint32_t, bool) { return false; }}; // makes no difference
+// Never reported: the instructions do the same in a VPT block
+constexpr OvalinRule InVptBlock{"InVPTBlock()", [](std::uint32_t, bool) { return false; }};
 constexpr OvalinRule BeforeVersion8_1{"!HasArchVersion(Qorv8p1)", [](std::uint32_t, bool) { return false; }}; // earlier versions don't use these rows
 RULE(NoRegisters, "BitCount(registers) < 1", !(word & 0xDFFF));
 RULE(BranchAlways, "bcond == '111x'", bits(word, 21, 18) >= 14);

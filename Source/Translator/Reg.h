@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-// The operands of translator operations (Operations.inc).
+// The types of the arguments that decoders pass to the operations of a code generator (Operations.inc).
 
 // A guest register.
 struct Reg {
@@ -40,7 +40,7 @@ enum ShiftType : std::uint32_t {
     extendSxtw,
 };
 
-// Calculations of AArch32 as A32 numbers them; ORN only exists in T32.
+// Data processing of AArch32, numbered as in the opcodes of A32; ORN only exists in T32.
 enum class DataOperation : std::uint8_t { And, Eor, Sub, Rsb, Add, Adc, Sbc, Rsc, Tst, Teq, Cmp, Cmn, Orr, Mov, Bic, Mvn, Orn };
 
 constexpr bool isComparison(DataOperation operation)
@@ -48,35 +48,35 @@ constexpr bool isComparison(DataOperation operation)
     return operation >= DataOperation::Tst && operation <= DataOperation::Cmn;
 }
 
-// The second operand of a calculation: a register, shifted by an amount or by what another register says, or a constant,
-// rotated right by the amount.
+// The second operand of an AArch32 calculation: a register, shifted by a constant or by another register, or a constant that is rotated
+// right.
 struct ShifterOperand {
     static constexpr ShifterOperand constant(std::uint32_t value, std::uint32_t rotation = 0) { return {.amount = rotation, .value = value}; }
 
-    Reg rm{}; // the zero register: the constant
+    Reg rm{}; // the register; if it is the zero register, the operand is the constant "value"
     ShiftType shift = shiftNone;
     std::uint32_t amount = 0;
-    Reg rs{}; // the zero register: the amount
+    Reg rs{}; // the register with the shift's distance; if it is the zero register, that is "amount"
     std::uint32_t value = 0;
 };
 
-// The address of a load or store: a register and an offset. The offset counts for the access, or only for the base that is written back.
+// The address of a load or store: a base register and an offset. After a post-indexed access, the offset is only added to the base.
 struct GuestAddress {
     Reg base;
     std::int32_t offset = 0;
     Reg index{};                // added or subtracted too, unless it is the zero register
     ShiftType extend = shiftNone;
     std::uint32_t amount = 0;
-    bool before = true;         // the offset counts for the access, too
+    bool before = true;         // false: post-indexed
     bool writeback = false;
-    bool add = true;            // the index is added, not subtracted
+    bool add = true;            // false: the index is subtracted
 };
 
-// What becomes of the product of the other two halfwords.
+// Instructions that multiply halfwords can add or subtract the product of the other two halfwords of their operands.
 enum class SecondProduct : std::uint8_t { None, Added, Subtracted };
 
-// What parallel additions and subtractions do with the parts of two registers, as A32 numbers it. Those that exchange take
-// the halfwords of the second register the other way round; the first word is for the upper half of the result.
+// Parallel additions and subtractions of the halfwords or bytes of two registers, as A32 numbers them. Exchanged: the halfwords of the
+// second register are swapped first, and the names tell what happens in the upper half, then in the lower half.
 enum class ParallelCalculation : std::uint8_t { Add16, AddSubtractExchanged, SubtractAddExchanged, Subtract16, Add8, Subtract8 = 7 };
 enum class ParallelMode : std::uint8_t { Modular, Saturating, Halving }; // the first sets the GE flags
 
@@ -94,9 +94,10 @@ enum class AcquireReleaseSemantic_t : std::uint32_t {
 // The kind of branch that a conditional instruction is if its condition holds, for trace tools and performance monitors.
 enum class BranchType : std::uint32_t { None, Immediate, Indirect, Return };
 
+// How an instruction takes part in the translation of its page.
 enum class InstCompileMode : std::uint32_t {
     EntryPoint,    // translated code may be entered here
-    InsideItBlock, // ... and may not
+    InsideItBlock, // in an IT block, where translated code can't be entered
     StraddlesLine, // the instruction continues in the next page, and can't be translated with this one
     FetchFailed,
 };
@@ -115,7 +116,8 @@ enum class BranchTargetValidity : std::uint8_t {
 };
 
 enum class FpFormat : std::uint32_t { Half = 1, Single, Double };
-// Roundings of instructions, as the control register numbers them; the last one is what that says.
+// Rounding modes of floating-point instructions, numbered as in the control register. fpscrRounding: the mode that the control register
+// says when the instruction is executed.
 constexpr std::uint32_t toNearest = 0, towardsZero = 3, nearestAway = 4, fpscrRounding = 0xff;
 
 // AArch32 converts to and from either half of a register.

@@ -12,8 +12,8 @@
 #include <cstring>
 #include <vector>
 
-// A table of the guest addresses that were jumped to lately, with the host code for each. The address gives the index. Translated code
-// looks here itself before it searches for a page.
+// A table of the A64 addresses to which indirect branches have led lately, with the host code for each. Translated code looks here first,
+// and only searches for the target's page if the address isn't found.
 struct JumpTargets {
     // The index tells the target's place within its MMU page, so that only the page and the lowest bits of the address are compared.
     struct alignas(16) Target {
@@ -22,16 +22,17 @@ struct JumpTargets {
     };
     static constexpr std::size_t places = 16384;
     static constexpr std::uint32_t indexMask = (places - 1) * 4, inPage = 0xFFC; // bits of an address that are its index, and those within a page
-    static constexpr unsigned indexScale = sizeof(Target) / 4; // indices count by 4: the factor to the offset of a target
+    // An index is a multiple of 4; times this, it is the target's offset in the table
+    static constexpr unsigned indexScale = sizeof(Target) / 4;
     static constexpr std::uint32_t indexOf(std::uint64_t address) { return address & indexMask; }
     static constexpr std::uint64_t pageOf(std::uint64_t address) { return address & ~std::uint64_t{inPage}; }
-    // The operand for a target, if a register has the address of this object
+    // The host operand for a target, if a register has the address of this table
     static HostMemory place(HostRegister object, HostRegister index) { return memory(object, index, indexScale, offsetof(JumpTargets, targets)); }
     static HostMemory placeOf(HostRegister object, std::uint64_t address)
     {
         return memory(object, static_cast<std::int32_t>(offsetof(JumpTargets, targets) + indexOf(address) * indexScale));
     }
-    // Write code that computes the index, or the page, of the address in r12.
+    // Write host code that computes the index, or the page, of the guest address in r12.
     static void emitIndex(CodeGen &code, HostRegister index)
     {
         code.mov(index.as(4), x64::r12d);
@@ -52,17 +53,19 @@ struct JumpTargets {
     }
 
     // Several addresses that are jumped to in turn can have the same index. The older ones are then moved to other places in the same cache
-    // line, where only the search looks. Their "page" also has the bits by which the index differs.
+    // line: their own index XOR one of these numbers. Those are only searched if the address isn't found in its own place. The "page" of a
+    // moved target also has the bits by which the index differs.
     static constexpr std::uint32_t otherPlaces[] = {8, 4, 12}, isMoved = 12;
     // Masks for translated code: reading them here is shorter than having them as constants.
     alignas(64) std::uint32_t maskOfIndex = indexMask;
     std::uint64_t maskOfPage = pageOf(~std::uint64_t{0});
     alignas(64) std::array<Target, places> targets;
     FilledEntries<Target, 2048> filled;
-    std::uint64_t bit = 1; // for pages that have targets here: see TranslationHolder::Entries
+    std::uint64_t bit = 1; // this table's bit in TranslationHolder::Entries::targetsIn
 };
 
-// Host code translated from one page of guest addresses, and where in it the code of each instruction begins.
+// The host code that was translated from one page of guest code, and where in it the code of each instruction begins. Such a page is a
+// quarter of the smallest page of an MMU.
 class TranslationHolder : public StreamAllocator {
 public:
     static constexpr std::uint64_t pageSize = 1024;
@@ -97,13 +100,13 @@ public:
     static constexpr std::size_t unitOf(std::uint64_t address) { return address % pageSize / unitSize; }
 
     std::uint64_t getPageBase() const { return pageBase; }
-    // A page can be found at several addresses. This converts an address to the one at which the page was found first, as all other
-    // functions need it.
+    // A page of memory can be mapped at several guest addresses. This converts any of them to the one at which the page was found first,
+    // which all other functions expect.
     std::uint64_t home(std::uint64_t address) const { return pageBase + address % pageSize; }
     bool runsAnywhere = false; // the code can also run at the page's other addresses
 
-    // Called by the code generator for each instruction. An instruction without an entry is done with, but can only be reached within its
-    // block, or be executed outside of translated code.
+    // Called by the code generator for each instruction, with the place where its host code can be entered. Null: the instruction is only
+    // reached within its block, or it has to be executed alone, and needn't be translated again for this page.
     void recordInstruction(std::uint64_t address, const std::uint8_t *entry)
     {
         if (!contains(address) || (isTranslated(address) && !entry))
@@ -131,7 +134,7 @@ public:
         std::array<bool, units> fetched{}; // units from which instructions were read
         bool isNonSecure = false;
         bool isWhole = true; // false: some of it may not be fetched, see CompileContext::mayFetch
-        std::uint64_t latency = 0; // ticks for each byte
+        std::uint64_t latency = 0; // time that it takes to fetch a byte, in ticks
 
         void fetch(FetchRequest &request)
         {
@@ -166,10 +169,10 @@ public:
     std::bitset<units> loops; // instructions that a branch back repeats without calls
     std::size_t writtenInstructions = 0; // counts instructions again when they are translated again
     bool hasExclusives = true; // the page may have exclusive accesses
-    bool knowsBranchTargets = false; // these members describe the page's current contents
+    bool knowsBranchTargets = false; // whether branchTargets, loops and hasExclusives describe the page's current contents
     bool isBranchTarget(std::uint64_t address) const { return contains(address) && branchTargets[unitOf(address)]; }
 
-    // Where the code's context keeps the JumpTargets of the current address space; null if code always has to be looked up.
+    // Points to the table for the guest's current address space. Null if branches always have to search for their targets.
     JumpTargets *const *jumpTargets = nullptr;
 
     // A direct branch to another page within the same MMU page. It leads to code that searches for the target, or directly to the target's

@@ -12,8 +12,8 @@
 
 class DelayedOpEmitter;
 
-// Decides what an UNPREDICTABLE instruction does. Decoders report each case with the fields that it is about, and go on decoding. At the
-// end, a list of choices can replace the whole instruction.
+// Decides what an UNPREDICTABLE instruction does on a core. The decoder reports each case that applies, with the fields that it is about,
+// and goes on decoding. At the end, the core's list of choices can replace the whole instruction.
 class UnpredictableDecodeModifier {
 public:
     enum Case : std::uint32_t {
@@ -30,8 +30,8 @@ public:
         RegisterOverlap = 10,  // the values are the fields that name the same register
         InvalidValue = 12,
         InvalidFields = 13,    // fields that contradict each other
-        NoRegisters = 16,      // a list without any
-        OneRegister = 17,      // where a single load or store does the same
+        NoRegisters = 16,      // a list of registers is empty
+        OneRegister = 17,      // a list of a single register, for which there are plain loads and stores
         R13InList = 18,
         BaseInList = 21,       // the list has the base, which is also written back
         FractionBits = 23,     // more fraction bits than the number has bits
@@ -40,13 +40,13 @@ public:
         TooManyRegisters = 26, // the list is too long
         HighRegister = 27,     // D16 or higher
         UnallocatedHint = 28,
-        ContradictoryCps = 29, // it changes nothing, or names what it doesn't change
-        ZeroConstant = 30,     // where no encoding of it is allowed
+        ContradictoryCps = 29, // CPS that changes nothing, or has a value for what it doesn't change
+        ZeroConstant = 30,     // the constant is 0, which this encoding doesn't allow
         ConditionalSmc = 31,
         PcFromCoprocessor = 32,
-        DebugState = 33,       // not for use while the core is halted
+        DebugState = 33,       // an instruction that mustn't be used while the core is halted
         UnknownFpRegister = 35, // a system register of floating point
-        UnalignedPc = 36,       // as a base
+        UnalignedPc = 36,       // the PC is the base, but isn't a multiple of 4
         Continuation = 37,      // the IT state tells of an interrupted transfer, but of another instruction
     };
     enum Field : std::uint32_t { Rn = 1, Rm = 2, Ra = 3, Rs = 4, Rd = 5, RdLo = 6, RdHi = 7, Rt = 8, Rt2 = 9, Msb = 10, Lsb = 11, Width = 12, Constant = 13, Writeback = 14, PreIndex = 15, StatusMask = 16, Size = 17 };
@@ -76,9 +76,10 @@ public:
     // Changes or refuses words before they are decoded; null for most cores
     std::shared_ptr<const WordFilter> wordFilter;
 
-    // An OvalinChoice for each UNPREDICTABLE case of OvalinInstructions. If there are none, all cases are UNDEFINED.
+    // What an instruction of version 8.1 of the M profile does in each of its UNPREDICTABLE cases, as an OvalinChoice. If the list is
+    // empty, it is UNDEFINED in all of them.
     std::vector<std::uint8_t> vectorChoices;
-    bool ignoresFixedBits = false; // accepts any value for bits of these instructions that should be 0 or 1
+    bool ignoresFixedBits = false; // the same instructions accept any value for bits that should be 0 or 1
 
     // Whether there is a choice for the reported cases.
     bool hasChoice() const { return findChoice(); }

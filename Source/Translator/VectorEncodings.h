@@ -4,7 +4,8 @@
 
 #include <optional>
 
-// What the encodings of vector instructions have in common in A64 and AArch32: tables by opcode.
+// Tables that the vector instructions of A64 and AArch32 share. They give the operation for the opcode field of an instruction and for its
+// bit U, which mostly chooses unsigned elements.
 namespace vectors {
 
 using enum VectorTwoSource;
@@ -20,12 +21,12 @@ struct IntegerRow {
 };
 constexpr IntegerRow none{And, Any, NoSize, NoSize};
 
-// Three registers of one size, by opcode and U.
+// Instructions on three registers with elements of one size.
 constexpr IntegerRow integerThreeSame[][2] = {
     {{HalvingAdd, Sign, UpTo32Bits, NoSize}, {HalvingAdd, Any, UpTo32Bits, NoSize}},
     {{SaturatingAdd, Sign, AllSizes, AllSizes}, {SaturatingAdd, Any, AllSizes, AllSizes}},
     {{RoundingHalvingAdd, Sign, UpTo32Bits, NoSize}, {RoundingHalvingAdd, Any, UpTo32Bits, NoSize}},
-    {none, none}, // logical operations
+    {none, none}, // see "logical"
     {{HalvingSubtract, Sign, UpTo32Bits, NoSize}, {HalvingSubtract, Any, UpTo32Bits, NoSize}},
     {{SaturatingSubtract, Sign, AllSizes, AllSizes}, {SaturatingSubtract, Any, AllSizes, AllSizes}},
     {{Greater, Sign, AllSizes, Only64Bits}, {Greater, Any, AllSizes, Only64Bits}},
@@ -62,7 +63,7 @@ struct LongRow {
     bool hasUnsignedForm;
 };
 
-// Three registers of two sizes, by opcode.
+// Instructions whose result or sources have wider elements.
 constexpr LongRow threeDifferent[] = {
     {Add, VectorShape::Long, UpTo32Bits, true},
     {Add, VectorShape::Wide, UpTo32Bits, true},
@@ -102,7 +103,7 @@ struct ShiftRow {
     enum ScalarForm : std::uint8_t { NoScalar, Only64Bits, AnySize } scalarForm = NoScalar;
 };
 
-// By opcode and U; odd opcodes below 16 don't exist.
+// Shifts by a constant. Odd opcodes below 16 don't exist.
 constexpr ShiftRow shiftsOfOneSize[][2] = {
     {{ShiftRow::Right, Shift, Sign, VectorShape::Same, ShiftRow::Only64Bits},
      {ShiftRow::Right, Shift, Any, VectorShape::Same, ShiftRow::Only64Bits}},
@@ -120,7 +121,7 @@ constexpr ShiftRow shiftsOfOneSize[][2] = {
      {ShiftRow::Left, SaturatingShift, Any, VectorShape::Same, ShiftRow::AnySize}},
 };
 
-// By opcode and U, from opcode 16.
+// Shifts by a constant that narrow or widen the elements. The first row is for opcode 16.
 constexpr ShiftRow shiftsOfTwoSizes[][2] = {
     {{ShiftRow::Right, Shift, Any, VectorShape::Narrow},
      {ShiftRow::Right, SaturatingShiftToUnsigned, Sign, VectorShape::Narrow, ShiftRow::AnySize}},

@@ -2,11 +2,11 @@
 
 #include <cstdint>
 
-// How vector operations work on their operands. An element that is alone in its register is a vector of one.
+// The operations of vector instructions, and the form of their operands. Scalars are vectors of a single element.
 
 enum class VectorElement : std::uint8_t { Integer, SignedInteger, Float }; // Integer: unsigned, or the sign makes no difference
 
-// Which operands have elements twice as wide as VectorForm says.
+// Which operands have elements twice as wide as VectorForm::size says.
 enum class VectorShape : std::uint8_t {
     Same,     // none
     Long,     // the result
@@ -19,14 +19,14 @@ struct VectorForm {
     std::uint32_t size = 0;                // log2 of an element's bytes
     std::uint32_t count = 0;
     VectorShape shape = VectorShape::Same;
-    bool clearsRest = false;               // clear what the elements leave of the destination, else keep it
+    bool clearsRest = false;               // the rest of the destination register becomes 0; otherwise it stays
     bool upperHalf = false;                // the narrower operands are in upper halves of registers
 
     constexpr bool widensResult() const { return shape == VectorShape::Long || shape == VectorShape::Wide; }
     constexpr std::uint32_t bytesOfResult() const { return count << (size + widensResult()); }
 };
 
-// The low bits of a value in each element of 64 bits.
+// Fills 64 bits with elements that all have this value. Bits that don't fit into an element are dropped.
 constexpr std::uint64_t inEachElement(std::uint64_t value, std::uint32_t size)
 {
     const unsigned width = 8u << size;
@@ -56,7 +56,7 @@ enum class VectorTwoSource : std::uint8_t {
     Maximum, Minimum, MaximumNumber, MinimumNumber,
     AddPairwise, MaximumPairwise, MinimumPairwise, MaximumNumberPairwise, MinimumNumberPairwise,
     TestBits, Equal, Greater, GreaterOrEqual, AbsoluteGreater, AbsoluteGreaterOrEqual,
-    // The second source says how far: left where it is positive, right where it is negative.
+    // The second source is the distance: positive to the left, negative to the right.
     Shift, RoundingShift, SaturatingShift, SaturatingRoundingShift,
     SaturatingShiftToUnsigned, SaturatingRoundingShiftToUnsigned,
     AccumulateShifted, AccumulateRoundingShifted, InsertShifted,
@@ -65,15 +65,16 @@ enum class VectorTwoSource : std::uint8_t {
     DoublingMultiplyHigh, RoundingDoublingMultiplyHigh, RoundingDoublingMultiplyAddHigh, RoundingDoublingMultiplySubtractHigh,
     ReciprocalStep, ReciprocalSquareRootStep,
     ComplexMultiplyAdd0, ComplexMultiplyAdd90, ComplexMultiplyAdd180, ComplexMultiplyAdd270, ComplexAdd90, ComplexAdd270,
-    // Sums of products of narrower elements; VectorForm speaks of the sums. Where signs are mixed, of the first source.
+    // Sums of products, whose elements are wider than the factors. VectorForm describes the sums. Mixed signs: the first source's elements
+    // are those that it says, the second source's are of the other kind.
     DotProduct, MixedSignDotProduct, MatrixMultiply, MixedSignMatrixMultiply,
     BFloat16DotProduct, BFloat16MatrixMultiply, BFloat16MultiplyAddEven, BFloat16MultiplyAddOdd,
-    Move, // of the second source
-    // As AArch32 has them: of floating-point numbers, which are rounded after each operation
+    Move, // copies the second source
+    // As in AArch32: on floating-point numbers, which are rounded after the multiplication and again at the end
     TwiceRoundedMultiplyAdd, TwiceRoundedMultiplySubtract, TwiceRoundedReciprocalStep, TwiceRoundedReciprocalSquareRootStep,
 };
 
-// What a pairwise operation does with the two elements of a pair; others stay what they are.
+// What a pairwise operation does with the two elements of a pair. Returns other operations as they are.
 constexpr VectorTwoSource withinPairs(VectorTwoSource operation)
 {
     using enum VectorTwoSource;
@@ -89,9 +90,10 @@ constexpr VectorTwoSource withinPairs(VectorTwoSource operation)
 
 enum class VectorPermutation : std::uint8_t { Unzip, Transpose, Zip, Swap };
 
-// A load or store of structures in AArch32. Each member has a D register of its own.
+// A load or store of structures in AArch32 (VLDn, VSTn). Each member of a structure has a D register of its own.
 struct StructureTransfer {
-    enum Kind : std::uint8_t { WholeRegisters, OneElement, EveryElement }; // the last one loads the same into all elements
+    // EveryElement: loads a structure into all elements of the registers
+    enum Kind : std::uint8_t { WholeRegisters, OneElement, EveryElement };
 
     Kind kind = WholeRegisters;
     bool load = false;
