@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+// Finds out to which class of encodings an A64 instruction belongs, and calls the function that decodes it.
+
 void A64Decoder::decodeInstruction()
 {
     if (state.debugState && isUndefinedInDebugState()) {
@@ -169,6 +171,7 @@ void A64Decoder::failTransaction(std::uint64_t cause, const char *instruction)
         emitCheck<&OpEmitter::failTransactionIfActive>(cause, instruction);
 }
 
+// Whether a debugger can't let the halted core execute this instruction. The first table names exceptions from the second one.
 bool A64Decoder::isUndefinedInDebugState() const
 {
     struct Encoding {
@@ -187,7 +190,6 @@ bool A64Decoder::isUndefinedInDebugState() const
         return features.debugStateWfetWfitBehaviour == 0;
 
     const bool tags = features.memoryTaggingSupportLevel != 0, transactions = features.tmeImplementationType != 0;
-    // Instructions that are allowed although their class, below, isn't.
     const Encoding allowed[] = {
         {0x1F800000, 0x12800000},                                      // move wide
         {0x3FE0FC00, 0x38A0C000, features.hasLrcpc},                   // LDAPR

@@ -11,7 +11,7 @@ private:
     // The syndrome of a trapped floating-point or vector instruction, in the layout of ESR.
     static constexpr std::uint32_t trappedVectorAccess = 0x1FE00000;
 
-    // A general register; the highest number means the zero register, or the stack pointer.
+    // A general register by its number in the instruction. 31 is the zero register, for generalOrSp() the stack pointer.
     static Reg general(std::uint32_t number) { return {number == 31 ? guest::zero : guest::x0 + number}; }
     static Reg generalOrSp(std::uint32_t number) { return {number == 31 ? guest::sp : guest::x0 + number}; }
     Reg rd() const { return general(bits(4, 0)); }
@@ -22,7 +22,7 @@ private:
     Reg baseRegister() const { return generalOrSp(bits(9, 5)); }
     bool is64Bit() const { return bit(31); }
 
-    // Queues the operation for W or for X registers.
+    // Queues one of two operations: the first if the instruction works on W registers, the second for X registers.
     template <auto Operation32, auto Operation64, class... Arguments> void emitSized(Arguments &&...arguments)
     {
         if (is64Bit())
@@ -40,10 +40,10 @@ private:
     void decodeDataProcessingRegister();
     bool isUndefinedInDebugState() const;
 
-    // Reports the instruction as UNPREDICTABLE if one of these bits is set.
+    // The bits that should all be 0, or all 1; otherwise the instruction is reported as UNPREDICTABLE.
     void expectZero(unsigned high, unsigned low);
     void expectOnes(unsigned high, unsigned low);
-    // Makes the transaction fail, if the instruction is in one.
+    // Adds a check for instructions that aren't allowed in a transaction: if one is active, it fails for this cause.
     void failTransaction(std::uint64_t cause, const char *instruction);
 
     // --- Data processing with a constant
@@ -73,7 +73,8 @@ private:
     // --- Scalar floating point
     void decodeFloatingPoint();
     bool decodeFpFormat(FpFormat &format);
-    Reg fpRegister(unsigned low) const; // the register in the field that begins there, as wide as the current format
+    // The register in the field that begins at this bit: a D register for doubles, otherwise an S register
+    Reg fpRegister(unsigned low) const;
     void decodeFpCompare();
     void decodeFpConditionalCompare();
     void decodeFpConditionalSelect();

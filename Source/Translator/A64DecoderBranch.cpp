@@ -1,6 +1,6 @@
 #include "Translator/A64Decoder.h"
 
-// A64 branches, exception generation and exception return.
+// Decodes the branches of A64, and its instructions that raise exceptions or return from them.
 
 using Op = OpEmitter;
 
@@ -8,7 +8,7 @@ namespace {
 
 constexpr std::uint64_t transactionError = 0x80000, transactionDebug = 0x400000;
 
-// Exception class and length of trapped instructions, as in ESR.
+// What ESR says of a trapped ERET, and of a pointer whose authentication failed
 constexpr std::uint32_t trappedEret = 0x6A000000, failedAuthentication = 0x72000000;
 
 }

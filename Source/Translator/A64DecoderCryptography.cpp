@@ -1,6 +1,6 @@
 #include "Translator/A64Decoder.h"
 
-// A64 cryptography. An operation takes the number of the instruction within its group.
+// Decodes the cryptographic instructions of A64. Some of them share an operation, which gets the number of the instruction.
 
 using Op = OpEmitter;
 using RuvelCrypto::CryptoFeatures2;

@@ -2,7 +2,7 @@
 
 #include "Translator/ModifiedImmediate.h"
 
-// A64 scalar floating point.
+// Decodes the A64 instructions on single floating-point numbers.
 
 using Op = OpEmitter;
 
@@ -52,7 +52,7 @@ void A64Decoder::decodeFloatingPoint()
     replaceWithUndefined();
 }
 
-// Reads the format in the type field. False if the core lacks it: the instruction is UNDEFINED then.
+// Reads the format from the type field. If the core lacks it, makes the instruction UNDEFINED and returns false.
 bool A64Decoder::decodeFpFormat(FpFormat &format)
 {
     const std::uint32_t type = bits(23, 22);
@@ -192,7 +192,7 @@ void A64Decoder::decodeFpPrecisionConversion()
     case DoubleType << 2 | HalfType: return emit<&Op::fpConvertDoubleToHalf>(target, source);
     case HalfType << 2 | SingleType: return emit<&Op::fpConvertHalfToSingle>(target, source);
     case HalfType << 2 | DoubleType: return emit<&Op::fpConvertHalfToDouble>(target, source);
-    case DoubleType << 2 | ReservedType: // the source is a single, whatever the type field says
+    case DoubleType << 2 | ReservedType: // BFCVT, whose source is a single although the type field says double
         if (features.hasBf16)
             return emit<&Op::fpConvertSingleToBFloat16>(target, floatRegister(n, false));
     }

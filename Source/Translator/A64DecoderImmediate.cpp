@@ -2,7 +2,7 @@
 
 #include <bit>
 
-// A64 data processing with a constant operand.
+// Decodes the data processing of A64 that has a constant operand.
 
 using Op = OpEmitter;
 
@@ -51,8 +51,8 @@ void A64Decoder::decodeLogicalImmediate()
     if (bit(22) && !is64Bit())
         return replaceWithUndefined();
 
-    // The constant repeats an element that holds a run of ones, rotated right. The highest bit of N:NOT(imms) gives the
-    // size of the element.
+    // The constant consists of equal elements of 2 to 64 bits, each a run of ones that is rotated right. The highest bit that is set in
+    // N:NOT(imms) gives the size of the element.
     const std::uint32_t sizeCode = bits(22, 22) << 6 | (~bits(15, 10) & 0x3F);
     if (sizeCode < 2)
         return replaceWithUndefined();

@@ -1,6 +1,6 @@
 #include "Translator/A64Decoder.h"
 
-// A64 data processing with register operands.
+// Decodes the data processing of A64 whose operands are registers.
 
 using Op = OpEmitter;
 
@@ -126,7 +126,7 @@ void A64Decoder::decodeDataProcessingOneSource()
     case 4: return emitSized<&Op::countLeadingZeros32, &Op::countLeadingZeros64>(rd(), rn());
     case 5: return emitSized<&Op::countLeadingSignBits32, &Op::countLeadingSignBits64>(rd(), rn());
     }
-    // RBIT, REV16, REV32 and REV: each bit of the result comes from the one whose number differs by the mask.
+    // RBIT, REV16, REV32 and REV: bit i of the result is bit (i ^ mask) of the source.
     const std::uint32_t masks[] = {is64Bit() ? 63u : 31u, 8, 24, 56};
     emitSized<&Op::reverse32, &Op::reverse64>(rd(), rn(), masks[opcode]);
 }

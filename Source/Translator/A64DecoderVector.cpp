@@ -2,8 +2,8 @@
 
 #include "Translator/VectorEncodings.h"
 
-// A64 vectors: finds the group of an instruction, and decodes the groups with three registers. Bit 28 chooses between vectors and scalars,
-// for which not all instructions exist.
+// Finds out to which group an A64 vector instruction belongs, and decodes the groups with three registers. Many of these instructions also
+// exist for a single element (scalar): bit 28 says so.
 
 using Op = OpEmitter;
 using namespace vectors;
@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::uint32_t vectorAccess = 0x21FFE2, vectorAccessWhileStreaming = 0x1FFE2; // reasons to trap, see FloatingPointState::fpAccessTrapWord
 
-// Indexed by the lowest three bits of the opcode, U and bit 23, for all formats.
+// Operations on floating-point numbers, by the lowest three bits of the opcode, U and bit 23.
 constexpr FloatRow floatThreeSame[][2][2] = {
     {{MaximumNumber, MinimumNumber}, {MaximumNumberPairwise, MinimumNumberPairwise}},
     {{MultiplyAdd, MultiplySubtract}, {}},
@@ -88,7 +88,7 @@ void A64Decoder::checkVectorAccess(bool allowedWhileStreaming)
         trappedVectorAccess);
 }
 
-// The form of an instruction; "size" is that of the smaller elements.
+// What the instruction's fields say of its operands. "size" is that of the smaller elements.
 VectorForm A64Decoder::vectorForm(VectorElement element, std::uint32_t size, VectorShape shape) const
 {
     const bool quad = bit(30);
@@ -101,7 +101,7 @@ VectorForm A64Decoder::vectorForm(VectorElement element, std::uint32_t size, Vec
     }
 }
 
-// Whether the operand would be a vector with a single element, which doesn't exist.
+// Whether the operands would be vectors of a single 64-bit element. Such encodings are UNDEFINED.
 bool A64Decoder::isVectorOfOne(std::uint32_t size) const
 {
     return !isScalar() && size == 3 && !bit(30);
@@ -156,7 +156,7 @@ void A64Decoder::decodeVectorThreeSameFloat(std::uint32_t size)
 {
     const std::uint32_t opcode = bits(13, 11);
     const bool u = bit(29), second = bit(23);
-    // Two opcodes belong to an instruction that multiplies half-precision numbers and adds the products to single-precision ones.
+    // FMLAL and FMLSL: they multiply half-precision numbers and add the products to single-precision ones.
     if (size != 1 && !isScalar() && ((opcode == 5 && !u) || (opcode == 1 && u))) {
         if (!features.hasFp16Fmlal || size != 2)
             return replaceWithUndefined();
@@ -196,7 +196,8 @@ void A64Decoder::decodeVectorThreeDifferent()
     queueVectorThreeSame(operation, vectorForm(element, size, row.shape));
 }
 
-// Instructions that later versions have added. For sums of products, the form has the size of the sums.
+// Instructions that later versions have added, such as dot products and complex numbers. The form of a sum of products has the size of the
+// sums.
 void A64Decoder::decodeVectorThreeSameExtra()
 {
     const std::uint32_t opcode = bits(14, 11), size = bits(23, 22);

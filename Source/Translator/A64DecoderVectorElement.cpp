@@ -5,7 +5,7 @@
 
 #include <bit>
 
-// A64 vectors: the groups that pick single elements, move elements, or take a constant.
+// Decodes the A64 vector instructions that take one element of a source, move elements, or have a constant operand.
 
 using Op = OpEmitter;
 using namespace vectors;
@@ -21,7 +21,7 @@ struct ElementRow {
     bool hasScalarForm = false;
 };
 
-// By opcode and U.
+// Operations between a vector and one element of another, by opcode and U.
 constexpr ElementRow byElement[][2] = {
     {{MultiplyAdd, Float, Group::HalfToSingle}, {MultiplyAdd, Any, Group::Integer}},
     {{MultiplyAdd, Float, Group::Float, true}, {ComplexMultiplyAdd0, Float, Group::Complex}},
@@ -46,7 +46,7 @@ constexpr ElementRow byElement[][2] = {
 
 // --- Operations with one element of the second source
 
-// Wider elements need fewer of the bits H:L:M for their number. The bits that are left belong to the register's number.
+// The bits H:L:M hold the element's number. Wider elements need fewer of them, and the rest belongs to the number of the register.
 void A64Decoder::queueVectorByElement(VectorTwoSource operation, const VectorForm &form, std::uint32_t elementSize)
 {
     const std::uint32_t hlm = bits(11, 11) << 2 | bits(21, 20);
@@ -94,7 +94,7 @@ void A64Decoder::decodeVectorByElement()
         const std::uint32_t elementSize = size == 0 ? 1 : size;
         return queueVectorByElement(row.operation, vectorForm(Float, elementSize), elementSize);
     }
-    case Group::Complex: { // an element is a pair of numbers
+    case Group::Complex: { // elementSize is one larger: the element is a pair of numbers
         const bool exists = size == 1 ? features.hasFp16 && (quad || !bit(11)) : size == 2 && quad && !l;
         if (!exists || !features.hasComplexNumber)
             break;
@@ -216,13 +216,13 @@ void A64Decoder::decodeVectorModifiedImmediate()
     else if (cmode < 14 && op)
         value = ~value;
     checkVectorAccess();
-    // The constant is repeated so that the size of the elements makes no difference.
+    // The constant fills 64 bits, so that the size of the elements makes no difference.
     emit<&Op::vectorTwoSourceImmediate>(operation, vectorForm(Any, 2), vd(), vd(), value);
 }
 
 void A64Decoder::decodeVectorShiftByImmediate()
 {
-    // The highest bit that is set tells the size, the ones below it the amount.
+    // The highest bit that is set tells the size of the elements, the bits below it the distance.
     const std::uint32_t opcode = bits(15, 11), encoded = bits(22, 16);
     const bool u = bit(29);
     if (encoded < 8)

@@ -2,7 +2,7 @@
 
 #include <optional>
 
-// A64 vectors: the groups with one source, and those that reduce a vector to one element.
+// Decodes the A64 vector instructions with one source, and those that reduce a vector to one element.
 
 using Op = OpEmitter;
 using enum VectorOneSource;

@@ -3,8 +3,8 @@
 #include "Translator/Decoder.h"
 #include "Translator/UnpredictableDecodeModifier.h"
 
-// What the decoders of A32 and T32 have in common: operands, conditions, and the floating-point and vector instructions, whose words only
-// differ in the highest byte. A T32 word has its first halfword on top.
+// What the decoders of A32 and T32 have in common: operands, conditions, and the floating-point and vector instructions, which both sets
+// encode almost alike. A 32-bit T32 word has its first halfword on top.
 class AArch32Decoder : public Decoder {
 protected:
     using Op = OpEmitter;
@@ -13,7 +13,7 @@ protected:
 
     static constexpr Reg pc{guest::pc32}, sp{guest::r13}, lr{guest::r14};
 
-    // --- Operands. As the base of an address, the PC is word-aligned.
+    // --- Operands. An address relative to the PC counts from the PC rounded down to a word: baseField() gives that in place of the PC.
     Reg field(unsigned high, unsigned low) const { return {bits(high, low)}; }
     Reg baseField(unsigned high, unsigned low) const
     {
@@ -22,14 +22,16 @@ protected:
     }
     static bool isPc(Reg reg) { return guest::isProgramCounter(reg.id); }
 
-    // Shifts by a constant as instructions encode them: 0 means 32 bits to the right, or a rotation through the carry flag.
+    // The operand of an instruction that shifts by a constant. An amount of 0 means 32 bits to the right, or a rotation through the carry
+    // flag.
     static ShifterOperand shifted(Reg rm, std::uint32_t type, std::uint32_t amount);
     static ShifterOperand shiftedByRegister(Reg rm, std::uint32_t type, Reg rs)
     {
         return {.rm = rm, .shift = static_cast<ShiftType>(shiftLsl + type), .rs = rs};
     }
 
-    // --- Calculations. Most can't use the PC: a result for it goes to these registers, where functions that rewrite instructions find it.
+    // --- Calculations. Most can't have the PC as their result: it then goes to these temporary registers, and is lost unless the core's
+    // choice for the UNPREDICTABLE case takes it from there.
     static constexpr std::uint32_t lostResult = guest::temporary0, lostUpperResult = guest::temporary0 + 1;
     void checkOperands(Reg &rd, Reg rn, Reg rm, Reg ra = {});
     void checkLongOperands(Reg &rdLo, Reg &rdHi, Reg rn, Reg rm);
@@ -71,7 +73,7 @@ protected:
     std::int32_t signedOffset(std::uint32_t offset) const { return static_cast<std::int32_t>(bit(23) ? offset : -offset); }
     void queueTransfer(const Transfer &);
     void checkStackLimit(Reg base, std::int32_t offset);
-    // Kestrix code calls a handler in place of an access through a null pointer.
+    // In Kestrix code, an access with a null pointer as its base calls a handler instead.
     void checkNotNull(Reg base)
     {
         if (instructionSet == InstructionSet::Kestrix && !isPc(base))
@@ -108,14 +110,14 @@ protected:
     void decodeCoprocessor();
 
     // --- UNPREDICTABLE cases are reported, and decoding continues.
-    // For instructions that can't be conditional.
+    // Called for instructions that can't be conditional.
     virtual void expectUnconditional() = 0;
     void report(Unpredictable::Case kind, std::uint32_t value1 = 0, std::uint32_t value2 = 0)
     {
         if (modifier)
             modifier->recordCase(kind, value1, value2);
     }
-    // Hypervisors of version 7 can trap BXJ.
+    // Adds a check whether a hypervisor traps BXJ, which is possible in version 7.
     void checkBranchToJ(Reg target)
     {
         constexpr std::uint32_t exceptionClass = 0x0Au << 26, longInstruction = 1 << 25;
@@ -146,7 +148,7 @@ protected:
     }
 
     // --- Floating point and Advanced SIMD. T32 words are converted to the A32 form, which only differs in the highest byte.
-    // False if the instruction isn't one of these. Nothing has been queued then.
+    // Returns false if the instruction is none of these. Nothing has been queued then.
     bool decodeExtension();
     // VMOV only needs the registers, even if the core can't calculate with the format
     bool copiesFpRegister() const { return (word & 0xFFBF0ED0) == 0xEEB00A40; }
@@ -161,7 +163,7 @@ private:
     std::uint32_t transferSyndrome(std::uint32_t exceptionClass) const;
 
     // --- Floating point and Advanced SIMD
-    // D registers have the highest bit of their number apart from the rest, S registers the lowest.
+    // Registers by their number in the instruction. Its highest bit (D registers) or lowest bit (S registers) is in a field of its own.
     Reg dRegister(unsigned highest, unsigned low) const { return {guest::d0 + (bits(highest, highest) << 4 | bits(low + 3, low))}; }
     Reg sRegister(unsigned lowest, unsigned low) const { return {guest::s0 + (bits(low + 3, low) << 1 | bits(lowest, lowest))}; }
     Reg dd() const { return dRegister(22, 12); }
@@ -170,7 +172,7 @@ private:
     Reg sd() const { return sRegister(22, 12); }
     Reg sn() const { return sRegister(7, 16); }
     Reg sm() const { return sRegister(5, 0); }
-    // Half-precision instructions and what came with version 8 can't be conditional in T32.
+    // For half-precision instructions and those of version 8, which can't be conditional in T32.
     void checkNotInItBlock()
     {
         if (instructionSet != InstructionSet::A32 && current.itState & 15)

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
-// Sends a result for the PC to a temporary register, so that it has no effect.
+// What A32 and T32 have in common in their calculations: the checks of operands, bit fields, reversals and checksums.
+
+// An instruction that would write the PC writes this temporary register instead, so that it has no effect.
 static void loseIfPc(Reg &rd, std::uint32_t place)
 {
     if (guest::isProgramCounter(rd.id))
@@ -49,7 +51,7 @@ void AArch32Decoder::insertBitfield(Reg rd, Reg rn, std::uint32_t lsb, std::uint
 {
     if (msb < lsb)
         report(Unpredictable::InvalidFields, Unpredictable::Lsb, Unpredictable::Msb);
-    // The PC as the source means zeros (BFC).
+    // With the PC as its source the instruction is BFC, which inserts zeros.
     checkOperands(rd, {}, {});
     if (msb >= lsb)
         emit<&Op::bitfieldMove32>(rd, rn == pc ? Reg{} : rn, (32 - lsb) % 32, msb - lsb);

@@ -4,13 +4,13 @@
 
 #include <algorithm>
 
-// Decodes the encoding space that floating point and Advanced SIMD share, and scalar floating point.
+// Tells floating-point and Advanced SIMD instructions of A32 and T32 from others, and decodes those on single floating-point numbers.
 
 namespace {
 
 constexpr std::uint32_t noCondition = 15;
-// Whether the oldest floating-point unit has a calculation. Bits 23, 21, 20 and 6 tell those with two operands apart; for the others, the
-// field of the first operand is a number.
+// Whether version 2 of the floating-point unit, which is a coprocessor, has this calculation. Bits 23, 21, 20 and 6 tell calculations with
+// two operands apart; for the others, the field of the first operand tells which one it is.
 constexpr bool isKnownToCoprocessor(std::uint32_t word)
 {
     constexpr std::uint32_t withTwoOperands = 0x1FF, withOne = 0x0F038F0F, others = 15;
@@ -56,7 +56,7 @@ bool AArch32Decoder::decodeExtension()
         checkFpAccess({});
     else
         replaceWithUndefined();
-    // The oldest unit is a coprocessor: it gets calculations as words, and is told of all other instructions on its registers.
+    // Version 2 of the unit is a coprocessor: it gets calculations as words, and is told of all other instructions on its registers.
     if (isCoprocessor)
         emit<&Op::moveToCoprocessor>(word, Reg{}, 0);
     return true;
@@ -85,7 +85,7 @@ void AArch32Decoder::checkFpCalculation(std::initializer_list<Reg> registers)
     if (features.floatingPointLevel() == 0)
         emitCheck<&Op::checkNoShortVectors>();
     else
-        emit<&Op::checkNoShortVectors>(); // also calculates short vectors, so that it depends on the condition
+        emit<&Op::checkNoShortVectors>(); // also calculates short vectors, so it is skipped with the instruction if the condition fails
 }
 
 // --- Calculations

@@ -4,6 +4,8 @@
 
 #include <bit>
 
+// What A32 and T32 have in common in their loads and stores: checks the operands for UNPREDICTABLE cases, and queues the access.
+
 GuestAddress AArch32Decoder::indexedAddress(std::uint32_t offset) const
 {
     return {.base = baseField(19, 16), .offset = signedOffset(offset), .before = bit(24), .writeback = !bit(24) || bit(21), .add = bit(23)};
@@ -88,7 +90,7 @@ void AArch32Decoder::queueDualTransfer(bool isLoad, Reg rt, Reg rt2, GuestAddres
     }
 }
 
-// Checks the stack limit before an access changes the stack pointer.
+// Before an access changes the stack pointer, the M profile checks its limit.
 void AArch32Decoder::checkStackLimit(Reg base, std::int32_t offset)
 {
     if (features.hasStackLimits() && base == sp)
@@ -97,7 +99,7 @@ void AArch32Decoder::checkStackLimit(Reg base, std::int32_t offset)
 
 // --- Lists of registers
 
-// LDM and STM. Their addressing mode is in the instruction: before or after, up or down.
+// LDM and STM of A32, and those of T32 with 32 bits. Bits 24 and 23 tell where the list lies: before or after the base, up or down.
 void AArch32Decoder::queueMultipleTransfer(Reg rn, std::uint32_t list, bool writeback, bool userOrReturn)
 {
     const std::int32_t size = 4 * std::popcount(list);
@@ -136,7 +138,7 @@ void AArch32Decoder::queueMultipleTransfer(bool isLoad, Reg rn, std::uint32_t li
 
 // --- Exclusive accesses
 
-// A debugging aid: makes store-exclusives always succeed.
+// An aid for debugging: with this setting, exclusive accesses are plain loads and stores, and always succeed.
 static bool exclusivesArePlain()
 {
     return EnvironmentVariables::getNumber("KORVEX_JX_EXCLUSIVES") & 1 << 3;

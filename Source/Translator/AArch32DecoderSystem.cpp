@@ -1,6 +1,6 @@
 #include "Translator/AArch32Decoder.h"
 
-// Hints, barriers, exceptions, status and system registers.
+// Decodes what A32 and T32 have in common in hints, barriers, exceptions, and accesses to status and system registers.
 
 namespace {
 

@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <bit>
 
-// Floating-point registers from and to memory, general registers and the unit's system registers.
+// Decodes the AArch32 instructions that move floating-point registers from and to memory, general registers and the unit's system
+// registers.
 
 namespace {
 

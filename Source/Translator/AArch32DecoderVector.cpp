@@ -4,15 +4,16 @@
 
 #include <algorithm>
 
-// Advanced SIMD: finds the group of an instruction, and decodes the groups with three registers. An operand is one D register or, if Q is
-// set, a pair that begins with an even one.
+// Finds out to which group an Advanced SIMD instruction belongs, and decodes the groups with three registers. An operand is a D register
+// or, if bit Q is set, a pair of them that begins with an even one.
 
 using namespace vectors;
 using enum VectorTwoSource;
 
 namespace {
 
-// By opcode from 25 on, U and the upper bit of the size; the lower one chooses half precision.
+// Operations on floating-point numbers: by opcode from 25 on, U, and the upper bit of the size. The lower bit of the size chooses half
+// precision.
 constexpr FloatRow floatThreeSame[][2][2] = {
     {{MultiplyAdd, MultiplySubtract}, {}},
     {{Add, Subtract}, {AddPairwise, AbsoluteDifference}},

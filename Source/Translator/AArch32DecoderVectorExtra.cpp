@@ -2,7 +2,8 @@
 
 #include "Translator/VectorEncodings.h"
 
-// Later additions to Advanced SIMD, in the encoding space of coprocessors. For sums of products, the form has the size of the sums.
+// Decodes the Advanced SIMD instructions that later versions have added in the encodings of coprocessors. The form of a sum of products has
+// the size of the sums.
 
 using namespace vectors;
 using enum VectorTwoSource;

@@ -2,7 +2,8 @@
 
 #include <optional>
 
-// Advanced SIMD loads and stores of elements and structures. Reserved encodings give an empty transfer.
+// Decodes the Advanced SIMD loads and stores of elements and structures (VLDn, VSTn). The first functions describe the transfer; they
+// return nothing for reserved encodings, which are UNDEFINED.
 
 namespace {
 

@@ -5,7 +5,7 @@
 
 #include <bit>
 
-// Advanced SIMD with one source register, or a constant.
+// Decodes the Advanced SIMD instructions that have one source register or a constant.
 
 using namespace vectors;
 using enum VectorOneSource;

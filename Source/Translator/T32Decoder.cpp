@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+// What comes before the decoding of each T32 instruction: its condition in an IT block, and checks whether the core has it in its current
+// state.
+
 void T32Decoder::decodeInstruction()
 {
     if (state.debugState && isUndefinedInDebugState()) {
@@ -21,13 +24,14 @@ void T32Decoder::decodeInstruction()
     const bool isUnconditional = (word & 0xFFFFFF00) == 0xBE00 || (isMProfile() && isGateway()); // BKPT too
     if (inItBlock() && !isUnconditional && itState >> 4 < DecodedInst::always)
         beginConditional(itState >> 4, branchType());
-    if (isMProfile() && itState && !inItBlock()) { // the IT state tells of an interrupted transfer, which begins again
+    // Outside IT blocks, the state tells that an interrupt stopped a transfer of several registers, which now begins again
+    if (isMProfile() && itState && !inItBlock()) {
         if (!transfersRegisterAndLower(itState >> 4))
             report(Unpredictable::Continuation);
         emit<&Op::setItState>(0);
     }
     decodeEncoding();
-    // An IT instruction has begun a new block.
+    // The block goes on, unless this instruction was an IT, which has begun a new block.
     if (inItBlock() && result.nextItState == next)
         ops.epilogue.add<&Op::setItState>(next);
 }
@@ -43,7 +47,7 @@ void T32Decoder::decodeEncoding()
     isWide() ? decode32() : decode16();
 }
 
-// Before version 7, T32 has 16-bit instructions without IT and CBZ, and of 32 bits only BL and BLX.
+// Whether the instruction came with version 7: of 16 bits IT, hints and CBZ, and of 32 bits all but BL and BLX.
 bool T32Decoder::cameWithVersion7() const
 {
     if (!isWide())
@@ -56,8 +60,8 @@ bool T32Decoder::matchesAny(std::initializer_list<Pattern> patterns) const
     return std::any_of(patterns.begin(), patterns.end(), [this](Pattern pattern) { return (word & pattern.mask) == pattern.value; });
 }
 
-// Instructions that can't be in restricted IT blocks: those of 32 bits, branches, miscellaneous ones, transfers of several registers, and
-// uses of the PC.
+// Where software has restricted IT blocks, these instructions are UNDEFINED in them: those of 32 bits, branches, miscellaneous ones,
+// transfers of several registers, and uses of the PC.
 bool T32Decoder::isDisabledInItBlock() const
 {
     return isWide()

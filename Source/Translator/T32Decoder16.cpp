@@ -1,6 +1,6 @@
 #include "Translator/T32Decoder.h"
 
-// Instructions of one halfword. Outside IT blocks most calculations set the flags.
+// Decodes T32 instructions of one halfword. Outside IT blocks most calculations set the flags.
 
 void T32Decoder::decode16()
 {

@@ -1,6 +1,6 @@
 #include "Translator/T32Decoder.h"
 
-// Instructions of two halfwords: the top level, and branches.
+// Finds out to which group a T32 instruction of two halfwords belongs, and decodes branches.
 
 void T32Decoder::decode32()
 {

@@ -2,7 +2,7 @@
 
 #include <optional>
 
-// Calculations of two halfwords. Most have Rn in the lowest bits of the first halfword, Rd and Rm in the second.
+// Decodes T32 calculations of two halfwords. Most have Rn in the lowest bits of the first halfword, Rd and Rm in the second.
 
 // --- The calculations that A32 has too
 

@@ -2,6 +2,8 @@
 
 #include <bit>
 
+// Decodes the loads and stores of T32.
+
 namespace {
 
 constexpr std::uint32_t byte = 0, halfword = 1, word32 = 2, signExtends = 4;
@@ -27,7 +29,7 @@ void T32Decoder::decodeLoadStoreRegister16()
     };
     const auto [isLoad, size] = forms[bits(11, 9)];
     GuestAddress address{.base = field(5, 3), .index = field(8, 6)};
-    if (instructionSet == InstructionSet::Kestrix) { // in Kestrix, indices count elements
+    if (instructionSet == InstructionSet::Kestrix) { // in Kestrix code, the index counts elements, not bytes
         address.extend = shiftLsl;
         address.amount = size % signExtends;
     }
@@ -40,7 +42,7 @@ void T32Decoder::decodeLoadStoreImmediate16()
     queueTransfer({bit(11), size, field(2, 0), {.base = field(5, 3), .offset = static_cast<std::int32_t>(bits(10, 6) << size)}});
 }
 
-// Loads, stores and addresses
+// Loads and stores relative to the stack pointer, and additions of a constant to it or to the PC
 void T32Decoder::decodeStackRelative16()
 {
     const Reg rt = field(10, 8);

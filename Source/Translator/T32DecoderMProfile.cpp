@@ -2,7 +2,8 @@
 
 #include <algorithm>
 
-// T32 as cores of the M profile know it. Bit numbers of an instruction of two halfwords count in both together.
+// Tells which T32 instructions a core of the M profile has, and decodes those that only this profile has. Bit numbers of an instruction of
+// two halfwords count in both together.
 
 namespace {
 
@@ -39,17 +40,18 @@ constexpr Encoding ofOtherProfiles[] = {
     {0xF800D000, 0xF000C000},                           // BLX
 };
 
-// What an identification register says of instructions: its number, and the lowest bit of a field.
+// A field of an identification register (ID_ISAR) that says which instructions the core has: the register's index in featureRegisters, and
+// the field's lowest bit.
 struct Field {
     std::uint8_t number, shift;
 };
 constexpr Field extensions{9, 12}, signedProducts{10, 16}, unsignedProducts{10, 20}, saturation{11, 0}, parts{11, 4};
 
-// The first row that fits counts; without any, the instruction belongs to the DSP extension if it is a calculation.
+// What the field of a calculation must say at least; the first row that fits counts. A calculation without a row needs the DSP extension.
 constexpr struct {
     Encoding encoding;
     Field field{};
-    std::uint32_t level = 0; // that it needs; 0: all cores have it
+    std::uint32_t level = 0; // 0: all cores have the instruction
 } calculations[] = {
     {{0xFFE00000, 0xEAC00000}, parts, 3},                                              // PKHBT and PKHTB
     {{0xFFF0F0C0, 0xF3200000}, parts, 3}, {{0xFFF0F0C0, 0xF3A00000}, parts, 3},        // SSAT16 and USAT16

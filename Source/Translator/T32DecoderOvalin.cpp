@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-// What version 8.1 of the M profile adds: loops, selections, shifts of 64 bits, and vectors.
+// Decodes what version 8.1 of the M profile adds to T32: loops, selections, shifts of 64 bits, and vectors.
 
 namespace {
 

@@ -4,7 +4,9 @@
 #include <algorithm>
 #include <iterator>
 
-// In Debug state, a debugger can only let the core execute some of the 32-bit instructions.
+// Decodes the T32 instructions that change the processor's state or raise exceptions, and those that only Kestrix has.
+
+// In Debug state, a debugger can only let the core execute some of the 32-bit instructions. Returns true for the others.
 bool T32Decoder::isUndefinedInDebugState() const
 {
     constexpr struct {
@@ -87,8 +89,8 @@ void T32Decoder::decodeBreakpoint16()
 
 // --- Kestrix
 
-// Kestrix instructions that replace loads and stores of several registers: calls of handlers, and short forms of accesses that compiled
-// code often makes
+// Kestrix has these instructions in place of the 16-bit LDM and STM: calls of handlers, and short forms of accesses that compiled code
+// often makes
 void T32Decoder::decodeKestrix16()
 {
     constexpr Reg r8{guest::r0 + 8}, r9{guest::r0 + 9}, r10{guest::r0 + 10};

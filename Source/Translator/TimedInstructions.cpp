@@ -6,9 +6,12 @@
 #include <cstring>
 #include <iterator>
 
+// Finds instructions whose time matters to other components, or that show how far these have come. With annotated time, a core waits for
+// the others before it executes one.
+
 namespace {
 
-// Barriers have the same numbers in all instruction sets, from 4 on.
+// DSB, DMB and ISB. All instruction sets number them alike, from 4 on.
 TimedInstruction barrier(std::uint32_t number)
 {
     constexpr SyncReason reasons[] = {SyncReason::DataSynchronizationBarrier, SyncReason::DataMemoryBarrier, SyncReason::InstructionSynchronizationBarrier};
@@ -21,7 +24,7 @@ TimedInstruction wait(std::uint32_t number)
     return number == 2 ? TimedInstruction{SyncReason::WaitForEvent} : number == 3 ? TimedInstruction{SyncReason::WaitForInterrupt} : TimedInstruction{};
 }
 
-// Reading a timer's control register shows whether its interrupt has come.
+// An access to a register of a timer. Writes may change the timer's interrupt, and reads of its control register show it.
 TimedInstruction timerRegister(bool isRead, bool isControl)
 {
     return {SyncReason::Timer, !isRead || isControl};
@@ -33,7 +36,7 @@ TimedInstruction findA64(std::uint32_t word)
 {
     const std::uint32_t crm = extractBits(word, 11, 8), op2 = extractBits(word, 7, 5);
     if ((word & 0xFFFFF01F) == 0xD503301F)
-        return barrier(op2 == 1 ? 4 : op2); // DSB with nXS is the first
+        return barrier(op2 == 1 ? 4 : op2); // DSB with nXS is a DSB, too
     if ((word & 0xFFFFFF1F) == 0xD503201F)
         return wait(op2);
     if ((word & 0xFFFFFFC0) == 0xD5031000) // WFET and WFIT
@@ -43,7 +46,7 @@ TimedInstruction findA64(std::uint32_t word)
     return {};
 }
 
-// Accesses to coprocessors in A32 and T32, which differ in the condition alone
+// Accesses to system registers and the old encodings of barriers (coprocessor 15). A32 and T32 only differ in the condition.
 TimedInstruction findCoprocessorAccess(std::uint32_t word)
 {
     constexpr std::uint32_t maintenance = 7;
