@@ -3,6 +3,9 @@
 #include "Codec/Categories.h"
 #include "Codec/Codec.h"
 
+// Disassembles words by decoding them to records, which are then printed. The encoder tells which width and form of an instruction it would
+// choose on its own: the text only names others.
+
 using namespace Icodec;
 
 namespace {
@@ -15,7 +18,8 @@ CodecContext contextFor(const CodecContext &architecture, IsaMode mode)
     return context.selectIsa(mode) ? context : CodecContext{};
 }
 
-// Whether a 32-bit instruction is shown with its width even if the encoder would choose it, too: with another offset, 16 bits could do.
+// Whether the text names the width of a 32-bit instruction although the encoder would choose it anyway: with another offset, 16 bits could
+// do.
 bool keepsWidth(const GenericInstruction &record)
 {
     const bool isLoadStore = record.category == LoadStoreImm, isSubtracted = isLoadStore && !(record.operands & 0x8000);
@@ -44,7 +48,7 @@ bool hasOneWidth(const GenericInstruction &record)
            || (record.category == Hint && record.operation >= 5 && record.operation < 240);
 }
 
-// Drops the width from the text if the encoder would choose the same one unasked.
+// Leaves the width out of the text if the encoder would choose the same one on its own.
 void dropExpectedWidth(CodecContext context, GenericInstruction &record)
 {
     if (keepsWidth(record) || hasOneWidth(record))
@@ -59,7 +63,8 @@ void dropExpectedWidth(CodecContext context, GenericInstruction &record)
         record.setWidth(Width::Any);
 }
 
-// Drops the form whose first operand is also the result, if the encoder would choose it unasked.
+// An instruction of form 4 has the same register as its result and first operand. Leaves the form open if the encoder would choose it on
+// its own.
 void dropExpectedForm(CodecContext context, GenericInstruction &record)
 {
     if (record.form != 4)
@@ -72,7 +77,7 @@ void dropExpectedForm(CodecContext context, GenericInstruction &record)
         record.form = 0;
 }
 
-// MOVZ and MOVN are shown as MOV if the encoder would choose the same instruction for the constant.
+// MOVZ and MOVN are shown as MOV if the encoder would choose the same word for a MOV of their constant.
 void dropExpectedMove(const CodecContext &context, GenericInstruction &record, std::uint32_t word)
 {
     constexpr unsigned mov = 1;

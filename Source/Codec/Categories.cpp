@@ -4,6 +4,9 @@
 #include <string>
 #include <vector>
 
+// The names of the categories of instructions, and of the operations in each. Tables and the disassembler refer to operations by these
+// names.
+
 namespace Icodec {
 
 namespace {
@@ -29,7 +32,7 @@ std::vector<std::string> split(std::string_view text)
     return parts;
 }
 
-// Hints are numbered; only a few numbers have names.
+// Names of hints by their numbers. Those without a name of their own are shown as "hint #0x..." or "dbg #0x...".
 std::vector<std::string> hintNames()
 {
     constexpr struct {
@@ -57,7 +60,7 @@ std::vector<std::string> hintNames()
 
 struct OperationNames {
     std::vector<std::string> names;
-    std::string beyond; // for numbers after the last name
+    std::string beyond; // what operations with higher numbers are called
 };
 
 std::vector<OperationNames> makeOperationNames()

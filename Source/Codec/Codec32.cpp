@@ -3,6 +3,8 @@
 #include "Codec/EncodingTable.h"
 #include "Codec/SharedWords.h"
 
+// Converts A32 and T32 instructions between words and records, by the rows in Encodings. Words without a row are UNDEFINED.
+
 namespace Icodec {
 
 namespace {
@@ -58,7 +60,7 @@ void makeUndefined(const CodecContext &context, GenericInstruction &record, std:
     record.immediate = word;
 }
 
-// IT blocks should only hold one 16-bit instruction that doesn't use the PC; all others are deprecated.
+// Whether an instruction is deprecated in IT blocks, which should only hold a single instruction, of 16 bits and without the PC.
 bool isDeprecatedInItBlock(std::uint32_t word)
 {
     constexpr WordPattern patterns[] = {
@@ -87,7 +89,7 @@ Result encodeUndefined(const CodecContext &context, GenericInstruction &record, 
     return 0;
 }
 
-// Pairs of operations with the same effect, if the immediate is inverted or negated.
+// Pairs of operations, each of which does the same as the other one with the inverted or negated constant.
 constexpr struct {
     Category category;
     std::string_view operations[2];
@@ -101,7 +103,7 @@ constexpr struct {
     {CompareImm, {"cmp", "cmn"}, true},
 };
 
-// Replaces an operation by the other one of its pair. False if it has none.
+// Replaces an operation and its constant by the other ones of the pair. Returns false if it is in no pair.
 bool complement(GenericInstruction &record)
 {
     for (const auto &row : complements) {
@@ -143,7 +145,7 @@ void decodeA32(const CodecContext &context, GenericInstruction &record, std::uin
 
 void decodeT32(const CodecContext &context, GenericInstruction &record, std::uint32_t word)
 {
-    // Architectures without 32-bit instructions have a branch with link that is made of two 16-bit ones.
+    // Architectures without 32-bit instructions have a BL that consists of two 16-bit ones.
     const bool hasWide = context.has(hasKesto2Instructions), looksWide = word >> 27 >= 0x1d;
     const bool isPair = !hasWide && !context.options.halvesApart && word >> 27 == 0x1e;
     if (!isPair && !(hasWide && looksWide))

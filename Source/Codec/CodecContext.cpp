@@ -2,6 +2,9 @@
 
 #include <string_view>
 
+// Describes architectures to the codec by identification words, each hexadecimal digit of which says how much of something there is. The
+// variant, the floating-point unit and the extensions set the digits; by the rules of Features.inc, the features follow from them.
+
 namespace Icodec {
 
 namespace {
@@ -25,7 +28,8 @@ constexpr Words withDigits(Words words, std::initializer_list<Digit> digits)
     return words;
 }
 
-// Versions 8.1 to 8.3 differ from 8.0 in a few words. state: 0 for A32, T32 and A64, 1 for 32 bits only, 2 for 64 bits only.
+// The words of versions 8.1 to 8.3, which differ in a few digits from those of 8.0. state: 0 for A32, T32 and A64, 1 for 32 bits only, 2
+// for 64 bits only.
 constexpr Words laterVersion(unsigned minor, unsigned state)
 {
     Words words = withDigits(variants[21 + state], {{7, 6, 1}});
@@ -53,7 +57,7 @@ Words variantWords(unsigned variant)
     return variants[variant < std::size(variants) ? variant : 0];
 }
 
-// Configurations of floating point and Advanced SIMD: MVFR0 to MVFR2, and changes to other words.
+// The units for floating point and Advanced SIMD (sub-variants) by their numbers: MVFR0 to MVFR2, and changes to other words.
 constexpr struct {
     std::uint32_t registers[3];
     Digit more[4] = {};
@@ -91,6 +95,7 @@ constexpr struct {
     {{0x10110222, 0x13211111, 0x00000043}, {{7, 7, 1}, {8, 0, 1}, {22, 3, 1}, {22, 4, 1}}},
 };
 
+// What architectures can have besides, by the numbers that addExtension() takes.
 constexpr Digit extensions[CodecContext::extensionCount][5] = {
     {},
     {{0, 3, 1}, {5, 7, 1}}, // Kestrix
@@ -192,7 +197,7 @@ void CodecContext::addExtension(unsigned extension)
     merge(withDigits({}, {digits[0], digits[1], digits[2], digits[3], digits[4]}));
 }
 
-// Keeps the larger one of each pair of hexadecimal digits, so that nothing is ever taken away.
+// Of each pair of digits, keeps the larger one, so that an extension takes nothing away.
 void CodecContext::merge(const Words &words)
 {
     for (std::size_t word = 0; word < words.size(); word++)

@@ -8,6 +8,9 @@
 #include <stdexcept>
 #include <string>
 
+// Finds out which registers and status an instruction reads and writes, and how many bytes it loads or stores. The rows of
+// InstructionUse.inc name the answers for each category of instructions; the functions here compute them from the record.
+
 namespace Icodec {
 
 namespace {
@@ -39,7 +42,7 @@ std::uint64_t maskOf(unsigned number)
     return std::uint64_t{number < 64} << (number & 63);
 }
 
-// The registers of this size that contain `bytes` bytes of the register file, beginning with byte `first`: bits 31-0 of extRegistersRead().
+// The registers of this size that contain any of these bytes of the register file, one bit each.
 std::uint64_t lowHalf(View view, unsigned first, unsigned bytes)
 {
     const unsigned shift = 2 + static_cast<unsigned>(view), limit = view == View::Q ? 16 : 32;
@@ -137,7 +140,7 @@ constexpr struct {
     {"lr", [](Record, View) -> std::uint64_t { return UsesLR; }},
     {"pc", [](Record, View) -> std::uint64_t { return UsesPC; }},
 
-    // Bytes
+    // Bytes that are loaded or stored
     {"1", [](Record, View) -> std::uint64_t { return 1; }},
     {"2", [](Record, View) -> std::uint64_t { return 2; }},
     {"4", [](Record, View) -> std::uint64_t { return 4; }},

@@ -12,8 +12,8 @@
 
 namespace Icodec {
 
-// The text of instructions, by categories: plain text, and items in braces. The mnemonic is printed first, unless the first item prints
-// it. The first blank fills up to the operand column.
+// The text of the instructions in some categories, a row of LineForms32.inc or LineForms64.inc: plain text, and items in braces that print
+// parts of the record. The mnemonic is printed first, unless the first item prints it. The first blank fills up to the operand column.
 struct LineForm {
     std::string_view categories, text;
 };
@@ -25,7 +25,7 @@ template <class Line> struct LineItem {
 
 template <class Line> class LineForms {
 public:
-    // heads: the items that print the mnemonic or replace it.
+    // heads are items that can stand first, and print the mnemonic or something in its place.
     LineForms(std::span<const LineForm> rows, std::span<const LineItem<Line>> heads, std::span<const LineItem<Line>> items)
         : forms(categoryCount)
     {
@@ -36,7 +36,7 @@ public:
         }
     }
 
-    // False if the category has no form.
+    // Prints the instruction. Returns false if its category has no row.
     bool print(Line &line) const
     {
         const unsigned category = line.record.category;

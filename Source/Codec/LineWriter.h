@@ -14,7 +14,7 @@ namespace Icodec {
 inline constexpr std::string_view commentSeparator = " ; ", pcText = "{pc}";
 inline constexpr std::size_t operandColumn = 9;
 
-// Vector registers by their size
+// The sizes of vector registers, as records have them
 enum Sort : unsigned { Single = 2, Double = 3, Quad = 4 };
 
 inline constexpr std::string_view conditions[] = {
@@ -23,7 +23,7 @@ inline constexpr std::string_view conditions[] = {
 inline constexpr std::string_view shifts[] = {
     "LSL", "LSR", "ASR", "ROR", "RRX", "UXTB", "UXTH", "UXTW", "SXTB", "SXTH", "SXTW", "ROL", "UXTX", "SXTX",
 };
-// The options of barriers: without and with those for loads.
+// The names of barrier options: in the first row without those that order loads alone, which came later.
 inline constexpr std::string_view barriers[2][16] = {
     {"#0x0", "#0x1", "OSHST", "OSH", "#0x4", "#0x5", "NSHST", "NSH", "#0x8", "#0x9", "ISHST", "ISH", "#0xc", "#0xd",
      "ST", "SY"},
@@ -40,7 +40,8 @@ std::string_view nameOf(const std::string_view (&names)[count], unsigned index, 
 // The value of an 8-bit floating-point constant.
 double expandFloat(unsigned byte);
 
-// A line that is being printed, with the pieces that all instruction sets share.
+// Prints the text of one instruction. It has the pieces that all instruction sets share; LinePrinter.cpp and LinePrinter64.cpp add their
+// own.
 struct LineWriter {
     const LineSurroundings &surroundings;
     const GenericInstruction &record;
@@ -96,7 +97,7 @@ struct LineWriter {
         text(commentSeparator);
         text(characters);
     }
-    // In A64, registers have other names when 32 bits are used.
+    // The name of a general register. In A64 it depends on the size of the operation: X0 or W0.
     void core(unsigned number, bool is64 = true)
     {
         constexpr std::string_view names[] = {"sp", "lr", "pc"}, wideNames[] = {"xzr", "sp", "pc"},
@@ -163,7 +164,7 @@ struct LineWriter {
             text(name);
         return name != nullptr;
     }
-    // The distance of the PC from the address. For literals, the PC is aligned to 4 bytes, which makes a difference in T32.
+    // How far the value that the instruction reads as the PC is from its address. For literals, T32 rounds the PC down to a multiple of 4.
     std::int64_t pcAdjustment() const
     {
         return record.status & IsLiteral && surroundings.address & 2 ? 2 : surroundings.pcOffset;
@@ -227,7 +228,7 @@ struct LineWriter {
         core(rn());
         text("]");
     }
-    // Ordered and exclusive accesses have no offset.
+    // The address of an ordered or exclusive access, which mostly has no offset.
     void exclusiveAddress()
     {
         if (record.immediate) {

@@ -5,6 +5,9 @@
 #include <algorithm>
 #include <string_view>
 
+// Works out the size and the element type of each operand of a vector instruction. A record has only one of each, from which those of wider
+// and narrower operands follow.
+
 namespace Icodec {
 
 namespace {
@@ -21,7 +24,7 @@ constexpr unsigned withKind(unsigned kind, unsigned size)
     return kind << 2 | size;
 }
 
-// The kind of elements that become wider or narrower: plain integers, except for the kinds above these, which stay.
+// Elements that become wider or narrower: signed and unsigned integers turn into plain ones, all other kinds stay.
 constexpr unsigned resultKind(unsigned type)
 {
     return type >> 2 & 7 ? std::max(type >> 2 & 7, integerKind) : integerKind;
@@ -41,7 +44,7 @@ constexpr unsigned narrow(unsigned type)
     return smaller(withKind(resultKind(type), sizeOf(type)));
 }
 
-// The element sizes of a conversion, in bits. The record has the destination type in place of Rn.
+// The sizes of a conversion's elements in bits. Its record has the type of the result in place of Rn.
 struct ConversionWidths {
     unsigned to, from;
 };

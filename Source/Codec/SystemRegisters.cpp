@@ -10,6 +10,9 @@
 #include <string_view>
 #include <vector>
 
+// Finds the registers that MRS and MSR name in A64 by their encodings. A register only exists if the context's architecture has what it
+// needs.
+
 namespace Icodec {
 
 namespace {
@@ -37,8 +40,8 @@ constexpr struct Row {
 
 constexpr std::uint32_t encodingMask = 0xfffff;
 
-// Bits 19-0 are the encoding, a hexadecimal digit each for op0, op1, CRn, CRm and op2. Above are the states in which the register exists
-// (26-20) and what else it needs (43-28). Records hold the whole entry.
+// How records identify a register. Bits 19-0 of the entry are the encoding, a hexadecimal digit each for op0, op1, CRn, CRm and op2. Above
+// are the states in which the register exists (26-20) and what else it needs (43-28).
 struct SystemRegister {
     std::uint64_t entry;
     const char *name;
@@ -110,7 +113,7 @@ std::uint64_t available(const CodecContext &context)
     return result;
 }
 
-// The categories of moves for each kind of register, and the error for an unknown one.
+// Each kind of register has categories of its own for reads and writes, and an error for unknown registers.
 constexpr struct {
     RegisterKind kind;
     Category read, write;
@@ -124,7 +127,7 @@ constexpr struct {
 
 constexpr std::uint64_t flags = 0x433420;
 
-// Null if the context lacks the register, or if it can't be read or written.
+// Returns null if the context lacks the register, or if it has it, but not for this direction.
 const SystemRegister *findSystemRegister(const CodecContext &context, RegisterKind kind, std::uint32_t encoding, bool isRead)
 {
     const std::uint64_t mask = available(context) | (isRead ? Read : Write);
@@ -158,7 +161,7 @@ void nameSystemRegister(const CodecContext &context, GenericInstruction &record)
     const std::uint32_t op0 = fields >> 19 & 3, crn = fields >> 12 & 15;
     const std::uint32_t encoding
         = op0 << 16 | (fields >> 16 & 7) << 12 | crn << 8 | (fields >> 8 & 15) << 4 | (fields >> 5 & 7);
-    constexpr std::uint32_t priorityMask = 0x30460; // a system register with the encoding of a special one
+    constexpr std::uint32_t priorityMask = 0x30460; // ICC_PMR_EL1: its CRn is that of special registers, but it is a system register
     const bool isRead = record.operation;
     for (const auto &move : moves) {
         const bool isSpecial = crn == 4 && encoding != priorityMask;

@@ -7,6 +7,9 @@
 #include <stdexcept>
 #include <string>
 
+// Checks whether the parts of a record have values that mean something in its category. The rows of Validation.inc name the checks for each
+// category.
+
 namespace Icodec {
 
 namespace {
@@ -97,7 +100,7 @@ constexpr struct {
 
 struct Check {
     RecordTerm condition;
-    bool (*passes)(Record); // null: the operation has to be below the limit
+    bool (*passes)(Record); // null: checks that the operation is below the limit
     unsigned operationLimit;
     Result error;
 };

@@ -5,6 +5,9 @@
 #include <stdexcept>
 #include <string>
 
+// Reads the texts by which tables describe the bits of an instruction, and expressions of its fields. Encoders use those to put values into
+// words.
+
 bool FieldExpression::place(std::int64_t value, std::uint32_t &word) const
 {
     value -= constant;
