@@ -7,9 +7,12 @@
 #include <algorithm>
 #include <utility>
 
+// Counts how often A64 loops branch back, and chooses those that are worth a translation as a whole: loops that are repeated often before
+// they are left.
+
 using namespace x64;
 
-// How many branches back a loop executes before its entries are counted, and during how many more they are counted. Then it is judged.
+// After a thousand branches back, a loop is watched for a hundred more, during which its entries are counted. Then it is judged by them.
 static constexpr std::int32_t looksAfter = 1000, watched = 100;
 
 BusyLoops::BusyLoops(CoreState &state, AccessCode &dataSide, LoopTranslator::FindInstruction findInstruction)

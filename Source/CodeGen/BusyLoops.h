@@ -9,17 +9,17 @@
 #include <optional>
 #include <vector>
 
-// Finds the loops of A64 that are worth a translation of their own: branches back are counted for a while. Once a loop is translated, the
-// branch that ends it leads there.
+// Finds the loops of A64 code that are worth a translation of their own. Ordinary translations count their branches back; once such a loop
+// is translated as a whole, the branch at its end leads there.
 class BusyLoops final : public BusyLoopTranslator {
 public:
     BusyLoops(CoreState &state, AccessCode &dataSide, LoopTranslator::FindInstruction findInstruction);
 
-    // Writes the routine where counters end: it notes the loop and jumps to "leave". Translated loops will use the stubs in "ways" when
-    // they end.
+    // Writes the routine that translated code jumps to when a loop was counted often enough: it notes the loop, and leaves translated code
+    // by "leave". Translated loops will use the stubs in "ways" when they end.
     void writeStub(CodeGen &code, const std::uint8_t *leave, const LoopTranslator::Ways &ways);
 
-    // Code that comes to the instruction that is being translated has executed all instructions from this address on.
+    // The address from which on code has run straight to the instruction that is being translated: nothing enters in between.
     std::uint64_t straightFrom = 0;
     // Writes code that counts a branch back from "end" to "begin" and goes on at the label. "branch" is where the host's jump has its
     // distance, which is changed once the loop has a translation.
@@ -32,7 +32,7 @@ public:
 
 private:
     struct Count {
-        std::int32_t entries = 0;     // how often the loop was entered from other code during the last branches that are counted
+        std::int32_t entries = 0;     // how often the loop was entered from other code while it was watched
         std::int64_t lastBudget = 0;
         std::int32_t looks = 0; // how often the loop has been judged; each time takes more branches than the one before
         std::uint64_t lastLook = 0; // instruction count when it was judged last
@@ -42,7 +42,9 @@ private:
     LoopTranslator translator;
     LoopTranslator::Ways ways;
     std::array<Count, 1024> counts; // given to loops in turn: two loops may share one
-    std::array<std::int32_t, 16384> left; // branches back until entries are counted. Apart from the rest, to use few cache lines: most loops never get there
+    // How many branches back are left until the loop is watched. Most loops never get there, so this is apart from the rest and fills few
+    // cache lines
+    std::array<std::int32_t, 16384> left;
     std::uint32_t nextCount = 0;
     const std::uint8_t *stub = nullptr;
     struct {

@@ -5,6 +5,9 @@
 #include "Translator/DecodedInst.h"
 #include "Translator/Decoder.h"
 
+// Looks at the A64 instructions after a comparison to decide how its condition flags are stored: as they are, by the comparison's name (its
+// instruction word, from which they can be computed as long as the compared registers keep their values), or not at all.
+
 namespace {
 
 enum class Effect {
@@ -80,8 +83,8 @@ public:
         bool areChanged = false; // whether the compared registers have been written
     };
 
-    // Takes an instruction into account. False if an exception handler could see the flags there, but they can't be computed from the
-    // compared registers any more.
+    // Takes an instruction after the comparison into account. Returns false if an exception handler could see the flags there when they
+    // can't be computed from the compared registers any more.
     bool pass(Way &way, std::uint64_t address, std::uint32_t word, Effect effect) const
     {
         if ((effect != Effect::Calculates && effect != Effect::ReplacesFlags) || (address + 4) % checkInterval == 0) {
@@ -96,6 +99,7 @@ public:
         return true;
     }
 
+    // What must be stored for the code from this address on, up to where other instructions replace the flags.
     FlagsNeed along(std::uint64_t address, Way way)
     {
         for (; steps > 0 && holder.contains(address); address += 4) {
@@ -146,7 +150,7 @@ NamedComparison nameComparison(TranslationHolder &holder, std::uint64_t address,
     Look::Way way;
     bool hasAccessed = false;
     for (std::uint64_t next = address + 4;; next += 4) {
-        // No code may get to the instructions that depend on the comparison without executing it.
+        // No other code may get to the instructions that depend on the comparison: it would skip the comparison.
         const bool isStraight = next - address <= reach && holder.contains(next) && !holder.isBranchTarget(next) && !holder.isTranslated(next);
         const std::uint32_t word = isStraight ? holder.guestCode->fetchWord(next) : 0;
         const bool isBranch = word >> 24 == 0x54, asks = isBranch || isSelection(word) || isConditionalComparison(word);
@@ -156,7 +160,7 @@ NamedComparison nameComparison(TranslationHolder &holder, std::uint64_t address,
             return found.atOnce == FlagsNeed::Flags ? NamedComparison{} : found;
         }
         const std::uint32_t condition = isBranch ? extractBits(word, 3, 0) : extractBits(word, 15, 12);
-        // Conditions expect the opposite of the guest's carry in the host. Only a subtraction leaves that there.
+        // The code for a condition expects that the host's carry is the opposite of the guest's. Only a subtraction leaves it so.
         const bool isMissing = found.isLogical && asksForCarry(condition);
         if ((asks && (way.areChanged || condition >= always || isMissing)) || !look.pass(way, next, word, effect))
             return {};

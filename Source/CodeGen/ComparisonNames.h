@@ -22,8 +22,10 @@ struct NamedComparison {
     std::uint32_t instruction = 0; // the comparison; 0 when its flags are stored at once
     bool isLogical = false;        // ANDS or TST, else SUBS or CMP
     std::uint64_t lastAsked = 0;   // address of the last instruction that depends on the comparison
-    bool isAskedLate = false;      // after an access of which tools may be told: when they write a register, the flags are stored in place of the name
-    FlagsNeed atOnce{};            // what must be stored before the next instruction: nothing or the name
+    // An instruction asks for the flags after a load or store. A tool may be told of that and write a register: then the flags are stored
+    // in place of the name.
+    bool isAskedLate = false;
+    FlagsNeed atOnce{};            // what must be stored right after the comparison: nothing or the name
     FlagsNeed taken{}, skipped{};  // what must be stored on the two paths of the branch, if there is one at lastAsked
     bool isJump = false;           // the next instruction is a branch ahead in the page, on whose path nothing must be stored
 };

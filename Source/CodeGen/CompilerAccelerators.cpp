@@ -26,7 +26,8 @@ struct AcceleratorAccess {
 };
 static_assert(sizeof(AcceleratorAccess) == 4);
 
-// The level that traps the instruction, by the bits that enable it in SCTLR_ELx and HCRX_EL2, or 0
+// Returns the exception level to which the instruction is trapped, or 0 if it isn't. The arguments are the numbers of the bits that enable
+// it in SCTLR_ELx and HCRX_EL2, and whether SCR_EL3 has to allow it, too.
 std::uint32_t QUORIN_HOST_CALL trappingLevel(CoreStateRuvel *core, std::uint32_t control, std::uint32_t hypervisorControl, std::uint32_t needsEL3)
 {
     constexpr unsigned enabledByEL3 = 36; // SCR_EL3.EnAS0
@@ -37,7 +38,7 @@ std::uint32_t QUORIN_HOST_CALL trappingLevel(CoreStateRuvel *core, std::uint32_t
     return needsEL3 && core->features.hasEL3 && core->exceptionLevel < 3 && !hasBit(core->scr, enabledByEL3) ? 3 : 0;
 }
 
-// False when the instruction is to raise an abort
+// Makes the access, and reports it to trace tools. Returns false if the instruction has to raise an abort.
 std::uint32_t QUORIN_HOST_CALL transfer(CoreStateRuvel *core, std::uint32_t instruction, std::uint64_t address)
 {
     constexpr std::uint32_t acceleratorAccess = 14, elementSize = 8, none = 31; // acceleratorAccess is the kind of access in traces

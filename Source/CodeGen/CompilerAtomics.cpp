@@ -4,8 +4,8 @@
 #include "Features/CoreFeatures.h"
 #include "Memory/DataSide/AccessCode.h"
 
-// Instructions that read and write memory in one access. Cores take turns only between instructions, so a load and a store are one access
-// for other cores.
+// Writes the code of atomic instructions: a load of the old value and a store of the new one. Other cores only run between instructions, so
+// that they see a single access.
 
 using namespace x64;
 
@@ -78,8 +78,8 @@ void Compiler::endAtomic(const void *loaded)
         callCore(hostRoutine<&CoreState::traceAtomic>, r12, loaded);
 }
 
-// When the load has stopped because memory can make the whole update itself, passes the update's operands on, for the load to be repeated
-// with them (see qx::AtomicUpdate). A load that stopped for another reason is an abort.
+// Memory can ask to make the whole update itself; then the load stops. Writes the code that hands the operands over, after which the load
+// is repeated (see qx::AtomicUpdate). A load that has stopped for another reason is an abort.
 void Compiler::offerUpdate(std::uint32_t kind, unsigned bytes, std::initializer_list<Reg> operands, std::initializer_list<Reg> expected, bool hasResult, CGLabel &abort)
 {
     using Payload = qx::AtomicPayload;
@@ -106,8 +106,8 @@ void Compiler::offerUpdate(std::uint32_t kind, unsigned bytes, std::initializer_
     put(operands);
 }
 
-// Writes an atomic update. emitUpdate writes code that turns the old value, in rcx, into the new one. Registers only change when the store
-// has succeeded.
+// Writes the code of an atomic instruction. emitUpdate writes the part that turns the old value, in rcx, into the new one. Registers only
+// change when the store has succeeded.
 void Compiler::updateMemory(const AtomicUpdate &update, const std::function<void()> &emitUpdate)
 {
     const auto &[size, rn, oldValue, operand, kind, acquire, release, expected] = update;
@@ -119,7 +119,7 @@ void Compiler::updateMemory(const AtomicUpdate &update, const std::function<void
     const bool isOneTransaction = isA64(); // swaps of AArch32 are a load and a store on the bus, too
     const std::uint32_t flags = atomicFlags(address, hasResult) | (isOneTransaction ? +qx::AccessFlags::updates : 0u);
     formAddress(address);
-    checkOrderedAlignment({.size = size}, false, abort, true); // isStore is false as the load comes first
+    checkOrderedAlignment({.size = size}, false, abort, true); // a misaligned access counts as a load, which comes first
     const bool compares = kind == CoreState::IsComparedStore;
     const bool showsLoad = oldValue.id != guest::zero || kind >= CoreState::IsSwap || !isA64(); // traces show the others as stores only
     beginAtomic(compares ? std::uint32_t{CoreState::IsComparison} : kind, bytes, {operand}, {expected}, hasResult);

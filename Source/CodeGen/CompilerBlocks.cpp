@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <bit>
 
-// Copies and sets of blocks of memory. A unit of the core makes them.
+// Instructions that copy and set blocks of memory (FEAT_MOPS). The core's unit MemoryBlocks executes them.
 
 using namespace x64;
 

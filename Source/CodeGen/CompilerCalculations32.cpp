@@ -3,7 +3,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 
-// Calculations of AArch32: a second operand that is shifted comes into r8, which may set the carry flag.
+// Data processing of AArch32. A second operand that is shifted comes into r8, and the carry from its shift into r11.
 
 using namespace x64;
 
@@ -186,8 +186,8 @@ void Compiler::loadShifterOperand(const ShifterOperand &operand, bool needsCarry
         code.set(HostCondition::Carry, r11b);
 }
 
-// Shifts by up to 255 bits. The value is one half of 64 bits, so that the last bit that is shifted out, which becomes the carry, can be
-// found in the other half.
+// Shifts r8 by a register, by up to 255 bits. The value is put into one half of 64 bits, so that the last bit that is shifted out, which
+// becomes the carry, is found in the other half.
 void Compiler::shiftByRegister(ShiftType shift, Reg rs, bool needsCarry)
 {
     CGLabel unchanged;

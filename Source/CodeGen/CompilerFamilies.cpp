@@ -1,6 +1,6 @@
 #include "CodeGen/Compiler.h"
 
-// The operations of families: each row is one, and only says in what it differs.
+// The operations that differ only in a few parameters. Each row of the included tables becomes a function of the compiler.
 
 #define SHIFTED_REGISTER(name, width, calculation, second) \
     void Compiler::name(bool setFlags, Reg rd, Reg rn, Reg rm, ShiftType shift, std::uint32_t amount) \

@@ -4,7 +4,7 @@
 
 #include <utility>
 
-// Calculations that the host makes, and how the results of a series get into the core state.
+// Floating-point calculations of the host. In A64 code they join a series, whose results are checked and stored together at its end.
 
 using namespace x64;
 
@@ -28,7 +28,7 @@ void Compiler::calculateFloat(const void *routine, std::uint64_t operands, const
         });
         return;
     }
-    // The new result must not replace those that aren't stored yet. A fused calculation overwrites a copy of one source, and keeps all
+    // The result needs a host register that has no result of the series. A fused calculation overwrites a copy of one source, and keeps all
     // three.
     const std::size_t needed = sources.size() == 3 ? 4 : 1;
     if (!series.hasRoomFor(result, needed, copies.count))
@@ -73,8 +73,8 @@ void Compiler::finishSeries()
     cold.jump(done);
 }
 
-// Fails if the host has calculated in its usual modes, as it still does after some calls, or if it has raised flags that the guest perhaps
-// doesn't: the host flushes denormal numbers to zero in other cases. Changes edx and r8.
+// Writes code that jumps to the label if the host has calculated in its own modes in place of the guest's, as it does after some calls, or
+// if it has raised flags that the guest perhaps doesn't: it flushes denormal numbers to zero in other cases. Changes edx and r8.
 void Compiler::checkModes(CGLabel &fails)
 {
     constexpr std::uint32_t sameFlags = 0x29; // invalid operation, overflow, inexact

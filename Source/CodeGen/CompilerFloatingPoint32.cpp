@@ -9,7 +9,8 @@
 
 #include <algorithm>
 
-// What only AArch32 has of scalar floating point; S and D registers lie packed in the vector registers.
+// Scalar floating-point instructions that only AArch32 has. Its S and D registers share the space of the vector registers: V0 holds D0 and
+// D1, or S0 to S3.
 
 using namespace x64;
 
@@ -94,7 +95,8 @@ void Compiler::fpConvertFixed(bool toFixed, std::uint32_t bits, bool isSigned, R
             multiplyByPowerOfTwo(xmm0, -static_cast<int>(fractionBits), bytes);
             return storeScalar(rd, xmm0, bytes);
         }
-        // The exponent tells which numbers certainly fit. For unsigned integers the sign stays on top of it, so that negative numbers fail.
+        // The host converts a number if its exponent shows that it fits the integer. For unsigned integers the sign is compared as well, so
+        // that a routine gets the negative numbers.
         const unsigned bias = bytes == 8 ? 1023 : 127, fraction = bytes == 8 ? 52 : 23;
         const HostRegister pattern = rax.as(bytes);
         code.mov(pattern, element(rd, bytes));
@@ -131,8 +133,8 @@ ShortVectorCalculation findCalculation(std::uint32_t instruction)
     return {bit6 ? ofOne[extension & 1][bit7] : nullptr, false};
 }
 
-// Calculates with short vectors, element by element. Each has its registers in one bank. Registers of the first bank, and of D16's, are
-// scalars.
+// Executes an instruction on short vectors, whose length software sets in FPSCR, element by element. A vector stays in its bank of
+// registers: after the last one comes the first. Registers in the banks of S0, D0 and D16 are scalars.
 void QUORIN_HOST_CALL calculateShortVector(CoreState *core, std::uint32_t instruction)
 {
     const bool isDouble = instruction >> 8 & 1, isImmediate = (instruction & 0x00B00040) == 0x00B00000;
@@ -168,8 +170,8 @@ void QUORIN_HOST_CALL calculateShortVector(CoreState *core, std::uint32_t instru
 
 }
 
-// If software has asked for short vectors in FPSCR, a routine calculates with them. On cores without them, the instruction is UNDEFINED
-// then.
+// Writes a check whether software has asked for short vectors in FPSCR. If it has, a routine executes the instruction; on cores without
+// short vectors it is UNDEFINED then.
 void Compiler::checkNoShortVectors()
 {
     constexpr std::uint32_t lengthAndStride = 0x370000;
@@ -231,7 +233,7 @@ void Compiler::writeFpSystemRegister(std::uint32_t number, Reg rt)
         code.callHost(hostRoutine<&DovoriaUnit::writeInstruction>, ruvel().find<DovoriaUnit>(), r12d, number - Fpinst);
 }
 
-// --- Loads and stores of registers that follow each other: words, whose addresses must be aligned always
+// --- Loads and stores of successive registers. They access words, whose addresses must always be aligned.
 
 void Compiler::transferFpRegisters(bool load, std::uint32_t size, Reg first, std::uint32_t count, GuestAddress address)
 {

@@ -3,7 +3,8 @@
 #include "Core/StateRuvel/SpecialRegisters.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 
-// System instructions (cache maintenance, zeroing) that do little or nothing where the host's memory is the guest's.
+// System instructions for an address, such as cache maintenance and zeroing. Where the guest's memory is plain host memory, translated code
+// does what is left to do by itself.
 
 using namespace x64;
 

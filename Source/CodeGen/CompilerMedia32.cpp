@@ -7,7 +7,7 @@ using namespace x64;
 
 // --- Saturation
 
-// Leaves what the register can't hold at the nearest number with that many bits, and sets Q then.
+// Saturates r to the range from -2^bits, or from 0 if unsigned, to 2^bits - 1. Sets the Q flag if that changes the value.
 void Compiler::limit(HostRegister r, unsigned bits, bool isUnsigned)
 {
     const HostRegister original = rdx.as(r.size), bound = r9.as(r.size);
@@ -66,8 +66,8 @@ void Compiler::parallelAddSubtract(ParallelCalculation calculation, ParallelMode
     load(r8d, rm);
     const bool subtract = calculation == ParallelCalculation::Subtract8;
     if (isUnsigned && mode == ParallelMode::Modular && (subtract || calculation == ParallelCalculation::Add8)) {
-        // What string functions search with: there is a carry where the sum is less than an operand, and no borrow where
-        // the difference isn't more than the first.
+        // UADD8 and USUB8, with which string functions search. A byte's GE flag is set by a carry, when the sum is less than an operand,
+        // and by a difference without a borrow, when that isn't more than the first operand.
         using enum VectorInstruction;
         code.movq(xmm0, rcx);
         code.movq(xmm1, r8);

@@ -40,7 +40,7 @@ void QUORIN_HOST_CALL writeUserRegisters(CoreStateRuvel *core, std::uint32_t lis
     }
 }
 
-// What such an access, or an exception return, does in User and System mode, which have no registers and no SPSR of their own
+// What a transfer of User mode's registers, or an exception return, does in User and System mode, where it is UNPREDICTABLE
 enum TransferOutcome : std::uint32_t { TransferAllowed, TransferUndefined, TransferSkipped };
 
 std::uint32_t QUORIN_HOST_CALL userRegisterOutcome(CoreStateRuvel *core, std::uint32_t isReturn)
@@ -58,7 +58,8 @@ void Compiler::branchToLoaded(bool isReturn)
     if (isReturn)
         reportExecution(CoreTrace::BraRet);
     traceBranch(guestPc, CoreState::IsIndirectBranch | CoreState::ExchangesSet | (isReturn ? CoreState::IsReturnBranch : 0u));
-    if (state.features.isBeforeVersion7()) { // SCTLR can keep loads of the PC from changing the instruction set.
+    // Before version 7, software can choose in SCTLR that loads of the PC keep the instruction set.
+    if (state.features.isBeforeVersion7()) {
         constexpr std::uint32_t keepsSet = 1 << 15;
         CGLabel changes;
         const std::int32_t debt = code.debt();
@@ -115,7 +116,8 @@ void Compiler::checkSwapAllowed()
 
 // --- A list of registers
 
-// Decides on an access to User mode's registers, or an exception return, in a mode that has no registers and no SPSR of its own.
+// Writes a check before a transfer of User mode's registers, or an exception return. In User and System mode it is UNPREDICTABLE: depending
+// on the core it is executed, UNDEFINED or skipped.
 void Compiler::checkUserRegisterTransfer(bool isReturn, CGLabel &skip)
 {
     CGLabel undefined;
@@ -128,7 +130,8 @@ void Compiler::checkUserRegisterTransfer(bool isReturn, CGLabel &skip)
     raise(cold, hostRoutine<&CoreState::raiseUndefinedInstruction>, currentSize);
 }
 
-// Transfers directly between memory and the registers; a loaded PC comes to r12. False, with nothing written, where that isn't possible.
+// Writes code that moves the registers directly to or from memory; a loaded PC comes to r12. Returns false, and writes nothing, if that
+// isn't possible.
 bool Compiler::transferListInPlace(bool isStore, Reg rn, std::uint32_t list, std::int32_t lowest, std::int32_t writeback)
 {
     const auto count = static_cast<std::uint32_t>(std::popcount(list));
@@ -213,7 +216,8 @@ void Compiler::loadMultiple(Reg rn, std::uint32_t list, std::int32_t lowest, std
     abortAt(abort);
 }
 
-// Puts two words into the buffer with one store: the data side reads them together, and the host would have to wait after two stores.
+// Puts two registers into the transfer buffer with one store. They are read from there together, for which the host would have to wait
+// after two stores.
 void Compiler::bufferWords(Reg first, Reg second, std::byte *place)
 {
     loadElementValue(rcx, first);

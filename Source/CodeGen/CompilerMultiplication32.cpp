@@ -1,6 +1,6 @@
 #include "CodeGen/Compiler.h"
 
-// Multiplications that only AArch32 has. They compute with 64 bits, where no sum of products overflows, in rcx.
+// Multiplications that only AArch32 has. Products and sums have 64 bits and are computed in rcx, where none overflows.
 
 using namespace x64;
 

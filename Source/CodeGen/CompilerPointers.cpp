@@ -2,7 +2,7 @@
 #include "Core/Component/PointerAuthentication.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
-// Pointer authentication: a unit of the core does the work.
+// Pointer authentication: the core's unit PointerAuthentication computes and checks the codes.
 
 using namespace x64;
 
@@ -27,7 +27,7 @@ void QUORIN_HOST_CALL returnToAddress(CoreState *core, std::uint64_t address)
 
 } // namespace
 
-// The result is in rax.
+// Stores the result, which is in rax, unless the unit asks for an exception.
 void Compiler::finishAuthentication(Reg rd, std::uint32_t failureSyndrome)
 {
     CGLabel exception;

@@ -5,7 +5,8 @@
 #include "Features/CoreFeatures.h"
 #include "Memory/DataSide/AccessCode.h"
 
-// Allocation tags (FEAT_MTE): a unit of the core chooses them, and accesses those of memory.
+// Instructions on allocation tags (FEAT_MTE). The core's unit AllocationTags chooses tags and accesses those in memory; translated code
+// only accesses a tag itself where it has found the tag's place in the host before.
 
 using namespace x64;
 
@@ -85,7 +86,7 @@ void Compiler::subtractPointer(Reg rd, Reg rn, Reg rm, bool setFlags)
     storeResult(Calculation::Subtract, setFlags, rd, rcx);
 }
 
-// On cores where tags don't go through registers, accesses to a block of tags move the base register to the end of the block.
+// After an access to the tags of a block, some cores leave the address of the block's end in the base register.
 void Compiler::passTagBlock(Reg base, std::uint32_t log2Words)
 {
     if (state.features.tagsGoThroughRegisters)
@@ -112,6 +113,8 @@ void Compiler::checkTagsAreUsable(CGLabel &otherwise)
         require(&core.hcr.written.high, byEL2);
 }
 
+// Writes code that accesses the tag in the host's memory or, if its place isn't known there, calls a routine. Returns false if the routine
+// always has to be called.
 bool Compiler::accessTagInPlace(bool isLoad, std::uint32_t count, CGLabel &abort)
 {
     constexpr std::int32_t granule = 16, page = 0x1000;

@@ -3,7 +3,8 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/StateRuvel/Transactions.h"
 
-// Transactions. Memory is accessed in another way within one: code goes on in other translations where one begins or ends.
+// Transactions (FEAT_TME). Within one, memory is accessed in another way, for which there are other translations: where one begins or ends,
+// the code goes on in those.
 
 using namespace x64;
 

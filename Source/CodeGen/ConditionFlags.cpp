@@ -1,5 +1,7 @@
 #include "CodeGen/ConditionFlags.h"
 
+// Erases code that has stored condition flags when other instructions replace them before anything reads them.
+
 void ConditionFlags::replace(bool setsNZ, bool setsCarry, bool setsOverflow)
 {
     if (code.cursor() != endOfUnread)

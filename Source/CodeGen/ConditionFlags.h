@@ -6,7 +6,7 @@
 #include <optional>
 #include <vector>
 
-// What is known of the guest's condition flags at the place where code is being written.
+// What the code generator knows of the guest's condition flags at the place where it is writing code.
 class ConditionFlags {
 public:
     explicit ConditionFlags(CodeGen &code)
@@ -18,7 +18,7 @@ public:
     bool areInHost() { return code.cursor() == endInHost; }
     void keepInHost() { endInHost = code.cursor(); }
     void loseInHost() { endInHost = endOfLogic = nullptr; }
-    // Lets the function write code that changes no flags.
+    // Lets the function write code that changes no host flags.
     template <class Write>
     void leave(const Write &write)
     {
@@ -35,7 +35,7 @@ public:
         logicResult = result;
     }
     std::optional<HostRegister> resultOfLogic() { return code.cursor() == endOfLogic ? std::optional(logicResult) : std::nullopt; }
-    // Lets the function write code that changes neither flags nor registers.
+    // Lets the function write code that changes neither host flags nor registers.
     template <class Write>
     void pass(const Write &write)
     {
@@ -56,7 +56,7 @@ public:
     void noteStored(std::uint8_t *begin, bool withCarry, bool withOverflow) { unread.push_back({begin, code.cursor(), withCarry, withOverflow}); }
     void endInstruction(bool isFollowed) { endOfUnread = isFollowed ? code.cursor() : nullptr; }
 
-    // Writes code that pays the ticks that are owed. What is known of the flags stays true.
+    // Writes code that subtracts the time of the last instructions from the core's budget. What is known of the flags stays true.
     void payTime();
     void forget()
     {
@@ -74,5 +74,5 @@ private:
     const std::uint8_t *endInHost = nullptr, *endOfLogic = nullptr;
     HostRegister logicResult{};
     std::vector<Stored> unread;
-    const std::uint8_t *endOfUnread = nullptr; // code that is written after this, unless through this class, may read them
+    const std::uint8_t *endOfUnread = nullptr; // the stored flags are certainly unread as long as no more code than this was written
 };

@@ -5,6 +5,9 @@
 #include <algorithm>
 #include <functional>
 
+// Chooses the instructions that can join a series of floating-point calculations, and writes the check at its end. A NaN or the smallest
+// normal number among the results shows that the guest's may differ: routines then calculate again.
+
 using namespace x64;
 
 namespace {
@@ -75,7 +78,7 @@ bool FloatSeries::has(Reg reg) const
 void FloatSeries::writeCheck(CodeGen &code, const CoreState &state, CGLabel &fails) const
 {
     const unsigned elementBytes = steps.front().result.elementBytes;
-    // xmm2 accumulates what is found.
+    // Each comparison leaves ones where it has found such a result. xmm2 collects them.
     bool isFirst = true;
     const auto find = [&](const std::function<void(HostVector found)> &write) {
         write(isFirst ? xmm2 : xmm1);
@@ -104,8 +107,8 @@ void FloatSeries::writeCheck(CodeGen &code, const CoreState &state, CGLabel &fai
     code.jumpOwing(HostCondition::NotZero, fails);
 }
 
-// Collects the words that tell whether a result is the smallest normal number, from as many results as fit a register. None if no results
-// are left.
+// Puts words of as many results as possible into one register, to compare them with the smallest normal number. Returns nothing if no more
+// results can be that small.
 std::optional<HostVector> FloatSeries::gatherTinyResults(CodeGen &code, std::size_t &next) const
 {
     const Result &form = steps.front().result;

@@ -11,9 +11,9 @@
 
 class CoreState;
 
-// Several calculations of AArch64 with floating-point numbers in a row, which the host makes. Its results aren't always the guest's, but
-// checking each one would take longer than to calculate it: they are checked together at the end of the series. Until then they are only in
-// host registers, and the core state still has the sources with which routines can calculate again.
+// Several floating-point calculations of A64 code in a row, which the host makes. Its results aren't always the guest's, but checking each
+// one would take longer than to calculate it: they are checked together at the end of the series. Until then they are only in host
+// registers, and the core state still has the sources, with which routines can calculate again.
 class FloatSeries {
 public:
     struct Result {

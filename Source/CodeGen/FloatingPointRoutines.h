@@ -17,7 +17,7 @@ struct FpOperands {
     std::uint8_t integerBits = 0;
 };
 
-// Executes an instruction. If the result isn't 0, a floating-point exception traps, and nothing was written.
+// Executes an instruction. A result other than 0 means that a floating-point exception traps, and that nothing was written.
 using FpRoutine = std::uint32_t(QUORIN_HOST_CALL *)(CoreState *, FpOperands);
 
 struct FpRoutines {
@@ -29,7 +29,7 @@ struct FpRoutines {
     }
 };
 
-// The routines of FloatingPointOperations.inc, named like the operations.
+// The routines that execute scalar floating-point instructions as the guest does, for each row of FloatingPointOperations.inc.
 namespace fp {
 
 #define ONE_SOURCE(name, host, result) extern const FpRoutines name;

@@ -6,6 +6,9 @@
 
 #include <optional>
 
+// Looks ahead in A64 code for loads and stores with the same base register, for which translated code then keeps the memory page of the
+// first one.
+
 struct KeptPage::PlainAccess {
     std::uint32_t base;
     bool isRead = false, movesBase = false;
@@ -97,7 +100,8 @@ void KeptPage::passCalculation(std::uint32_t word)
     const bool mayMoveStack = constants == logical ? extractBits(word, 30, 29) != 3 : !setsFlags && (constants == sum || isExtendedSum);
     if (base == zeroRegister && !mayMoveStack)
         return;
-    const bool isShort = testBit(word, 31) && !testBit(word, 22); // otherwise it clears the upper half, or moves the base by whole pages
+    // False: the sum clears the register's upper half, or moves the base by whole pages
+    const bool isShort = testBit(word, 31) && !testBit(word, 22);
     const auto moved = static_cast<std::int32_t>(extractBits(word, 21, 10));
     if (constants == sum && extractBits(word, 9, 5) == base && isShort)
         distance -= testBit(word, 30) ? -moved : moved;
@@ -105,8 +109,8 @@ void KeptPage::passCalculation(std::uint32_t word)
         base = none;
 }
 
-// Visits the next accesses to the kept page. "visit" is told whether it is a load, and whether the code certainly gets there; it returns
-// false to stop.
+// Visits the accesses among the next dozen instructions that use the kept page. "visit" is told whether it is a load, and whether the code
+// certainly gets there; it returns false to stop.
 template <class Visit> void KeptPage::forEachAccessFrom(TranslationHolder &holder, std::uint64_t address, Visit &&visit) const
 {
     constexpr unsigned soon = 12;

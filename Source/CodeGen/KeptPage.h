@@ -21,7 +21,7 @@ struct KeptPage {
         if (*this)
             passAny(word);
     }
-    // Whether the next instructions from the address on make an access for which the page is kept.
+    // Whether one of the next instructions makes an access for which the page is kept.
     bool isNeededFrom(TranslationHolder &, std::uint64_t address) const;
     // What the accesses that follow the first one need the page for. ToWrite: the first access has written the page, or one of them
     // certainly will. None: keeping the page isn't worth while.

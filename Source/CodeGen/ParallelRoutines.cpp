@@ -4,6 +4,8 @@
 #include <limits>
 #include <type_traits>
 
+// Routines for the parallel additions and subtractions of AArch32, which translated code calls. A template makes one for each instruction.
+
 namespace {
 
 template <class Part, ParallelMode mode, ParallelCalculation calculation>

@@ -4,14 +4,14 @@
 #include <immintrin.h>
 #include <utility>
 
-// Moves structures between memory, where the elements of their members take turns, and a register for each member, by instructions that
-// shuffle bytes.
+// Loads and stores structures of one to four members by instructions that shuffle bytes. In memory the members of a structure follow each
+// other; each member has a vector register of its own.
 
 #pragma GCC target("ssse3")
 
 namespace {
 
-// For each vector of the result, where its bytes come from in each vector of the source; 0x80: from another one
+// Shuffles for each vector of the result: where its bytes are in each vector of the source. 0x80: in another one.
 template <unsigned members>
 struct Selectors {
     alignas(bytesOfRegister) std::uint8_t of[members][members][bytesOfRegister];
@@ -20,7 +20,7 @@ struct Selectors {
 template <unsigned members, unsigned size, bool isLoad>
 constexpr auto selectors = [] {
     Selectors<members> selectors{};
-    for (unsigned byte = 0; byte < members * bytesOfRegister; ++byte) { // in memory
+    for (unsigned byte = 0; byte < members * bytesOfRegister; ++byte) { // number of the byte in memory
         const unsigned element = byte >> size, inRegister = (element / members << size) + byte % (1u << size), member = element % members;
         for (unsigned source = 0; source < members; ++source) {
             const unsigned vector = byte / bytesOfRegister, inVector = byte % bytesOfRegister;

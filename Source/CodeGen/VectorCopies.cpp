@@ -5,6 +5,8 @@
 
 #include <algorithm>
 
+// Keeps track of which host registers have copies of the guest's vector registers while A64 code is translated.
+
 std::optional<HostVector> VectorCopies::find(Reg reg) const
 {
     const auto place = std::ranges::find(known.registers, reg.number());

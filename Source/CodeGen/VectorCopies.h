@@ -11,8 +11,8 @@
 class CoreState;
 class FloatSeries;
 
-// Copies of vector registers of A64 code in the host's vector registers. Results are written to memory as well, but whoever reads them next
-// needn't wait for that. Any call of a host function ends the copies.
+// Copies of the guest's vector registers in host registers, for A64 code. Results are stored in the core state as well, but instructions
+// that read them next needn't wait for that. A call of a host function ends all copies.
 class VectorCopies {
 public:
     static constexpr unsigned firstHost = 6, count = 10; // xmm6 to xmm15
@@ -29,17 +29,17 @@ public:
     void beginTranslation(bool hasCopies) { isInUse = hasCopies; }
 
     std::optional<HostVector> find(Reg) const;
-    // Whether the copy has zeros above so many bytes
+    // Whether all bytes of the copy above the first "bytes" are zeros
     bool hasZerosAbove(HostVector copy, unsigned bytes) const { return known.bytes[copy.number - firstHost] <= bytes; }
-    // A host register for a result. It loses its old copy: name the registers that are still read.
+    // Chooses a host register for a result. The copy that was there is lost, so the registers that are still read have to be named.
     HostVector placeForResult(std::initializer_list<Reg> kept = {});
-    // The register has this value from now on, with zeros above so many bytes.
+    // Notes that the guest register has this value from now on, with zeros above so many bytes.
     void keep(Reg, HostVector from, unsigned bytes = 16);
     void drop(Reg);
     void dropAll() { known = {}; }
 
     bool areValid() const { return known.callsInCode == code.hostCalls && known.callsInCold == cold.hostCalls; }
-    // Loads all copies again, in rarely taken code after a call.
+    // Writes code that loads all copies again, for rarely taken code after a call.
     void restore(CoreState &);
 
 private:

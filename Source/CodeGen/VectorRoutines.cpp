@@ -4,7 +4,7 @@
 #include <cstring>
 #include <type_traits>
 
-// Routines for all vector instructions, on any host.
+// Routines that execute vector instructions on integers, and those that move bytes and elements. They work on any host.
 
 namespace {
 

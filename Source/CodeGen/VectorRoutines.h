@@ -47,26 +47,26 @@ struct VectorOperands {
 };
 static_assert(sizeof(VectorOperands) == 8);
 
-// Executes an instruction. If the result isn't 0, a floating-point exception traps, and nothing was written.
+// Executes an instruction. A result other than 0 means that a floating-point exception traps, and that nothing was written.
 using VectorRoutine = std::uint32_t(QUORIN_HOST_CALL *)(CoreState *, VectorOperands);
 
 // Routines for all vector instructions, with elements of any kind. Translated code calls them where the host has no instruction that does
 // the same.
 namespace vector {
 
-extern const VectorRoutine oneSource, twoSource, acrossLanes, saturatingAccumulate; // on integers
+extern const VectorRoutine oneSource, twoSource, acrossLanes, saturatingAccumulate; // for elements that are integers
 // A faster routine that does the same as the general one for such operands, with the host's vector instructions; null if there is none.
 VectorRoutine findIntegerRoutine(VectorRoutine general, const VectorOperands &operands);
 VectorRoutine findIntegerRoutineForAvx2(VectorRoutine general, const VectorOperands &operands);
 
 extern const VectorRoutine floatOneSource, floatTwoSource, floatAcrossLanes;
-// The form's element tells the sign of the integers, the index has the fraction bits.
+// Conversions: VectorForm's element says whether the integers have a sign, "index" how many fraction bits they have.
 extern const VectorRoutine floatToFixed, fixedToFloat;
-extern const VectorRoutine roundBounded; // the index has the bits that results must fit
+extern const VectorRoutine roundBounded; // "index" is the number of bits that results must fit
 extern const VectorRoutine convertPrecision, convertToBFloat16;
-// The same for floating point, to be used while the guest rounds to nearest. If the routine doesn't return 0, it has written nothing, and
-// the general one must be called; the host may have raised flags by then. flushes: the guest flushes tiny results to zero; then there are
-// no routines for operations that can have such results.
+// Finds a faster routine for floating-point numbers, to be used while the guest rounds to nearest; null if there is none. If the routine
+// doesn't return 0, it has written nothing, and the general one must be called; the host may have raised flags by then. flushes: the guest
+// flushes tiny results to zero, so that operations that can have such results need the general routine.
 VectorRoutine findFloatRoutine(VectorRoutine general, const VectorOperands &operands, bool flushes);
 
 // Each of "count" bytes comes from where the selector says: 0 to 15 in n, 16 to 31 in m, others are zero.
@@ -79,7 +79,7 @@ void QUORIN_HOST_CALL lookUp(CoreState *, VectorOperands);
 // Move structures between memory, where the elements of their members take turns, and "count" registers from d on, one for each member.
 void QUORIN_HOST_CALL loadStructures(CoreState *, VectorOperands, std::byte *memory);
 void QUORIN_HOST_CALL storeStructures(CoreState *, VectorOperands, std::byte *memory);
-// The quickest routine for this host that does so, for structures of so many members of one size
+// The quickest routine on this host that moves structures of so many members, of 2^size bytes each
 using StructureRoutine = void(QUORIN_HOST_CALL *)(CoreState *, VectorOperands, std::byte *memory);
 StructureRoutine findStructureRoutine(bool isLoad, unsigned members, unsigned size);
 

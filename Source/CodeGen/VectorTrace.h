@@ -9,7 +9,7 @@ class Compiler::VectorTrace {
 public:
     static constexpr std::uint32_t allBytes = 0xffff;
 
-    // count: of vector registers, in AArch32 of D registers; what goes to an S register there is reported otherwise
+    // count: the number of vector registers, in AArch32 of D registers. Writes to an S register there are reported elsewhere.
     VectorTrace(Compiler &compiler, Reg first, unsigned count = 1, std::uint32_t writtenBytes = allBytes)
         : VectorTrace(compiler, first, count, writtenBytes, compiler.isA64())
     {

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-// For calculations that exist with 4 and 8 bytes, and differ in little else.
+// Helpers of the code generator for calculations with operands of 4 and of 8 bytes.
 
 inline HostRegister with(unsigned width, HostRegister r)
 {
