@@ -42,8 +42,8 @@ private:
     LoopTranslator translator;
     LoopTranslator::Ways ways;
     std::array<Count, 1024> counts; // given to loops in turn: two loops may share one
-    // How many branches back are left until the loop is watched. Most loops never get there, so this is apart from the rest and fills few
-    // cache lines
+    // How many branches back are left until the loop is watched. Most loops never get there, so these numbers are apart from the rest, to
+    // fill few cache lines.
     std::array<std::int32_t, 16384> left;
     std::uint32_t nextCount = 0;
     const std::uint8_t *stub = nullptr;

@@ -15,6 +15,9 @@
 #include <utility>
 #include <xmmintrin.h>
 
+// What holds the code generator's output together: the code that all translations share (entry, exceptions, jumps to other translations),
+// how translations and instructions begin, and the ways out of them.
+
 using namespace x64;
 
 namespace {
@@ -75,7 +78,8 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
         code.push(r);
     code.mov(coreBase, code.baseAddress());
     code.setBaseRelative(true);
-    code.mov(variable(owner.getBlockAllocator()->entryStack()), rsp); // as platform::Unwinding wants it
+    // Where platform::Unwinding finds the host's frames if a C++ exception is thrown from a call in translated code
+    code.mov(variable(owner.getBlockAllocator()->entryStack()), rsp);
     constexpr std::int32_t vectors = 16 * copies.count;
     const auto forEachVector = [&](const auto &visit) {
         for (std::uint8_t i = 0; i < vectors / 16; ++i)
@@ -262,8 +266,9 @@ void Compiler::writeProceedFromPlace(JumpTargetLookup &lookup)
     code.jump(stubs.proceed);
 }
 
-// Handles RunFlag::LookOnce here: the run loop would only look for the next translation. It is needed for other flags, for instructions
-// that run alone, and in the M profile for the rest of an IT block and while EPSR.T is clear.
+// Clears RunFlag::LookOnce if that is all there is to do: the run loop would only look for the next translation, which the code does
+// itself. Jumps to the label where the run loop is needed: for other flags, for instructions that run alone, and in the M profile for the
+// rest of an IT block and while EPSR.T is clear.
 void Compiler::emitLook(CGLabel &runLoop)
 {
     code.cmp(variable(&state.runFlags.flags), RunFlag::LookOnce);
@@ -595,7 +600,7 @@ void Compiler::endAside()
     code.changePlaces(cold);
 }
 
-// Branches back like checkInterrupted, but counts how often, until the loop is judged.
+// Branches back to the target unless the turn is over, and counts how often, until BusyLoops judges the loop.
 void Compiler::branchBack(std::uint64_t target, const std::uint8_t *entry)
 {
     CGLabel interrupted, counts;
@@ -721,7 +726,7 @@ void Compiler::enterInstruction(InstCompileMode mode, BranchTargetValidity valid
         conditionFlags.payTime();
         const bool needsFlags = conditionFlags.areInHost() && readsFlags(instructionSet, currentOpcode, currentSize);
         if (!needsFlags) {
-            if (dataSide.isRepeated) // unaligned, some loops take a third longer
+            if (dataSide.isRepeated) // if their code isn't aligned, some loops take a third longer
                 code.align(16);
             conditionFlags.loseInHost();
         }

@@ -140,7 +140,8 @@ void Compiler::branchRegister(bool link, Reg target, bool isReturn)
 
 void Compiler::storeReturnAddress()
 {
-    if (!singleInstruction && holder->jumpTargets) { // The return will read its target's entry there, which has mostly left the host's caches by then.
+    // Prefetches the place among the jump targets that the return will read: it has mostly left the host's caches by then
+    if (!singleInstruction && holder->jumpTargets) {
         code.mov(rdx, variable(holder->jumpTargets));
         code.prefetch(JumpTargets::placeOf(rdx, nextPc()));
     }
@@ -231,7 +232,7 @@ void Compiler::setItState(std::uint32_t itState)
     conditionFlags.pass([&] { state.emitSetItState(code, itState); });
 }
 
-// The first condition says on the host that the tested value is not zero.
+// Branches by the host's flags. isNonZero is the condition by which they say that the tested value isn't zero.
 void Compiler::branchIf(HostCondition isNonZero, bool ifNonZero, std::int32_t offset)
 {
     CGLabel notTaken;
@@ -608,8 +609,8 @@ void Compiler::checkFloatingPointAccess(std::uint32_t accessMask, std::uint32_t 
 
 // --- Waiting, events and barriers
 
-// A loop that waits for another core would only use up its turn, for nobody else runs meanwhile: the time passes at once. One
-// that looks at a counter, as delays do, waits for time itself.
+// Other cores only run when this core's turn is over. A loop that waits for one of them would use up the turn for nothing, so the rest of
+// it passes at once. A loop that looks at a counter, as delays do, waits for time itself, and goes on.
 void Compiler::yield()
 {
     if (state.hasCompanions && !readsCounterNearby())
@@ -853,7 +854,7 @@ void Compiler::systemRegisterRead(Reg rt, std::uint32_t key)
         cold.owe(-debtBehind);
         cold.jump(HostCondition::Zero, read);
         cold.owe(debtBehind);
-        return refuseAccess(accessSyndrome(key, rt, true)); // by memory that stands in for the register
+        return refuseAccess(accessSyndrome(key, rt, true)); // only memory that stands in for the register can refuse the access
     }
     storePosition(code, currentPc);
     const std::uint32_t outcomes = SpecialRegisters(ruvel()).emitRead(code, key);
@@ -885,7 +886,6 @@ void Compiler::systemRegisterWrite(Reg rt, std::uint32_t key)
     const std::uint32_t outcomes = SpecialRegisters(ruvel()).emitWrite(code, key);
     state.emitLoadSchedulerWords(code, isA64());
     handleOutcome(outcomes, accessSyndrome(key, rt, false), ignored);
-    // Code may have been translated for the old value: the run loop sees to that.
     constexpr std::uint32_t contextIds[] = {SysRegEncoding{3, 0, 13, 0, 1}.key(), SysRegEncoding{3, 4, 13, 0, 1}.key()};
     constexpr std::uint32_t tables[] = {SysRegEncoding{3, 0, 2, 0, 0}.key(), SysRegEncoding{3, 0, 2, 0, 1}.key(), SysRegEncoding{3, 4, 2, 0, 0}.key()};
     if (std::ranges::find(contextIds, key) != std::end(contextIds))
@@ -899,6 +899,7 @@ void Compiler::systemRegisterWrite(Reg rt, std::uint32_t key)
         cold.bind(arithmeticChanges);
         goOnStraightAt(cold, nextPc());
     }
+    // The code after this may have been translated for the register's old value: the run loop looks for the right translation.
     constexpr std::uint32_t changesContext = 1u << 31;
     if (outcomes & changesContext)
         checkInterrupted(nextPc());

@@ -5,7 +5,8 @@
 #include "Core/StateM/VectorUnit.h"
 #include "Translator/TranslationHolder.h"
 
-// What only the M profile has.
+// Writes the code of instructions and checks that only the M profile has: branches that end exceptions, divisions by zero that trap, stack
+// limits, security states, and the loops and signed addresses of version 8.1.
 
 using namespace x64;
 
@@ -19,8 +20,8 @@ bool Compiler::isMProfile() const
     return state.features.profile == CoreFeatures::MProfile;
 }
 
-// Besides ordinary targets, the address can be a code without an instruction that ends an exception or a function of the other security
-// state.
+// Writes an indirect branch. Besides the address of code, the register can have a special value that ends an exception, or returns from a
+// function of the other security state.
 void Compiler::branchToRegisterM()
 {
     constexpr std::int32_t firstReturnCode = -0x10000000;

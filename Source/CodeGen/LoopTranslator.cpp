@@ -12,13 +12,13 @@
 
 using namespace x64;
 
-// The loop as a whole: what is found out before code is written, and the ways in and out. How instructions are done is in
-// LoopInstructions.cpp.
+// Translates a loop as a whole: finds out what registers and flags it uses before code is written, and writes the ways in and out. The code
+// of each instruction is written in LoopInstructions.cpp.
 
 namespace {
 
 constexpr std::uint64_t stackPointer = 1u << 31;
-constexpr HostRegister memoryBase = r11; // where the first window lies in the host
+constexpr HostRegister memoryBase = r11; // the host address of the memory that the first load or store is expected to access
 
 template <class Visit>
 void forEachBit(std::uint64_t bits, Visit &&visit)
@@ -89,7 +89,8 @@ LoopTranslator::Step &LoopTranslator::record(std::uint64_t reads, std::uint64_t 
     return step;
 }
 
-// Ordinary code can only take over instructions that a branch in the loop may skip.
+// Whether the loop can be translated. Instructions that aren't supported are left to ordinary code, but only if a branch in the loop can
+// skip them.
 bool LoopTranslator::isComplete()
 {
     const auto isMissed = [&](const Step &step) { return step.isLeft && !isAvoidable(static_cast<std::size_t>(&step - steps.data())); };
@@ -107,7 +108,8 @@ bool LoopTranslator::isComplete()
     return steps.back().target == steps.front().address;
 }
 
-// An access whose memory isn't known is expected to go where another one of the loop does, preferably one with the same register.
+// A load or store that hasn't accessed memory yet is expected to go where another one of the loop does, preferably one with the same
+// register.
 void LoopTranslator::chooseWindows()
 {
     for (Step &step : steps) {
@@ -534,6 +536,7 @@ void LoopTranslator::writeWaysOut(std::uint8_t *branch)
     cold.mov(guestPc, rdx);
     cold.jump(ways.proceed);
 
+    // A loop that is left too often soon after the time before loses its translation: the branch of ordinary code leads there again.
     constexpr std::int32_t soon = 512, allowed = 64;
     std::int32_t distanceBefore;
     std::memcpy(&distanceBefore, branch, sizeof distanceBefore);

@@ -2,6 +2,9 @@
 
 #include "Codec/A64Constants.h"
 
+// Tells from an A64 instruction whether it is a comparison whose flags can be computed again later, when only its word and the compared
+// registers are left.
+
 std::optional<A64Comparison> findComparison(std::uint32_t instruction)
 {
     constexpr std::uint32_t zeroRegister = 31, doubleword = 1u << 31, hasConstant = 1u << 28, isSum = 1u << 24, isShifted = 1u << 22;

@@ -6,6 +6,9 @@
 #include <bit>
 #include <iterator>
 
+// Converts fields of A64 instructions that a row of the encoding tables can't simply copy to a part of the record: constants, shifts,
+// offsets and the like. For each there is a function to read the fields, and one to find them for a record.
+
 namespace Icodec {
 
 namespace {

@@ -4,6 +4,8 @@
 #include "Codec/Codec32.h"
 #include "Codec/Codec64.h"
 
+// What decoding and encoding have in common in all instruction sets: the IT state of the context and the warnings in the record's status.
+
 namespace Icodec {
 
 namespace {

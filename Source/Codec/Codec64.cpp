@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <iterator>
 
+// Converts A64 instructions between words and records, by the rows in Encodings. Words without a row are UNDEFINED.
+
 namespace Icodec {
 
 namespace {

@@ -28,12 +28,13 @@ struct CodecOptions {
     bool extensionsAsOperands = false; // decodes an addition of a part of a register as one with an extended operand
     bool halvesApart = false; // decodes the halves of a BL that consists of two 16-bit instructions one by one
     bool mayComplement = false; // if an immediate can't be encoded, uses the opposite operation with the negated or inverted immediate
-    bool rawUndefined = false; // encodes an undefined record as the word that it holds
+    // Encodes an undefined record as the word that it holds; when decoding, A64 words with wrong fixed bits are UNPREDICTABLE
+    bool rawUndefined = false;
     bool ignoresFixedBits = false; // accepts any value for bits that should be zero or one
 };
 
-// The architecture for which instructions are decoded and encoded: its identification words, as the registers of that name hold them,
-// the current instruction set, and the features that follow from both.
+// An architecture, as the codec knows it: its identification words, like those in the registers of a core, the current instruction set, and
+// the features that follow from both.
 class CodecContext {
 public:
     static constexpr unsigned subVariantCount = 31, extensionCount = 21;

@@ -6,6 +6,8 @@
 #include <bit>
 #include <stdexcept>
 
+// Reads the rows of the encoding tables, and converts instructions between words and records by them.
+
 namespace Icodec {
 
 namespace {

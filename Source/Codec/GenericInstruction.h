@@ -21,7 +21,7 @@ enum StatusBit : std::uint16_t {
     IsUnpredictableIfStrict = 1 << 10, // decode() sets IsUnpredictable only with the option rawUndefined
 };
 
-// One instruction of any instruction set. The meaning of the members depends on the category.
+// An instruction of any instruction set, decoded to a record. The meaning of the members depends on the category.
 struct GenericInstruction {
     std::uint32_t registers = 0; // rd, rn, rm, rt and rt2; see below
     std::uint64_t immediate = 0; // constant, offset, amount or register of a shift, register list, ...
@@ -34,7 +34,7 @@ struct GenericInstruction {
     // operands (9).
     std::uint16_t qualifiers = 78;
     std::uint16_t status = 0; // StatusBit
-    std::uint8_t form = 0; // chooses one of several encodings with the same meaning; 0 leaves that to the encoder
+    std::uint8_t form = 0; // the number of one of several encodings with the same meaning; 0 leaves the choice to the encoder
     std::uint8_t flagsAccess = 0; // N, Z, C and V: written (bits 7-4) and read (3-0)
 
     constexpr unsigned rd() const { return registers & 63; }

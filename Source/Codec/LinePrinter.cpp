@@ -22,7 +22,7 @@ constexpr std::string_view dataTypes[] = {
     "P8", "P16", "?32", "P64", "?8", "F16", "F32", "F64", "8",  "16",  "32",  "64",
 };
 
-// Prints one line. Each method prints a piece; LineForms32.inc puts them together.
+// Prints the text of an A32 or T32 instruction. Each function prints a piece; LineForms32.inc puts them together.
 struct LinePrinter : LineWriter {
     void coprocessorRegister(unsigned number)
     {

@@ -7,6 +7,8 @@
 #include <bit>
 #include <cstdio>
 
+// Prints the text of A64 instructions. Each function prints a piece; LineForms64.inc puts them together.
+
 namespace Icodec {
 
 namespace {

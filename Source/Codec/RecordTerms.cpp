@@ -4,6 +4,8 @@
 #include <stdexcept>
 #include <string>
 
+// Reads the terms of tables about records, and has the conditions that they can name.
+
 namespace Icodec {
 
 namespace {

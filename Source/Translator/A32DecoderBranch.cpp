@@ -1,5 +1,7 @@
 #include "Translator/A32Decoder.h"
 
+// Decodes the branches of A32, and its instructions that raise exceptions or return from them.
+
 void A32Decoder::decodeBranch()
 {
     const std::int32_t offset = signedBits(23, 0) * 4;
@@ -8,7 +10,7 @@ void A32Decoder::decodeBranch()
     emit<&Op::branchImmediate>(bit(24), offset);
 }
 
-// BX, BXJ, which does the same, and BLX.
+// BX, BLX to a register, and BXJ, which does the same as BX
 void A32Decoder::decodeBranchExchange()
 {
     const bool link = bits(5, 4) == 3, toJ = bits(5, 4) == 2;

@@ -3,7 +3,7 @@
 #include "Framework/EnvironmentVariables.h"
 #include "Translator/UnpredictableDecodeModifier.h"
 
-// A64 loads and stores.
+// Decodes the loads and stores of A64, including atomic instructions, prefetches and accesses to allocation tags.
 
 using Op = OpEmitter;
 using Overlap = UnpredictableDecodeModifier;
@@ -304,7 +304,8 @@ void A64Decoder::decodeLoadStoreExclusive()
     decodeExclusive();
 }
 
-// A debugging aid: makes store-exclusives always succeed. AArch32 has another bit of the variable.
+// An aid for debugging: with this setting, exclusive accesses are plain loads and stores, and always succeed. AArch32 has another bit of
+// the variable.
 static bool exclusivesArePlain()
 {
     return EnvironmentVariables::getNumber("KORVEX_JX_EXCLUSIVES") & 1 << 6;
@@ -479,7 +480,7 @@ void A64Decoder::decodeLegacyMemoryTags()
 void A64Decoder::decodeMemoryCopySet()
 {
     const std::uint32_t rdField = bits(4, 0), rnField = bits(9, 5), rsField = bits(20, 16), options = bits(15, 12);
-    const bool isSet = bits(23, 22) == 3, special = bit(26); // sets also write tags; copies allow overlapping blocks
+    const bool isSet = bits(23, 22) == 3, special = bit(26); // "special" sets also write tags; "special" copies allow overlapping blocks
     const std::uint32_t part = isSet ? options >> 2 : bits(23, 22); // prologue, main, epilogue
     if (bits(31, 30) != 0 || rdField == 31 || rnField == 31 || rdField == rsField || rdField == rnField || rsField == rnField
         || part == 3 || (isSet ? special && features.memoryTaggingSupportLevel == 0 : rsField == 31))

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <initializer_list>
 
-// A64 system instructions: hints, barriers, processor state and system registers.
+// Decodes the system instructions of A64: hints, barriers, processor state and system registers.
 
 using Op = OpEmitter;
 

@@ -4,8 +4,8 @@
 
 enum class InstructionSet : std::uint32_t;
 
-// The direct branches in a page of guest code whose targets are in the same page. Data that looks like a branch counts, too: needless block
-// starts do no harm.
+// Where the direct branches in a page of guest code lead within the page. Data that looks like a branch counts, too: needless entries do no
+// harm.
 struct PageBranches {
     std::bitset<TranslationHolder::units> targets;
     std::bitset<TranslationHolder::units> loops; // instructions that a branch back repeats, without calls in between

@@ -41,7 +41,7 @@ private:
     bool isMisaligned(std::uint64_t pc);
     bool hasWaited();
     void stepWithoutException();
-    // Whether a debugger's watchpoint has interrupted an instruction.
+    // Whether an instruction was given up at an access, for a watchpoint or a wait, and has to be executed again.
     bool hasInterruptedInstruction() const;
     bool completeWatchedInstruction();
     bool goesOnBehindWait();

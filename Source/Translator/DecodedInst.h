@@ -11,7 +11,7 @@ enum class InstructionSet : std::uint32_t {
     MProfile,
 };
 
-// What an instruction reads as the PC: in AArch32, the address of the instruction after the next one of its full size.
+// What an instruction reads as the PC: its own address in A64, 8 bytes more in A32, and 4 bytes more in T32.
 constexpr std::uint64_t readPc(InstructionSet instructionSet, std::uint64_t address)
 {
     if (instructionSet == InstructionSet::A64)

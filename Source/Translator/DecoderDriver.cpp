@@ -22,6 +22,9 @@
 #include <bit>
 #include <utility>
 
+// Chooses what is translated next, fetches the instructions, and runs the code: whole blocks of a page, loops that are executed often, or
+// single instructions.
+
 namespace {
 
 // Whether an exclusive access is a load; nothing for other instructions. T32 opcodes have the first halfword in the lower bits.
@@ -85,8 +88,8 @@ TranslationState DecoderDriver::captureState(bool singleInstruction) const
 {
     TranslationState state = contextOf(coreState);
     state.singleInstruction = singleInstruction;
-    // Breakpoints don't apply to instructions that a debugger lets the halted core execute, since these have no address.
     state.isRepeated = coreState.debugger && coreState.debugger->isCompletingInstruction();
+    // Breakpoints don't apply to instructions that a debugger lets the halted core execute, since these have no address.
     state.hasBreakpoints = coreState.debugger && coreState.debugger->hasPoints() && !state.debugState;
     state.patches = patches && !patches->empty() ? patches : nullptr;
     const std::uint32_t syncLevel = coreState.syncLevel.get();
@@ -120,7 +123,7 @@ bool DecoderDriver::runAtCurrentPc()
     return true;
 }
 
-// If the page has changed since its code reported the loop, it has no code now, and the loop isn't translated.
+// Translates a loop as a whole. If the page has changed since its code reported the loop, it has no code now, and nothing is done.
 void DecoderDriver::translateLoop(std::uint64_t begin, std::uint64_t end)
 {
     TranslationHolder *const holder = pages.current().findHolder(coreState.getCurrentPC());
@@ -164,7 +167,7 @@ void DecoderDriver::choosePage(TranslationHolder &holder)
     instruction.size = static_cast<std::uint8_t>(decoder.fetchGranule());
 }
 
-// With annotated time, the core's turn can end before such an instruction. The next turn begins there, so that it needs an entry.
+// With annotated time, the core's turn can end before certain instructions. The next turn then begins there, so that they need an entry.
 void DecoderDriver::noteTimedInstructions(TranslationHolder &holder) const
 {
     if (!coreState.scheduler || !coreState.scheduler->annotatesTime())
@@ -329,7 +332,7 @@ void DecoderDriver::noteContinuation(TranslationHolder &holder)
     }
 }
 
-// Converts instructions between the core's and the memory's byte order.
+// Converts an instruction from the memory's byte order to the core's, or back.
 std::uint64_t DecoderDriver::inMemoryOrder(std::uint64_t value, std::uint32_t bytes) const
 {
     return ruvel && ruvel->hasBigEndianCode ? __builtin_bswap64(value) >> (64 - 8 * bytes) : value;

@@ -1,5 +1,7 @@
 #include "Translator/DelayedOpEmitter.h"
 
+// Passes the operations of a conditional instruction to the code generator, in the order that the core needs.
+
 void *DecoderArena::allocateElsewhere(std::size_t size)
 {
     return overflow.emplace_back(std::make_unique<std::byte[]>(size)).get();

@@ -4,9 +4,13 @@
 #include <string>
 #include <utility>
 
+// Finds the instructions before or after which firmware has asked for barriers. A patch can also be for the last one of several
+// instructions in a row.
+
 namespace {
 
-// Bits of a control register. A patch is for some exception levels and security states.
+// Bits of the control register that each patch has: for which exception levels and security states it is, and what happens before or after
+// the instruction. GoesOn: the next register describes the next instruction of the sequence.
 enum : unsigned {
     IsEnabled = 0, InSecureState = 4, InNonSecureState = 5, AtEL0 = 6, OnlySecure = 10, OnlyNonSecure = 11, GoesOn = 12, Before = 20, Behind = 22,
 };

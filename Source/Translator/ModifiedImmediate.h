@@ -14,7 +14,7 @@ constexpr std::uint64_t expandFloatImmediate(std::uint32_t imm8, unsigned width)
     return sign << (width - 1) | exponent << fractionBits | std::uint64_t{imm8 & 15} << (fractionBits - 4);
 }
 
-// 64 bits of a vector.
+// The constant of a vector instruction, repeated to fill 64 bits.
 constexpr std::uint64_t decodeModifiedImmediate(bool op, std::uint32_t cmode, std::uint32_t imm8, bool halfPrecision)
 {
     const auto words = [](std::uint64_t value) { return value << 32 | value; };

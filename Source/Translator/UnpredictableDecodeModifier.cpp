@@ -5,6 +5,8 @@
 
 #include <algorithm>
 
+// Finds what a core does with an UNPREDICTABLE instruction in its list of choices, and changes the instruction's operations accordingly.
+
 void UnpredictableDecodeModifier::recordCase(std::uint32_t kind, std::uint32_t value1, std::uint32_t value2, std::uint64_t value3)
 {
     cases.push_back({kind, value1, value2, value3});

@@ -3,8 +3,8 @@
 #include "Translator/Decoder.h"
 #include "Translator/UnpredictableDecodeModifier.h"
 
-// A decoded UNPREDICTABLE instruction, for functions that change what it does. A result for the PC is in the first temporary register, the
-// upper half of a long one in the second.
+// An UNPREDICTABLE instruction that has been decoded, for the functions by which some cores change what it does. Where it would write the
+// PC, the result is in the first temporary register, and the upper half of a long result in the second.
 class UnpredictableInstruction {
 public:
     UnpredictableInstruction(std::uint32_t word, bool isA32, const UnpredictableDecodeModifier &cases, DelayedOpEmitter &ops, DecodeResult &result)
@@ -58,7 +58,7 @@ public:
         emit<&OpEmitter::undefinedInstruction>();
     }
 
-    // The instruction is no branch, whatever it was decoded as. branches() says the opposite.
+    // Notes that the instruction is no branch, even if it was decoded as one. branches() notes the opposite.
     void goesOn()
     {
         decoded.continueBlock = true;
