@@ -5,7 +5,7 @@
 
 #include <cstring>
 
-// Routines that execute single floating-point instructions exactly as the guest does, with its exceptions. Translated code calls them where
+// Routines that execute scalar floating-point instructions exactly as the guest does, with its exceptions. Translated code calls them where
 // the host's own instructions may give something else. The macros make routines of the rows in FloatingPointOperations.inc.
 
 namespace {

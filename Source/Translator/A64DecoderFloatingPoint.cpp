@@ -2,7 +2,7 @@
 
 #include "Translator/ModifiedImmediate.h"
 
-// Decodes the A64 instructions on single floating-point numbers.
+// Decodes the A64 instructions on scalar floating-point numbers.
 
 using Op = OpEmitter;
 

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-// Tells floating-point and Advanced SIMD instructions of A32 and T32 from others, and decodes those on single floating-point numbers.
+// Tells floating-point and Advanced SIMD instructions of A32 and T32 from others, and decodes those on scalar floating-point numbers.
 
 namespace {
 

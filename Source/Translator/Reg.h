@@ -60,7 +60,8 @@ struct ShifterOperand {
     std::uint32_t value = 0;
 };
 
-// The address of a load or store: a base register and an offset. After a post-indexed access, the offset is only added to the base.
+// The address of a load or store: a base register and an offset. A post-indexed access uses the base alone, and adds the offset to it
+// afterwards.
 struct GuestAddress {
     Reg base;
     std::int32_t offset = 0;

@@ -12,8 +12,8 @@
 #include <cstring>
 #include <vector>
 
-// A table of the A64 addresses to which indirect branches have led lately, with the host code for each. Translated code looks here first,
-// and only searches for the target's page if the address isn't found.
+// A table of the A64 addresses to which indirect branches and branches to other pages have led lately, with the host code for each.
+// Translated code looks here first, and only searches for the target's page if the address isn't found.
 struct JumpTargets {
     // The index tells the target's place within its MMU page, so that only the page and the lowest bits of the address are compared.
     struct alignas(16) Target {
