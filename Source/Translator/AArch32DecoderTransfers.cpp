@@ -62,7 +62,7 @@ void AArch32Decoder::decodeExtensionRegisterLoadStore()
 
 // --- General registers
 
-// VMOV between two of them and a D register, or two S registers
+// VMOV between two general registers and a D register, or two S registers
 void AArch32Decoder::decodeFpRegisterPair()
 {
     const bool toGeneral = bit(20), isDouble = bit(8);
@@ -118,7 +118,7 @@ void AArch32Decoder::decodeCoreExtensionTransfer()
 // VMOV between a general register and an element
 void AArch32Decoder::decodeElementTransfer()
 {
-    // The highest bit that is set tells the size, the ones above it the element: of 8, 16 or 32 bits.
+    // The opcode has the size and the number of the element: 1xxx for a byte, 0xx1 for a halfword and 0x00 for a word.
     const bool toGeneral = bit(20), isUnsigned = bit(23);
     const std::uint32_t opcode = bits(22, 21) << 2 | bits(6, 5);
     const std::uint32_t size = opcode & 8 ? 0 : opcode & 1 ? 1 : 2;

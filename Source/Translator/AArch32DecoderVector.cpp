@@ -161,7 +161,8 @@ void AArch32Decoder::decodeThreeRegistersDifferentLengths()
     queueVectorTwoSource(operation, vectorForm(hasSign ? Sign : Any, size, row.shape), dd(), dn(), dm());
 }
 
-// For wider elements, fewer bits are left for the register's number.
+// Instructions that take one element (scalar) of the second source. The narrower the elements, the more bits their number needs, and the
+// fewer are left for the number of their register.
 void AArch32Decoder::decodeTwoRegistersAndScalar()
 {
     const auto &[operation, kind] = byScalar[bits(11, 8)];

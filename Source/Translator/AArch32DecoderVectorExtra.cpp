@@ -75,7 +75,7 @@ void AArch32Decoder::decodeFpMultiplyLong(bool byScalar)
     const bool isAllocated = !bit(24) && (byScalar ? !bit(23) && !bit(21) : bits(21, 20) == 2);
     if (!features.hasFp16Fmlal || !isAllocated || (quad && bit(12)))
         return replaceWithUndefined();
-    // Two halves fill an S register.
+    // Without Q, each source is an S register with two halves.
     const VectorTwoSource operation = bit(byScalar ? 20 : 23) ? MultiplySubtract : MultiplyAdd;
     const VectorForm form{Float, 1, quad ? 4u : 2u, VectorShape::Long};
     const Reg n = quad ? dn() : sn();

@@ -93,8 +93,8 @@ bool T32Decoder::hasInstructionMProfile() const
     return features.mProfile.hasSignalProcessing || !isCalculation;
 }
 
-// SG, TT, and VLSTM and VLLDM, which compilers write around calls of the Non-secure state, whether there are floating-point
-// registers or not.
+// Decodes SG, TT, VLSTM and VLLDM, and returns false for all others. Compilers write VLSTM and VLLDM around calls of the Non-secure state,
+// whether there are floating-point registers or not.
 bool T32Decoder::decodeVersion8M()
 {
     constexpr Encoding floatingPointContext{0xFFE0FFFF, 0xEC200A00};

@@ -67,7 +67,7 @@ bool T32Decoder::decodeOvalin()
         return false;
     const bool isLaneMove = instruction->encoding == OvalinEncoding::VMOV_rs_T1 || instruction->encoding == OvalinEncoding::VMOV_sr_T1;
     if (isLaneMove && !hasGroup(*instruction))
-        return false; // words belong to the floating-point unit, too
+        return false; // without vectors, the word is an instruction of the floating-point unit
     if (instruction->encoding == OvalinEncoding::CSEL_T1 && bits(7, 5) == 7) {
         report(Unpredictable::ConditionNotAlways);
         if (isExecuted()) // The condition counts as true, which selects the first operand.
