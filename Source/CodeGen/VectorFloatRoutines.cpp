@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <cstring>
 
-// Vector instructions on floating-point numbers. The elements raise their exceptions one after the other; the first that
-// traps ends the instruction before anything is written.
+// Routines that execute vector instructions on floating-point numbers as the guest does. The elements raise their exceptions one after the
+// other; the first that traps ends the instruction before anything is written.
 
 namespace {
 
