@@ -21,6 +21,7 @@ Reg partnerOf(Reg reg)
 
 } // namespace
 
+// Tells trace tools of the atomic instruction before its first access; endAtomic() does so after the last one.
 void Compiler::beginAtomic(std::uint32_t loadKind, unsigned bytes, std::initializer_list<Reg> operands, std::initializer_list<Reg> expected, bool hasResult)
 {
     if (!state.traces->isAnyActive(CoreTrace::AtomicStart, CoreTrace::AtomicEnd))
@@ -44,6 +45,7 @@ void Compiler::beginAtomic(std::uint32_t loadKind, unsigned bytes, std::initiali
     callCore(hostRoutine<&CoreState::traceAtomic>, r12, static_cast<const void *>(nullptr));
 }
 
+// Puts what the instruction stores and expects into the transfer buffer, where traces of the accesses find it.
 void Compiler::bufferOperands(unsigned bytes, std::initializer_list<Reg> operands, std::initializer_list<Reg> expected)
 {
     if (!state.traces->isAnyActive(CoreTrace::CoreStores, CoreTrace::MemoryWrites))

@@ -53,6 +53,7 @@ std::uint32_t QUORIN_HOST_CALL userRegisterOutcome(CoreStateRuvel *core, std::ui
 
 } // namespace
 
+// Branches to the PC that was just loaded into r12.
 void Compiler::branchToLoaded(bool isReturn)
 {
     if (isReturn)

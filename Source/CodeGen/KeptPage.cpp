@@ -69,6 +69,7 @@ std::optional<PlainAccess> findAccess(std::uint32_t word)
 
 }
 
+// Follows what instructions do to the base register: if they move it by a known distance the page is kept, otherwise it is lost.
 void KeptPage::passAny(std::uint32_t word)
 {
     if (isLoadOrStore(word))

@@ -13,6 +13,7 @@ void A32Decoder::decodeInstruction()
     condition == noCondition ? decodeUnconditional() : decodeConditional();
 }
 
+// Whether cores before version 7 lack the instruction.
 bool A32Decoder::cameWithVersion7() const
 {
     const auto matches = [this](std::uint32_t mask, std::uint32_t value) { return (word & mask) == value; };

@@ -135,6 +135,7 @@ void A64Decoder::decodeDataProcessingRegister()
     replaceWithUndefined();
 }
 
+// What kind of target for indirect branches the instruction is (FEAT_BTI).
 BranchTargetValidity A64Decoder::branchTargetValidity() const
 {
     if (!features.branchTargetChecks)

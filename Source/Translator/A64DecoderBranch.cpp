@@ -171,6 +171,7 @@ void A64Decoder::decodeExceptionGeneration()
     replaceWithUndefined();
 }
 
+// HLT. With certain constants it is a semihosting call, or does nothing.
 void A64Decoder::decodeHalt()
 {
     const std::uint32_t immediate = bits(20, 5);

@@ -82,6 +82,7 @@ void A64Decoder::decodeVector()
     return bit(11) ? decodeVectorPermute() : decodeVectorTableLookup();
 }
 
+// Adds the check whether the core may execute vector instructions now. In streaming mode, only some of them are allowed.
 void A64Decoder::checkVectorAccess(bool allowedWhileStreaming)
 {
     emitCheck<&Op::checkFloatingPointAccess>(allowedWhileStreaming ? vectorAccessWhileStreaming : vectorAccess,
@@ -107,6 +108,7 @@ bool A64Decoder::isVectorOfOne(std::uint32_t size) const
     return !isScalar() && size == 3 && !bit(30);
 }
 
+// Which register gives the bits above a scalar result while software asks for that (FPCR.NEP).
 MergeRegister A64Decoder::mergeRegister(VectorTwoSource operation, const VectorForm &form) const
 {
     if (!features.hasV87FpEnhancements || form.element != VectorElement::Float || form.count != 1)

@@ -136,7 +136,7 @@ protected:
         if (reg == sp && (features.profile == CoreFeatures::MProfile || (instructionSet != InstructionSet::A32 && features.architectureVersion < ArchitectureVersion::V8)))
             report(Unpredictable::R13Operand, operand);
     }
-    // Whether the core has a choice for the reported cases, so that the instruction isn't simply UNDEFINED.
+    // What the core's choice for the reported cases is. Without any, the instruction is UNDEFINED; see UnpredictableDecodeModifier.
     bool hasChoice() const { return modifier && modifier->hasChoice(); }
     bool isExecuted() const { return modifier && modifier->isExecuted(); }
     bool isRewritten() const { return modifier && modifier->isRewritten(); }

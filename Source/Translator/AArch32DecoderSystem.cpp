@@ -68,6 +68,7 @@ void AArch32Decoder::decodeBarrier()
 
 // --- Exceptions
 
+// HLT. With a certain constant it is a semihosting call, even on cores that don't have the instruction.
 void AArch32Decoder::decodeHalt(std::uint32_t immediate, std::uint32_t semihostingImmediate)
 {
     if (features.hasHalt)

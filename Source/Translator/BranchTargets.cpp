@@ -76,8 +76,8 @@ std::uint32_t wordAt(const std::uint8_t *place)
     return word;
 }
 
-// Finds the branches in a page of A64 or A32 code. They have some bits in common, by which sixteen words at a time are compared; of other
-// instructions, only few have the same bits.
+// Finds the branches in a page of A64 or A32 code, and marks the loops without calls. Branches have some bits in common, by which sixteen
+// words at a time are compared; of other instructions, only few have the same bits.
 template <std::int64_t distanceOf(std::uint32_t), bool isCall(std::uint32_t)>
 PageBranches scanWords(const std::uint8_t *page, std::uint32_t classMask, std::uint32_t branches)
 {
@@ -200,6 +200,7 @@ static bool hasAny(const std::uint8_t *page, const IsWanted &isWanted)
     return found;
 }
 
+// Of T32 code, only the first halfwords are compared: other instructions that begin alike count, too.
 bool hasExclusiveAccesses(InstructionSet instructionSet, const std::uint8_t *page)
 {
     switch (instructionSet) {

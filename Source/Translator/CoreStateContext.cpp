@@ -21,6 +21,7 @@
 // The run loop of a core while it executes one instruction set. Before each entry into translated code it takes pending exceptions. Where
 // translated code can't be used, it executes single instructions.
 
+// The instruction set to which a branch can change from this one.
 static std::optional<InstructionSet> exchangedFor(InstructionSet instructionSet)
 {
     using enum InstructionSet;
@@ -34,6 +35,7 @@ CoreStateContext::CoreStateContext(InstructionSet instructionSet, CoreState &cor
 
 CoreStateContext::~CoreStateContext() = default;
 
+// Made when it is first needed. A plug-in can provide the code generator; otherwise it is a Compiler.
 DecoderDriver &CoreStateContext::getDriver()
 {
     if (!driver) {
@@ -139,6 +141,7 @@ void CoreStateContext::lookAtTime(bool isCompleted)
         coreState.scheduler->lookAtAllowance();
 }
 
+// Executes a word that isn't in memory, such as a debugger gives to the halted core. A test bench can give another one in its place.
 void CoreStateContext::runGivenInstruction(std::uint32_t word)
 {
     ForcedEvents *const forced = coreState.forced;
@@ -199,6 +202,7 @@ bool CoreStateContext::goesOnBehindWait()
     return true;
 }
 
+// Whether the core takes the PC for misaligned. A test bench can force that, or prevent it.
 bool CoreStateContext::isMisaligned(std::uint64_t pc)
 {
     const bool usual = pc % decoder->fetchGranule() != 0;
@@ -251,6 +255,7 @@ bool CoreStateContext::takeException()
     return false;
 }
 
+// Executes the instruction at the PC alone. If it can't be fetched, takes a prefetch abort.
 void CoreStateContext::stepWithoutException()
 {
     const bool isSoftwareStep = coreState.softwareStepActive, isSampled = coreState.isSampleDue();

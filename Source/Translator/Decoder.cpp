@@ -44,6 +44,8 @@ void Decoder::beginTranslation(OpEmitter &newEmitter, Driver &newDriver, const T
     lastCheck = 0;
 }
 
+// Queues the operations of the instruction, lets the core's choices for UNPREDICTABLE cases change them, and passes them to the code
+// generator.
 DecodeResult Decoder::decode()
 {
     current.instructionSet = instructionSet;
@@ -111,6 +113,7 @@ bool Decoder::passesCheck()
     return end - lastCheck < current.size;
 }
 
+// Adds the barriers that firmware has asked for before or after this instruction.
 void Decoder::queuePatch()
 {
     const InstructionPatches::Action patch = state.patches->match(current.opcode, state.exceptionLevel, state.nonSecure);
@@ -130,6 +133,8 @@ void Decoder::queuePatch()
         ops.epilogue.add<&OpEmitter::dataSynchronizationBarrier>(everywhere, all);
 }
 
+// Queues what follows the instruction: its branch type, the end of the core's turn if that shall follow load-exclusives, and a check for
+// interrupts if the instruction may have caused one.
 void Decoder::queueEpilogue()
 {
     if (checksBranchTargets())
@@ -186,6 +191,7 @@ void Decoder::replaceWithUndefined()
     loads = stores = false;
 }
 
+// If these bits don't have the value that they should, the instruction is UNPREDICTABLE, and is decoded as if they had.
 void Decoder::checkFixedBits(std::uint32_t mask, std::uint32_t value)
 {
     if ((word & mask) == value || !modifier)
@@ -243,6 +249,7 @@ Decoder::BarrierScope Decoder::barrierScope(std::uint32_t option)
     return {full ? MemoryBarrierDomain_t::FullSystem : static_cast<MemoryBarrierDomain_t>(option >> 2), types[option & 3]};
 }
 
+// What the syndrome of a trapped instruction says of its condition, in which cores differ.
 std::uint32_t Decoder::conditionSyndrome() const
 {
     constexpr std::uint32_t valid = 1 << 24;

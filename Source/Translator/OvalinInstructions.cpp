@@ -59,7 +59,8 @@ RULE(NoReadableLane, "", !bit(word, 22) && (bits(word, 6, 5) == 2 || (bits(word,
 RULE(NoFraction, "", !bit(word, 21) || (!bit(word, 20) && !bit(word, 9)));
 RULE(ExchangesUnsigned, "", bit(word, 12) && bit(word, 28));
 
-// --- What is UNPREDICTABLE. The texts are those of the architecture's manual, down to their blanks.
+// --- What is UNPREDICTABLE. Users choose the behaviour of a case by its text, which is that of the architecture's manual, down to its
+// blanks.
 constexpr OvalinRule InItBlock{"InITBlock()", [](std::uint32_t, bool inItBlock) { return inItBlock; }};
 // Never reported: the instructions do the same in a VPT block
 constexpr OvalinRule InVptBlock{"InVPTBlock()", [](std::uint32_t, bool) { return false; }};

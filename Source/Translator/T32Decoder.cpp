@@ -36,6 +36,8 @@ void T32Decoder::decodeInstruction()
         ops.epilogue.add<&Op::setItState>(next);
 }
 
+// Decodes the instruction itself. In the M profile, Non-secure software can only enter Secure memory at an SG: any other instruction there
+// is an invalid entry.
 void T32Decoder::decodeEncoding()
 {
     if (features.hasMProfileSecurity() && state.nonSecure && !current.firstPartNonSecure && !isGateway()) {

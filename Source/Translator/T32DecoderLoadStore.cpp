@@ -80,6 +80,7 @@ void T32Decoder::decodeLoadStoreMultiple16()
 
 // --- Two halfwords
 
+// LDM, STM, PUSH and POP; also RFE and SRS
 void T32Decoder::decodeLoadStoreMultiple()
 {
     constexpr std::uint32_t spInList = 1 << 13;

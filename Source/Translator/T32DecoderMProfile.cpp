@@ -80,6 +80,7 @@ bool isAnyOf(const Encoding (&encodings)[size], std::uint32_t word)
 
 }
 
+// Whether the core has this 32-bit instruction.
 bool T32Decoder::hasInstructionMProfile() const
 {
     if (isBaselineM())

@@ -16,6 +16,7 @@ constexpr std::uint32_t status = 1, flagsAndSaturation = 2, predicates = 12, cho
 
 }
 
+// Whether this is a floating-point calculation that the core lacks because it has vectors, but no floating-point unit.
 bool T32Decoder::lacksCalculation() const
 {
     constexpr std::uint32_t calculationMask = 0xEF000010, calculation = 0xEE000000;
@@ -35,6 +36,7 @@ bool T32Decoder::hasGroup(const OvalinInstruction &instruction) const
     }
 }
 
+// Decides what the instruction does: it is executed, UNDEFINED, or executed after the IT block has ended.
 OvalinChoice T32Decoder::checkOvalin(const OvalinInstruction &instruction) const
 {
     const auto holds = [this](const OvalinRule *rule) { return rule && rule->holds(word, inItBlock()); };

@@ -78,6 +78,7 @@ void T32Decoder::decodeHalt16()
     decodeHalt(bits(5, 0), features.semihostingImmediateT32Hlt);
 }
 
+// BKPT. In the M profile, semihosting calls are made by it.
 void T32Decoder::decodeBreakpoint16()
 {
     const std::uint32_t immediate = bits(7, 0);
