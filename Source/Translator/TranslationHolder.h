@@ -69,7 +69,8 @@ struct JumpTargets {
 class TranslationHolder : public StreamAllocator {
 public:
     static constexpr std::uint64_t pageSize = 1024;
-    static constexpr std::uint64_t mmuPageSize = 4096; // the smallest page size of MMUs: code within such a page is together at every address
+    // The smallest page size of MMUs: the parts of such a page lie side by side at every address
+    static constexpr std::uint64_t mmuPageSize = 4096;
     static constexpr std::uint64_t unitSize = 2; // instructions begin at multiples of it
     static constexpr std::size_t units = pageSize / unitSize;
     struct Entries {
