@@ -54,6 +54,7 @@ PageState<A, Access> &MappedPages<A, Access>::getPage(A address)
     return *new PageState<A, Access>(table.getOrCreateEntry(address), owner, bus, partialPages, address, mapping);
 }
 
+// Carries out the operation on the page's state. If that turns out to be out of date, it is replaced and the operation repeated.
 template <class A, class Access>
 template <class Operation>
 PageAccessStatus MappedPages<A, Access>::onPage(A address, Operation &&operation)

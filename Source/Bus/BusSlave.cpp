@@ -277,6 +277,7 @@ void BusSlave::revokePrefetch(AddressRange range)
     forEachPage(range, [&](MemoryPage &page) { page.revokeGrants(range); });
 }
 
+// Makes requests in progress end with ResetOccurred.
 void BusSlave::resetRoutes()
 {
     forEachPage(AddressRange::whole(), [](MemoryPage &page) { page.noteReset(); });

@@ -77,7 +77,7 @@ Tx_Result Channel<Access>::request(std::uint64_t address, TransactionRecord &rec
     if (changeCount != countBefore) {
         const bool master = changes[Master] != before[Master], interconnect = changes[Interconnect] != before[Interconnect],
                    slave = changes[Slave] != before[Slave];
-        // If both ends were reset, neither waits for an answer of the other: there is no deadlock to report.
+        // Observers may report this as a possible deadlock. But if master and slave were both reset, neither waits for the other any more.
         if (!(master && slave))
             masterObservers.forEach([&](BusMasterObserver *observer) { observer->routeChanged(master, interconnect, slave); });
         record.clearGrant();
@@ -217,7 +217,7 @@ void ChannelAddressMap<Access>::channelRevoked(Channel<Access> &channel)
 template <class Access>
 Channel<Access> *ChannelCache<Access>::find(std::uint64_t address, const MemoryAttributes &attributes)
 {
-    // The place depends on privilege, security state and memory type, and on whether the access is for instructions.
+    // Each set of attributes has a map of its own. Its place among the recent ones is computed from only some of the attributes.
     const std::uint32_t word = attributes.attributes;
     Recent &known = recent[(word >> 10 ^ word >> 1) % recent.size()];
     if (!known.map || known.attributes != attributes) {

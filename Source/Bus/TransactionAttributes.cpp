@@ -133,6 +133,7 @@ bool MemoryAttributes::isCoherent() const
            (attributes & (allocate | allocate << outerShift));
 }
 
+// Returns the kind, or its counterpart: without a snoop if the memory isn't shareable, with one if it is.
 TransactionKind lookupAccessClass(TransactionKind kind, const MemoryAttributes &attributes)
 {
     using enum TransactionKind;
@@ -159,6 +160,7 @@ void TransactionRecord::setLog2Size(std::uint32_t bytes)
     log2Size = std::has_single_bit(bytes) && bytes <= 16 ? std::countr_zero(bytes) : noData;
 }
 
+// Returns whether another beat follows.
 bool TransactionRecord::completeBeat(std::uint8_t response)
 {
     if (index == count)

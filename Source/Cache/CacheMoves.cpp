@@ -165,7 +165,7 @@ qx::Tx_Result Cache::takeIn(std::uint32_t port, const KnownAttributes &attribute
     return Result::Ok;
 }
 
-// Makes a cache above that has a copy of the line its only owner.
+// Makes a cache above that has a copy of the line its only owner. Returns how many ticks that takes.
 std::uint64_t Cache::yield(std::uint32_t port, const KnownAttributes &attributes, SpaceAddress address)
 {
     if (!lines.size())

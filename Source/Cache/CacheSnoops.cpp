@@ -92,6 +92,7 @@ void Cache::showLine(ACE::SnoopRequest &question)
     }
 }
 
+// Hands over the line's data, if the request needs them, and invalidates the line. But CleanShared leaves a clean copy here.
 void Cache::giveUpLine(ACE::SnoopRequest &question)
 {
     Request request{noPort, question.kind, attributeSets.keep(question.attributes), {question.address, question.attributes}, question.data, question.size};

@@ -6,7 +6,8 @@
 #include <algorithm>
 #include <utility>
 
-// Carries the messages between an interrupt controller and CPU interfaces over a bus: as writes, whose master number tells the core.
+// Carries the messages between an interrupt controller and CPU interfaces over a bus. Each is a write, whose master number is that of the
+// core's link.
 
 namespace GICv3 {
 
@@ -68,6 +69,7 @@ CommsBridge::CommsBridge(const std::string &instanceName, kq::SimulationContext 
     control.populateOskiMap.addBehaviour<&CommsBridge::populateOskiMap>(this);
 }
 
+// Tells the controller the number that a core has as a master of the system's bus. It goes through ports of its own.
 void CommsBridge::passMasterId(std::uint32_t link, std::uint32_t id)
 {
     events[MasterIdReceived]->fire(link, id);

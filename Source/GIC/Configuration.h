@@ -48,7 +48,7 @@ struct Configuration {
     bool hasNoAnyCoreRouting;
     std::map<std::uint32_t, Route> fixedRoutes, resetRoutes;
     Route defaultRoute;
-    std::map<std::uint32_t, std::uint32_t> routeMasks;
+    std::map<std::uint32_t, std::uint32_t> routeMasks; // the bits of a route that software can write, where defaultRouteMask doesn't apply
     std::uint32_t defaultRouteMask;
     bool hasGroupSelection;     // GICR_CTLR.DPG: software can exclude cores from interrupts that go to any core
     bool selectsRoutedOnly;     // DPG has no effect on the routing of version 2
@@ -65,7 +65,7 @@ struct Configuration {
     bool alwaysEnablesSoftwareInterrupts; // while routing is that of version 2
     bool ignoresUnroutedSGIs;             // requests by system registers are dropped while no group is routed by affinity
     bool isSecureWithOneState;            // with one security state, software counts as Secure
-    // For 16 interrupts: two bits for each (kinds), or one (groups)
+    // Fields of registers: two bits for each of 16 interrupts (kinds), or one for each of the private interrupts 0 to 31 (groups)
     struct Fields {
         std::uint32_t writable, reset;
     };

@@ -22,7 +22,7 @@ namespace GICv3 {
 // blocks detect errors, which software reads here, in one record for each block. Software can switch mechanisms off, and inject
 // errors to test them. Before each write the key has to be written, so that nothing changes by accident. Ports:
 //     APB_port                       registers
-//     reset, cold_reset_in           act on each change. The first locks the registers and stops pings, but keeps errors.
+//     reset, cold_reset_in           act on each change. Both lock the registers and stop pings; the second also clears all errors.
 //     fmu_fault_int, fmu_error_int
 class FaultManagementUnit final : public kq::Component {
 public:

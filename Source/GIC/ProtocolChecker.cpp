@@ -72,6 +72,7 @@ void ProtocolChecker::report(const Parts &...parts)
     violation.fire(text.str());
 }
 
+// Whether one of these answers is still missing. Then the message that has come instead breaks the protocol, which is reported.
 bool ProtocolChecker::isAwaiting(std::initializer_list<Answer> answers, const char *received)
 {
     for (const Answer answer : answers)

@@ -96,6 +96,7 @@ template <class Visit> void InstructionSide::forEachPage(std::uint64_t first, st
             visit(*page);
 }
 
+// Remembers where breakpoints have been: from then on, code there is kept apart for each virtual address.
 void InstructionSide::noteBreakpoints(std::uint64_t firstPage, std::uint64_t lastPage)
 {
     if (std::ranges::none_of(pagesWithBreakpoints, [&](const auto &range) { return range.first <= firstPage && lastPage <= range.second; }))
@@ -149,7 +150,7 @@ void InstructionSide::invalidate(CodeInvalidation kind, std::uint64_t first, std
                 page.memoryMayHaveChanged();
         });
         break;
-    case CodeInvalidation::Breakpoints: // includes the page before, whose code may continue there
+    case CodeInvalidation::Breakpoints: // for breakpoints, also visits the page before the range, whose code may continue there
         ++renewals;
         noteBreakpoints(TranslationHolder::pageOf(first), TranslationHolder::pageOf(last));
         forEachCompileContext([](CompileContext &context) { context.disconnectAll(); });
@@ -161,6 +162,7 @@ void InstructionSide::invalidate(CodeInvalidation kind, std::uint64_t first, std
     }
 }
 
+// The bus calls this when it withdraws direct access to memory, as it does when somebody writes code that is watched.
 void InstructionSide::invalidate(const qx::AddressRange &physical)
 {
     forEachPhysicalPage(physical, [](CodePage &page) { page.directAccessWithdrawn(); });

@@ -74,7 +74,7 @@ public:
     bool hasUnheardChanges(std::uint64_t physicalBase) const;
     // Code is translated separately for when the host's arithmetic is used, and for when the core may stop after any instruction.
     void selectTranslations(bool hostArithmetic, bool stopsAnywhere);
-    // Whether there is translated code for the address that could run now.
+    // Whether the address lies in a page whose translated code is known to fit memory.
     bool hasValidCode(std::uint64_t address) const;
 
     CodeTraceSources traces;
