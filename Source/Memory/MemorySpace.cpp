@@ -123,6 +123,7 @@ void MemorySpace::orderBytes(std::uint8_t *buffer, std::uint32_t unitSize, std::
         std::reverse(buffer + i * unitSize, buffer + (i + 1) * unitSize);
 }
 
+// Removes what a debugger has overwritten from the instruction caches, which would otherwise keep the old code.
 void MemorySpace::codeWasReplaced(std::uint64_t physical, std::uint64_t size, const qx::MemoryAttributes &attributes)
 {
     if (VMSA *const vmsa = memory.getVmsa())

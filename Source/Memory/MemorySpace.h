@@ -40,9 +40,8 @@ public:
     std::uint64_t getMaxAddress() const;
     unsigned getAddressBits() const { return static_cast<unsigned>(std::bit_width(getMaxAddress())); }
     bool isPhysical() const { return id >= SecurePhysical; }
-    // The states in which the core uses such addresses: a bit for each exception level, or none for all; Non-secure is bit 0,
-    // Secure bit 1.
-    // False when it never does.
+    // The states in which the core executes code at such addresses: a bit for each exception level, or none for all; Non-secure is bit 0,
+    // Secure bit 1. False if the space isn't virtual.
     bool getStates(std::uint8_t &levels, std::uint8_t &securityStates) const;
 
     // Units of 1, 2, 4, 8 or 16 bytes from an address that is a multiple of their size. The result counts the units

@@ -79,6 +79,7 @@ std::uint64_t readKey(const JSONValue &object, const Key &key)
     return number << key.lsb;
 }
 
+// Whether all cores of the cluster share the record
 bool readVisibility(const JSONValue &object)
 {
     std::string text = object.get("Visibility").asString();

@@ -14,7 +14,7 @@ using cp::SerializationInterface;
 
 namespace {
 
-// With "_LVL", the interrupt is pending only because its line is high.
+// The states of an interrupt. With "_LVL", it is pending only because its line is high.
 constexpr const char *stateNames[] = {"INACTIVE", "PENDING", "PENDING_LVL", "ACTIVE", "ACTIVEPENDING", "ACTIVEPENDING_LVL"};
 enum { Pending = 1, PendingByLevel = 2, Active = 3 };
 

@@ -61,7 +61,7 @@ public:
 
     // Where the frames lie on their buses; to be set before publishPorts().
     std::array<std::uint32_t, 4> frameOffsets{};
-    std::uint32_t interfaceMask = 0x1FFF;
+    std::uint32_t interfaceMask = 0x1FFF; // the address bits that count in a core's interface frame, which repeats beyond them
 
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
 

@@ -168,8 +168,9 @@ qx::Tx_Result v7_VGIC::debugWriteBus(qx::WriteTransaction transaction)
     return access(transaction, true, [this](GIC::Frame frame, std::uint32_t core, const auto &moved) { return write(frame, core, moved); });
 }
 
-// --- Settings that debuggers can change
+// --- Messages
 
+// The component's hierarchical name without its first part, as messages about accesses and settings contain it
 std::string v7_VGIC::placeInPlatform() const
 {
     const std::string name = getHierarchicalName();
@@ -182,6 +183,8 @@ void v7_VGIC::passOn(GICSeverity severity, const std::string &text)
     if (isReported(severity))
         message(text, severity == GICSeverity::Error ? Error : Warning);
 }
+
+// --- Settings that debuggers can change
 
 bool *v7_VGIC::findSwitch(const std::string &name)
 {

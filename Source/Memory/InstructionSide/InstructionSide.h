@@ -113,7 +113,7 @@ private:
     // All pages, by physical address / page size.
     std::unordered_multimap<std::uint64_t, CodePage *> pagesByPhysicalNumber;
     std::vector<std::pair<std::uint64_t, std::uint64_t>> pagesWithBreakpoints; // first and last page of each range where breakpoints were set
-    std::vector<CodePage *> unwatchedPages; // those that were compared with memory since the last synchronisation
+    std::vector<CodePage *> unwatchedPages; // nobody reports their changes: a synchronisation makes them suspect
     const qx::ChangeLog *changes = nullptr;  // the log of the first cache from which code was read; code in other caches isn't followed
     std::uint64_t changesHeard = 0;          // length of the log at the last synchronisation
     std::uint64_t renewals = 0; // counts changes that the core has to see at once. A debugger can make some while the core waits for a page

@@ -95,6 +95,7 @@ bool CachesM::locate(std::uint64_t address, const CacheOperation &, CacheLevels:
     return true;
 }
 
+// Maintenance reaches no caches but the core's own.
 void CachesM::maintainLine(qx::TransactionKind kind, const CacheLevels::Location &location)
 {
     data->maintainAddress({.cleans = kind != qx::TransactionKind::MakeInvalid, .invalidates = kind != qx::TransactionKind::CleanShared},

@@ -15,7 +15,7 @@ public:
     // The caches are children of the owner.
     CachesM(kq::Component &owner, PMSA &memory, const CoreFeatures &features, const CoreCacheConfiguration &caches);
 
-    // Adds the caches whose state the configuration wants modelled by now.
+    // Makes the caches whose state the configuration wants modelled by now. The owner connects them.
     void place();
     bool areModelled() const { return data || instructions; }
     // Null unless the cache is modelled

@@ -23,9 +23,9 @@ public:
 
     PMSAArea areaAt(std::uint32_t address, bool isData);
     void forget(PMSAMemoryMapping &mapping);
-    // Between the core and the buses, for cores that have such memories
+    // Makes the coupled memories, for cores that have them. The owner connects them between the core and the buses.
     TightlyCoupledMemories &addCoupledMemories(kq::Component &owner, const std::string &core);
-    // Between the coupled memories and the buses
+    // Makes the caches that are to be modelled by now. The owner connects them between the coupled memories and the buses.
     void addCaches(kq::Component &owner);
     CachesM *getCaches() const { return ownCaches.get(); }
     bool isSecureData(std::uint32_t address);
@@ -44,7 +44,7 @@ public:
         std::uint32_t address;
         bool isData, isWrite;
     };
-    std::function<bool(const ExternalAbort &)> onExternalAbort;
+    std::function<bool(const ExternalAbort &)> onExternalAbort; // returns true for a write that had left the core before the error came
     // The bus has refused a line that a cache has written back.
     void lineWasRefused(const cache::SpaceAddress &line);
     // Called when the answers of admits() may have changed.

@@ -84,6 +84,7 @@ SecurityAttributionUnit::Attribution SecurityAttributionUnit::attributionBySoftw
     return result;
 }
 
+// Regions and the platform's answers can end within a page. Exempt addresses can't, so they don't matter here.
 std::uint64_t SecurityAttributionUnit::edgeBehind(std::uint32_t address)
 {
     std::uint64_t edge = std::uint64_t{platform.regionOf(address).last} + 1;

@@ -30,7 +30,7 @@ public:
         std::uint32_t platformRegion = Unknown;
     };
     Attribution attributionOf(std::uint32_t address, bool isData);
-    // The next address from which on the answer may differ
+    // The next address from which on the answer may differ within a page
     std::uint64_t edgeBehind(std::uint32_t address);
     // Grows with each change of a register.
     std::uint32_t getGeneration() const { return generation; }

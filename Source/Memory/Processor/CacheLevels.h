@@ -69,7 +69,8 @@ public:
     void setBroadcastTarget(BroadcastCacheMaintenance &target) { others = &target; }
     // For maintenance by this core or another; a null line stands for all.
     void invalidateInstructions(const cache::SpaceAddress *line);
-    // Called when a debugger has changed code in memory: no core may run the old code.
+    // Called when a debugger has written to memory: removes these addresses from the instruction caches of all cores, which may hold old
+    // code.
     void codeWasReplaced(const Location &start, std::uint64_t size);
     // Called before maintenance by another core takes effect: reports it if a cache of this core is in reset.
     void hear(const DVM::Message &message) const;
@@ -77,7 +78,7 @@ public:
     // Latencies of caches, by the names of their parameters. Nothing if the cache's state isn't modelled.
     std::optional<std::uint64_t> getLatency(std::string_view name) const;
     bool setLatency(std::string_view name, std::uint64_t value);
-    // How long the core waits for an operation that doesn't go over the bus
+    // How many ticks the core waits for an operation that doesn't go over the bus
     std::uint64_t getCost(const CacheOperation &operation, std::uint64_t operand) const;
 
     // How the core's state changes what operations do.

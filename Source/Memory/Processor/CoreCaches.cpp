@@ -99,7 +99,8 @@ cache::Cache::Reservation CoreCaches::getReservation()
     return {vmsa.getBusMasterId(), {monitor.getMark().address, monitor.getMark().attributes}, true};
 }
 
-// Connects the caches that are modelled by now, beginning at the memory's side.
+// Adds and connects the caches that are to be modelled by now, beginning at the memory's side. Called when the core is made, and again when
+// a debugger or a checkpoint has more caches modelled.
 void CoreCaches::placeCaches()
 {
     const Caches before = own;

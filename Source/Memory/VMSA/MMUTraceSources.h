@@ -34,7 +34,7 @@ public:
     void filled(const TLBEntry &entry, bool isData);
     void conflicted(const TLBEntry &entry) { report(&TlbTraceSources::conflict, entry); }
     void evicted(const TLBEntry &entry) { report(&TlbTraceSources::evict, entry); }
-    void spilled();
+    void spilled(); // an entry had to make room for a new one
     void flushed(const TLBInvalidateRequest &request) { flushes.fire(request); }
     void flushedWhole() { flushes.all.fire(); }
 

@@ -24,7 +24,7 @@ struct TlbiOperation {
     bool byAsid;
     bool lastLevelOnly;
     bool isRange;
-    std::int8_t fineTrap = -1; // the bit of HFGITR_EL2 that traps it
+    std::int8_t fineTrap = -1; // the bit of HFGITR_EL2 that traps it; -1 if there is none
     enum Sides : std::uint8_t { OfData = 1, OfInstructions = 2, Both = 3 };
     Sides sides = Both;        // which TLB it concerns, on cores that have two
 };

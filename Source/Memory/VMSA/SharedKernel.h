@@ -42,9 +42,11 @@ public:
     // Shares a new translation. The last step is the descriptor of the page itself.
     void add(TLBEntry &entry, const std::vector<WalkStep> &steps);
     void remove(const TLBEntry &entry); // which has been added
-    // Notes an entry that the kernel uses, since it may be for memory of the process.
+    // Notes an entry that the kernel uses. If it is for memory of the current process, the kernel's mappings of that memory end before
+    // another process runs.
     void noteUse(const TLBEntry &entry);
 
+    // The guest has invalidated the entries of an ASID: it may only use translations that still agree with the tables.
     void asidInvalidated(std::uint32_t asid);
     void placesChanged() { arePlacesValid = false; } // tables may lie elsewhere in the host
 

@@ -10,7 +10,8 @@
 #include <iterator>
 #include <string>
 
-// Tells trace tools the values of the MMU's registers after a reset, and of the tag fault registers whenever a fault is recorded.
+// Tells trace tools the values of the MMU's registers after a reset (those of AArch32 or of AArch64, whichever the core is in), and of the
+// tag fault registers whenever a fault is recorded.
 
 namespace {
 

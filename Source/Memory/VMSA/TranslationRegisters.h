@@ -98,7 +98,7 @@ public:
     std::uint32_t processId = 0; // replaces the upper seven bits of an address, where these are 0
 
     std::uint64_t getSctlr() const { return sctlr; }
-    // The enables and the endianness of the walks take effect at once.
+    // Calls derive(), so that this takes effect at once.
     void setSctlr(std::uint64_t value);
 
     // --- Set by the state of the core -----------------------------------------------------------------
