@@ -67,7 +67,7 @@ void Compiler::parallelAddSubtract(ParallelCalculation calculation, ParallelMode
     const bool subtract = calculation == ParallelCalculation::Subtract8;
     if (isUnsigned && mode == ParallelMode::Modular && (subtract || calculation == ParallelCalculation::Add8)) {
         // UADD8 and USUB8, with which string functions search. A byte's GE flag is set by a carry, when the sum is less than an operand,
-        // and by a difference without a borrow, when that isn't more than the first operand.
+        // or by a subtraction without a borrow, when the difference isn't more than the first operand.
         using enum VectorInstruction;
         code.movq(xmm0, rcx);
         code.movq(xmm1, r8);

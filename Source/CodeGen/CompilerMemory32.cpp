@@ -53,7 +53,7 @@ std::uint32_t QUORIN_HOST_CALL userRegisterOutcome(CoreStateRuvel *core, std::ui
 
 } // namespace
 
-// Branches to the PC that was just loaded into r12.
+// Branches to the PC that was just loaded into r12. isReturn: traces show it as a return from a function, such as POP {PC}.
 void Compiler::branchToLoaded(bool isReturn)
 {
     if (isReturn)

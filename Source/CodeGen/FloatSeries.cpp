@@ -95,6 +95,7 @@ void FloatSeries::writeCheck(CodeGen &code, const CoreState &state, CGLabel &fai
             code.vector(VectorInstruction::pcmpeqd, found, smallestNormals);
         });
     }
+    // A NaN also makes those results NaNs that are calculated from it: only results that no later step reads are searched.
     std::vector<HostVector> last;
     for (const Step &step : steps) {
         if (!step.isSource)

@@ -4,7 +4,8 @@
 #include <cstring>
 #include <type_traits>
 
-// Routines that execute vector instructions on integers, and those that move bytes and elements. They work on any host.
+// Routines that execute vector instructions on integers, and those that move bytes and elements. They work on any host. VectorRoutines.h
+// says what each one does.
 
 namespace {
 

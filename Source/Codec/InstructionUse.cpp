@@ -42,7 +42,8 @@ std::uint64_t maskOf(unsigned number)
     return std::uint64_t{number < 64} << (number & 63);
 }
 
-// The registers of this size that contain any of these bytes of the register file, one bit each.
+// The low half of the mask that extRegistersRead() returns: the registers of this size that contain any of these bytes of the register
+// file.
 std::uint64_t lowHalf(View view, unsigned first, unsigned bytes)
 {
     const unsigned shift = 2 + static_cast<unsigned>(view), limit = view == View::Q ? 16 : 32;

@@ -36,7 +36,7 @@ template <unsigned lowestBit, unsigned count, unsigned last> bool immediateUpTo(
     return bits(record.immediate, lowestBit, count) <= last;
 }
 
-// Whether the index is that of an element in a register of 128 bits. The selector holds the size of the elements.
+// For EXTR: whether the position of the lowest extracted bit lies within an element, which has 2^(selector - 1) bits.
 bool isElement(Record record)
 {
     const unsigned selector = bits(record.operands, 6, 1) | bits(record.operands, 8, 2) << 1;

@@ -5,8 +5,8 @@
 #include <stdexcept>
 #include <string>
 
-// Reads the texts by which tables describe the bits of an instruction, and expressions of its fields. Encoders use those to put values into
-// words.
+// Reads the texts by which tables describe the bits of an instruction, and expressions of its fields; WordFormat.h explains both. Encoders
+// use the expressions to put values into words.
 
 bool FieldExpression::place(std::int64_t value, std::uint32_t &word) const
 {

@@ -55,6 +55,7 @@ void A64Decoder::decodeConditionalBranch()
     emit<&Op::branchImmediate>(false, offset);
 }
 
+// BR, BLR, RET, ERET and DRPS
 void A64Decoder::decodeBranchToRegister()
 {
     if (bits(20, 16) != 31)
@@ -94,6 +95,7 @@ void A64Decoder::decodeExceptionReturn()
     emit<&Op::exceptionReturn>();
 }
 
+// Those that authenticate the address first: BRAA, BLRAA, RETAA, ERETAA and their like
 void A64Decoder::decodeAuthenticatedBranch()
 {
     const std::uint32_t opc = bits(24, 21), rmField = bits(4, 0);

@@ -89,7 +89,7 @@ void A64Decoder::checkVectorAccess(bool allowedWhileStreaming)
         trappedVectorAccess);
 }
 
-// What the instruction's fields say of its operands. "size" is that of the smaller elements.
+// Describes the elements of the operands. How many there are follows from the instruction's fields; "size" is that of the smaller ones.
 VectorForm A64Decoder::vectorForm(VectorElement element, std::uint32_t size, VectorShape shape) const
 {
     const bool quad = bit(30);

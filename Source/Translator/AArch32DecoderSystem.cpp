@@ -182,6 +182,7 @@ void AArch32Decoder::setPrivilegedAccessNever(bool on)
 
 // --- System registers: coprocessor 15, and 14 for debug
 
+// What the syndromes of all trapped 32-bit instructions have in common
 std::uint32_t AArch32Decoder::longSyndrome(std::uint32_t exceptionClass) const
 {
     constexpr std::uint32_t longInstruction = 1 << 25;

@@ -45,7 +45,7 @@ void AArch32Decoder::decodeExtensionRegisterLoadStore()
         report(Unpredictable::PcOperand, Unpredictable::Rn);
     if (count == 0)
         return;
-    if (isExecuted()) // the list ends with the last register that exists
+    if (isExecuted()) // on a core that transfers such a list all the same, it ends with the last register that exists
         count = std::min({count, registerCount - first.number(), isDouble ? 16u : 32u});
     if (first.number() + count > registerCount || (isDouble && count > 16) || (isPc(rn) && writeback && !isRewritten()))
         return replaceWithUndefined();

@@ -12,7 +12,7 @@
 
 namespace {
 
-// The distance in bytes from a branch to its target; 0 for other instructions.
+// The distance in bytes from a branch to its target; 0 for other instructions, except from distanceA32, which only takes direct branches.
 
 std::int64_t distanceA64(std::uint32_t word)
 {

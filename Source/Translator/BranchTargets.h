@@ -25,8 +25,8 @@ constexpr bool isExclusiveAccess32(std::uint32_t word)
 }
 // Whether a page may have exclusive accesses. For T32, other instructions that begin alike count, too.
 bool hasExclusiveAccesses(InstructionSet, const std::uint8_t *page);
-// The distance from a branch to its target; 0 for other instructions and for branches to registers. T32 words have the first halfword in
-// the lower bits.
+// The distance from a branch to its target. Of A32, only direct branches may be given; in the other sets, the distance is 0 for branches to
+// registers and for other instructions. T32 words have the first halfword in the lower bits.
 std::int64_t branchDistance(InstructionSet, std::uint32_t word);
 // Of A64: B.cond, CBZ, TBZ and their opposites
 constexpr bool isConditionalBranch(std::uint32_t word)

@@ -129,7 +129,8 @@ bool CoreStateContext::hasWaited()
 }
 
 // Lets other components run after a single instruction if the core's turn is over. Translated code doesn't check that within a block, so
-// neither does this where the instruction would have been in the middle of one.
+// neither does this where the instruction would have been in the middle of one. isCompleted: an access had interrupted the instruction,
+// which was then executed again.
 void CoreStateContext::lookAtTime(bool isCompleted)
 {
     const bool wentStraight = driver && driver->wentStraight();
@@ -146,7 +147,7 @@ void CoreStateContext::runGivenInstruction(std::uint32_t word)
 {
     ForcedEvents *const forced = coreState.forced;
     if (forced && forced->givesOpcodeInDebugState && forced->opcode.isGiven) {
-        constexpr int halfword = 16; // debuggers give the first half of T32 code in the lower bits
+        constexpr int halfword = 16; // test benches give the first half of T32 code in the upper bits, debuggers in the lower ones
         const ForcedEvents::Opcode opcode = std::exchange(forced->opcode, {});
         word = decoder->fetchGranule() == 2 && opcode.isWhole ? std::rotl(opcode.word, halfword) : opcode.word;
     }

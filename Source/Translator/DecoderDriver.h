@@ -50,12 +50,13 @@ private:
     void translate(std::uint64_t start, TranslationHolder &holder);
     void translateBlock(std::uint64_t address, TranslationHolder &holder);
     bool isEnteredBehindBranch(std::uint64_t address, const TranslationHolder &holder);
-    void translateLoop(std::uint64_t begin, std::uint64_t end);
+    void translateLoop(std::uint64_t begin, std::uint64_t end); // translates a loop that runs often once more, as a whole
     bool hasPlainCode(const TranslationHolder &holder) const;
     void choosePage(TranslationHolder &holder);
     void noteTimedInstructions(TranslationHolder &holder) const;
     void noteContinuation(TranslationHolder &holder);
-    static constexpr std::uint64_t reachOfLoadExclusive = 64; // a load-exclusive counts for this many bytes of code after it
+    // Stores within this many bytes of code after a load-exclusive check whether they end its reservation.
+    static constexpr std::uint64_t reachOfLoadExclusive = 64;
     std::optional<std::uint64_t> findLoadExclusive(std::uint64_t address);
     void translateAlone(TranslationHolder &code); // translates only the current instruction
     void runAlone(const TranslationHolder &code);

@@ -38,7 +38,8 @@ void T32Decoder::decode32()
     }
 }
 
-// For missing coprocessors, LDC relative to the PC and MRRC can still be UNPREDICTABLE.
+// Decodes an instruction of the M profile for a coprocessor that isn't a part of the core. If none is attached that executes it, it raises
+// a fault. LDC relative to the PC and MRRC can be UNPREDICTABLE all the same.
 void T32Decoder::decodeAbsentCoprocessor()
 {
     const bool isLoad = (word & 0xEE1F0000) == 0xEC1F0000 && bits(24, 21) & 13, isPairRead = (word & 0xEFF00000) == 0xEC500000;

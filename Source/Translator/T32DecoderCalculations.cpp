@@ -226,7 +226,7 @@ void T32Decoder::decodeLongMultiplyAndDivide()
     Reg rdLo = field(15, 12), rdHi = field(11, 8), rn = field(19, 16), rm = field(3, 0);
     const std::uint32_t group = bits(22, 20), operation = bits(7, 4);
     const bool isDivision = (group == 1 || group == 3) && operation == 15, isUnsigned = bit(21), accumulate = bit(22);
-    // In version 7, only cores with Hyp mode and those of the M profile have divisions.
+    // Not all cores of version 7 have divisions.
     if (isDivision && features.divisionLevel == 0)
         return replaceWithUndefined();
     if (isDivision) {

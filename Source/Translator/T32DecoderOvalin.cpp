@@ -69,7 +69,7 @@ bool T32Decoder::decodeOvalin()
         return false;
     const bool isLaneMove = instruction->encoding == OvalinEncoding::VMOV_rs_T1 || instruction->encoding == OvalinEncoding::VMOV_sr_T1;
     if (isLaneMove && !hasGroup(*instruction))
-        return false; // without vectors, the word is an instruction of the floating-point unit
+        return false; // without vectors, a move of an element is an instruction of the floating-point unit
     if (instruction->encoding == OvalinEncoding::CSEL_T1 && bits(7, 5) == 7) {
         report(Unpredictable::ConditionNotAlways);
         if (isExecuted()) // The condition counts as true, which selects the first operand.
@@ -159,7 +159,8 @@ bool T32Decoder::decodeVectorStatus()
         replaceWithUndefined();
         return true;
     }
-    if (number != nonSecureContext) // the Non-secure context belongs to the caller, who may have no access to the unit
+    // The Non-secure context is accessed without a check: it belongs to the caller, who may have no access to the unit.
+    if (number != nonSecureContext)
         emitCheck<&Op::checkFloatingPointAccess>(vectorAccess, 0u);
     if (bit(20))
         emit<&Op::readVectorStatus>(rt, number);
