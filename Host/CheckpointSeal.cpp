@@ -55,6 +55,7 @@ std::string CheckpointSeal::file() const
     return directory + "/seal";
 }
 
+// The checkpoint's files: the name of each begins with one of "names" and a dash.
 std::set<std::string> CheckpointSeal::listFiles() const
 {
     std::set<std::string> files;

@@ -1,3 +1,6 @@
+// Carries out the requests of debuggers, which come on threads of their own. During a run, the thread that runs the simulation does their
+// work; between runs, the debugger's own thread does it.
+
 #include "Host/ExecutionControl.h"
 
 #include <algorithm>
@@ -103,8 +106,8 @@ void ExecutionControl::waitWhileHeld()
         return;
     isAwaited = true;
     while (isHeld && !isShutDown) {
-        // A debugger that stops the simulation waits for this call, even if the simulation was let run just before, but hasn't yet left
-        // this loop.
+        // Each request to stop is answered by this notification, even if a request to run has come just before, and this loop hasn't ended
+        // in between.
         if (std::exchange(isAwaited, false)) {
             isRunning = false;
             guard.unlock();
@@ -145,6 +148,7 @@ OskiReturn_t ExecutionControl::letRun()
     return expectStop(std::move(guard));
 }
 
+// Doesn't wait until the simulation has stopped: debuggers are notified of that.
 OskiReturn_t ExecutionControl::stop()
 {
     std::unique_lock guard(lock);
@@ -156,7 +160,7 @@ OskiReturn_t ExecutionControl::stop()
 OskiReturn_t ExecutionControl::expectStop(std::unique_lock<std::mutex> guard)
 {
     if (isHere())
-        return OskiStatusOk; // called from a callback: the next one follows when it has returned
+        return OskiStatusOk; // called from a notification: the next one follows when that has returned
     // The simulation may just have stopped by itself.
     isAwaited = true;
     changed.notify_all();

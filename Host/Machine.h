@@ -140,7 +140,7 @@ private:
     std::optional<Unhandled> unhandled;
     std::uint32_t repetitions = 0; // how often an exception was taken at the start of its own handler
     bool canChooseWidth = false;   // a parameter lets cores start in AArch32
-    std::string startParameter;    // the result of host::startParameter()
+    std::string startParameter;    // name of the parameter that says where the first core starts; empty if there is none
     std::uint64_t imageStart = 0;  // where the program begins; 0 also if the image doesn't say it
     std::string lockup; // why an M-profile core can't go on
 };

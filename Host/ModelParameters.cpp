@@ -1,4 +1,4 @@
-// Checks the user's settings, and makes the parameters of a model from them.
+// Checks the user's settings, makes the parameters of a model from them, and warns of those that the model hasn't read.
 
 #include "Host/ModelParameters.h"
 
@@ -74,6 +74,7 @@ kq::ParameterMap modelParameters(const InternalCpuFactory &factory, const Settin
     return parameters;
 }
 
+// The name of the parameter with the address at which the first core starts
 std::string startParameter(const InternalCpuFactory &factory)
 {
     for (const ModelPart &part : factory.getParts())

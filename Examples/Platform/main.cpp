@@ -21,7 +21,7 @@ namespace {
 
 constexpr std::uint64_t memorySize = 0x10000000; // from address 0 on; the console has all addresses after it
 
-// Prints what software writes, byte by byte. It has nothing to read, so the bus refuses reads.
+// Prints the byte that software writes; of a wider write, only the first one. It has nothing to read, so the bus refuses reads.
 class Console : public qx::Device {
 public:
     Console() { write.addBehaviour<&Console::print>(this); }

@@ -30,6 +30,7 @@ bool hasDeferredErrors(Core &core) { return core.getState().features.hasRasExten
 
 bool hasDebugRegisters(Core &core) { return core.getState().debugBackend; }
 
+// Writing 1 keeps the signal at this level, whatever the platform drives. Any other value ends that.
 template <CoreSignal signal, bool level>
 void force(Core &core, std::uint64_t value)
 {

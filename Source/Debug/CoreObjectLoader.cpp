@@ -103,6 +103,7 @@ std::string CoreObjectLoader::getLabels(std::uint64_t address) const
     return text;
 }
 
+// Only finds symbols at exactly this address.
 std::string CoreObjectLoader::findSymbol(std::uint64_t address, bool onlyFunctions) const
 {
     const auto [first, last] = symbols.equal_range(address);

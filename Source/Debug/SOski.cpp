@@ -139,6 +139,7 @@ OskiReturn_t SOski::OskiBptConfigure(std::uint32_t id, bool enable)
     return target.OskiBptConfigure(id, enable);
 }
 
+// The disassembler for debuggers only answers while the target is stopped. This one always does.
 OskiDisassembler *SOski::OskiGetDisassembler()
 {
     return static_cast<OskiDisassembler *>(target.ObtainInterface("zorvane.SOskiDisassembler2", 0, nullptr));

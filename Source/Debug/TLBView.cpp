@@ -247,7 +247,8 @@ NuvioValue::Object TLBView::describe(std::uint32_t index) const
     return row;
 }
 
-// --- All entries
+// --- All entries, as a disassembly with one line for each call. Its addresses are the entries' places in the TLB, or virtual addresses, as
+// the mode says.
 
 CAInterface *TLBView::Lister::ObtainInterface(const char *name, std::uint32_t revision, std::uint32_t *found)
 {
@@ -264,6 +265,7 @@ void TLBView::Lister::EnumerateModes(Receiver &receiver)
     receiver.receiveMode(ByAddress, "entries by MVA");
 }
 
+// Finds the entry for the virtual address, or the next one above it, and moves the address past it.
 const TLBEntry *TLBView::Lister::findFrom(std::uint32_t &address) const
 {
     const TLBEntry *first = nullptr;

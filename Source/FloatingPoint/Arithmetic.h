@@ -93,7 +93,7 @@ private:
     Value fromInteger(Type value, unsigned fractionBits);
 };
 
-// Instantiated in one source file for each format.
+// All instances for a format. Arithmetic.cpp instantiates them, and no other file does.
 #define ARITHMETIC_OF_FORMAT(prefix, Format) \
     prefix class Arithmetic<Format, false, Rounding::TiesToEven>; \
     prefix class Arithmetic<Format, false, Rounding::TowardsPlus>; \

@@ -112,6 +112,7 @@ static std::string describe(const std::map<std::string, Port *> &ports)
     return text;
 }
 
+// Reports a missing port, and returns one that can't be connected.
 Port &Component::findPort(const std::string &name)
 {
     if (auto *port = findPortIfExists(name))

@@ -24,7 +24,7 @@ public:
     void addTraceSource(EventSourceBase *source);
     void addHiddenTraceSource(EventSourceBase *source);
     void removeTraceSource(EventSourceBase *source);
-    // These are deleted with the registry.
+    // These are deleted with the registry. The second function adds a hidden source.
     void addOwnedTraceSource(EventSourceBase *source);
     void addOwnedTraceSourceByVisibility(EventSourceBase *source);
 

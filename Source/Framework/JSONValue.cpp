@@ -62,9 +62,10 @@ bool JSONValue::asBool() const { return as<bool>(True); }
 const JSONValue::Object &JSONValue::members() const { return as<Object>(ObjectKind); }
 const JSONValue::Array &JSONValue::elements() const { return as<Array>(ArrayKind); }
 
+// Refuses integers that a double can't represent exactly.
 double JSONValue::asDouble() const
 {
-    // The largest values round up to a double that doesn't convert back.
+    // The largest integers round up to 2^64, which can't be converted back.
     constexpr double twoTo63 = 9223372036854775808.0;
     if (auto *number = std::get_if<std::uint64_t>(&value)) {
         const double converted = static_cast<double>(*number);

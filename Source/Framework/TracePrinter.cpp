@@ -1,4 +1,5 @@
-// Prints the events of all trace sources on standard error, without a trace tool.
+// Prints the events of all trace sources on standard error, without a trace tool. Values are only printed by their names if
+// QV_TRACE_BYPASS_FORMAT is 1.
 
 #include "Framework/TracePrinter.h"
 

@@ -1,3 +1,5 @@
+// Writes calls of the simulator's functions into generated code. The first four arguments are passed in registers, the others on the stack.
+
 #include "HostCode/HostCallBuilder.h"
 
 #include "HostCode/CodeGen.h"
@@ -11,7 +13,7 @@ using namespace x64;
 namespace {
 
 constexpr std::array<HostRegister, 4> argumentRegisters{rcx, rdx, r8, r9};
-constexpr unsigned homeSpace = 32;
+constexpr unsigned homeSpace = 32; // bytes on the stack in which the function can keep these registers
 
 struct Move {
     HostRegister target;

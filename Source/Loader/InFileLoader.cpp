@@ -128,6 +128,7 @@ private:
         }
     }
 
+    // Reads what stands after "#": the start address, a symbol, or the number of a source line, which is ignored.
     void loadDirective(const char *text)
     {
         const std::string_view directive = text;

@@ -12,7 +12,8 @@
 #include <sstream>
 #include <stdexcept>
 
-// Saves and restores a component. Each stream is a JSON document, whose header must fit the component before anything is restored.
+// Saves and restores a component. Streams that openStream() opens are JSON documents, whose headers must fit the component before anything
+// is restored.
 
 using kq::JSONValue;
 

@@ -168,6 +168,7 @@ void JSONSerialization<mode>::end_object(const char *name)
     leave("end_object", name, JSONValue::ObjectKind);
 }
 
+// Sets the count to the length of an array that is read. Writing ignores it: the array gets the elements that follow.
 template<SerializationMode mode>
 void JSONSerialization<mode>::start_array(const char *name, std::size_t *count)
 {

@@ -1,3 +1,5 @@
+// Writes JSON as text. In the documents of checkpoints, the component and its version come first.
+
 #include "Debug/Checkpoint/JSONStreamWriter.h"
 
 #include <cstdio>

@@ -172,6 +172,7 @@ void DebugRegisterBlock::onAccess(const qx::FrameEvent &event)
                     static_cast<std::uint32_t>(event.value), isClosed, core.coreNumber, event.reg ? event.reg->name().c_str() : "unknown");
 }
 
+// Called after an access. False if it met a register that is closed now, which a bit of EDPRSR then tells debuggers.
 bool DebugRegisterBlock::finish()
 {
     if (!std::exchange(isRefused, false))
@@ -226,6 +227,7 @@ void DebugRegisterBlock::warnDuringReset(bool isWrite, std::uint32_t offset) con
         warn(core, UnpredictableWarning::DebugAccessDuringReset, isWrite, offset);
 }
 
+// Warns of an access that is too wide.
 bool DebugRegisterBlock::noteRefusal(bool isAccepted) const
 {
     if (!isAccepted)

@@ -126,6 +126,7 @@ MonitorRegisterBlock::MonitorRegisterBlock(CoreStateRuvel &core, PerformanceMoni
         (*core.traces)[CoreTrace::SysregUpdate32]->addFieldEnumValue(0, number, name);
 }
 
+// Called after an access. False if it met a register that is closed now, which a bit of EDPRSR then tells debuggers.
 bool MonitorRegisterBlock::finish()
 {
     if (!std::exchange(isRefused, false))

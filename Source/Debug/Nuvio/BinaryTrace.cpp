@@ -17,10 +17,13 @@ using zorvane::OskiStatusOk;
 
 namespace {
 
+// The first instruction after a synchronization has its full address and state. The others mostly take one byte, with the distance from the
+// last one (NextInstruction).
 enum Packet : std::uint8_t { Synchronization = 0, Instruction32 = 1, Instruction64 = 2, NextInstruction = 3, Exception = 4, TriggerPoint = 5 };
 
 constexpr std::uint8_t a64 = 4; // number of the instruction set in the trace source INST
 
+// Log2 of the size of the instruction set's shortest instructions
 unsigned granuleOf(std::uint8_t set)
 {
     constexpr std::uint8_t shifts[] = {2, 1, 0, 1, 2};

@@ -52,7 +52,7 @@ private:
     bool hasSecurity = false; // false: the core has no security states, and everything counts as Non-secure
     std::uint8_t lastSet = 0, lastMode = 0, lastSecurity = 0;
 
-    // --- The first trigger, and how many instructions are captured after it
+    // --- The first trigger, and how many bytes are captured after it
     enum class Trigger : std::uint8_t { None, Recorded, Reported } trigger = Trigger::None;
     std::uint64_t triggerPosition = 0; // before the trigger: how many bytes have been sent
     bool isRunning = false, isDone = false;

@@ -190,6 +190,7 @@ CoreNuvio::Value CoreNuvio::getTranslations(const Arguments &)
     return result;
 }
 
+// Tells where the address leads, which region around it is translated alike, and whether instructions can't be fetched there.
 CoreNuvio::Value CoreNuvio::getSidebandInfo(const Arguments &arguments)
 {
     const std::uint32_t number = spaceOf(arguments);

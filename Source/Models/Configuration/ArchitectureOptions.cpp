@@ -94,6 +94,7 @@ void ArchitectureOptions::readExceptionLevels(const kq::ParameterMap &parameters
         max32BitEL = std::min(max32BitEL, 1);
 }
 
+// The parameter only matters without the version: 2 then stands for the feature.
 bool resolveMandatoryFeature(bool hasVersion, const kq::ParameterMap &parameters, const char *name)
 {
     return parameters.getUint32(name) == 2 || hasVersion;

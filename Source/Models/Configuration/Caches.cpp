@@ -162,6 +162,7 @@ void configureMaintenance(const kq::ParameterMap &cluster, const ArchitectureOpt
             + (options.is(ArchitectureOptions::V8_5) || resolveOptionalFeature(true, cluster, "has_cvadp_support"));
 }
 
+// Sets what isn't about caches alone, such as which accesses to Device memory fault.
 void configureAccesses(const kq::ParameterMap &cluster, const ArchitectureOptions &options, CoreCacheConfiguration &caches)
 {
     caches.physicalAddressBits = options.physicalAddressBits;

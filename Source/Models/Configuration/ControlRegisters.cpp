@@ -122,7 +122,7 @@ void markUnknownAtReset(UnknownBits &unknownBits, CoreFeatures &features)
     const auto highest = features.hasEL3 ? &Resets::sctlrEL3 : features.hasEL2 ? &Resets::sctlrEL2 : &Resets::sctlrEL1;
     for (const auto member : list) {
         RegisterReset &reg = features.controlRegisters.*member;
-        constexpr std::uint64_t trapsTrace = bit(20); // a plug-in can bring a trace unit later
+        constexpr std::uint64_t trapsTrace = bit(20); // writable for a trace unit that a plug-in may bring, but always 0 after a reset
         const std::uint64_t known = reg.value | (member == highest ? bit(0) | bit(2) | bit(12) | bit(25) : member == &Resets::cptrEL3 ? trapsTrace : 0);
         unknownBits.mark(reg, reg.writable & ~known);
     }

@@ -170,6 +170,7 @@ void DebugPorts::onInput(std::uint32_t kind, kq::Signal::State level)
         unit.registers->debug.setInput(inputPorts[kind].input, level == kq::Signal::Set);
 }
 
+// Whether the accesses that follow are those of an external debugger, not of software
 void DebugPorts::onOutside(kq::Signal::State level)
 {
     isFromOutside = level == kq::Signal::Set;
@@ -177,6 +178,7 @@ void DebugPorts::onOutside(kq::Signal::State level)
         unit.registers->debug.setInput(Input::OutsideAccess, isFromOutside);
 }
 
+// Whether software can access the debug registers
 void DebugPorts::onSoftware(kq::Signal::State level)
 {
     isOpenToSoftware = level == kq::Signal::Set;

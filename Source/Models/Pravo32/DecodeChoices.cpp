@@ -16,8 +16,8 @@ constexpr std::uint32_t any = DecodeChoice::any;
 constexpr Products delsos = Delso | Dovra, strict = Bofra, withTables = dimors | dabros | lidvos, undefinesPairs = Bofra | delsos | dabros | lidvos,
                         likeDabro = dabros | lidvos, refusing = strict | bexils;
 
-// The first row that fits counts. What isn't here is done as far as the operands allow. Bexil lacks most
-// instructions that need a choice (see BexilWords).
+// The first row that fits counts. What isn't here is done as far as the operands allow. Bexil has few rows: BexilWords makes most
+// instructions that need a choice UNDEFINED before they are decoded.
 constexpr struct {
     Products models;
     DecodeChoice choice;

@@ -54,6 +54,7 @@ std::uint64_t GlobalTimer::countNow(unsigned core)
     return isEnabled ? countAtStart + (clock.now(core) - start) / (prescaler + 1) : countAtStart;
 }
 
+// Before software sees a count, comparators that it has reached must show that, too.
 std::uint64_t GlobalTimer::count(unsigned core)
 {
     update();

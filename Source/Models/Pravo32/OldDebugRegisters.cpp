@@ -249,6 +249,7 @@ std::vector<std::shared_ptr<Register>> defineOpenDebugRegisters(const RegisterUn
     return changing;
 }
 
+// Makes most of the registers UNDEFINED for software while the platform reserves them for debuggers, or a lock is set
 void closeDebugRegisters(const RegisterUnits &units)
 {
     Debug &debug = unitOf<Debug>(units);
