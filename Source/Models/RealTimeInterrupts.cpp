@@ -57,6 +57,7 @@ kq::ParameterMap describe(const kq::ParameterMap &cluster, std::uint32_t cores, 
     return own;
 }
 
+// One connection for each core, and one for a core outside the cluster if there is a port for it
 std::uint32_t countLinks(const kq::ParameterMap &cluster, std::uint32_t cores)
 {
     return cores + cluster.getBool("has_export_m_port");

@@ -14,7 +14,8 @@
 
 namespace {
 
-// Describes one model to the host, and creates components of it.
+// Describes one model to the host, and creates components of it. An unknown name also gives a factory, but one without parts, which creates
+// nothing.
 class InternalCpuFactoryImpl final : public InternalCpuFactory {
 public:
     explicit InternalCpuFactoryImpl(std::string name) : modelName(std::move(name)), model(TargetInfoRegistry::findByName(modelName))
@@ -29,6 +30,7 @@ public:
     {
         return model ? model->getBuiltParts(modelName, model->matchName(modelName), parameters) : ModelParts{};
     }
+    // For hosts, a "parameter" is a part of the model, such as a core, with all that can be set for it.
     std::uint32_t getParameterCount() const override { return parts.size(); }
     const TargetInfoEntry *getParameter(std::uint32_t index) const override
     {

@@ -226,6 +226,7 @@ void ProcessorComponent::checkBusPort()
     });
 }
 
+// Called at a reset: ends the simulation if no clock is connected.
 void ProcessorComponent::checkClockPort(kq::ClockSignal &port)
 {
     const std::string name = port.getHierarchicalName();

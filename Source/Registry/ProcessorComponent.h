@@ -96,5 +96,5 @@ private:
 
     std::atomic<bool> isInterrupted = false; // the host has interrupted the simulation: no core may go on waiting for input
 
-    enum { Made, Interconnected, Reset, Running } life = Made; // the host's last call
+    enum { Made, Interconnected, Reset, Running } life = Made; // how far the host has come; warnings tell of calls that it has left out
 };

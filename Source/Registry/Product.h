@@ -35,6 +35,7 @@ struct Product {
 
     // --- Clusters that hosts can ask for
     std::uint32_t sizes = 0; // bit n: there is a fixed size of n + 1 cores
+    // For the model whose number of cores is a parameter: the cores that hosts see in its description, and the parameter's range
     std::uint32_t defaultCores = 0, maxCores = 0, fewestCores = 0;
     std::uint32_t threadsPerCore = 0; // 0: cores have one thread
     std::uint32_t testBenchCores = 0; // number of cores for test benches whose environment variable has no valid number; 0: the maximum

@@ -143,7 +143,7 @@ void TargetInfoV8ABase::completeCoreR(ParameterCompletion &completion, const std
         completion.parameters.setFrom(core + "." + size, completion.parameters, size);
 }
 
-// R-profile cores have protection units in place of translation tables, and no EL3.
+// R-profile cores have no EL3. Either all their exception levels run in AArch64, or all in AArch32.
 void TargetInfoV8ABase::completeRProfile(kq::ParameterMap &parameters, std::uint32_t cores) const
 {
     parameters.set("has_el3", false);

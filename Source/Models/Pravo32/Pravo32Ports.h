@@ -34,7 +34,7 @@ class PrivatePeripherals;
 class ValidationCounters;
 class VGIC_Component;
 
-// The ports that only clusters of 32-bit products have.
+// The ports that only clusters of 32-bit products have, with the units behind them. Which of these exist depends on the product.
 class Pravo32Ports final : public ClusterUnit {
 public:
     static constexpr std::uint32_t maxCores = 4;

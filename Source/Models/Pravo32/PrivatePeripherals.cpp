@@ -19,7 +19,8 @@ namespace {
 
 enum Interrupt : unsigned { OfGlobalTimer = 27, OfPrivateTimer = 29, OfWatchdog = 30 };
 
-// Offsets from the peripheral base
+// Offsets from the peripheral base, where the snoop control unit begins. The distributor has the second page, and every other unit has
+// unitSize bytes.
 constexpr std::uint32_t interruptInterface = 0x100, globalTimerFrame = 0x200, privateTimerFrame = 0x600, distributor = 0x1000, unitSize = 0x100;
 
 qx::RegisterAccess accessBy(std::uint32_t core, const qx::MemoryAttributes *attributes, bool isDebugger)

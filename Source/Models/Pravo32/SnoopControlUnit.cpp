@@ -90,7 +90,8 @@ std::uint32_t SnoopControlUnit::route(qx::RemapRequest &request)
         return peripheralOutput;
     if (control & FilterEnable || !kind.fastPorts)
         return control & FilterEnable && windows[mainWindow].contains(block) ? filteredOutput : mainOutput;
-    // Without a filter, cores with odd numbers use the second bus, except for exclusive accesses.
+    // With fast ports, the cores share two buses while the filter is off: those with odd numbers use the second one, except for exclusive
+    // accesses. So do other masters.
     const auto core = static_cast<std::size_t>(std::ranges::find(masters, attributes.masterId, [](const std::uint32_t *master) { return *master; }) - masters.begin());
     const bool usesMain = attributes.attributes & qx::MemoryAttributes::Exclusive || (core < masters.size() && core % 2 == 0);
     return usesMain ? mainOutput : filteredOutput;

@@ -10,7 +10,7 @@ namespace {
 
 constexpr std::uint32_t word = 2, registersSize = 0x100;
 
-// Offsets
+// Offsets. The four banked registers access the words from the address on, and leave the address as it is.
 enum Register : std::uint32_t { ControlStatus = 0x00, Address = 0x04, Data = 0x0C, FirstBanked = 0x10, LastBanked = 0x1C, Base = 0xF8, Identification = 0xFC };
 
 // The control register

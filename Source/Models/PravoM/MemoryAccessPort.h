@@ -31,6 +31,7 @@ private:
     // Reads or writes memory by the data register, in which bytes and halfwords lie in the lanes of their address.
     template <class Access>
     qx::Tx_Result transfer(std::uint32_t &value);
+    // Makes a single access to memory.
     template <class Access>
     qx::Tx_Result access(std::uint32_t address, void *data, std::uint32_t log2Size);
 

@@ -8,7 +8,7 @@
 #include <span>
 #include <vector>
 
-// Thrown when parameters ask for something that the baseline of version 8 lacks.
+// Thrown by "describe" when parameters ask for something that the baseline of version 8 lacks. The host gets an error, and no core.
 struct NeedsMainline {};
 
 // An M-profile model: its name, its parameters, and the function that describes its core from them.

@@ -87,7 +87,7 @@ void CacheFlushUnit::work()
             successful.drive(true);
         go(State::FlushComplete);
         done.drive(true);
-        release(); // the request may be over by now
+        release(); // a request that has ended during the flush gets a short "done"
     });
 }
 

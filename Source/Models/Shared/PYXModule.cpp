@@ -1,4 +1,5 @@
-// The unit between the cores of a cluster and its bus. It has the level 3 cache, and ports for devices that share memory with the cores.
+// The unit between the cores of a cluster and its bus. It has the level 3 cache, and ports for devices that share memory with the cores,
+// with an exclusive monitor at each.
 
 #include "Models/Shared/PYXModule.h"
 
@@ -135,8 +136,8 @@ struct OwnTurn {
     cache::Turn turn;
 };
 
-// The shared unit as a component of its own, for platforms that connect cores to it from outside. It passes accesses on. Its other ports
-// exist so that platforms can connect them, but do nothing.
+// The shared unit as a component of its own, for platforms that connect cores to it from outside. It passes on the accesses of eight cores,
+// with two ports for each, and of devices. The ports that are published here only exist so that platforms can connect them.
 class LoneUnit final : OwnTurn, public dxm::PYXModule {
 public:
     static constexpr std::uint32_t cores = 8, mostCores = 16, mostInputs = 26, peripheralRanges = 4;

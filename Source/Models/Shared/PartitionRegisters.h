@@ -21,7 +21,8 @@ class Cache;
 class Cluster;
 
 // The registers by which software partitions the level 3 cache (MPAM): 64 KB on the cluster's way to its bus, with a bank for each security
-// state. Settings for capacities and bandwidths are kept, but have no effect.
+// state. Only the architecture's own model has registers that assign portions of the cache and tell how much of it is in use. Settings for
+// capacities and bandwidths are kept, but have no effect.
 class PartitionRegisters final : public ClusterUnit, private qx::FrameObserver {
 public:
     explicit PartitionRegisters(Cluster &cluster);

@@ -155,6 +155,7 @@ std::uint32_t UtilityBus::route(qx::RemapRequest &request)
     return window.refusal ? registers : window.port;
 }
 
+// Traces an access before it goes on. One that is refused ends here: reads give zero, and writes are ignored.
 qx::Tx_Result UtilityBus::observe(bool isRead, std::uint64_t address, qx::TransactionRecord &record, Continuation &next)
 {
     using Attributes = qx::MemoryAttributes;

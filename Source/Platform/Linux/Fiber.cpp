@@ -100,6 +100,7 @@ Fiber::~Fiber()
     releasePages(stack, stackSize);
 }
 
+// An exception that ends the function is kept for resume(), which throws it on the stack of the caller.
 void Fiber::start(Fiber *fiber) noexcept
 {
 #ifdef __SANITIZE_ADDRESS__

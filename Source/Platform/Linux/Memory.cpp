@@ -37,7 +37,8 @@ static constexpr std::size_t hugePage = std::size_t{2} << 20;
 
 void *allocatePages(std::size_t size, Access access)
 {
-    // Large regions hold guest memory or code, where neighbouring pages are used together. They get huge pages, and are aligned to these.
+    // Large regions hold guest memory or code, where neighbouring pages are used together. They are aligned to huge pages, and get these at
+    // once; regions for code get them when useHugePages() is called.
     const bool isLarge = size >= 8 * hugePage;
     const std::size_t spare = isLarge ? hugePage : 0;
     void *const address = mmap(nullptr, size + spare, protection(access), MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
