@@ -11,9 +11,9 @@
 #include <random>
 #include <vector>
 
-// How long the codec takes to decode, encode and disassemble an instruction (at most a microsecond), and how often it allocates memory for
-// that (never). "print" uses the built-in disassembler, "printByLibrary" the library for C programs. The words are random, but valid
-// instructions.
+// How long the codec takes to decode, encode and disassemble an instruction (at most a microsecond). The counter "allocations" says how
+// often decoding or disassembling has allocated memory during the whole run (never). "print" uses the built-in disassembler,
+// "printByLibrary" the library for C programs. The words are random, but valid instructions.
 
 static std::size_t allocations = 0;
 

@@ -140,7 +140,7 @@ void handOver(benchmark::State &state, std::uint64_t instructions, std::uint32_t
     state.counters["each"] = benchmark::Counter(turns() - before, benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
 }
 
-// A trace listener receives these fields of each event, or all fields if none are given.
+// Reports the time of one instruction. A trace listener receives these fields of each event, or all fields if none are given.
 void traced(benchmark::State &state, const char *source, std::initializer_list<const char *> fields)
 {
     GuestProgram program;

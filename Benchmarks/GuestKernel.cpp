@@ -80,7 +80,8 @@ Kernel systemCalls()
     return kernel;
 }
 
-// The kernel switches from process to process. Each process works on four pages of its own.
+// The kernel switches from process to process. Each process has translation tables and an address space identifier (ASID) of its own, and
+// works on four pages of its own.
 template <unsigned processes>
 Kernel processSwitches()
 {

@@ -18,6 +18,7 @@
 namespace qx {
 
 // What a page table says of a page, or of a granule of it: the bus address is "distance" higher, and "answer" is the result of its checks.
+// The tests of caches use it, too.
 struct TestMapping : MemoryMapping {
     bool isValid() const override { return valid; }
     std::uint64_t getOutputAddress(std::uint64_t address) const override { return address + distance; }

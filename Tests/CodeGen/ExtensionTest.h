@@ -15,14 +15,14 @@ constexpr std::uint32_t v(std::uint32_t word, std::uint32_t d, std::uint32_t n, 
     return word | d | n << 5 | m << 16;
 }
 
-// Compares floating-point and vector instructions of AArch32 with A64 instructions that do the same. The A64 instructions find the old
-// destination in V0 and the sources in V1 and V2. They leave the result in V0. V2 is copied back to the second source, too, for
-// instructions that change both registers.
 struct ExtensionParameter {
     InstructionSet set;
     bool onHost = true; // whether host instructions for vectors may be used; else translated code calls routines for them
 };
 
+// Compares floating-point and vector instructions of AArch32 with A64 instructions that do the same. The A64 instructions find the old
+// destination in V0 and the sources in V1 and V2. They leave the result in V0. V2 is copied back to the second source, too, for
+// instructions that change both registers.
 class Extensions : public testing::TestWithParam<ExtensionParameter> {
 protected:
     using U32 = std::uint32_t;
@@ -134,8 +134,8 @@ protected:
                 std::memset(b.vectorRegister(i), 0, 16);
                 std::memcpy(b.vectorRegister(i), registers + operands[i].offset(), operands[i].bytes());
             }
-            // In half of the rounds FPSCR is 0, as most programs leave it. Only then can the host's own arithmetic be used. "ofHalves" are
-            // its control bits for half-precision numbers.
+            // In half of the rounds the control bits of FPSCR are 0, as most programs leave them, so that translated code can use the
+            // host's own arithmetic. "ofHalves" are the control bits for half-precision numbers.
             constexpr U32 ofHalves = 1u << 26 | 1u << 19;
             const U32 control = round % 2 ? random() & 0x07C80000 : 0, status = round % 4 ? inexact : 0;
             a.writeFpscr(control | status);

@@ -15,7 +15,7 @@ class GuestMemory final : public AccessCode {
 public:
     static constexpr std::uint64_t base = 0x1000;
     std::uint8_t bytes[256] = {};
-    std::uint32_t exclusiveStatus = 1;
+    std::uint32_t exclusiveStatus = 1; // the outcome of exclusive stores: 1 if they are performed, 2 if they fail
 
     template <class Value>
     Value read(std::uint64_t address) const
@@ -143,6 +143,7 @@ public:
     SysCoproc registers; // no registers besides those that the core state keeps itself
     BasicCoreAR<State> core;
     GuestMemory memory;
+    // Called when the core has executed as many instructions as it may. Returns how many more it may execute; 1000 without this function.
     std::function<std::int64_t()> refill;
 
 private:

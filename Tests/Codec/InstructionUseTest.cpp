@@ -31,6 +31,7 @@ GenericInstruction make(Category category, const char *operation, std::uint32_t 
 }
 
 constexpr ExtensionView S = ExtensionView::S, D = ExtensionView::D, Q = ExtensionView::Q;
+// Sets of floating-point registers have bits 0 to 31 for the registers S, D or Q, as the view says, and bits 32 to 63 for V0 to V31.
 constexpr std::uint64_t v(unsigned number) { return 1ull << (32 + number); }
 
 } // namespace

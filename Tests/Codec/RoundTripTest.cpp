@@ -99,6 +99,7 @@ TEST(RoundTrip, KeepsA64Words)
     expectRoundTrips({17, 24}, IsaMode::A64, 1'000'000); // the first encoding
 }
 
+// With these options, a move with a shift is decoded as the shift, and loads and stores on the stack as push and pop.
 TEST(RoundTrip, KeepsWordsWithShiftsAndListsApart)
 {
     CodecContext context(21, 21);

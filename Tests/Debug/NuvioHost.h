@@ -59,6 +59,7 @@ private:
         return 0;
     }
 
+    // Tells a watcher of an event, by a call of the function that it has named.
     void tell(std::uint64_t watcher, const std::string &callback, nuvio::r0master::NuvioValue::Object fields)
     {
         using namespace nuvio::r0master;
@@ -104,6 +105,7 @@ private:
 
     std::mutex lock;
     std::vector<NuvioInterface *> channels;
-    std::map<std::uint64_t, std::string> watchers, atShutdown; // by instance: the function to call
+    // For each instance that watches, the function to call when another instance leaves (watchers) or the host does (atShutdown)
+    std::map<std::uint64_t, std::string> watchers, atShutdown;
     bool hasLeft = false;
 };

@@ -46,6 +46,7 @@ bool isKnownToTheCodecOnly(const Icodec::GenericInstruction &record)
     return record.category == CoproDp || record.category == CoproMove1Reg || record.category == CoproMove2Reg || record.category == LdcStc;
 }
 
+// Compares the translator with the codec, for A32 or T32.
 void expectAgreementOnUndefinedWords(InstructionSet instructionSet)
 {
     const bool isT32 = instructionSet == InstructionSet::T32;

@@ -1,4 +1,5 @@
-// Tests the text that debuggers and trace tools get for a core's instructions.
+// Tests the text that debuggers and trace tools get for a core's instructions. It comes from the disassembler library or from the built-in
+// disassembler, as a feature of the core says.
 
 #include "Disassembler/InstructionPrinter.h"
 #include "Features/CoreFeatures.h"

@@ -56,7 +56,8 @@ TEST(OvalinPrinter, PrintsEachKindOfOperand)
     EXPECT_EQ(print(printer, 0x100, 0xF3BF8F4F), "");
 }
 
-// The disassembler library prints these instructions, too, but in another style and with the addresses that they refer to.
+// Tests the disassembler library in place of OvalinPrinter. It prints such instructions, too, but in another style and with the addresses
+// that they refer to.
 TEST(OvalinPrinter, HasAllInstructionsThatTheLibraryPrints)
 {
     const struct {
@@ -79,6 +80,7 @@ TEST(OvalinPrinter, HasAllInstructionsThatTheLibraryPrints)
     }
 }
 
+// Tries random words of each row in the table of instructions, until one is found in that row and printed.
 TEST(OvalinPrinter, PrintsWhatItFinds)
 {
     OvalinPrinter printer;

@@ -1,4 +1,5 @@
 // Tests FloatingPointContext, by which a core calculates as its control registers say: rounding modes, trapped exceptions, and flags.
+// TestUnit has a core's floating-point unit alone.
 
 #include "TestUnit.h"
 

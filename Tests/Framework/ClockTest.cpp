@@ -185,6 +185,7 @@ TEST_F(Clocks, TimerKeepsItsTicksInACheckpoint)
     EXPECT_EQ(timer.remaining(), 42u);
 }
 
+// Any thread may ask for the call. The scheduler makes it later.
 TEST(AsyncSignal, CallsBackFromTheScheduler)
 {
     Simulation simulation;

@@ -90,6 +90,7 @@ TEST(JSONReader, SaysWhatIsWrongAndWhere)
     EXPECT_EQ(errors, "Error: Non-whitespace characters found after object\nat line 0 column 2\n");
 }
 
+// A value may lie behind other text in a stream, such as a header, which the caller has read.
 TEST(JSONReader, ReadsTheRestOfAStream)
 {
     std::istringstream stream("header\n{\"a\":\n[1, 2]}\n");

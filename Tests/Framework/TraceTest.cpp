@@ -33,7 +33,7 @@ struct Subscriber {
 
     EventClass *eventClass;
     std::vector<Record> records;
-    bool leaves = false;
+    bool leaves = false; // ends its subscription as soon as it gets a record
 };
 
 constexpr kq::EnumName switchNames[] = {{1, "On"}, {0, "Off"}};

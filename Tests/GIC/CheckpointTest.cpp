@@ -149,6 +149,8 @@ struct BusyController final : GuestsTest {
         return story.str();
     }
 
+    // With GICv4.1, the controller finds a running guest by its number in a table of all guests. Otherwise software gives it that guest's
+    // own tables.
     const bool knowsGuests;
 };
 

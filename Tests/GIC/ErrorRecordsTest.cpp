@@ -189,6 +189,7 @@ TEST_F(ErrorRecordsTest, SayWhichTableMemoryRefuses)
     }
 }
 
+// OrbEmber has error records, too, but notes nothing in them.
 TEST_F(ErrorRecordsTest, HearOfNothingInOtherProducts)
 {
     begin({}, "OrbEmber");

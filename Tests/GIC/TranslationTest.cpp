@@ -18,7 +18,7 @@ constexpr std::uint64_t valid = GuestsTest::valid;
 
 // A device whose event 9 is mapped to an interrupt of the first core.
 struct TranslationTest : GuestsTest {
-    enum Collection : std::uint64_t { Near = 1, Far = 2 };
+    enum Collection : std::uint64_t { Near = 1, Far = 2 }; // messages for the first core, and for the second one
     static constexpr std::uint64_t own = 9;
 
     explicit TranslationTest(const kq::ParameterMap &more = {})
@@ -29,6 +29,7 @@ struct TranslationTest : GuestsTest {
         command({0x09, 0, valid | frames[1] | Far, 0});
         command({0x0A, std::uint64_t{interrupt} << 32 | own, Near, 0}); // MAPTI
     }
+    // These put the commands INT, CLEAR and SYNC into the service's queue.
     void setEvent() { enqueue({0x03, own, 0, 0}); }
     void clearEvent() { enqueue({0x04, own, 0, 0}); }
     void synchronize(unsigned core) { enqueue({0x05, 0, frames[core], 0}); }

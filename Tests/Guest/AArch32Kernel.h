@@ -53,6 +53,7 @@ public:
     void branch(std::uint32_t target, std::uint32_t condition = 14) { word(condition << 28 | 0x0A000000 | ((target - position - 8) >> 2 & 0xFFFFFF)); }
     void mcr(Cp15Encoding reg, unsigned rt) { word(0xEE000010 | transfer(reg) | rt << 12); }
     void mrc(unsigned rt, Cp15Encoding reg) { word(0xEE100010 | transfer(reg) | rt << 12); }
+    // Writes a constant to a system register. Changes r12.
     void set(Cp15Encoding reg, std::uint32_t value)
     {
         mov(12, value);

@@ -85,6 +85,8 @@ TEST(Accelerators, EightRegistersTravelAtOnce)
     EXPECT_EQ(first, 0x100000011);
 }
 
+// ST64BV0 stores the lower half of ACCDATA_EL1 in place of that of its first register. On cores that delay writes of system registers, a
+// new value counts from the next barrier on.
 TEST(Accelerators, TakeDataThatCountsSinceABarrier)
 {
     for (const bool isLate : {false, true}) {

@@ -17,7 +17,7 @@
 
 namespace {
 
-// A configuration file for fast RAM. Models that are made while this object exists use it.
+// A configuration file for fast RAM, which an environment variable names. Models that are made while this object exists use it.
 struct Configuration {
     explicit Configuration(const char *text)
     {

@@ -40,6 +40,7 @@ public:
 
     void msr(SysRegEncoding reg, unsigned rt) { word(0xD5000000 | system(reg) | rt); }
     void mrs(unsigned rt, SysRegEncoding reg) { word(0xD5200000 | system(reg) | rt); }
+    // Writes a constant to a system register. X17 changes.
     void set(SysRegEncoding reg, std::uint64_t value)
     {
         mov(17, value);

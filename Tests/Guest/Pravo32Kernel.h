@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 // An A32 program for models that only have AArch32. The vector table is at address 0, where the core starts: the R profile and the oldest
-// cores can't move it. An undefined instruction ends the program.
+// cores can't move it. An undefined instruction ends the program with the exit code "undefined".
 struct Pravo32Kernel : AArch32Kernel {
     static constexpr std::uint32_t start = 0x100, undefined = 0xDEAD;
 

@@ -94,6 +94,7 @@ TEST(Semihosting, TellsCLibrariesOfTheExtendedExitAndTheStreamForErrors)
     EXPECT_EQ(program.outcome(21), "3");
 }
 
+// A call ends even if it asks for more bytes than memory has, or if a file or a text has no end.
 TEST(Semihosting, EveryCallEnds)
 {
     const struct {

@@ -191,7 +191,8 @@ Code handler()
 }
 
 // The code of a process. Both write their own numbers to the same virtual addresses, and read them again later. They call the kernel after
-// each access, to let the other process run.
+// each access, to let the other process run, which goes on at the same place in its own code and with the same registers, since the kernel
+// only changes the translation tables. So each process makes one of the two accesses in each turn of the loops.
 Code processCode(bool isSecond)
 {
     Code code;
@@ -216,7 +217,7 @@ Code processCode(bool isSecond)
             code.add(3, 3, 31);
         code.store(3, 0);
     });
-    // The numbers of the second process are larger by 4096.
+    // The numbers of the second process are larger by 4096. So each page adds 4096 to X4, and the exit code is the number of pages.
     code.set(4, 0);
     forEachPage([&] {
         code.load(3, 0);

@@ -22,6 +22,7 @@ struct Body : kq::v1_scheduler::SchedulerRunnable {
     std::function<void()> body;
 };
 
+// For a timer, the function returns the ticks until its next call, or 0 if there is none. For a posted callback, its result is ignored.
 struct Callback : kq::v1_scheduler::TimerCallback, kq::v1_scheduler::SchedulerCallback {
     explicit Callback(std::function<std::uint64_t()> body)
         : body(std::move(body))

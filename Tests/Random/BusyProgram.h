@@ -45,7 +45,7 @@ struct TranslatedTransactionalProgram : TranslatedProgram {
 // are added up. Interrupts are counted without the lock.
 struct BusyProgram : GuestProgram {
     static constexpr std::uint64_t lock = 0x20000, counter = 0x20100, sum = 0x20180, interrupts = 0x20200, ownInterrupts = 0x20300, finished = 0x20400, table = 0x20800, function = 0x30000;
-    static constexpr std::uint64_t sharedData[] = {lock, counter, interrupts, function};
+    static constexpr std::uint64_t sharedData[] = {lock, counter, interrupts, function}; // addresses at which tests have tools interfere
     static constexpr int turns = 150, exitCode = 2 * turns * 2 * turns; // turns of each core, and the sum of the function's results
     static constexpr unsigned tableSize = 20;
 

@@ -17,7 +17,7 @@ constexpr ParameterRow descriptions[] = {
     number("level", 1, 1, 9, "Level", RunTime),
     text("name", "", "Name", RunTime),
     flag("flag", false, "Flag", RunTime),
-    number("secret", 0, 0, 1, "null", RunTime),
+    number("secret", 0, 0, 1, "null", RunTime), // isn't listed, since its description is "null"
 };
 
 struct Holder : kq::ComponentRuntimeParameters {
@@ -110,6 +110,7 @@ TEST_F(ComponentRuntimeParametersTest, ListWhatIsDescribed)
     EXPECT_EQ(debugger.getParameterInfo("other", infos.data()), zorvane::OskiStatusBadArgument);
 }
 
+// Extreme bounds, and 0 to -1, mean that there is no limit. If the minimum is larger than the maximum, both are unsigned numbers.
 TEST(ParameterRange, ReadsItsBounds)
 {
     const struct { std::int64_t value, minimum, maximum; bool inside; } cases[] = {

@@ -264,11 +264,13 @@ TEST(ArchitecturesModel, LooksAtItsSignalsAfterEachInstructionIfAsked)
     EXPECT_EQ(machine.getCore().getState().getMaxLatency(), 1u);
 }
 
+// Runs an A64 program on each product that has AArch64.
 TEST(Product, Runs)
 {
     for (const Product *product : getProducts()) {
         const std::string name = product->name;
-        if (name == "QOR_Pravo-Fenwi" || name == "QOR_PravoLurvo" || name == "QOR_Pravo-Lysko" || product->get(&Product::generation) == ProductGeneration::Version7) // have no AArch64
+        // These products have no AArch64.
+        if (name == "QOR_Pravo-Fenwi" || name == "QOR_PravoLurvo" || name == "QOR_Pravo-Lysko" || product->get(&Product::generation) == ProductGeneration::Version7)
             continue;
         host::Machine machine(name, {});
         machine.load(QUORIN_ROOT "/Guests/hello.elf");

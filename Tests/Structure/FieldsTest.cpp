@@ -12,7 +12,7 @@
 #include <unordered_map>
 
 // Searches the source code for fields of configuration records that no code writes, or no code reads: they would say something untrue about
-// a core or an interrupt controller.
+// a core or an interrupt controller. Fields are told apart by their names alone, so that those of one name count as one.
 
 namespace {
 

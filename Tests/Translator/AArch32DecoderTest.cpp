@@ -1,4 +1,5 @@
-// Tests which operations the decoders for A32 and T32 make of instructions, and what they report of UNPREDICTABLE ones.
+// Tests which operations the decoders for A32 and T32 make of instructions, and what they report of UNPREDICTABLE ones. Operations are
+// compared as the text that RecordingEmitter writes.
 
 #include "Core/Unpredictable/ArchitectureDecodeModifier.h"
 #include "Core/Unpredictable/ArchitecturePolicy.h"

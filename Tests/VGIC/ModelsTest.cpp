@@ -125,6 +125,7 @@ TEST(VGICModels, OrbAlmaKnowsMastersByClusterAndCore)
     EXPECT_EQ(bus.read(cpuInterface + acknowledge, second), 32 + last);
 }
 
+// The registers of a controller that is switched off read as 0, and it warns of nothing.
 TEST(VGICModels, DebuggersSwitchThemOff)
 {
     ControllerOnBus bus("v7_VGIC", {{"enable_log_warnings", "1"}});

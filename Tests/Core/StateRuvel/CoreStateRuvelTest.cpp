@@ -184,6 +184,7 @@ TEST(CoreStateRuvel, RegisterWritesTakeEffectAtASynchronisationPointWhereTheCore
     EXPECT_EQ(core.state.cptrEL3.applied, 1u << 10);
 }
 
+// Writes of CPACR_EL1 take effect at once on most cores, and at the next synchronisation point on those that delay them.
 TEST(CoreStateRuvel, RegisterWritesTakeEffectAtTheSynchronisationPoint)
 {
     CoreAR usual, delayed([](CoreFeatures &features) { features.hasDelayedSystemRegisters = true; });
