@@ -11,6 +11,9 @@
 
 #include <utility>
 
+// What the translation of an instruction consists of in every instruction set: breakpoints, the check of the time and the count come first,
+// then what the instruction does, then checks for interrupts where they are due.
+
 std::unique_ptr<Decoder> Decoder::make(InstructionSet instructionSet, const CoreFeatures &features)
 {
     switch (instructionSet) {

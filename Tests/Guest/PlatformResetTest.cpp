@@ -114,7 +114,7 @@ TEST(PlatformReset, ComesBehindAnInstructionThatWaitsInADevice)
 }
 
 // A core has let others run within an instruction: it read from a device that waits, or a tool that heard of its store ran another machine.
-// Its next maintenance changes what belongs to another core. The reset doesn't come within that either.
+// Then the core invalidates the TLB of another core. A tool that hears of that resets the machine, within that instruction.
 TEST(PlatformReset, ComesBehindMaintenanceOfACoreThatHasWaited)
 {
     ASSUMES(usual::run | usual::memory);

@@ -102,7 +102,7 @@ private:
     bool replaceCode(); // gives up obsolete code; false if that isn't possible now
 
     // Stock kernels change no page of their code so often while they patch themselves: so they find all changes at once, also when restored.
-    static constexpr unsigned maxWithdrawals = 16;
+    static constexpr unsigned maxWithdrawals = 16; // after so many, the page is no longer watched
 
     CompileContext &context;
     InstructionSide &cache;
