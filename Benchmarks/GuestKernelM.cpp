@@ -14,12 +14,12 @@ namespace {
 constexpr std::uint32_t space = MProfileProgram::systemControl, handlerCode = 0x2000, data = 0xA000;
 constexpr unsigned supervisorCall = 11, pendSv = 14;
 
-void regionOf32Bytes(MProfileProgram &program, std::uint32_t address, bool isCode)
+void regionOf32Bytes(MProfileProgram &program, std::uint32_t address)
 {
     constexpr std::uint32_t number = space + 0xD98, base = space + 0xD9C, attributes = space + 0xDA0, control = space + 0xD94, onWithDefaultMap = 5;
     program.write(number, 0);
     program.write(base, address);
-    program.write(attributes, 3 << 24 | !isCode << 28 | 4 << 1 | 1);
+    program.write(attributes, 3 << 24 | 1 << 28 | 4 << 1 | 1);
     program.write(control, onWithDefaultMap);
     program.code({0xF3BF, 0x8F6F}); // isb
 }
@@ -36,10 +36,10 @@ const Task pendingSwitch{[](MProfileProgram &program) {
                              program.mov(5, 1 << 28);
                          },
                          [](MProfileProgram &program) { program.store(5, 4); }};
-const Task codeBesideRegion{[](MProfileProgram &program) { regionOf32Bytes(program, program.here() + 0x100 - program.here() % 32, false); },
+const Task codeBesideRegion{[](MProfileProgram &program) { regionOf32Bytes(program, program.here() + 0x100 - program.here() % 32); },
                             [](MProfileProgram &program) { program.code({0x3001, 0x3001, 0x3001, 0x3001}); }}; // adds r0, #1
 const Task loadBesideRegion{[](MProfileProgram &program) {
-                                regionOf32Bytes(program, data + 0x200, false);
+                                regionOf32Bytes(program, data + 0x200);
                                 program.mov(4, data);
                             },
                             [](MProfileProgram &program) {
@@ -48,7 +48,7 @@ const Task loadBesideRegion{[](MProfileProgram &program) {
                             }};
 // A region moves from page to page, as when a kernel guards the stack of the next task.
 const Task regionChange{[](MProfileProgram &program) {
-                            regionOf32Bytes(program, data, false);
+                            regionOf32Bytes(program, data);
                             program.mov(4, space + 0xD9C);
                             program.mov(5, data);
                             program.mov(3, data + 0x1000);
@@ -61,7 +61,7 @@ const Task regionChange{[](MProfileProgram &program) {
                         }};
 // The region that guards a stack moves within a page; software then accesses four words of that page.
 const Task guardMoves{[](MProfileProgram &program) {
-                          regionOf32Bytes(program, data + 0x200, false);
+                          regionOf32Bytes(program, data + 0x200);
                           program.mov(4, space + 0xD9C);
                           program.mov(5, data);
                           program.mov(3, data + 0x400);
@@ -76,7 +76,7 @@ const Task guardMoves{[](MProfileProgram &program) {
                       }};
 // Kernels disable the MPU while they change its regions. Software then accesses eight pages.
 const Task unitOffAndOn{[](MProfileProgram &program) {
-                            regionOf32Bytes(program, data, false);
+                            regionOf32Bytes(program, data);
                             program.mov(1, 5);
                             program.mov(2, 0x1000);
                             program.mov(4, space + 0xD94);
