@@ -145,7 +145,7 @@ OskiReturn_t ExecutionControl::letRun()
     std::unique_lock guard(lock);
     isHeld = false;
     isRunning = !isFree();
-    return expectStop(std::move(guard));
+    return announceNextStop(std::move(guard));
 }
 
 // Doesn't wait until the simulation has stopped: debuggers are notified of that.
@@ -154,10 +154,10 @@ OskiReturn_t ExecutionControl::stop()
     std::unique_lock guard(lock);
     isHeld = true;
     simulation.scheduler.stop();
-    return expectStop(std::move(guard));
+    return announceNextStop(std::move(guard));
 }
 
-OskiReturn_t ExecutionControl::expectStop(std::unique_lock<std::mutex> guard)
+OskiReturn_t ExecutionControl::announceNextStop(std::unique_lock<std::mutex> guard)
 {
     if (isHere())
         return OskiStatusOk; // called from a notification: the next one follows when that has returned

@@ -51,7 +51,7 @@ private:
     zorvane::OskiReturn_t runRunnable(kq::Runnable *work);
     bool isProxyingOK();
     // Has debuggers notified when the simulation stops. Called when one of them has let it run or stopped it.
-    zorvane::OskiReturn_t expectStop(std::unique_lock<std::mutex> guard);
+    zorvane::OskiReturn_t announceNextStop(std::unique_lock<std::mutex> guard);
     // Does the work on this thread if no other controls the simulation, else on that one.
     template <class Work>
     void doInTurn(const Work &work);

@@ -88,7 +88,7 @@ BusSlave::BusSlave(const std::string &instanceName, kq::SimulationContext *conte
     c.getNextRegionInfo.addBehaviour<&BusSlave::getNextRegionInfo>(this);
     c.closeRegionIterHandle.addBehaviour<&BusSlave::closeRegionIterHandle>(this);
     c.configure.addBehaviour<&BusSlave::configure>(this);
-    c.reset.addBehaviour<&BusSlave::resetRoutes>(this);
+    c.reset.addBehaviour<&BusSlave::noteReset>(this);
 
     c.provideReadStorage.addBehaviour<[](BusSlave *slave, std::uint64_t start, std::uint64_t end, const std::uint8_t *storage) {
         slave->provideStorage(slave->readRegions, start, end, storage, 0);
@@ -113,7 +113,7 @@ BusSlave::BusSlave(const std::string &instanceName, kq::SimulationContext *conte
 
     reset.setValue.addBehaviour<[](BusSlave *slave, kq::Signal::State state) {
         if (state == kq::Signal::Set)
-            slave->resetRoutes();
+            slave->noteReset();
     }>(this);
 
     publishPeerPort("qxbus_s", bus);
@@ -278,7 +278,7 @@ void BusSlave::revokePrefetch(AddressRange range)
 }
 
 // Makes requests in progress end with ResetOccurred.
-void BusSlave::resetRoutes()
+void BusSlave::noteReset()
 {
     forEachPage(AddressRange::whole(), [](MemoryPage &page) { page.noteReset(); });
 }

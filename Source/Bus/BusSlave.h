@@ -60,7 +60,7 @@ private:
     std::uint64_t ticks(double seconds) const;
     void configure(const slave_config_t *newConfig) { config = *newConfig; }
     void revokePrefetch(AddressRange range);
-    void resetRoutes();
+    void noteReset();
     void reportMissingDevice(std::uint64_t address);
 
     Bus bus;

@@ -25,7 +25,7 @@ constexpr unsigned log2PageSize = 12;
 
 // Log2 of the granules into which a page is divided, each with a record of its own: smaller than the page if the mapping covers only some
 // of it.
-unsigned granuleOf(const MemoryMapping &mapping, std::uint64_t address)
+unsigned granuleLog2(const MemoryMapping &mapping, std::uint64_t address)
 {
     return mapping.getPageSizeLog2(address) < log2PageSize ? PartialPage::log2PartSize : log2PageSize;
 }
@@ -50,7 +50,7 @@ template <class A, class Access>
 PageState<A, Access>::PageState(PageEntry<A, Access> &entry, Owner &owner, ChannelBusMaster &bus, PartialPages &partialPages, A address,
                                 MemoryMapping &mapping)
     : entry(entry), owner(owner), bus(bus), costSink(owner.getCostSink()), blocks(owner.getBlocks(isRead<Access>)), pageAddress(address & ~A{0xfff}),
-      granuleShift(granuleOf(mapping, address)),
+      granuleShift(granuleLog2(mapping, address)),
       several(recordCount() > 1 ? std::make_unique<Record[]>(recordCount()) : nullptr), records(several ? several.get() : &whole), partialPages(partialPages)
 {
     grantedTo = records;
@@ -86,7 +86,7 @@ MemoryMapping &PageState<A, Access>::mappingFor(Record &record, A address)
     if (record.mapping && record.mapping->isValid())
         return *record.mapping;
     MemoryMapping &mapping = refused ? *std::exchange(refused, nullptr) : *owner.getMapping(address);
-    if (mapping.isValid() && granuleOf(mapping, address) >= granuleShift)
+    if (mapping.isValid() && granuleLog2(mapping, address) >= granuleShift)
         bind(record, address, mapping);
     return mapping;
 }
@@ -240,7 +240,7 @@ bool PageState<A, Access>::copyDirectly(A address, void *data, std::uint32_t siz
         return true;
     std::uint64_t cost = 0;
     auto *cursor = static_cast<std::uint8_t *>(data);
-    const bool done = size != 0 && direct.forRange(address & 0xfff, size, [&](std::uint8_t *host, std::uint32_t piece, std::uint32_t costPerByte) {
+    const bool done = size != 0 && directForCpp.forRange(address & 0xfff, size, [&](std::uint8_t *host, std::uint32_t piece, std::uint32_t costPerByte) {
         if constexpr (isRead<Access>)
             std::memcpy(cursor, host, piece);
         else
@@ -662,7 +662,7 @@ void PageState<A, Access>::install(Record &record, std::uint64_t busAddress, con
     else if (!lender)
         borrowFrom(*record.channel);
     if ((!isWhole && !(isInParts && areWholeParts)) || checksTags)
-        direct.fillRange({first, last, host, cost});
+        directForCpp.fillRange({first, last, host, cost});
     if (!isWhole)
         return;
     isWholeDirect = true;
@@ -845,7 +845,7 @@ void PageState<A, Access>::invalidateRange(std::uint32_t first, std::uint32_t la
         forgetLender();
     if (std::exchange(buffered, {}).stores)
         entry.taggedPage = partialPage ? &partialPage->tagged : nullptr;
-    if (partialPage && !isWholeDirect && !pageTags && direct.empty()) { // the usual case: a cache takes back a line
+    if (partialPage && !isWholeDirect && !pageTags && directForCpp.empty()) { // the usual case: a cache takes back a line
         closeParts(first, last);
         mayBeDirect = !isWhole;
         if (!mayBeDirect && !granted)
@@ -859,9 +859,9 @@ void PageState<A, Access>::invalidateRange(std::uint32_t first, std::uint32_t la
     entry.taggedPage = partialPage ? &partialPage->tagged : nullptr;
     entry.costPerByte = 0;
     endTagAccess();
-    if (!direct.empty())
-        direct.clearRange(first, last);
-    mayBeDirect = (partialPage && !isWhole) || !direct.empty();
+    if (!directForCpp.empty())
+        directForCpp.clearRange(first, last);
+    mayBeDirect = (partialPage && !isWhole) || !directForCpp.empty();
     if (!mayBeDirect && !granted) // a later mapping may use the granted page
         ignoreAllGrants();
 }

@@ -164,7 +164,7 @@ private:
     const std::unique_ptr<Record[]> several;
     MemoryMapping *refused = nullptr; // the invalid mapping with which this state was made: the access that follows reports its fault
     Record *const records;
-    PageDmiTable direct; // what only C++ code accesses directly: parts of the page, or all of it where tags are checked
+    PageDmiTable directForCpp; // what only C++ code accesses directly: parts of the page, or all of it where tags are checked
     std::uint8_t *pageTags = nullptr; // null until they are known
     bool isWholeDirect = false; // the entry gives direct access to the whole page
     TaggedPage taggedPage;

@@ -58,7 +58,7 @@ Cache::Cache(const std::string &instanceName, kq::SimulationContext *context, Tu
     , memory(below)
     , snooped(std::make_unique<std::uint8_t[]>(configuration.geometry.lineLength))
 {
-    reviewPlainness();
+    reviewShortcuts();
     memory.onWithdrawal = [this](const qx::AddressRange &range) { tellWatchers(range); };
     if (configuration.isModelled)
         model();
@@ -162,7 +162,7 @@ void Cache::serialize(cp::SerializationInterface &serializer)
         serializer.start_object("latencies");
         cache::serialize(latencies, serializer);
         serializer.end_object("latencies");
-        reviewPlainness();
+        reviewShortcuts();
     }
     std::size_t count = 0;
     serializer.start_array("lines", &count);
@@ -644,14 +644,14 @@ void Cache::revokeAllGrants()
 void Cache::setLatency(std::uint64_t Latencies::*latency, std::uint64_t value)
 {
     latencies.*latency = value;
-    reviewPlainness();
+    reviewShortcuts();
     revokeAllGrants(); // answers have told masters what direct accesses cost
 }
 
 void Cache::setDomain(const Domain &newDomain)
 {
     const bool wasOuter = std::exchange(domain, newDomain).innerIsOuter;
-    reviewPlainness();
+    reviewShortcuts();
     if (domain.innerIsOuter != wasOuter)
         busMapChanged(0, ~std::uint64_t{0}); // caches above remember how this one treats their requests
 }

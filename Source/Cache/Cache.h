@@ -87,7 +87,7 @@ public:
     // Invalidates a line that holds changed code, or with null all lines. Another master's message may ask for that, too.
     void invalidateInstructions(const SpaceAddress *line);
     // Gets each DVM message, only to report it if the cache is in reset.
-    void hear(const DVM::Message &message) const;
+    void reportIfInReset(const DVM::Message &message) const;
 
     // Which masters beyond "downstream" share memory with those above. Accesses with a shareability below the level go on as non-shareable,
     // and maintenance with such a shareability may end here.
@@ -105,7 +105,7 @@ public:
     void restrictWays(Ways ways)
     {
         allowedWays = std::move(ways);
-        reviewPlainness();
+        reviewShortcuts();
     }
     // Keeps lines of a region in the first ways, whose number the function tells, and all others in the rest. Memory left without ways
     // isn't cached.
@@ -283,7 +283,7 @@ private:
     // The line that a snoop request asks for. Null if it isn't here, or isn't shared with the masters that ask.
     Line *findFor(const ACE::SnoopRequest &question);
     void showLine(ACE::SnoopRequest &question);
-    void giveUpLine(ACE::SnoopRequest &question);
+    void handOverLine(ACE::SnoopRequest &question);
 
     // --- Lines
     Line *lookUp(const Request &request)
@@ -391,12 +391,12 @@ private:
     const std::uint8_t *guessSource(SpaceAddress line, const KnownAttributes &attributes);
 
     // --- Lines that move while nobody watches them and nothing costs time (CacheMoves.cpp)
-    void reviewPlainness();
-    bool isQuiet(const KnownAttributes &attributes) const { return isPlain && attributes.isUsual && !traces.areLinesWatched() && ofDevices.isEmpty(); }
+    void reviewShortcuts();
+    bool isQuiet(const KnownAttributes &attributes) const { return mayTakeShortcuts && attributes.isUsual && !traces.areLinesWatched() && ofDevices.isEmpty(); }
     template <class Access> const Neighbour<Access> *findQuietNext(const KnownAttributes &attributes, SpaceAddress line)
     {
         const Neighbour<Access> &next = neighbourFor<Access>(attributes);
-        const bool isLikely = isPlain && next.isFor(attributes, line.address()) && next.cache->configuration.geometry.lineLength == configuration.geometry.lineLength;
+        const bool isLikely = mayTakeShortcuts && next.isFor(attributes, line.address()) && next.cache->configuration.geometry.lineLength == configuration.geometry.lineLength;
         return isLikely && next.cache->isQuiet(*next.attributesThere) ? &next : nullptr;
     }
     template <class Access>
@@ -465,7 +465,7 @@ private:
     Turn &turn;
     std::uint32_t watchers = 0; // trace tools that listen to every access: none may be direct
     bool keepsLines = false;
-    bool isPlain = false; // no access costs time, and each may fill any way
+    bool mayTakeShortcuts = false; // no access costs time, and each may fill any way
     std::uint64_t portsLeftOut = 0; // a bit for each
     std::uint64_t portsInUse = 0;   // a bit for each port that requests have come from: caches at the others have no lines
     bool isFanOutReported = false;

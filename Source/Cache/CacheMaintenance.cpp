@@ -4,7 +4,7 @@
 #include <string>
 
 // Maintenance of this cache alone. An instruction cache gives up lines by invalidateInstructions(), also when another master's DVM message
-// asks for that. hear() only reports DVM messages that come while the cache is held in reset.
+// asks for that. reportIfInReset() only reports DVM messages that come while the cache is held in reset.
 
 namespace cache {
 
@@ -120,7 +120,7 @@ void Cache::invalidateInstructions(const SpaceAddress *line)
     }
 }
 
-void Cache::hear(const DVM::Message &message) const
+void Cache::reportIfInReset(const DVM::Message &message) const
 {
     if (isInReset)
         messages.reportMaintenanceInReset(message);

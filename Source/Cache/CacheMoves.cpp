@@ -7,10 +7,10 @@ namespace cache {
 
 using Kind = qx::TransactionKind;
 
-void Cache::reviewPlainness()
+void Cache::reviewShortcuts()
 {
     const bool isFree = !(latencies.hit | latencies.miss | latencies.snoop | latencies.snoopedDataPerByte) && areTransfersFree();
-    isPlain = isFree && !configuration.linesAhead && !allowedWays && !reservedWays && domain.level <= 1 && !CacheMessages::areWanted(1);
+    mayTakeShortcuts = isFree && !configuration.linesAhead && !allowedWays && !reservedWays && domain.level <= 1 && !CacheMessages::areWanted(1);
 }
 
 // Reads or writes a master's data in one line, as read() and write() do.

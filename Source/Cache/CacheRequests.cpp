@@ -36,7 +36,7 @@ void Cache::reserveWays(const qx::AddressRange &region, ReservedWays ways)
 {
     reservedRegion = region;
     reservedWays = std::move(ways);
-    reviewPlainness();
+    reviewShortcuts();
 }
 
 std::uint32_t Cache::findWays(const Request &request) const

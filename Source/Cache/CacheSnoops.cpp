@@ -40,7 +40,7 @@ void Cache::answerSnoop(ACE::SnoopRequest *question)
     case Kind::ReadOnce: case Kind::ReadClean: case Kind::ReadShared: case Kind::ReadNotSharedDirty: case Kind::DebugRead:
         return showLine(*question);
     case Kind::ReadUnique: case Kind::CleanShared: case Kind::CleanInvalid: case Kind::MakeInvalid:
-        return giveUpLine(*question);
+        return handOverLine(*question);
     case Kind::DebugWrite: {
         Request request{noPort, question->kind, attributeSets.keep(question->attributes), {question->address, question->attributes}, question->data, question->size};
         if (Line *const line = lines.find(request.address)) {
@@ -93,7 +93,7 @@ void Cache::showLine(ACE::SnoopRequest &question)
 }
 
 // Hands over the line's data, if the request needs them, and invalidates the line. But CleanShared leaves a clean copy here.
-void Cache::giveUpLine(ACE::SnoopRequest &question)
+void Cache::handOverLine(ACE::SnoopRequest &question)
 {
     Request request{noPort, question.kind, attributeSets.keep(question.attributes), {question.address, question.attributes}, question.data, question.size};
     const bool keeps = question.kind == Kind::CleanShared;

@@ -144,7 +144,7 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
     code.jump(HostCondition::LessOrEqual, leave);
     code.test(r12d, instructionSet == InstructionSet::A32 ? 1 : 3);
     code.jump(HostCondition::NotZero, leave);
-    lookup.emitExchange(code, leave);
+    lookup.emitJumpToOtherSet(code, leave);
 
     stubs.goOnStraight = code.startRoutine();
     CGLabel unknown;

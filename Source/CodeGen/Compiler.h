@@ -364,7 +364,7 @@ private:
     HostMemory bufferedValue() { return variable(reinterpret_cast<std::uint64_t *>(state.transferBuffer)); }
     HostMemory loadedValue(unsigned bytes) { return variable(&state.loadedValue).as(bytes); }
     // Goes on at the address in r12, whose lowest bit chooses the instruction set.
-    void branchToLoaded(bool isReturn);
+    void branchToLoaded(bool isFunctionReturn);
     bool transferListInPlace(bool isStore, Reg rn, std::uint32_t list, std::int32_t lowest, std::int32_t writeback);
     void transferVectorInPlace(bool isStore, Reg, const Address &);
     bool transferVectorPairInPlace(bool isStore, unsigned bytes, Reg first, Reg second, const Address &);

@@ -752,7 +752,7 @@ void Compiler::traceSynchronizationBarrier()
 void Compiler::errorSynchronizationBarrier()
 {
     if (!isMProfile())
-        callCore(hostRoutine<&CoreStateRuvel::deferErrors>);
+        callCore(hostRoutine<&CoreStateRuvel::recordMaskedErrors>);
 }
 
 void Compiler::endBlockAtNextInstruction()

@@ -97,7 +97,7 @@ void Compiler::moveFloatingPointContext(bool isLoad, Reg rn)
     raise(cold, hostRoutine<&CoreState::raiseFPAccessTrap>, currentSize, ecx, 0u);
 }
 
-void Compiler::absentCoprocessor()
+void Compiler::externalCoprocessor()
 {
     raise(code, hostRoutine<&CoreState::raiseCoprocessorTrap>, currentSize, 0u);
 }
@@ -332,7 +332,7 @@ void Compiler::askBranchCache(std::int32_t offset, bool isCounted)
         cold.bind(isUnknown);
     }
     storePosition(cold, currentPc);
-    cold.callHost(hostRoutine<&BranchCacheM::endLoop>, cache, static_cast<std::uint32_t>(targetOf(offset)), std::uint32_t{isCounted});
+    cold.callHost(hostRoutine<&BranchCacheM::noteLoopEnd>, cache, static_cast<std::uint32_t>(targetOf(offset)), std::uint32_t{isCounted});
     cold.mov(rcx, rax);
     state.emitLoadSchedulerWords(cold, isA64());
     cold.add(tickBudget, rcx);

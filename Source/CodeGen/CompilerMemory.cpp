@@ -118,28 +118,28 @@ void Compiler::shareWithNeighbours(AccessInPlace &access, const Address &address
         return;
     if (known.callsInCode != code.hostCalls || known.callsInCold != cold.hostCalls)
         page = {};
-    KeptPage found{.base = isStackPointer ? 31 : address.base.number(), .distance = access.distance, .isRead = !isStore,
+    KeptPage found{.base = isStackPointer ? 31 : address.base.number(), .distance = access.distance, .isReadOnly = !isStore,
                    .bytes = static_cast<std::int32_t>(bytes)};
     const std::int32_t behindFirst = access.distance - page.distance;
     const auto behindThis = [&](KeptPage kept) {
         kept.pass(currentOpcode);
         return kept;
     };
-    if (page.base == found.base && (!isStore || !page.isRead) && std::abs(behindFirst) < pageSize / 2
+    if (page.base == found.base && (!isStore || !page.isReadOnly) && std::abs(behindFirst) < pageSize / 2
         && (!isStackPointer || known.isStackAligned)) {
         access.page = AccessInPlace::Page::Same;
         access.behindFirst = behindFirst;
         access.bytesOfFirst = page.bytes;
-        access.isPageWritten = !page.isRead;
+        access.isPageWritten = !page.isReadOnly;
         if (!pinnedHost(address.base) && !address.writeback)
             access.baseInState = variable(static_cast<std::uint64_t *>(state.getRegisterAddress(address.base.id)));
     } else if (!behindThis(page).isNeededFrom(*holder, nextPc())) {
         page = {};
         if (const KeptPage::Need need = behindThis(found).needFrom(*holder, nextPc()); need != KeptPage::Need::None) {
-            found.isRead = need == KeptPage::Need::ToRead;
+            found.isReadOnly = need == KeptPage::Need::ToRead;
             access.page = AccessInPlace::Page::First;
             access.bytesOfFirst = found.bytes;
-            access.isPageWritten = !found.isRead;
+            access.isPageWritten = !found.isReadOnly;
             page = found;
             known.callsInCode = code.hostCalls;
             known.callsInCold = cold.hostCalls;

@@ -53,12 +53,12 @@ std::uint32_t QUORIN_HOST_CALL userRegisterOutcome(CoreStateRuvel *core, std::ui
 
 } // namespace
 
-// Branches to the PC that was just loaded into r12. isReturn: traces show it as a return from a function, such as POP {PC}.
-void Compiler::branchToLoaded(bool isReturn)
+// Branches to the PC that was just loaded into r12. isFunctionReturn: traces show it as a return from a function, such as POP {PC}.
+void Compiler::branchToLoaded(bool isFunctionReturn)
 {
-    if (isReturn)
+    if (isFunctionReturn)
         reportExecution(CoreTrace::BraRet);
-    traceBranch(guestPc, CoreState::IsIndirectBranch | CoreState::ExchangesSet | (isReturn ? CoreState::IsReturnBranch : 0u));
+    traceBranch(guestPc, CoreState::IsIndirectBranch | CoreState::ExchangesSet | (isFunctionReturn ? CoreState::IsReturnBranch : 0u));
     // Before version 7, software can choose in SCTLR that loads of the PC keep the instruction set.
     if (state.features.isBeforeVersion7()) {
         constexpr std::uint32_t keepsSet = 1 << 15;

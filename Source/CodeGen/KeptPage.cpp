@@ -136,7 +136,7 @@ bool KeptPage::isNeededFrom(TranslationHolder &holder, std::uint64_t address) co
 {
     bool isNeeded = false;
     forEachAccessFrom(holder, address, [&](bool isLoad, bool) {
-        isNeeded = isLoad || !isRead;
+        isNeeded = isLoad || !isReadOnly;
         return !isNeeded;
     });
     return isNeeded;
@@ -146,7 +146,7 @@ KeptPage::Need KeptPage::needFrom(TranslationHolder &holder, std::uint64_t addre
 {
     Need need = Need::None;
     forEachAccessFrom(holder, address, [&](bool isLoad, bool isCertain) {
-        if (!isRead || (!isLoad && isCertain))
+        if (!isReadOnly || (!isLoad && isCertain))
             need = Need::ToWrite;
         else if (isLoad)
             need = Need::ToRead;

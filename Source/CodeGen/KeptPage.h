@@ -11,7 +11,7 @@ struct KeptPage {
     static constexpr std::uint32_t none = 32;
     std::uint32_t base = none;  // the number of the register in A64; 31: the stack pointer
     std::int32_t distance = 0;  // from the register's current value to the address of the first access
-    bool isRead = false;        // all accesses only read the page; otherwise it can be written as well
+    bool isReadOnly = false;    // all accesses only read the page; otherwise it can be written as well
     std::int32_t bytes = 0;     // size of the first access
 
     explicit operator bool() const { return base != none; }

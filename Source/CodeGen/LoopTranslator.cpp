@@ -66,7 +66,7 @@ void LoopTranslator::begin()
 
 void LoopTranslator::unsupportedOperation(const char *)
 {
-    steps.back().isLeft = true;
+    steps.back().alwaysLeaves = true;
 }
 
 void LoopTranslator::startInstruction(std::uint64_t address, InstCompileMode mode, std::uint32_t, std::uint32_t, std::uint32_t, BranchTargetValidity)
@@ -93,17 +93,17 @@ LoopTranslator::Step &LoopTranslator::record(std::uint64_t reads, std::uint64_t 
 // skip them.
 bool LoopTranslator::isComplete()
 {
-    const auto isMissed = [&](const Step &step) { return step.isLeft && !isAvoidable(static_cast<std::size_t>(&step - steps.data())); };
+    const auto isMissed = [&](const Step &step) { return step.alwaysLeaves && !isAvoidable(static_cast<std::size_t>(&step - steps.data())); };
     if (!isPossible || std::ranges::any_of(steps, isMissed))
         return false;
     chooseWindows(); // comes second, as it takes longer
     for (std::size_t i = 0; i < steps.size(); ++i) {
         Step &step = steps[i];
-        if (!step.isLeft)
+        if (!step.alwaysLeaves)
             continue;
         if (!isAvoidable(i))
             return false;
-        step = {.address = step.address, .write = {}, .mayLeave = true, .isLeft = true};
+        step = {.address = step.address, .write = {}, .mayLeave = true, .alwaysLeaves = true};
     }
     return steps.back().target == steps.front().address;
 }
@@ -113,14 +113,14 @@ bool LoopTranslator::isComplete()
 void LoopTranslator::chooseWindows()
 {
     for (Step &step : steps) {
-        if (!step.accessedBytes || step.isLeft)
+        if (!step.accessedBytes || step.alwaysLeaves)
             continue;
         const auto findAsIn = [&](const Step &other) {
             step.window = other.accessedBytes ? dataSide.findWindow(other.address, !step.isStore, step.accessedBytes) : std::nullopt;
             return step.window.has_value();
         };
         const auto findByRegister = [&](const Step &other) { return other.reads & step.reads && findAsIn(other); };
-        step.isLeft = !findAsIn(step) && std::ranges::none_of(steps, findByRegister) && std::ranges::none_of(steps, findAsIn);
+        step.alwaysLeaves = !findAsIn(step) && std::ranges::none_of(steps, findByRegister) && std::ranges::none_of(steps, findAsIn);
         if (!firstWindow)
             firstWindow = step.window;
     }
@@ -148,7 +148,7 @@ template <class Visit>
 void LoopTranslator::forEachNext(std::size_t step, Visit &&visit) const
 {
     const Step &from = steps[step];
-    if (from.isLeft)
+    if (from.alwaysLeaves)
         return;
     if (from.target && contains(*from.target))
         visit(indexOf(*from.target));
@@ -285,7 +285,7 @@ bool LoopTranslator::onlyWaits() const
     }
     for (const Step &step : steps) {
         const bool isInnerBranch = step.target && contains(*step.target) && &step != &steps.back();
-        if (step.isStore || step.isLeft || isInnerBranch || step.reads & changed & ~renewed || (step.readsFlags && changesFlags && !renewsFlags))
+        if (step.isStore || step.alwaysLeaves || isInnerBranch || step.reads & changed & ~renewed || (step.readsFlags && changesFlags && !renewsFlags))
             return false;
         renewed |= step.writes;
         renewsFlags |= step.flags != Step::None;
@@ -337,7 +337,7 @@ void LoopTranslator::writeStep()
     hadFlags = flagsEnd && code.cursor() == flagsEnd;
     exit = {};
     isLeft = keepsFlags = false;
-    if (step.isLeft) {
+    if (step.alwaysLeaves) {
         code.owe(-debt); // the exit pays
         code.jump(exit);
         isLeft = true;
@@ -354,7 +354,7 @@ void LoopTranslator::writeStep()
     } else if (keepsFlags) {
         flagsEnd = code.cursor();
     }
-    if (!step.target && !step.isLeft)
+    if (!step.target && !step.alwaysLeaves)
         code.owe(1);
     if (!isLeft)
         return;

@@ -170,7 +170,7 @@ private:
         std::uint8_t bytes = 16;     // size of the value in written vector registers, above which there are zeros
         std::uint64_t scalars = 0;   // vector registers of which only "bytes" count, but whose upper part gets into the result
         bool mayLeave = false;       // the code may leave the loop, before it has changed anything
-        bool isLeft = false;         // the code always leaves the loop here: ordinary code executes the instruction
+        bool alwaysLeaves = false;   // the code always leaves the loop here: ordinary code executes the instruction
         // Of a load or store: which memory it is expected to access
         std::uint32_t accessedBytes = 0;
         bool isStore = false;

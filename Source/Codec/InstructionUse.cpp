@@ -44,7 +44,7 @@ std::uint64_t maskOf(unsigned number)
 
 // The low half of the mask that extRegistersRead() returns: the registers of this size that contain any of these bytes of the register
 // file.
-std::uint64_t lowHalf(View view, unsigned first, unsigned bytes)
+std::uint64_t registersAt(View view, unsigned first, unsigned bytes)
 {
     const unsigned shift = 2 + static_cast<unsigned>(view), limit = view == View::Q ? 16 : 32;
     std::uint64_t mask = 0;
@@ -56,7 +56,7 @@ std::uint64_t lowHalf(View view, unsigned first, unsigned bytes)
 std::uint64_t wholeRegister(View view, unsigned sort, unsigned number)
 {
     const unsigned bytes = sort == singleSort ? 4 : sort == doubleSort ? 8 : 16;
-    return number < 32 ? lowHalf(view, number * bytes, bytes) | maskOf(32 + number) : 0;
+    return number < 32 ? registersAt(view, number * bytes, bytes) | maskOf(32 + number) : 0;
 }
 
 std::uint64_t operand(Record record, View view, unsigned operand, unsigned number)
@@ -69,7 +69,7 @@ std::uint64_t lane(Record record, View view, unsigned number)
     const unsigned index = record.immediate >> 16 & 255, bits = 8u << (record.operands >> 16 & 3);
     const unsigned half = bits == 64 ? 0 : index >= 32 / bits;
     const std::uint64_t low
-        = view == View::S ? lowHalf(view, number * 8 + half * 4, bits == 64 ? 8 : 4) : lowHalf(view, number * 8, 8);
+        = view == View::S ? registersAt(view, number * 8 + half * 4, bits == 64 ? 8 : 4) : registersAt(view, number * 8, 8);
     const bool isInView = view == View::Q || index < 128 / bits / (view == View::S ? 4 : 2);
     return low | (isInView && number < 32 ? maskOf(32 + number) : 0);
 }
@@ -100,7 +100,7 @@ std::uint64_t extracted(Record record, View view)
     const unsigned first = record.rn(), second = record.rm();
     if (view == View::Q || (view == View::D && sort == doubleSort))
         return wholeRegister(view, sort, first) | (start ? wholeRegister(view, sort, second) : 0);
-    return lowHalf(view, first * bytes + start, bytes - start) | lowHalf(view, second * bytes, start);
+    return registersAt(view, first * bytes + start, bytes - start) | registersAt(view, second * bytes, start);
 }
 
 std::uint64_t transferSize(Record record)
@@ -189,7 +189,7 @@ constexpr struct {
     {"table",
      [](Record record, View view) {
          return registers(record.rn(), static_cast<std::uint32_t>(record.immediate), 1,
-                          [&](unsigned number) { return lowHalf(view, number * 8, 8); });
+                          [&](unsigned number) { return registersAt(view, number * 8, 8); });
      }},
     {"lowHalf", [](Record, View) -> std::uint64_t { return 0xffffffff; }},
 

@@ -37,7 +37,7 @@ template <unsigned lowestBit, unsigned count, unsigned last> bool immediateUpTo(
 }
 
 // For EXTR: whether the position of the lowest extracted bit lies within an element, which has 2^(selector - 1) bits.
-bool isElement(Record record)
+bool isWithinElement(Record record)
 {
     const unsigned selector = bits(record.operands, 6, 1) | bits(record.operands, 8, 2) << 1;
     return selector && static_cast<std::uint32_t>(record.immediate) < 1u << (selector - 1);
@@ -67,7 +67,7 @@ constexpr struct {
     {"wcx", slotUpTo<20, lastCoprocessor>, 0x1000001b},
     {"wcgrm", slotUpTo<14, lastCoprocessor>, 0x1000001c},
     {"banked", [](Record record) { return static_cast<std::uint32_t>(record.immediate) <= 63; }, 0x10000004},
-    {"element", isElement, 0x1000001d},
+    {"element", isWithinElement, 0x1000001d},
     {"rotation", [](Record record) { return record.form != 1 || (record.operands & 127) <= 15; }, 0x1000002f},
     {"mode", [](Record record) { return bits(record.operands, 13, 3) != 0; }, 0x10000035},
     {"listMode", [](Record record) { return (record.operands & 0xf2) == 0; }, 0x10000036},

@@ -72,7 +72,7 @@ void setSignals(Core &core, std::uint64_t mask)
     core.getRuvelState().inputs.setInterrupts(static_cast<std::uint32_t>(mask), areAsserted);
 }
 
-std::uint64_t readSignals(Core &core) { return core.getRuvelState().waitingInterrupts(); }
+std::uint64_t readSignals(Core &core) { return core.getRuvelState().pendingInterrupts(); }
 
 void disableCryptography(Core &core, std::uint64_t value)
 {
@@ -128,7 +128,7 @@ void takeInterrupt(Core &core, std::uint64_t value)
 bool isWoken(Core &core, bool isForEvent)
 {
     const CoreStateRuvel &state = core.getRuvelState();
-    return state.takeableInterrupts(!isForEvent) & state.waitingInterrupts() || (isForEvent && state.eventRegister);
+    return state.takeableInterrupts(!isForEvent) & state.pendingInterrupts() || (isForEvent && state.eventRegister);
 }
 
 std::uint64_t getWaitState(Core &core)

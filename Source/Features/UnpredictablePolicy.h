@@ -133,11 +133,11 @@ public:
 
     virtual std::int64_t mopsCopyBlockSize(std::uint64_t, std::uint64_t, std::int64_t n, std::uint64_t) { return n; }
     virtual std::int64_t mopsCopyPrologueSize(std::uint64_t, std::uint64_t, std::int64_t n) { return n; }
-    virtual std::int64_t mopsCopyEpilogueSize(std::uint64_t, std::uint64_t, std::int64_t n, std::int32_t /*option*/) { return n; }
+    virtual std::int64_t mopsCopyEpilogueSize(std::uint64_t, std::uint64_t, std::int64_t n, std::int32_t /*kind*/) { return n; }
     // Whether the registers' values show that the prologue used another option. The instruction then faults.
-    virtual bool mopsCopyOptionCheck(std::uint64_t, std::uint64_t, std::int64_t, bool, bool, bool, std::int32_t /*option*/) { return false; }
+    virtual bool mopsCopyOptionCheck(std::uint64_t, std::uint64_t, std::int64_t, bool, bool, bool, std::int32_t /*kind*/) { return false; }
     virtual std::int64_t mopsSetBlockSize(std::uint64_t, std::int64_t n, std::uint64_t) { return n; }
-    virtual std::int64_t mopsSetPrologueSize(std::uint64_t, std::int64_t n, std::int32_t /*option*/) { return n; }
-    virtual std::int64_t mopsSetEpilogueSize(std::uint64_t, std::int64_t n, std::int32_t /*option*/) { return n; }
-    virtual bool mopsSetOptionCheck(std::uint64_t /*address*/, std::int64_t, bool, std::uint8_t, std::int32_t /*option*/) { return false; }
+    virtual std::int64_t mopsSetPrologueSize(std::uint64_t, std::int64_t n, std::int32_t /*kind*/) { return n; }
+    virtual std::int64_t mopsSetEpilogueSize(std::uint64_t, std::int64_t n, std::int32_t /*kind*/) { return n; }
+    virtual bool mopsSetOptionCheck(std::uint64_t /*address*/, std::int64_t, bool, std::uint8_t, std::int32_t /*kind*/) { return false; }
 };

@@ -52,9 +52,9 @@ CommsBridge::CommsBridge(const std::string &instanceName, kq::SimulationContext 
     for (std::uint32_t link = 0; link < links; ++link) {
         wayOut(comms[link]).addOwnedBehaviour<&CommsBridge::send>(this, link);
         if (side == AtController)
-            masterIds[link].setValue.addOwnedBehaviour<&CommsBridge::passMasterId>(this, link);
+            masterIds[link].setValue.addOwnedBehaviour<&CommsBridge::relayMasterId>(this, link);
         else
-            comms[link].setAXIMasterID.addOwnedBehaviour<&CommsBridge::passMasterId>(this, link);
+            comms[link].setAXIMasterID.addOwnedBehaviour<&CommsBridge::relayMasterId>(this, link);
         publishPeerPortIndexed("distributor" + suffix, comms[link], link);
         publishPeerPortIndexed("axi_master_id" + suffix, masterIds[link], link);
     }
@@ -70,7 +70,7 @@ CommsBridge::CommsBridge(const std::string &instanceName, kq::SimulationContext 
 }
 
 // Tells the controller the number that a core has as a master of the system's bus. It goes through ports of its own.
-void CommsBridge::passMasterId(std::uint32_t link, std::uint32_t id)
+void CommsBridge::relayMasterId(std::uint32_t link, std::uint32_t id)
 {
     events[MasterIdReceived]->fire(link, id);
     auto &next = side == AtController ? static_cast<kq::PeerConnector<void(std::uint32_t)> &>(comms[link].setAXIMasterID) : masterIds[link].setValue;

@@ -39,7 +39,7 @@ private:
     auto &wayOut(Comms &link) { return side == AtController ? link.sendTowardsCPU : link.sendTowardsTopLevel; }
     auto &wayIn(Comms &link) { return side == AtController ? link.sendTowardsTopLevel : link.sendTowardsCPU; }
     void send(std::uint32_t link, std::uint8_t length, const std::uint8_t *bytes);
-    void passMasterId(std::uint32_t link, std::uint32_t id);
+    void relayMasterId(std::uint32_t link, std::uint32_t id);
     qx::Tx_Result receive(std::uint32_t link, const std::uint8_t *bytes, std::uint64_t length);
     qx::Tx_Result receiveByte(std::uint32_t link, std::uint8_t byte);
     unsigned lengthOf(std::uint8_t firstByte) const;

@@ -106,10 +106,10 @@ void Distributor::reportRefusal(std::uint32_t offset, unsigned bytes, bool isWri
         errorRecords->reportRefusal(offset, bytes, isWrite);
 }
 
-void Distributor::reportCommand(bool isExtra, std::uint32_t error) const
+void Distributor::reportCommand(bool hasOwnCode, std::uint32_t error) const
 {
     if (errorRecords)
-        errorRecords->reportCommand(isExtra, error);
+        errorRecords->reportCommand(hasOwnCode, error);
 }
 
 // --- Where interrupts go

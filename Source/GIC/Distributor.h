@@ -40,7 +40,7 @@ public:
     // Records an error of software. False if this controller has no error records.
     bool report(SoftwareError error, std::optional<std::uint64_t> information = {}) const;
     void reportRefusal(std::uint32_t offset, unsigned bytes, bool isWrite) const;
-    void reportCommand(bool isExtra, std::uint32_t error) const override;
+    void reportCommand(bool hasOwnCode, std::uint32_t error) const override;
     // Shows the user a warning about wrong use.
     std::function<void(const char *text)> warn = [](const char *) {};
 

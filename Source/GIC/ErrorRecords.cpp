@@ -61,10 +61,10 @@ void ErrorRecords::reportRefusal(std::uint32_t offset, unsigned bytes, bool isWr
     enter(records.front(), IllegalAccess, (((bytes - 1) & 7) | isValid | (isWrite ? 0 : isRead)) << 8, offset & ~3u);
 }
 
-void ErrorRecords::reportCommand(bool isExtra, std::uint32_t error)
+void ErrorRecords::reportCommand(bool hasOwnCode, std::uint32_t error)
 {
     if (records.size() > ownRecords)
-        enter(records[ownRecords], isExtra << 8, error);
+        enter(records[ownRecords], hasOwnCode << 8, error);
 }
 
 // Errors of software always count as uncorrected but restartable (UEO).

@@ -61,9 +61,9 @@ public:
     void report(SoftwareError error, std::optional<std::uint64_t> information);
     // An access to a register that doesn't exist or doesn't allow it
     void reportRefusal(std::uint32_t offset, unsigned bytes, bool isWrite);
-    // A command of a translation service has failed. Its number holds the command and the cause. isExtra: the command is unreadable or
+    // A command of a translation service has failed. Its number holds the command and the cause. hasOwnCode: the command is unreadable or
     // unknown, or names a core that is missing or has messages off. Such errors have a code of their own.
-    void reportCommand(bool isExtra, std::uint32_t error);
+    void reportCommand(bool hasOwnCode, std::uint32_t error);
     // Whether Non-secure software may access the records (GICD_SAC).
     void setOpen(bool toNonSecure) { isOpenToNonSecure = toNonSecure; }
     bool isOpen() const { return isOpenToNonSecure; }

@@ -73,7 +73,7 @@ void ProtocolChecker::report(const Parts &...parts)
 }
 
 // Whether one of these answers is still missing. Then the message that has come instead breaks the protocol, which is reported.
-bool ProtocolChecker::isAwaiting(std::initializer_list<Answer> answers, const char *received)
+bool ProtocolChecker::comesTooEarly(std::initializer_list<Answer> answers, const char *received)
 {
     for (const Answer answer : answers)
         if (awaited[answer].isPending) {
@@ -109,7 +109,7 @@ void ProtocolChecker::checkDownstream(std::uint8_t length, const std::uint8_t *b
             checkClear(message, ToClear, offered, "CLEAR");
             break;
         case Command::Quiesce:
-            if (!isAwaiting({ToQuiesce, ToDownstreamWrite}, "QUIESCE"))
+            if (!comesTooEarly({ToQuiesce, ToDownstreamWrite}, "QUIESCE"))
                 await(ToQuiesce);
             break;
         case Command::VirtualSet:
@@ -119,7 +119,7 @@ void ProtocolChecker::checkDownstream(std::uint8_t length, const std::uint8_t *b
             checkClear(message, ToVirtualClear, offeredToGuest, "VCLEAR");
             break;
         case Command::DownstreamWrite:
-            if (isAwaiting({ToQuiesce, ToDownstreamWrite}, "DOWNWRITE"))
+            if (comesTooEarly({ToQuiesce, ToDownstreamWrite}, "DOWNWRITE"))
                 break;
             if (message.get(11, 4) == Command::Settings && message.get(15, 12) == 1)
                 await(ToDownstreamWrite);
@@ -141,7 +141,7 @@ void ProtocolChecker::checkDownstream(std::uint8_t length, const std::uint8_t *b
 
 void ProtocolChecker::checkSet(const Message &message)
 {
-    if (isAwaiting({ToClear, ToQuiesce, ToDownstreamWrite}, "SET"))
+    if (comesTooEarly({ToClear, ToQuiesce, ToDownstreamWrite}, "SET"))
         return;
     const std::uint32_t id = message.id();
     const bool isGroup1 = message.get(4, 4), isRouted = isGroup1 ? settings.isNonSecureRouted : settings.isSecureRouted;
@@ -160,7 +160,7 @@ void ProtocolChecker::checkSet(const Message &message)
 
 void ProtocolChecker::checkVirtualSet(const Message &message)
 {
-    if (isAwaiting({ToVirtualClear, ToQuiesce, ToDownstreamWrite}, "VSET"))
+    if (comesTooEarly({ToVirtualClear, ToQuiesce, ToDownstreamWrite}, "VSET"))
         return;
     const std::uint32_t id = message.id();
     if (std::ranges::find(offeredToGuest, id) != offeredToGuest.end())
@@ -175,7 +175,7 @@ void ProtocolChecker::checkVirtualSet(const Message &message)
 
 void ProtocolChecker::checkClear(const Message &message, Answer answer, const Ids &offers, const char *name)
 {
-    if (isAwaiting({answer, ToQuiesce, ToDownstreamWrite}, name))
+    if (comesTooEarly({answer, ToQuiesce, ToDownstreamWrite}, name))
         return;
     if (std::ranges::find(offers, message.id()) != offers.end())
         awaited[answer].id = message.id();
@@ -198,11 +198,11 @@ void ProtocolChecker::checkUpstream(std::uint8_t length, const std::uint8_t *byt
             message.isForGuest() ? checkClearAnswered(ToVirtualClear, offeredToGuest) : checkClearAnswered(ToClear, offered);
             break;
         case Command::Deactivate:
-            if (!isAwaiting({ToDeactivate}, "DEACTIVATE"))
+            if (!comesTooEarly({ToDeactivate}, "DEACTIVATE"))
                 await(ToDeactivate);
             break;
         case Command::GenerateSGI:
-            if (!isAwaiting({ToSGI}, "SGI"))
+            if (!comesTooEarly({ToSGI}, "SGI"))
                 await(ToSGI);
             break;
         case Command::QuiesceAcknowledge:

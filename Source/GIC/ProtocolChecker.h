@@ -49,7 +49,7 @@ private:
     void checkAnswerToSet(const Message &message, const char *name);
     void checkClearAnswered(Answer answer, Ids &offers);
     void checkQuiesced();
-    bool isAwaiting(std::initializer_list<Answer> answers, const char *received);
+    bool comesTooEarly(std::initializer_list<Answer> answers, const char *received);
     void await(Answer answer) { awaited[answer].isPending = true; }
     void answered(Answer answer) { awaited[answer].isPending = false; }
     template <class... Parts>

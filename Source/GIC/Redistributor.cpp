@@ -36,7 +36,7 @@ Redistributor::Redistributor(Distributor &distributor, std::uint32_t affinity, s
     messages.report = [this](SoftwareError error, std::uint32_t id) { this->distributor.report(error, (id & 0xFFFF) | this->distributor.numberOf(*this) << 16); };
     comms.sendTowardsTopLevel.addBehaviour<&Redistributor::receive>(this);
     comms.setAXIMasterID.addBehaviour<&Redistributor::setMasterId>(this);
-    comms.getGICv3Settings.addBehaviour<&Redistributor::tellSettings>(this);
+    comms.getGICv3Settings.addBehaviour<&Redistributor::tellRouting>(this);
     activity.setValue.addBehaviour<&Redistributor::setActivity>(this);
     for (std::uint32_t input = 0; input < privateInputs; ++input)
         inputs[input].setValue.addOwnedBehaviour<&Redistributor::setInput>(this, firstPrivate + input);

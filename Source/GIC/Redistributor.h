@@ -169,7 +169,7 @@ private:
     bool refusesMessage(std::uint32_t id, SoftwareError error) const;
     void setMasterId(std::uint32_t id) { masterId = id; }
     void send(const Command &command);
-    void tellSettings(GICSetting_t &settings);
+    void tellRouting(GICSetting_t &settings);
     void sendSettings();
     void updateWakeRequest();
 

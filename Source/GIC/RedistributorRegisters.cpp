@@ -217,7 +217,7 @@ void Redistributor::writePendingTable(std::uint64_t value)
 }
 
 // Answers the core's side of the link when that asks how interrupts are routed. The CPU interface gets its own settings by sendSettings().
-void Redistributor::tellSettings(GICSetting_t &settings)
+void Redistributor::tellRouting(GICSetting_t &settings)
 {
     settings = {distributor.isRouted(false), distributor.isRouted(true)};
 }

@@ -132,12 +132,12 @@ void InterruptTranslationService::complete(unsigned command, Outcome outcome)
 // Most errors stop the service. Software chooses whether these are recorded as well.
 void InterruptTranslationService::reportError(unsigned command, unsigned cause)
 {
-    const bool isExtra = cause >= NoCore || cause == 0;
-    const bool goesOn = cause == 0 || (isExtra && (command == MOVALL || command == INT || (command == MAPC && cause == CoreIsOff)));
+    const bool hasOwnCode = cause >= NoCore || cause == 0;
+    const bool goesOn = cause == 0 || (hasOwnCode && (command == MOVALL || command == INT || (command == MAPC && cause == CoreIsOff)));
     const std::uint32_t recorded = command == INT ? 1 << 2 : 1 << 3;
     isStalled |= !goesOn;
     if (goesOn || functions & recorded)
-        receiver.reportCommand(isExtra, 0x10000 | command << 8 | cause);
+        receiver.reportCommand(hasOwnCode, 0x10000 | command << 8 | cause);
 }
 
 void InterruptTranslationService::traceCommand(const Words &command) const

@@ -70,7 +70,7 @@ TrickboxBreakout::TrickboxBreakout(const std::string &instanceName, kq::Simulati
     control.reset.addBehaviour<&TrickboxBreakout::reset>(this);
 }
 
-void TrickboxBreakout::Lines::follow(bool isForced)
+void TrickboxBreakout::Lines::driveWanted(bool isForced)
 {
     const std::uint32_t changed = isForced ? ~0u : wanted ^ driven;
     driven = wanted;
@@ -83,7 +83,7 @@ void TrickboxBreakout::reset(int)
 {
     const auto clear = [](Lines &lines, bool isForced) {
         lines.wanted = 0;
-        lines.follow(isForced);
+        lines.driveWanted(isForced);
     };
     for (Core &core : ofCores) {
         clear(core.errors[REI], isNew);
@@ -157,17 +157,17 @@ void TrickboxBreakout::setControl(std::uint32_t control)
     const auto isAsked = [control](unsigned bit) { return (control >> bit & 1) != 0; };
     if (isAsked(1))
         for (Lines &word : shared)
-            word.follow(false);
+            word.driveWanted(false);
     for (Core &core : ofCores)
         if (isAsked(2)) {
-            core.interrupts.follow(isNew);
+            core.interrupts.driveWanted(isNew);
             for (std::uint32_t word = 0; word < extendedWords; ++word)
-                core.extendedInterrupts[word].follow(isNew);
+                core.extendedInterrupts[word].driveWanted(isNew);
         }
     for (const auto &[bit, line] : {std::pair{3, SEI}, {4, REI}})
         for (Core &core : ofCores)
             if (isAsked(bit))
-                core.errors[line].follow(isNew);
+                core.errors[line].driveWanted(isNew);
 }
 
 }

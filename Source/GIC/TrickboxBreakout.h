@@ -38,7 +38,7 @@ private:
         std::uint32_t wanted = 0, driven = 0;
 
         // Drives the signals to the wanted levels: those that have changed, or all if isForced is set.
-        void follow(bool isForced);
+        void driveWanted(bool isForced);
     };
     struct Core {
         std::array<Lines, 2> errors; // one line in each: REI and SEI

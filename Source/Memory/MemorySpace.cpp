@@ -124,12 +124,12 @@ void MemorySpace::orderBytes(std::uint8_t *buffer, std::uint32_t unitSize, std::
 }
 
 // Removes what a debugger has overwritten from the instruction caches, which would otherwise keep the old code.
-void MemorySpace::codeWasReplaced(std::uint64_t physical, std::uint64_t size, const qx::MemoryAttributes &attributes)
+void MemorySpace::dropReplacedCode(std::uint64_t physical, std::uint64_t size, const qx::MemoryAttributes &attributes)
 {
     if (VMSA *const vmsa = memory.getVmsa())
-        vmsa->getCacheLevels().codeWasReplaced({physical, attributes}, size);
+        vmsa->getCacheLevels().dropReplacedCode({physical, attributes}, size);
     else if (PMSA *const pmsa = memory.getPmsa(); pmsa && pmsa->getCaches())
-        pmsa->getCaches()->codeWasReplaced({physical, attributes}, size);
+        pmsa->getCaches()->dropReplacedCode({physical, attributes}, size);
 }
 
 template <class Access>
@@ -154,7 +154,7 @@ std::uint32_t MemorySpace::transfer(std::uint64_t address, std::uint8_t *buffer,
             break;
         const std::uint64_t size = std::uint64_t{beats} * unitSize;
         if constexpr (std::is_same_v<Access, qx::AccessWrite>)
-            codeWasReplaced(physical, size, attributes);
+            dropReplacedCode(physical, size, attributes);
         moved += beats;
         address += size;
         buffer += size;

@@ -60,7 +60,7 @@ public:
 private:
     template <class Access>
     std::uint32_t transfer(std::uint64_t address, std::uint8_t *buffer, std::uint32_t unitSize, std::uint32_t count);
-    void codeWasReplaced(std::uint64_t physical, std::uint64_t size, const qx::MemoryAttributes &attributes);
+    void dropReplacedCode(std::uint64_t physical, std::uint64_t size, const qx::MemoryAttributes &attributes);
     void orderBytes(std::uint8_t *buffer, std::uint32_t unitSize, std::uint32_t count) const;
 
     CoreMemory &memory;

@@ -319,7 +319,7 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
         const std::string name = reg.offset == claimTags ? "UnknownCTI" : reg.name(); // trace tools have a name of their own for the claim tags
         (*state.traces)[CoreTrace::SysregUpdate32]->addFieldEnumValue(0, firstTracedTrigger + reg.offset, name.c_str());
     });
-    triggers.drive = [this, core](unsigned trigger, bool asserted) { drive(core, trigger, asserted); };
+    triggers.drive = [this, core](unsigned trigger, bool asserted) { onTriggerOutput(core, trigger, asserted); };
     debug.synchronizeTriggers = [&triggers] { triggers.synchronize(); };
     debug.windows = {registers.get(), &triggers};
     TraceUnitSlot *const trace = state.find<TraceUnitSlot>();
@@ -515,7 +515,7 @@ void ClusterDebug::onExternalTrigger(std::uint32_t triggerAndCore, kq::Signal::S
                                                                               level == kq::Signal::Set);
 }
 
-void ClusterDebug::drive(std::uint32_t core, unsigned trigger, bool asserted)
+void ClusterDebug::onTriggerOutput(std::uint32_t core, unsigned trigger, bool asserted)
 {
     V8DebugBackend &debug = cores[core].registers->debug;
     if (trigger == Halt)

@@ -98,7 +98,7 @@ private:
     void onSampleWritten(std::uint32_t core, kq::Signal::State level);
     void onExternalTrigger(std::uint32_t triggerAndCore, kq::Signal::State level);
     // An output of the core's cross trigger has changed: halts or restarts the core, or drives a port.
-    void drive(std::uint32_t core, unsigned trigger, bool asserted);
+    void onTriggerOutput(std::uint32_t core, unsigned trigger, bool asserted);
 
     Cluster &cluster;
     std::array<Ports, ClusterConfiguration::maxCores> ports;

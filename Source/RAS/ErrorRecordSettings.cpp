@@ -80,7 +80,7 @@ std::uint64_t readKey(const JSONValue &object, const Key &key)
 }
 
 // Whether all cores of the cluster share the record
-bool readVisibility(const JSONValue &object)
+bool isSharedByCluster(const JSONValue &object)
 {
     std::string text = object.get("Visibility").asString();
     std::ranges::transform(text, text.begin(), [](unsigned char c) { return std::tolower(c); });
@@ -133,7 +133,7 @@ void readFeatures(ErrorRecordSettings &settings, const kq::ParameterMap &paramet
             record.startsNode = true;
             entry->get("ED");
             record.features = ErrorRecordSettings::featuresOf(*entry);
-            record.isOfCluster = entry->hasKey("Visibility") && readVisibility(*entry);
+            record.isOfCluster = entry->hasKey("Visibility") && isSharedByCluster(*entry);
         }
         for (const Deprecated &old : deprecated) {
             const std::uint32_t given = !isFirst || !parameters.getUint32(old.parameter) ? 0 : old.kind == Injection ? injectsFaults : parameters.getUint32(old.parameter);

@@ -20,7 +20,7 @@ void applyImplementationProfile(kq::ParameterMap &parameters, const kq::Paramete
         return;
     const auto isOfGeneration = [&](const Product &product) { return product.get(&Product::generation) == generation; };
     const Product *const product = Product::find(name);
-    if (!product || !isOfGeneration(*product) || product->get(&Product::isNoProfile)) {
+    if (!product || !isOfGeneration(*product) || product->get(&Product::cannotBeImitated)) {
         std::fprintf(stderr, "Available profiles are:\n");
         for (const Product *const other : getProducts())
             if (isOfGeneration(*other) && !other->get(&Product::isUnlisted))

@@ -46,8 +46,8 @@ void ProcessorComponent::checkModelledCaches()
     if (const std::string mistake = cache::Turn::findWrongChoice(); !mistake.empty())
         message(getHierarchicalName() + ": " + mistake, Fatal);
     const CoreCacheConfiguration &caches = getCoreCaches(0);
-    const bool isAboveOthers = caches.dataCaches[1].present() || caches.dataCaches[2].present(); // FastRAM only permits one cache level
-    if (isAboveOthers && (caches.modelsDataCaches || caches.modelsInstructionCaches) && qx::FastRAM::get())
+    const bool hasLowerLevels = caches.dataCaches[1].present() || caches.dataCaches[2].present(); // FastRAM only permits one cache level
+    if (hasLowerLevels && (caches.modelsDataCaches || caches.modelsInstructionCaches) && qx::FastRAM::get())
         message("Incompatible Cache Configuration\nCache State modelling & FastRAM detected.\nThese two features are incompatible. The model will now exit.\n\n", Fatal);
 }
 
@@ -173,7 +173,7 @@ static void busConnectionChanging(qx::Bus *port)
 
 void ProcessorComponent::interconnect()
 {
-    life = Interconnected;
+    progress = Interconnected;
     interconnectHook();
     forEachBusPort(*this, [](const char *, qx::Bus &port) { port.portConnectionChanging.addBehaviour<busConnectionChanging>(&port); });
     for (std::uint32_t i = 0; i < cores.size(); ++i) {
@@ -190,9 +190,9 @@ void ProcessorComponent::resetBetweenInstructions(int level)
 
 void ProcessorComponent::reset(int)
 {
-    if (life == Made)
+    if (progress == Made)
         messagef(Warning, "%s is reset before interconnect() of its control port\n", getHierarchicalName().c_str());
-    life = Reset;
+    progress = Reset;
     checkClockPort(clockIn);
     for (std::uint32_t i = 0; i < cores.size(); ++i) {
         if (hasPerCoreClocks)
@@ -209,7 +209,7 @@ void ProcessorComponent::disconnect()
 
 void ProcessorComponent::terminate()
 {
-    if (life < Reset)
+    if (progress < Reset)
         messagef(Warning, "%s was never reset through its control port: its cores have executed nothing\n", getHierarchicalName().c_str());
     for (auto &core : cores)
         core->terminate();
@@ -217,9 +217,9 @@ void ProcessorComponent::terminate()
 
 void ProcessorComponent::checkBusPort()
 {
-    if (life == Running)
+    if (progress == Running)
         return;
-    life = Running;
+    progress = Running;
     forEachBusPort(*this, [this](const char *name, qx::Bus &port) {
         if (port.doReadAccess.isUnconnected())
             messagef(Warning, "Bus port %s.%s isn't connected: the cores have no memory\n", getHierarchicalName().c_str(), name);

@@ -96,5 +96,5 @@ private:
 
     std::atomic<bool> isInterrupted = false; // the host has interrupted the simulation: no core may go on waiting for input
 
-    enum { Made, Interconnected, Reset, Running } life = Made; // how far the host has come; warnings tell of calls that it has left out
+    enum { Made, Interconnected, Reset, Running } progress = Made; // how far the host has come; warnings tell of calls that it has left out
 };

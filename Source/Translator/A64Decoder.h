@@ -135,7 +135,7 @@ private:
     void decodeTestAndBranch();
     void decodeConditionalBranch();
     // Notes the condition and the target. The caller queues the branch itself.
-    void beginConditionalBranch(std::uint32_t condition, std::int32_t offset);
+    void noteConditionalBranch(std::uint32_t condition, std::int32_t offset);
     void decodeBranchToRegister();
     void decodeAuthenticatedBranch();
     void decodeExceptionReturn();

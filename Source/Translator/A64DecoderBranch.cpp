@@ -21,7 +21,7 @@ void A64Decoder::decodeBranchImmediate()
     emit<&Op::branchImmediate>(bit(31), offset);
 }
 
-void A64Decoder::beginConditionalBranch(std::uint32_t condition, std::int32_t offset)
+void A64Decoder::noteConditionalBranch(std::uint32_t condition, std::int32_t offset)
 {
     result.instructionClass = DecodeResult::ConditionalBranch;
     current.condition = static_cast<std::uint8_t>(condition);
@@ -32,14 +32,14 @@ void A64Decoder::beginConditionalBranch(std::uint32_t condition, std::int32_t of
 void A64Decoder::decodeCompareAndBranch()
 {
     const std::int32_t offset = signedBits(23, 5) * 4;
-    beginConditionalBranch(bit(24), offset);
+    noteConditionalBranch(bit(24), offset);
     emitSized<&Op::compareAndBranch32, &Op::compareAndBranch64>(rt(), bit(24), offset);
 }
 
 void A64Decoder::decodeTestAndBranch()
 {
     const std::int32_t offset = signedBits(18, 5) * 4;
-    beginConditionalBranch(bit(24), offset);
+    noteConditionalBranch(bit(24), offset);
     emitSized<&Op::testBitAndBranch32, &Op::testBitAndBranch64>(rt(), bits(31, 31) << 5 | bits(23, 19), bit(24), offset);
 }
 
@@ -49,7 +49,7 @@ void A64Decoder::decodeConditionalBranch()
         return replaceWithUndefined();
     const std::uint32_t condition = bits(3, 0);
     const std::int32_t offset = signedBits(23, 5) * 4;
-    beginConditionalBranch(condition, offset);
+    noteConditionalBranch(condition, offset);
     if (condition < DecodedInst::always)
         emit<&Op::conditionalSkip>(condition, ops.skip.entryLabel(), BranchType::Immediate);
     emit<&Op::branchImmediate>(false, offset);

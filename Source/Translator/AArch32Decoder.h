@@ -159,7 +159,7 @@ private:
     void decodeCoprocessorTransfer();
     void decodeCoprocessorPairTransfer();
     void decodeDebugChannelLoadStore();
-    std::uint32_t longSyndrome(std::uint32_t exceptionClass) const;
+    std::uint32_t commonSyndrome(std::uint32_t exceptionClass) const;
     std::uint32_t transferSyndrome(std::uint32_t exceptionClass) const;
 
     // --- Floating point and Advanced SIMD

@@ -183,7 +183,7 @@ void AArch32Decoder::setPrivilegedAccessNever(bool on)
 // --- System registers: coprocessor 15, and 14 for debug
 
 // What the syndromes of all trapped 32-bit instructions have in common
-std::uint32_t AArch32Decoder::longSyndrome(std::uint32_t exceptionClass) const
+std::uint32_t AArch32Decoder::commonSyndrome(std::uint32_t exceptionClass) const
 {
     constexpr std::uint32_t longInstruction = 1 << 25;
     return exceptionClass << 26 | longInstruction | conditionSyndrome();
@@ -192,7 +192,7 @@ std::uint32_t AArch32Decoder::longSyndrome(std::uint32_t exceptionClass) const
 // The syndrome of an instruction that moves a general register to or from a system register
 std::uint32_t AArch32Decoder::transferSyndrome(std::uint32_t exceptionClass) const
 {
-    return longSyndrome(exceptionClass) | bits(7, 5) << 17 | bits(23, 21) << 14 | bits(19, 16) << 10 | bits(15, 12) << 5
+    return commonSyndrome(exceptionClass) | bits(7, 5) << 17 | bits(23, 21) << 14 | bits(19, 16) << 10 | bits(15, 12) << 5
         | bits(3, 0) << 1 | bits(20, 20);
 }
 
@@ -220,7 +220,7 @@ void AArch32Decoder::decodeDebugChannelLoadStore()
     constexpr Reg value{guest::temporary0};
     const bool isLoad = bit(20);
     const std::uint32_t mode = bits(24, 24) << 1 | bits(21, 21) | (bits(19, 16) == 15 ? literal : 0);
-    const std::uint32_t syndrome = longSyndrome(0x06) | bits(7, 0) << 12 | (mode < literal ? bits(19, 16) << 5 : 0) | bits(23, 23) << 4 | mode << 1 | isLoad;
+    const std::uint32_t syndrome = commonSyndrome(0x06) | bits(7, 0) << 12 | (mode < literal ? bits(19, 16) << 5 : 0) | bits(23, 23) << 4 | mode << 1 | isLoad;
     const GuestAddress address{.base = baseField(19, 16), .offset = signedOffset(bits(7, 0) * 4), .before = bit(24), .writeback = bit(21), .add = bit(23)};
     if (isLoad)
         emitCheck<&Op::checkMoveToCoprocessor>(writeChannel, syndrome);
@@ -254,7 +254,7 @@ void AArch32Decoder::decodeCoprocessorPairTransfer()
     const bool reads = bit(20), isDebug = !bit(8);
     synchronizes = !reads || state.stopsAfterAccesses;
     const Reg rt = field(15, 12), rt2 = field(19, 16);
-    const std::uint32_t syndrome = longSyndrome(isDebug ? 0x0C : 0x04) | bits(7, 4) << 16 | bits(19, 16) << 10 | bits(15, 12) << 5
+    const std::uint32_t syndrome = commonSyndrome(isDebug ? 0x0C : 0x04) | bits(7, 4) << 16 | bits(19, 16) << 10 | bits(15, 12) << 5
                                    | bits(3, 0) << 1 | reads;
     checkNotPc(Unpredictable::Rt, rt);
     checkNotPc(Unpredictable::Rt2, rt2);

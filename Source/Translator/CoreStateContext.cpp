@@ -83,12 +83,12 @@ void CoreStateContext::run()
         // Translated code can't be entered within an IT block, whose instructions are therefore executed one by one.
         else if (coreState.softwareStepActive || coreState.itWord || coreState.runsAlone || coreState.isSampleDue() || (coreState.forced && coreState.forced->needsSteps())
                  || !getDriver().runAtCurrentPc()) {
-            if (hasWaited())
+            if (waitBeforeInstruction())
                 continue;
             stepWithoutException();
         }
         if (goesOnBehindWait())
-            lookAtTime(completeWatchedInstruction());
+            endTurnIfOver(completeInterruptedInstruction());
     } while (!(coreState.runFlags & leave)
         && coreState.getInstructionSetState() == static_cast<std::uint32_t>(instructionSet));
 }
@@ -101,19 +101,19 @@ bool CoreStateContext::stepInstruction()
     } else if (takeException())
         coreState.countInstructionAndTick();
     else if (!(coreState.runFlags & RunFlag::ContextChanged)) {
-        if (hasWaited())
+        if (waitBeforeInstruction())
             return false;
         stepWithoutException();
     }
     if (!goesOnBehindWait())
         return false;
-    lookAtTime(completeWatchedInstruction());
+    endTurnIfOver(completeInterruptedInstruction());
     return coreState.getCurrentPC() != pc || coreState.instructionCount != count;
 }
 
 // If the next instruction depends on time, ends the core's turn so that other components can catch up, as translated code does. Returns
 // true if it has: interrupts from them come before the instruction.
-bool CoreStateContext::hasWaited()
+bool CoreStateContext::waitBeforeInstruction()
 {
     CoreScheduler *const scheduler = coreState.scheduler;
     if (!scheduler || !scheduler->isSyncPointDue())
@@ -129,13 +129,13 @@ bool CoreStateContext::hasWaited()
 }
 
 // Lets other components run after a single instruction if the core's turn is over. Translated code doesn't check that within a block, so
-// neither does this where the instruction would have been in the middle of one. isCompleted: an access had interrupted the instruction,
+// neither does this where the instruction would have been in the middle of one. wasRepeated: an access had interrupted the instruction,
 // which was then executed again.
-void CoreStateContext::lookAtTime(bool isCompleted)
+void CoreStateContext::endTurnIfOver(bool wasRepeated)
 {
     const bool wentStraight = driver && driver->wentStraight();
     const bool hasMoved = coreState.getCurrentPC() != steppedFrom; // false: a breakpoint has stopped the core before the instruction
-    coreState.isWithinBlock = wentStraight && coreState.runsAlone && !isCompleted && hasMoved;
+    coreState.isWithinBlock = wentStraight && coreState.runsAlone && !wasRepeated && hasMoved;
     if (coreState.turn.remaining <= 0 && !wentStraight)
         coreState.checkTurn();
     else if (coreState.runsAlone)
@@ -162,7 +162,7 @@ bool CoreStateContext::hasInterruptedInstruction() const
            && coreState.getInstructionSetState() == static_cast<std::uint32_t>(instructionSet);
 }
 
-bool CoreStateContext::completeWatchedInstruction()
+bool CoreStateContext::completeInterruptedInstruction()
 {
     if (!hasInterruptedInstruction())
         return false;

@@ -39,13 +39,13 @@ public:
 private:
     bool takeException();
     bool isMisaligned(std::uint64_t pc);
-    bool hasWaited();
+    bool waitBeforeInstruction();
     void stepWithoutException();
     // Whether an instruction was given up at an access, for a watchpoint or a wait, and has to be executed again.
     bool hasInterruptedInstruction() const;
-    bool completeWatchedInstruction();
+    bool completeInterruptedInstruction();
     bool goesOnBehindWait();
-    void lookAtTime(bool isCompleted);
+    void endTurnIfOver(bool wasRepeated);
     DecoderDriver &getDriver();
 
     const InstructionSet instructionSet;

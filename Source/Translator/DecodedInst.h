@@ -46,7 +46,7 @@ struct DecodedInst {
 // What the decode driver needs to know about a decoded instruction.
 struct DecodeResult {
     enum Class : std::uint32_t {
-        Undefined = 0, // or none of the following
+        Other = 0, // UNDEFINED ones, too
         Integer = 1,
         FloatingPoint = 2,
         ConditionalBranch = 3,
@@ -57,6 +57,6 @@ struct DecodeResult {
     };
 
     bool continueBlock = false; // code after the instruction can be reached from it
-    Class instructionClass = Undefined;
+    Class instructionClass = Other;
     std::uint32_t nextItState = 0;
 };

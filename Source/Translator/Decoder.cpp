@@ -101,14 +101,14 @@ void Decoder::beginInstruction()
 
     // Long code without branches has to check the time, too, and so has an IT block at the end of a page, where all other blocks end.
     const bool isInNextPage = TranslationHolder::pageOf(std::exchange(lastAddress, current.address)) != TranslationHolder::pageOf(current.address);
-    if (passesCheck() || (inItBlock && isInNextPage))
+    if (isCheckDue() || (inItBlock && isInNextPage))
         emitter->checkTimeAndSignals();
     emitter->countInstruction(current.ticks);
 }
 
 // Whether translated code checks the time before this instruction: it does where the instruction's end reaches or passes a multiple of the
 // check interval.
-bool Decoder::passesCheck()
+bool Decoder::isCheckDue()
 {
     const std::uint64_t end = current.address + current.size;
     if (end - lastCheck >= state.checkInterval)
@@ -189,7 +189,7 @@ void Decoder::replaceWithUndefined()
     ops.main.clearOperations();
     emitCheck<&OpEmitter::undefinedInstructionNotified>();
     result.continueBlock = false;
-    result.instructionClass = DecodeResult::Undefined;
+    result.instructionClass = DecodeResult::Other;
     isReplaced = true;
     loads = stores = false;
 }

@@ -151,7 +151,7 @@ private:
 
     std::uint64_t branchTarget(std::int64_t offset) const;
     void beginInstruction();
-    bool passesCheck();
+    bool isCheckDue();
     void queueEpilogue();
     void queuePatch(); // adds the barriers that firmware has asked for before or after this instruction (InstructionPatches)
     void queueBranchType();

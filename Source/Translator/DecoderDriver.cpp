@@ -557,7 +557,7 @@ bool DecoderDriver::wentStraight()
     return translator->wentStraight() && (!isAnythingToDo || !looksAtTimeAt(coreState.getCurrentPC()));
 }
 
-// Whether translated code would check the time at this instruction: see Decoder::passesCheck.
+// Whether translated code would check the time at this instruction: see Decoder::isCheckDue.
 bool DecoderDriver::looksAtTimeAt(std::uint64_t address)
 {
     const auto endsThere = [&](std::uint64_t size) { return (address + size) % checkInterval() < size; };

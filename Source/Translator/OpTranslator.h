@@ -21,7 +21,7 @@ public:
     // "place" holds.
     virtual void emitLookup(CodeGen &, CGLabel &notFound, const HostMemory *place = nullptr) = 0;
     // Writes code that goes on in the other instruction set, A32 or T32, to which the guest has just switched.
-    virtual void emitExchange(CodeGen &, CGLabel &notFound) = 0;
+    virtual void emitJumpToOtherSet(CodeGen &, CGLabel &notFound) = 0;
 };
 
 // Translates loops that are executed often once more, as a whole, beside the translation of their instructions.

@@ -54,7 +54,7 @@ private:
     void decodeMainline(const OvalinInstruction &instruction);
     void decodeLoop(const OvalinInstruction &instruction);
 
-    void decodeAbsentCoprocessor();
+    void decodeExternalCoprocessor();
     bool isWide() const { return word >> 16; } // has 32 bits
 
     // --- IT blocks

@@ -14,7 +14,7 @@ void T32Decoder::decode32()
     if (lacksCalculation())
         return replaceWithUndefined();
     if (isMProfile() && (word & coprocessorBits) == coprocessorBits && !(features.hasFloatingPoint() && namesFloatingPoint()))
-        return decodeAbsentCoprocessor();
+        return decodeExternalCoprocessor();
     switch (bits(28, 27)) {
     case 0b01:
         switch (bits(26, 25)) {
@@ -40,14 +40,14 @@ void T32Decoder::decode32()
 
 // Decodes an instruction of the M profile for a coprocessor that isn't a part of the core. If none is attached that executes it, it raises
 // a fault. LDC relative to the PC and MRRC can be UNPREDICTABLE all the same.
-void T32Decoder::decodeAbsentCoprocessor()
+void T32Decoder::decodeExternalCoprocessor()
 {
     const bool isLoad = (word & 0xEE1F0000) == 0xEC1F0000 && bits(24, 21) & 13, isPairRead = (word & 0xEFF00000) == 0xEC500000;
     if (isLoad && (bit(21) || !bit(24)))
         report(Unpredictable::InvalidValue);
     if (isPairRead)
         checkDifferent(Unpredictable::Rt, field(15, 12), Unpredictable::Rt2, field(19, 16));
-    emit<&Op::absentCoprocessor>();
+    emit<&Op::externalCoprocessor>();
 }
 
 void T32Decoder::decodeBranchesAndControl()

@@ -42,7 +42,7 @@ OvalinChoice T32Decoder::checkOvalin(const OvalinInstruction &instruction) const
     const auto holds = [this](const OvalinRule *rule) { return rule && rule->holds(word, inItBlock()); };
     if (!hasGroup(instruction) || word & instruction.undefinedBits || holds(instruction.isUndefined))
         return OvalinChoice::Undefined;
-    if ((word & instruction.fixedMask) != instruction.fixedValue && !(modifier && modifier->ignoresFixedBits))
+    if ((word & instruction.fixedMask) != instruction.fixedValue && !(modifier && modifier->ignoresFixedBitsOfOvalin))
         return OvalinChoice::Undefined;
     const bool hasChoices = modifier && !modifier->vectorChoices.empty();
     OvalinChoice result = OvalinChoice::Execute;
@@ -201,7 +201,7 @@ void T32Decoder::decodeMainline(const OvalinInstruction &instruction)
         if (number == nonSecureContext || (features.hasFloatingPoint() && (!needsVectors || features.mProfile.vectorLevel)))
             return emit<&Op::moveVectorStatus>(word);
         // Without vectors, their status registers aren't transferred, but access to the unit is checked all the same.
-        return features.hasFloatingPoint() ? emitCheck<&Op::checkFloatingPointAccess>(vectorAccess, 0u) : emit<&Op::absentCoprocessor>();
+        return features.hasFloatingPoint() ? emitCheck<&Op::checkFloatingPointAccess>(vectorAccess, 0u) : emit<&Op::externalCoprocessor>();
     }
     }
 }

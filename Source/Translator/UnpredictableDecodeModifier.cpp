@@ -77,7 +77,7 @@ void UnpredictableDecodeModifier::instructionDecoded(DelayedOpEmitter &ops, Deco
     }
     // Even if the instruction was decoded as a branch, it isn't one now.
     result.continueBlock = true;
-    result.instructionClass = DecodeResult::Undefined;
+    result.instructionClass = DecodeResult::Other;
 }
 
 void UnpredictableDecodeModifier::keepWriteback(DelayedOpEmitter &ops) const

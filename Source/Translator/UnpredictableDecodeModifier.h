@@ -79,7 +79,7 @@ public:
     // What an instruction of version 8.1 of the M profile does in each of its UNPREDICTABLE cases, as an OvalinChoice. If the list is
     // empty, it is UNDEFINED in all of them.
     std::vector<std::uint8_t> vectorChoices;
-    bool ignoresFixedBits = false; // instructions of version 8.1 of the M profile accept any value for bits that should be 0 or 1
+    bool ignoresFixedBitsOfOvalin = false; // instructions of version 8.1 of the M profile accept any value for bits that should be 0 or 1
 
     // Whether there is a choice for the reported cases.
     bool hasChoice() const { return findChoice(); }

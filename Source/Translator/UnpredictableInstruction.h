@@ -62,7 +62,7 @@ public:
     void goesOn()
     {
         decoded.continueBlock = true;
-        decoded.instructionClass = DecodeResult::Undefined;
+        decoded.instructionClass = DecodeResult::Other;
     }
     void branches() { decoded.continueBlock = !ops.condition.empty(); }
     DecodeResult &result() { return decoded; }

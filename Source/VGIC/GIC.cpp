@@ -54,7 +54,7 @@ GIC::GIC(const GICStyle &style, Drive drive, GICReporter *reporter)
 void GIC::reset()
 {
     enabledGroups = 0;
-    const auto clear = [](Interrupt &interrupt) { interrupt = {.line = interrupt.line, .level = interrupt.line}; };
+    const auto clear = [](Interrupt &interrupt) { interrupt = {.line = interrupt.line, .noticedLevel = interrupt.line}; };
     std::ranges::for_each(shared, clear);
     for (unsigned core = 0; core < interfaces.size(); ++core) {
         Interface &interface = interfaces[core];
@@ -90,7 +90,7 @@ void GIC::setInput(Interrupt &interrupt, bool level)
     interrupt.line = level;
     if (isInReset || (style.needsGroupForInput && !hasBit(enabledGroups, interrupt.group1)))
         return;
-    interrupt.level = level;
+    interrupt.noticedLevel = level;
     interrupt.latched |= level && interrupt.isEdge;
 }
 
@@ -138,7 +138,7 @@ void GIC::setResetInput(bool level)
     }
     // Input changes during the reset take effect now.
     const auto notice = [](Interrupt &interrupt) {
-        interrupt.level = interrupt.line;
+        interrupt.noticedLevel = interrupt.line;
         interrupt.latched |= interrupt.line && interrupt.isEdge;
     };
     std::ranges::for_each(shared, notice);

@@ -74,8 +74,8 @@ private:
     static constexpr unsigned none = 1023, otherGroup = 1022;
 
     struct Interrupt {
-        bool line = false;  // the input's level
-        bool level = false; // the level that counts: mostly follows the line, but not during a reset or while it is active
+        bool line = false;         // the input's level
+        bool noticedLevel = false; // the level that counts: mostly follows the line, but not during a reset or while it is active
         bool latched = false;
         bool isEdge = false;
         bool enabled = false;
@@ -85,17 +85,17 @@ private:
         std::uint8_t targets = 0;
         std::uint8_t sources = 0; // cores that have sent it
 
-        bool isPending() const { return latched || sources || (level && !isEdge); }
+        bool isPending() const { return latched || sources || (noticedLevel && !isEdge); }
         void begin(bool endsLevel)
         {
             active = true;
-            level &= latched || !endsLevel;
+            noticedLevel &= latched || !endsLevel;
             latched = false;
         }
         void end()
         {
             active = false;
-            level = line;
+            noticedLevel = line;
         }
     };
 

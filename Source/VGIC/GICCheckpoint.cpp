@@ -103,7 +103,7 @@ void GIC::serializeCore(unsigned core, SerializationInterface &serializer)
             const auto state = found - stateNames;
             interrupt.active = state >= Active;
             interrupt.latched = state % Active == Pending;
-            interrupt.level = state % Active == PendingByLevel;
+            interrupt.noticedLevel = state % Active == PendingByLevel;
         });
     }
     serializer.end_array("FSM");
@@ -118,10 +118,10 @@ void GIC::serializeCore(unsigned core, SerializationInterface &serializer)
 void GIC::serializeLine(Interrupt &interrupt, SerializationInterface &serializer)
 {
     const bool isHidden = interrupt.latched || interrupt.isEdge;
-    fieldBy(serializer, nullptr, std::uint32_t{interrupt.line} | std::uint32_t{isHidden && interrupt.level != interrupt.line} << 1, [&](std::uint32_t value) {
+    fieldBy(serializer, nullptr, std::uint32_t{interrupt.line} | std::uint32_t{isHidden && interrupt.noticedLevel != interrupt.line} << 1, [&](std::uint32_t value) {
         interrupt.line = value & 1;
         if (isHidden)
-            interrupt.level = value == 1 || value == 2;
+            interrupt.noticedLevel = value == 1 || value == 2;
     });
 }
 

@@ -202,7 +202,7 @@ void GIC::writeControl(unsigned, Written written, const Access &access)
     }
     if (enabledGroups == old)
         return;
-    const auto notice = [](Interrupt &interrupt) { interrupt.level = interrupt.line; };
+    const auto notice = [](Interrupt &interrupt) { interrupt.noticedLevel = interrupt.line; };
     std::ranges::for_each(shared, notice);
     for (Interface &interface : interfaces)
         std::ranges::for_each(interface.interrupts, notice);
@@ -290,7 +290,7 @@ void GIC::clearPending(unsigned number, Written written, const Access &access)
     written.value &= ~ofSoftware(number);
     changeEach(number, effective("GICD_ICPENDR", number, written, access), access.core, [](Interrupt &interrupt) {
         // Clearing an active interrupt without a latch also drops its level, until it ends or its line changes.
-        interrupt.level = interrupt.latched ? interrupt.line : interrupt.level && !interrupt.active;
+        interrupt.noticedLevel = interrupt.latched ? interrupt.line : interrupt.noticedLevel && !interrupt.active;
         interrupt.latched = false;
     });
 }

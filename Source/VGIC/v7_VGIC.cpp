@@ -135,10 +135,10 @@ qx::Tx_Result v7_VGIC::access(Transaction transaction, bool isSilent, const Acce
     if (isDecoded && area->isOfEachCore)
         core = (offset - area->start) / hypervisorFrame;
     if (!isDecoded && !isDebugger)
-        message(getName() + " : (" + placeInPlatform() + ") : VGIC received a transaction with address " + std::to_string(transaction.address)
+        message(getName() + " : (" + nameInPlatform() + ") : VGIC received a transaction with address " + std::to_string(transaction.address)
                     + " but this region is undecoded. Treating as RAZ/WI\n", Warning);
     if ((core == nobody || !isEnabled) && logsWarnings && !isSilent)
-        message(placeInPlatform() + ": ignoring access to GIC", Warning);
+        message(nameInPlatform() + ": ignoring access to GIC", Warning);
     if (core >= countCores() || !isEnabled || !isDecoded) {
         if constexpr (std::is_same_v<Transaction, qx::ReadTransaction>)
             std::memset(transaction.record->data, 0, transaction.record->beatSize());
@@ -171,7 +171,7 @@ qx::Tx_Result v7_VGIC::debugWriteBus(qx::WriteTransaction transaction)
 // --- Messages
 
 // The component's hierarchical name without its first part, as messages about accesses and settings contain it
-std::string v7_VGIC::placeInPlatform() const
+std::string v7_VGIC::nameInPlatform() const
 {
     const std::string name = getHierarchicalName();
     const auto dot = name.find('.');
@@ -208,7 +208,7 @@ bool v7_VGIC::setRuntimeValue(const std::string &name, std::int64_t number, cons
     const bool wasEnabled = isEnabled;
     *found = number != 0;
     if (wasEnabled && !isEnabled) {
-        message(placeInPlatform() + ": VGIC disabled so no messages will be output from it", Warning);
+        message(nameInPlatform() + ": VGIC disabled so no messages will be output from it", Warning);
         logsWarnings = logsErrors = logsFatal = false;
     }
     return true;

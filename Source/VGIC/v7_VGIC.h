@@ -63,7 +63,7 @@ private:
 
     bool isReported(GICSeverity severity) const override { return severity == GICSeverity::Error ? logsErrors : logsWarnings; }
     void passOn(GICSeverity severity, const std::string &text) override;
-    std::string placeInPlatform() const;
+    std::string nameInPlatform() const;
     bool *findSwitch(const std::string &name);
     bool getRuntimeValue(const std::string &name, std::int64_t &number, std::string &text) override;
     bool setRuntimeValue(const std::string &name, std::int64_t number, const std::string &text) override;

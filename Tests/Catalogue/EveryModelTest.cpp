@@ -127,7 +127,7 @@ TEST(EveryModel, EndsWellWhileACoreHoldsAReservation)
 TEST(EveryModel, GivesItsChoicesToThatOfTheArchitecture)
 {
     for (const Product *const product : getProducts()) {
-        if (product->get(&Product::isNoProfile) || product->get(&Product::generation) == ProductGeneration::Version7)
+        if (product->get(&Product::cannotBeImitated) || product->get(&Product::generation) == ProductGeneration::Version7)
             continue;
         const char *const model = product->get(&Product::generation) == ProductGeneration::Version8 ? "QOR_Sarnv8-A_MP" : "QOR_Sarn-A_MP";
         EXPECT_NO_THROW(host::Machine(model, {{"impdef_regs_and_unpred_from_implementation", product->name}}).run(1)) << product->name;

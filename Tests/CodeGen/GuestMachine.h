@@ -149,7 +149,7 @@ public:
 private:
     struct : JumpTargetLookup {
         void emitLookup(CodeGen &code, CGLabel &notFound, const HostMemory *) override { code.jump(notFound); }
-        void emitExchange(CodeGen &code, CGLabel &notFound) override { code.jump(notFound); }
+        void emitJumpToOtherSet(CodeGen &code, CGLabel &notFound) override { code.jump(notFound); }
     } lookup;
     BlockAllocator blocks;
     StreamAllocator stubs;

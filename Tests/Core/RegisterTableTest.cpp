@@ -151,13 +151,13 @@ TEST(RegisterTable, ABarrierNotesTheErrorThatIsMasked)
     constexpr std::uint32_t errorsMasked = 1 << 8;
     CoreWithRegisters core([](CoreFeatures &features) { features.hasRasExtension = true; });
     core.enter(EL3h | errorsMasked);
-    core.state.deferErrors();
+    core.state.recordMaskedErrors();
     EXPECT_EQ(core.read(disrEL1), 0u);
     core.state.inputs.drive(CoreSignal::SystemError, true);
-    core.state.deferErrors();
+    core.state.recordMaskedErrors();
     EXPECT_EQ(core.read(disrEL1), 0x81400000) << "noted, with a syndrome of its own";
     core.write(disrEL1, 0);
-    core.state.deferErrors();
+    core.state.recordMaskedErrors();
     EXPECT_EQ(core.read(disrEL1), 0u) << "the error has been noted";
 }
 

@@ -58,7 +58,7 @@ TEST(OvalinPrinter, PrintsEachKindOfOperand)
 
 // Tests the disassembler library in place of OvalinPrinter. It prints such instructions, too, but in another style and with the addresses
 // that they refer to.
-TEST(OvalinPrinter, HasAllInstructionsThatTheLibraryPrints)
+TEST(OvalinPrinter, LibraryPrintsThemInItsOwnStyle)
 {
     const struct {
         std::uint32_t word;

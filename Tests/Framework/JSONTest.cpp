@@ -91,7 +91,7 @@ TEST(JSONReader, SaysWhatIsWrongAndWhere)
 }
 
 // A value may lie behind other text in a stream, such as a header, which the caller has read.
-TEST(JSONReader, ReadsTheRestOfAStream)
+TEST(JSONReader, ReadsAValueBehindAHeader)
 {
     std::istringstream stream("header\n{\"a\":\n[1, 2]}\n");
     std::string header, errors;

@@ -23,9 +23,9 @@ struct BusyController final : GuestsTest {
     static constexpr unsigned sent = 3, privateInput = 20;
     static constexpr std::uint32_t disabledMessage = message + 1, farMessage = message + 2, otherGuest = 4, guestsSGI = 9;
 
-    explicit BusyController(bool knowsGuests)
-        : GuestsTest({{"has-gicv4.1", knowsGuests ? "1" : "0"}, {"enable_protocol_checking", "1"}})
-        , knowsGuests(knowsGuests)
+    explicit BusyController(bool isVersion4_1)
+        : GuestsTest({{"has-gicv4.1", isVersion4_1 ? "1" : "0"}, {"enable_protocol_checking", "1"}})
+        , isVersion4_1(isVersion4_1)
     {
     }
     void TestBody() override {}
@@ -79,15 +79,15 @@ struct BusyController final : GuestsTest {
         mapAndSend(12, farMessage, 2);
 
         // One guest runs on the first core, the other one nowhere.
-        const std::uint64_t guestFlags = knowsGuests ? 3 << 8 | propertiesOfGuest : 0;
+        const std::uint64_t guestFlags = isVersion4_1 ? 3 << 8 | propertiesOfGuest : 0;
         for (const std::uint64_t frame : {frames[0], frames[1]})
-            write64(frame + propertyBase, knowsGuests ? valid | allGuests : propertiesOfGuest | 15);
+            write64(frame + propertyBase, isVersion4_1 ? valid | allGuests : propertiesOfGuest | 15);
         for (const std::uint32_t number : {+guest, otherGuest}) {
             command({0x29 | guestFlags, std::uint64_t{number} << 32 | doorbell, valid | frames[0], tableOf(number) | 15});
             command({0x2A, std::uint64_t{number} << 32 | (20 + number), std::uint64_t{doorbell} << 32 | message, 0});
         }
-        write64(frames[0] + GuestsTest::control, knowsGuests ? valid | 3ull << 58 | guest : valid | tableOf(guest));
-        if (knowsGuests) {
+        write64(frames[0] + GuestsTest::control, isVersion4_1 ? valid | 3ull << 58 | guest : valid | tableOf(guest));
+        if (isVersion4_1) {
             command({0x23 | 1 << 8 | 1 << 10 | 10 << 20 | std::uint64_t{guestsSGI} << 32, std::uint64_t{guest} << 32, 0, 0});
             write64(service + 0x20020, std::uint64_t{guest} << 32 | guestsSGI);
         }
@@ -142,8 +142,8 @@ struct BusyController final : GuestsTest {
         write(translater, 12);
         write(translater, 20 + guest);
         takeAll();
-        write64(frames[0] + GuestsTest::control, knowsGuests ? 1ull << 62 | guest : 0);
-        write64(frames[0] + GuestsTest::control, knowsGuests ? valid | 3ull << 58 | otherGuest : valid | tableOf(otherGuest));
+        write64(frames[0] + GuestsTest::control, isVersion4_1 ? 1ull << 62 | guest : 0);
+        write64(frames[0] + GuestsTest::control, isVersion4_1 ? valid | 3ull << 58 | otherGuest : valid | tableOf(otherGuest));
         takeAll();
         look();
         return story.str();
@@ -151,16 +151,16 @@ struct BusyController final : GuestsTest {
 
     // With GICv4.1, the controller finds a running guest by its number in a table of all guests. Otherwise software gives it that guest's
     // own tables.
-    const bool knowsGuests;
+    const bool isVersion4_1;
 };
 
 }
 
 TEST(GICv3Checkpoints, HoldInterruptsInEveryState)
 {
-    for (const bool knowsGuests : {false, true}) {
-        SCOPED_TRACE(knowsGuests);
-        BusyController first(knowsGuests), second(knowsGuests);
+    for (const bool isVersion4_1 : {false, true}) {
+        SCOPED_TRACE(isVersion4_1);
+        BusyController first(isVersion4_1), second(isVersion4_1);
         first.prepare();
         const CheckpointTexts saved = saveCheckpoint(*first.gic);
         second.begin();
@@ -184,9 +184,9 @@ TEST(GICv3Checkpoints, HoldInterruptsInEveryState)
 TEST(GICv3Checkpoints, LeaveNothingBehindWhenTestsAskForThat)
 {
     setenv("KORVEX_CHECKPOINTING_TEST_GICV3", "0x1", 1);
-    for (const bool knowsGuests : {false, true}) {
-        SCOPED_TRACE(knowsGuests);
-        BusyController controller(knowsGuests);
+    for (const bool isVersion4_1 : {false, true}) {
+        SCOPED_TRACE(isVersion4_1);
+        BusyController controller(isVersion4_1);
         controller.prepare();
         const CheckpointTexts saved = saveCheckpoint(*controller.gic);
         const auto offersOf = [&] { return std::vector{controller.cores[0].offered, controller.cores[1].offered, controller.cores[0].offeredToGuest, controller.cores[1].offeredToGuest}; };

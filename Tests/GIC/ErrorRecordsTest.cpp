@@ -190,7 +190,7 @@ TEST_F(ErrorRecordsTest, SayWhichTableMemoryRefuses)
 }
 
 // OrbEmber has error records, too, but notes nothing in them.
-TEST_F(ErrorRecordsTest, HearOfNothingInOtherProducts)
+TEST_F(ErrorRecordsTest, StayEmptyInOrbEmber)
 {
     begin({}, "OrbEmber");
     write(distributor + 0x40, 5000);

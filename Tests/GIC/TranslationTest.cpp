@@ -18,16 +18,16 @@ constexpr std::uint64_t valid = GuestsTest::valid;
 
 // A device whose event 9 is mapped to an interrupt of the first core.
 struct TranslationTest : GuestsTest {
-    enum Collection : std::uint64_t { Near = 1, Far = 2 }; // messages for the first core, and for the second one
+    enum Collection : std::uint64_t { First = 1, Second = 2 }; // messages for the first core, and for the second one
     static constexpr std::uint64_t own = 9;
 
     explicit TranslationTest(const kq::ParameterMap &more = {})
         : GuestsTest(more)
     {
         memory[properties + interrupt - firstMessage] = isOn;
-        command({0x09, 0, valid | frames[0] | Near, 0}); // MAPC
-        command({0x09, 0, valid | frames[1] | Far, 0});
-        command({0x0A, std::uint64_t{interrupt} << 32 | own, Near, 0}); // MAPTI
+        command({0x09, 0, valid | frames[0] | First, 0}); // MAPC
+        command({0x09, 0, valid | frames[1] | Second, 0});
+        command({0x0A, std::uint64_t{interrupt} << 32 | own, First, 0}); // MAPTI
     }
     // These put the commands INT, CLEAR and SYNC into the service's queue.
     void setEvent() { enqueue({0x03, own, 0, 0}); }
@@ -49,7 +49,7 @@ TEST_F(TranslationTest, CoresHearOfCommandsWhenSoftwareWaits)
     EXPECT_EQ(cores[0].offered, none);
 
     setEvent();
-    enqueue({0x01, own, Far, 0}); // MOVI
+    enqueue({0x01, own, Second, 0}); // MOVI
     EXPECT_EQ(cores[1].offered, none);
     EXPECT_EQ(read(service) >> 31, 0u) << "the service is on";
     EXPECT_EQ(cores[1].offered, interrupt);
@@ -77,7 +77,7 @@ TEST_F(TranslationTest, MessagesOutliveTheSleepOfTheirRedistributor)
     write64(farCore + 0x70, properties | 15);
     write64(farCore + 0x78, table | isEmpty);
     write(farCore, 1);
-    command({0x09, 0, valid | farCore | Near, 0});
+    command({0x09, 0, valid | farCore | First, 0});
     write(farCore + waker, 2);
     write(translater, own);
     write(farCore + waker, 3);
@@ -100,11 +100,11 @@ TEST_F(TranslationTest, MessagesComeBackAsTheyAre)
         command({0x0C, own, 0, 0}); // INV
     };
     setMasked(true);
-    command({0x01, own, Far, 0}); // MOVI
+    command({0x01, own, Second, 0}); // MOVI
     setMasked(false);
     write(translater, own);
     ASSERT_EQ(cores[1].take(), interrupt);
-    command({0x01, own, Near, 0});
+    command({0x01, own, First, 0});
     write(translater, own);
     EXPECT_EQ(cores[0].offered, interrupt);
 }

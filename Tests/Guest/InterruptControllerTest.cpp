@@ -23,10 +23,10 @@ constexpr Controller controllers[] = {
 };
 
 // A program at EL3, which takes IRQs there. The code of a test begins at "code", its handler at "irqVector".
-struct InterruptedProgram : GuestProgram {
+struct Version2Program : GuestProgram {
     static constexpr std::uint64_t irqVector = vectorsEL3 + 0x280, code = 0x400;
 
-    explicit InterruptedProgram(const Controller &controller)
+    explicit Version2Program(const Controller &controller)
         : distributor(controller.distributor)
     {
         constexpr std::uint64_t irqToEL3 = 2, perCore = 0x20000;
@@ -78,15 +78,15 @@ TEST(InterruptController, DeliversTimerInterruptsOnce)
     constexpr SysRegEncoding cntpTval{3, 3, 14, 2, 0}, cntpCtl{3, 3, 14, 2, 1};
     constexpr std::uint32_t timer = 30;
     const auto makeProgram = [&](const Controller &controller) {
-        InterruptedProgram program(controller);
-        program.at(InterruptedProgram::irqVector);
+        Version2Program program(controller);
+        program.at(Version2Program::irqVector);
         program.read(6, cpuInterface + 0x0C);
         program.set(cntpCtl, 0);
         program.mov(20, cpuInterface + 0x10);
         program.store32(6, 20); // ends the interrupt
         program.addConstant(7, 7, 1);
         program.eret();
-        program.at(InterruptedProgram::code);
+        program.at(Version2Program::code);
         program.mov(7, 0);
         program.write(program.distributor + 0x100, 1u << timer);
         program.set(cntpTval, 1000);
@@ -104,11 +104,11 @@ TEST(InterruptController, KeepsTimerInterruptsFromCoresThatDontUseIt)
 {
     constexpr SysRegEncoding cntpTval{3, 3, 14, 2, 0}, cntpCtl{3, 3, 14, 2, 1};
     const auto makeProgram = [&](const Controller &controller) {
-        InterruptedProgram program(controller);
-        program.at(InterruptedProgram::irqVector);
+        Version2Program program(controller);
+        program.at(Version2Program::irqVector);
         program.mov(5, 99);
         program.exit(5);
-        program.at(InterruptedProgram::code);
+        program.at(Version2Program::code);
         program.write(cpuInterface, 0);
         program.set(cntpTval, 0);
         program.set(cntpCtl, 1);
@@ -126,15 +126,15 @@ TEST(InterruptController, SoftwareInterruptsHavePriorities)
 {
     constexpr std::uint32_t toItself = 2 << 24, low = 3, high = 5;
     const auto makeProgram = [&](const Controller &controller) {
-        InterruptedProgram program(controller);
-        program.at(InterruptedProgram::irqVector);
+        Version2Program program(controller);
+        program.at(Version2Program::irqVector);
         program.read(6, cpuInterface + 0x0C);
         program.add(7, 6, 7, 3); // the numbers of the interrupts as the digits of a number in base 8
         program.mov(20, cpuInterface + 0x10);
         program.store32(6, 20);
         program.dsb(); // so that the next interrupt comes at once
         program.eret();
-        program.at(InterruptedProgram::code);
+        program.at(Version2Program::code);
         program.mov(7, 0);
         program.write(program.distributor + 0x400, 0x80u << 24); // priority of interrupt 3
         program.write(program.distributor + 0x404, 0x40u << 8);  // priority of interrupt 5
@@ -155,11 +155,11 @@ TEST(InterruptController, CoresInterruptEachOther)
     constexpr std::uint32_t toAllOthers = 1 << 24, number = 9;
     constexpr std::uint64_t second = 0x600;
     const auto makeProgram = [&](const Controller &controller) {
-        InterruptedProgram program(controller);
-        program.at(InterruptedProgram::irqVector);
+        Version2Program program(controller);
+        program.at(Version2Program::irqVector);
         program.read(6, cpuInterface + 0x0C);
         program.exit(6);
-        program.at(InterruptedProgram::code);
+        program.at(Version2Program::code);
         program.mrs(5, mpidr);
         program.extract(5, 5, 0, 16);
         const std::uint64_t test = program.here();

@@ -34,7 +34,7 @@ TEST(PeripheralPort, LiesWhereThePlatformAnswers)
     EXPECT_EQ(machine.run(1000).exitCode & 0xFF, 7);
 }
 
-TEST(PeripheralPort, LiesWhereSoftwareSoftwareAndInputsSay)
+TEST(PeripheralPort, LiesWhereSoftwareAndInputsSay)
 {
     constexpr SysRegEncoding start{3, 0, 15, 9, 0}, end{3, 0, 15, 9, 1}; // IMP_CLUSTERPPSTART_EL1 and IMP_CLUSTERPPEND_EL1
     constexpr std::uint64_t mebibyte = 1 << 20, gibibyte = 1 << 30;

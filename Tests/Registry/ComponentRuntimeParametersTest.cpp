@@ -111,7 +111,7 @@ TEST_F(ComponentRuntimeParametersTest, ListWhatIsDescribed)
 }
 
 // Extreme bounds, and 0 to -1, mean that there is no limit. If the minimum is larger than the maximum, both are unsigned numbers.
-TEST(ParameterRange, ReadsItsBounds)
+TEST(ParameterRange, KnowsMissingAndUnsignedBounds)
 {
     const struct { std::int64_t value, minimum, maximum; bool inside; } cases[] = {
         {5, 1, 9, true}, {0, 1, 9, false}, {-7, 0, -1, true}, {-7, 3, INT64_MAX, true},

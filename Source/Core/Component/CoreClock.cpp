@@ -161,7 +161,7 @@ bool CoreClock::noteTicks(std::int64_t ofInstruction)
     return isNew;
 }
 
-double CoreClock::greatestHaste() const
+double CoreClock::greatestSpeedup() const
 {
     return leastTicks < ticksForInstructions(1) ? ticksPerInstruction / static_cast<double>(leastTicks) : 1;
 }
@@ -170,12 +170,12 @@ std::int64_t CoreClock::leastCostOf(std::uint64_t instructions) const
 {
     if (!isAnnotated)
         return costOf(instructions); // avoids a division, as each turn calls this twice
-    return nearest(static_cast<double>(costOf(instructions)) / greatestHaste());
+    return nearest(static_cast<double>(costOf(instructions)) / greatestSpeedup());
 }
 
 std::uint64_t CoreClock::leastCyclesFor(std::uint64_t instructions) const
 {
-    const double count = std::ceil(static_cast<double>(instructions) * getCpiMul() / getCpiDiv() / greatestHaste());
+    const double count = std::ceil(static_cast<double>(instructions) * getCpiMul() / getCpiDiv() / greatestSpeedup());
     return count < 0x1p64 ? static_cast<std::uint64_t>(count) : ~std::uint64_t{0};
 }
 

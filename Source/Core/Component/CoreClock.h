@@ -87,7 +87,7 @@ private:
     void countUntil(std::uint64_t time);
     void endCycle(std::uint64_t time);
     void calculate();
-    double greatestHaste() const;
+    double greatestSpeedup() const;
 
     const double secondsPerTick;
     kq::v1_scheduler::FrequencyObserver &observer;

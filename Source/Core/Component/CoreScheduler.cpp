@@ -520,7 +520,7 @@ void CoreScheduler::endTurnAfter(std::uint64_t time, Turn::Mark unit)
     markEvent(unit);
 }
 
-std::uint64_t CoreScheduler::endTurnBehind(std::uint64_t instructions)
+std::uint64_t CoreScheduler::endTurnAfterInstructions(std::uint64_t instructions)
 {
     overflowAt = instructions ? state->instructionCount + instructions : 0;
     markOverflow();

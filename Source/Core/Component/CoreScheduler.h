@@ -119,7 +119,7 @@ public:
     void endTurnWhenHostHasWaited(std::uint64_t time, Turn::Mark unit);
     // The same after that many instructions, when a performance counter may overflow; 0 for never. Returns the least number of cycles that
     // they take.
-    std::uint64_t endTurnBehind(std::uint64_t instructions);
+    std::uint64_t endTurnAfterInstructions(std::uint64_t instructions);
     void setTimer(TimedUnit *unit) { timer = unit; }
     // Whether the scheduler itself calls the timer when its time has come, at the end of a turn.
     bool servesTimer() const { return !annotatesTime() && thread && !waiting; }

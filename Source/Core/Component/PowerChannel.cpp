@@ -82,7 +82,7 @@ void PowerChannel::reset(bool powerOn)
     if (std::exchange(isSwitchingOn, false) || !powerOn || !isThread)
         return;
     threadMode = startsOff ? ThreadOff : ThreadOn;
-    holdInReset(startsOff);
+    holdInPowerOnReset(startsOff);
 }
 
 // --- Requests of the power controller: it can ask for the power modes OFF and ON; all others are denied
@@ -164,7 +164,7 @@ PowerChannel::Answer PowerChannel::switchOn(bool isThreadWanted, std::uint32_t o
         if (threadMode != wanted) {
             setThreadMode(wanted);
             isSwitchingOn = isThreadWanted;
-            holdInReset(!isThreadWanted);
+            holdInPowerOnReset(!isThreadWanted);
             if (isThreadWanted)
                 report(On);
         }
@@ -182,10 +182,10 @@ PowerChannel::Answer PowerChannel::switchOn(bool isThreadWanted, std::uint32_t o
     isSwitchingOn = true;
     if (isOff())
         state.setRunState(CoreRunState::InReset);
-    holdInReset(true);
+    holdInPowerOnReset(true);
     if (isThread && !isThreadWanted)
         return kq::PChannel::Accept;
-    holdInReset(false);
+    holdInPowerOnReset(false);
     if (!state.isStepping) // at once, so that debuggers can read and change the registers before the first instruction
         state.leaveReset();
     report(On);
@@ -200,7 +200,7 @@ void PowerChannel::setThreadMode(ThreadMode mode)
 }
 
 // Holds the core in power-on reset. The core resets when it is released.
-void PowerChannel::holdInReset(bool isHeld)
+void PowerChannel::holdInPowerOnReset(bool isHeld)
 {
     state.inputs.drive(CoreSignal::SystemPowerOnReset, isHeld);
 }

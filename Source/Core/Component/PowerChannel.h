@@ -66,7 +66,7 @@ private:
     Answer deny(std::uint32_t wanted, const char *reason);
     void shutDown();
     void setThreadMode(ThreadMode mode);
-    void holdInReset(bool isHeld);
+    void holdInPowerOnReset(bool isHeld);
     void onWait(kq::Signal::State level);
     void report(PowerMode wanted);
 

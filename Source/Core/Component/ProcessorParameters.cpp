@@ -113,7 +113,7 @@ bool ProcessorParameters::setRuntimeValue(const std::string &name, std::int64_t 
 {
     const std::uint64_t value = static_cast<std::uint64_t>(number);
     if (const auto ofInstructions = findCacheSwitch(name))
-        return switchCaches(*ofInstructions, value != 0);
+        return switchCacheModelling(*ofInstructions, value != 0);
     if (const auto latency = findLevel3Latency(name); latency && level3) {
         level3->setLatency(latency, value);
         return true;
@@ -140,7 +140,7 @@ std::uint32_t ProcessorParameters::indexOf(const ProcessorCore &core) const
     return static_cast<std::uint32_t>(std::ranges::find(all, &core, &std::unique_ptr<ProcessorCore>::get) - all.begin());
 }
 
-bool ProcessorParameters::switchCaches(bool ofInstructions, bool isOn)
+bool ProcessorParameters::switchCacheModelling(bool ofInstructions, bool isOn)
 {
     const CoreCacheConfiguration &caches = owner.getCoreCaches(0);
     const bool wasOn = ofInstructions ? caches.modelsInstructionCaches : caches.modelsDataCaches;

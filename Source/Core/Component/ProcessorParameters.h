@@ -31,7 +31,7 @@ private:
     bool getRuntimeValue(const std::string &name, std::int64_t &number, std::string &text) override;
     bool setRuntimeValue(const std::string &name, std::int64_t number, const std::string &text) override;
 
-    bool switchCaches(bool ofInstructions, bool isOn);
+    bool switchCacheModelling(bool ofInstructions, bool isOn);
     std::uint32_t indexOf(const ProcessorCore &core) const; // in the owner's list of cores
 
     ProcessorComponent &owner;

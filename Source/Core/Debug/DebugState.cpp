@@ -147,11 +147,11 @@ void DebugState::enterLevel(std::uint32_t level)
         core.writePstate(mode | (hasBit(control, 25) ? bigEndian : 0) | pan, modeBits | bigEndian | pan, CoreStateRuvel::PstateLayout::AArch64);
     }
     writePstate();
-    forgetSavedState(target);
+    makeReturnStateUnknown(target);
     core.contextSynchronization();
 }
 
-void DebugState::forgetSavedState(std::uint32_t level)
+void DebugState::makeReturnStateUnknown(std::uint32_t level)
 {
     unknownSavedStates |= 1u << level;
     unknownRestartParts = AddressPart | StatusPart;

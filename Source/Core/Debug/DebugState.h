@@ -24,7 +24,7 @@ public:
     void enterLevel(std::uint32_t level);
     void returnFromLevel();
     // Notes that the level's SPSR and the program's PC and status are UNKNOWN now.
-    void forgetSavedState(std::uint32_t level);
+    void makeReturnStateUnknown(std::uint32_t level);
 
     // An exception of a debugger's instruction makes the program's PC and status UNKNOWN until the debugger writes them.
     enum RestartPart : std::uint32_t { AddressPart = 1, StatusPart = 2 };

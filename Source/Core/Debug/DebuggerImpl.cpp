@@ -134,7 +134,7 @@ BreakpointAnswer DebuggerImpl::checkBreakpoint(std::uint32_t id)
 
     const std::uint32_t flagsBefore = state->runFlags; // translated code looks at these later, where it would without breakpoints
     state->runFlags = 0;
-    if (pass(id) == BreakpointAnswer::Stop) {
+    if (reportBreakpoint(id) == BreakpointAnswer::Stop) {
         // The core leaves before the checks of the other breakpoints at this instruction: they are reported now, and passed when it goes
         // on.
         const std::uint64_t size = currentInstructionSize();
@@ -143,7 +143,7 @@ BreakpointAnswer DebuggerImpl::checkBreakpoint(std::uint32_t id)
             if (other->second.accesses == Execution && !other->second.isSoftwares && other->second.place.touches(pc, size))
                 others.push_back(other->first);
         for (const std::uint32_t other : others)
-            pass(other);
+            reportBreakpoint(other);
         firstDue = endOfDue;
         stopCore();
     }
@@ -166,7 +166,7 @@ std::uint64_t DebuggerImpl::currentInstructionSize() const
 
 // Tells the debugger of its breakpoint, unless the core is in a state that the breakpoint isn't for, or the breakpoint is still to be
 // ignored.
-BreakpointAnswer DebuggerImpl::pass(std::uint32_t id)
+BreakpointAnswer DebuggerImpl::reportBreakpoint(std::uint32_t id)
 {
     const auto found = points.find(id);
     if (found == points.end() || !matchesState(found->second.place))

@@ -70,7 +70,7 @@ public:
     // How far the core has got when a callback is told of an event.
     enum class Moment : std::uint8_t {
         WithinInstruction, // the core completes the instruction, and continues after it
-        BehindJump,        // the rest of an exception or a semihosting call follows; then the core continues at its PC, which a callback can change
+        AfterJump,         // the rest of an exception or a semihosting call follows; then the core continues at its PC, which a callback can change
         BetweenInstructions,
     };
     Moment getMoment() const { return moment; }
@@ -139,7 +139,7 @@ public:
     };
     // Sets the callback for an exception; an empty one ends the catch.
     void catchException(std::uint32_t number, Hit hit);
-    void exceptionTaken(std::uint32_t number, Moment now = Moment::BehindJump)
+    void exceptionTaken(std::uint32_t number, Moment now = Moment::AfterJump)
     {
         if (!exceptionCatches.empty())
             reportException(number, now);
@@ -148,7 +148,7 @@ public:
     void exceptionReturned(std::uint32_t mode)
     {
         if (!exceptionCatches.empty())
-            reportException(returnNumber(mode), Moment::BehindJump);
+            reportException(returnNumber(mode), Moment::AfterJump);
     }
 
     static std::uint32_t aarch32VectorNumber(std::uint32_t mode, std::uint32_t vectorOffset, bool nonSecure);
@@ -167,7 +167,7 @@ private:
     void changed(const Point &point);
     bool matchesState(const Place &place) const;
     // Reports a debugger's breakpoint at the current instruction.
-    BreakpointAnswer pass(std::uint32_t id);
+    BreakpointAnswer reportBreakpoint(std::uint32_t id);
     void beginCompletion();
     void endCompletion(bool isWhole);
     void fetchData(WatchedAccess &access) const;

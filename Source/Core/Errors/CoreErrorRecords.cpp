@@ -418,7 +418,7 @@ void CoreErrorRecords::writeInjection(std::uint64_t value)
         countDown(*node);
     } else {
         countdown->due = 0;
-        waitForFault();
+        scheduleCountdown();
     }
 }
 
@@ -442,11 +442,11 @@ void CoreErrorRecords::countDown(const Entry &entry)
     if (countdown->due)
         return;
     countdown->due = countdown->counter.getOwnCount(core.scheduler->getTimeAhead()) + entry.record->countdown;
-    waitForFault();
+    scheduleCountdown();
 }
 
 // Ends the core's turn when the countdown is over.
-void CoreErrorRecords::waitForFault()
+void CoreErrorRecords::scheduleCountdown()
 {
     if (!countdown->due) {
         countdown->counter.cancelSignalUpdates();
@@ -459,12 +459,12 @@ void CoreErrorRecords::waitForFault()
 void CoreErrorRecords::onCountdown()
 {
     if (!countdown->due || countdown->counter.getOwnCount(0) < countdown->due)
-        return waitForFault(); // not over yet: the clock's frequency has changed
+        return scheduleCountdown(); // not over yet: the clock's frequency has changed
     constexpr std::uint64_t repeats = Repeats | CountsDown;
     const Record &record = *nodeOf(countedRecord).record;
     const bool goesOn = injectFault() && (record.injection & repeats) == repeats && record.countdown;
     countdown->due = goesOn ? countdown->due + record.countdown : 0;
-    waitForFault();
+    scheduleCountdown();
 }
 
 // An uncorrected error is reported to the core like a real one of its memory, and is recorded when the core handles it.

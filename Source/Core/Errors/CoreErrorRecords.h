@@ -114,7 +114,7 @@ private:
     bool detectsErrors(const Entry &node) const;
     void updateInterrupts();
     void countDown(const Entry &entry);
-    void waitForFault();
+    void scheduleCountdown();
     void onCountdown();
     // False if the fault is dropped, for example because error detection is off.
     bool injectFault();

@@ -156,7 +156,7 @@ std::uint64_t ActivityMonitors::valueOf(std::uint32_t group, std::uint32_t index
 }
 
 // Whether software reads the counters with their offsets subtracted. That is so for guests, if their hypervisor and EL3 have enabled it.
-bool ActivityMonitors::hidesOffsets() const
+bool ActivityMonitors::subtractsOffsets() const
 {
     constexpr unsigned byHypervisor = 51, byMonitor = 35;
     return core.features.hasActivityOffsets && core.isBelowEnabledEL2() && !core.isHostRegime() && hasBit(core.hcr.applied, byHypervisor)
@@ -168,7 +168,7 @@ std::uint64_t ActivityMonitors::readCounter(std::uint32_t group, std::uint32_t i
     const unsigned highest = core.features.hasEL3 ? 3 : core.features.hasEL2 ? 2 : 1;
     if (group == Auxiliary && control & hidesAuxiliary && core.exceptionLevel != highest)
         return 0;
-    return valueOf(group, index) - (hidesOffsets() ? counters[group][index].offset : 0);
+    return valueOf(group, index) - (subtractsOffsets() ? counters[group][index].offset : 0);
 }
 
 void ActivityMonitors::writeCounter(std::uint64_t value, std::uint32_t group, std::uint32_t index)

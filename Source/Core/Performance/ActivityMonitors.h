@@ -71,7 +71,7 @@ private:
     void choose(Counter &counter, std::uint32_t number);
     // How often a counter's event has happened since some time in the past.
     std::uint64_t happened(const Counter &counter) const;
-    bool hidesOffsets() const;
+    bool subtractsOffsets() const;
 
     CoreStateRuvel &core;
     std::array<std::array<Counter, mostAuxiliary>, 2> counters;

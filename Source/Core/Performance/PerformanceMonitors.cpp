@@ -516,7 +516,7 @@ std::uint64_t PerformanceMonitors::waitForOverflow()
     // The end of the turn would abort a transaction each time it is tried: overflows within one are reported after it.
     const std::uint64_t instructions = core.transactionDepth ? 0 : instructionsToOverflow();
     overflowDue = instructions ? core.instructionCount + instructions : never;
-    return core.scheduler->endTurnBehind(instructions);
+    return core.scheduler->endTurnAfterInstructions(instructions);
 }
 
 // --- Registers

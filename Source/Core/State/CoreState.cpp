@@ -408,7 +408,7 @@ void CoreState::semihostingCall(std::uint32_t size)
         traces->fire(CoreTrace::SemihostingCall, pc);
     };
     if (debugger)
-        debugger->tellAt(DebuggerImpl::Moment::BehindJump, call);
+        debugger->tellAt(DebuggerImpl::Moment::AfterJump, call);
     else
         call();
 }

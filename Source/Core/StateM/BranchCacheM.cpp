@@ -218,7 +218,7 @@ void BranchCacheM::findKnownLoop()
 }
 
 // Remembers the branch back to the start, which costs no instruction from the next time on. Translated code counts the loop and branches.
-std::uint64_t BranchCacheM::endLoop(std::uint32_t start, std::uint32_t isCounted)
+std::uint64_t BranchCacheM::noteLoopEnd(std::uint32_t start, std::uint32_t isCounted)
 {
     const auto end = static_cast<std::uint32_t>(core.pc);
     const std::uint32_t elements = core.vectors && core.isFloatingPointActive() ? 16u >> (core.fpscrControl >> VectorUnit::TailShift & 7) : 1;

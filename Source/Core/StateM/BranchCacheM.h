@@ -45,7 +45,7 @@ public:
     // Whether the core takes a branch at this address that costs no instruction: at the end of a loop, or at an announced branch point.
     bool savesInstruction(std::uint32_t address) const { return (isAllowed && knownLoopEnd == address) || isDue(); }
     // Called at the end of a loop that isn't cached yet, or while trace tools watch. Returns how many instructions the branch saves.
-    std::uint64_t endLoop(std::uint32_t start, std::uint32_t isCounted);
+    std::uint64_t noteLoopEnd(std::uint32_t start, std::uint32_t isCounted);
     // For trace tools. canSkip: whether the instruction skips the loop if the count is 0.
     bool tracesInstructions() const { return instructions.isActive(); }
     void beginLoop(std::uint32_t count, std::uint32_t canSkip) { reportInstruction(LoopStart, canSkip && !count ? Branch : NoBranch, 0); }

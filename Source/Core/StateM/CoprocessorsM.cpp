@@ -16,7 +16,7 @@ CoprocessorsM::CoprocessorsM(CoreStateM &core, const Configuration &configuratio
 }
 
 // A mask of the two-bit fields of all coprocessors that exist, whoever may use them.
-std::uint32_t CoprocessorsM::accessFields() const
+std::uint32_t CoprocessorsM::fieldsOfPresent() const
 {
     std::uint32_t fields = 0;
     for (std::uint32_t number = 0; number < mostCoprocessors; ++number)

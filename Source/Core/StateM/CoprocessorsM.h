@@ -32,7 +32,7 @@ public:
     // Coprocessors that code of the current security state may use, and those that may lose their state, a bit for each
     kq::ValueStatePort enabled, unpowered; // "cpenabled", "cppwrsu"
     // Masks for registers that have two bits for each coprocessor
-    std::uint32_t accessFields() const;
+    std::uint32_t fieldsOfPresent() const;
 
     enum class Outcome { Done, Absent, Undefined, Aborted, BelowStackLimit, Stopped };
     // Executes the instruction at the PC. isDenied() says whether access is denied, and deniedBy which state's registers do so.

@@ -373,7 +373,7 @@ private:
     std::uint32_t classifyFault(const FaultCauses &causes);
     bool noteFaultAddress(std::uint32_t &addressRegister, std::uint32_t address); // false if an earlier address is kept
     void pendBusFault(std::uint32_t cause);
-    bool mayEnterHere(std::uint32_t address);
+    bool mayEnterGateway(std::uint32_t address);
     // Returns a fault if a gateway may not let this thread into Secure code, because another thread has left that by an exception.
     std::uint32_t checkReentry();
     std::uint32_t escalateToHardFault(std::uint32_t exception);

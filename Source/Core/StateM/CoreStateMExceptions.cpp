@@ -554,7 +554,7 @@ void CoreStateM::noteException(std::uint32_t number, msecurity::State state, std
     const bool isBanked = state == NonSecure && number != SecureFault;
     const bool isEntered = change == InstrumentationTraceM::Entered;
     const std::uint32_t first = isEntered ? DebugUnitM::Entries : DebugUnitM::Returns;
-    const auto now = isEntered ? DebuggerImpl::Moment::BehindJump : DebuggerImpl::Moment::WithinInstruction; // the PC is on the stack yet
+    const auto now = isEntered ? DebuggerImpl::Moment::AfterJump : DebuggerImpl::Moment::WithinInstruction; // the PC is on the stack yet
     if (debugger && change != InstrumentationTraceM::Returned)
         debugger->exceptionTaken(first + (isBanked ? DebugUnitM::OfNonSecure + nonSecurePlaces[place] : places[place]), now);
     if (debugger && isEntered && number >= FirstInterrupt)

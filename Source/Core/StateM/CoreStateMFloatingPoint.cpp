@@ -77,7 +77,7 @@ void CoreStateM::hostArithmeticChanged()
     if (!vectors)
         return;
     vectors->findElementsNeeded();
-    vectors->statusWritten();
+    vectors->reportLoopTail();
 }
 
 void CoreStateM::updateCoprocessorAccessSummary()
@@ -94,7 +94,7 @@ void CoreStateM::updateCoprocessorAccessSummary()
 std::uint32_t CoreStateM::coprocessorFields() const
 {
     constexpr std::uint32_t ofFloatingPoint = 0xF << 20;
-    return (features.hasFloatingPoint() ? ofFloatingPoint : 0) | coprocessors->accessFields();
+    return (features.hasFloatingPoint() ? ofFloatingPoint : 0) | coprocessors->fieldsOfPresent();
 }
 
 void CoreStateM::writeCoprocessorAccess(std::uint64_t value, const qx::RegisterAccess &access)

@@ -33,7 +33,7 @@ void CoreStateM::secureGateway()
         return setPC(address + 4);
     }
     if (securityState == NonSecure) {
-        if (!mayEnterHere(address))
+        if (!mayEnterGateway(address))
             return raiseSecureFault(InvalidEntry);
         if (const std::uint32_t fault = checkReentry())
             return raise(fault, address);
@@ -50,7 +50,7 @@ void CoreStateM::secureGateway()
 }
 
 // Whether Non-secure code may enter Secure code at this gateway. After a branch it always may, otherwise as the core's settings say.
-bool CoreStateM::mayEnterHere(std::uint32_t address)
+bool CoreStateM::mayEnterGateway(std::uint32_t address)
 {
     constexpr std::uint32_t kind = 3;
     const std::uint32_t last = std::exchange(straightEnd, 0);

@@ -139,7 +139,7 @@ std::uint32_t CustomDatapaths::execute(std::uint32_t word)
         return VectorUnit::Undefined;
     if (operation->registers != VectorWord)
         return calculateFloatingPoint(*operation);
-    return core.vectors->executeOther([](VectorExecution &execution) { return execution.core.coprocessors->custom->calculateVector(execution); }, word);
+    return core.vectors->executeCustom([](VectorExecution &execution) { return execution.core.coprocessors->custom->calculateVector(execution); }, word);
 }
 
 std::uint32_t CustomDatapaths::calculateGeneral(CustomOperation &operation)

@@ -179,7 +179,7 @@ void EventTraceM::exceptionChanged(Phase phase, std::uint32_t exception, Reason 
 }
 
 // Reports that the core has entered or left a lock-up.
-void EventTraceM::modeChanged(bool isLockedUp)
+void EventTraceM::lockupChanged(bool isLockedUp)
 {
     constexpr std::uint8_t lockedUp = 2;
     const std::uint8_t own = core.isHandlerMode();
@@ -190,7 +190,7 @@ void EventTraceM::lockupEntered(LockupCause cause)
 {
     lockupCause = cause;
     lockups.fire(std::uint8_t{cause});
-    modeChanged(true);
+    lockupChanged(true);
 }
 
 bool EventTraceM::staysLockedUp()
@@ -201,7 +201,7 @@ bool EventTraceM::staysLockedUp()
 
 void EventTraceM::lockupLeft()
 {
-    modeChanged(false);
+    lockupChanged(false);
 }
 
 void EventTraceM::serialize(cp::SerializationInterface &serializer)

@@ -71,7 +71,7 @@ public:
     void countersInConflict(bool areOfMonitors) { counterConflicts.fire(areOfMonitors); }
 
 private:
-    void modeChanged(bool isLockedUp);
+    void lockupChanged(bool isLockedUp);
 
     const CoreStateM &core;
     LockupCause lockupCause = NotLockedUp;

@@ -303,7 +303,7 @@ std::uint64_t PerformanceUnitM::instructionsToLook() const
 std::uint64_t PerformanceUnitM::waitForOverflow()
 {
     advance();
-    return core.scheduler->endTurnBehind(instructionsToLook());
+    return core.scheduler->endTurnAfterInstructions(instructionsToLook());
 }
 
 // --- Registers

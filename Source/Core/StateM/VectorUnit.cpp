@@ -112,7 +112,7 @@ void VectorUnit::reportPredicates(std::uint32_t before) const
         core.traces->fire(CoreTrace::SysregUpdate32, RegisterTraceM::predicates, predicates, before, core.getSecurityState() == msecurity::NonSecure);
 }
 
-void VectorUnit::statusWritten()
+void VectorUnit::reportLoopTail()
 {
     if (!(core.fpscrControl & TailMask))
         wholeTailTrace.fire();
@@ -151,7 +151,7 @@ std::uint32_t VectorUnit::executeWhole(CoreState *core, std::uint64_t encodingAn
     return stop;
 }
 
-std::uint32_t VectorUnit::executeOther(OvalinFunction *function, std::uint32_t word)
+std::uint32_t VectorUnit::executeCustom(OvalinFunction *function, std::uint32_t word)
 {
     return executeAndReport({function, false}, word);
 }
@@ -193,7 +193,7 @@ std::uint32_t VectorUnit::executeBeats(const Entry &entry, std::uint32_t word)
         execution.onlyHostMemory = false;
         return accessesMemory ? runTicks(execution, function, true) : stop;
     }
-    if (!execution.keepsBlocks)
+    if (!execution.isOutsideBlocks)
         advanceBlocks(first, beats);
     return Finished;
 }
@@ -236,7 +236,7 @@ std::uint32_t VectorUnit::runTicks(VectorExecution &execution, OvalinFunction *f
             }
             if (isTraced())
                 traceBeat(execution, beat, blocks);
-            if (!execution.keepsBlocks)
+            if (!execution.isOutsideBlocks)
                 advanceBlocks(beat, beat + 1);
         }
         if (beat < beats && (core.takableException() || isTimeUp()))

@@ -34,7 +34,7 @@ public:
     bool isTraced() const { return beatTrace.isActive() || unpredictableTrace.isActive(); }
     // Tells trace tools if the instruction is in one of its UNPREDICTABLE cases.
     void reportUnpredictable(std::uint32_t word);
-    void statusWritten(); // called when software has written FPSCR: tells trace tools if LTPSIZE is 0 now
+    void reportLoopTail(); // called when software has written FPSCR: tells trace tools if LTPSIZE is 0 now
 
     // Why an instruction isn't finished, for CoreState::raiseFPAccessTrap()
     enum Stop : std::uint32_t { Finished = 0, Undefined = 1 << 0, Unaligned = 1 << 27, MemoryFault = 1 << 29, Interrupted = 1 << 30 };
@@ -43,7 +43,7 @@ public:
     // isn't Finished, a memory access needs execute(), which begins anew: the address registers haven't changed.
     static std::uint32_t QUORIN_HOST_CALL executeWhole(CoreState *core, std::uint64_t encodingAndWord);
     // The same as execute(), for an instruction that a plug-in defines. It accesses no memory.
-    std::uint32_t executeOther(OvalinFunction *function, std::uint32_t word);
+    std::uint32_t executeCustom(OvalinFunction *function, std::uint32_t word);
     std::uint32_t writtenBytes[8] = {}; // of each vector by the current instruction, for trace tools
     // Translated code executes vector instructions by itself, for all bytes, while LR is at least this value: then enough elements are left
     // of the array that a loop works on. While predicates matter, or an instruction was interrupted between beats, the value is higher than

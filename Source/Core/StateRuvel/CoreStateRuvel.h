@@ -352,15 +352,15 @@ public:
     bool takeFirstEvent();
     void signalAsyncAbort() override;
     std::uint32_t readIsr() const;
-    std::uint8_t hasWaitingInterrupts = true; // while false, changes of interrupt masks have no effect
+    std::uint8_t hasPendingInterrupts = true; // while false, changes of interrupt masks have no effect
     // A bit for each, from the lowest one: FIQ, virtual FIQ, IRQ, virtual IRQ, SError and virtual SError
-    std::uint32_t waitingInterrupts() const;
+    std::uint32_t pendingInterrupts() const;
     std::uint32_t takeableInterrupts(bool ignoresMasks) const; // whether or not they are pending
     std::uint32_t getInterruptInputs() const; // without errors
     // A debugger has a request, or masks other interrupts than before. Can be called on any simulation thread.
     void debugRequestsChanged();
     // For the error synchronisation barrier (ESB): pending errors are recorded in DISR instead of taken. A guest of EL2 has its own record.
-    void deferErrors();
+    void recordMaskedErrors();
     std::uint64_t readDisr() const;
     void writeDisr(std::uint64_t value);
 
@@ -527,7 +527,7 @@ private:
         bool fiq, irq, virtualFiq, virtualIrq;
     };
     UrgentInterrupts nonMaskableInterrupts() const; // includes virtual ones
-    void evaluateWaitingInterrupts();
+    void evaluatePendingInterrupts();
     // Whether the masks of the level that takes the interrupt hold it back. ordinaryMask: the mask for its kind.
     bool isMasked(bool isNonMaskable, std::uint32_t level, bool ordinaryMask) const;
     // Returns whether a physical interrupt can be taken now. Also wakes a core that waits, even if the interrupt is masked.
@@ -538,8 +538,8 @@ private:
     void limitInterrupts();
     void endForcedInterrupt();
     // Take a pending error: record it as the last fault, clear it, and return its syndrome.
-    std::uint32_t takeError();
-    std::uint32_t takeVirtualError();
+    std::uint32_t claimError();
+    std::uint32_t claimVirtualError();
     FaultInfo &describeError(FaultStatus status);
     void recordError(const FaultInfo &fault);
     bool seesVirtualErrors() const { return amo && !isTgeSet() && isBelowEnabledEL2(); }

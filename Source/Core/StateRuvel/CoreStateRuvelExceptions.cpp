@@ -140,7 +140,7 @@ void CoreStateRuvel::takeSystemError(ExceptionRoute route, bool isVirtual)
 {
     if (failsTransaction(ExceptionKind::SError))
         return;
-    takeAbort(route, AbortKind::SError, exceptionClass(0x2F) | longInstruction | (isVirtual ? takeVirtualError() : takeError()));
+    takeAbort(route, AbortKind::SError, exceptionClass(0x2F) | longInstruction | (isVirtual ? claimVirtualError() : claimError()));
     evaluateInterrupts(); // the exception may have left the masks as they were: then nothing else evaluates interrupts again
 }
 
@@ -351,7 +351,7 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
     // SCTLR_ELx.IESB, an implicit error synchronisation barrier. Errors are recognised after each instruction anyway, so it is only traced.
     constexpr unsigned synchronizesErrors = 21; // SCTLR_ELx.IESB
     const SplitRegister &control = sctlr[level == 1 ? NonSecureBank : level == 2 ? HypBank : SecureBank];
-    const bool hasErrorBarrier = features.hasImplicitErrorSynchronization && hasBit(control, synchronizesErrors) && !(forced && forced->hasNoErrorBarrier && waitingInterrupts());
+    const bool hasErrorBarrier = features.hasImplicitErrorSynchronization && hasBit(control, synchronizesErrors) && !(forced && forced->hasNoErrorBarrier && pendingInterrupts());
     const bool comesFirst = forced ? forced->synchronizesErrorsFirst : features.synchronizesErrorsFirst;
     if (hasErrorBarrier && comesFirst)
         traces->fire(CoreTrace::Esb, false, true);
@@ -415,7 +415,7 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
 
     if (isHalted) {
         debugBackend->instructionFailed(false);
-        debugState.forgetSavedState(level);
+        debugState.makeReturnStateUnknown(level);
     } else {
         spsr[level] = saved;
         elr[level] = preferredReturn;

@@ -49,7 +49,7 @@ bool CoreStateRuvel::takeForcedException()
 void CoreStateRuvel::forceInterrupt(std::uint32_t wanted)
 {
     forced->interruptToTake = static_cast<std::uint8_t>(wanted);
-    forced->revivedInterrupts = static_cast<std::uint8_t>(wanted & forced->recentInterrupts & ~waitingInterrupts());
+    forced->revivedInterrupts = static_cast<std::uint8_t>(wanted & forced->recentInterrupts & ~pendingInterrupts());
     inputs.setInterrupts(forced->revivedInterrupts, true);
     forcedEventsChanged();
 }
@@ -66,7 +66,7 @@ void CoreStateRuvel::endForcedInterrupt()
 // Of the interrupts that can be taken, leaves those that the test bench allows: all, none, or only the first of the wanted ones.
 void CoreStateRuvel::limitInterrupts()
 {
-    forced->recentInterrupts |= static_cast<std::uint8_t>(waitingInterrupts());
+    forced->recentInterrupts |= static_cast<std::uint8_t>(pendingInterrupts());
     const std::uint32_t wanted = forced->interruptToTake;
     bool mayTake = !forced->holdsInterrupts;
     std::uint32_t bit = 1;
@@ -98,7 +98,7 @@ std::uint32_t CoreStateRuvel::takeableInterrupts(bool ignoresMasks) const
            | mayTake(ofError, errorsMasked && !areErrorsForced, overridesErrors) << 4 | (isGuest && amo && !errorsMasked) << 5;
 }
 
-std::uint32_t CoreStateRuvel::waitingInterrupts() const
+std::uint32_t CoreStateRuvel::pendingInterrupts() const
 {
     constexpr std::uint32_t error = 1 << 4, virtualError = 1 << 5;
     return getInterruptInputs() | hasBit(hcr.applied, Hcr::VF) << 1 | hasBit(hcr.applied, Hcr::VI) << 3 | (inputs.anyError() ? error : 0)

@@ -133,7 +133,7 @@ FaultInfo &CoreStateRuvel::describeError(FaultStatus status)
     return fault;
 }
 
-std::uint32_t CoreStateRuvel::takeError()
+std::uint32_t CoreStateRuvel::claimError()
 {
     constexpr std::uint32_t hasOwnFormat = 1 << 24;
     if (inputs[SystemError] || inputs[RecordedError]) {
@@ -147,7 +147,7 @@ std::uint32_t CoreStateRuvel::takeError()
     return features.rasVersion >= 2 || syndrome & hasOwnFormat ? syndrome : 0;
 }
 
-std::uint32_t CoreStateRuvel::takeVirtualError()
+std::uint32_t CoreStateRuvel::claimVirtualError()
 {
     constexpr std::uint32_t virtualError = 1 << 8; // HCR_EL2.VSE
     inputs.clear(VirtualSystemError);
@@ -181,7 +181,7 @@ void CoreStateRuvel::writeDisr(std::uint64_t value)
 
 // ESB: an error that is pending but masked is recorded in DISR_EL1, and no longer pending. The same goes for a guest's virtual error and
 // VDISR_EL2. For a level that uses AArch32, the record has the syndrome in the format of DFSR.
-void CoreStateRuvel::deferErrors()
+void CoreStateRuvel::recordMaskedErrors()
 {
     constexpr std::uint64_t deferred = 1u << 31, reported = 0xD63F;
     const auto report = [&](std::uint32_t syndrome, std::uint32_t level) {
@@ -192,11 +192,11 @@ void CoreStateRuvel::deferErrors()
         find<DelayedCauses>()->bringAbort();
     rememberRegisters();
     if (inputs.anyError() && !ready.abort) {
-        disr = report(takeError(), std::max<std::uint32_t>(exceptionLevel, 1)) & bitsOfDisr;
+        disr = report(claimError(), std::max<std::uint32_t>(exceptionLevel, 1)) & bitsOfDisr;
         inputs.clearErrors(); // only one of several errors is recorded
     }
     if (pendingVirtualInterrupts().abort && !ready.virtualAbort)
-        vdisr = report(takeVirtualError(), 1);
+        vdisr = report(claimVirtualError(), 1);
     reportChangedRegisters();
 }
 
@@ -231,13 +231,13 @@ void CoreStateRuvel::evaluateInterrupts()
 {
     constexpr std::uint32_t fromHypervisor = 7 << 6; // HCR_EL2.VSE, VI and VF
     ready = {};
-    hasWaitingInterrupts = inputs.anyInterrupt() || hcr.applied.low & fromHypervisor || monitorsInterrupts;
-    if (hasWaitingInterrupts)
-        evaluateWaitingInterrupts();
+    hasPendingInterrupts = inputs.anyInterrupt() || hcr.applied.low & fromHypervisor || monitorsInterrupts;
+    if (hasPendingInterrupts)
+        evaluatePendingInterrupts();
 }
 
 // Notes in "ready" which of the pending interrupts the core can take now, and ends the core's wait for one.
-void CoreStateRuvel::evaluateWaitingInterrupts()
+void CoreStateRuvel::evaluatePendingInterrupts()
 {
     const bool fiqMasked = hasBit(cpsrWord, maskFiq) || inputs[InterruptMask];
     const bool irqMasked = hasBit(cpsrWord, maskIrq) || inputs[InterruptMask];

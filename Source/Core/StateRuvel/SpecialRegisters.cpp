@@ -470,7 +470,7 @@ bool SpecialRegisters::emitQuietMaskWrite(CodeGen &code, const HostArgument &val
         code.cmp(variable(&core.sysCoproc->areWritesTraced), 0);
         code.jumpOwing(HostCondition::NotEqual, heard);
     }
-    code.cmp(variable(&core.hasWaitingInterrupts), 0);
+    code.cmp(variable(&core.hasPendingInterrupts), 0);
     code.jumpOwing(HostCondition::NotEqual, heard);
     value.load(code, eax);
     code.xor_(eax, variable(&core.cpsrWord));

@@ -100,7 +100,7 @@ void TimerComponent::serialize(cp::SerializationInterface &serializer)
     serializer.start_array("cnt_event_streams", nullptr);
     for (EventStream *stream : {&kernelEvents, &hypervisorEvents}) {
         serializer.field(nullptr, &stream->next);
-        serializer.field(nullptr, &stream->period);
+        serializer.field(nullptr, &stream->halfPeriod);
     }
     serializer.end_array("cnt_event_streams");
 }
@@ -329,10 +329,10 @@ void TimerComponent::setCNTHCTL(std::uint64_t value)
 
 void TimerComponent::EventStream::start(std::uint32_t control, std::uint64_t count)
 {
-    period = 1ull << ((control >> eventBit & 15) + (hasBit(control, coarseEvents) ? 8 : 0));
-    const bool bitIsSet = count & period;
-    const std::uint64_t nextChange = count + period - count % period;
-    next = bitIsSet == hasBit(control, eventDirection) ? nextChange : nextChange + period;
+    halfPeriod = 1ull << ((control >> eventBit & 15) + (hasBit(control, coarseEvents) ? 8 : 0));
+    const bool bitIsSet = count & halfPeriod;
+    const std::uint64_t nextChange = count + halfPeriod - count % halfPeriod;
+    next = bitIsSet == hasBit(control, eventDirection) ? nextChange : nextChange + halfPeriod;
 }
 
 void TimerComponent::startKernelEvents()

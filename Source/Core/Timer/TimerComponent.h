@@ -82,7 +82,7 @@ private:
     // Sends an event whenever one bit of a count changes to a given value.
     struct EventStream {
         std::uint64_t next = 0;
-        std::uint64_t period = 0; // how long the bit keeps a value: half the time between two events
+        std::uint64_t halfPeriod = 0; // how long the bit keeps a value: half the time between two events
 
         void start(std::uint32_t control, std::uint64_t count);
     };

@@ -63,7 +63,7 @@ std::uint64_t ArchitecturePolicy::resolveNestedVirtualization(std::uint64_t hcr)
 }
 
 // --- Copying and setting memory: how much of a block the prologue, main and epilogue instructions do, and in which pieces.
-// "option" is the kind of instruction: MemoryBlockInstruction::kind().
+// "kind" is that of the instruction: MemoryBlockInstruction::kind().
 
 namespace {
 
@@ -89,7 +89,7 @@ std::uint64_t percentOf(std::uint64_t size, std::uint32_t percent)
 }
 
 // Estimates the size of a whole block from what the prologue has left of it.
-std::uint64_t withPrologue(std::uint64_t size, std::uint32_t percent)
+std::uint64_t wholeSize(std::uint64_t size, std::uint32_t percent)
 {
     return static_cast<std::uint64_t>(std::ceil(static_cast<float>(size) * (static_cast<float>(percent) / 100.0f + 1.0f)));
 }
@@ -106,19 +106,19 @@ std::int64_t ArchitecturePolicy::mopsCopyPrologueSize(std::uint64_t, std::uint64
     return withSignOf(n, percentOf(magnitude(n), config.mopsCopyPreSize));
 }
 
-std::int64_t ArchitecturePolicy::mopsCopyEpilogueSize(std::uint64_t, std::uint64_t, std::int64_t n, std::int32_t option)
+std::int64_t ArchitecturePolicy::mopsCopyEpilogueSize(std::uint64_t, std::uint64_t, std::int64_t n, std::int32_t kind)
 {
-    if (option != 1 && option != 4)
+    if (kind != 1 && kind != 4)
         return n;
-    return withSignOf(n, percentOf(withPrologue(magnitude(n), config.mopsCopyPreSize), config.mopsCopyPostSize));
+    return withSignOf(n, percentOf(wholeSize(magnitude(n), config.mopsCopyPreSize), config.mopsCopyPostSize));
 }
 
-bool ArchitecturePolicy::mopsCopyOptionCheck(std::uint64_t, std::uint64_t, std::int64_t n, bool first, bool second, bool, std::int32_t option)
+bool ArchitecturePolicy::mopsCopyOptionCheck(std::uint64_t, std::uint64_t, std::int64_t n, bool usesOptionA, bool isNegative, bool, std::int32_t kind)
 {
-    if (option == 4 || option == 5)
+    if (kind == 4 || kind == 5)
         return false;
-    if (option == 1 || option == 2)
-        return first ? n > 0 : second;
+    if (kind == 1 || kind == 2)
+        return usesOptionA ? n > 0 : isNegative;
     return true;
 }
 
@@ -127,26 +127,26 @@ std::int64_t ArchitecturePolicy::mopsSetBlockSize(std::uint64_t, std::int64_t n,
     return std::min<std::uint64_t>(magnitude(n), config.mopsSetBlockSize);
 }
 
-std::int64_t ArchitecturePolicy::mopsSetPrologueSize(std::uint64_t, std::int64_t n, std::int32_t option)
+std::int64_t ArchitecturePolicy::mopsSetPrologueSize(std::uint64_t, std::int64_t n, std::int32_t kind)
 {
     const std::uint64_t size = percentOf(magnitude(n), config.mopsSetPreSize);
-    return withSignOf(n, option == 3 ? alignTo16(size) : size);
+    return withSignOf(n, kind == 3 ? alignTo16(size) : size);
 }
 
-std::int64_t ArchitecturePolicy::mopsSetEpilogueSize(std::uint64_t, std::int64_t n, std::int32_t option)
+std::int64_t ArchitecturePolicy::mopsSetEpilogueSize(std::uint64_t, std::int64_t n, std::int32_t kind)
 {
-    if (option != 1 && option != 4)
+    if (kind != 1 && kind != 4)
         return n;
-    const auto align = [option](std::uint64_t size) { return option == 4 ? alignTo16(size) : size; };
-    const std::uint64_t size = align(withPrologue(magnitude(n), config.mopsSetPreSize));
+    const auto align = [kind](std::uint64_t size) { return kind == 4 ? alignTo16(size) : size; };
+    const std::uint64_t size = align(wholeSize(magnitude(n), config.mopsSetPreSize));
     return withSignOf(n, align(percentOf(size, config.mopsSetPostSize)));
 }
 
-bool ArchitecturePolicy::mopsSetOptionCheck(std::uint64_t address, std::int64_t n, bool flag, std::uint8_t, std::int32_t option)
+bool ArchitecturePolicy::mopsSetOptionCheck(std::uint64_t address, std::int64_t n, bool flag, std::uint8_t, std::int32_t kind)
 {
-    if (option <= 0 || option == 3 || option >= 6)
+    if (kind <= 0 || kind == 3 || kind >= 6)
         return true;
-    if (option >= 4 && config.mopsSetgUnalignedMismatchFault && ((n != 0 && address % 16) || n % 16))
+    if (kind >= 4 && config.mopsSetgUnalignedMismatchFault && ((n != 0 && address % 16) || n % 16))
         return true;
     return flag && n > 0;
 }

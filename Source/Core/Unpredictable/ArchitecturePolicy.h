@@ -187,12 +187,12 @@ public:
 
     std::int64_t mopsCopyBlockSize(std::uint64_t, std::uint64_t, std::int64_t n, std::uint64_t) override;
     std::int64_t mopsCopyPrologueSize(std::uint64_t, std::uint64_t, std::int64_t n) override;
-    std::int64_t mopsCopyEpilogueSize(std::uint64_t, std::uint64_t, std::int64_t n, std::int32_t option) override;
-    bool mopsCopyOptionCheck(std::uint64_t, std::uint64_t, std::int64_t n, bool, bool, bool, std::int32_t option) override;
+    std::int64_t mopsCopyEpilogueSize(std::uint64_t, std::uint64_t, std::int64_t n, std::int32_t kind) override;
+    bool mopsCopyOptionCheck(std::uint64_t, std::uint64_t, std::int64_t n, bool, bool, bool, std::int32_t kind) override;
     std::int64_t mopsSetBlockSize(std::uint64_t, std::int64_t n, std::uint64_t) override;
-    std::int64_t mopsSetPrologueSize(std::uint64_t, std::int64_t n, std::int32_t option) override;
-    std::int64_t mopsSetEpilogueSize(std::uint64_t, std::int64_t n, std::int32_t option) override;
-    bool mopsSetOptionCheck(std::uint64_t address, std::int64_t n, bool flag, std::uint8_t, std::int32_t option) override;
+    std::int64_t mopsSetPrologueSize(std::uint64_t, std::int64_t n, std::int32_t kind) override;
+    std::int64_t mopsSetEpilogueSize(std::uint64_t, std::int64_t n, std::int32_t kind) override;
+    bool mopsSetOptionCheck(std::uint64_t address, std::int64_t n, bool flag, std::uint8_t, std::int32_t kind) override;
 
 protected:
     ArchitectureChoices config;

@@ -173,7 +173,7 @@ void DebugRegisterBlock::onAccess(const qx::FrameEvent &event)
 }
 
 // Called after an access. False if it met a register that is closed now, which a bit of EDPRSR then tells debuggers.
-bool DebugRegisterBlock::finish()
+bool DebugRegisterBlock::wasOpen()
 {
     if (!std::exchange(isRefused, false))
         return true;
@@ -208,7 +208,7 @@ bool DebugRegisterBlock::read(std::uint32_t offset, unsigned bytes, std::uint64_
 {
     const Viewer viewer(debug, access);
     warnDuringReset(false, offset);
-    const bool isAccepted = noteRefusal(frame.read(offset, bytes, value, access)) && finish();
+    const bool isAccepted = warnIfRefused(frame.read(offset, bytes, value, access)) && wasOpen();
     if (!isAccepted)
         value = refusedRead(offset);
     return isAccepted;
@@ -218,7 +218,7 @@ bool DebugRegisterBlock::write(std::uint32_t offset, unsigned bytes, std::uint64
 {
     const Viewer viewer(debug, access);
     warnDuringReset(true, offset);
-    return (offset != SoftwareLock::accessOffset && !lock.isOpenTo(access)) || (noteRefusal(frame.write(offset, bytes, value, access)) && finish());
+    return (offset != SoftwareLock::accessOffset && !lock.isOpenTo(access)) || (warnIfRefused(frame.write(offset, bytes, value, access)) && wasOpen());
 }
 
 void DebugRegisterBlock::warnDuringReset(bool isWrite, std::uint32_t offset) const
@@ -228,7 +228,7 @@ void DebugRegisterBlock::warnDuringReset(bool isWrite, std::uint32_t offset) con
 }
 
 // Warns of an access that is too wide.
-bool DebugRegisterBlock::noteRefusal(bool isAccepted) const
+bool DebugRegisterBlock::warnIfRefused(bool isAccepted) const
 {
     if (!isAccepted)
         warn(core, UnpredictableWarning::UnsupportedRegisterAccess);

@@ -46,9 +46,9 @@ private:
     class Viewer;
     void sampleState();
     void onAccess(const qx::FrameEvent &event) override;
-    bool finish();
+    bool wasOpen();
     void warnDuringReset(bool isWrite, std::uint32_t offset) const;
-    bool noteRefusal(bool isAccepted) const;
+    bool warnIfRefused(bool isAccepted) const;
     bool onlyLooks(const Access &access) const { return access.isDebugger || !lock.isOpenTo(access); }
 
     SysCoproc &systemRegisters;

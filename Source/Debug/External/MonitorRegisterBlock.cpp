@@ -127,7 +127,7 @@ MonitorRegisterBlock::MonitorRegisterBlock(CoreStateRuvel &core, PerformanceMoni
 }
 
 // Called after an access. False if it met a register that is closed now, which a bit of EDPRSR then tells debuggers.
-bool MonitorRegisterBlock::finish()
+bool MonitorRegisterBlock::wasOpen()
 {
     if (!std::exchange(isRefused, false))
         return true;
@@ -154,13 +154,13 @@ void MonitorRegisterBlock::serialize(cp::SerializationInterface &serializer)
 bool MonitorRegisterBlock::read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const Access &access)
 {
     const PerformanceMonitors::View view(monitor, hidesHypervisor(*this, access));
-    return frame.read(offset, bytes, value, access) && finish();
+    return frame.read(offset, bytes, value, access) && wasOpen();
 }
 
 bool MonitorRegisterBlock::write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const Access &access)
 {
     const PerformanceMonitors::View view(monitor, hidesHypervisor(*this, access));
-    return (offset != SoftwareLock::accessOffset && !lock.isOpenTo(access)) || (frame.write(offset, bytes, value, access) && finish());
+    return (offset != SoftwareLock::accessOffset && !lock.isOpenTo(access)) || (frame.write(offset, bytes, value, access) && wasOpen());
 }
 
 std::uint64_t MonitorRegisterBlock::sample(const Access &access)

@@ -49,7 +49,7 @@ public:
 
 private:
     void onAccess(const qx::FrameEvent &event) override { isRefused |= event.refusal == qx::FrameRefusal::NotOpen; }
-    bool finish();
+    bool wasOpen();
     void takeSample();
 
     SoftwareLock lock;

@@ -24,7 +24,7 @@ enum Packet : std::uint8_t { Synchronization = 0, Instruction32 = 1, Instruction
 constexpr std::uint8_t a64 = 4; // number of the instruction set in the trace source INST
 
 // Log2 of the size of the instruction set's shortest instructions
-unsigned granuleOf(std::uint8_t set)
+unsigned granuleLog2(std::uint8_t set)
 {
     constexpr std::uint8_t shifts[] = {2, 1, 0, 1, 2};
     return set < std::size(shifts) ? shifts[set] : 0;
@@ -148,7 +148,7 @@ void BinaryTrace::addInstruction(const kq::TraceEvent &event)
         addSynchronization();
     const auto set = static_cast<std::uint8_t>(event.number(1)), mode = static_cast<std::uint8_t>(event.number(2));
     const std::uint8_t security = !hasSecurity || event.number(3) != 0;
-    const std::uint64_t address = pc >> granuleOf(set);
+    const std::uint64_t address = pc >> granuleLog2(set);
     const auto distance = static_cast<std::int64_t>(address - std::exchange(lastAddress, address));
     if (!needsFullPacket && set == lastSet && mode == lastMode && security == lastSecurity && distance >= -16 && distance <= 15) {
         append(static_cast<std::uint8_t>(distance << 3 | NextInstruction), 1);

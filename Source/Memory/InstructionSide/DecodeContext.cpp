@@ -66,7 +66,7 @@ void DecodeContext::clear()
 }
 
 // For branches that have changed the instruction set: their target is looked up in the other set's translations.
-void DecodeContext::emitExchange(CodeGen &code, CGLabel &notFound)
+void DecodeContext::emitJumpToOtherSet(CodeGen &code, CGLabel &notFound)
 {
     if (!other)
         return code.jump(notFound);

@@ -23,7 +23,7 @@ public:
     CompileContext &current();
 
     void emitLookup(CodeGen &code, CGLabel &notFound, const HostMemory *place = nullptr) override;
-    void emitExchange(CodeGen &code, CGLabel &notFound) override;
+    void emitJumpToOtherSet(CodeGen &code, CGLabel &notFound) override;
 
     // Selects the context for the state to which the core has changed.
     void select(std::uint64_t contextKey)

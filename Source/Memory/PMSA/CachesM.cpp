@@ -16,10 +16,10 @@ CachesM::CachesM(kq::Component &owner, PMSA &memory, const CoreFeatures &feature
 {
     levels.setBroadcastTarget(*this);
     turn.onRefusedLine = [&memory](std::uint32_t, const cache::SpaceAddress &line, qx::Tx_Result) { memory.lineWasRefused(line); };
-    place();
+    addModelled();
 }
 
-void CachesM::place()
+void CachesM::addModelled()
 {
     const auto add = [&](const char *name, const CacheDescriptor &descriptor, cache::Cache::Configuration configuration) {
         configuration.geometry = descriptor.geometry();

@@ -16,7 +16,7 @@ public:
     CachesM(kq::Component &owner, PMSA &memory, const CoreFeatures &features, const CoreCacheConfiguration &caches);
 
     // Makes the caches whose state the configuration wants modelled by now. The owner connects them.
-    void place();
+    void addModelled();
     bool areModelled() const { return data || instructions; }
     // Null unless the cache is modelled
     cache::Cache *getCache(bool isData) { return isData ? data : instructions; }
@@ -24,7 +24,7 @@ public:
     std::uint32_t readMemory(bool isData, std::uint32_t place) const;
     // Through registers, which debuggers may write when they hear of an access
     void maintain(const CacheOperation &operation, std::uint32_t operand, bool isNonSecure);
-    void codeWasReplaced(const CacheLevels::Location &start, std::uint64_t size) { levels.codeWasReplaced(start, size); }
+    void dropReplacedCode(const CacheLevels::Location &start, std::uint64_t size) { levels.dropReplacedCode(start, size); }
     void switchedOn(bool ofData, bool ofInstructions, bool isNonSecure) { levels.setEnabled(ofData, ofInstructions, isNonSecure); }
     bool cleansForNonSecure = false; // lines that Non-secure software invalidates are also cleaned
 

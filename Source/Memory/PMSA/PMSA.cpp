@@ -49,7 +49,7 @@ TightlyCoupledMemories &PMSA::addCoupledMemories(kq::Component &owner, const std
 void PMSA::addCaches(kq::Component &owner)
 {
     if (ownCaches)
-        return ownCaches->place();
+        return ownCaches->addModelled();
     ownCaches = std::make_unique<CachesM>(owner, *this, features, caches);
 }
 

@@ -230,7 +230,7 @@ void CacheLevels::invalidateInstructions(const cache::SpaceAddress *line)
         instructionCache->invalidateInstructions(line);
 }
 
-void CacheLevels::codeWasReplaced(const Location &start, std::uint64_t size)
+void CacheLevels::dropReplacedCode(const Location &start, std::uint64_t size)
 {
     if (!others || !caches.modelsInstructionCaches)
         return;
@@ -241,11 +241,11 @@ void CacheLevels::codeWasReplaced(const Location &start, std::uint64_t size)
     }
 }
 
-void CacheLevels::hear(const DVM::Message &message) const
+void CacheLevels::reportIfInReset(const DVM::Message &message) const
 {
     for (const cache::Cache *const own : {instructionCache, dataCaches[0]})
         if (own)
-            own->hear(message);
+            own->reportIfInReset(message);
 }
 
 std::uint64_t CacheLevels::getCost(const CacheOperation &operation, std::uint64_t operand) const

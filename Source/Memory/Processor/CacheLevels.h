@@ -71,9 +71,9 @@ public:
     void invalidateInstructions(const cache::SpaceAddress *line);
     // Called when a debugger has written to memory: removes these addresses from the instruction caches of all cores, which may hold old
     // code.
-    void codeWasReplaced(const Location &start, std::uint64_t size);
+    void dropReplacedCode(const Location &start, std::uint64_t size);
     // Called before maintenance by another core takes effect: reports it if a cache of this core is in reset.
-    void hear(const DVM::Message &message) const;
+    void reportIfInReset(const DVM::Message &message) const;
 
     // Latencies of caches, by the names of their parameters. Nothing if the cache's state isn't modelled.
     std::optional<std::uint64_t> getLatency(std::string_view name) const;

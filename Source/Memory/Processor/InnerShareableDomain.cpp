@@ -133,7 +133,7 @@ void InnerShareableDomain::invalidateTlbs(const DVM::TlbInvalidate &message, con
 {
     for (VMSA *const core : cores)
         if (core != source) {
-            core->getCacheLevels().hear(message);
+            core->getCacheLevels().reportIfInReset(message);
             core->invalidateTlbLocal(message.data);
         }
 }
@@ -141,7 +141,7 @@ void InnerShareableDomain::invalidateTlbs(const DVM::TlbInvalidate &message, con
 void InnerShareableDomain::invalidateInstructions(const DVM::InstructionInvalidate &message)
 {
     for (VMSA *const core : cores) {
-        core->getCacheLevels().hear(message);
+        core->getCacheLevels().reportIfInReset(message);
         core->getCacheLevels().invalidateInstructions(message.line);
     }
 }

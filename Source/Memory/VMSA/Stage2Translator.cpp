@@ -28,7 +28,7 @@ bool isOfInstructions(const WalkRequest &request)
 Stage2Translator::Stage2Translator(const CoreMemoryConfiguration &configuration, const CoreCacheConfiguration &caches,
                                    PageTableAccess &tables)
     : context(configuration, caches)
-    , needsProtection(configuration.guestsNeedRegionsOfEL2)
+    , needsProtectionUnit(configuration.guestsNeedRegionsOfEL2)
     , tables(tables)
     , tlb(configuration.stage2Tlb.size, VMSATLB::Stage2, configuration.stage2Tlb.conflictAborts)
     , walkCache(static_cast<std::int32_t>(configuration.stage2WalkCacheSize))
@@ -79,7 +79,7 @@ TLBEntry *Stage2Translator::protectedEntry(std::uint64_t ipa, PhysicalSpace spac
     const bool isWalk = request.access == TranslationAccess::TableWalk;
     const bool isWithoutUnit = area.region == ProtectionMap::Area::Default && !area.isBackground, isRegion = area.region < ProtectionMap::Area::Overlap;
     const bool isSecure = space == PhysicalSpace::Secure, disagrees = context.is64Bit && isRegion && context.spaces.mustAgree && area.isNonSecure == isSecure;
-    if (disagrees || (isWithoutUnit ? needsProtection : area.fault == ABT_TRANS && (!area.isBackground || isWalk))) {
+    if (disagrees || (isWithoutUnit ? needsProtectionUnit : area.fault == ABT_TRANS && (!area.isBackground || isWalk))) {
         auto *entry = new TLBEntry(FaultInfo(ABT_TRANS, 2, 0));
         entry->accessFault.ipa = {ipa, space != PhysicalSpace::Secure};
         return entry;

@@ -24,7 +24,7 @@ public:
 
     VirtualisationContext context;
     const ProtectionMap *protection = nullptr; // in place of tables
-    const bool needsProtection;                // guests fault while it is off
+    const bool needsProtectionUnit;            // guests fault while it is off
 
     // Gives a new stage-1 entry the hypervisor's default attributes, if stage 1 doesn't translate.
     void applyDefault(TLBEntry &entry);

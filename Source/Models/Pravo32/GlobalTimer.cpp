@@ -49,16 +49,16 @@ void GlobalTimer::reset()
         onInterrupt(core, false);
 }
 
-std::uint64_t GlobalTimer::countNow(unsigned core)
+std::uint64_t GlobalTimer::count(unsigned core)
 {
     return isEnabled ? countAtStart + (clock.now(core) - start) / (prescaler + 1) : countAtStart;
 }
 
 // Before software sees a count, comparators that it has reached must show that, too.
-std::uint64_t GlobalTimer::count(unsigned core)
+std::uint64_t GlobalTimer::updateAndCount(unsigned core)
 {
     update();
-    return countNow(core);
+    return count(core);
 }
 
 void GlobalTimer::setCount(unsigned core, std::uint64_t value)
@@ -72,7 +72,7 @@ void GlobalTimer::setCount(unsigned core, std::uint64_t value)
 void GlobalTimer::schedule(unsigned core)
 {
     const Comparator &own = comparators[core];
-    const std::uint64_t now = countNow(core);
+    const std::uint64_t now = count(core);
     if (isEnabled && own.control & ComparatorEnable && own.value > now)
         clock.wakeAt(core, start + (own.value - countAtStart) * (prescaler + 1));
 }
@@ -83,14 +83,14 @@ void GlobalTimer::update()
         Comparator &own = comparators[core];
         if (!(own.control & ComparatorEnable) || own.hasFired)
             continue;
-        if (own.value > countNow(core)) {
+        if (own.value > count(core)) {
             schedule(core);
             continue;
         }
         own.hasMatched = true;
         own.hasFired = !(own.control & AutoIncrement) || !own.increment;
         if (own.control & AutoIncrement && own.increment)
-            own.value += ((countNow(core) - own.value) / own.increment + 1) * own.increment;
+            own.value += ((count(core) - own.value) / own.increment + 1) * own.increment;
         schedule(core);
         if (!(own.control & InterruptEnable))
             continue;
@@ -102,13 +102,13 @@ void GlobalTimer::update()
 
 void GlobalTimer::writeHigh(std::uint64_t value, const qx::RegisterAccess &access)
 {
-    setCount(access.requester, value << 32 | (count(access.requester) & 0xFFFFFFFF));
+    setCount(access.requester, value << 32 | (updateAndCount(access.requester) & 0xFFFFFFFF));
 }
 
 void GlobalTimer::writeControl(std::uint64_t value, const qx::RegisterAccess &access)
 {
     Comparator &own = comparators[access.requester];
-    const std::uint64_t present = count(access.requester);
+    const std::uint64_t present = updateAndCount(access.requester);
     own.control = value & (ComparatorEnable | InterruptEnable | AutoIncrement);
     own.hasFired = false;
     prescaler = value >> 8 & 0xFF;

@@ -25,8 +25,8 @@ public:
     qx::RegisterFrame<GlobalTimer> registers;
 
     // --- What the registers do. The requester is the number of the core.
-    std::uint64_t readLow(const qx::RegisterAccess &access) { return count(access.requester) & 0xFFFFFFFF; }
-    std::uint64_t readHigh(const qx::RegisterAccess &access) { return count(access.requester) >> 32; }
+    std::uint64_t readLow(const qx::RegisterAccess &access) { return updateAndCount(access.requester) & 0xFFFFFFFF; }
+    std::uint64_t readHigh(const qx::RegisterAccess &access) { return updateAndCount(access.requester) >> 32; }
     void writeLow(std::uint64_t value, const qx::RegisterAccess &access) { setCount(access.requester, value); }
     void writeHigh(std::uint64_t value, const qx::RegisterAccess &access);
     std::uint64_t readControl(const qx::RegisterAccess &access) { return prescaler << 8 | comparators[access.requester].control | isEnabled; }
@@ -50,8 +50,8 @@ private:
         bool hasFired = false;     // fires again only after software has written the control or compare register
     };
 
+    std::uint64_t updateAndCount(unsigned core);
     std::uint64_t count(unsigned core);
-    std::uint64_t countNow(unsigned core);
     void setCount(unsigned core, std::uint64_t value);
     void setComparator(unsigned core, std::uint64_t value);
     // Has the clock call back when the core's comparator matches.

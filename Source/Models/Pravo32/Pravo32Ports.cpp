@@ -15,9 +15,9 @@
 #include "Models/Pravo32/DebugPorts.h"
 #include "Models/Pravo32/Pravo32Registers.h"
 #include "Models/Pravo32/PrivatePeripherals.h"
+#include "Models/Pravo32/QualdoMonitor.h"
 #include "Models/Pravo32/SplitLock.h"
 #include "Models/Pravo32/TestBenchTimers.h"
-#include "Models/Pravo32/ValidationCounters.h"
 #include "VGIC/GICWindows.h"
 #include "VGIC/VGIC_Component.h"
 
@@ -111,7 +111,7 @@ Pravo32Ports::Pravo32Ports(Cluster &cluster, const Pravo32Traits &traits, VGIC_C
         debug = std::make_unique<DebugPorts>(cluster, model);
     publishOverflowOutputs();
     if (model == Qualdo)
-        counters = std::make_unique<ValidationCounters>(cluster, cores.front().state, cores.front().systemRegisters);
+        counters = std::make_unique<QualdoMonitor>(cluster, cores.front().state, cores.front().systemRegisters);
     if (model & (dabros | lidvos) && parameters.isOn("IS_VALIDATION")) {
         timers = std::make_unique<TestBenchTimers>(cluster, cluster.listStates());
         for (std::uint32_t core = 0; core < cores.size(); ++core)

@@ -31,7 +31,7 @@ class SplitLock;
 struct ClusterCore;
 class TestBenchTimers;
 class PrivatePeripherals;
-class ValidationCounters;
+class QualdoMonitor;
 class VGIC_Component;
 
 // The ports that only clusters of 32-bit products have, with the units behind them. Which of these exist depends on the product.
@@ -77,7 +77,7 @@ private:
     std::unique_ptr<CoupledMemoryPorts> coupledMemories; // or null
     std::unique_ptr<SplitLock> splitLock;             // or null
     std::unique_ptr<DebugPorts> debug;                // or null
-    std::unique_ptr<ValidationCounters> counters;     // or null
+    std::unique_ptr<QualdoMonitor> counters;          // or null
     std::unique_ptr<TestBenchTimers> timers;          // or null
     // Devices at "virtio_s" share all memory with the cores, whatever they say.
     std::unique_ptr<qx::QXBusMapper> sharing; // or null

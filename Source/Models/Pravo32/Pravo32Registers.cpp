@@ -14,7 +14,7 @@
 #include "Memory/VMSA/VMSATLB.h"
 #include "Models/Configuration/Caches.h"
 #include "Models/Pravo32/AddressFilter.h"
-#include "Models/Pravo32/OldDebugRegisters.h"
+#include "Models/Pravo32/CoprocessorDebugRegisters.h"
 
 #include <algorithm>
 #include <bit>
@@ -394,7 +394,7 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
     };
     addDebugAddress("DBGDRAR", 1, core.getUint32("DBGROMADDR") | (core.getBool("DBGROMADDRV") ? isValid : 0));
     addDebugAddress("DBGDSAR", 2, core.getUint32("DBGSELFADDR") | (core.getBool("DBGSELFADDRV") ? isValid : 0));
-    closeDebugRegisters(units);
+    restrictDebugRegisters(units);
 }
 
 // Removes the registers of Hyp mode and of the generic timer, and all 64-bit ones.

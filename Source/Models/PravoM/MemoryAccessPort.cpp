@@ -40,7 +40,7 @@ void MemoryAccessPort::serialize(cp::SerializationInterface &serializer)
 }
 
 template <class Access>
-qx::Tx_Result MemoryAccessPort::access(std::uint32_t at, void *data, std::uint32_t log2Size)
+qx::Tx_Result MemoryAccessPort::accessMemory(std::uint32_t at, void *data, std::uint32_t log2Size)
 {
     const qx::MemoryAttributes attributes{.attributes = control & isPrivileged ? +qx::MemoryAttributes::Privileged : 0};
     const qx::TransactionGenerator::Beats beats{data, static_cast<std::int32_t>(log2Size)};
@@ -59,7 +59,7 @@ qx::Tx_Result MemoryAccessPort::transfer(std::uint32_t &value)
     std::uint8_t data[4];
     std::memcpy(data, &value, sizeof data);
     for (std::uint32_t done = 0; done < bytes; done += size)
-        if (const qx::Tx_Result result = access<Access>(address + done, &data[lane + done], log2Size); result != qx::Tx_Result::Ok)
+        if (const qx::Tx_Result result = accessMemory<Access>(address + done, &data[lane + done], log2Size); result != qx::Tx_Result::Ok)
             return qx::Tx_Result::SlaveError;
     if constexpr (std::is_same_v<Access, qx::AccessRead>)
         std::memcpy(&value, data, sizeof value);
@@ -81,7 +81,7 @@ qx::Tx_Result MemoryAccessPort::read(qx::ReadTransaction transaction)
     else if (offset == Data)
         result = transfer<qx::AccessRead>(value);
     else if (offset >= FirstBanked && offset <= LastBanked)
-        result = access<qx::AccessRead>(address + offset - FirstBanked, &value, word);
+        result = accessMemory<qx::AccessRead>(address + offset - FirstBanked, &value, word);
     else if (offset == Base || offset == Identification)
         value = offset == Base ? romTable : identification;
     if (result != qx::Tx_Result::Ok)
@@ -105,7 +105,7 @@ qx::Tx_Result MemoryAccessPort::write(qx::WriteTransaction transaction)
     } else if (offset == Data) {
         return transfer<qx::AccessWrite>(value);
     } else if (offset >= FirstBanked && offset <= LastBanked) {
-        return access<qx::AccessWrite>(address + offset - FirstBanked, &value, word) == qx::Tx_Result::Ok ? qx::Tx_Result::Ok : qx::Tx_Result::SlaveError;
+        return accessMemory<qx::AccessWrite>(address + offset - FirstBanked, &value, word) == qx::Tx_Result::Ok ? qx::Tx_Result::Ok : qx::Tx_Result::SlaveError;
     }
     return qx::Tx_Result::Ok;
 }

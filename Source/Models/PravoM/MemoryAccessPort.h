@@ -33,7 +33,7 @@ private:
     qx::Tx_Result transfer(std::uint32_t &value);
     // Makes a single access to memory.
     template <class Access>
-    qx::Tx_Result access(std::uint32_t address, void *data, std::uint32_t log2Size);
+    qx::Tx_Result accessMemory(std::uint32_t address, void *data, std::uint32_t log2Size);
 
     const std::uint32_t identification;
     qx::BusSlave slave;

@@ -33,7 +33,7 @@ void addCoupledMemories(MProfileDescription &core, std::array<std::uint32_t, 2> 
 // A port for peripherals, by the code of its region's size; 0 for none
 void addPeripheralPort(MProfileDescription &core, std::uint32_t sizeCode, bool isEnabled);
 // Software has to unlock the debug units before it can write to their registers.
-void lockDebugUnits(MProfileDescription &core, bool withInstrumentation = true, bool withBreakpoints = true);
+void addSoftwareLocks(MProfileDescription &core, bool withInstrumentation = true, bool withBreakpoints = true);
 // Adds caches, which software can identify and enable. An impossible size becomes 32 KiB.
 void addCaches(MProfileDescription &core, std::uint32_t dataBytes, std::uint32_t instructionBytes);
 

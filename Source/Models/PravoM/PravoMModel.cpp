@@ -59,7 +59,7 @@ void addCaches(MProfileDescription &core, std::uint32_t dataBytes, std::uint32_t
     core.features.configurationMask |= (dataBytes ? dataEnable : 0) | (instructionBytes ? instructionEnable : 0);
 }
 
-void lockDebugUnits(MProfileDescription &core, bool withInstrumentation, bool withBreakpoints)
+void addSoftwareLocks(MProfileDescription &core, bool withInstrumentation, bool withBreakpoints)
 {
     const bool units[] = {core.debug.hasInstrumentation && withInstrumentation, core.debug.watchComparators != 0,
                           core.debug.breakComparators + core.debug.literalComparators && withBreakpoints};

@@ -140,7 +140,7 @@ ProcessorM::ProcessorM(const std::string &instanceName, kq::SimulationContext *c
                 core->exceptions.fixTarget(mexception::FirstInterrupt + interrupt, state);
     policy = std::make_unique<ArchitecturePolicy>(description.unpredictable);
     policy->getDecodeModifier()->vectorChoices = description.vectorChoices;
-    policy->getDecodeModifier()->ignoresFixedBits = description.ignoresFixedBits;
+    policy->getDecodeModifier()->ignoresFixedBitsOfOvalin = description.ignoresFixedBitsOfOvalin;
     processor.setUnpredictablePolicy(policy.get());
     processor.createUnits(nullptr);
     for (const char *timing : {"cpi_mul", "cpi_div", "min_sync_level"})

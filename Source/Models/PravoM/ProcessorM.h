@@ -58,7 +58,7 @@ struct MProfileDescription {
     MProfileSettings settings{};
     ArchitectureChoices unpredictable{.hasArchitectureChoices = false}; // instructions are executed as they are decoded
     std::vector<std::uint8_t> vectorChoices{};                      // see UnpredictableDecodeModifier
-    bool ignoresFixedBits = false;                                  // see there, too
+    bool ignoresFixedBitsOfOvalin = false;                          // see there, too
     std::vector<std::span<const PortRow<ProcessorM>>> ports{}; // besides those that every core has
 };
 

@@ -125,7 +125,7 @@ MProfileDescription puvel(const kq::ParameterMap &parameters)
     core.ports.insert(core.ports.end(), {protectionSwitch, debugPort});
     core.features.auxiliaryControlMask = 5;
     core.settings.securityFeatures = 3;
-    lockDebugUnits(core);
+    addSoftwareLocks(core);
     return core;
 }
 
@@ -160,7 +160,7 @@ MProfileDescription ovrat(const kq::ParameterMap &parameters)
     core.debug = {.hasHalting = true, .breakComparators = hasAllComparators ? 8u : 4u, .watchComparators = hasAllComparators ? 4u : 2u};
     core.debug.hasInstrumentation = parameters.getBool("TRC");
     core.debug.hasCycleCounter = core.debug.hasProfileCounters = core.debug.hasTracePort = true;
-    lockDebugUnits(core);
+    addSoftwareLocks(core);
     return core;
 }
 

@@ -868,8 +868,8 @@ MProfileDescription sarn8M(const kq::ParameterMap &parameters)
     core.memoryPorts.isVersion8_1 = parameters.getBool("has_plovo_tcmcr");
     readMemoryPorts(parameters, core);
     std::uint32_t unpredictable = EmptyFieldsAreUndefined | InvalidItIsUndefined;
-    core.ignoresFixedBits = parameters.getBool("ignore_unpred_SBZSBO");
-    unpredictable |= core.ignoresFixedBits ? SomeFixedBitsMatter | StatusBitsMatter : +FixedBitsMatter;
+    core.ignoresFixedBitsOfOvalin = parameters.getBool("ignore_unpred_SBZSBO");
+    unpredictable |= core.ignoresFixedBitsOfOvalin ? SomeFixedBitsMatter | StatusBitsMatter : +FixedBitsMatter;
     unpredictable |= parameters.getBool("ignore_unpred_ZeroRegistersInList") ? +EmptyListsDoNothing : 0;
     unpredictable |= parameters.getBool("unpred_msr_psr_with_zero_mask_is_nop") ? +EmptyMasksDoNothing : 0;
     unpredictable |= !features.hasSignalProcessing && parameters.getBool("unpred_msr_psr_with_one_mask_and_nodsp_is_nop") ? +UnknownMasksDoNothing : 0;
@@ -907,7 +907,7 @@ MProfileDescription sarn8M(const kq::ParameterMap &parameters)
     core.debug.instrumentationPorts = (parameters.getUint32("number_of_itm_stimulus_ports") + 7) & ~7u;
     core.settings.hidesDebugRegisters = !parameters.getBool("cpu_can_access_debug_regs");
     if (!core.isBaseline)
-        lockDebugUnits(core, parameters.getBool("ITM_HAS_LSR"), parameters.getBool("FPB_HAS_LSR"));
+        addSoftwareLocks(core, parameters.getBool("ITM_HAS_LSR"), parameters.getBool("FPB_HAS_LSR"));
     return core;
 }
 

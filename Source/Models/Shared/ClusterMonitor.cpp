@@ -54,24 +54,24 @@ void ClusterMonitor::serve(const char *name, std::uint64_t (ClusterMonitor::*rea
     ProductRegisters::Service service;
     if (read)
         service.read = [this, read](CoreStateRuvel &core) {
-            meet(core);
+            takeTimeOf(core);
             return (this->*read)();
         };
     service.written = [this, written](std::uint64_t value, CoreStateRuvel &core) {
-        meet(core);
+        takeTimeOf(core);
         (this->*written)(value);
     };
     registers.serve(prefix + name, std::move(service));
 }
 
-void ClusterMonitor::meet(CoreStateRuvel &core)
+void ClusterMonitor::takeTimeOf(CoreStateRuvel &core)
 {
-    present = clock.getOwnCount(core.scheduler->getTimeAhead());
+    now = clock.getOwnCount(core.scheduler->getTimeAhead());
 }
 
 void ClusterMonitor::reset()
 {
-    present = clock.getCounterValue();
+    now = clock.getCounterValue();
     enabled = 0;
     cycles = 0;
     std::ranges::fill(counters, Counter{});
@@ -218,7 +218,7 @@ void ClusterMonitor::waitForOverflow()
 
 void ClusterMonitor::onTime()
 {
-    present = clock.getCounterValue();
+    now = clock.getCounterValue();
     update();
     waitForOverflow();
 }

@@ -45,9 +45,9 @@ private:
 
     Counter *selected();
     // Sets the monitor to the core's time, before the core reads or changes it.
-    void meet(CoreStateRuvel &core);
+    void takeTimeOf(CoreStateRuvel &core);
     // Cycles that aren't counted yet.
-    std::uint64_t passed() const { return present > counted ? present - counted : 0; }
+    std::uint64_t passed() const { return now > counted ? now - counted : 0; }
     void update();
     void count(Event event, std::uint64_t times);
     void add(unsigned index, std::uint64_t times);
@@ -65,7 +65,7 @@ private:
     CounterComponent clock;
     std::vector<Counter> counters;
     std::uint64_t cycles = 0;
-    std::uint64_t present = 0; // the clock's count for the core that accesses the monitor
+    std::uint64_t now = 0;     // the clock's count for the core that accesses the monitor
     std::uint64_t counted = 0; // the counters include the cycles up to this count
     std::uint32_t enabled = 0; // a bit for each counter
     kq::Signal interrupt; // "clusterpmuirq", "pmuirq_cluster"

@@ -156,7 +156,7 @@ std::uint32_t UtilityBus::route(qx::RemapRequest &request)
 }
 
 // Traces an access before it goes on. One that is refused ends here: reads give zero, and writes are ignored.
-qx::Tx_Result UtilityBus::observe(bool isRead, std::uint64_t address, qx::TransactionRecord &record, Continuation &next)
+qx::Tx_Result UtilityBus::forwardOrRefuse(bool isRead, std::uint64_t address, qx::TransactionRecord &record, Continuation &next)
 {
     using Attributes = qx::MemoryAttributes;
     const std::uint64_t offset = next.getArgument() + address % 0x1000, bytes = record.beatSize();

@@ -35,9 +35,9 @@ private:
 
     Window findWindow(std::uint64_t address, bool isNonSecure) const;
     std::uint32_t route(qx::RemapRequest &request);
-    qx::Tx_Result interceptRead(std::uint64_t address, qx::TransactionRecord &record, Continuation &next) override { return observe(true, address, record, next); }
-    qx::Tx_Result interceptWrite(std::uint64_t address, qx::TransactionRecord &record, Continuation &next) override { return observe(false, address, record, next); }
-    qx::Tx_Result observe(bool isRead, std::uint64_t address, qx::TransactionRecord &record, Continuation &next);
+    qx::Tx_Result interceptRead(std::uint64_t address, qx::TransactionRecord &record, Continuation &next) override { return forwardOrRefuse(true, address, record, next); }
+    qx::Tx_Result interceptWrite(std::uint64_t address, qx::TransactionRecord &record, Continuation &next) override { return forwardOrRefuse(false, address, record, next); }
+    qx::Tx_Result forwardOrRefuse(bool isRead, std::uint64_t address, qx::TransactionRecord &record, Continuation &next);
     qx::Tx_Result read(qx::ReadTransaction transaction);
     qx::Tx_Result write(qx::WriteTransaction transaction);
     static const char *nameAt(std::uint64_t place);

@@ -185,7 +185,7 @@ TEST(CoreStateRuvel, RegisterWritesTakeEffectAtASynchronisationPointWhereTheCore
 }
 
 // Writes of CPACR_EL1 take effect at once on most cores, and at the next synchronisation point on those that delay them.
-TEST(CoreStateRuvel, RegisterWritesTakeEffectAtTheSynchronisationPoint)
+TEST(CoreStateRuvel, CpacrCountsAtOnceUnlessTheCoreDelaysWrites)
 {
     CoreAR usual, delayed([](CoreFeatures &features) { features.hasDelayedSystemRegisters = true; });
     for (CoreStateRuvel *state : {&usual.state, &delayed.state}) {

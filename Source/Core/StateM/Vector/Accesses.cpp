@@ -264,7 +264,7 @@ std::uint32_t accessStructures(VectorExecution &execution)
 template <bool isLoad, unsigned registers>
 std::uint32_t accessInterleaved(VectorExecution &execution)
 {
-    execution.keepsBlocks = true;
+    execution.isOutsideBlocks = true;
     switch (execution.bits(8, 7)) {
     case 0: return accessStructures<isLoad, registers, std::uint8_t>(execution);
     case 1: return accessStructures<isLoad, registers, std::uint16_t>(execution);

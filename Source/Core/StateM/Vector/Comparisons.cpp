@@ -36,7 +36,7 @@ void choose(const VectorExecution &execution, std::uint32_t bytes)
 void beginBlock(VectorExecution &execution)
 {
     execution.unit.beginBlock(execution.beat, execution.end, execution.bit(22) << 3 | execution.bits(15, 13));
-    execution.keepsBlocks = true;
+    execution.isOutsideBlocks = true;
 }
 
 template <class Element, class Relation>
@@ -91,7 +91,7 @@ std::uint32_t beginBlockOnly(VectorExecution &execution)
     return VectorUnit::Finished;
 }
 
-std::uint32_t chooseOthers(VectorExecution &execution)
+std::uint32_t invertPredicates(VectorExecution &execution)
 {
     choose(execution, ~execution.unit.predicates & execution.active);
     return VectorUnit::Finished;
@@ -135,7 +135,7 @@ constexpr OvalinRow rows[] = {
     {OvalinEncoding::VPT_f_T1, compareFloating<Second::Vector, true>},
     {OvalinEncoding::VPT_f_T2, compareFloating<Second::Scalar, true>},
     {OvalinEncoding::VPST_T1, beginBlockOnly},
-    {OvalinEncoding::VPNOT_T1, chooseOthers},
+    {OvalinEncoding::VPNOT_T1, invertPredicates},
     {OvalinEncoding::VPSEL_T1, select},
     {OvalinEncoding::VCTP_T1, chooseFirst},
 };

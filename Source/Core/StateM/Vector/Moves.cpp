@@ -89,7 +89,7 @@ std::uint32_t insertElement(VectorExecution &execution)
         std::memcpy(execution.core.vectorRegister(execution.n()) + lane.place, &value, lane.bytes);
         execution.noteWrite(execution.n(), ((1u << lane.bytes) - 1) << lane.place);
     }
-    execution.keepsBlocks = true;
+    execution.isOutsideBlocks = true;
     return VectorUnit::Finished;
 }
 
@@ -102,7 +102,7 @@ std::uint32_t extractElement(VectorExecution &execution)
         value = lane.bytes == 1 ? static_cast<std::uint32_t>(static_cast<std::int8_t>(value)) : static_cast<std::uint32_t>(static_cast<std::int16_t>(value));
     if (isInBeats(execution, lane.place))
         execution.setGeneral(execution.bits(15, 12), value);
-    execution.keepsBlocks = true;
+    execution.isOutsideBlocks = true;
     return VectorUnit::Finished;
 }
 
@@ -123,7 +123,7 @@ std::uint32_t moveTwoWords(VectorExecution &execution)
     }
     if (toVector)
         execution.writeBytes(execution.d(), words.data(), 0xFFFF);
-    execution.keepsBlocks = true;
+    execution.isOutsideBlocks = true;
     return VectorUnit::Finished;
 }
 

@@ -21,7 +21,7 @@ struct VectorExecution {
     const std::uint32_t word;
     unsigned beat = 0, end = VectorUnit::beats; // the beats to execute now: up to end, but without it
     std::uint32_t active = 0;                   // the bytes that these beats may change, a bit for each byte of a vector
-    bool keepsBlocks = false;                   // set by instructions that don't count as one of a VPT block, such as VPT itself
+    bool isOutsideBlocks = false;               // set by instructions that don't count as one of a VPT block, such as VPT itself
     // A load or store is first tried with host memory alone. If it meets anything else, it is executed again without this limit.
     bool onlyHostMemory = false;
     bool isAccessTraced = false;

@@ -21,7 +21,8 @@ SystemRegisterAccessControl *interruptRule(const RegisterUnits &units)
 constexpr Rule *group0 = interruptRule<&Access::group0>, *group1 = interruptRule<&Access::group1>, *common = interruptRule<&Access::common>,
                *deactivation = interruptRule<&Access::deactivation>, *sending = interruptRule<&Access::sending>,
                *sre = interruptRule<&Access::systemRegisters>, *sreEL1 = interruptRule<&Access::sreEL1>, *sreEL2 = interruptRule<&Access::sreEL2>,
-               *debugIrq = interruptRule<&Access::hiddenWithIrqs>, *debugFiq = interruptRule<&Access::hiddenWithFiqs>, *debugBoth = interruptRule<&Access::hiddenWithBoth>;
+               *hiddenWithIrqs = interruptRule<&Access::hiddenWithIrqs>,
+               *hiddenWithFiqs = interruptRule<&Access::hiddenWithFiqs>, *hiddenWithBoth = interruptRule<&Access::hiddenWithBoth>;
 
 template <unsigned group, unsigned n>
 SystemRegisterAccessControl *activePriorityRule(const RegisterUnits &units)
@@ -156,10 +157,10 @@ bool hasNonMaskables(const CoreFeatures &features) { return features.hasNmi; }
 
 constexpr Row rows[] = {
     {"ICC_IAR0_EL1", "Interrupt Acknowledge Register, Group 0", {3, 0, 12, 8, 0}, {el1Read, group0}, acknowledge<Group0>},
-    {"ICC_IAR1_EL1", "Interrupt Acknowledge Register, Group 1", {3, 0, 12, 12, 0}, {el1Read, debugIrq, group1}, acknowledge<Group1>},
-    {"ICC_NMIAR1_EL1", "NMI Interrupt Acknowledge Register, Group 1", {3, 0, 12, 9, 5}, {el1Read, debugIrq, group1}, acknowledge<NonMaskables>, hasNonMaskables},
-    {"ICC_EOIR0_EL1", "End of Interrupt Register, Group 0", {3, 0, 12, 8, 1}, {el1Write, debugFiq, group0}, virtualised<isVirtual0, nullptr, &Interface::writeICC_EOIR, nullptr, &Guest::writeICV_EOIR, 0>},
-    {"ICC_EOIR1_EL1", "End of Interrupt Register, Group 1", {3, 0, 12, 12, 1}, {el1Write, debugIrq, group1}, virtualised<isVirtual1, nullptr, &Interface::writeICC_EOIR, nullptr, &Guest::writeICV_EOIR, 1>},
+    {"ICC_IAR1_EL1", "Interrupt Acknowledge Register, Group 1", {3, 0, 12, 12, 0}, {el1Read, hiddenWithIrqs, group1}, acknowledge<Group1>},
+    {"ICC_NMIAR1_EL1", "NMI Interrupt Acknowledge Register, Group 1", {3, 0, 12, 9, 5}, {el1Read, hiddenWithIrqs, group1}, acknowledge<NonMaskables>, hasNonMaskables},
+    {"ICC_EOIR0_EL1", "End of Interrupt Register, Group 0", {3, 0, 12, 8, 1}, {el1Write, hiddenWithFiqs, group0}, virtualised<isVirtual0, nullptr, &Interface::writeICC_EOIR, nullptr, &Guest::writeICV_EOIR, 0>},
+    {"ICC_EOIR1_EL1", "End of Interrupt Register, Group 1", {3, 0, 12, 12, 1}, {el1Write, hiddenWithIrqs, group1}, virtualised<isVirtual1, nullptr, &Interface::writeICC_EOIR, nullptr, &Guest::writeICV_EOIR, 1>},
     {"ICC_HPPIR0_EL1", "Highest priority pending interrupt, G0", {3, 0, 12, 8, 2}, {el1Read, group0}, virtualised<isVirtual0, &Interface::readICC_HPPIR, nullptr, &Guest::readICV_HPPIR, nullptr, 0>},
     {"ICC_HPPIR1_EL1", "Highest priority pending interrupt, G1", {3, 0, 12, 12, 2}, {el1Read, group1}, virtualised<isVirtual1, &Interface::readICC_HPPIR, nullptr, &Guest::readICV_HPPIR, nullptr, 1>},
     {"ICC_BPR0_EL1", "Binary point register, Group 0", {3, 0, 12, 8, 3}, {el1, group0}, setting<Setting::ICC_BPR0, Setting::ICV_BPR0, isVirtual0>},
@@ -167,13 +168,13 @@ constexpr Row rows[] = {
     {"ICC_DIR_EL1", "Deactivate interrupt register", {3, 0, 12, 11, 1}, {el1Write, deactivation}, virtualised<isVirtual, nullptr, &Interface::writeICC_DIR, nullptr, &Guest::writeICV_DIR>},
     {"ICC_PMR_EL1", "Priority mask register", {3, 0, 4, 6, 0}, {el1, common}, virtualised<isVirtual, &Interface::readICC_PMR, &Interface::writeICC_PMR, &Guest::readICV_PMR, &Guest::writeICV_PMR>},
     {"ICC_RPR_EL1", "Running priority register", {3, 0, 12, 11, 3}, {el1Read, common}, unit<&Interface::readICC_RPR, nullptr>},
-    {"ICC_CTLR_EL1", "Control register (EL1)", {3, 0, 12, 12, 4}, {el1, debugBoth, common}, setting<Setting::ICC_CTLR_EL1, Setting::ICV_CTLR, isVirtual>},
+    {"ICC_CTLR_EL1", "Control register (EL1)", {3, 0, 12, 12, 4}, {el1, hiddenWithBoth, common}, setting<Setting::ICC_CTLR_EL1, Setting::ICV_CTLR, isVirtual>},
     {"ICC_CTLR_EL3", "Control register (EL3)", {3, 6, 12, 12, 4}, {el3, sre}, setting<Setting::ICC_CTLR_EL3>, hasEL3},
     {"ICC_SRE_EL3", "System Registers Enable, EL3", {3, 6, 12, 12, 5}, {el3, secureLock, secureLock2}, setting<Setting::ICC_SRE_EL3>, hasEL3},
     {"ICC_SRE_EL2", "System Registers Enable, EL2", {3, 4, 12, 9, 5}, {el2, sreEL2}, setting<Setting::ICC_SRE_EL2>, hasEL2},
     {"ICC_SRE_EL1", "System Registers Enable, EL1", {3, 0, 12, 12, 5}, {el1, sreEL1}, setting<Setting::ICC_SRE_EL1>},
     {"ICC_IGRPEN0_EL1", "Group 0 interrupt enable", {3, 0, 12, 12, 6}, {el1, fineTrap<39>, group0}, setting<Setting::ICC_IGRPEN0, Setting::ICV_IGRPEN0, isVirtual0>},
-    {"ICC_IGRPEN1_EL1", "Group 1 interrupt enable", {3, 0, 12, 12, 7}, {el1, debugIrq, fineTrap<39>, group1}, setting<Setting::ICC_IGRPEN1, Setting::ICV_IGRPEN1, isVirtual1>},
+    {"ICC_IGRPEN1_EL1", "Group 1 interrupt enable", {3, 0, 12, 12, 7}, {el1, hiddenWithIrqs, fineTrap<39>, group1}, setting<Setting::ICC_IGRPEN1, Setting::ICV_IGRPEN1, isVirtual1>},
     {"ICC_IGRPEN1_EL3", "Group 1 interrupt enables", {3, 6, 12, 12, 7}, {el3, group1}, setting<Setting::ICC_IGRPEN1_EL3>, hasEL3},
     {"ICC_SGI1R_EL1", "Generate Group 1 SGI", {3, 0, 12, 11, 5}, {el1Write, common, sending}, send<Interface::SGI1R>},
     {"ICC_ASGI1R_EL1", "Generate G1 SGI for other security state", {3, 0, 12, 11, 6}, {el1Write, common, sending}, send<Interface::ASGI1R>},
@@ -202,8 +203,8 @@ void defineActivePriorities(const RegisterUnits &units)
             defineRegister("ICH_" + name + "_EL2", "Active priorities, hypervisor, " + groupName, {3, 4, 12, 8 + group, n}, {el2, sre},
                            unit<&Guest::readICH_APR, &Guest::writeICH_APR, group, n>, units);
     };
-    define(std::integral_constant<unsigned, 0>(), group0, debugFiq);
-    define(std::integral_constant<unsigned, 1>(), group1, debugIrq);
+    define(std::integral_constant<unsigned, 0>(), group0, hiddenWithFiqs);
+    define(std::integral_constant<unsigned, 1>(), group1, hiddenWithIrqs);
 }
 
 template <unsigned n>

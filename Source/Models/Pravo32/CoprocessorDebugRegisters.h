@@ -19,4 +19,4 @@ std::vector<std::shared_ptr<SystemRegister<std::uint32_t>>> defineOpenDebugRegis
 
 // Restricts software to the registers that it needs while the OS lock is set, after a loss of power, or while the platform reserves the
 // debug registers for debuggers.
-void closeDebugRegisters(const RegisterUnits &units);
+void restrictDebugRegisters(const RegisterUnits &units);

@@ -1,6 +1,6 @@
 // The debug registers that software on 32-bit cores finds in coprocessor 14.
 
-#include "Models/Pravo32/OldDebugRegisters.h"
+#include "Models/Pravo32/CoprocessorDebugRegisters.h"
 
 #include "Core/CoreUnit.h"
 #include "Core/Debug/V8DebugBackend.h"
@@ -74,9 +74,9 @@ private:
 };
 
 // Clears the address of the last watchpoint hit at each reset, and the debugger's control of the MMU at power-on resets.
-class Forgotten final : public CoreUnit {
+class DebugRegisterReset final : public CoreUnit {
 public:
-    Forgotten(std::shared_ptr<Register> faultAddress, std::shared_ptr<Register> mmuControl)
+    DebugRegisterReset(std::shared_ptr<Register> faultAddress, std::shared_ptr<Register> mmuControl)
         : faultAddress(std::move(faultAddress))
         , mmuControl(std::move(mmuControl))
     {
@@ -158,7 +158,7 @@ std::vector<std::shared_ptr<Register>> defineOldDebugRegisters(const RegisterUni
     add("DSCCR", 10, 0, empty());
     const auto mmuControl = stored();
     add("SMCR", 11, 0, mmuControl);
-    units.state.addUnit<Forgotten>(watchpointFaultAddress, mmuControl);
+    units.state.addUnit<DebugRegisterReset>(watchpointFaultAddress, mmuControl);
 
     units.registers.addRegister32("PomeruIdentity", {0, 7, 0, 0, debugCoprocessor}, std::make_shared<Stored>(identification, identification, 0, true));
     units.registers.addRegister32("PomeruOSControl", {1, 7, 0, 0, debugCoprocessor}, empty());
@@ -250,7 +250,7 @@ std::vector<std::shared_ptr<Register>> defineOpenDebugRegisters(const RegisterUn
 }
 
 // Makes most of the registers UNDEFINED for software while the platform reserves them for debuggers, or a lock is set
-void closeDebugRegisters(const RegisterUnits &units)
+void restrictDebugRegisters(const RegisterUnits &units)
 {
     Debug &debug = unitOf<Debug>(units);
     const auto close = [&](unsigned number, SystemRegisterAccessControl &rule) {

@@ -70,10 +70,10 @@ void expectAgreement(IsaMode isa)
 } // namespace
 
 // The codec and the disassembler library have tables of their own. They must agree on which words are undefined.
-TEST(Agreement, OnUndefinedA32Words) { expectAgreement(IsaMode::A32); }
-TEST(Agreement, OnUndefinedT32Words) { expectAgreement(IsaMode::T32); }
+TEST(CodecAgreement, OnUndefinedA32Words) { expectAgreement(IsaMode::A32); }
+TEST(CodecAgreement, OnUndefinedT32Words) { expectAgreement(IsaMode::T32); }
 
-TEST(Agreement, OnUndefinedA64Words)
+TEST(CodecAgreement, OnUndefinedA64Words)
 {
     CodecContext context(32, 30);
     for (unsigned extension : {16, 17, 20})

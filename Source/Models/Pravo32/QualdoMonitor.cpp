@@ -1,7 +1,7 @@
 // The performance monitor of Qualdo. While it is disabled, its counters are timers that drive outputs, with which software tests the
 // platform.
 
-#include "Models/Pravo32/ValidationCounters.h"
+#include "Models/Pravo32/QualdoMonitor.h"
 
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
@@ -13,7 +13,7 @@
 
 namespace {
 
-using Counters = ValidationCounters;
+using Monitor = QualdoMonitor;
 
 struct Row {
     enum Rule : std::uint8_t { Access, Control, Count, Operation };
@@ -21,38 +21,38 @@ struct Row {
     const char *name;
     Cp15Encoding encoding;
     Rule rule;
-    std::uint32_t (*read)(Counters &counters);
-    void (*write)(Counters &counters, std::uint32_t value);
+    std::uint32_t (*read)(Monitor &counters);
+    void (*write)(Monitor &counters, std::uint32_t value);
 };
 
 template <auto get>
-std::uint32_t read(Counters &counters) { return (counters.*get)(); }
+std::uint32_t read(Monitor &counters) { return (counters.*get)(); }
 template <auto set>
-void write(Counters &counters, std::uint32_t value) { (counters.*set)(value); }
-template <Counters::Counter counter>
+void write(Monitor &counters, std::uint32_t value) { (counters.*set)(value); }
+template <Monitor::Counter counter>
 constexpr Row countRow(const char *name, unsigned number)
 {
-    return {name, {15, 0, 12, number}, Row::Count, read<&Counters::read<counter>>, write<&Counters::write<counter>>};
+    return {name, {15, 0, 12, number}, Row::Count, read<&Monitor::read<counter>>, write<&Monitor::write<counter>>};
 }
 // set: a bit for each counter that the register starts or stops
 template <unsigned set>
 constexpr Row startRow(const char *name)
 {
-    return {name, {15, 0, 13, set}, Row::Operation, nullptr, [](Counters &counters, std::uint32_t) { counters.start(set); }};
+    return {name, {15, 0, 13, set}, Row::Operation, nullptr, [](Monitor &counters, std::uint32_t) { counters.start(set); }};
 }
 template <unsigned set>
 constexpr Row stopRow(const char *name)
 {
-    return {name, {15, 2, 13, set}, Row::Operation, nullptr, [](Counters &counters, std::uint32_t) { counters.stop(set); }};
+    return {name, {15, 2, 13, set}, Row::Operation, nullptr, [](Monitor &counters, std::uint32_t) { counters.stop(set); }};
 }
 
 constexpr Row rows[] = {
-    {"Access Validation Ctrl", {15, 0, 9, 0}, Row::Access, [](Counters &counters) { return counters.isOpenToUsers; },
-     [](Counters &counters, std::uint32_t value) { counters.isOpenToUsers = value & 1; }},
-    {"Performance Monitor Ctrl", {15, 0, 12, 0}, Row::Control, read<&Counters::readControl>, write<&Counters::writeControl>},
-    countRow<Counters::Cycles>("Cycle Counter", 1),
-    countRow<Counters::First>("Count 0", 2),
-    countRow<Counters::Second>("Count 1", 3),
+    {"Access Validation Ctrl", {15, 0, 9, 0}, Row::Access, [](Monitor &counters) { return counters.isOpenToUsers; },
+     [](Monitor &counters, std::uint32_t value) { counters.isOpenToUsers = value & 1; }},
+    {"Performance Monitor Ctrl", {15, 0, 12, 0}, Row::Control, read<&Monitor::readControl>, write<&Monitor::writeControl>},
+    countRow<Monitor::Cycles>("Cycle Counter", 1),
+    countRow<Monitor::First>("Count 0", 2),
+    countRow<Monitor::Second>("Count 1", 3),
     startRow<1>("Start Reset counter"),
     startRow<2>("Start IRQ counter"),
     startRow<3>("Start Reset, IRQ counters"),
@@ -71,7 +71,7 @@ constexpr Row rows[] = {
 
 class CounterRegister final : public SystemRegister<std::uint32_t> {
 public:
-    CounterRegister(Counters &counters, const SysCoproc &registers, const Row &row)
+    CounterRegister(Monitor &counters, const SysCoproc &registers, const Row &row)
         : SystemRegister({}, {}), counters(counters), registers(registers), row(row)
     {
     }
@@ -100,14 +100,14 @@ private:
         return level == 1 && (row.rule == Row::Control || (row.rule == Row::Count && counters.isOn()));
     }
 
-    Counters &counters;
+    Monitor &counters;
     const SysCoproc &registers;
     const Row &row;
 };
 
 }
 
-ValidationCounters::ValidationCounters(kq::Component &cluster, CoreStateRuvel &core, SysCoproc &registers)
+QualdoMonitor::QualdoMonitor(kq::Component &cluster, CoreStateRuvel &core, SysCoproc &registers)
     : alarms(cluster.colonQualifiedName("val_clock"), cluster.getSimulationContext(), {&core}, endOfReset + 1)
 {
     alarms.onEnd = [this](unsigned, unsigned alarm) { ended(alarm); };
@@ -119,8 +119,8 @@ ValidationCounters::ValidationCounters(kq::Component &cluster, CoreStateRuvel &c
 
 // --- Counting
 
-template <Counters::Counter counter>
-std::uint32_t ValidationCounters::read()
+template <Monitor::Counter counter>
+std::uint32_t QualdoMonitor::read()
 {
     const Count &count = counts[counter];
     if (isOn())
@@ -128,8 +128,8 @@ std::uint32_t ValidationCounters::read()
     return count.isRunning ? static_cast<std::uint32_t>(alarms.now(0) - count.zero) : count.held;
 }
 
-template <Counters::Counter counter>
-void ValidationCounters::write(std::uint32_t value)
+template <Monitor::Counter counter>
+void QualdoMonitor::write(std::uint32_t value)
 {
     counts[counter].held = value;
     if (isOn() && counter == Cycles)
@@ -138,7 +138,7 @@ void ValidationCounters::write(std::uint32_t value)
         runFrom(counter, value);
 }
 
-void ValidationCounters::runFrom(Counter counter, std::uint32_t value)
+void QualdoMonitor::runFrom(Counter counter, std::uint32_t value)
 {
     Count &count = counts[counter];
     count.isRunning = true;
@@ -146,7 +146,7 @@ void ValidationCounters::runFrom(Counter counter, std::uint32_t value)
     alarms.set(0, counter, count.zero + 0xFFFFFFFF);
 }
 
-void ValidationCounters::ended(unsigned alarm)
+void QualdoMonitor::ended(unsigned alarm)
 {
     if (alarm == endOfReset)
         return outputs[Cycles].drive(false);
@@ -157,7 +157,7 @@ void ValidationCounters::ended(unsigned alarm)
 
 // --- Registers
 
-void ValidationCounters::writeControl(std::uint32_t value)
+void QualdoMonitor::writeControl(std::uint32_t value)
 {
     enum Bit : std::uint32_t { ClearCounts = 1 << 1, ClearCycles = 1 << 2, EndIrq = 1 << 8, EndFiq = 1 << 9 };
     if (!isOn()) {
@@ -175,14 +175,14 @@ void ValidationCounters::writeControl(std::uint32_t value)
     control = value;
 }
 
-void ValidationCounters::start(unsigned set)
+void QualdoMonitor::start(unsigned set)
 {
     for (unsigned counter = Cycles; counter < CounterCount; ++counter)
         if (set >> counter & 1 && !counts[counter].isRunning)
             runFrom(static_cast<Counter>(counter), counts[counter].held);
 }
 
-void ValidationCounters::stop(unsigned set)
+void QualdoMonitor::stop(unsigned set)
 {
     for (unsigned counter = Cycles; counter < CounterCount; ++counter) {
         Count &count = counts[counter];
@@ -194,7 +194,7 @@ void ValidationCounters::stop(unsigned set)
     }
 }
 
-void ValidationCounters::serialize(cp::SerializationInterface &serializer)
+void QualdoMonitor::serialize(cp::SerializationInterface &serializer)
 {
     serializer.start_object("validation_counters");
     alarms.serializeClock(serializer);

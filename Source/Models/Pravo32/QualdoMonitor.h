@@ -16,9 +16,9 @@ class Component;
 // The performance monitor of Qualdo, which counts nothing but cycles. While it is disabled, its counters are timers with which software
 // tests the platform: each asserts an output when it ends. The reset request lasts a cycle; software ends the interrupts by the control
 // register.
-class ValidationCounters {
+class QualdoMonitor {
 public:
-    ValidationCounters(kq::Component &cluster, CoreStateRuvel &core, SysCoproc &registers);
+    QualdoMonitor(kq::Component &cluster, CoreStateRuvel &core, SysCoproc &registers);
 
     void interconnect(kq::ClockSignal &coreClock) { alarms.connect(coreClock); }
     void serialize(cp::SerializationInterface &serializer);

@@ -110,7 +110,7 @@ private:
 
 }
 
-TEST(ProductRegisters, AreWhatFirmwareExpects)
+TEST(ProductRegisterAccess, IsWhatFirmwareExpects)
 {
     std::vector<std::string_view> models;
     for (const Register &reg : registers)
@@ -152,7 +152,7 @@ TEST(ProductRegisters, AreWhatFirmwareExpects)
     }
 }
 
-TEST(ProductRegisters, OfTheUnitThatCoresShareNeedThePermissionOfEL3Too)
+TEST(ProductRegisterAccess, ToTheUnitThatCoresShareNeedsThePermissionOfEL3Too)
 {
     const struct {
         const char *name;
