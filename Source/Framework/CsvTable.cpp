@@ -78,7 +78,7 @@ CsvTable::CsvTable(const std::string &file, std::string newName)
         std::ifstream stream(file);
         all = readCsv(stream);
     } catch (const std::runtime_error &) {
-        // a file with errors counts as empty
+        // a file with errors counts as empty: the table is then reported as missing
     }
     const std::string begin = "begin table " + name;
     bool isFound = false, isWithin = false, hasLabels = false;

@@ -104,6 +104,7 @@ void Consolidator::writeControl(std::uint32_t value, const qx::RegisterAccess &a
     isStopping = false;
 }
 
+// Software writes the distributor's address shifted to the left by 16 bits.
 void Consolidator::writeDistributor(std::uint64_t value, const qx::RegisterAccess &access)
 {
     if (!isRefused(access, false, "GMSI_DISTBASER") && !isRefused(access, true, "GMSI_DISTBASER"))

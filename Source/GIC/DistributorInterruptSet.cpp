@@ -64,6 +64,7 @@ void DistributorInterruptSet::reset(std::uint32_t kinds)
         setKinds(id, kinds);
 }
 
+// The kinds are the value of a GICD_ICFGR register, which has two bits for each of 16 interrupts.
 void DistributorInterruptSet::setKinds(std::uint32_t firstId, std::uint32_t kinds)
 {
     for (std::uint32_t id = firstId; id < end() && id < firstId + 16; ++id, kinds >>= 2) {

@@ -53,6 +53,8 @@ constexpr ParameterRow translationServiceSize[] = {
     number("its-address-map-size", 0x20000, 0x20000, -1, "Bytes from one translation service's registers to the next one's."),
 };
 
+// Endings of model names. With the first one, the controller passes on accesses that aren't for its registers; with the second one, cores
+// are connected cluster by cluster.
 const std::string filterSuffix = "_Filter", clusterPortsSuffix = "_ClusterPorts";
 
 }
@@ -63,6 +65,7 @@ std::uint32_t TargetInfoGICv3IRI::matchName(const std::string &modelName) const
     return modelName == base || modelName == base + filterSuffix || (facts.hasClusterPorts && modelName == base + clusterPortsSuffix);
 }
 
+// The controller is the only part, with the parameters that users see.
 ModelParts TargetInfoGICv3IRI::getParts(const std::string &, std::uint32_t) const
 {
     std::vector<ParameterRow> offered;

@@ -2,7 +2,8 @@
 
 #include <bit>
 
-// Decodes the A32 instructions that access status registers, hints, and those that have no condition.
+// Decodes the A32 instructions that access status registers, hints, and those that have no condition, such as CPS, SETEND, barriers, SRS
+// and RFE.
 
 void A32Decoder::expectUnconditional()
 {

@@ -3,15 +3,16 @@
 
 #include <algorithm>
 
-// Decodes what version 8.1 of the M profile adds to T32: loops, selections, shifts of 64 bits, and vectors.
+// Decodes what version 8.1 of the M profile adds to T32: loops, selections, shifts of 64 bits, pointer authentication, and vectors.
 
 namespace {
 
 constexpr Reg zero{guest::zero}, linkRegister{guest::r14};
 constexpr std::uint32_t noTail = 4;
 
-// VMSR and VMRS of what only this version has
+// The words of VMSR and VMRS for status registers that only this version has
 constexpr std::uint32_t statusTransferMask = 0xFFE00F7F, statusTransfer = 0xEEE00A10;
+// The numbers of FPSCR, FPSCR_nzcvqc, VPR, VPR.P0 and FPCXT_NS
 constexpr std::uint32_t status = 1, flagsAndSaturation = 2, predicates = 12, chosenBytes = 13, nonSecureContext = 14;
 
 }
@@ -169,6 +170,7 @@ bool T32Decoder::decodeVectorStatus()
     return true;
 }
 
+// Decodes CSEL and its variants, CLRM, VSCCLRM, and VLDR and VSTR of status registers.
 void T32Decoder::decodeMainline(const OvalinInstruction &instruction)
 {
     constexpr std::uint32_t allFlags = 3 << 10, flagsInList = 15, stackPointer = 13;

@@ -57,7 +57,7 @@ TEST(OskiBase, MemoryIsAccessedInWholeUnitsOfABlock)
         std::uint64_t address;
         std::uint32_t units, unitSize;
         OskiReturn_t read, written;
-        std::uint32_t done; // of those that may be accessed
+        std::uint32_t done; // units that are transferred, unless the access is refused
     } cases[] = {
         {"single units", buffer, 4, 4, OskiStatusOk, OskiStatusOk, 4},
         {"two at once, as the block allows", buffer, 2, 8, OskiStatusOk, OskiStatusOk, 2},
@@ -82,6 +82,7 @@ TEST(OskiBase, MemoryIsAccessedInWholeUnitsOfABlock)
     }
 }
 
+// A piece has 16 characters. One call can transfer several.
 TEST(OskiBase, LongTextsGoOverInPieces)
 {
     kq::ComponentTrace trace;

@@ -14,6 +14,8 @@ constexpr SysRegEncoding erridr{3, 0, 5, 3, 0}, errselr{3, 0, 5, 3, 1}, erxctlr{
     erxpfgctl{3, 0, 5, 4, 5}, erxpfgcdn{3, 0, 5, 4, 6}, vbarEl3{3, 6, 12, 0, 0}, scrEl3{3, 6, 1, 1, 0};
 constexpr std::uint64_t nowhere = 0x70000000; // an address to which nothing on the bus answers
 
+// The second record has no features of its own. It belongs to the node of the first one, whose control register switches detection on for
+// both. External aborts are recorded in the second.
 const host::Settings errors{{"has_ras", "2"}, {"has_qor_v8-4", "1"}, {"number_of_error_records", "2"},
                             {"error_record_feature_register", R"([{"ED":2,"UI":2,"FI":2,"UE":1,"CFI":2,"CEC":2,"INJ":1}, {}])"},
                             {"pseudo_fault_generation_feature_register",
@@ -105,6 +107,7 @@ TEST(ErrorRecords, LetSoftwareTryItsHandlers)
     EXPECT_EQ(program.run(errors).exitCode, 3);
 }
 
+// An injected fault isn't caused by an access. If it is uncorrected, its address is 0xFEE1DEAD.
 TEST(ErrorRecords, KnowInjectedFaultsByTheirAddress)
 {
     GuestProgram program;

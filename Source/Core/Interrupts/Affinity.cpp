@@ -64,7 +64,8 @@ std::vector<std::uint32_t> groupByCluster(const std::vector<std::uint32_t> &affi
     for (const std::uint32_t affinity : affinities) {
         if (std::ranges::find(grouped, affinity) != grouped.end())
             continue;
-        // Put it after the last core that is in the same cluster. If there is none, the next larger cluster decides.
+        // Put it after the last core of the same cluster. If there is none, put it after the last core with the same levels 3 and 2, or at
+        // least the same level 3.
         auto place = grouped.end();
         for (unsigned lsb = 8; lsb < 32 && place == grouped.end(); lsb += 8) {
             const auto isNear = [=](std::uint32_t other) { return other >> lsb == affinity >> lsb; };

@@ -18,10 +18,10 @@ std::optional<std::vector<std::uint32_t>> parseAffinities(std::string text);
 // The order in which the controller numbers the cores' frames and ports: without duplicates, and with cores of one cluster together.
 std::vector<std::uint32_t> groupByCluster(const std::vector<std::uint32_t> &affinities);
 
-// Parses "0.0.0.0 = 0x2c020000, 0.0.0.1 = 0x2c040000". Lower levels can be left out when they are 0. Returns the position of the first
-// definition that isn't valid.
+// Parses the addresses of the cores' redistributors: "0.0.0.0 = 0x2c020000, 0.0.0.1 = 0x2c040000". Lower levels can be left out when they
+// are 0. Returns the position in the text of the first definition that isn't valid.
 std::optional<std::size_t> parseAddressesOfCores(std::string_view text, std::map<std::uint32_t, std::uint64_t> &addresses);
-// Parses "0.0.0.0=0, 0.0.0.1=1". Throws for text that isn't a number, and for duplicates.
+// Parses the cores' processor numbers (GICR_TYPER): "0.0.0.0=0, 0.0.0.1=1". Throws for text that isn't a number, and for duplicates.
 void parseProcessorNumbers(std::string_view text, std::map<std::uint32_t, std::uint64_t> &numbers);
 
 }

@@ -8,7 +8,8 @@
 #include <stdexcept>
 #include <tuple>
 
-// Saves and restores the interrupt interface of a core.
+// Saves and restores a core's interrupt interface and the virtual one of its guests: registers, interrupts, and messages to the
+// redistributor that wait to be sent or answered.
 
 using cp::SerializationInterface;
 
@@ -35,6 +36,7 @@ void serializeGroups(SerializationInterface &serializer, const char *name, Group
     serializer.end_object(name);
 }
 
+// The status register, which records invalid accesses to registers
 void StatusRecorder::serialize(SerializationInterface &serializer)
 {
     arrayField(serializer, "STATUSR", errors);
@@ -101,7 +103,7 @@ void CPUInterface::serialize(SerializationInterface &serializer)
         serializer.field("disabled", &bypass->isDisabled);
         arrayField(serializer, "disabled_for_group", bypass->isDisabledFor);
     });
-    // Older checkpoints lack the delayed writes, and only say whether there were any.
+    // Older checkpoints only say whether register writes waited for a barrier, not which. They can be restored only if there were none.
     const bool isOld = !serializer.has("delayed_writes");
     if (isOld) {
         bool isWaiting = false;

@@ -75,8 +75,9 @@ void AllocationTags::reseed()
         generator.seed(seed);
 }
 
-// Returns a random number from 0 to 15. GCR_EL1.RRND chooses between a generator of the host and the architecture's own sequence. With
-// deterministicRandomTags, the lowest bits of the seed take the generator's place.
+// Returns a random number from 0 to 15. If GCR_EL1.RRND is 0, it comes from the architecture's own sequence. Otherwise it comes from a
+// generator of the C++ library, which begins anew from the seed when software writes GCR_EL1 or RGSR_EL1; with deterministicRandomTags, it
+// is always the lowest four bits of the seed.
 std::uint32_t AllocationTags::draw()
 {
     if (usesGenerator) {
@@ -148,6 +149,7 @@ std::uint64_t AllocationTags::move(std::uint64_t address, std::uint64_t distance
     return insert(address + distance, areUsable() ? choose(of(address), steps) : 0);
 }
 
+// LDG: "into" is the value that the destination register has so far. "loaded" becomes the same value with the tag from memory.
 std::uint32_t AllocationTags::load(std::uint64_t address, std::uint64_t into)
 {
     std::uint8_t tag = 0;

@@ -10,6 +10,8 @@
 
 namespace {
 
+// These functions return only the fields that have to be computed. Other fields of these registers have rows in ArchitectureFeatures.inc.
+
 // The value of a four-bit field that starts at a bit.
 constexpr std::uint64_t at(unsigned lsb, std::uint64_t value)
 {
@@ -121,7 +123,7 @@ IdentificationValues::IdentificationValues(const CoreFeatures &features, const C
 {
     describeAArch32(features);
     mmfr3 |= at(28, memory.supersections ? 0 : absent);
-    // Most fields come from the rows in ArchitectureFeatures.inc. Where a field already has a value, the higher one counts.
+    // Adds the fields that have rows in ArchitectureFeatures.inc. Where a field already has a value, the higher one counts.
     for (const ArchitectureFeature &feature : getArchitectureFeatures()) {
         if (!feature.isPresent({features, memory, caches}))
             continue;

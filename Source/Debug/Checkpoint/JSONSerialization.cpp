@@ -3,7 +3,8 @@
 #include <sstream>
 #include <type_traits>
 
-// Objects describe their fields by the same calls each time. These write a JSON document, read it, or only compare it with the object.
+// Objects describe their fields by the same calls each time. These write a JSON document, read it, or only compare it with the object. What
+// doesn't fit the document is thrown as an exception; the callback gets the objects' warnings, and the differences of a comparison.
 
 using kq::JSONValue;
 

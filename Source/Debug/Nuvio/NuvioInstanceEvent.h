@@ -71,7 +71,8 @@ public:
     ~NuvioInstanceEvent();
 
     void endStreams();
-    // Does to a stream what a breakpoint that was hit has as its action: "eventStream_enable" or "eventStream_disable".
+    // Does to a stream what a breakpoint that was hit has as its action: "eventStream_enable", "eventStream_disable", or one that the
+    // stream's buffer knows.
     NuvioErrorCode perform(const std::string &action, std::uint64_t stream);
 
 private:

@@ -173,6 +173,7 @@ void PrivatePeripherals::placesChanged()
 
 // --- Accesses
 
+// Decides for each page whether accesses go to these units or on to the bus.
 std::uint32_t PrivatePeripherals::route(qx::RemapRequest &request)
 {
     constexpr std::uint64_t pageSize = 0x1000;
@@ -190,6 +191,7 @@ static bool isRefusedBySnoopControl(std::uint32_t offset, unsigned bytes)
     return offset < unitSize && bytes != 1 && bytes != 4;
 }
 
+// Returns false if the access fails. Accesses between the units are ignored, or fail if failsBetweenUnits is set.
 template <class Act>
 bool PrivatePeripherals::withFrame(std::uint32_t core, std::uint32_t offset, const Act &act)
 {
