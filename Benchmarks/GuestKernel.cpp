@@ -121,7 +121,8 @@ Kernel processSwitches()
     return kernel;
 }
 
-// The application touches a new page each time; the kernel takes a free page, clears it and maps it in place of the previous one.
+// The application touches a page that isn't mapped: the kernel clears a free page and maps it there. Then the application has it unmapped
+// by a system call.
 Kernel pageFaults()
 {
     Kernel kernel;

@@ -19,9 +19,9 @@ namespace Icodec {
 // `bits` is a WordFormat; field c is the condition. If bits that should be zero or one aren't, the instruction is UNPREDICTABLE, in
 // A64 only for callers that are strict.
 // `meaning` starts with the operation, or operations of which a field chooses ("udiv|sdiv:o"), and goes on with what
-// the parts of the record are: "rd=d imm=i*4". The parts, and the conversions that fill several of them, are listed in
-// EncodingTable.cpp. A part that isn't named is zero. "S" is the flag-setting bit, "sets" says that the flags are set,
-// "maySet" that they are outside an IT block.
+// the parts of the record are: "rd=d imm=i*4". If the field chooses "!", the word isn't one of this row, and other rows are tried. The
+// parts, and the conversions that fill several of them, are listed in EncodingTable.cpp. A part that isn't named is zero. "S" is the
+// flag-setting bit, "sets" says that the flags are set, "maySet" that they are outside an IT block.
 // `needs` are features without which the word is UNDEFINED, and conditions that choose between rows: comparisons of fields
 // ("n!15"), options (see CodecOptions), and features with "?" or "?!" in front. `rules` find out what is UNPREDICTABLE,
 // deprecated or otherwise remarkable; see Rules.cpp.

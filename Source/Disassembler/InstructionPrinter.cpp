@@ -104,7 +104,7 @@ void InstructionPrinter::print(InstructionSet instructionSet, std::uint64_t addr
                                std::uint8_t itState, char *text, std::size_t size)
 {
     const Instruction instruction{instructionSet, address, opcode, itState};
-    if (names || ofVersion8_1) // such lines aren't kept: they also depend on names, or on the instructions before
+    if (names || ofVersion8_1) // such lines aren't kept: they also depend on names, or on VPT blocks that other instructions have begun
         return write(instruction, text, size);
     Line &line = lines[(address >> 1 ^ opcode) % lines.size()];
     if (line.size != size || line.instruction != instruction) {

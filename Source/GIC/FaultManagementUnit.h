@@ -23,7 +23,8 @@ namespace GICv3 {
 // errors to test them. Before each write the key has to be written, so that nothing changes by accident. Ports:
 //     APB_port                       registers
 //     reset, cold_reset_in           act on each change. Both lock the registers and stop pings; the second also clears all errors.
-//     fmu_fault_int, fmu_error_int
+//     fmu_fault_int                  set while a record has an error, if software has enabled this interrupt for the record
+//     fmu_error_int                  the same for errors that weren't corrected
 class FaultManagementUnit final : public kq::Component {
 public:
     static constexpr unsigned blockCount = 44; // 4 for the controller itself, 8 translation services and 32 cores

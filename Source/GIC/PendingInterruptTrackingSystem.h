@@ -103,8 +103,8 @@ private:
     std::array<Queue, groupCount> queues;             // all of them, by group and in the order in which they are offered
     QueuedInterrupt lastSet{{}, Type::Set}; // the last offer, until it is answered
     unsigned offers = 0;
-    std::uint32_t clearing = none;
-    std::uint32_t releasing = none;
+    std::uint32_t clearing = none;  // the interrupt that the CPU interface was asked to give back, until it answers
+    std::uint32_t releasing = none; // the one that it is giving back, which isn't offered again until that is done
 };
 
 }

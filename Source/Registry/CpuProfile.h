@@ -73,6 +73,7 @@ public:
     void checkFixedValues(const kq::ParameterMap &settings, const std::string &instanceName, const Names &nameOf, const Cores &cores,
                           const std::function<void(const std::string &)> &warn) const;
 
+    // The name that the product offers for a port of the general model
     const std::string &findPortAlias(const std::string &port) const;
 
 private:

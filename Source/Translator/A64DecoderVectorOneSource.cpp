@@ -112,6 +112,7 @@ void A64Decoder::decodeVectorTwoRegistersHalf()
     decodeVectorFloatOneSource(1);
 }
 
+// Calculations with floating-point numbers of any format. size: 1 for half precision, 2 for single, 3 for double
 void A64Decoder::decodeVectorFloatOneSource(std::uint32_t size)
 {
     const std::uint32_t opcode = bits(16, 12);

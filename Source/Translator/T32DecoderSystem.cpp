@@ -9,6 +9,7 @@
 // In Debug state, a debugger can only let the core execute some of the 32-bit instructions. Returns true for the others.
 bool T32Decoder::isUndefinedInDebugState() const
 {
+    // These can't be executed, except where a row's second mask and value match as well.
     constexpr struct {
         std::uint32_t mask, value;
         std::uint32_t exceptMask = 0, exceptValue = 1;
@@ -23,13 +24,13 @@ bool T32Decoder::isUndefinedInDebugState() const
         {0xFE4F0000, 0xE84F0000},
         {0xFE000000, 0xEA000000},                         // calculations
         {0xFA008000, 0xF0000000},
-        {0xFA008000, 0xF2000000, 0x01700000, 0x00400000}, // ... but MOVW and MOVT
+        {0xFA008000, 0xF2000000, 0x01700000, 0x00400000}, // ... except MOVW and MOVT
         {0xFE000000, 0xFA000000},
         {0xF800D000, 0xF0008000, 0x03800000, 0x03800000}, // branches
         {0xF800D000, 0xF0009000},
         {0xF800C000, 0xF000C000},
         {0xFFF0D000, 0xF3C08000},
-        {0xFFF0D020, 0xF3808000},                         // MSR and MRS, but of other modes
+        {0xFFF0D020, 0xF3808000},                         // MSR and MRS of the CPSR
         {0xFFF0D020, 0xF3E08000},
         {0xFFF0D000, 0xF3A08000, 0x00000700, 0},          // CPS
         {0xFFF0D0E0, 0xF3B08000},
@@ -143,6 +144,7 @@ void T32Decoder::changeToKestrix(bool enters)
 
 // --- Two halfwords
 
+// What is encoded together with the branches: MSR, MRS, CPS, hints, barriers, BXJ, and what raises exceptions or returns from them
 void T32Decoder::decodeControl()
 {
     constexpr std::uint32_t ofStatusAndHints = 0b0111;

@@ -127,6 +127,7 @@ TEST(RulesTest, IntegersAndExponents)
     });
 }
 
+// Instructions that help to compute exponential and trigonometric functions
 TEST(RulesTest, Accelerators)
 {
     check({

@@ -19,7 +19,7 @@ struct Trap {
     unsigned bit;
     When when;
     std::uint32_t instruction; // the instruction that is trapped; it may use X0
-    unsigned syndrome = 0x18;
+    unsigned syndrome = 0x18; // exception class: by default that of MSR, MRS and system instructions; 0 if the instruction is UNDEFINED
     host::Settings settings = {};
 };
 

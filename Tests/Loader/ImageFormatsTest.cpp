@@ -75,7 +75,7 @@ TEST(ImageFormats, SRecords)
     } cases[] = {
         {"S00600004844521B\r\nS1051000AABB85\nS5030001FB\nS70500001000EA\n", "HDR@1000=aabb start@1000 "},
         {"; comment\nS1051000AABB00\nnothing\nS6030001FB\n", "default@1000=aabb "}, // a wrong checksum only causes a warning
-        {"S1081000AABB85\n", "unknown"}, // the count is wrong
+        {"S1081000AABB85\n", "unknown"}, // the line has fewer bytes than its count says
         {"S1051000AABB85\nS1061000AABB85\n", "default@1000=aabb error"},
         {"S1051000AABB85\nL1000 main.c:12\nL1004 main.c\n", "default@1000=aabb main.c:12@1000(default) "},
         {"S0080000.text00\n", "unknown"},
@@ -101,7 +101,7 @@ TEST(ImageFormats, IntelHex)
         {":02000004ABCD82\n:020010001122BB\n:00000001FF\nrubbish", ".hex@abcd0010=1122 "},
         {":020000021000EC\n:0100010011ED\n", ".hex@10001=11 "},
         {":0400000300001000E9\n:0400000512345678E3\n", "start@1000 start@12345678 "},
-        {":0800000011223344\n", ".hex@0=112233 "}, // the line has fewer bytes than its count says
+        {":0800000011223344\n", ".hex@0=112233 "}, // fewer bytes than the count says only cause a warning
         {":020000040000", "error"},
         {":0200000400FA", "error"},
         {":00000006FA\n", "unknown"},

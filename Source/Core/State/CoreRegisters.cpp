@@ -4,8 +4,8 @@
 
 #include <iterator>
 
-// Where registers are stored that cores of all profiles have: the 32-bit general registers, and the vector registers. CoreStateRuvel adds
-// those of AArch64.
+// Where registers are stored that cores of all profiles have: R0 to R14, the vector registers with their parts, and the translator's
+// scratch registers. CoreRegisters.h says for which width each function is. CoreStateRuvel adds the registers of AArch64.
 
 using namespace guest;
 
@@ -68,6 +68,7 @@ int CoreRegisters::coreRegisterIndex(RegisterId id) const
     return isInClass(id, r0, 15) ? static_cast<int>(id) : -1;
 }
 
+// The flags of the comparison that hostFlags names in their place, calculated from its operands.
 std::uint32_t CoreRegisters::flagsOfComparison() const
 {
     const A64Comparison comparison = *findComparison(std::rotr(hostFlags, std::countr_zero(nameOf(1))));

@@ -8,7 +8,8 @@
 #include <iterator>
 #include <utility>
 
-// Exceptions and interrupts that a test bench dictates, to compare the core with the hardware design
+// Exceptions and interrupts that a test bench dictates, to compare the core with the hardware design. The last functions don't need a test
+// bench: they tell which interrupts are pending, and which the core would take.
 
 void CoreStateRuvel::forcedEventsChanged()
 {

@@ -35,7 +35,8 @@ void FineGrainedTraps::nameRegisters()
 
 void FineGrainedTraps::reset()
 {
-    const std::uint64_t unknown = core.features.hasEL3 ? ~std::uint64_t{0} : 0; // with EL3, a reset leaves all bits UNKNOWN: its software sets them
+    // With EL3, all bits are UNKNOWN after a reset. They get the value that users can choose for such bits, or 0.
+    const std::uint64_t unknown = core.features.hasEL3 ? ~std::uint64_t{0} : 0;
     for (std::uint32_t reg = 0; reg < RegisterCount; ++reg) {
         if (!isPresent(reg))
             continue;
@@ -76,6 +77,7 @@ public:
     bool allowsWritesUnless(std::vector<ObjectingBits> &unless, unsigned level) const override { return allowsUnless(unless, writes, level); }
 
 private:
+    // Translated code tests the trap's bit itself, and asks check() only if it is set. If the bit traps while it is clear, it always asks.
     bool allowsUnless(std::vector<ObjectingBits> &unless, Register reg, unsigned level) const
     {
         if (reg == None || level > 1)

@@ -151,6 +151,7 @@ void Transactions::restoreRegisters()
 
 // --- Instructions
 
+// Whether SCR_EL3 and HCR_EL2 permit the instructions. If not, they are UNDEFINED.
 std::uint32_t Transactions::areEnabled() const
 {
     constexpr unsigned bySecureMonitor = 34, byHypervisor = 39;
@@ -158,6 +159,7 @@ std::uint32_t Transactions::areEnabled() const
     return (level == 3 || !core.features.hasEL3 || hasBit(core.scr, bySecureMonitor)) && (!core.isBelowEnabledEL2() || hasBit(core.hcr.written, byHypervisor));
 }
 
+// SCTLR_ELx can trap TSTART.
 std::uint32_t Transactions::trappingLevel() const
 {
     constexpr unsigned atEL0 = 52, atLevel = 53;
@@ -260,6 +262,7 @@ void Transactions::failByException(bool isDebugEvent)
     fail(cause, reason);
 }
 
+// If the program had masked the interrupt before the transaction, it is masked again after the failure, and isn't taken then either.
 void Transactions::failByInterrupt(std::uint32_t mask)
 {
     if (saved.processorState & mask)

@@ -10,6 +10,7 @@
 #include "Memory/VMSA/VMSAMemoryMapping.h"
 
 // What the page tables of the data side ask the core's memory system, and how translated code learns which pages it can access directly.
+// qx::MappedPagesOwner explains the functions.
 
 template <class A>
 qx::MemoryMapping *DataPagesOwner<A>::getMapping(A address)

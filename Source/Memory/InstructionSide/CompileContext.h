@@ -16,8 +16,8 @@ namespace qx {
 class MemoryMapping;
 }
 
-// The guest code that a core has translated in one translation context. Translations belong to pages of physical memory: if code can run at
-// any virtual address, processes share it, wherever each has the page.
+// The guest code that a core has translated in one translation context (exception level, security state and so on). Translations belong to
+// pages of physical memory: if code can run at any virtual address, processes share it, wherever each has the page.
 class CompileContext {
 public:
     CompileContext(InstructionSide &cache, bool sharesPages, JumpTargets *&targetsInUse);

@@ -7,7 +7,8 @@
 #include <bit>
 #include <cstring>
 
-// Lets an access to a tightly coupled memory pass, fail or be ignored: each block of the memory belongs to one security state.
+// Lets an access to a tightly coupled memory pass, fail or be ignored: each block of the memory belongs to one security state. There is a
+// trace source for accesses that pass, and one for those that are ignored.
 
 using qx::MemoryAttributes;
 

@@ -211,6 +211,7 @@ public:
 
 private:
     bool isReplaced() const { return state.isInMemory(condition); }
+    // At EL1, translated code only reads the usual register by itself while it finds NV2 clear.
     void mayBeReplaced(std::vector<ObjectingBits> &unless, unsigned level) const
     {
         if (level == 1)
