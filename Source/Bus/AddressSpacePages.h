@@ -65,7 +65,8 @@ public:
 
     // Host memory of the page that the address lies in; null when it can't be accessed directly.
     std::uint8_t *getHostPage(A address, std::uint32_t flags);
-    // Whether nobody can tell how many stores write a line of the page; see PageState.
+    // Whether one store may zero a whole block of the page: nobody can tell it from several, as a cache keeps the line, and accesses to it
+    // take no time and aren't traced.
     bool isLentFreely(A address) const;
     // Called after an exclusive access, which has shown whether a monitor watches the page: if none does, the next ones may go directly.
     void reviewExclusives(A address);

@@ -189,8 +189,8 @@ NamedComparison nameComparison(TranslationHolder &holder, std::uint64_t address,
         const bool isAhead = target > next && holder.contains(target);
         found.isJump = next == address + 4 && isAhead && found.taken == FlagsNeed::None;
         // Flags are usually stored after the branch, so that the host can fuse the comparison with the jump. But a branch ahead in the page
-        // would need code of its own for that. Such flags are stored at once if both paths need them, or if the name would have to be
-        // stored as well.
+        // would need code of its own for that. Before such a branch they are stored at once if both paths need them, or if the path
+        // without the jump needs them and the name would have to be stored as well.
         const bool isForNothing = found.taken == FlagsNeed::Flags || found.atOnce == FlagsNeed::Name;
         return isAhead && found.skipped == FlagsNeed::Flags && isForNothing ? NamedComparison{} : found;
     }

@@ -4,6 +4,7 @@
 #include "Codec/SharedWords.h"
 
 // Converts A32 and T32 instructions between words and records, by the rows in Encodings. Words without a row are UNDEFINED.
+// The built-in disassembler prints these records; the translator has decoders of its own.
 
 namespace Icodec {
 

@@ -7,8 +7,8 @@
 #include <stdexcept>
 #include <string>
 
-// Checks whether the parts of a record have values that mean something in its category. The rows of Validation.inc name the checks for each
-// category.
+// Checks whether the parts of a record have values that mean something in its category, for callers that fill in records by themselves;
+// encode() doesn't call it. The rows of Validation.inc name the checks for each category.
 
 namespace Icodec {
 

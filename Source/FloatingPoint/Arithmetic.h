@@ -79,7 +79,7 @@ private:
     Value mulAny(Value a, Value b);
     Value mulAddAny(Value a, Value b, Value addend);
 
-    // Compute a result from operands whose denormals have already been flushed to zero, if the mode says so.
+    // Compute a result and its exceptions from operands whose denormals have already been flushed to zero, if the mode says so.
     Result sumOf(Value a, Value b, TinyResult tinyResult);
     Result productOf(Value a, Value b, TinyResult tinyResult);
     Result quotientOf(Value a, Value b);
@@ -93,7 +93,8 @@ private:
     Value fromInteger(Type value, unsigned fractionBits);
 };
 
-// All instances for a format. Arithmetic.cpp instantiates them, and no other file does.
+// All instances for a format. The one that rounds to odd is for BFloat16 arithmetic, which always flushes then. Arithmetic.cpp instantiates
+// them, and no other file does.
 #define ARITHMETIC_OF_FORMAT(prefix, Format) \
     prefix class Arithmetic<Format, false, Rounding::TiesToEven>; \
     prefix class Arithmetic<Format, false, Rounding::TowardsPlus>; \

@@ -4,6 +4,9 @@
 #include "FloatingPoint/OperationsInMode.h"
 #include "FloatingPoint/Round.h"
 
+// The operations that look up the core's modes when they are executed. Arithmetic has the others, with an instance for each combination of
+// rounding mode and flushing.
+
 template <class Format>
 static typename Format::Value packedExactly(const FloatingPointContext &context, Real x)
 {

@@ -84,6 +84,7 @@ void LPITableHandler::writeBack()
     std::erase_if(pending, [](const auto &entry) { return entry.second == 0; });
 }
 
+// Reports that memory has refused to read or write a byte of the pending table.
 void LPITableHandler::tellOfPendingTable(bool isRead, std::uint32_t byte) const
 {
     monitor.fire(UnitEvent::PendingTableUnreachable, isRead, (pendingTable & pendingAddress) + byte);

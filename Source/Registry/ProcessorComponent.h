@@ -48,6 +48,7 @@ public:
     CoreCacheConfiguration &getCoreCaches(std::uint32_t index) { return config.cores[index].memory; }
 
     kq::ClockSignal &getClockInPort() { return clockIn; }
+    // The port for a core's own clock, which threads share with their physical core. Only published if cores have clocks of their own.
     kq::ClockSignal &getCoreClockPort(std::uint32_t core);
 
     // The full instance name of a core: the component's name and the given one.

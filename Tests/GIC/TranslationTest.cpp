@@ -37,6 +37,8 @@ struct TranslationTest : GuestsTest {
 
 }
 
+// A message goes to its core at once. What other commands ask for can be put off until software waits for it: by SYNC for one core, or by
+// reading whether the service is busy.
 TEST_F(TranslationTest, CoresHearOfCommandsWhenSoftwareWaits)
 {
     setEvent();

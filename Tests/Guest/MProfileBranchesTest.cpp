@@ -118,6 +118,7 @@ TEST(MProfileBranches, ToolsSeeTheLinksOfAnnouncedCalls)
     }
 }
 
+// A trace event for each DLS and WLS says whether the instruction has branched over the loop.
 TEST(MProfileBranches, ToolsSeeLoopsStart)
 {
     enum : std::uint64_t { LoopStart = 1, NoBranch = 3, Branch = 4 };

@@ -84,14 +84,14 @@ void addLoop(GuestProgram &program, std::mt19937 &random, std::uint64_t results)
     for (unsigned reg = 0; reg < 16; ++reg)
         program.mov(reg, random() % 2 ? std::uint64_t{random()} << 32 | random() : random() % 8);
     program.mov(base, memory);
-    const bool countsDown = random() % 2; // such a loop doesn't need the condition flags
+    const bool countsDown = random() % 2; // and ends with CBNZ, which leaves the condition flags alone; others end with a comparison
     const std::uint64_t iterations = 1200 + random() % 500;
     program.mov(counter, countsDown ? iterations : 0);
     program.mov(limit, iterations);
     for (unsigned reg = 0; reg < 32; ++reg)
         program.word(0x3DC00000 | reg << 10 | base << 5 | reg);
     program.word(0xD51B443F);                     // clears FPSR
-    program.word(0xF100001F | (random() & 0xFFDE0)); // sets the condition flags at random, by a comparison
+    program.word(0xF100001F | (random() & 0xFFDE0)); // a comparison that sets the condition flags at random before the loop
     const std::uint64_t head = program.here();
     program.mov(moving, memory + memorySize / 2);
     const auto addOneOf = [&](std::span<const Instruction> choice) {

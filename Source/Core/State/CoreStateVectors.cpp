@@ -106,7 +106,7 @@ void CoreState::reportDoubleWrites(unsigned first, unsigned count, std::uint32_t
         traces->fire(CoreTrace::DovoDRegs, number % 32, readDRegister(number % 32), rememberedVectors[number % 32][0], coreNumber, 1, bits);
 }
 
-// In AArch32, a Q register is two D registers.
+// In AArch32, a single Q register is reported, and "first" is the number of the lower one of its two D registers.
 void CoreState::reportQuadWrites(unsigned first, unsigned count, std::uint32_t writtenBytes)
 {
     if (!isAArch64State()) {

@@ -15,7 +15,7 @@ constexpr std::uint32_t modeBits = 0x1F;
 constexpr std::uint32_t illegalStateBit = 1u << 20;
 constexpr std::uint32_t tBit = 1u << 5, jBit = 1u << 24;
 constexpr std::uint32_t itBits = 0x0600FC00;
-constexpr std::uint32_t inWord = 0x090F03FF; // the bits of the CPSR that are in cpsrWord
+constexpr std::uint32_t inWord = 0x090F03FF; // the bits of the CPSR that are in cpsrWord: T, J and GE among them, but neither NZCV nor IT
 
 // User mode can't change the mode, the interrupt masks and PAN. J can't be written at all.
 constexpr std::uint32_t userWritable = 0xFEBFFE20;
@@ -29,6 +29,7 @@ std::uint32_t CoreStateRuvel::getCPSR() const
            | dataIndependentTiming << 21 | illegalState << 20 | itWord;
 }
 
+// Generates code that does the same as getCPSR(), but leaves out IT and IL.
 void CoreStateRuvel::emitLoadCPSR(CodeGen &code, HostRegister to)
 {
     const struct {

@@ -6,6 +6,9 @@
 
 #include <algorithm>
 
+// The AArch32 registers of coprocessors 15 and 14, in two tables: one for MRC and MCR, which transfer 32 bits, and one for MRRC and MCRR,
+// which transfer 64.
+
 Cp15Registers::Cp15Registers() = default;
 Cp15Registers::~Cp15Registers() = default;
 

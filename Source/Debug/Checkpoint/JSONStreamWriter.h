@@ -10,7 +10,8 @@ namespace kq {
 // Writes JSON values as text. Members come in the order of their names.
 class JSONStreamWriter {
 public:
-    // Pretty text has a line for each member.
+    // Pretty text has a line for each member. "hex" writes integers that aren't negative as 0x1f: an extension of JSON that JSONReader
+    // understands.
     JSONStreamWriter(bool hex, bool pretty);
     virtual ~JSONStreamWriter() = default;
 

@@ -120,7 +120,7 @@ CoreNuvio::MemoryRange CoreNuvio::memoryRange(const Arguments &arguments)
     return {start, static_cast<std::uint32_t>(width), static_cast<std::uint32_t>(count)};
 }
 
-// The result lists the addresses of elements that can't be accessed.
+// Accesses as many elements at once as the target can, and leaves out those that can't be accessed. The result lists their addresses.
 template <class Access>
 void CoreNuvio::accessAll(const MemoryRange &range, Value::Object &result, const Access &access)
 {
