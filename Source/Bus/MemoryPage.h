@@ -20,7 +20,7 @@ class MemoryPage {
 public:
     MemoryPage(BusSlave &slave, std::uint64_t base);
 
-    // The slave's modes or provided storage have changed in the page: reads them again.
+    // The slave's modes or provided storage have changed in the page: reads them again. The caller then withdraws direct access.
     void applyMaps();
 
     template <class Access> Tx_Result answer(DownstreamRequest<Access> &request) { return endpointFor(Access()).answer(request); }
@@ -79,6 +79,7 @@ private:
     void prepareForWriting(std::uint64_t address);
 
     template <class Access> Tx_Result serve(const MemoryAttributes &, TransactionRecord &, std::uint64_t address);
+    // A request that lies in several blocks
     template <class Access> Tx_Result serveByBlock(const MemoryAttributes &, TransactionRecord &, std::uint64_t address);
     template <class Access> Tx_Result serveFromDevice(const MemoryAttributes &, TransactionRecord &, std::uint64_t address);
     template <class Access> AddressRange directRun(std::uint64_t address) const;

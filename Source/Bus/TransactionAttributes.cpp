@@ -109,6 +109,7 @@ std::ostream &operator<<(std::ostream &stream, const MemoryAttributes &a)
     return stream;
 }
 
+// Prints the master's number, the address, the size and number of beats, and the attributes.
 std::ostream &printTransaction(std::ostream &stream, std::uint64_t address, const TransactionRecord &record,
                                const MemoryAttributes &attributes)
 {

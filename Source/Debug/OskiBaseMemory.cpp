@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+// Debuggers' accesses to memory. For each block of it, the derived class has provided functions that read, write, and translate addresses.
+// This class finds the block, checks the request, and calls these functions on the simulation's thread.
+
 using namespace zorvane;
 
 namespace kq {

@@ -84,6 +84,7 @@ void ComponentTrace::addOwnedTraceSource(EventSourceBase *source)
     addTraceSource(source);
 }
 
+// Adds a hidden source.
 void ComponentTrace::addOwnedTraceSourceByVisibility(EventSourceBase *source)
 {
     owned.emplace_back(source);

@@ -75,6 +75,7 @@ TEST(SimulationSingleton, LivesFromItsFirstUserToItsLast)
     EXPECT_EQ(later->value, 1);
 }
 
+// An action can add others, and have those behind it run before it goes on.
 TEST(DeferredActions, RunInOrderWhateverTheyDoToTheQueue)
 {
     kq_deferred_actions::deferred_actions_t queue;

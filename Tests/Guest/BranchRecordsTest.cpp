@@ -219,6 +219,7 @@ TEST(BranchRecords, TellOfTransactions)
     EXPECT_EQ(run(program, {{"has_brbe", "1"}, {"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}}), std::to_string(2 + 1 * 16));
 }
 
+// On some cores, instruction barriers (ISB) count as branches.
 TEST(BranchRecords, TakesBarriersForBranchesWhenAsked)
 {
     RecordedProgram program;

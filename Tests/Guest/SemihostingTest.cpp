@@ -126,6 +126,7 @@ TEST(Semihosting, EveryCallEnds)
     EXPECT_EQ(testing::internal::GetCapturedStdout().size(), 1u << 20) << "text without end";
 }
 
+// The tick frequency that a program is told is that of the core's clock.
 TEST(Semihosting, TicksAreThoseOfTheClock)
 {
     SemihostingProgram program;

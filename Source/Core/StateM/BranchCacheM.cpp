@@ -162,6 +162,7 @@ std::uint32_t BranchCacheM::announce(std::uint32_t word)
     return watch(end);
 }
 
+// From one address to another. If the core has executed just as many when it comes to the branch point, it hasn't branched elsewhere.
 std::uint32_t BranchCacheM::countInstructions(std::uint32_t first, std::uint32_t end) const
 {
     constexpr std::uint32_t firstOfLong = 0xE800;

@@ -178,7 +178,7 @@ void EventTraceM::exceptionChanged(Phase phase, std::uint32_t exception, Reason 
         reasons.fire(std::uint8_t{phase}, std::uint8_t{reason}, pc, number, cause);
 }
 
-// Reports that the core has entered or left a lock-up.
+// Reports that the core has entered or left a lock-up, as a change of its mode.
 void EventTraceM::lockupChanged(bool isLockedUp)
 {
     constexpr std::uint8_t lockedUp = 2;
@@ -193,6 +193,7 @@ void EventTraceM::lockupEntered(LockupCause cause)
     lockupChanged(true);
 }
 
+// Reports another cycle of the lock-up. Returns whether a trace tool listens, and so wants the next ones, too.
 bool EventTraceM::staysLockedUp()
 {
     lockups.fire(std::uint8_t{lockupCause});

@@ -179,6 +179,7 @@ void BankedRegisters::exchange(RegisterRecord &leaving, RegisterRecord &coming)
     coming.storage = &word;
 }
 
+// On some cores, an exception to AArch64 clears the upper halves of registers that AArch32 code has written.
 void BankedRegisters::collectWrites(std::uint32_t mode)
 {
     for (std::uint32_t number = 0; number < std::size(written); ++number)

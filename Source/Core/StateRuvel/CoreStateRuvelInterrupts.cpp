@@ -100,7 +100,8 @@ bool CoreStateRuvel::evaluateVirtual(bool masked, EventSource source)
     return !masked;
 }
 
-// If the time has passed already, the wait ends before traps are checked.
+// If the time has passed already, the wait ends before traps are checked. Returns 0 if the core waits, 1 if the instruction
+// is complete, and 2 if it traps.
 std::uint32_t CoreStateRuvel::executeWFIT(std::uint64_t wanted)
 {
     const std::uint64_t count = withError(wanted, features.interruptTimeoutError);

@@ -218,6 +218,7 @@ private:
     LineInfoRow row;
 };
 
+// "section" has the line-number programs; the units that they belong to are in the companions.
 void LineInfoDB::LoadDWARF(std::span<const std::uint8_t> section, const DwarfSections &companions)
 {
     Clear();

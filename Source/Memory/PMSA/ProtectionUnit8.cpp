@@ -161,7 +161,8 @@ ProtectionUnit8::Area ProtectionUnit8::describe(const Region &region) const
             .isNonSecure = (region.limit & isNonSecure) != 0, .executeNever = static_cast<std::uint8_t>(region.base & 3)};
 }
 
-// Attributes without a region. TLBEntry makes them non-cacheable while SCTLR_ELx switches caches off.
+// Attributes without a region. They are fixed, but AArch64 takes them from the default memory map if SCTLR_ELx.BR is set and HCR_EL2.DC
+// isn't. TLBEntry makes them non-cacheable while SCTLR_ELx switches caches off.
 ProtectionUnit8::Area ProtectionUnit8::defaultAreaAt(std::uint64_t address, bool isData, vmsa::UniformBlock &block) const
 {
     using enum MemoryAttributes::Type;

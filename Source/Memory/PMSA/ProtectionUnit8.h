@@ -21,8 +21,8 @@ class ProtectionUnit8 final : public vmsa::ProtectionMap {
 public:
     static constexpr std::uint32_t maxRegions = 32;
 
-    // The registers are those of the unit's exception level. For AArch64, "map" has the attributes of addresses without a region: EL1 uses
-    // it if SCTLR_EL1.BR is set, EL2 always.
+    // The registers are those of the unit's exception level. For AArch64, "map" has the attributes of addresses without a region while
+    // SCTLR_ELx.BR is set.
     ProtectionUnit8(bool decidesForGuests, std::uint32_t regionCount, unsigned addressBits, const vmsa::TranslationRegisters &registers, std::shared_ptr<const DefaultMemoryMap> map);
 
     Area areaAt(std::uint64_t address, bool isData) const override;

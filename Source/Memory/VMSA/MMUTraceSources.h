@@ -47,7 +47,7 @@ private:
     kq::EventSourceBase hit, miss, fill, evict, conflict, spill;
     FlushTraceSources flushes;
     const bool reportsUnsharedCaching;
-    kq::EventSourceBase unsharedCaching;
+    kq::EventSourceBase unsharedCaching; // a TLB was filled for write-back memory that isn't shareable
 };
 
 // The trace sources of one walk cache, or of all those of a core together.

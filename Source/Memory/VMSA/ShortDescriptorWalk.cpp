@@ -106,7 +106,7 @@ private:
 
     WalkResult finish(unsigned sizeLog2, std::uint64_t base, bool ns)
     {
-        // If SCTLR enables access flags, AP[0] is one.
+        // If SCTLR enables access flags, AP[0] is one. While it is clear, only debuggers can access the memory.
         result.notCacheable = registers.hasAccessFlags() && !hasBit(result.ap, 0);
         if (result.notCacheable && !request.noHardwareUpdate)
             return fail(ABT_ACCESS);

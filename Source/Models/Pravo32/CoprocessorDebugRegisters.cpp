@@ -138,7 +138,7 @@ std::vector<std::shared_ptr<Register>> defineOldDebugRegisters(const RegisterUni
     const auto add = [&](const char *name, unsigned crm, unsigned opc2, std::shared_ptr<Register> reg) {
         units.registers.addRegister32(name, {0, 0, crm, opc2, debugCoprocessor}, std::move(reg));
     };
-    std::vector<std::shared_ptr<Register>> changing;
+    std::vector<std::shared_ptr<Register>> changing; // the registers whose values a checkpoint must hold
     const auto stored = [&] { return changing.emplace_back(std::make_shared<Stored>(kernel, kernel, 0, false)); };
     const auto empty = [&] { return std::make_shared<Stored>(kernel, kernel, 0, true); };
 
@@ -215,6 +215,7 @@ private:
 
 }
 
+// Those that software can only reach on cores without Hyp mode
 std::vector<std::shared_ptr<Register>> defineOpenDebugRegisters(const RegisterUnits &units)
 {
     const SystemRegisterAccessList kernel = accessList(units, std::array{el1});

@@ -16,6 +16,7 @@ static bool isOpen(const GlobalTimer &timer, const qx::RegisterAccess &access)
 }
 
 using G = GlobalTimer;
+// A register that can only be written as a whole
 static constexpr qx::FrameRow<G>::Shape whole(const char *description)
 {
     return {.merging = Merging::Refuse, .isOpen = isOpen, .description = description};

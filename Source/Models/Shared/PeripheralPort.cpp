@@ -83,6 +83,8 @@ void PeripheralPort::reset()
     rangesChanged();
 }
 
+// The registers that the cores share have been reset. In the second generation, two of them hold the first range, which is another one now.
+// The first generation has no such registers, and reads its inputs.
 void PeripheralPort::registersReset()
 {
     registers ? rangesChanged() : takeInputs();
