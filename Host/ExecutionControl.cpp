@@ -130,7 +130,7 @@ void ExecutionControl::serveWaitingModel()
     waitWhileHeld();
 }
 
-// Waits until a debugger requests something.
+// Waits until a debugger requests something. Called when the simulation has nothing to do, as a debugger keeps the model from running.
 void ExecutionControl::waitForDebugger()
 {
     {

@@ -4,8 +4,8 @@
 #include <cstring>
 #include <type_traits>
 
-// Routines that execute vector instructions on integers, and those that move bytes and elements. They work on any host. VectorRoutines.h
-// says what each one does.
+// Routines that execute vector instructions on integers, and those that move bytes and elements. They work on any host;
+// findIntegerRoutine() finds faster ones if the host has AVX2. VectorRoutines.h says what each one does.
 
 namespace {
 

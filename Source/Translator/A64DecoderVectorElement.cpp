@@ -21,7 +21,7 @@ struct ElementRow {
     bool hasScalarForm = false;
 };
 
-// Operations between a vector and one element of another, by opcode and U.
+// Operations between a vector and one element of another, by opcode and U. decodeMixedProductByElement() has those of opcode 15 without U.
 constexpr ElementRow byElement[][2] = {
     {{MultiplyAdd, Float, Group::HalfToSingle}, {MultiplyAdd, Any, Group::Integer}},
     {{MultiplyAdd, Float, Group::Float, true}, {ComplexMultiplyAdd0, Float, Group::Complex}},

@@ -70,6 +70,8 @@ bool T32Decoder::isDisabledInItBlock() const
            || matchesAny({{0xC000, 0xC000}, {0xF000, 0xB000}, {0xF478, 0x4478}, {0xFC87, 0x4487}, {0xF800, 0xA000}, {0xF800, 0x4800}});
 }
 
+// What kind of branch the instruction is if its condition holds. Of those with 32 bits, only loads of the PC count, and preloads that are
+// encoded like them.
 BranchType T32Decoder::branchType() const
 {
     if (!isWide()) {

@@ -151,6 +151,7 @@ TEST(CustomDatapath, MayGetTheFloatingPointUnitReady)
     }
 }
 
+// The model asks for the plug-in "sum", which isn't there. It lists the others, and goes on without the instructions.
 TEST(CustomDatapath, IsChosenByItsName)
 {
     constexpr int noCoprocessor = 8;

@@ -114,7 +114,7 @@ TEST(TranslatedGuest, EndsWhereNothingIsMapped)
     host::Machine machine("QOR_Sarnv8-A_MP", {});
     machine.load(QUORIN_ROOT "/Guests/integer.elf");
     startTranslation(machine);
-    const std::uint64_t invalid = 0;
+    const std::uint64_t invalid = 0; // for the page in which the program begins
     machine.write(0xe100000, &invalid, sizeof invalid);
     const host::Machine::Result result = machine.run();
     EXPECT_EQ(result.end, host::Machine::Result::Failed);

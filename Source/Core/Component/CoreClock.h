@@ -68,8 +68,9 @@ public:
     std::int64_t leastCostOf(std::uint64_t instructions) const;
     std::uint64_t leastCyclesFor(std::uint64_t instructions) const;
 
-    // ---- Cycles as software counts them: each as long as an instruction takes by the clock or, unless time is annotated, one for each
-    // instruction. time is what the core has reached, instructions what it has executed until then.
+    // ---- Cycles as software counts them. With timing annotation, each is as long as an instruction usually takes, which needn't be one
+    // cycle of the clock; otherwise there is one for each instruction. time is what the core has reached, instructions what it has executed
+    // until then.
     std::uint64_t countCycles(std::uint64_t time, std::uint64_t instructions);
 
     // ---- Changes. CoreScheduler makes them, as it knows the time that the core has reached: cycles until then keep their length. It also
@@ -105,6 +106,6 @@ private:
     double ticksPerInstruction = 1;
     std::int64_t leastTicks = 1; // of the fastest instruction that has been translated
 
-    std::uint64_t cycles = 0; // with timing annotation all cycles, otherwise those in addition to one for each instruction
+    std::uint64_t cycles = 0; // with timing annotation all cycles; otherwise what earlier annotation has added to one for each instruction
     std::uint64_t countedUntil = 0;
 };

@@ -15,13 +15,13 @@ namespace GICv3 {
 
 namespace {
 
-// The AArch32 name of a register
+// The AArch32 name of a register: mostly the same without the exception level
 std::string nameInAArch32(const std::string &name)
 {
     for (const auto &[wide, own] : {std::pair{"ICC_CTLR_EL3", "ICC_MCTLR"}, {"ICC_SRE_EL3", "ICC_MSRE"}, {"ICC_SRE_EL2", "ICC_HSRE"}, {"ICC_IGRPEN1_EL3", "ICC_IGRPEN3"}})
         if (name == wide)
             return own;
-    const std::size_t level = name.rfind("_EL"); // ICH_ELRSR_EL2 and ICC_BPR1_EL1_ns, but GICH_ELRSR0
+    const std::size_t level = name.rfind("_EL"); // that of GICH_ELRSR0 is no exception level
     return level == std::string::npos || name[level + 3] == 'R' ? name : std::string(name).erase(level, 4);
 }
 
@@ -177,7 +177,7 @@ CPUInterface::UpdateWatch::~UpdateWatch()
             || std::ranges::any_of(written, [&](const std::string &name) { return reg.name == name || isBanked(reg.name, name); }))
             continue;
         if (reg.name.starts_with("GICH_EISR") || reg.name.starts_with("GICH_ELRSR"))
-            reg.name.pop_back(); // trace tools know both registers by one name
+            reg.name.pop_back(); // trace tools know GICH_EISR0 and GICH_EISR1 as GICH_EISR, and the two GICH_ELRSR likewise
         interface.tellOfUpdate(reg);
     }
     interface.isWatched = false;

@@ -6,7 +6,7 @@
 
 // The error records of an M-profile core. Its memories have no errors by themselves: test benches of the platform report them.
 
-// Recorded errors stay, and so do their addresses: writes of 0 don't clear them.
+// Every reset, even that of a power-on, keeps recorded errors and their addresses: writes of 0 don't clear them.
 void ErrorRecordsM::reset(bool isPowerOn)
 {
     faultStatus = 0;

@@ -46,7 +46,7 @@ public:
     };
     Consequences record(const Error &error, bool canFailAccess);
 
-    // --- Registers
+    // --- Registers. access.index is the number of a record or, in readGroupStatus(), of a group of 32.
     using Access = qx::RegisterAccess;
     std::uint32_t getCount() const { return static_cast<std::uint32_t>(records.size()); }
     bool exists(std::uint32_t record) const { return record < records.size() && configuration.implemented >> record & 1; }

@@ -15,6 +15,7 @@ public:
     {
     }
 
+    // 0 if these instructions are UNDEFINED at the current exception level.
     std::uint32_t areAllowed() const;
     // Execute an instruction (a MemoryBlockInstruction as a word). "syndrome" is for the exception when the registers don't fit the
     // previous instruction of the sequence. They return an Outcome, or the syndrome of the exception to raise.

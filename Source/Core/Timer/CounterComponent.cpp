@@ -60,7 +60,8 @@ void CounterComponent::noteFrequency()
     frequencyBefore = std::exchange(frequency, source ? source->getFrequencyHz() : 0);
 }
 
-// Users have calculated when their counts are reached, and have to do so again.
+// Timers have calculated from the old frequency when their signals change, and have to do so again. Events need nothing: their alarm counts
+// ticks of the clock.
 void CounterComponent::frequencyChanged(kq::v1_scheduler::FrequencySource *)
 {
     noteFrequency();

@@ -91,6 +91,7 @@ ArchitectureDecodeModifier::ArchitectureDecodeModifier(const ArchitectureChoices
     wordFilter = configuration.wordFilter;
 }
 
+// Applies a choice of the configuration: 1 makes the instruction UNDEFINED, 2 has it do nothing, and with 0 it is executed.
 void ArchitectureDecodeModifier::choose(std::uint32_t choice)
 {
     if (choice == 1)

@@ -36,7 +36,7 @@ protected:
     virtual std::string componentName();
 
     // Begins the document with this name, to which the component adds its own members. To be called once for each; the result lives until
-    // the checkpoint is complete.
+    // the checkpoint is complete. Throws std::runtime_error if the document to restore is missing or begins with something else.
     SerializationInterface *openStream(const char *name);
 
     void message(const char *text) override;
