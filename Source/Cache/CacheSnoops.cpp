@@ -20,7 +20,7 @@ void Cache::snoop(ACE::SnoopRequest *question)
 {
     if (isInReset && question->kind != Kind::DebugRead && question->kind != Kind::DebugWrite)
         return messages.reportInReset("a snoop request");
-    if (changes && question->kind != Kind::DebugRead) // the cache that asks may get the right to change the line
+    if (changes && question->kind != Kind::DebugRead) // for cores that have read the line as code: the asking cache may change it
         changes->mayChange(question->address);
     // Most requests are for lines that aren't here.
     const bool isAlone = configuration.upstreamPorts == 1 && ofDevices.isEmpty() && upstream[0].aceSnoopRequest.isUnbound();
@@ -108,7 +108,7 @@ void Cache::handOverLine(ACE::SnoopRequest &question)
             question.response |= ACE::DataTransfer | (passesDirty ? ACE::PassDirty : 0);
             question.elapsedTicks += question.size * latencies.snoopedDataPerByte;
         }
-        isSettled = line->isUnique && line->isShareable(); // the caches above have no copy
+        isSettled = line->isUnique && line->isShareable(); // then no cache above has a copy, and none is asked
         question.response |= isSettled ? ACE::WasUnique : 0;
         setDirty(*line, false);
         if (keeps)

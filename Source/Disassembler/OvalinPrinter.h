@@ -27,7 +27,7 @@ public:
 
     // False if the word is none of these instructions.
     bool print(std::uint32_t address, std::uint32_t word, bool inItBlock, TextSink &sink);
-    // To be called for all other instructions, which don't belong to VPT blocks.
+    // To be called for all other instructions. They don't count in a VPT block, which goes on after them.
     void passOver(std::uint32_t address, std::uint32_t size);
 
 private:

@@ -46,6 +46,7 @@ typename To::Value convert(FloatingPointContext &context, typename From::Value a
     return result.value;
 }
 
+// AHP selects the alternative format of half precision, which has no infinities and NaNs. With ieeeHalf, AHP has no effect.
 template <class From>
 std::uint16_t convertToHalf(FloatingPointContext &context, typename From::Value a, Rounding rounding, bool ieeeHalf)
 {

@@ -31,7 +31,7 @@ public:
     // Gives the child back to the caller.
     void removeChild(Component *child);
 
-    // The port still belongs to its owner. If there are several of one name, the first one is found.
+    // The port still belongs to its owner. If there are several of one name, the first one is found. Always returns true.
     bool publishPeerPort(const std::string &name, Port &port);
     bool publishPeerPortIndexed(const std::string &name, Port &port, std::uint32_t index);
     Port *unpublishPort(const std::string &name);

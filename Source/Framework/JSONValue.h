@@ -52,6 +52,7 @@ public:
     // A whole number that fits 64 bits becomes an integer.
     JSONValue(double number);
 
+    // The elements are null.
     static JSONValue makeArray(std::size_t count = 0);
     static JSONValue makeObject();
 

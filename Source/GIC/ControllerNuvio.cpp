@@ -207,6 +207,7 @@ ControllerNuvio::Value ControllerNuvio::getRegister(const Arguments &arguments)
     return found->description;
 }
 
+// Never null: throws if no register has this number.
 const ControllerNuvio::Register *ControllerNuvio::find(std::uint64_t id)
 {
     listGroups();

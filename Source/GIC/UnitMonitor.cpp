@@ -30,7 +30,7 @@ constexpr kq::EnumName interruptOperations[] = {
     {4, "subop_RETURN"},   {5, "subop_RETURN_ACK"}, {6, "subop_DEACT"},  {7, "subop_DEACT_ACK"},
 };
 
-// Messages between redistributors and cores
+// Messages between redistributors and cores: upstream from the cores, downstream to them
 constexpr kq::EnumName upstreamCommands[] = {{8, "UpstreamWrite"}}, upstreamRegisters[] = {{0, "PhysicalInterfaceEnables"}, {1, "VirtualInterfaceEnables"}, {2, "PriorityChanged"}};
 constexpr kq::EnumName downstreamCommands[] = {{8, "DownstreamWrite"}}, downstreamRegisters[] = {{0, "Settings"}};
 constexpr kq::EnumName sgiRegisters[] = {{0, "ICC_SGI0R_EL1"}, {1, "ICC_SGI1R_EL1"}, {2, "ICC_ASGI1R_EL1"}};

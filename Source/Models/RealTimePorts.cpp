@@ -58,6 +58,8 @@ std::uint32_t RealTimePorts::route(qx::RemapRequest &request)
     return commonMemory;
 }
 
+// Where the window is disabled, the common memory answers accesses to the fast RAM, and fetches of code at device ports. Others are
+// refused then.
 std::uint32_t RealTimePorts::routeTo(Window window, bool isEnabled, qx::RemapRequest &request)
 {
     std::uint32_t &word = request.attributes.attributes;
@@ -154,6 +156,7 @@ void RealTimePorts::resetDevicePorts()
         setEnables(window, {places[window].isEnabledAtReset, places[window].isEnabledAtReset});
 }
 
+// RealTimeMemoryPorts saves the errors, since older checkpoints lack them.
 void RealTimePorts::serialize(cp::SerializationInterface &serializer)
 {
     objectsField(serializer, nullptr, enables, [&](Enables &enable) {

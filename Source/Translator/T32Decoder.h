@@ -60,7 +60,8 @@ private:
     // --- IT blocks
     bool inItBlock() const { return current.itState & 15; }
     bool moreInItBlock() const { return current.itState & 7; }
-    // Whether the instruction loads or stores this register and a lower one. Floating-point registers of 32 bits count in pairs.
+    // Whether the instruction loads or stores this register and a lower one: only then can an interrupt have stopped it at this register.
+    // Floating-point registers of 32 bits count in pairs.
     bool transfersRegisterAndLower(std::uint32_t number) const;
     // UNPREDICTABLE in an IT block, or unless it ends there.
     void notInItBlock();

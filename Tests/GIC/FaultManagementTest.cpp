@@ -55,11 +55,11 @@ struct FaultManagementTest : testing::Test {
     static void receive(void *test, const EventClass *, const void *record) { static_cast<FaultManagementTest *>(test)->text = static_cast<const char *>(record) + 4; }
     static void receiveReason(void *test, const EventClass *, const void *record) { static_cast<FaultManagementTest *>(test)->reason = static_cast<const std::uint8_t *>(record)[2]; }
 
-    FaultManagementUnit unit{"fmu", nullptr, 2, 4};
+    FaultManagementUnit unit{"fmu", nullptr, 2, 4}; // for 2 translation services and 4 cores
     qx::Bus port;
     qx::TransactionGenerator generator{port};
     kq::Signal faultInput, errorInput;
-    bool fault = false, error = false;
+    bool fault = false, error = false; // the levels of the interrupts: for any error, and for one that wasn't corrected
     std::string text;
     int reason = -1;
 };

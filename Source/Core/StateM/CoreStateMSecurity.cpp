@@ -60,8 +60,8 @@ bool CoreStateM::mayEnterGateway(std::uint32_t address)
     return settings.straightEntry != MProfileSettings::Never && (last & kind) >= settings.straightEntry;
 }
 
-// From version 8.1 on, the top of the Secure thread's stack is read. If it has the signature of registers that an exception has hidden,
-// another thread has left Secure code there.
+// Returns the fault that keeps Non-secure code from entering, or 0. From version 8.1 on, software can forbid to enter while Secure code of
+// another thread is interrupted: the top of the Secure thread's stack then has the signature of registers that the exception has hidden.
 std::uint32_t CoreStateM::checkReentry()
 {
     if (!features.mProfile.hasVersion8_1 || isHandlerMode())

@@ -91,8 +91,7 @@ struct ArchitectureChoices {
     void (*reconsider)(ArchitectureChoices &, const UnpredictablePolicy::Chooser &) = nullptr;
 };
 
-// The policy of the architecture's own models, and the base class of the products' policies. It answers from a configuration that only
-// plug-ins change.
+// The policy of every core. Models differ in the configuration that it answers from. Later, only plug-ins change that.
 class ArchitecturePolicy : public UnpredictablePolicy {
 public:
     explicit ArchitecturePolicy(const ArchitectureChoices &configuration);

@@ -123,6 +123,7 @@ void CoupledMemoryPorts::placeByVectors(std::uint32_t core)
         memory.base = memory.isEnabledAtReset && cores[core].state.resetInputs.highVectors ? 0xFFFF0000 : 0;
 }
 
+// Takes effect at once. The code is n for 512 * 2^n bytes, and 0 for no memory.
 void CoupledMemoryPorts::onSize(std::uint32_t coreAndMemory, std::uint32_t code)
 {
     memoriesOf(cores[coreAndMemory / 2]).setSize(coreAndMemory % 2, code && code < 23 ? 512u << code : 0);

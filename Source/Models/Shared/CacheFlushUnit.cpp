@@ -99,7 +99,7 @@ void CacheFlushUnit::onReset(kq::Signal::State level)
         go(State::InReset);
     } else if (state == State::InReset) {
         if (isRequested && isEnabled)
-            work();
+            work(); // a request that still stands is served anew
         else
             go(State::Idle);
     }

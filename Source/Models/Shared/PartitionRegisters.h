@@ -28,6 +28,7 @@ public:
     explicit PartitionRegisters(Cluster &cluster);
     ~PartitionRegisters() override;
 
+    // Leads to the registers alone, for others than the cores.
     kq::Port &registerSide() { return window.registerSide(); }
     void reset() override;
     void clusterResetChanged(bool isHeld) override;
