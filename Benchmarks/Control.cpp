@@ -180,7 +180,8 @@ void writeBySemihosting(benchmark::State &state)
     run(state, program, 3, {}, 30'000);
 }
 
-// The guest calls functions in turn, each of which lies on a page of its own.
+// The guest calls functions in turn, each of which lies on a page of its own. The more there are, the fewer of them are found in the tables
+// of recent branch targets and pages.
 void callManyPages(benchmark::State &state)
 {
     constexpr std::uint64_t first = 0x100000, distance = 0x1000;

@@ -13,7 +13,8 @@ class SerializationInterface;
 
 namespace host {
 
-// The scheduler of a platform: simulation threads, timers and callbacks in the order of simulated time, one at a time.
+// The scheduler of a platform: runs simulation threads and timers in the order of simulated time, one at a time. Callbacks that were posted
+// run between them, as soon as possible.
 class Scheduler : public kq::SchedulerInterfaceForComponents {
 public:
     static constexpr double tickLength = 1e-11; // seconds: a clock of some GHz has whole ticks, and time lasts for years
@@ -31,7 +32,7 @@ public:
 
     // Runs the platform until a time in ticks.
     End run(std::uint64_t until = ~std::uint64_t{0});
-    // How often a thread, a timer or a callback has had its turn.
+    // How often a thread or a timer has had its turn.
     std::uint64_t getEventCount() const { return eventCount; }
     // Makes run() return soon; callable from any host thread.
     void stop();
@@ -79,7 +80,7 @@ private:
 
     std::uint64_t activitiesMade = 0;
     std::vector<Activity *> activities; // in the order in which they were made
-    std::vector<Entry> agenda; // latest first; among equal times the first to be scheduled is the last entry
+    std::vector<Entry> agenda; // latest first: the last entry has its turn next
     std::uint64_t now = 0;
     std::uint64_t limit = 0; // of the run in progress
     std::uint64_t eventCount = 0;

@@ -98,6 +98,7 @@ std::uint32_t shortStatusCode(const FaultInfo &fault)
     }
 }
 
+// Whether the external-abort-type policy sets the EA or ExT bit for this fault.
 bool abortTypeBit(const FaultInfo &fault, std::uint32_t policy)
 {
     return !fault.extTypeFixed && (policy & (fault.isAsynchronous ? 2 : 1));

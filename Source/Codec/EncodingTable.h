@@ -16,8 +16,8 @@ namespace Icodec {
 
 // One form of an instruction: where the parts of a record lie in the word. The same row decodes and encodes.
 //
-// `bits` is a WordFormat; field c is the condition. If bits that should be zero or one aren't, the instruction is UNPREDICTABLE, in
-// A64 only for callers that are strict.
+// `bits` is a WordFormat: 0 and 1 are required, "." should be zero and "^" one, and letters name fields, of which c is the condition. If
+// bits that should be zero or one aren't, the instruction is UNPREDICTABLE, in A64 only for callers that are strict.
 // `meaning` starts with the operation, or operations of which a field chooses ("udiv|sdiv:o"), and goes on with what
 // the parts of the record are: "rd=d imm=i*4". If the field chooses "!", the word isn't one of this row, and other rows are tried. The
 // parts, and the conversions that fill several of them, are listed in EncodingTable.cpp. A part that isn't named is zero. "S" is the

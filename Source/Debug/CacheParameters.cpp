@@ -6,7 +6,7 @@
 #include <span>
 #include <string>
 
-// The parameters of caches, as debuggers see them. Only whether data caches are modelled can change while the simulation runs.
+// The parameters that the debug views of caches show. Only whether data caches are modelled can change while the simulation runs.
 
 static constexpr std::int64_t any = 0xFFFFFFFF;
 static constexpr const char *stateModelled = "cache_state_modelled", *maintenance = "cache_maintenance_latency";
@@ -63,6 +63,7 @@ static constexpr ParameterRow table[] = {
     number("bitmap_of_downstream_ports_that_is_the_domain_boundary_for_really_non_shared", 0, 0, -1, domainBoundary),
     number("bitmap_of_upstream_ports_that_treat_non_shared_as_shared", 0, 0, -1, domainBoundary),
 };
+// For caches of real-time cores, and for those that several cores share
 static constexpr ParameterRow ofSharedCache[] = {unlisted, flag(stateModelled, false, "Model the cache state.", RunTime)};
 
 static std::span<const ParameterRow> tableOf(CacheParameters::Kind kind)

@@ -13,6 +13,7 @@
 
 namespace {
 
+// In a header, the name of a memory space follows this text, and becomes the section's name.
 constexpr std::string_view spacePrefix = "QOR S-Record - MemorySpace ";
 
 bool parseBooleanValue(const std::string &value)

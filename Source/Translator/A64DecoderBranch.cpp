@@ -21,6 +21,7 @@ void A64Decoder::decodeBranchImmediate()
     emit<&Op::branchImmediate>(bit(31), offset);
 }
 
+// For all conditional branches; each then queues its own operation.
 void A64Decoder::noteConditionalBranch(std::uint32_t condition, std::int32_t offset)
 {
     result.instructionClass = DecodeResult::ConditionalBranch;

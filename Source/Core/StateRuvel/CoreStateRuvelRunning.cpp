@@ -133,7 +133,8 @@ bool CoreStateRuvel::takePendingEvent()
     return isTaken;
 }
 
-// Takes the first of them in this order: physical before virtual ones, FIQ before IRQ before errors.
+// Takes the first event that is pending: a request to halt or a vector catch, then physical before virtual interrupts, and of each sort FIQ
+// before IRQ before errors.
 bool CoreStateRuvel::takeFirstEvent()
 {
     if (debugBackend && debugBackend->takeHaltRequest())
@@ -206,7 +207,7 @@ std::uint32_t CoreStateRuvel::executeWFI()
     return 0;
 }
 
-// How long a WFE waits for an event before it is trapped. The control register with the trap can also set such a delay.
+// How long a WFE waits for an event before it is trapped: not at all, unless the control register that traps it also sets a delay.
 std::int64_t CoreStateRuvel::delayOfWaitTrap() const
 {
     if (!features.hasDelayedWfeTrap)

@@ -71,6 +71,7 @@ void SharedKernel::remove(const TLBEntry &entry)
     pages.pop_back();
 }
 
+// Keeps the keys of entries for the current process's own memory, by which endTurn() finds them.
 void SharedKernel::noteUse(const TLBEntry &entry)
 {
     if (used && entry.asid == static_cast<std::int32_t>(used->user) && !entry.sharedAs && used->usedOfUser.size() < roomForUsed)

@@ -50,7 +50,7 @@ class TLBEntry : public Recycled<TLBEntry> {
 public:
     static constexpr std::int32_t globalAsid = -1;
     static constexpr std::int32_t flatAsid = -2; // entries without translation, which no ASID finds
-    static constexpr std::int32_t fetchAsid = -3; // for fetches, if code and data outside of protection regions have different attributes
+    static constexpr std::int32_t fetchAsid = -3; // fetches under a protection unit, which can give them other attributes than data
 
     static constexpr std::int32_t firstShared = -4, lastShared = -7; // see SharedKernel
 
