@@ -78,7 +78,7 @@ private:
     void keep(std::uint64_t address, const TransactionRecord &record, const MemoryAttributes &attributes);
     void writeOtherKind(const PageKey &key, bool isDevice);
     bool isWatched() const { return hits.isActive() || linesRead.isActive() || contents.isActive(); }
-    // What cores look at that access the page's waiting stores directly; see BufferedPage
+    // The pointer by which cores read the page's waiting stores and add to them, without a transaction; null while none waits
     WaitingStores *&shown(const PageKey &key) { return shownStores[key.first | key.second]; }
     bool isOnItsWay(const PageKey &key) const;
     void forDeviceWrites(std::uint64_t address, TransactionRecord &record, const MemoryAttributes &attributes, void (*visit)(std::uint8_t &waiting, std::uint8_t &accessed));

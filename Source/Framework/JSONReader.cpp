@@ -13,6 +13,7 @@ class Reader {
 public:
     Reader(std::string_view text, std::string *errors) : text(text), errors(errors) {}
 
+    // Text after the value is noted among the errors, but the value is returned all the same.
     std::optional<JSONValue> parseDocument()
     {
         skipWhitespace();

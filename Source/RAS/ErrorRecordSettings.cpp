@@ -122,7 +122,7 @@ void readFeatures(ErrorRecordSettings &settings, const kq::ParameterMap &paramet
     settings.injectsAnyway = text.empty() && injectsFaults;
     if (text.empty())
         return;
-    // For some products, more text follows the JSON value.
+    // For some products, more text follows the JSON value. It is ignored.
     const std::optional<JSONValue> value = kq::parseJSON(text);
     if (!value)
         throw std::runtime_error("Core's RAS Feature Register JSON format not correct.");
@@ -197,6 +197,7 @@ void readInjection(ErrorRecordSettings &settings, const std::string &text, const
         throw std::runtime_error("Core's Pseudo Fault Generation Register parameter JSON format not correct with:\n" + errors + " * Parameter given : " + text + "\n");
 }
 
+// Reads which bits software can write in ERR<n>MISC0 and ERR<n>STATUS.IERR, and the reset value of ERR<n>MISC0.
 void readExtras(ErrorRecordSettings &settings, const std::string &text, std::uint64_t miscWritable, const std::string &instance)
 {
     for (ErrorRecordSettings::Record &record : settings.records)

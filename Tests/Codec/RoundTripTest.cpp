@@ -47,9 +47,9 @@ void expectRoundTrips(CodecContext context, IsaMode isa, unsigned count)
     for (unsigned index = 0; index < count && failures < 20; index++) {
         std::uint32_t word = words.next();
         if (isa == IsaMode::T32 && index % 2)
-            word |= 0xe8000000; // half of the words have 32 bits
+            word |= 0xe8000000; // half of the words of T32 have 32 bits
         if (isa == IsaMode::A64 && index % 2)
-            word |= 0x0e000000; // half of the words are vector or floating-point instructions
+            word |= 0x0e000000; // half of the words of A64 are vector or floating-point instructions
         GenericInstruction record;
         decode(context, record, word);
         context.itState = 0;

@@ -51,6 +51,7 @@ TEST(AArch32Oski, BreakpointsAndStepsKeepToConditionalBlocks)
     EXPECT_EQ(debugger.finish().exitCode & 0xFF, 25);
 }
 
+// A program of A32 calls a function of T32, which reads watched memory.
 TEST(AArch32Oski, WatchedInstructionsKeepTheirInstructionSet)
 {
     constexpr std::uint64_t watched = 0xA000, function = 0x900;

@@ -28,7 +28,7 @@ CoreClock::~CoreClock()
     disconnect();
 }
 
-// ---- Source
+// ---- Source: the platform's clock, always through the core's own divider
 
 void CoreClock::createDivider(const std::string &name, kq::SimulationContext *context, std::uint32_t newMultiplier, std::uint32_t newDivisor)
 {
@@ -118,7 +118,8 @@ void CoreClock::calculate()
     forgetFastest();
 }
 
-// ---- What instructions take
+// ---- What instructions take. Their cost is their part of the core's turn, which is counted in instructions, or in ticks with timing
+// annotation.
 
 std::int64_t CoreClock::ticksForCycles(double count) const
 {

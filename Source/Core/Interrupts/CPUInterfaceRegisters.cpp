@@ -7,6 +7,7 @@
 #include <bit>
 
 // The GICC registers of a core's interrupt interface: software for version 2 of the interrupt controller finds them in memory.
+// The tables for the pages of hypervisors (GICH) and guests (GICV) are in VirtualCPUInterface.cpp.
 
 namespace GICv3 {
 

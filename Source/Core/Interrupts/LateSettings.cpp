@@ -6,7 +6,7 @@
 #include <utility>
 
 // Control registers of the interrupt interface, whose new values can take effect as late as at the next context synchronisation. Reads give
-// the new value at once.
+// the new value at once. Software that reads an ICC_SRE register makes its delayed write take effect.
 
 namespace GICv3 {
 

@@ -9,6 +9,7 @@
 
 namespace {
 
+// The events of the first group. constantCycles are ticks of the system counter, which aren't counted while the core sleeps.
 constexpr std::uint32_t instructions = 0x08, cycles = 0x11, constantCycles = 0x4004, memoryStalls = 0x4005;
 constexpr std::uint32_t hidesAuxiliary = 1 << 17; // the auxiliary counters then read as zero below the highest exception level
 

@@ -98,6 +98,7 @@ bool CoprocessorsM::movesStackBelowLimit(std::uint32_t word) const
     return (word & mask) == movesStack && (word & upwards ? stack + distance : stack - distance) < core.stackLimit;
 }
 
+// The caller has asked isDenied() before whether software may use the coprocessor.
 CoprocessorsM::Outcome CoprocessorsM::execute()
 {
     const std::uint32_t word = currentInstruction(), number = numberIn(word);

@@ -19,6 +19,7 @@ void define(const Row &row, const RegisterUnits &units)
     }
     const auto created = row.create(accessList(units, row.access), units);
     const auto [op0, op1, crn, crm, op2] = row.encoding;
+    // Encodings that this version of the architecture still reserves are left to defineReservedIdentification().
     if (std::uint64_t value = 0; op0 == 3 && op1 == 0 && crn == 0 && crm >= 4 && std::string_view(row.name) != "Reserved") {
         created->read(units.state, value, row.encoding.key());
         if (isReserved(units.features, crm, op2, value))

@@ -196,6 +196,7 @@ void MonitorRegisterBlock::takeSample()
                      | std::uint64_t{isRealm || isRoot} << isExtended | std::uint64_t{core.transactionDepth != 0} << isTransactional;
 }
 
+// Copies all counters, and the last sample of the PC: a snapshot takes no new one.
 void MonitorRegisterBlock::takeSnapshot(std::uint64_t command)
 {
     if (!(command & 1))

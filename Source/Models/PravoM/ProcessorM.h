@@ -112,6 +112,7 @@ private:
     std::uint32_t routeFetch(qx::RemapRequest &request);
     std::uint32_t routeToCoupledMemories(qx::RemapRequest &request);
     std::uint32_t routeDebugger(qx::RemapRequest &request);
+    // Accesses of external debuggers to the control space. Those of the simulation's debugger are debugRead() and debugWrite().
     qx::Tx_Result readForDebugger(qx::ReadTransaction transaction);
     qx::Tx_Result writeForDebugger(qx::WriteTransaction transaction);
     // Accesses the part of the private peripheral bus that is outside the core. No result when nobody answers there.

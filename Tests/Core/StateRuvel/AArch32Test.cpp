@@ -100,7 +100,7 @@ TEST(AArch32State, ModesKeepTheirOwnRegisters)
 
 TEST(AArch32State, ExceptionsReachTheirVector)
 {
-    constexpr std::uint32_t masked = 0x80; // IRQs
+    constexpr std::uint32_t masked = 0x80; // the bit of the CPSR that masks IRQs
     const struct {
         const char *rule;
         std::uint32_t mode;

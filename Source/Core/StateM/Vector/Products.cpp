@@ -56,7 +56,8 @@ std::uint32_t multiplyHigh(VectorExecution &execution)
     });
 }
 
-// --- Products with twice the size of the elements: of the even elements, or of the odd ones
+// --- Products with twice the size of the elements: of the even elements, or of the odd ones. Products of words take two beats. If the
+// destination is also an operand, the second beat calculates with what the first has written there: beatByBeat sees to that.
 
 std::uint32_t multiplyLong(VectorExecution &execution)
 {
