@@ -74,7 +74,7 @@ const Task guardMoves{[](MProfileProgram &program) {
                                   program.code({static_cast<std::uint16_t>(0x6828 | word << 6), static_cast<std::uint16_t>(0x6028 | word << 6)}); // ldr, str r0, [r5, #...]
                           }
                       }};
-// Kernels disable the MPU while they change its regions. Software then accesses eight pages.
+// The MPU is switched off and on again, as kernels do around changes of its regions. Software then accesses eight pages.
 const Task unitOffAndOn{[](MProfileProgram &program) {
                             regionOf32Bytes(program, data);
                             program.mov(1, 5);

@@ -46,6 +46,7 @@ public:
     bool isEmpty() const { return steps.empty(); }
     bool isSingle() const { return steps.size() == 1; }
     const Step &first() const { return steps.front(); }
+    // Whether the host register must keep its value: for the check, or as the latest one of a guest's register.
     bool needs(HostVector place) const;
     bool has(Reg) const; // whether the series has the register's value
     std::vector<Step> take() { return std::exchange(steps, {}); }

@@ -36,6 +36,7 @@ public:
         return assignment;
     }
 
+    // Takes the next character if it is this one. White space isn't skipped.
     bool accept(char character)
     {
         if (next == text.size() || text[next] != character)

@@ -58,6 +58,7 @@ public:
 
     void reset();
     void serialize(cp::SerializationInterface &serializer);
+    // Enters an error of software in the first record, with the information in MISC0.
     void report(SoftwareError error, std::optional<std::uint64_t> information);
     // An access to a register that doesn't exist or doesn't allow it
     void reportRefusal(std::uint32_t offset, unsigned bytes, bool isWrite);

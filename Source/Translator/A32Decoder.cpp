@@ -25,7 +25,8 @@ bool A32Decoder::cameWithVersion7() const
         || (matches(0x0F200090, 0x00200090) && bits(6, 5) != 0);                   // LDRHT and its like
 }
 
-// What kind of branch the instruction is if its condition holds, as far as its word tells.
+// What kind of branch the instruction is if its condition holds, as far as its word tells: to a fixed address, with or without a link; to
+// an address that it reads; or a return.
 BranchType A32Decoder::branchType() const
 {
     const auto matches = [this](std::uint32_t mask, std::uint32_t value) { return (word & mask) == value; };

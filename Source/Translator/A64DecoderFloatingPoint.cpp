@@ -19,6 +19,7 @@ Reg floatRegister(std::uint32_t number, bool isDouble)
 
 }
 
+// Queues the check whether floating-point instructions are allowed now, and has the instruction decoded by one of the functions below.
 void A64Decoder::decodeFloatingPoint()
 {
     if (!features.hasFloatingPointVersion())

@@ -5,7 +5,7 @@
 
 #include <bit>
 
-// Decodes the Advanced SIMD instructions that have one source register or a constant.
+// Decodes the Advanced SIMD instructions that have one source register or a constant, and those for AES and SHA encoded among them.
 
 using namespace vectors;
 using enum VectorOneSource;

@@ -18,8 +18,9 @@
 #include <optional>
 #include <utility>
 
-// The run loop of a core while it executes one instruction set. Before each entry into translated code it takes pending exceptions. Where
-// translated code can't be used, it executes single instructions.
+// The run loop of a core while it executes one instruction set. It goes on over many turns of the core: checkTurn() lets the rest of the
+// platform run in between. Before each entry into translated code it takes pending exceptions. Where translated code can't be used, it
+// executes single instructions.
 
 // The instruction set to which a branch can change from this one.
 static std::optional<InstructionSet> exchangedFor(InstructionSet instructionSet)

@@ -90,7 +90,8 @@ public:
     }
     void returnWith(std::uint32_t offset) { word(0xE25EF000 | offset); } // subs pc, lr, #offset
 
-    // Goes from the Secure state, in which the core starts, to Non-secure Supervisor mode.
+    // Goes from the Secure state, in which the core starts, to Non-secure Supervisor mode. The argument is the bit of SCR that allows HVC,
+    // or 0.
     void leaveSecureState(std::uint32_t hypervisorCalls = 0)
     {
         cps(Monitor);
@@ -155,6 +156,7 @@ public:
     }
     void loadInto(host::Machine &machine) const { machine.write(0, image.data(), image.size()); }
 
+    // These two run the program and return its exit code, or else what has failed.
     std::string outcome(const host::Settings &more = {}) const
     {
         host::Settings settings = resetToAArch32;

@@ -53,6 +53,7 @@ const host::Settings withoutServices{{"cpu0.semihosting-enable", "0"}};
 
 }
 
+// An ELF file, and small files in three text formats. They are loaded, but not run.
 TEST(RandomInput, ImagesAreLoadedOrRefused)
 {
     const Scratch scratch;

@@ -76,6 +76,7 @@ TEST(ProcessorComponent, TakesItsCoresThroughTheirLife)
     EXPECT_EQ(log, "interconnect@clk_in interconnect@clk_in start start disconnect disconnect terminate terminate ");
 }
 
+// A clock that is missing at the reset causes a message. The cores start all the same.
 TEST(ProcessorComponent, WantsAClockForEveryCore)
 {
     std::string log;

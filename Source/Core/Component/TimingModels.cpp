@@ -54,6 +54,7 @@ TimingModels::~TimingModels()
     listeners.clear(); // they call the models
 }
 
+// With a pipeline model, instructions take the minimum. The model spends further cycles itself when they are executed.
 double TimingModels::getCycles(std::uint32_t instructionSet, std::uint64_t opcode) const
 {
     return cycles.model ? cycles.model->getCycles(instructionSet, opcode) : pipeline.model->getMinimumCycles();

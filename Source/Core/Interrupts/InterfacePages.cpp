@@ -18,7 +18,7 @@ namespace {
 
 constexpr std::uint64_t page = 0x1000;
 constexpr std::uint64_t toAlias = 0xF000; // in version 3, the distance from the guest's pages to their alias
-constexpr unsigned log2FrameOfOther = 9; // size of the part of a page in which a core finds another core's GICH registers
+constexpr unsigned log2FrameOfOther = 9; // each core has a part of this size in the page by which cores reach the GICH registers of others
 
 std::string hexadecimal(std::uint64_t value)
 {

@@ -33,6 +33,7 @@ public:
     std::uint32_t readFpscrNzcv() const { return fpscrStatus >> 28; }
     void writeFpscrNzcv(std::uint32_t nzcv);
 
+    // Stores all bits, whether or not they are implemented. writeFpexcMasked() only changes implemented ones.
     void writeFpexc(std::uint32_t value);
     void writeFpexcMasked(std::uint32_t value) { writeFpexc((fpexc & ~fpexcMask) | (value & fpexcMask)); }
 
@@ -60,8 +61,8 @@ public:
     alignas(16) const std::uint64_t magnitudes[2][2] = {{0x7FFFFFFF7FFFFFFF, 0x7FFFFFFF7FFFFFFF}, {0x7FFFFFFFFFFFFFFF, 0x7FFFFFFFFFFFFFFF}};
     alignas(16) const std::uint64_t smallestNormals[2][2] = {{0x0080000000800000, 0x0080000000800000}, {0x0010000000000000, 0x0010000000000000}};
     alignas(16) const std::uint64_t upperHalvesOfSmallestDoubles[2] = {0x0010000000100000, 0x0010000000100000};
-    // If not: whether the host's arithmetic gives the guest's results with the modes in hostModes, as long as there are no denormal
-    // numbers.
+    // If usesHostArithmetic is false: whether the host's arithmetic gives the guest's results with the modes in hostModes, as long as there
+    // are no denormal numbers.
     std::uint8_t hostHasModes = false;
     // The host's control and status word (MXCSR) while translated code runs: its modes, and the flags that calculations have raised. These
     // flags are the guest's as well; collectHostFlags() adds them to fpscrStatus. C++ code runs with the usual modes.

@@ -20,7 +20,8 @@ using cp::SerializationInterface;
 
 static constexpr std::uint32_t modeBits = 0x1F;
 
-// The highest level may use another execution state than it is configured for: software can choose it for warm resets.
+// The core calls this first, and serialize() after its units. The highest level may use another execution state than it is configured for:
+// software can choose it for warm resets.
 void CoreStateRuvel::serializeReset(SerializationInterface &serializer, bool enableFp)
 {
     bool isAArch64 = registerWidthOfLevel(resetLevel), atPowerOn = resetWidthAArch64;

@@ -8,7 +8,8 @@
 #include "Memory/VMSA/VMSA.h"
 
 // Tells trace tools of system registers that the core changes by itself, for example when it takes an exception. If that changes the
-// execution state, only registers of the new one (AArch64 or AArch32) are reported.
+// execution state, only registers of the new one (AArch64 or AArch32) are reported. Those that an exception has written are reported
+// even if their values are the same as before.
 
 namespace {
 
@@ -56,7 +57,7 @@ std::uint64_t sizeOfSelectedCache(CoreStateRuvel &core)
 }
 
 constexpr Row rows[] = {
-    // The first rows are in the order of CoreStateRuvel::TracedRegister.
+    // CoreStateRuvel::TracedRegister has the numbers of the first rows.
     {"ESR_EL1", true, true, ofLevel<&CoreStateRuvel::readEsr, 1>},
     {"ESR_EL2", true, true, ofLevel<&CoreStateRuvel::readEsr, 2>},
     {"ESR_EL3", true, true, ofLevel<&CoreStateRuvel::readEsr, 3>},

@@ -28,6 +28,7 @@ public:
 
 private:
     class Source;
+    // Blob stands for a binary form of the whole step. It is always empty.
     enum SourceId { Instruction, Exception, Access, Register, Branch, StepEnd, Blob, SourceCount };
 
     // A change to 64 bits of a register, or to all of a smaller one

@@ -10,6 +10,7 @@
 
 using namespace nuvio::r0master;
 
+// Tells clients that registers, memory, breakpoints or parameters have changed while the simulation stood still.
 CoreNuvio::EventSource CoreNuvio::stateChanges()
 {
     return {

@@ -12,7 +12,8 @@
 #include <functional>
 #include <utility>
 
-// Passes maintenance by one core on to the other cores of the cluster and to other clusters, and keeps the reservations of all cores.
+// Passes maintenance by one core on to the other cores of the cluster and, where reachOthers() allows it, to other clusters. Keeps the
+// reservations of all cores.
 
 namespace {
 
@@ -53,6 +54,7 @@ void InnerShareableDomain::broadcastTlbInvalidate(const VMSA &source, const TLBI
         broadcast(message);
 }
 
+// Reaches the instruction caches of all cores, including the one that asks for it.
 void InnerShareableDomain::broadcastInstructionInvalidate(const cache::SpaceAddress *line)
 {
     const DVM::InstructionInvalidate message(line);
@@ -146,6 +148,7 @@ void InnerShareableDomain::invalidateInstructions(const DVM::InstructionInvalida
     }
 }
 
+// Whether memory that isn't cached takes atomic operations.
 void InnerShareableDomain::allowFarAtomics(bool areAllowed)
 {
     for (VMSA *const core : cores)

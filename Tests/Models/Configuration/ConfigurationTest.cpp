@@ -218,6 +218,7 @@ TEST(FeatureConfiguration, UnknownBitsTakeTheResetData)
     EXPECT_EQ(registers.vbarEL1.value, ~0x7FFull);
 }
 
+// What a core does in UNPREDICTABLE cases follows from its caches and memory system, as configured before, and from parameters.
 TEST(UnpredictableConfiguration, ComesFromRecordsAndParameters)
 {
     Configured core({{"check_memory_attributes", "1"}});
