@@ -48,7 +48,7 @@ public:
     // ObjectLoaderError.
     void load(const std::string &fileName);
     std::uint64_t getRamSize() const { return ramEnd; }
-    // Writes bytes into the RAM; false when some lie outside.
+    // Copy bytes into the RAM, or out of it. False, and nothing is copied, when some lie outside.
     bool write(std::uint64_t address, const void *data, std::uint64_t size);
     bool read(std::uint64_t address, void *data, std::uint64_t size);
 
@@ -145,8 +145,9 @@ private:
     std::string lockup; // why an M-profile core can't go on
 };
 
-// The names of all models, for people; the second in lines, each with what its models have in common.
+// The names of all models, as a text for people
 std::string modelNames();
+// The same in lines, each with what its models have in common
 std::string describeModels();
 // A line for each parameter of a model. Throws std::runtime_error when there is no such model.
 std::string parametersOf(const std::string &modelName);

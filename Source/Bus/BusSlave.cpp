@@ -272,6 +272,7 @@ void BusSlave::closeRegionIterHandle(std::uint32_t handle)
     regionLists.erase(handle);
 }
 
+// Called by the device: ends direct access to these addresses.
 void BusSlave::revokePrefetch(AddressRange range)
 {
     forEachPage(range, [&](MemoryPage &page) { page.revokeGrants(range); });

@@ -77,7 +77,8 @@ Tx_Result Channel<Access>::request(std::uint64_t address, TransactionRecord &rec
     if (changeCount != countBefore) {
         const bool master = changes[Master] != before[Master], interconnect = changes[Interconnect] != before[Interconnect],
                    slave = changes[Slave] != before[Slave];
-        // Observers may report this as a possible deadlock. But if master and slave were both reset, neither waits for the other any more.
+        // A part of the route was reset during the request. Observers may report that as a possible deadlock. But if master and slave were
+        // both reset, neither waits for the other any more.
         if (!(master && slave))
             masterObservers.forEach([&](BusMasterObserver *observer) { observer->routeChanged(master, interconnect, slave); });
         record.clearGrant();

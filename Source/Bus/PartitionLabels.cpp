@@ -9,7 +9,8 @@
 #include <stdexcept>
 #include <string>
 
-// Which bits of a transaction's attributes carry its memory partition (MPAM). A text says it, as "ExtendedID[54:39]=MPAM_PARTID".
+// Which bits of a transaction's attributes carry its memory partition (MPAM): cores and interrupt controllers write them, caches read them.
+// A parameter of the model says it, for example "ExtendedID[54:39]=MPAM_PARTID".
 
 namespace qx {
 

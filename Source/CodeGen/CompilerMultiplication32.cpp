@@ -1,6 +1,7 @@
 #include "CodeGen/Compiler.h"
 
-// Multiplications that only AArch32 has. Products and sums have 64 bits and are computed in rcx, where none overflows.
+// Multiplications that only AArch32 has. Products and sums are computed in rcx with 64 bits, which show whether a sum fits a register of 32
+// bits. Where the instruction itself has a sum of 64 bits, it wraps around.
 
 using namespace x64;
 

@@ -48,6 +48,7 @@ public:
     }
 
 private:
+    // A part of the text: a function that prints an item, or plain text where the function is null.
     struct Step {
         void (*print)(Line &);
         std::string_view text;
