@@ -1,4 +1,5 @@
-// Writes calls of the simulator's functions into generated code. The first four arguments are passed in registers, the others on the stack.
+// Writes calls of the simulator's functions (QUORIN_HOST_CALL) into generated code. The first four arguments are passed in registers, the
+// others on the stack.
 
 #include "HostCode/HostCallBuilder.h"
 

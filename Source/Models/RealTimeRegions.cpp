@@ -68,6 +68,7 @@ bool RealTimeRegions::isClosedToGuest() const
     return core.exceptionLevel < 2 && core.mmu->hasTablesAtEL1();
 }
 
+// The register of a memory with a fixed address also shows the memory's timing.
 std::uint64_t RealTimeRegions::readFixedMemory(std::size_t memory) const
 {
     return (readMemory(memory) | timing[memory]) & ~(isClosedToGuest() ? forGuest : 0);

@@ -39,7 +39,7 @@ Outcome meet(ErrorType held, ErrorType arriving, bool isVersion1_1)
 
 std::uint64_t withError(std::uint64_t status, ErrorType arriving, bool isPersistent)
 {
-    constexpr unsigned severities[] = {0, 1, 3, 2}; // the lowest is the most severe
+    constexpr unsigned severities[] = {0, 1, 3, 2}; // of each type of uncorrected error; 0 is the most severe
     switch (arriving) {
     case ErrorType::None:
         return status;

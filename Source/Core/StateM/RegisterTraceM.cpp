@@ -10,6 +10,8 @@
 #include <algorithm>
 #include <utility>
 
+// Trace events for accesses to the registers of an M-profile core, and for changes of their values, whatever has caused them.
+
 using kq::FieldKind;
 using kq::TraceField;
 

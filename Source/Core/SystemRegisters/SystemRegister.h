@@ -25,7 +25,7 @@ struct SysRegEncoding {
     }
     constexpr std::uint32_t key() const { return op0 << 14 | op1 << 11 | op2 << 8 | crn << 4 | crm; }
     static constexpr std::uint32_t count = 1 << 16;
-    // The syndrome (ISS) of a trapped MSR or MRS.
+    // The syndrome that a trapped MSR or MRS leaves in ESR
     constexpr std::uint32_t syndrome(unsigned transferRegister, bool isRead) const
     {
         return 0x18u << 26 | 1u << 25 | op0 << 20 | op2 << 17 | op1 << 14 | crn << 10 | transferRegister << 5 | crm << 1 | isRead;
@@ -55,8 +55,8 @@ public:
     virtual AccessOutcome checkWrite(bool nonSecure, unsigned level) { return access.checkWrite(nonSecure, level); }
 
     // For translated code: getStorage() returns the field that a read from this level gives, if the read has no other effects. The next
-    // function says whether the read is allowed. Both add bits of the core's state: the answer only holds while translated code finds that
-    // none of these objects.
+    // function says whether the read is allowed. Both add bits of the core's state (see ObjectingBits): the answer only holds while
+    // translated code finds that none of them objects.
     virtual const std::uint64_t *getStorage(std::vector<ObjectingBits> &, unsigned /*level*/) const { return nullptr; }
     virtual bool allowsReadsUnless(std::vector<ObjectingBits> &unless, unsigned level) const { return access.allowsReadsUnless(unless, level); }
     // The same for writes. False if a write can be refused by more than the access rules.

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+// What every core does where the architecture leaves a choice, as the core's ArchitectureChoices say.
+
 ArchitecturePolicy::ArchitecturePolicy(const ArchitectureChoices &configuration)
     : config(configuration), usual(configuration), decodeModifier(std::make_unique<ArchitectureDecodeModifier>(config))
 {

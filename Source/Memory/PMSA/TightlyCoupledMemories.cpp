@@ -10,6 +10,8 @@
 #include <cstring>
 #include <utility>
 
+// Leads a core's accesses to its tightly coupled memories, or past them to the bus.
+
 TightlyCoupledMemories::TightlyCoupledMemories(kq::Component &owner, const std::string &core, const CoreCacheConfiguration &configuration)
     : configuration(configuration)
     , memories(configuration.memories.size())
@@ -61,7 +63,8 @@ std::uint32_t TightlyCoupledMemories::route(qx::RemapRequest &request)
         return 0;
     for (std::size_t index = 0; index < memories.size(); ++index) {
         const Window &window = memories[index].window;
-        const std::uint64_t size = getSize(index) & ~(pageSize - 1), offset = offsetIn(index, request.address); // the core can only map whole pages
+        // The core can only map whole pages, so that it never reaches a memory smaller than a page.
+        const std::uint64_t size = getSize(index) & ~(pageSize - 1), offset = offsetIn(index, request.address);
         if (duplicator && offset < size && !request.isRead && request.attributes.attributes & qx::MemoryAttributes::Debug) {
             request.intermediary = duplicator.get();
             return 0;
@@ -151,6 +154,7 @@ void TightlyCoupledMemories::reset()
     }
 }
 
+// MemoryView saves the contents.
 void TightlyCoupledMemories::serialize(cp::SerializationInterface &serializer)
 {
     objectsField(serializer, "tightly_coupled_memories", memories, [&](Memory &memory) {

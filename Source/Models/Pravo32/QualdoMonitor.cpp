@@ -1,5 +1,5 @@
-// The performance monitor of Qualdo. While it is disabled, its counters are timers that drive outputs, with which software tests the
-// platform.
+// The performance monitor of Qualdo, which counts nothing but cycles. While it is disabled, its counters are timers that drive outputs,
+// with which software tests the platform.
 
 #include "Models/Pravo32/QualdoMonitor.h"
 
@@ -157,6 +157,7 @@ void QualdoMonitor::ended(unsigned alarm)
 
 // --- Registers
 
+// The register also clears counts and, while the monitor is disabled, ends the interrupts of its timers.
 void QualdoMonitor::writeControl(std::uint32_t value)
 {
     enum Bit : std::uint32_t { ClearCounts = 1 << 1, ClearCycles = 1 << 2, EndIrq = 1 << 8, EndFiq = 1 << 9 };

@@ -1,4 +1,5 @@
-// Offers the M-profile models to hosts, and has the helpers of ModelRecord.h for the tables that describe these models.
+// Offers the M-profile models to hosts, and has the helpers of ModelRecord.h for the tables that describe these models, in Version6.cpp,
+// Version7.cpp and Version8.cpp.
 
 #include "Models/PravoM/PravoMModel.h"
 

@@ -173,12 +173,13 @@ void ClusterMonitor::count(Event event, std::uint64_t times)
             add(index, times);
 }
 
+// Event counters overflow by their lower 32 bits, even if they have 64.
 void ClusterMonitor::add(unsigned index, std::uint64_t times)
 {
     std::uint64_t &value = counters[index].value;
     const std::uint64_t before = value >> 32;
     value += times;
-    const auto overflows = static_cast<std::uint32_t>((value >> 32) - before); // also when all 64 bits overflow
+    const auto overflows = static_cast<std::uint32_t>((value >> 32) - before); // right even if all 64 bits overflow
     value &= counterMask;
     if (!overflows)
         return;
