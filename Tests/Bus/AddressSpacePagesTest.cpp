@@ -124,6 +124,7 @@ TEST_F(AddressSpacePagesTest, AccessesGoOnInTheNextPage)
     EXPECT_EQ(back[0], 1u);
 }
 
+// The page table may refuse each of them. Unaligned accesses to normal memory go straight to host memory.
 TEST_F(AddressSpacePagesTest, UnalignedAccessesToDevicesAreCheckedEachTime)
 {
     for (const std::uint32_t attributes : {0x11u, 0x33u}) {

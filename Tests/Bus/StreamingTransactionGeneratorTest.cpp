@@ -48,6 +48,7 @@ void PrintTo(const StreamingTransactionGeneratorTest::Piece &piece, std::ostream
 
 } // namespace
 
+// After the last piece there are no more until the next seek().
 TEST_F(StreamingTransactionGeneratorTest, HandsOutTheRangePageByPage)
 {
     EXPECT_EQ(next(), (Piece{false, 0, -1})) << "nobody has said where to begin";

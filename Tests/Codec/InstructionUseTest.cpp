@@ -113,6 +113,7 @@ TEST(RegisterModel, NumbersRegistersAsTheStateDoes)
     EXPECT_EQ(aarch32RegisterModel.specialRegistersRead(make(Unrecognised, "", 0)), 7u);
 }
 
+// The result is 0 for a valid record, otherwise an error code that stands for the field.
 TEST(Validation, NamesTheFirstWrongField)
 {
     GenericInstruction rotated = make(DpImm, "add", 0, 0, 16);

@@ -108,6 +108,7 @@ void loadSmall(host::Machine &machine)
 
 }
 
+// A breakpoint stops the core when it takes an exception or returns from one. The debugger then writes the program counter.
 TEST(ToldClients, SendTheCoreElsewhereFromExceptions)
 {
     const struct {
@@ -219,6 +220,7 @@ TEST(ToldClients, HearOnceOfAllBreakpointsAtAnInstruction)
     EXPECT_EQ(client.hits, expected);
 }
 
+// A step of several instructions goes on after breakpoints that only report.
 TEST(ToldClients, HearOfBreakpointsBetweenTheirSteps)
 {
     GuestProgram program;

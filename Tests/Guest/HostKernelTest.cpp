@@ -103,7 +103,8 @@ TEST(HostKernel, AddressesAreTranslatedForTheHostItself)
 }
 
 // The kernel runs two applications one after the other. Each is trapped when it first uses floating point. The kernel's timer interrupts
-// them at any instruction. Applications and kernel count in the same word of memory, and no count may be lost.
+// them at any instruction. The applications count in a word of memory with exclusive accesses, and the kernel counts its interrupts in the
+// same word with plain loads and stores. No count may be lost.
 TEST(HostKernel, RunsApplicationsThatUseFloatingPointAndAreInterrupted)
 {
     using Tables = TranslatedProgram;

@@ -211,6 +211,7 @@ TEST(DebugInfo, SymbolsOfOlderCompilersBecomeFunctionsAndLines)
     EXPECT_EQ(root.lineInfo.GetSourceFile(0), "main.c");
 }
 
+// An entry (CIE) has what several frames share. The entry of each frame (FDE) refers to it, and has the frame's addresses and instructions.
 TEST(DebugInfo, FramesKnowWhatTheyHaveInCommon)
 {
     const Bytes cie = Bytes().number(0xffffffff, 4).number(1, 1).string("").bytes({4, 0x78, 30, 0x0c}).counted();

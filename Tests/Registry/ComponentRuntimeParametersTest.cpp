@@ -47,6 +47,7 @@ struct ComponentRuntimeParametersTest : testing::Test {
 
 } // namespace
 
+// Parameters that can change at run time are set to these values. Missing and wrong ones cause warnings.
 TEST_F(ComponentRuntimeParametersTest, StartFromTheValuesThatTheComponentWasMadeWith)
 {
     testing::internal::CaptureStdout();

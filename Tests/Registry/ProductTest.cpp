@@ -153,6 +153,7 @@ TEST(Product, HasTheSameUnitsInEachCore)
     }
 }
 
+// The first revision of this product has no AArch32, even if a parameter asks for it.
 TEST(Product, HasTheValuesOfItsRevision)
 {
     for (const bool isFirst : {true, false}) {

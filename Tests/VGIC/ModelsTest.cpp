@@ -182,6 +182,8 @@ TEST(VGICModels, TraceToolsSeeLinesAccessesAndMistakes)
         EXPECT_EQ(counts[i], cases[i].expected) << cases[i].source;
 }
 
+// While an interrupt is triggered by edges, the level of its input doesn't show. It counts again when software makes the interrupt
+// level-sensitive.
 TEST(VGICModels, CheckpointsHoldTheLevelBehindAnEdge)
 {
     constexpr unsigned id = 34;

@@ -18,7 +18,9 @@
 
 namespace {
 
+// The power policy units of the cluster and of core 1, and two control registers of the cluster
 constexpr std::uint64_t cluster = 0x30000, core1 = 0x180000, clusterPower = 0x10, extendedControl = 0x60;
+// Registers of a power policy unit, and the policy that switches on
 constexpr std::uint32_t policy = 0, status = 8, on = 8;
 
 struct Platform {
