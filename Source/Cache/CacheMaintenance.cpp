@@ -19,7 +19,7 @@ bool reaches(std::uint32_t space, std::uint32_t line)
 
 constexpr const char *note = "\n           (NOTE that this might be part of a clean-and-invalidate but the cache can't tell.)\n";
 
-// The operation as a text, for the message that it was ignored because the cache is held in reset
+// Describes an operation by address or by set and way, in the message that it was ignored because the cache is held in reset.
 std::string describe(const Cache::Maintenance &operation, const std::string &place, const std::string &operand)
 {
     const bool onlyCleans = !operation.invalidates;

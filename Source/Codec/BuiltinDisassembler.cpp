@@ -4,7 +4,8 @@
 #include "Codec/Codec.h"
 
 // Disassembles words by decoding them to records, which are then printed. The encoder tells which width and form of an instruction it would
-// choose on its own: the text only names others.
+// choose on its own: the text only names others. Debuggers and trace tools get this text for cores that don't use the disassembler library,
+// and for words that the library doesn't know.
 
 using namespace Icodec;
 

@@ -127,7 +127,7 @@ private:
     kq::Signal errorInterrupt; // set while any translation service has an error
     kq::ValuePort chipId;
     FaultManagementUnit *faultManagement = nullptr; // owned as a child component; only OrbDaro has it
-    std::map<const Redistributor *, ProtocolChecker *> checkers; // owned as child components
+    std::map<const Redistributor *, ProtocolChecker *> checkers; // one per core, if "enable_protocol_checking" is set; child components
 
     kq::ComponentTrace traces{"GICv3IRI", quorinVersion};
     ControllerView view;

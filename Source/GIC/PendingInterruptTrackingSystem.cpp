@@ -2,7 +2,8 @@
 
 #include <utility>
 
-// Offers the best of a core's pending interrupts to its CPU interface, and withdraws an offer when that has changed.
+// Offers the best of a core's pending interrupts to its CPU interface, and withdraws an offer when that has changed. Interrupts of the type
+// Ask could go to other cores, too: if this core doesn't take one, the distributor gets it back.
 
 namespace GICv3 {
 

@@ -98,6 +98,7 @@ TEST(ContextTest, AnExactTinyResultTrapsButSetsNoFlag)
     EXPECT_EQ(unit.core.fpTrapped, 8u);
 }
 
+// With FPCR.AH, a result that is flushed to zero is inexact, which can trap. Its underflow never traps, and sets its flag all the same.
 TEST(ContextTest, AFlushedResultIsReportedThoughItsInexactnessTraps)
 {
     TestUnit unit;

@@ -6,8 +6,8 @@
 
 #include <vector>
 
-// Tests code that several processes share, each at addresses of its own: translations must follow changes of the code and of each process'
-// tables.
+// Tests code that several processes share, each at addresses of its own. They can share the simulator's translation of it, too, which must
+// follow changes of the code and of each process' tables.
 
 namespace {
 

@@ -84,6 +84,7 @@ void PointerAuthentication::serialize(cp::SerializationInterface &serializer)
     arrayField(serializer, "used_apkey_high", keys.high);
 }
 
+// Also sets outcome, by which translated code learns whether it has to raise an exception.
 bool PointerAuthentication::mayUse(WhichKey key)
 {
     constexpr unsigned enables[] = {31, 30, 27, 13}; // of the system control register
@@ -99,7 +100,8 @@ bool PointerAuthentication::mayUse(WhichKey key)
     return outcome == 0;
 }
 
-// Computed by a plug-in if it has an algorithm of its own, otherwise by compute().
+// Computed by a plug-in if it has an algorithm of its own, otherwise by compute(). That is a simple algorithm of this model, as the
+// architecture lets each implementation choose one.
 std::uint64_t PointerAuthentication::code(std::uint64_t value, std::uint64_t modifier, WhichKey key) const
 {
     std::uint64_t result;

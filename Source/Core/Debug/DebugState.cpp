@@ -151,6 +151,7 @@ void DebugState::enterLevel(std::uint32_t level)
     core.contextSynchronization();
 }
 
+// The registers keep their values, but their use is reported until they are written.
 void DebugState::makeReturnStateUnknown(std::uint32_t level)
 {
     unknownSavedStates |= 1u << level;

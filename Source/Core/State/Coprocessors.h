@@ -32,6 +32,7 @@ struct Coprocessor {
     Operation<std::uint32_t *, std::uint32_t *> readTwo{}; // MRRC
 };
 
+// The port at which a platform adds its coprocessors to a core, and removes them.
 class CoprocessorBus : public kq::Port {
 public:
     CoprocessorBus();

@@ -149,9 +149,10 @@ public:
     std::uint32_t asidMask() const { return asidBits == 16 ? 0xffff : 0xff; }
     bool usesAsids() const { return hasHighRange; }
 
-    // The parameters of the table that translates an address. If none does, they are those of a disabled one.
+    // The parameters of the table that translates an address, by the sizes that TCR gives the tables. If none does, they are those of a
+    // disabled one.
     WalkRangeParameters &selectRange(std::uint64_t address);
-    // Whether the upper table translates the address: bit 55 decides, just below the top byte.
+    // AArch64: whether the address lies in the upper half, which has a table of its own. Bit 55 tells, as the top byte may hold a tag.
     bool isHighAddress(std::uint64_t address) const { return hasHighRange && (address >> 55 & 1); }
     // Adds the process identifier to low addresses.
     std::uint64_t addressOfProcess(std::uint64_t address) const { return address >> log2ProcessSize ? address : address | processId; }
