@@ -16,7 +16,7 @@ constexpr struct {
     std::string_view operationSet;
     std::string_view operations;
 } categories[] = {
-#define CATEGORY(name, gimop, operationSet, extensionClass, operations) {"gimop_" gimop, operationSet, operations},
+#define CATEGORY(name, gimop, operationSet, operations) {"gimop_" gimop, operationSet, operations},
 #include "Codec/Categories.inc"
 #undef CATEGORY
 };

@@ -7,7 +7,7 @@ namespace Icodec {
 
 // The kinds of instructions; see Categories.inc.
 enum Category : std::uint8_t {
-#define CATEGORY(name, gimop, operationSet, extensionClass, operations) name,
+#define CATEGORY(name, gimop, operationSet, operations) name,
 #include "Codec/Categories.inc"
 #undef CATEGORY
     categoryCount

@@ -43,7 +43,7 @@ constexpr struct {
 Category findCategory(std::string_view name)
 {
     constexpr std::string_view names[] = {
-#define CATEGORY(name, gimop, operationSet, extensionClass, operations) #name,
+#define CATEGORY(name, gimop, operationSet, operations) #name,
 #include "Codec/Categories.inc"
 #undef CATEGORY
     };

@@ -24,17 +24,11 @@ struct Consumer : ObjectLoaderInterface {
         for (std::uint32_t i = 0; i < length; ++i)
             memory[address + i] = data[i];
     }
-    void putSymbol(std::uint32_t, const char *name, std::uint64_t address, std::uint64_t, std::uint32_t,
-                   std::uint32_t) override
-    {
-        symbols[name] = address;
-    }
-    void putProgramExecutionStartAddress(std::uint64_t address) override { start = address; }
+    void putSymbol(std::uint32_t, const char *, std::uint64_t, std::uint64_t, std::uint32_t, std::uint32_t) override { }
+    void putProgramExecutionStartAddress(std::uint64_t) override { }
     void putSourceReference(std::uint32_t, std::uint64_t, const char *, int) override { }
 
     std::map<std::uint64_t, std::uint8_t> memory;
-    std::map<std::string, std::uint64_t> symbols;
-    std::uint64_t start = ~std::uint64_t{0};
     int packets = 0;
 };
 
