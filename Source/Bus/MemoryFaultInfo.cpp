@@ -99,9 +99,9 @@ std::uint32_t shortStatusCode(const FaultInfo &fault)
 }
 
 // Whether the external-abort-type policy sets the EA or ExT bit for this fault.
-bool abortTypeBit(const FaultInfo &fault, std::uint32_t policy)
+bool abortTypeBit(const FaultInfo &fault, std::uint32_t abortTypePolicy)
 {
-    return !fault.extTypeFixed && (policy & (fault.isAsynchronous ? 2 : 1));
+    return !fault.extTypeFixed && (abortTypePolicy & (fault.isAsynchronous ? 2 : 1));
 }
 
 } // namespace
@@ -204,7 +204,7 @@ void FaultInfo::setFaultStatus(FaultStatus newStatus)
     }
 }
 
-std::uint32_t FaultInfo::getSyndrome(std::uint32_t policy) const
+std::uint32_t FaultInfo::getSyndrome(std::uint32_t abortTypePolicy) const
 {
     if (status == ABT_EXTERN_VIRTUAL)
         return isAsynchronous ? (virtualSyndrome & 0x1ffffff) | (iesb ? 1u << 13 : 0) : 0;
@@ -223,10 +223,10 @@ std::uint32_t FaultInfo::getSyndrome(std::uint32_t policy) const
         && (status == ABT_ATOMIC_UNSUPPORTED || status == ABT_EXCLUSIVE_UNSUPPORTED))
         wnr = false;
     return result | wnr << 6 | s1ptw << 7 | isCacheMaintenance << 8
-           | abortTypeBit(*this, policy) << 9 | addressUnknown << 10;
+           | abortTypeBit(*this, abortTypePolicy) << 9 | addressUnknown << 10;
 }
 
-std::uint32_t FaultInfo::getFSR(std::uint32_t policy) const
+std::uint32_t FaultInfo::getFSR(std::uint32_t abortTypePolicy) const
 {
     std::uint32_t result;
     if (isLongDescriptor) {
@@ -241,7 +241,7 @@ std::uint32_t FaultInfo::getFSR(std::uint32_t policy) const
         result |= virtualSyndrome & 0xd000;
     if (isAsynchronous && status == ABT_EXTERN && rasErrorType)
         result |= (asynchronousErrorType(rasErrorType) & 3) << 14;
-    return result | (isWrite == 1) << 11 | abortTypeBit(*this, policy) << 12
+    return result | (isWrite == 1) << 11 | abortTypeBit(*this, abortTypePolicy) << 12
            | isCacheMaintenance << 13 | addressUnknown << 16;
 }
 

@@ -109,8 +109,8 @@ struct FaultInfo {
     void setFaultStatus(FaultStatus status);
 
     // The external-abort-type policy says which external aborts set the EA or ExT bit: bit 0 synchronous, bit 1 asynchronous ones.
-    std::uint32_t getSyndrome(std::uint32_t policy) const; // AArch64 ISS
-    std::uint32_t getFSR(std::uint32_t policy) const; // AArch32 DFSR or IFSR of a core with an MMU
+    std::uint32_t getSyndrome(std::uint32_t abortTypePolicy) const; // AArch64 ISS
+    std::uint32_t getFSR(std::uint32_t abortTypePolicy) const; // AArch32 DFSR or IFSR of a core with an MMU
     std::uint32_t getPMSAFSR() const; // the same of a core with an MPU
     std::uint32_t getPARFault() const; // PAR of a failed address translation instruction
 

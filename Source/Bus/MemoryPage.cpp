@@ -148,7 +148,7 @@ Tx_Result MemoryPage::serve(const MemoryAttributes &attributes, TransactionRecor
 {
     const std::uint64_t length = record.length();
     if (length != 0 && !blockRange(address).contains(address + length - 1))
-        return serveByBlock<Access>(attributes, record, address);
+        return serveAcrossBlocks<Access>(attributes, record, address);
 
     const TransactionKind kind = lookupAccessClass(record.requestKind, attributes);
     const accessMode mode = blockAt(address).mode(Access());
@@ -261,7 +261,7 @@ void MemoryPage::trackWrite(std::uint64_t address, std::uint32_t size)
 
 // Serves a request that lies in several blocks piece by piece. The first piece that fails ends it.
 template <class Access>
-Tx_Result MemoryPage::serveByBlock(const MemoryAttributes &attributes, TransactionRecord &record, std::uint64_t address)
+Tx_Result MemoryPage::serveAcrossBlocks(const MemoryAttributes &attributes, TransactionRecord &record, std::uint64_t address)
 {
     record.clearGrant();
     const std::uint64_t length = record.length();

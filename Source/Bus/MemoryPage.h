@@ -80,7 +80,7 @@ private:
 
     template <class Access> Tx_Result serve(const MemoryAttributes &, TransactionRecord &, std::uint64_t address);
     // A request that lies in several blocks
-    template <class Access> Tx_Result serveByBlock(const MemoryAttributes &, TransactionRecord &, std::uint64_t address);
+    template <class Access> Tx_Result serveAcrossBlocks(const MemoryAttributes &, TransactionRecord &, std::uint64_t address);
     template <class Access> Tx_Result serveFromDevice(const MemoryAttributes &, TransactionRecord &, std::uint64_t address);
     template <class Access> AddressRange directRun(std::uint64_t address) const;
     Tx_Result serveAtomic(const MemoryAttributes &, AtomicPayload &, std::uint64_t address);

@@ -736,7 +736,7 @@ void Compiler::enterInstruction(InstCompileMode mode, BranchTargetValidity valid
         return;
     holder->recordInstruction(currentPc, mode == InstCompileMode::EntryPoint ? entry : nullptr);
     // An instruction that can't be fetched is left to the run loop, which raises the fault.
-    if (mode == InstCompileMode::StraddlesLine || mode == InstCompileMode::FetchFailed)
+    if (mode == InstCompileMode::StraddlesPage || mode == InstCompileMode::FetchFailed)
         exitToAddress(currentPc);
 }
 

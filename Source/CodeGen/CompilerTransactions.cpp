@@ -17,7 +17,7 @@ void Compiler::goOnAtNewPc()
 void Compiler::transactionalMemoryCheck()
 {
     CGLabel refused;
-    callUnit(hostRoutine<&Transactions::areEnabled>, ruvel().transactions);
+    callUnit(hostRoutine<&Transactions::arePermitted>, ruvel().transactions);
     code.test(ecx, ecx);
     code.jump(HostCondition::Zero, refused);
     cold.bind(refused);

@@ -223,7 +223,8 @@ bool Compiler::addProductsOfBytes(VectorTwoSource operation, const VectorForm &f
 void Compiler::callVectorRoutine(VectorRoutine routine, const VectorOperands &operands)
 {
     finishSeries();
-    if (const VectorRoutine onIntegers = usesVectorInstructions && !isFpTraced() ? vector::findIntegerRoutine(routine, operands) : nullptr)
+    if (const VectorRoutine onIntegers
+        = usesVectorInstructions && !isFpTraced() ? vector::findFasterIntegerRoutine(routine, operands) : nullptr)
         emitHostCall(code, reinterpret_cast<const void *>(onIntegers), {core(), std::bit_cast<std::uint64_t>(operands)});
     else
         executeRoutine(reinterpret_cast<const void *>(routine), std::bit_cast<std::uint64_t>(operands), false, findFloatCalculation(routine, operands));
@@ -233,7 +234,7 @@ void Compiler::callVectorRoutine(VectorRoutine routine, const VectorOperands &op
 std::function<void(CGLabel &fails)> Compiler::findFloatCalculation(VectorRoutine general, const VectorOperands &operands)
 {
     const bool hasModes = isA64() && !state.usesHostArithmetic;
-    const VectorRoutine onFloats = usesVectorInstructions && !(hasModes && singleInstruction) ? vector::findFloatRoutine(general, operands, !isA64()) : nullptr;
+    const VectorRoutine onFloats = usesVectorInstructions && !(hasModes && singleInstruction) ? vector::findFasterFloatRoutine(general, operands, !isA64()) : nullptr;
     if (!onFloats)
         return nullptr;
     return [=, this](CGLabel &fails) {

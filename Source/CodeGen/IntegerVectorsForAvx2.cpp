@@ -12,7 +12,7 @@
 #pragma GCC target("avx2")
 #include "CodeGen/IntegerVectors.h"
 
-VectorRoutine vector::findIntegerRoutineForAvx2(VectorRoutine general, const VectorOperands &operands)
+VectorRoutine vector::findFasterIntegerRoutineForAvx2(VectorRoutine general, const VectorOperands &operands)
 {
     return general == twoSource ? findTwoSource(operands) : general == oneSource ? findOneSource(operands)
         : general == acrossLanes ? findAcrossLanes(operands) : general == saturatingAccumulate ? findSaturatingAccumulate(operands) : nullptr;

@@ -787,7 +787,7 @@ VectorRoutine find(VectorRoutine general, const VectorOperands &operands, bool f
 
 }
 
-VectorRoutine vector::findFloatRoutine(VectorRoutine general, const VectorOperands &operands, bool flushes)
+VectorRoutine vector::findFasterFloatRoutine(VectorRoutine general, const VectorOperands &operands, bool flushes)
 {
     static const bool canCalculate = __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma") && __builtin_cpu_supports("f16c");
     if (!canCalculate)

@@ -5,7 +5,7 @@
 #include <type_traits>
 
 // Routines that execute vector instructions on integers, and those that move bytes and elements. They work on any host;
-// findIntegerRoutine() finds faster ones if the host has AVX2. VectorRoutines.h says what each one does.
+// findFasterIntegerRoutine() finds others for hosts with AVX2. VectorRoutines.h says what each one does.
 
 namespace {
 
@@ -25,10 +25,10 @@ const VectorRoutine twoSource = executeAny<findTwoSource>;
 const VectorRoutine acrossLanes = executeAny<findAcrossLanes>;
 const VectorRoutine saturatingAccumulate = executeAny<findSaturatingAccumulate>;
 
-VectorRoutine findIntegerRoutine(VectorRoutine general, const VectorOperands &operands)
+VectorRoutine findFasterIntegerRoutine(VectorRoutine general, const VectorOperands &operands)
 {
     static const bool hasAvx2 = __builtin_cpu_supports("avx2");
-    return hasAvx2 ? findIntegerRoutineForAvx2(general, operands) : nullptr;
+    return hasAvx2 ? findFasterIntegerRoutineForAvx2(general, operands) : nullptr;
 }
 
 void writeResult(CoreState &core, const VectorOperands &operands, const std::byte *elements, unsigned bytes)

@@ -56,8 +56,8 @@ namespace vector {
 
 extern const VectorRoutine oneSource, twoSource, acrossLanes, saturatingAccumulate; // for elements that are integers
 // A faster routine that does the same as the general one for such operands, with the host's vector instructions; null if there is none.
-VectorRoutine findIntegerRoutine(VectorRoutine general, const VectorOperands &operands);
-VectorRoutine findIntegerRoutineForAvx2(VectorRoutine general, const VectorOperands &operands);
+VectorRoutine findFasterIntegerRoutine(VectorRoutine general, const VectorOperands &operands);
+VectorRoutine findFasterIntegerRoutineForAvx2(VectorRoutine general, const VectorOperands &operands);
 
 extern const VectorRoutine floatOneSource, floatTwoSource, floatAcrossLanes;
 // Conversions: VectorForm's element says whether the integers have a sign, "index" how many fraction bits they have.
@@ -67,7 +67,7 @@ extern const VectorRoutine convertPrecision, convertToBFloat16;
 // Finds a faster routine for floating-point numbers, to be used while the guest rounds to nearest; null if there is none. If the routine
 // doesn't return 0, it has written nothing, and the general one must be called; the host may have raised flags by then. flushes: the guest
 // flushes tiny results to zero, so that operations that can have such results need the general routine.
-VectorRoutine findFloatRoutine(VectorRoutine general, const VectorOperands &operands, bool flushes);
+VectorRoutine findFasterFloatRoutine(VectorRoutine general, const VectorOperands &operands, bool flushes);
 
 // Each of "count" bytes comes from where the selector says: 0 to 15 in n, 16 to 31 in m, others are zero.
 void QUORIN_HOST_CALL shuffle(CoreState *, VectorOperands, const std::uint8_t *selector);

@@ -64,11 +64,11 @@ static constexpr ParameterRow table[] = {
     number("bitmap_of_upstream_ports_that_treat_non_shared_as_shared", 0, 0, -1, domainBoundary),
 };
 // For caches of real-time cores, and for those that several cores share
-static constexpr ParameterRow ofSharedCache[] = {unlisted, flag(stateModelled, false, "Model the cache state.", RunTime)};
+static constexpr ParameterRow onlyStateModelled[] = {unlisted, flag(stateModelled, false, "Model the cache state.", RunTime)};
 
 static std::span<const ParameterRow> tableOf(CacheParameters::Kind kind)
 {
-    return kind == CacheParameters::OfCore ? std::span<const ParameterRow>(table) : ofSharedCache;
+    return kind == CacheParameters::OfCore ? std::span<const ParameterRow>(table) : onlyStateModelled;
 }
 
 ModelPart CacheParameters::describe(Kind kind)

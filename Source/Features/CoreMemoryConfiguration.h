@@ -95,7 +95,7 @@ struct CoreMemoryConfiguration {
     bool checkContiguousEntries = false;
     bool checkContiguousRange = false;          // contiguous entries beyond the address range fault
     bool comparesAttributes = false;            // warns if translations give the same memory different attributes
-    bool reportsUnsharedCaching = false;        // warns of write-back cached memory that isn't shareable
+    bool reportsNonShareableWriteBack = false;  // warns of write-back cached memory that isn't shareable
     bool hidesUnknownResets = false;            // trace events don't show which bits are undefined after a reset
 
     // --- Translation registers -------------------------------------------------------------------

@@ -207,14 +207,14 @@ ControllerNuvio::Value ControllerNuvio::getRegister(const Arguments &arguments)
     return found->description;
 }
 
-// Never null: throws if no register has this number.
-const ControllerNuvio::Register *ControllerNuvio::find(std::uint64_t id)
+// Throws if no register has this number.
+const ControllerNuvio::Register &ControllerNuvio::registerOf(std::uint64_t id)
 {
     listGroups();
     const auto found = registers.find(id);
     if (found == registers.end())
         throw NuvioErrorException(E_unknown_resource_id, "Unknown resource id.");
-    return found->second;
+    return *found->second;
 }
 
 std::uint64_t ControllerNuvio::valueOf(std::uint64_t id, bool &isDone)
@@ -232,7 +232,7 @@ ControllerNuvio::Value ControllerNuvio::read(const Arguments &arguments)
 {
     Value::Words data, errors;
     for (const std::uint64_t id : arguments.get<Value::Words>("rscIds")) {
-        const Register &reg = *find(id);
+        const Register &reg = registerOf(id);
         bool isDone = false;
         data.push_back(valueOf(id, isDone));
         if (!isDone || !reg.canRead)
@@ -253,7 +253,7 @@ ControllerNuvio::Value ControllerNuvio::write(const Arguments &arguments)
         throw NuvioErrorException(E_data_size_error, "Not enough data for specified resources.");
     Value::Words errors;
     for (std::size_t i = 0; i < ids.size(); ++i) {
-        const Register &wanted = *find(ids[i]);
+        const Register &wanted = registerOf(ids[i]);
         bool isReadable = false;
         const std::uint64_t before = valueOf(ids[i], isReadable);
         OskiReg_t reg{};

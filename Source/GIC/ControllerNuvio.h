@@ -58,7 +58,7 @@ private:
     const std::vector<Group> &listGroups();
     const Group &group(const Arguments &arguments);
 
-    const Register *find(std::uint64_t id);
+    const Register &registerOf(std::uint64_t id);
     std::uint64_t valueOf(std::uint64_t id, bool &isDone);
     Value getGroups(const Arguments &);
     Value getRegisters(const Arguments &arguments);

@@ -450,7 +450,7 @@ void GICv3IRI::buildMemoryMap()
     const std::uint64_t frame = configuration.hasVirtualMessages ? 0x40000 : 0x20000;
     std::map<std::uint32_t, std::uint64_t> given;
     const std::string text = readParameterText(parameters, "reg-base-per-redistributor");
-    if (const auto position = text.empty() ? std::nullopt : parseAddressesOfCores(text, given))
+    if (const auto position = text.empty() ? std::nullopt : parseRedistributorAddresses(text, given))
         throw std::runtime_error("cannot parse reg-base-per-redistributor values (provided from command line or file) for definition at character "
                                  + std::to_string(*position));
     const auto &cores = distributor.getRedistributors();

@@ -68,7 +68,7 @@ void LPITableHandler::readPendingTable()
     for (std::uint32_t id = firstMessage; isInRange(id); id += 64) {
         const auto read = memory.read<std::uint64_t>(base + id / 8, pendingAttributes);
         if (!read)
-            tellOfPendingTable(true, id / 8);
+            reportUnreachablePendingTable(true, id / 8);
         const std::uint64_t bits = read.value_or(0);
         for (unsigned byte = 0; byte < 8; ++byte)
             if (const auto value = static_cast<std::uint8_t>(bits >> 8 * byte))
@@ -80,12 +80,12 @@ void LPITableHandler::writeBack()
 {
     for (const auto &[byte, value] : pending)
         if (!memory.write((pendingTable & pendingAddress) + byte, value, pendingAttributes))
-            tellOfPendingTable(false, byte);
+            reportUnreachablePendingTable(false, byte);
     std::erase_if(pending, [](const auto &entry) { return entry.second == 0; });
 }
 
 // Reports that memory has refused to read or write a byte of the pending table.
-void LPITableHandler::tellOfPendingTable(bool isRead, std::uint32_t byte) const
+void LPITableHandler::reportUnreachablePendingTable(bool isRead, std::uint32_t byte) const
 {
     monitor.fire(UnitEvent::PendingTableUnreachable, isRead, (pendingTable & pendingAddress) + byte);
     report(isRead ? SoftwareError::PendingTableUnreadable : SoftwareError::PendingTableUnwritable, byte * 8);

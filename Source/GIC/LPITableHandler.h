@@ -65,7 +65,7 @@ public:
 private:
     unsigned idBits() const;
     std::uint8_t loadProperties(std::uint32_t id);
-    void tellOfPendingTable(bool isRead, std::uint32_t byte) const;
+    void reportUnreachablePendingTable(bool isRead, std::uint32_t byte) const;
 
     ControllerTables &memory;
     const Configuration &configuration;

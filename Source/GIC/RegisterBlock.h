@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Core/Interrupts/StatusRecorder.h"
+#include "Core/Interrupts/InvalidAccessRecorder.h"
 
 // Registers that all units of an interrupt controller have.
 namespace GICv3 {

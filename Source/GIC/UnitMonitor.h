@@ -21,7 +21,7 @@ enum class UnitEvent : std::uint16_t {
 class UnitMonitor final : public AccessMonitor {
 public:
     explicit UnitMonitor(const char *unit = "", bool hasStatus = false)
-        : AccessMonitor(unit, StatusRecorder(hasStatus))
+        : AccessMonitor(unit, InvalidAccessRecorder(hasStatus))
     {
         registerChanged = [this](std::uint32_t value, const std::string &name) { fire(UnitEvent::RegisterUpdated, value, name); };
     }

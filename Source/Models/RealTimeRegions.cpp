@@ -63,7 +63,7 @@ void RealTimeRegions::writeMemory(std::size_t memory, std::uint64_t value)
         memories->setWindow(memory, {static_cast<std::uint32_t>(value) & -size & ~lowBits, (value & forGuest) != 0, (value & forHypervisor) != 0});
 }
 
-bool RealTimeRegions::isClosedToGuest() const
+bool RealTimeRegions::isEnableBitClosedToGuest() const
 {
     return core.exceptionLevel < 2 && core.mmu->hasTablesAtEL1();
 }
@@ -71,13 +71,13 @@ bool RealTimeRegions::isClosedToGuest() const
 // The register of a memory with a fixed address also shows the memory's timing.
 std::uint64_t RealTimeRegions::readFixedMemory(std::size_t memory) const
 {
-    return (readMemory(memory) | timing[memory]) & ~(isClosedToGuest() ? forGuest : 0);
+    return (readMemory(memory) | timing[memory]) & ~(isEnableBitClosedToGuest() ? forGuest : 0);
 }
 
 // Only a hypervisor changes whether the memory is enabled for itself.
 void RealTimeRegions::switchMemory(std::size_t memory, std::uint64_t value)
 {
-    if (isClosedToGuest())
+    if (isEnableBitClosedToGuest())
         return;
     TightlyCoupledMemories::Window window = memories->getWindow(memory);
     window.isEnabled = value & forGuest;

@@ -28,7 +28,7 @@ private:
     // readMemory() for memories whose address is fixed
     std::uint64_t readFixedMemory(std::size_t memory) const;
     void switchMemory(std::size_t memory, std::uint64_t value);
-    bool isClosedToGuest() const; // EL1 can't enable the memories while it uses translation tables
+    bool isEnableBitClosedToGuest() const; // EL1 can't enable the memories while it uses translation tables
 
     CoreStateRuvel &core;
     ProductRegisters &registers;

@@ -39,7 +39,7 @@ Outcome meet(ErrorType held, ErrorType arriving, bool isVersion1_1)
 
 std::uint64_t withError(std::uint64_t status, ErrorType arriving, bool isPersistent)
 {
-    constexpr unsigned severities[] = {0, 1, 3, 2}; // of each type of uncorrected error; 0 is the most severe
+    constexpr unsigned ranks[] = {0, 1, 3, 2}; // of each type of uncorrected error; 0 is the most severe
     switch (arriving) {
     case ErrorType::None:
         return status;
@@ -51,7 +51,7 @@ std::uint64_t withError(std::uint64_t status, ErrorType arriving, bool isPersist
         break;
     }
     const unsigned kind = static_cast<unsigned>(arriving) - 1;
-    if (!(status & Uncorrected) || severities[kind] < severities[status >> 20 & 3])
+    if (!(status & Uncorrected) || ranks[kind] < ranks[status >> 20 & 3])
         status = (status & ~std::uint64_t{KindMask}) | kind << 20;
     return status | Uncorrected;
 }

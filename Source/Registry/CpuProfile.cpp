@@ -23,7 +23,7 @@ const CpuProfile::Index &CpuProfile::index() const
         for (const ParameterOverride &row : ownRows)
             whole.rows[static_cast<unsigned>(row.scope)][row.name] = &row;
         for (const PortAlias &alias : ownAliases)
-            whole.aliases[alias.from] = alias.to;
+            whole.aliases[alias.generalName] = alias.offeredName;
     });
     return whole;
 }

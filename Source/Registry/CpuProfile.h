@@ -39,7 +39,7 @@ struct ParameterOverride {
 class CpuProfile {
 public:
     struct PortAlias {
-        const char *from, *to;
+        const char *generalName, *offeredName;
     };
 
     CpuProfile(std::string name, const CpuProfile *parent, std::span<const ParameterOverride> rows,

@@ -23,7 +23,7 @@ void applyImplementationProfile(kq::ParameterMap &parameters, const kq::Paramete
     if (!product || !isOfGeneration(*product) || product->get(&Product::cannotBeImitated)) {
         std::fprintf(stderr, "Available profiles are:\n");
         for (const Product *const other : getProducts())
-            if (isOfGeneration(*other) && !other->get(&Product::isUnlisted))
+            if (isOfGeneration(*other) && !other->get(&Product::isUnlistedForImitation))
                 std::fprintf(stderr, "- %s\n", other->name);
         if (name == "list")
             throw std::invalid_argument("No profile selected");

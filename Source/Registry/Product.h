@@ -41,13 +41,13 @@ struct Product {
     std::uint32_t testBenchCores = 0; // number of cores for test benches whose environment variable has no valid number; 0: the maximum
     bool warnsOfTestBench = false;    // the message about that goes to standard error
     SharedUnit unit = SharedUnit::None;
-    bool hasLockStep = false;      // pairs of cores can work in lock step
-    bool joinsPairs = false;       // the two cores of a cluster work in lock step if the parameter "LOCK_STEP" is 1
-    bool isSingleCore = false;     // the model is a core, not a cluster
-    bool isRProfile = false;       // R profile of version 8
-    bool cannotBeImitated = false; // the architecture's model can't imitate this product (see ImplementationProfile)
-    bool isUnlisted = false;       // it can, but its list of products leaves this one out
-    std::uint8_t subUnits = 0;     // SubUnits that debuggers see
+    bool hasLockStep = false;            // pairs of cores can work in lock step
+    bool joinsPairs = false;             // the two cores of a cluster work in lock step if the parameter "LOCK_STEP" is 1
+    bool isSingleCore = false;           // the model is a core, not a cluster
+    bool isRProfile = false;             // R profile of version 8
+    bool cannotBeImitated = false;       // the architecture's model can't imitate this product (see ImplementationProfile)
+    bool isUnlistedForImitation = false; // it can, but its list of products leaves this one out
+    std::uint8_t subUnits = 0;           // SubUnits that debuggers see
     ProductGeneration generation = {};
     const char *coreName = nullptr, *words = nullptr; // texts for hosts, if they don't follow from the product's name; never those of "like"
     std::uint8_t knownAs = 0;                         // one of the designs in "known"; never that of "like"

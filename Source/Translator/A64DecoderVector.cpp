@@ -184,7 +184,7 @@ void A64Decoder::decodeVectorThreeDifferent()
     }
     const LongRow &row = threeDifferent[opcode];
     // Only the saturating multiplications work on single elements.
-    if (!isAllowed(size, row.sizes) || (u && !row.hasUnsignedForm) || (isScalar() && row.sizes != Only16And32Bits))
+    if (!isAllowed(size, row.sizes) || (u && !row.allowsU) || (isScalar() && row.sizes != Only16And32Bits))
         return replaceWithUndefined();
     VectorTwoSource operation = row.operation;
     VectorElement element = u ? Any : Sign;

@@ -152,7 +152,7 @@ void AArch32Decoder::decodeThreeRegistersDifferentLengths()
     const LongRow &row = threeDifferent[opcode];
     const bool isNarrow = row.shape == VectorShape::Narrow;
     const bool isMisplaced = isNarrow ? isOdd(dn()) || isOdd(dm()) : isOdd(dd()) || (row.shape == VectorShape::Wide && isOdd(dn()));
-    if (!isAllowed(size, row.sizes) || (u && !row.hasUnsignedForm) || isMisplaced)
+    if (!isAllowed(size, row.sizes) || (u && !row.allowsU) || isMisplaced)
         return replaceWithUndefined();
     VectorTwoSource operation = row.operation;
     if (isNarrow && u)

@@ -238,7 +238,7 @@ void DecoderDriver::translateBlock(std::uint64_t address, TranslationHolder &hol
         // An instruction that continues in the next page is only translated if that page is watched for changes.
         const bool goesOn = !holder.contains(last);
         if (!fetched || (goesOn && (hasHalfwordsFromAbove() || !pages.current().findHolder(last)))) {
-            const auto mode = fetched ? InstCompileMode::StraddlesLine : InstCompileMode::FetchFailed;
+            const auto mode = fetched ? InstCompileMode::StraddlesPage : InstCompileMode::FetchFailed;
             ++(fetched ? statistics.straddles : statistics.fetchFailures);
             translator->startInstruction(address, mode, 0, 0, 0, BranchTargetValidity::NotChecked);
             coreState.traces->fire(CoreTrace::CompileBlockEnd, address);

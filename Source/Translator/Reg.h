@@ -99,7 +99,7 @@ enum class BranchType : std::uint32_t { None, Immediate, Indirect, Return };
 enum class InstCompileMode : std::uint32_t {
     EntryPoint,    // translated code may be entered here
     InsideItBlock, // in an IT block, where translated code can't be entered
-    StraddlesLine, // the instruction continues in the next page, and can't be translated with this one
+    StraddlesPage, // the instruction continues in the next page, and can't be translated with this one
     FetchFailed,
 };
 

@@ -26,7 +26,7 @@ void T32Decoder::decodeInstruction()
         beginConditional(itState >> 4, branchType());
     // Outside IT blocks, the state tells that an interrupt stopped a transfer of several registers, which now begins again
     if (isMProfile() && itState && !inItBlock()) {
-        if (!transfersRegisterAndLower(itState >> 4))
+        if (!canHaveStoppedAt(itState >> 4))
             report(Unpredictable::Continuation);
         emit<&Op::setItState>(0);
     }
@@ -86,7 +86,7 @@ BranchType T32Decoder::branchType() const
     return writesPc ? BranchType::Indirect : BranchType::None;
 }
 
-bool T32Decoder::transfersRegisterAndLower(std::uint32_t number) const
+bool T32Decoder::canHaveStoppedAt(std::uint32_t number) const
 {
     const auto isIn = [number](std::uint32_t list) { return list >> number & 1 && list & ((1u << number) - 1); };
     if (matchesAny({{0xFFFFF000, 0xC000}}) || matchesAny({{0xFFFFF600, 0xB400}})) // LDM and STM, PUSH and POP

@@ -51,7 +51,7 @@ private:
     void leaveItBlock();
     void decodeVector(const OvalinInstruction &instruction);
     bool decodeVectorStatus();
-    void decodeMainline(const OvalinInstruction &instruction);
+    void decodeSelectClearAndStatus(const OvalinInstruction &instruction);
     void decodeLoop(const OvalinInstruction &instruction);
 
     void decodeExternalCoprocessor();
@@ -62,7 +62,7 @@ private:
     bool moreInItBlock() const { return current.itState & 7; }
     // Whether the instruction loads or stores this register and a lower one: only then can an interrupt have stopped it at this register.
     // Floating-point registers of 32 bits count in pairs.
-    bool transfersRegisterAndLower(std::uint32_t number) const;
+    bool canHaveStoppedAt(std::uint32_t number) const;
     // UNPREDICTABLE in an IT block, or unless it ends there.
     void notInItBlock();
     void lastInItBlock();

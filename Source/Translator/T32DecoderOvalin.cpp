@@ -94,7 +94,7 @@ bool T32Decoder::decodeOvalin()
     else if (instruction->group == OvalinGroup::LongShift)
         emit<&Op::shiftLong>(static_cast<std::uint32_t>(instruction->encoding), word);
     else if (instruction->group == OvalinGroup::Mainline)
-        decodeMainline(*instruction);
+        decodeSelectClearAndStatus(*instruction);
     else
         decodeLoop(*instruction);
     return true;
@@ -171,7 +171,7 @@ bool T32Decoder::decodeVectorStatus()
 }
 
 // Decodes CSEL and its variants, CLRM, VSCCLRM, and VLDR and VSTR of status registers.
-void T32Decoder::decodeMainline(const OvalinInstruction &instruction)
+void T32Decoder::decodeSelectClearAndStatus(const OvalinInstruction &instruction)
 {
     constexpr std::uint32_t allFlags = 3 << 10, flagsInList = 15, stackPointer = 13;
     const auto orZero = [this](unsigned high, unsigned low) { return bits(high, low) == 15 ? zero : field(high, low); };

@@ -60,7 +60,7 @@ struct LongRow {
     VectorTwoSource operation;
     VectorShape shape;
     Sizes sizes;
-    bool hasUnsignedForm; // whether U can be 1; where the result is narrower, that chooses rounding
+    bool allowsU; // whether U can be 1; where the result is narrower, that chooses rounding
 };
 
 // Instructions whose result or sources have wider elements.

@@ -114,7 +114,7 @@ TEST(RegisterModel, NumbersRegistersAsTheStateDoes)
 }
 
 // The result is 0 for a valid record, otherwise an error code that stands for the field.
-TEST(Validation, NamesTheFirstWrongField)
+TEST(Validation, TellsWhichFieldIsWrong)
 {
     GenericInstruction rotated = make(DpImm, "add", 0, 0, 16);
     EXPECT_EQ(validate(rotated), 0u);

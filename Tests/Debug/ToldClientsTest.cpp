@@ -221,7 +221,7 @@ TEST(ToldClients, HearOnceOfAllBreakpointsAtAnInstruction)
 }
 
 // A step of several instructions goes on after breakpoints that only report.
-TEST(ToldClients, HearOfBreakpointsBetweenTheirSteps)
+TEST(ToldClients, HearOfBreakpointsInsideTheirSteps)
 {
     GuestProgram program;
     for (unsigned i = 0; i < 10; ++i)

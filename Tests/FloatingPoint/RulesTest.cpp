@@ -128,7 +128,7 @@ TEST(RulesTest, IntegersAndExponents)
 }
 
 // Instructions that help to compute exponential and trigonometric functions
-TEST(RulesTest, Accelerators)
+TEST(RulesTest, ExponentialAndTrigonometricSteps)
 {
     check({
         {"a power of two with a fraction from the table", plain, F32(expAccel(0x1FE0)), 0x3FB504F3, None},

@@ -76,7 +76,7 @@ TEST(SimulationSingleton, LivesFromItsFirstUserToItsLast)
 }
 
 // An action can add others, and have those behind it run before it goes on.
-TEST(DeferredActions, RunInOrderWhateverTheyDoToTheQueue)
+TEST(DeferredActions, RunInOrderEvenIfTheyAddOrFlush)
 {
     kq_deferred_actions::deferred_actions_t queue;
     std::string log;

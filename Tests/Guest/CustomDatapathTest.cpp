@@ -152,7 +152,7 @@ TEST(CustomDatapath, MayGetTheFloatingPointUnitReady)
 }
 
 // The model asks for the plug-in "sum", which isn't there. It lists the others, and goes on without the instructions.
-TEST(CustomDatapath, IsChosenByItsName)
+TEST(CustomDatapath, IsMissingWithoutAPluginOfItsName)
 {
     constexpr int noCoprocessor = 8;
     SumPlugin b("b", "q"), a("a", "p"), same("a", "r");

@@ -190,9 +190,9 @@ TEST(Halting, StopsPerformanceMonitors)
 TEST(Halting, StopsActivityMonitorsThatSoftwareWantsStopped)
 {
     constexpr SysRegEncoding amcr{3, 3, 13, 2, 0}, amcntenset0{3, 3, 13, 2, 5};
-    constexpr std::uint64_t stopsWhileHalted = 1 << 10, constantCycles = 1;
+    constexpr std::uint64_t stopsWhileHalted = 1 << 10, systemTicks = 1;
     for (const bool stops : {false, true}) {
-        LeveledProgram program({{amcr, stops ? stopsWhileHalted : 0}, {amcntenset0, 1 << constantCycles}});
+        LeveledProgram program({{amcr, stops ? stopsWhileHalted : 0}, {amcntenset0, 1 << systemTicks}});
         program.branch(program.here());
         host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-4", "1"}, {"has_amu", "1"}, {"NUM_CORES", "2"}}); // a second core, so that time passes
         machine.setSliceLength(100);
@@ -201,9 +201,9 @@ TEST(Halting, StopsActivityMonitorsThatSoftwareWantsStopped)
         ExternalDebugger debugger(machine);
         const auto passesWithin = [&](auto action) {
             const ActivityMonitors &monitor = *debugger.core.find<ActivityMonitors>();
-            const std::uint64_t before = monitor.valueOf(ActivityMonitors::Architected, constantCycles);
+            const std::uint64_t before = monitor.valueOf(ActivityMonitors::Architected, systemTicks);
             action();
-            return monitor.valueOf(ActivityMonitors::Architected, constantCycles) != before;
+            return monitor.valueOf(ActivityMonitors::Architected, systemTicks) != before;
         };
         debugger.halt();
         EXPECT_EQ(passesWithin([&] { machine.run(100'000); }), !stops);

@@ -127,7 +127,7 @@ TEST(Semihosting, EveryCallEnds)
 }
 
 // The tick frequency that a program is told is that of the core's clock.
-TEST(Semihosting, TicksAreThoseOfTheClock)
+TEST(Semihosting, TickFrequencyIsThatOfTheClock)
 {
     SemihostingProgram program;
     program.ask(SemihostingProgram::TickFrequency, 0, 19);

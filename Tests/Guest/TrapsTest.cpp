@@ -19,7 +19,7 @@ struct Trap {
     unsigned bit;
     When when;
     std::uint32_t instruction; // the instruction that is trapped; it may use X0
-    unsigned syndrome = 0x18; // exception class: by default that of MSR, MRS and system instructions; 0 if the instruction is UNDEFINED
+    unsigned exceptionClass = 0x18; // by default that of MSR, MRS and system instructions; 0 if the instruction is UNDEFINED
     host::Settings settings = {};
 };
 
@@ -111,7 +111,7 @@ TEST(Traps, GoToWhoeverAskedForThem)
         {"MDCR_EL3.TTRF", mdcrEL3, 19, Set, read({3, 0, 1, 2, 1})},
     };
     for (const Trap &trap : traps) {
-        const bool isUndefined = trap.syndrome == 0, byMonitor = trap.control.op1 == 6;
+        const bool isUndefined = trap.exceptionClass == 0, byMonitor = trap.control.op1 == 6;
         std::vector<LeveledProgram::Setting> settings{
             {hcrEL2, guestIsAArch64 | 3ull << 40 | 1ull << 53 | 1ull << 56}, {scrEL3, ofScr | 3 << 16 | 0xF << 25 | 1ull << 38}, {cptrEL2, 0x33FF & ~(1u << 10)}};
         settings.push_back({trap.control, permissive(trap)});
@@ -125,7 +125,7 @@ TEST(Traps, GoToWhoeverAskedForThem)
         program.word(trap.instruction); // an exception return is an event, so that the first WFE doesn't wait
         program.mov(5, 0xFF);
         program.exit(5);
-        EXPECT_EQ(outcomeOf(program, newest), std::to_string(trap.syndrome)) << trap.name;
+        EXPECT_EQ(outcomeOf(program, newest), std::to_string(trap.exceptionClass)) << trap.name;
     }
 }
 
@@ -224,7 +224,7 @@ TEST(Traps, OfApplicationsGoToTheirOperatingSystem)
         program.word(trap.instruction); // an exception return is an event, so that the first WFE doesn't wait
         program.mov(5, 0xFF);
         program.exit(5);
-        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-8", "1"}}), std::to_string(trap.syndrome)) << trap.name;
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-8", "1"}}), std::to_string(trap.exceptionClass)) << trap.name;
     }
 }
 

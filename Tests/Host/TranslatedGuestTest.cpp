@@ -109,7 +109,7 @@ TEST(TranslatedGuest, CantAccessUnalignedDeviceMemory)
     EXPECT_NE(machine.run(10000).message.find("data abort at 0x1c"), std::string::npos);
 }
 
-TEST(TranslatedGuest, EndsWhereNothingIsMapped)
+TEST(TranslatedGuest, FaultsWhereNothingIsMapped)
 {
     host::Machine machine("QOR_Sarnv8-A_MP", {});
     machine.load(QUORIN_ROOT "/Guests/integer.elf");

@@ -212,7 +212,7 @@ TEST(DebugInfo, SymbolsOfOlderCompilersBecomeFunctionsAndLines)
 }
 
 // An entry (CIE) has what several frames share. The entry of each frame (FDE) refers to it, and has the frame's addresses and instructions.
-TEST(DebugInfo, FramesKnowWhatTheyHaveInCommon)
+TEST(DebugInfo, EntriesOfFramesAreRead)
 {
     const Bytes cie = Bytes().number(0xffffffff, 4).number(1, 1).string("").bytes({4, 0x78, 30, 0x0c}).counted();
     const Bytes fde = Bytes().number(0, 4).number(0x1000, 8).number(0x20, 8).bytes({1, 2}).counted();

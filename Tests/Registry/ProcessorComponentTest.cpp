@@ -77,7 +77,7 @@ TEST(ProcessorComponent, TakesItsCoresThroughTheirLife)
 }
 
 // A clock that is missing at the reset causes a message. The cores start all the same.
-TEST(ProcessorComponent, WantsAClockForEveryCore)
+TEST(ProcessorComponent, WarnsOfMissingClocks)
 {
     std::string log;
     Model model(nullptr, log, {{"has_per_core_clocks", "1"}});

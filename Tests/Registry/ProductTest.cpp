@@ -154,7 +154,7 @@ TEST(Product, HasTheSameUnitsInEachCore)
 }
 
 // The first revision of this product has no AArch32, even if a parameter asks for it.
-TEST(Product, HasTheValuesOfItsRevision)
+TEST(Product, JarloHasNoAArch32InItsFirstRevision)
 {
     for (const bool isFirst : {true, false}) {
         host::Machine machine("QOR_Pravo-Jarlo", {{"NUM_CORES", "1"}, {"revision_number", isFirst ? "0" : "1"}, {"max_32bit_el", "0"}});

@@ -132,19 +132,19 @@ std::uint32_t TimingModels::getNumber()
     return state.coreNumber;
 }
 
-void TimingModels::spend(double amount)
+void TimingModels::spend(double cyclesSpent)
 {
-    if (amount < 0) {
+    if (cyclesSpent < 0) {
         std::ostringstream text;
-        text << "The PipelineModel cannot propagate a negative latency and will ignore the specified latency: " << amount << '\n';
+        text << "The PipelineModel cannot propagate a negative latency and will ignore the specified latency: " << cyclesSpent << '\n';
         warn(text.str());
     } else if (scheduler.annotatesTime())
-        state.turn.remaining -= scheduler.getClock().ticksForCycles(amount);
+        state.turn.remaining -= scheduler.getClock().ticksForCycles(cyclesSpent);
 }
 
-void TimingModels::mispredicted(std::uint64_t pc, double amount)
+void TimingModels::mispredicted(std::uint64_t pc, double cyclesSpent)
 {
-    spend(amount);
+    spend(cyclesSpent);
     state.events.add(CountedEvent::MispredictedBranch);
     state.traces->fire(CoreTrace::BranchMispredict, pc);
 }

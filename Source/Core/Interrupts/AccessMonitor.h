@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Core/Interrupts/StatusRecorder.h"
+#include "Core/Interrupts/InvalidAccessRecorder.h"
 #include "Framework/EventSource.h"
 
 #include <array>
@@ -18,13 +18,13 @@ namespace GICv3 {
 class AccessMonitor : public qx::FrameObserver {
 public:
     // The unit's name is the prefix of its registers, such as "GICD".
-    AccessMonitor(const char *unit, const StatusRecorder &status)
+    AccessMonitor(const char *unit, const InvalidAccessRecorder &status)
         : status(status)
         , unit(unit)
     {
     }
 
-    StatusRecorder status;
+    InvalidAccessRecorder status;
     void resetStatus();
     // Called when the status register changes without being written.
     std::function<void(std::uint32_t value, const std::string &name)> registerChanged = [](std::uint32_t, const std::string &) {};

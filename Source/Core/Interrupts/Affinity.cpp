@@ -78,7 +78,7 @@ std::vector<std::uint32_t> groupByCluster(const std::vector<std::uint32_t> &affi
     return grouped;
 }
 
-std::optional<std::size_t> parseAddressesOfCores(std::string_view text, std::map<std::uint32_t, std::uint64_t> &addresses)
+std::optional<std::size_t> parseRedistributorAddresses(std::string_view text, std::map<std::uint32_t, std::uint64_t> &addresses)
 {
     TextScanner scanner(text);
     do {

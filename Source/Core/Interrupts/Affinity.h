@@ -20,7 +20,7 @@ std::vector<std::uint32_t> groupByCluster(const std::vector<std::uint32_t> &affi
 
 // Parses the addresses of the cores' redistributors: "0.0.0.0 = 0x2c020000, 0.0.0.1 = 0x2c040000". Lower levels can be left out when they
 // are 0. Returns the position in the text of the first definition that isn't valid.
-std::optional<std::size_t> parseAddressesOfCores(std::string_view text, std::map<std::uint32_t, std::uint64_t> &addresses);
+std::optional<std::size_t> parseRedistributorAddresses(std::string_view text, std::map<std::uint32_t, std::uint64_t> &addresses);
 // Parses the cores' processor numbers (GICR_TYPER): "0.0.0.0=0, 0.0.0.1=1". Throws for text that isn't a number, and for duplicates.
 void parseProcessorNumbers(std::string_view text, std::map<std::uint32_t, std::uint64_t> &numbers);
 

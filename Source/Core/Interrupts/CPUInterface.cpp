@@ -75,7 +75,7 @@ CPUInterface::CPUInterface(const kq::ParameterMap &parameters, CoreStateRuvel &c
     , tellsGuestEnables(injectsVirtual || !parameters.getBool("suppress-virtual-enables-comms"))
     , implementedPriority(static_cast<std::uint8_t>(0xFF << (8 - priorityBits)))
     , active(lowestBinaryPoint + 1)
-    , accesses("GICC", StatusRecorder(!isVersion2 && parameters.getBool("STATUSR-implemented"), true))
+    , accesses("GICC", InvalidAccessRecorder(!isVersion2 && parameters.getBool("STATUSR-implemented"), true))
     , registers(*this, registerRows(), &accesses)
 {
     redistributor.sendTowardsCPU.addBehaviour<&CPUInterface::receive>(this);

@@ -37,7 +37,7 @@ void serializeGroups(SerializationInterface &serializer, const char *name, Group
 }
 
 // The status register, which records invalid accesses to registers
-void StatusRecorder::serialize(SerializationInterface &serializer)
+void InvalidAccessRecorder::serialize(SerializationInterface &serializer)
 {
     arrayField(serializer, "STATUSR", errors);
 }

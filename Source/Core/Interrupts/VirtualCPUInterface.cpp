@@ -52,8 +52,8 @@ VirtualCPUInterface::VirtualCPUInterface(const kq::ParameterMap &parameters, Cor
     , countsSGIs(!parameters.getBool("supports_vsgi_injection"))
     , hasFixedFiqEnable(parameters.getBool("VFIQEn-RAO"))
     , active(lowestBinaryPoint + 1)
-    , hypervisorAccesses("GICH", StatusRecorder(false))
-    , accesses("GICV", StatusRecorder(!physical.isVersion2 && parameters.getBool("STATUSR-implemented")))
+    , hypervisorAccesses("GICH", InvalidAccessRecorder(false))
+    , accesses("GICV", InvalidAccessRecorder(!physical.isVersion2 && parameters.getBool("STATUSR-implemented")))
     , hypervisorPage(*this, hypervisorRows(), &hypervisorAccesses)
     , page(*this, guestRows(), &accesses)
 {

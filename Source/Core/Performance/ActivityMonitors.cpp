@@ -9,8 +9,8 @@
 
 namespace {
 
-// The events of the first group. constantCycles are ticks of the system counter, which aren't counted while the core sleeps.
-constexpr std::uint32_t instructions = 0x08, cycles = 0x11, constantCycles = 0x4004, memoryStalls = 0x4005;
+// The events of the first group. systemTicks are those of the system counter, which aren't counted while the core sleeps.
+constexpr std::uint32_t instructions = 0x08, cycles = 0x11, systemTicks = 0x4004, memoryStalls = 0x4005;
 constexpr std::uint32_t hidesAuxiliary = 1 << 17; // the auxiliary counters then read as zero below the highest exception level
 
 class UserAccess final : public SystemRegisterAccessControl {
@@ -47,7 +47,7 @@ ActivityMonitors::ActivityMonitors(CoreStateRuvel &core)
     , writeAccess(std::make_unique<WriteAccess>(core.features))
     , core(core)
 {
-    constexpr std::uint32_t architected[counterCount] = {cycles, constantCycles, instructions, memoryStalls};
+    constexpr std::uint32_t architected[counterCount] = {cycles, systemTicks, instructions, memoryStalls};
     for (std::uint32_t index = 0; index < counterCount; ++index)
         counters[Architected][index].number = architected[index];
     sleep.setValue.addBehaviour<&ActivityMonitors::coreSleeps>(this);
@@ -141,7 +141,7 @@ void ActivityMonitors::writeEvent(std::uint64_t number, std::uint32_t index)
 
 std::uint64_t ActivityMonitors::happened(const Counter &counter) const
 {
-    if (counter.number == constantCycles)
+    if (counter.number == systemTicks)
         return core.timer ? core.timer->getSystemCount() : 0;
     if (counter.number == cycles || counter.number == instructions)
         return core.instructionCount;

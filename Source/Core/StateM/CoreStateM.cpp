@@ -878,7 +878,7 @@ bool CoreStateM::runUntilStop()
 
     if (lockedUp) {
         if (!takableException()) {
-            if (eventTrace.staysLockedUp())
+            if (eventTrace.reportLockupCycle())
                 scheduler->consumeInstructions(1); // trace tools get a report for each cycle
             else
                 scheduler->sleepUntilWoken();

@@ -88,7 +88,7 @@ void CoreStateM::updateCoprocessorAccessSummary()
         && (!features.hasSecurityExtension || owner == securityState);
     const auto denial = whoDeniesFloatingPoint(securityState, isPrivileged());
     fpAccessTrapWord = upperRegisters | bitsIf(!isReady, contextCheck) | (!denial ? 0 : *denial == securityState ? ownDenial : secureDenial);
-    registerTrace->lookAtFloatingPoint();
+    registerTrace->lookAtFloatingPointUse();
 }
 
 std::uint32_t CoreStateM::coprocessorFields() const

@@ -194,7 +194,7 @@ void EventTraceM::lockupEntered(LockupCause cause)
 }
 
 // Reports another cycle of the lock-up. Returns whether a trace tool listens, and so wants the next ones, too.
-bool EventTraceM::staysLockedUp()
+bool EventTraceM::reportLockupCycle()
 {
     lockups.fire(std::uint8_t{lockupCause});
     return lockups.isActive();

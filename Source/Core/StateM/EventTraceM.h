@@ -43,7 +43,7 @@ public:
     // --- Lock-up
     enum LockupCause : std::uint8_t { NotLockedUp, SynchronousFault, VectorRefused, Unstacking, SupervisorCall = 6, BreakpointInstruction, DerivedException = 10 };
     void lockupEntered(LockupCause cause);
-    bool staysLockedUp(); // reports another cycle of the lock-up; false if no trace tool watches
+    bool reportLockupCycle(); // reports another cycle of the lock-up; false if no trace tool watches
     void lockupLeft();
     void serialize(cp::SerializationInterface &serializer);
 

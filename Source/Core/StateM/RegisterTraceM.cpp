@@ -194,7 +194,7 @@ std::uint32_t RegisterTraceM::valueOf(std::uint32_t id) const
     return value;
 }
 
-void RegisterTraceM::lookAtFloatingPoint()
+void RegisterTraceM::lookAtFloatingPointUse()
 {
     if (core.getFloatingPointUse() != floatingPointUse)
         lookForChanges();

@@ -47,7 +47,7 @@ public:
     // Reports all registers whose values have changed since the last call.
     void lookForChanges();
     // The same for the bits of CONTROL that show the use of floating point, which instructions can change.
-    void lookAtFloatingPoint();
+    void lookAtFloatingPointUse();
     void rememberValues();
     // The stack pointer has been reported like the general registers: its new value isn't reported again.
     void stackPointerTold(std::uint32_t state, bool isOfProcess, std::uint32_t value);

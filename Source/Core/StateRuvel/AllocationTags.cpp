@@ -149,13 +149,13 @@ std::uint64_t AllocationTags::move(std::uint64_t address, std::uint64_t distance
     return insert(address + distance, areUsable() ? choose(of(address), steps) : 0);
 }
 
-// LDG: "into" is the value that the destination register has so far. "loaded" becomes the same value with the tag from memory.
-std::uint32_t AllocationTags::load(std::uint64_t address, std::uint64_t into)
+// LDG: "oldValue" is that of the destination register. "loaded" becomes the same value with the tag from memory.
+std::uint32_t AllocationTags::load(std::uint64_t address, std::uint64_t oldValue)
 {
     std::uint8_t tag = 0;
     if (!read(address & ~(granule - 1), &tag, 1))
         return false;
-    loaded = insert(into, areUsable() ? tag : 0);
+    loaded = insert(oldValue, areUsable() ? tag : 0);
     return true;
 }
 

@@ -37,7 +37,7 @@ public:
     std::uint64_t insertRandom(std::uint64_t address, std::uint64_t excluded);
     std::uint64_t move(std::uint64_t address, std::uint64_t distance, std::uint32_t steps);
     // Loads put the register's new value into "loaded": the old value with a tag inserted, or the tags of a block.
-    std::uint32_t load(std::uint64_t address, std::uint64_t into);
+    std::uint32_t load(std::uint64_t address, std::uint64_t oldValue);
     std::uint32_t loadBlock(std::uint64_t address);
     std::uint64_t loaded = 0;
     // Stores the tag of "source" for one or two times 16 bytes, which may also be zeroed.

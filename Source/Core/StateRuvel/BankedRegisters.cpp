@@ -79,7 +79,7 @@ BankedRegisters::BankedRegisters(std::uint32_t *live)
             row[number] = &records[number];
 }
 
-void BankedRegisters::configure(bool hasMonitor, bool hasHyp, const std::function<std::uint32_t(std::uint32_t)> &substitute)
+void BankedRegisters::configure(bool hasMonitor, bool hasHyp, const std::function<std::uint32_t(std::uint32_t)> &substituteMode)
 {
     const auto isPresent = [&](RegisterBank bank) {
         return bank == RegisterBank::Monitor ? hasMonitor : bank == RegisterBank::Hyp ? hasHyp : true;
@@ -111,7 +111,7 @@ void BankedRegisters::configure(bool hasMonitor, bool hasHyp, const std::functio
     for (std::uint32_t encoding = 0; encoding < 32; ++encoding) {
         if (modes[encoding].valid)
             continue;
-        const std::uint32_t mode = substitute ? substitute(encoding) : encoding;
+        const std::uint32_t mode = substituteMode ? substituteMode(encoding) : encoding;
         modes[encoding] = mode < 32 && canonical[mode].valid ? canonical[mode] : Mode{RegisterBank::User, false};
     }
 }

@@ -47,9 +47,9 @@ public:
     // "live" points to R0 to R14 of the current mode.
     explicit BankedRegisters(std::uint32_t *live);
 
-    // Sets the modes that the core has, and begins in User mode. "substitute" returns the mode that an undefined encoding behaves like; if
-    // it returns none that exists, the encoding is invalid.
-    void configure(bool hasMonitor, bool hasHyp, const std::function<std::uint32_t(std::uint32_t)> &substitute = {});
+    // Sets the modes that the core has, and begins in User mode. "substituteMode" returns the mode that an undefined encoding behaves like;
+    // if it returns none that exists, the encoding is invalid.
+    void configure(bool hasMonitor, bool hasHyp, const std::function<std::uint32_t(std::uint32_t)> &substituteMode = {});
 
     // Saves the old mode's registers here, and loads the new mode's.
     void switchMode(std::uint32_t oldMode, std::uint32_t newMode);

@@ -117,8 +117,8 @@ void CoreStateRuvel::registerTraceSources()
     CoreState::registerTraceSources();
     traces->describeRegisters = [this](CoreTrace source, const CoreTraceSources::Report &report) { return describeRegisters(source, report); };
     // On the oldest cores, all encodings with the upper bit set are modes.
-    const auto substitute = [](std::uint32_t mode) -> std::uint32_t { return mode == 0x19 ? UndefinedMode : mode & 0x10 ? SystemMode : mode; };
-    banked.configure(features.hasSecurityExtension, features.hasEL2, features.isBeforeVersion7() ? substitute : std::function<std::uint32_t(std::uint32_t)>());
+    const auto substituteMode = [](std::uint32_t mode) -> std::uint32_t { return mode == 0x19 ? UndefinedMode : mode & 0x10 ? SystemMode : mode; };
+    banked.configure(features.hasSecurityExtension, features.hasEL2, features.isBeforeVersion7() ? substituteMode : std::function<std::uint32_t(std::uint32_t)>());
     if (features.max32BitEL >= 0)
         for (const InstructionSet set : {InstructionSet::A32, InstructionSet::T32, InstructionSet::Kestrix})
             contexts32[static_cast<std::uint32_t>(set)] = addInstructionSetContext(set);

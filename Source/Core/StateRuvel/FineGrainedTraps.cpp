@@ -107,7 +107,7 @@ SystemRegisterAccessControl &FineGrainedTraps::makeRule(Register reads, Register
     return *rules.back();
 }
 
-SystemRegisterAccessControl &FineGrainedTraps::makeRuleWithoutSlowAccesses(unsigned bit)
+SystemRegisterAccessControl &FineGrainedTraps::makeRuleForNXS(unsigned bit)
 {
     rules.push_back(std::make_unique<Rule>(*this, None, Instructions, bit, true));
     return *rules.back();

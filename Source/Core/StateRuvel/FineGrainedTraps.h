@@ -33,7 +33,7 @@ public:
     // nothing. Software can then write the bits. The rule belongs to this object.
     SystemRegisterAccessControl &makeRule(Register reads, Register writes, unsigned bit, bool trapsWhenClear = false);
     // For TLB maintenance instructions with nXS, which HCRX_EL2.FGTnXS can exempt from these traps.
-    SystemRegisterAccessControl &makeRuleWithoutSlowAccesses(unsigned bit);
+    SystemRegisterAccessControl &makeRuleForNXS(unsigned bit);
     bool isImplemented(Register reg, unsigned bit) const { return implemented[reg] >> bit & 1; }
     bool trapsWhenClear(Register reg, unsigned bit) const { return inverted[reg] >> bit & 1; }
 

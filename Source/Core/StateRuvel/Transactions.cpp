@@ -152,7 +152,7 @@ void Transactions::restoreRegisters()
 // --- Instructions
 
 // Whether SCR_EL3 and HCR_EL2 permit the instructions. If not, they are UNDEFINED.
-std::uint32_t Transactions::areEnabled() const
+std::uint32_t Transactions::arePermitted() const
 {
     constexpr unsigned bySecureMonitor = 34, byHypervisor = 39;
     const std::uint32_t level = core.exceptionLevel;

@@ -36,7 +36,7 @@ public:
     };
 
     // --- Instructions. They set the PC to where the program continues.
-    std::uint32_t areEnabled() const;
+    std::uint32_t arePermitted() const;
     // The level that traps TSTART; 0 when none does.
     std::uint32_t trappingLevel() const;
     void start(std::uint32_t resultRegister, std::uint64_t next);

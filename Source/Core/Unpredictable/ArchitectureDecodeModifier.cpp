@@ -92,7 +92,7 @@ ArchitectureDecodeModifier::ArchitectureDecodeModifier(const ArchitectureChoices
 }
 
 // Applies a choice of the configuration: 1 makes the instruction UNDEFINED, 2 has it do nothing, and with 0 it is executed.
-void ArchitectureDecodeModifier::choose(std::uint32_t choice)
+void ArchitectureDecodeModifier::applyChoice(std::uint32_t choice)
 {
     if (choice == 1)
         replaceWith(DecodeChoice::Undefined);
@@ -102,7 +102,7 @@ void ArchitectureDecodeModifier::choose(std::uint32_t choice)
 
 void ArchitectureDecodeModifier::loadWritebackOverlap(Reg rt, Reg rn, bool &writeback)
 {
-    choose(config.loadWritebackOverlap);
+    applyChoice(config.loadWritebackOverlap);
     if (config.loadWritebackOverlap == 0 && rt == rn && !isRewritten())
         writeback = false;
 }

@@ -9,11 +9,11 @@ public:
     explicit ArchitectureDecodeModifier(const ArchitectureChoices &configuration);
 
     void loadWritebackOverlap(Reg rt, Reg rn, bool &writeback) override;
-    void storeWritebackOverlap() override { choose(config.storeWritebackOverlap); }
-    void storeExclusiveOverlap() override { choose(config.storeExclusiveBaseOverlap); }
+    void storeWritebackOverlap() override { applyChoice(config.storeWritebackOverlap); }
+    void storeExclusiveOverlap() override { applyChoice(config.storeExclusiveBaseOverlap); }
 
 private:
-    void choose(std::uint32_t choice);
+    void applyChoice(std::uint32_t choice);
 
     const ArchitectureChoices &config;
 };

@@ -86,7 +86,7 @@ void AddressTranslator::publishTraceSources(kq::ComponentTrace &registry)
         kq::ComponentTrace *const own = registry.addComponent(name, "TLB");
         if (!own)
             return;
-        tlb.setTrace(ownTlbTraces.emplace_back(std::make_unique<TlbTraceSources>(features, configuration.reportsUnsharedCaching, &trace.tlbs)).get());
+        tlb.setTrace(ownTlbTraces.emplace_back(std::make_unique<TlbTraceSources>(features, configuration.reportsNonShareableWriteBack, &trace.tlbs)).get());
         tlb.getTrace()->publish(*own);
     };
     publishTlb(dataTlb, instructionTlb ? "DTLB" : "UTLB");
@@ -479,7 +479,7 @@ PageTableAccess::Update AddressTranslator::updateDescriptor(const TableAddress &
         return Update::Failed;
     if (policy && !(access.attributes.isWriteBack() && access.attributes.shareability != MemoryAttributes::NonShareable)) {
         policy->warnings.note(UnpredictableWarning::UpdateOfUnsupported, access.address.address);
-        const TableUpdate choice = policy->updateUnsupportedTable(access.attributes, request.access == TranslationAccess::Instruction);
+        const TableUpdate choice = policy->updateUnsupportedTable(access.attributes, request.access == TranslationAccess::AtInstruction);
         if (choice == TableUpdate::Skipped)
             return Update::Done;
         if (choice == TableUpdate::Refused) {

@@ -194,7 +194,7 @@ constexpr TraceField unknownContentsFields[] = {
     number("INVALIDITY", 1, "Which TLB may be invalid (if TLBs are separate)"),
 };
 
-constexpr TraceField unsharedCachingFields[] = {
+constexpr TraceField nonShareableWriteBackFields[] = {
     number("EL", 1, "Exception level of translation regime"),
     number("NON_SECURE", 1, "Security state of translation regime"),
     number("VBase", 8, "Virtual page number of the start of the region covered by the TLB entry"),
@@ -249,7 +249,7 @@ static std::vector<TraceField> translationFieldsOf(const CoreFeatures &features,
 
 MMUTraceSources::MMUTraceSources(const CoreFeatures &features, const CoreMemoryConfiguration &configuration)
     : coreNumber(features.coreIndex)
-    , tlbs(features, configuration.reportsUnsharedCaching, nullptr)
+    , tlbs(features, configuration.reportsNonShareableWriteBack, nullptr)
     , walkCache(features, nullptr)
     , translation("MMU_TRANS", "Address translation information.", translationFieldsOf(features, configuration))
     , uncheckedAccess("NOT_TAG_CHECKED_INST", "MTE Tag not checked for current instruction.")
@@ -328,7 +328,7 @@ void FlushTraceSources::publish(kq::ComponentTrace &registry)
         registry.addTraceSource(source);
 }
 
-TlbTraceSources::TlbTraceSources(const CoreFeatures &features, bool reportsUnsharedCaching, TlbTraceSources *ofAll)
+TlbTraceSources::TlbTraceSources(const CoreFeatures &features, bool reportsNonShareableWriteBack, TlbTraceSources *ofAll)
     : coreNumber(features.coreIndex)
     , ofAll(ofAll)
     , hit("MMU_TLB_HIT", "TLB accesses hit.", fieldsOf(features, lookupFields))
@@ -343,15 +343,16 @@ TlbTraceSources::TlbTraceSources(const CoreFeatures &features, bool reportsUnsha
               {"MMU_TLB_FLUSH_ASID", "TLB flush, match ASID.", flushAsidFields},
               {"MMU_TLB_FLUSH_VMID", "TLB flush, match VMID.", flushVmidFields},
               {"MMU_TLB_FLUSH_ALL", "TLB flush all entries."}}
-    , reportsUnsharedCaching(reportsUnsharedCaching)
-    , unsharedCaching("ArchMsg.Error.normal_nsh_wb_cacheable_access",
-                      "TLB Fill: Normal memory with non-shareable and inner/outer-WriteBack attributes.\n", unsharedCachingFields)
+    , reportsNonShareableWriteBack(reportsNonShareableWriteBack)
+    , nonShareableWriteBack("ArchMsg.Error.normal_nsh_wb_cacheable_access",
+                            "TLB Fill: Normal memory with non-shareable and inner/outer-WriteBack attributes.\n",
+                            nonShareableWriteBackFields)
 {
 }
 
 void TlbTraceSources::publish(kq::ComponentTrace &registry)
 {
-    for (kq::EventSourceBase *source : {&hit, &miss, &fill, &evict, &conflict, &spill, &unsharedCaching})
+    for (kq::EventSourceBase *source : {&hit, &miss, &fill, &evict, &conflict, &spill, &nonShareableWriteBack})
         registry.addTraceSource(source);
     flushes.publish(registry);
 }
@@ -383,9 +384,9 @@ void TlbTraceSources::filled(const TLBEntry &entry, bool isData)
     if (ofAll)
         ofAll->filled(entry, isData);
     const MemoryAttributes &attributes = entry.getAttributes();
-    if (reportsUnsharedCaching && attributes.isNormal() && (attributes.inner | attributes.outer) & MemoryAttributes::WriteBack
+    if (reportsNonShareableWriteBack && attributes.isNormal() && (attributes.inner | attributes.outer) & MemoryAttributes::WriteBack
         && attributes.shareability == MemoryAttributes::NonShareable)
-        unsharedCaching.fire(exceptionLevelOf(entry.regime), isNonSecure(entry.regime), entry.vaBase, entry.paBase);
+        nonShareableWriteBack.fire(exceptionLevelOf(entry.regime), isNonSecure(entry.regime), entry.vaBase, entry.paBase);
     if (!fill.isActive())
         return;
     const auto has = [](std::uint32_t word, std::uint32_t flag) { return (word & flag) != 0; };

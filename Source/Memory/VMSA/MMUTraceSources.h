@@ -26,7 +26,7 @@ struct FlushTraceSources {
 // The trace sources of one TLB, or of all those of a core together. Those of one TLB pass on what happens to entries.
 class TlbTraceSources {
 public:
-    TlbTraceSources(const CoreFeatures &features, bool reportsUnsharedCaching, TlbTraceSources *ofAll);
+    TlbTraceSources(const CoreFeatures &features, bool reportsNonShareableWriteBack, TlbTraceSources *ofAll);
     void publish(kq::ComponentTrace &registry);
 
     bool isWatched() const { return hit.isActive() || miss.isActive() || fill.isActive() || evict.isActive() || spill.isActive(); }
@@ -46,8 +46,8 @@ private:
     TlbTraceSources *const ofAll;
     kq::EventSourceBase hit, miss, fill, evict, conflict, spill;
     FlushTraceSources flushes;
-    const bool reportsUnsharedCaching;
-    kq::EventSourceBase unsharedCaching; // a TLB was filled for write-back memory that isn't shareable
+    const bool reportsNonShareableWriteBack;
+    kq::EventSourceBase nonShareableWriteBack; // a TLB was filled for write-back memory that isn't shareable
 };
 
 // The trace sources of one walk cache, or of all those of a core together.

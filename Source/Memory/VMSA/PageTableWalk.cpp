@@ -180,7 +180,7 @@ private:
             result.notCacheable = true;
             return true;
         }
-        const bool isInstruction = request.access == TranslationAccess::Instruction;
+        const bool isInstruction = request.access == TranslationAccess::AtInstruction;
         if (!range.hwAccessFlag || (request.debug && !isInstruction))
             return fail(ABT_ACCESS);
         if (isInstruction && (request.debug || configuration.addressTranslationKeepsAccessFlag)) {

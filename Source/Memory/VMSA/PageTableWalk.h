@@ -18,7 +18,7 @@ enum class TranslationAccess : std::uint8_t {
     Read,
     Write,
     ReadWrite,
-    Instruction, // address translation instructions: nothing is written
+    AtInstruction, // address translation instructions: nothing is written
     TableWalk, // stage 2 of a table address
     None, // fetches, and mappings whose accesses are checked later
 };

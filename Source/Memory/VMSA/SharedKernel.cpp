@@ -72,7 +72,7 @@ void SharedKernel::remove(const TLBEntry &entry)
 }
 
 // Keeps the keys of entries for the current process's own memory, by which endTurn() finds them.
-void SharedKernel::noteUse(const TLBEntry &entry)
+void SharedKernel::noteUseByKernel(const TLBEntry &entry)
 {
     if (used && entry.asid == static_cast<std::int32_t>(used->user) && !entry.sharedAs && used->usedOfUser.size() < roomForUsed)
         used->usedOfUser.push_back({entry.vaBase, entry.regime, entry.asid, entry.vmid});

@@ -44,7 +44,7 @@ public:
     void remove(const TLBEntry &entry); // which has been added
     // Notes an entry that the kernel uses. If it is for memory of the current process, the kernel's mappings of that memory end before
     // another process runs.
-    void noteUse(const TLBEntry &entry);
+    void noteUseByKernel(const TLBEntry &entry);
 
     // The guest has invalidated the entries of an ASID: it may only use translations that still agree with the tables.
     void asidInvalidated(std::uint32_t asid);

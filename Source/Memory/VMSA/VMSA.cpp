@@ -781,7 +781,7 @@ qx::MemoryMapping *VMSA::getMapping(std::uint64_t address, const MappingRequest 
     }
 
     if (currentExceptionLevel() == kernelLevel() && request.isPrivileged())
-        translator.kernel.noteUse(*entry);
+        translator.kernel.noteUseByKernel(*entry);
     if (!request.debug)
         traceTranslation(address, request.isData, *entry);
     VMSAMemoryMapping *mapping
@@ -1390,7 +1390,7 @@ bool VMSA::locate(std::uint64_t address, const CacheOperation &operation, CacheL
 {
     const MappingRequest current = currentRequest();
     vmsa::TranslationRequest request = makeRequest(address, current);
-    request.access = vmsa::TranslationAccess::Instruction;
+    request.access = vmsa::TranslationAccess::AtInstruction;
     TLBEntry *entry = translator.translate(std::move(request));
     FaultInfo fault = entry->accessFault;
     if (entry->passedStage1()) {
@@ -1477,7 +1477,7 @@ bool VMSA::translateAddress(const AtOperation &operation, std::uint64_t address,
     vmsa::TranslationRequest request
         = makeRequest(address, {.exceptionLevel = isHosted ? std::uint8_t{2} : operation.exceptionLevel,
                                 .securityState = static_cast<std::uint8_t>(securityState)});
-    request.access = vmsa::TranslationAccess::Instruction;
+    request.access = vmsa::TranslationAccess::AtInstruction;
     request.stage1Only = !operation.withStage2;
     request.debug = isAskedWithinAccess(); // debuggers read the result at once, so the tables are read without the caches' turn
     const vmsa::TranslationRegisters &registers = translator.registersOf(request.regime);

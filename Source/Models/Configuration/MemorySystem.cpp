@@ -51,7 +51,7 @@ void configureTlbs(const kq::ParameterMap &parameters, const Options &options, C
     memory.stage2WalkCacheSize = parameters.getUint32("stage2_walkcache_size");
     memory.walkCacheLatency = parameters.getUint64("walk_cache_latency");
     memory.descriptorLatency = parameters.getUint64("ptw_latency");
-    memory.reportsUnsharedCaching = parameters.getBool("VAL_report_normal_nsh_wb_cacheable_access_as_error");
+    memory.reportsNonShareableWriteBack = parameters.getBool("VAL_report_normal_nsh_wb_cacheable_access_as_error");
     memory.hidesUnknownResets = parameters.getBool("disable_unknown_update_event_on_reset");
 }
 

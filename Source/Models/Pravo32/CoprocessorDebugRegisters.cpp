@@ -138,8 +138,8 @@ std::vector<std::shared_ptr<Register>> defineOldDebugRegisters(const RegisterUni
     const auto add = [&](const char *name, unsigned crm, unsigned opc2, std::shared_ptr<Register> reg) {
         units.registers.addRegister32(name, {0, 0, crm, opc2, debugCoprocessor}, std::move(reg));
     };
-    std::vector<std::shared_ptr<Register>> changing; // the registers whose values a checkpoint must hold
-    const auto stored = [&] { return changing.emplace_back(std::make_shared<Stored>(kernel, kernel, 0, false)); };
+    std::vector<std::shared_ptr<Register>> savedInCheckpoints; // the registers whose values a checkpoint must hold
+    const auto stored = [&] { return savedInCheckpoints.emplace_back(std::make_shared<Stored>(kernel, kernel, 0, false)); };
     const auto empty = [&] { return std::make_shared<Stored>(kernel, kernel, 0, true); };
 
     for (unsigned crn = 0; crn < 16; ++crn)
@@ -149,7 +149,7 @@ std::vector<std::shared_ptr<Register>> defineOldDebugRegisters(const RegisterUni
     const SystemRegisterAccessList identification = accessBy(el0Read);
     const auto status = std::make_shared<Status>(userRead, unitOf<V8DebugBackend>(units));
     add("DIDR", 0, 0, std::make_shared<Stored>(identification, identification, 0x26221140, true));
-    add("DSCR", 1, 0, changing.emplace_back(status));
+    add("DSCR", 1, 0, savedInCheckpoints.emplace_back(status));
     add("DTR", 5, 0, std::make_shared<Channel>(user, status));
     const auto watchpointFaultAddress = stored();
     add("WFAR", 6, 0, watchpointFaultAddress);
@@ -177,7 +177,7 @@ std::vector<std::shared_ptr<Register>> defineOldDebugRegisters(const RegisterUni
     for (const auto &[name, opc2, count] : points)
         for (unsigned number = 0; number < 16; ++number)
             add(name, number, opc2, number < count ? stored() : std::make_shared<AbsentPoint>(kernel, kernel));
-    return changing;
+    return savedInCheckpoints;
 }
 
 // --- Version 7
@@ -216,15 +216,15 @@ private:
 }
 
 // Those that software can only reach on cores without Hyp mode
-std::vector<std::shared_ptr<Register>> defineOpenDebugRegisters(const RegisterUnits &units)
+std::vector<std::shared_ptr<Register>> defineDebugRegistersWithoutHyp(const RegisterUnits &units)
 {
     const SystemRegisterAccessList kernel = accessList(units, std::array{el1});
     const auto add = [&](const std::string &name, unsigned crn, unsigned crm, unsigned opc2, std::shared_ptr<Register> reg) {
         units.registers.addRegister32(name, {crn, 0, crm, opc2, debugCoprocessor}, std::move(reg));
     };
     const auto fixed = [&](std::uint64_t value) { return std::make_shared<Stored>(kernel, kernel, static_cast<std::uint32_t>(value), true); };
-    std::vector<std::shared_ptr<Register>> changing;
-    const auto keeper = [&](std::uint32_t writable) { return changing.emplace_back(std::make_shared<Keeper>(kernel, writable)); };
+    std::vector<std::shared_ptr<Register>> savedInCheckpoints;
+    const auto keeper = [&](std::uint32_t writable) { return savedInCheckpoints.emplace_back(std::make_shared<Keeper>(kernel, writable)); };
 
     // Registers of later versions
     for (const Cp15Encoding encoding : {Cp15Encoding{0, 0, 2, 0, debugCoprocessor}, {0, 0, 6, 2, debugCoprocessor}, {1, 0, 3, 4, debugCoprocessor},
@@ -247,7 +247,7 @@ std::vector<std::shared_ptr<Register>> defineOpenDebugRegisters(const RegisterUn
         add("DBGPID" + std::to_string(byte), 7, byte < 4 ? 8 + byte : byte, 7, fixed(peripheral >> 8 * byte & 0xFF));
     for (unsigned byte = 0; byte < 4; ++byte)
         add("DBGCID" + std::to_string(byte), 7, 12 + byte, 7, fixed(component >> 8 * byte & 0xFF));
-    return changing;
+    return savedInCheckpoints;
 }
 
 // Makes most of the registers UNDEFINED for software while the platform reserves them for debuggers, or a lock is set

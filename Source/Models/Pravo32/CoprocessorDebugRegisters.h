@@ -15,7 +15,7 @@ void defineMainConfiguration(const RegisterUnits &units, const char *name, bool 
 std::vector<std::shared_ptr<SystemRegister<std::uint32_t>>> defineOldDebugRegisters(const RegisterUnits &units);
 
 // Defines the registers of version 7 that software can reach only on cores without Hyp mode. Returns the same.
-std::vector<std::shared_ptr<SystemRegister<std::uint32_t>>> defineOpenDebugRegisters(const RegisterUnits &units);
+std::vector<std::shared_ptr<SystemRegister<std::uint32_t>>> defineDebugRegistersWithoutHyp(const RegisterUnits &units);
 
 // Restricts software to the registers that it needs while the OS lock is set, after a loss of power, or while the platform reserves the
 // debug registers for debuggers.

@@ -17,18 +17,18 @@ static bool isOpen(const GlobalTimer &timer, const qx::RegisterAccess &access)
 
 using G = GlobalTimer;
 // A register that can only be written as a whole
-static constexpr qx::FrameRow<G>::Shape whole(const char *description)
+static constexpr qx::FrameRow<G>::Shape writtenAsWhole(const char *description)
 {
     return {.merging = Merging::Refuse, .isOpen = isOpen, .description = description};
 }
 static constexpr qx::FrameRow<G> rows[] = {
-    {0x00, "GT_TIMER_LO", get<&G::readLow>, set<&G::writeLow>, whole("Global Timer Counter Low Register")},
-    {0x04, "GT_TIMER_HI", get<&G::readHigh>, set<&G::writeHigh>, whole("Global Timer Counter High Register")},
-    {0x08, "GT_TCR", get<&G::readControl>, set<&G::writeControl>, whole("Global Timer Control Register")},
-    {0x0C, "GT_TSR", get<&G::readStatus>, set<&G::writeStatus>, whole("Global Timer Status Register")},
-    {0x10, "GT_COMP_LO", get<&G::readComparatorLow>, set<&G::writeComparatorLow>, whole("Global Timer Comparator Register")},
-    {0x14, "GT_COMP_HI", get<&G::readComparatorHigh>, set<&G::writeComparatorHigh>, whole("Global Timer Comparator Register")},
-    {0x18, "GT_AUTOINC", get<&G::readIncrement>, set<&G::writeIncrement>, whole("Global Timer Auto Increment Register")},
+    {0x00, "GT_TIMER_LO", get<&G::readLow>, set<&G::writeLow>, writtenAsWhole("Global Timer Counter Low Register")},
+    {0x04, "GT_TIMER_HI", get<&G::readHigh>, set<&G::writeHigh>, writtenAsWhole("Global Timer Counter High Register")},
+    {0x08, "GT_TCR", get<&G::readControl>, set<&G::writeControl>, writtenAsWhole("Global Timer Control Register")},
+    {0x0C, "GT_TSR", get<&G::readStatus>, set<&G::writeStatus>, writtenAsWhole("Global Timer Status Register")},
+    {0x10, "GT_COMP_LO", get<&G::readComparatorLow>, set<&G::writeComparatorLow>, writtenAsWhole("Global Timer Comparator Register")},
+    {0x14, "GT_COMP_HI", get<&G::readComparatorHigh>, set<&G::writeComparatorHigh>, writtenAsWhole("Global Timer Comparator Register")},
+    {0x18, "GT_AUTOINC", get<&G::readIncrement>, set<&G::writeIncrement>, writtenAsWhole("Global Timer Auto Increment Register")},
 };
 
 GlobalTimer::GlobalTimer(PeripheralClock &clock, unsigned cores, bool holdsInterrupts)

@@ -379,7 +379,7 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
     if (!traits.hasVirtualization()) {
         units.registers.addRegister32("DBGOSSRR", {1, 0, 2, 4, 14},
                                       std::make_shared<SavedStateRegister>(accessList(units, std::array{el1}), state->debugBackend->saver));
-        const auto added = defineOpenDebugRegisters(units);
+        const auto added = defineDebugRegistersWithoutHyp(units);
         keepers.insert(keepers.end(), added.begin(), added.end());
     } else {
         units.registers.addRegister32("DBGOSSRR", {1, 0, 2, 4, 14}, fixed<0, std::uint32_t>(accessList(units, std::array{el1, tde, tda}), units));

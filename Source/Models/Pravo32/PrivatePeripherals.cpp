@@ -162,10 +162,10 @@ void PrivatePeripherals::addPlace(std::uint64_t base)
     if (std::ranges::find(bases, base) != bases.end())
         return;
     bases.push_back(base);
-    placesChanged();
+    announceNewPlaces();
 }
 
-void PrivatePeripherals::placesChanged()
+void PrivatePeripherals::announceNewPlaces()
 {
     for (const auto &window : windows)
         window->control.allBusMapChanging();
@@ -282,6 +282,6 @@ void PrivatePeripherals::serialize(cp::SerializationInterface &serializer)
     if (serializer.has("bases")) {
         cp::elementsField<std::uint64_t>(serializer, "bases", bases, [&](std::uint64_t &base) { serializer.field(nullptr, &base); });
         if (!serializer.is_saving())
-            placesChanged();
+            announceNewPlaces();
     }
 }

@@ -46,7 +46,7 @@ private:
         return window == byMaster ? qx::findCoreOfMaster(attributes, static_cast<std::uint32_t>(privateTimers.size())) : window;
     }
 
-    void placesChanged();
+    void announceNewPlaces();
     void connectTimers();
     void publishPorts(kq::Component &cluster);
     void update();

@@ -342,8 +342,8 @@ void ProcessorM::connectPrivateBus(const MProfileDescription &description)
         if (std::exchange(hasAdmittedDebuggers, false))
             debugControl.allBusMapChanging();
     };
-    debugDevice.read.addBehaviour<&ProcessorM::readForDebugger>(this);
-    debugDevice.write.addBehaviour<&ProcessorM::writeForDebugger>(this);
+    debugDevice.read.addBehaviour<&ProcessorM::readForOutsideDebugger>(this);
+    debugDevice.write.addBehaviour<&ProcessorM::writeForOutsideDebugger>(this);
     debugDevice.debugRead.addBehaviour<&ProcessorM::debugRead>(this);
     debugDevice.debugWrite.addBehaviour<&ProcessorM::debugWrite>(this);
     kq::connectPorts(mapper.findPort("qxbus_m", ToPeripherals), ports.peripherals);
@@ -467,10 +467,10 @@ std::uint32_t ProcessorM::routeDebugger(qx::RemapRequest &request)
 
 qx::Tx_Result ProcessorM::read(qx::ReadTransaction transaction) { return access(transaction, sourceOf(transaction.attributes)); }
 qx::Tx_Result ProcessorM::debugRead(qx::ReadTransaction transaction) { return access(transaction, Source::Debugger); }
-qx::Tx_Result ProcessorM::readForDebugger(qx::ReadTransaction transaction) { return access(transaction, Source::OutsideDebugger); }
+qx::Tx_Result ProcessorM::readForOutsideDebugger(qx::ReadTransaction transaction) { return access(transaction, Source::OutsideDebugger); }
 qx::Tx_Result ProcessorM::write(qx::WriteTransaction transaction) { return access(transaction, sourceOf(transaction.attributes)); }
 qx::Tx_Result ProcessorM::debugWrite(qx::WriteTransaction transaction) { return access(transaction, Source::Debugger); }
-qx::Tx_Result ProcessorM::writeForDebugger(qx::WriteTransaction transaction) { return access(transaction, Source::OutsideDebugger); }
+qx::Tx_Result ProcessorM::writeForOutsideDebugger(qx::WriteTransaction transaction) { return access(transaction, Source::OutsideDebugger); }
 
 template <class Access>
 std::optional<qx::Tx_Result> ProcessorM::accessOutside(std::uint64_t offset, const qx::TransactionRecord &record, const qx::MemoryAttributes *attributes)

@@ -113,8 +113,8 @@ private:
     std::uint32_t routeToCoupledMemories(qx::RemapRequest &request);
     std::uint32_t routeDebugger(qx::RemapRequest &request);
     // Accesses of external debuggers to the control space. Those of the simulation's debugger are debugRead() and debugWrite().
-    qx::Tx_Result readForDebugger(qx::ReadTransaction transaction);
-    qx::Tx_Result writeForDebugger(qx::WriteTransaction transaction);
+    qx::Tx_Result readForOutsideDebugger(qx::ReadTransaction transaction);
+    qx::Tx_Result writeForOutsideDebugger(qx::WriteTransaction transaction);
     // Accesses the part of the private peripheral bus that is outside the core. No result when nobody answers there.
     template <class Access>
     std::optional<qx::Tx_Result> accessOutside(std::uint64_t offset, const qx::TransactionRecord &record, const qx::MemoryAttributes *attributes);

@@ -40,7 +40,7 @@ template <class Value> constexpr ParameterOverride fixed(const char *name, Value
     return with(row(name, ParameterOverride::Kind::Fixed, false), value);
 }
 // The same without a warning.
-template <class Value> constexpr ParameterOverride preset(const char *name, Value value)
+template <class Value> constexpr ParameterOverride fixedSilently(const char *name, Value value)
 {
     return with(row(name, ParameterOverride::Kind::Default, false), value);
 }

@@ -219,7 +219,7 @@ TEST(FeatureConfiguration, UnknownBitsTakeTheResetData)
 }
 
 // What a core does in UNPREDICTABLE cases follows from its caches and memory system, as configured before, and from parameters.
-TEST(UnpredictableConfiguration, ComesFromRecordsAndParameters)
+TEST(UnpredictableConfiguration, FollowsFromMemorySystemAndParameters)
 {
     Configured core({{"check_memory_attributes", "1"}});
     const auto configuration = buildUnpredictableConfiguration(core.caches, core.memory, modelParameters({{"unpred_tsize_aborts", "1"}, {"mops_set_pre_size", "20"}}), coreParameters({}));

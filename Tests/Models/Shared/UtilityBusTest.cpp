@@ -19,7 +19,7 @@
 namespace {
 
 // The power policy units of the cluster and of core 1, and two control registers of the cluster
-constexpr std::uint64_t cluster = 0x30000, core1 = 0x180000, clusterPower = 0x10, extendedControl = 0x60;
+constexpr std::uint64_t policyUnitOfCluster = 0x30000, policyUnitOfCore1 = 0x180000, clusterPower = 0x10, extendedControl = 0x60;
 // Registers of a power policy unit, and the policy that switches on
 constexpr std::uint32_t policy = 0, status = 8, on = 8;
 
@@ -116,18 +116,18 @@ TEST(UtilityBus, LetsASystemControllerSwitchCoresOn)
     Platform platform({{"NUM_CORES", "2"}, {"has_internal_ppu_support", "1"}});
     qx::TestMaster controller(platform.cluster->findPort("utility_bus_s"));
     EXPECT_TRUE(platform.isInReset(0) && platform.isInReset(1));
-    controller.write32(core1 + policy, on);
-    EXPECT_EQ(controller.read32(core1 + status) & 15, 0u) << "while the cluster is off";
-    controller.write32(cluster + policy, on);
-    controller.write32(core1 + policy, on);
-    EXPECT_EQ(controller.read32(core1 + status) & 15, on);
+    controller.write32(policyUnitOfCore1 + policy, on);
+    EXPECT_EQ(controller.read32(policyUnitOfCore1 + status) & 15, 0u) << "while the cluster is off";
+    controller.write32(policyUnitOfCluster + policy, on);
+    controller.write32(policyUnitOfCore1 + policy, on);
+    EXPECT_EQ(controller.read32(policyUnitOfCore1 + status) & 15, on);
     EXPECT_TRUE(platform.isInReset(0));
     EXPECT_FALSE(platform.isInReset(1));
 
     kq::Signal reset;
     kq::connectPorts(reset, platform.cluster->findPort("cpuporeset", 0));
     reset.drive(true);
-    controller.write32(core1 - 0x100000 + policy, on);
+    controller.write32(policyUnitOfCore1 - 0x100000 + policy, on);
     EXPECT_TRUE(platform.isInReset(0)) << "the platform still holds it";
     reset.drive(false);
     EXPECT_FALSE(platform.isInReset(0));
@@ -139,17 +139,17 @@ TEST(UtilityBus, KnowsThatACoreIsOnBehindAReset)
     qx::TestMaster controller(machine.getModel().findPort("utility_bus_s"));
     kq::Signal unitReset;
     kq::connectPorts(unitReset, machine.getModel().findPort("cluster_nReset"));
-    constexpr std::uint64_t core0 = core1 - 0x100000;
+    constexpr std::uint64_t policyUnitOfCore0 = policyUnitOfCore1 - 0x100000;
     constexpr std::uint32_t loop = 0x14000000; // a jump to itself
     constexpr std::uint64_t place = 0x1000;
     machine.write(place, &loop, sizeof loop);
     machine.getCore().getState().setPC(place);
     machine.run(1000);
     EXPECT_EQ(machine.getCore().getState().pc, place) << "as a loader has chosen";
-    EXPECT_EQ(controller.read32(core0 + status) & 15, on);
+    EXPECT_EQ(controller.read32(policyUnitOfCore0 + status) & 15, on);
     unitReset.drive(true);
     unitReset.drive(false);
-    EXPECT_EQ(controller.read32(core0 + status) & 15, on);
+    EXPECT_EQ(controller.read32(policyUnitOfCore0 + status) & 15, on);
 }
 
 TEST(UtilityBus, KnowsThatAResetOfTheSimulationHasSwitchedACoreOn)
@@ -157,16 +157,16 @@ TEST(UtilityBus, KnowsThatAResetOfTheSimulationHasSwitchedACoreOn)
     constexpr SysRegEncoding powerControl{3, 0, 15, 2, 7};
     host::Machine machine("QOR_Pravo-Kaldo", {{"has_internal_ppu_support", "1"}, {"core_power_on_by_default", "1"}});
     qx::TestMaster controller(machine.getModel().findPort("utility_bus_s"));
-    constexpr std::uint64_t core0 = core1 - 0x100000;
+    constexpr std::uint64_t policyUnitOfCore0 = policyUnitOfCore1 - 0x100000;
     GuestProgram program;
     program.set(powerControl, 1); // lets the core be switched off while it sleeps
     program.word(0xD503207F);     // wfi
     program.loadInto(machine);
     machine.run(1000);
-    controller.write32(core0 + policy, 0);
-    EXPECT_EQ(controller.read32(core0 + status) & 15, 0u);
+    controller.write32(policyUnitOfCore0 + policy, 0);
+    EXPECT_EQ(controller.read32(policyUnitOfCore0 + status) & 15, 0u);
     machine.getModel().control.reset(0);
-    EXPECT_EQ(controller.read32(core0 + status) & 15, on);
+    EXPECT_EQ(controller.read32(policyUnitOfCore0 + status) & 15, on);
 }
 
 TEST(UtilityBus, TellsTraceToolsWhatIsAccessedAndWhyNobodyAnswers)
@@ -187,8 +187,8 @@ TEST(UtilityBus, TellsTraceToolsWhatIsAccessedAndWhyNobodyAnswers)
         {0x70, 2, "cluster control register0;<error>255;"},
         {clusterPower, 1, "cluster control register0;Cluster Control Registers access is 64-bit or 32-bit width only;"},
         {clusterPower + 2, 2, "cluster control register0;Cluster Control Registers access must be aligned;"},
-        {core1, 2, "core PPU register1;"},
-        {core1 + 0x20000, 2, "core RAS register1;\nLirra utility bus doesn't currently implement Core RAS;"},
+        {policyUnitOfCore1, 2, "core PPU register1;"},
+        {policyUnitOfCore1 + 0x20000, 2, "core RAS register1;\nLirra utility bus doesn't currently implement Core RAS;"},
         {0x40000, 2, "\nAddress received on utility bus is reserved/out of range;"},
     };
     for (const auto &[offset, log2Size, trace] : cases) {

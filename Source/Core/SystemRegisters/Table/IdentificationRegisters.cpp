@@ -44,7 +44,7 @@ public:
         constexpr std::uint64_t transactions = 0xFull << 24, randomNumbers = 1ull << 60;
         const CoreStateRuvel &state = *core.asCoreStateRuvel();
         const AccessOutcome outcome = CryptographicIdentification::read(core, result, key);
-        if (state.transactions && !state.transactions->areEnabled())
+        if (state.transactions && !state.transactions->arePermitted())
             result &= ~transactions;
         if (state.features.hasRandomNumberTrap && hasBit(state.scr, Scr::TRNDR))
             result |= randomNumbers;

@@ -148,7 +148,7 @@ void defineTlbMaintenance(const RegisterUnits &units)
         // These forms needn't wait for slow accesses to finish. Here no form has to: both do the same.
         RuvelSystemRegister &withoutSlowAccesses = defineAt(9, "TLBInXS ");
         if (units.state.fineGrainedTraps && row.fineTrap >= 0)
-            withoutSlowAccesses.addAccessRule(units.state.fineGrainedTraps->makeRuleWithoutSlowAccesses(static_cast<unsigned>(row.fineTrap)));
+            withoutSlowAccesses.addAccessRule(units.state.fineGrainedTraps->makeRuleForNXS(static_cast<unsigned>(row.fineTrap)));
     }
 }
 

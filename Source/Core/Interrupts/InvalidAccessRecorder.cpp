@@ -1,8 +1,8 @@
-#include "Core/Interrupts/StatusRecorder.h"
+#include "Core/Interrupts/InvalidAccessRecorder.h"
 
 namespace GICv3 {
 
-void StatusRecorder::onAccess(const qx::FrameEvent &event)
+void InvalidAccessRecorder::onAccess(const qx::FrameEvent &event)
 {
     if (!isImplemented)
         return;

@@ -14,9 +14,9 @@ constexpr std::uint8_t secure = 0, nonSecure = 1; // values of RegisterAccess::s
 
 // Records invalid accesses to a unit's registers, which software finds in the unit's status register (STATUSR). There is one for each
 // security state.
-class StatusRecorder final : public qx::FrameObserver {
+class InvalidAccessRecorder final : public qx::FrameObserver {
 public:
-    explicit StatusRecorder(bool isImplemented, bool recordsViolations = false)
+    explicit InvalidAccessRecorder(bool isImplemented, bool recordsViolations = false)
         : isImplemented(isImplemented)
         , recordsViolations(recordsViolations)
     {
