@@ -81,6 +81,23 @@ TEST(MProfileOski, ReachesBothSecurityStates)
     EXPECT_EQ(debugger.read("CFSR_S"), 0x10000u) << "what is written, not what remains of ones";
 }
 
+TEST(MProfileOski, SetsOnlyCausesOfFaultsThatThereAre)
+{
+    const struct {
+        const char *model, *name;
+        std::uint32_t causes;
+    } registers[] = {
+        {"QOR_Pravo-Orvik", "CFSR", 0x030FBFBB}, {"QOR_Pravo-Plovo", "CFSR_S", 0x031FBFBB}, {"QOR_Pravo-Plovo", "CFSR_NS", 0x031F00BB},
+        {"QOR_Pravo-Plovo", "HFSR", 0xC0000002}, {"QOR_Pravo-Plovo", "SFSR", 0xFF}, {"QOR_Pravo-Orvik", "DFSR", 0x1F}, {"QOR_Pravo-Plovo", "DFSR", 0x3F},
+    };
+    for (const auto &[model, name, causes] : registers) {
+        host::Machine machine(model, {});
+        AttachedDebugger debugger(machine, "cluster");
+        debugger.write(name, 0xFFFFFFFF);
+        EXPECT_EQ(debugger.read(name), causes) << model << ' ' << name;
+    }
+}
+
 // Software has to write a region's number before it reads the region, and the core then forgets the loops whose branches cost no time.
 TEST(MProfileOski, ReadsRegionsWithoutCostingTheProgramTime)
 {

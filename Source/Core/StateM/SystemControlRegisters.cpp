@@ -207,7 +207,8 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
         {0xED28, "CFSR", get<&Space::readFaultStatus>, set<&Space::writeFaultStatus>,
          {.banked = both, .merging = Merging::ClearOnes, .exists = mainline, .description = "Configurable Fault Status Registers"}},
         {0xED2C, "HFSR", get<&Shared::hardFaultStatus>, set<&Shared::hardFaultStatus>,
-         {.merging = Merging::ClearOnes, .exists = mainline, .isOpen = forFaultHandler, .description = "HardFault Status Register"}},
+         {.merging = Merging::ClearOnes, .writable = CoreStateM::VectorTable | CoreStateM::Forced | CoreStateM::DebugEvent, .exists = mainline, .isOpen = forFaultHandler,
+          .description = "HardFault Status Register"}},
         {0xED34, "MMFAR", get<&Bank::memManageAddress>, set<&Bank::memManageAddress>,
          {.banked = both, .exists = mainline, .description = "MemManage Fault Address Register"}},
         {0xED38, "BFAR", get<&Shared::busFaultAddress>, set<&Shared::busFaultAddress>,
@@ -284,13 +285,14 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
         {0xEDE0, "SAU_RLAR", get<&Sau::readSauRlar>, set<&Sau::writeSauRlar>,
          {.exists = withSecurity, .isOpen = forSecure, .description = "SAU Region Limit Address Register"}},
         {0xEDE4, "SFSR", get<&Shared::secureFaultStatus>, set<&Shared::secureFaultStatus>,
-         {.merging = Merging::ClearOnes, .exists = mainlineSecurity, .isOpen = forSecure, .description = "Secure Fault Status Register"}},
+         {.merging = Merging::ClearOnes, .writable = 0xFF, .exists = mainlineSecurity, .isOpen = forSecure, .description = "Secure Fault Status Register"}},
         {0xEDE8, "SFAR", get<&Shared::secureFaultAddress>, set<&Shared::secureFaultAddress>,
          {.exists = mainlineSecurity, .isOpen = forSecure, .description = "Secure Fault Address Register"}},
     };
 
     static constexpr Row debug[] = {
-        {0xED30, "DFSR", get<&Shared::debugFaultStatus>, set<&Shared::debugFaultStatus>,
+        {0xED30, "DFSR", get<&Shared::debugFaultStatus>,
+         [](Space &space, std::uint64_t value, const Access &) { space.core.registers.debugFaultStatus = value & (space.core.monitors ? 0x3F : 0x1F); },
          {.merging = Merging::ClearOnes, .exists = mainlineOrDebug, .description = "Debug Fault Status Register"}},
         {0xEDFC, "DEMCR", get<&DebugUnitM::readMonitorControl>, set<&DebugUnitM::writeMonitorControl>,
          {.exists = mainlineOrDebug, .description = "Debug Exception and Monitor Control Register"}},

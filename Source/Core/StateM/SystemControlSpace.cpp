@@ -589,7 +589,8 @@ std::uint64_t SystemControlSpace::readFaultStatus(const Access &access) const
 
 void SystemControlSpace::writeFaultStatus(std::uint64_t value, const Access &access)
 {
-    constexpr std::uint32_t busFaults = CoreStateM::BusFaults;
+    constexpr std::uint32_t busFaults = CoreStateM::BusFaults, causes = 0x030FBFBB;
+    value &= causes | (core.features.isV8MProfile() ? +CoreStateM::StackOverflow : 0);
     std::uint32_t &own = core.banked[access.security].faultStatus, &ofBus = core.banked[Secure].faultStatus;
     if (core.settings.keepsFaultAddress)
         for (const auto &[fault, isValid] : {std::pair(CoreStateM::DataAccess, CoreStateM::MemManageAddressValid), std::pair(CoreStateM::PreciseBus, CoreStateM::BusAddressValid)})
