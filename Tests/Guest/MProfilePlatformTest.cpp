@@ -475,6 +475,7 @@ TEST(MProfilePlatform, TellsToolsOfCoupledMemories)
     program.write(blocks, 0);
     program.write(blocks + 0x10, 1);
     program.read(0, dataMemory + 8);
+    program.read(0, dataMemory + 0x0100000C); // by its other address
     program.exit(0);
     host::Machine machine("QOR_Pravo-Plovo", {{"CFGMEMALIAS", "1"}, {"DTGU", "1"}, {"DTGUBLKSZ", "7"}});
     program.loadInto(machine);
@@ -485,7 +486,7 @@ TEST(MProfilePlatform, TellsToolsOfCoupledMemories)
         others(*registry.FindTraceSource("DTCM_ACCESS_RAZ_WI"), [&](const host::TraceEvent &event) { ignored.push_back(event.number("ADDR")); });
     EXPECT_EQ(machine.run(1000).exitCode, 0);
     EXPECT_EQ(accesses, 1u);
-    EXPECT_EQ(ignored, std::vector<std::uint64_t>{8});
+    EXPECT_EQ(ignored, (std::vector<std::uint64_t>{dataMemory + 8, dataMemory + 0x0100000C}));
 }
 
 // A store to memory that can only be read fails when it gets there, from a cache that software cleans.

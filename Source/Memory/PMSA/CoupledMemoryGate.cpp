@@ -57,6 +57,13 @@ void CoupledMemoryGate::publishTraceSources(kq::ComponentTrace &registry)
 
 // --- Accesses
 
+// The intermediary's argument is where the memory begins for the master; its lowest bit is the path.
+void CoupledMemoryGate::interpose(qx::RemapRequest &request, Path path)
+{
+    request.intermediary = this;
+    request.intermediaryArgument = (qx::AddressRange::page(request.address).lo - request.targetPage) | path;
+}
+
 CoupledMemoryGate::Verdict CoupledMemoryGate::judge(std::uint64_t offset, const MemoryAttributes &attributes) const
 {
     if (!hasBlocks() || attributes.attributes & MemoryAttributes::Debug)
@@ -71,8 +78,9 @@ CoupledMemoryGate::Verdict CoupledMemoryGate::judge(std::uint64_t offset, const 
 template <bool isRead>
 qx::Tx_Result CoupledMemoryGate::intercept(std::uint64_t offset, qx::TransactionRecord &record, Continuation &next)
 {
+    const std::uint64_t path = next.getArgument() & 1, base = next.getArgument() - path;
     Verdict verdict = judge(offset, next.getAttributes());
-    if (verdict == Verdict::Fails && next.getArgument() == OfOtherMasters)
+    if (verdict == Verdict::Fails && path == OfOtherMasters)
         verdict = Verdict::IsIgnored;
     if (verdict != Verdict::Passes)
         refused = verdict == Verdict::Fails;
@@ -81,7 +89,7 @@ qx::Tx_Result CoupledMemoryGate::intercept(std::uint64_t offset, qx::Transaction
     case Verdict::Fails: return qx::Tx_Result::SlaveError;
     case Verdict::IsIgnored:
         for (std::uint32_t beat = 0; beat < record.count; ++beat)
-            ignoredAccesses.fire(static_cast<std::uint32_t>(offset + beat * record.beatSize()));
+            ignoredAccesses.fire(static_cast<std::uint32_t>(base + offset + beat * record.beatSize()));
         if (isRead)
             std::memset(record.data, 0, record.length());
         return qx::Tx_Result::Ok;

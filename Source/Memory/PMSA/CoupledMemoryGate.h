@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Bus/RemapRequest.h"
 #include "Bus/RemapTransactionIntermediary.h"
 #include "Framework/EventSource.h"
 
@@ -27,7 +28,9 @@ public:
     bool hasBlocks() const { return blockBytes != 0; }
     // Whether accesses must go through here: to be checked or traced.
     bool isNeeded() { return hasBlocks() || isTraced(); }
-    enum Path : std::uint64_t { OfCore, OfOtherMasters }; // the intermediary's argument; refused accesses of other masters don't fail, but are ignored
+    enum Path : std::uint64_t { OfCore, OfOtherMasters }; // refused accesses of other masters don't fail, but are ignored
+    // Has the accesses to a page go through here. It has been decided where in the memory the page lies.
+    void interpose(qx::RemapRequest &request, Path path);
 
     qx::Tx_Result interceptRead(std::uint64_t offset, qx::TransactionRecord &record, Continuation &next) override;
     qx::Tx_Result interceptWrite(std::uint64_t offset, qx::TransactionRecord &record, Continuation &next) override;

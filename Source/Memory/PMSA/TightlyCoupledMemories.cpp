@@ -82,7 +82,7 @@ std::uint32_t TightlyCoupledMemories::route(qx::RemapRequest &request)
         request.attributes.attributes &= ~std::uint32_t{qx::MemoryAttributes::Exclusive}; // the core's local monitor is enough
         request.keepsAttributes = true;
         if (CoupledMemoryGate *const gate = getGate(index); gate && gate->isNeeded())
-            request.intermediary = gate;
+            gate->interpose(request, CoupledMemoryGate::OfCore);
         return static_cast<std::uint32_t>(1 + index);
     }
     return 0;

@@ -397,10 +397,8 @@ std::uint32_t ProcessorM::routeToCoupledMemories(qx::RemapRequest &request)
         if (offset >= memories[index].size)
             continue;
         request.targetPage = offset & ~std::uint64_t{pageSize - 1};
-        if (CoupledMemoryGate *const gate = core->memoryPorts->memories->getGate(index); gate->isNeeded()) {
-            request.intermediary = gate;
-            request.intermediaryArgument = CoupledMemoryGate::OfOtherMasters;
-        }
+        if (CoupledMemoryGate *const gate = core->memoryPorts->memories->getGate(index); gate->isNeeded())
+            gate->interpose(request, CoupledMemoryGate::OfOtherMasters);
         return index;
     }
     return qx::QXBusMapperControl::refuse;
