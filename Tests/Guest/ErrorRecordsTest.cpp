@@ -82,6 +82,26 @@ TEST(ErrorRecords, TellTraceToolsOfEachAddress)
     EXPECT_EQ(addresses, 2u);
 }
 
+TEST(ErrorRecords, TellTraceToolsAfterAResetOfRegistersThatThereAre)
+{
+    const host::Settings first{{"has_ras", "2"}, {"number_of_error_records", "1"}};
+    host::Settings withInjection = first;
+    withInjection.push_back({"error_record_feature_register", R"([{"ED":2,"INJ":1}])"});
+    const struct {
+        host::Settings settings;
+        bool isNewer, injectsFaults;
+    } cores[] = {{first, false, false}, {withInjection, false, true}, {errors, true, true}};
+    for (const auto &[settings, isNewer, injectsFaults] : cores) {
+        host::Machine machine("QOR_Sarnv8-A_MP", settings);
+        const RegisterUpdateLog log(machine);
+        machine.reset();
+        EXPECT_TRUE(log.values.contains("ERXMISC1_EL1"));
+        EXPECT_EQ(log.values.contains("ERXMISC2_EL1"), isNewer);
+        EXPECT_EQ(log.values.contains("ERXMISC3_EL1"), isNewer);
+        EXPECT_EQ(log.values.contains("ERXPFGCTL_EL1"), injectsFaults);
+    }
+}
+
 // A countdown injects faults again and again. Each of them reaches EL3 as an SError.
 TEST(ErrorRecords, LetSoftwareTryItsHandlers)
 {

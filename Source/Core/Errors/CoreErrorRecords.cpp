@@ -5,6 +5,7 @@
 #include "Core/State/CoreTraceSources.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/Timer/TimerComponent.h"
+#include "Features/CoreFeatures.h"
 #include "Features/ForcedEvents.h"
 #include "Framework/CheckedField.h"
 #include "Framework/ComponentTrace.h"
@@ -32,11 +33,12 @@ enum Injection : std::uint64_t {
     CountsDown = 1ull << 31,
 };
 
-// Trace tools know registers that change by themselves by number. Those of error records begin here.
+// Trace tools know registers that change by themselves by number. Those of error records begin here. Tools may have stored the numbers, so
+// that new registers come last.
 constexpr std::uint32_t firstNumber = 0x120;
-enum : std::uint32_t { ERXSTATUS = 2, ERXADDR, ERXMISC0, ERXMISC3, ERRSELR = 8 }; // places in the list below
+enum : std::uint32_t { ERXSTATUS = 2, ERXADDR, ERXMISC0, ERXMISC3, ERXPFGCDN, ERXPFGCTL, ERRSELR, ERXMISC1, ERXMISC2 }; // places in the list below
 constexpr const char *registersOfRecord[] = {"ERXFR_EL1", "ERXCTLR_EL1", "ERXSTATUS_EL1", "ERXADDR_EL1", "ERXMISC0_EL1", "ERXMISC3_EL1", "ERXPFGCDN_EL1", "ERXPFGCTL_EL1",
-                                             "ERRSELR_EL1"};
+                                             "ERRSELR_EL1", "ERXMISC1_EL1", "ERXMISC2_EL1"};
 
 ErrorType typeOfInjection(std::uint64_t control)
 {
@@ -102,7 +104,8 @@ CoreErrorRecords::CoreErrorRecords(CoreStateRuvel &core, const ErrorRecordSettin
         entries.push_back({&this->settings.records[number], isShared ? &shared.records[number] : &own[number], node});
     }
     for (std::uint32_t number = 0; number < std::size(registersOfRecord); ++number)
-        (*core.traces)[CoreTrace::SysregUpdate64]->addFieldEnumValue(0, firstNumber + number, registersOfRecord[number]);
+        if (hasRegister(number))
+            (*core.traces)[CoreTrace::SysregUpdate64]->addFieldEnumValue(0, firstNumber + number, registersOfRecord[number]);
     if (settings.injectsFaults()) {
         countdown = std::make_unique<Countdown>(instanceName, context);
         countdown->counter.port.signalUpdate.addBehaviour<&CoreErrorRecords::onCountdown>(this);
@@ -148,12 +151,26 @@ void CoreErrorRecords::resetRecords(bool ofCluster)
         const std::uint64_t values[] = {readFeatures(), readControl(), readStatus(), readAddress(), readMisc(0), readMisc(3), readCountdown(), readInjection()};
         for (std::uint32_t i = 0; i < std::size(values); ++i)
             reportUpdate(i, values[i]);
+        reportUpdate(ERXMISC1, readMisc(1));
+        reportUpdate(ERXMISC2, readMisc(2));
+    }
+}
+
+bool CoreErrorRecords::hasRegister(std::uint32_t number) const
+{
+    switch (number) {
+    case ERXMISC2:
+    case ERXMISC3: return core.features.hasMoreErrorRegisters;
+    case ERXPFGCDN:
+    case ERXPFGCTL: return settings.injectsFaults();
+    default: return true;
     }
 }
 
 void CoreErrorRecords::reportUpdate(std::uint32_t number, std::uint64_t value) const
 {
-    core.traces->fire(CoreTrace::SysregUpdate64, firstNumber + number, value, 0, core.nonSecure != 0);
+    if (hasRegister(number))
+        core.traces->fire(CoreTrace::SysregUpdate64, firstNumber + number, value, 0, core.nonSecure != 0);
 }
 
 void CoreErrorRecords::publishTraceSources(kq::ComponentTrace &registry)

@@ -119,6 +119,7 @@ private:
     // False if the fault is dropped, for example because error detection is off.
     bool injectFault();
 
+    bool hasRegister(std::uint32_t number) const; // by its place among those that are reported
     void reportUpdate(std::uint32_t number, std::uint64_t value) const; // reports a register's new value to trace tools
 
     CoreStateRuvel &core;
