@@ -3,6 +3,7 @@
 #include "Core/StateM/SystemControlSpace.h"
 #include "Framework/Component.h"
 #include "Guest/MProfileProgram.h"
+#include "Host/TraceListener.h"
 
 #include <gtest/gtest.h>
 
@@ -129,6 +130,23 @@ TEST(MProfileHalting, LeadsACoreOutOfLockup)
         debugged.control(0);
         EXPECT_EQ(debugged.counted(), 1u) << model;
     }
+}
+
+// Software can replace the inputs that permit debuggers to see the Secure state. Trace tools hear what counts.
+TEST(MProfileHalting, TraceToolsKnowWhatDebuggersMaySee)
+{
+    constexpr std::uint32_t replacesObservation = 4;
+    DebuggedMachine debugged(MProfileProgram(), "QOR_Pravo-Plovo");
+    kq::Signal halting, observation;
+    debugged.connect(halting, "spiden").drive(true);
+    debugged.connect(observation, "spniden").drive(true);
+    std::vector<std::pair<std::uint64_t, std::uint64_t>> events;
+    const host::TraceListener listener(*debugged.machine.getCore().getTraceRegistry().FindTraceSource("DEBUG_EVENT"),
+                                       [&](const host::TraceEvent &event) { events.emplace_back(event.number("EVENT"), event.number("VALUE")); });
+    debugged.write(0xEE04, replacesObservation); // DAUTHCTRL
+    observation.drive(false);
+    observation.drive(true);
+    EXPECT_EQ(events, (std::vector<std::pair<std::uint64_t, std::uint64_t>>{{8, 1}, {9, 0}, {9, 0}, {9, 0}}));
 }
 
 TEST(MProfileHalting, HidesSecureRegisters)

@@ -131,6 +131,11 @@ bool DebugUnitM::isSecureAllowed() const
     return authentication & SelectsSecure ? authentication & SecureEnabled : secureEnabled;
 }
 
+bool DebugUnitM::isSecureObserved() const
+{
+    return authentication & SelectsSecureNonInvasive ? authentication & SecureNonInvasiveEnabled : secureNonInvasiveEnabled;
+}
+
 bool DebugUnitM::isAllowed(msecurity::State state) const
 {
     return enabled && (!core.features.hasSecurityExtension || state == NonSecure || isSecureAllowed());
@@ -287,7 +292,7 @@ void DebugUnitM::onSecureNonInvasive(kq::Signal::State level)
 {
     core.eventTrace.signalChanged(EventTraceM::SecureNonInvasiveEnable, level == kq::Signal::Set);
     secureNonInvasiveEnabled = level == kq::Signal::Set;
-    core.eventTrace.debugEvent(EventTraceM::SecureNonInvasiveEnabled, secureNonInvasiveEnabled);
+    core.eventTrace.debugEvent(EventTraceM::SecureNonInvasiveEnabled, isSecureObserved());
     permissionsChanged();
 }
 
@@ -613,6 +618,10 @@ void DebugUnitM::writeAuthenticationControl(std::uint64_t value, const Access &a
         authentication = value & (ofEach | (core.features.hasSecurityExtension ? ofSecure : 0));
     else
         nonSecureAuthentication = value & ofEach;
+    if (access.security == Secure && core.features.hasSecurityExtension) {
+        core.eventTrace.debugEvent(EventTraceM::SecureEnabled, isSecureAllowed());
+        core.eventTrace.debugEvent(EventTraceM::SecureNonInvasiveEnabled, isSecureObserved());
+    }
     updateMonitorTarget();
     permissionsChanged();
 }

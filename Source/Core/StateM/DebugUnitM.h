@@ -149,7 +149,9 @@ private:
         std::vector<std::uint32_t> points;
     };
 
+    // Whether the Secure state may be debugged or observed: software can replace the inputs.
     bool isSecureAllowed() const;
+    bool isSecureObserved() const;
     bool isAllowed(msecurity::State state) const; // whether the inputs permit debugging
     // Whether debuggers may debug unprivileged code of a state, even if the inputs deny debugging.
     bool isUnprivilegedOpen(msecurity::State state) const;
