@@ -1,3 +1,5 @@
+#include "Core/Component/Core.h"
+#include "Core/StateM/CoreStateM.h"
 #include "Framework/Component.h"
 #include "Framework/Signal.h"
 #include "Guest/MProfileProgram.h"
@@ -141,6 +143,32 @@ TEST(MProfileRules, ACoreLocksUpWhereNoHandlerCouldReturn)
         });
         program.code({0xDE00}); // udf
         EXPECT_NE(program.run(model).find("locked up"), std::string::npos) << model;
+    }
+}
+
+// The return of an NMI fails, and its fault can't be taken. The core locks up in the program to which the NMI would have returned.
+TEST(MProfileRules, AReturnThatLocksTheCoreUpDropsItsFrame)
+{
+    for (const auto &[model, toHandler] : {std::pair("QOR_Pravo-Plovo", false), {"QOR_Pravo-Plovo", true}, {"QOR_Pravo-Padwin", true}}) {
+        MProfileProgram program;
+        const auto interrupt = [&] {
+            program.write(interruptControl, 1u << 31);
+            program.code({0xF3BF, 0x8F6F, 0xE7FE}); // isb; b to itself
+        };
+        program.handler(2, 0x600, [&] { program.code({0x4670, 0x2102, 0x4048, 0x4700}); }); // mov r0, lr; movs r1, #2; eors r0, r1; bx r0
+        program.handler(hardFault, 0x700, interrupt);
+        if (toHandler)
+            program.code({0xDE00}); // udf
+        program.mov(0, 1);
+        program.msr(19, 0); // FAULTMASK
+        interrupt();
+        host::Machine machine(model, {});
+        program.loadInto(machine);
+        machine.run(1000);
+        const auto &core = dynamic_cast<const CoreStateM &>(machine.getCore().getState());
+        EXPECT_EQ(core.getExceptionNumber(), toHandler ? hardFault : 0) << model;
+        EXPECT_EQ(core.r[13], MProfileProgram::stackTop - (toHandler ? 32 : 0)) << model;
+        EXPECT_EQ(core.r[14], toHandler ? 0xFFFFFFF3 : 0xFFFFFFFB) << model;
     }
 }
 

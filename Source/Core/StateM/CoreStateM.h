@@ -406,6 +406,7 @@ private:
     void popFrame(std::uint32_t returnCode);
     std::uint32_t popHiddenRegisters(std::uint32_t frame, std::uint32_t returnCode);
     void failReturn(std::uint32_t fault, std::uint32_t returnCode);
+    void dropFrame(std::uint32_t returnCode);
     void loseRegisters(std::uint32_t returnCode);
     void returnFromFunction();
     // The PC of a locked-up core. It depends on the version, and before version 8 on the cause of the lock-up.

@@ -689,14 +689,32 @@ msecurity::State CoreStateM::returnState(std::uint32_t returnCode) const
 
 void CoreStateM::failReturn(std::uint32_t fault, std::uint32_t returnCode)
 {
+    r[14] = returnCode;
     const std::uint32_t exception = escalate(fault, EventTraceM::Unstacking);
-    if (!exception)
+    if (!exception) {
+        if (features.isV8MProfile())
+            dropFrame(returnCode);
         return loseRegisters(returnCode);
+    }
     const std::uint32_t other = features.isV8MProfile() && settings.chainsHandlers ? takableException() : +None;
     const bool isLater = other && exceptions.precedes(other, exception);
     if (isLater)
         exceptions.setPending(exception, true);
     takeHandler(isLater ? other : exception, returnCode, true);
+}
+
+// A return has locked the core up. The core counts as having returned: the frame is off the stack, and the mode is the one to which it led.
+void CoreStateM::dropFrame(std::uint32_t returnCode)
+{
+    const msecurity::State state = returnState(returnCode);
+    const bool toHandler = !(returnCode & toThread), hasFloatingPoint = features.hasFloatingPoint() && !(returnCode & withoutFloatingPoint);
+    const bool hasHidden = features.hasSecurityExtension && state == Secure && !(returnCode & fromSecure && returnCode & withoutHidden);
+    const bool savesAll = state == Secure && floatingPoint[Secure].control & SaveAll;
+    stackPointer(stackOf(state, toHandler)) += (FrameWords + (hasHidden ? hiddenWords : 0)) * 4 + (hasFloatingPoint ? floatingPointFrameSize(savesAll) : 0);
+    floatingPointActive = hasFloatingPoint;
+    setExceptionNumber(toHandler ? +HardFault : 0u);
+    selectStackPointer();
+    updatePrivilege();
 }
 
 // A return has locked the core up: the registers that the frame was to restore are UNKNOWN.
