@@ -367,10 +367,16 @@ TEST(MProfilePlatform, SwitchesFloatingPointOff)
     }
 }
 
-// Cores differ in what they check of the upper bits of the code that ends an exception.
+// Cores differ in what they check of the code that ends an exception: of its upper bits, and of bit 4, which is clear if floating-point registers
+// were saved. Most cores without such registers ignore it.
 TEST(MProfilePlatform, ChecksReturnCodes)
 {
-    for (const auto &[model, result] : {std::pair("QOR_Pravo-Orvik", "1"), std::pair("QOR_Pravo-Pelko", "4"), std::pair("QOR_Pravo-Padwin", "3")}) {
+    const struct {
+        const char *model;
+        std::uint16_t clearedBit;
+        const char *result;
+    } cores[] = {{"QOR_Pravo-Orvik", 8, "1"}, {"QOR_Pravo-Orvik", 4, "4"}, {"QOR_Pravo-Pelko", 8, "4"}, {"QOR_Pravo-Padwin", 8, "3"}, {"QOR_Pravo-Padwin", 4, "3"}};
+    for (const auto &[model, clearedBit, result] : cores) {
         MProfileProgram program;
         program.handler(3, 0x600, [&] {
             if (*result == '3')
@@ -380,12 +386,12 @@ TEST(MProfilePlatform, ChecksReturnCodes)
             program.exit(0);
         });
         program.handler(11, 0x700, [&] {
-            program.code({0x4670, 0x2180, 0x0049, 0x4388, 0x4700}); // mov r0, lr; movs r1, #128; lsls r1, #1; bics r0, r1; bx r0
+            program.code({0x4670, 0x2101, static_cast<std::uint16_t>(0x0009 | clearedBit << 6), 0x4388, 0x4700}); // mov r0, lr; movs r1, #1; lsls r1, #bit; bics r0, r1; bx r0
         });
         program.svc();
         program.mov(0, 4);
         program.exit(0);
-        EXPECT_EQ(program.run(model), result) << model;
+        EXPECT_EQ(program.run(model), result) << model << ' ' << clearedBit;
     }
 }
 
