@@ -18,14 +18,14 @@ namespace qx {
 //     + BASE SIZE, - BASE SIZE    adds or removes a range
 //     = BASE1 BASE2 SIZE          two ranges are the same memory, which the platform has at the lower one
 //     M NAME                      serves masters whose names contain NAME, or ALL
-//     A, D                        the memory is allocated here, or is the platform's, which is the default
+//     A, D                        the memory is allocated here, or all accesses go to that of the platform, which is the default
 //     T, Q                        switches messages about all this on or off
 //     g                           keeps models from changing the printed settings of the exclusive monitor
 //     S                           has no effect; # begins a comment
 class FastRAM {
 public:
-    // Null unless KORVEX_FASTRAM names a file, or is true for "FastRAM.cfg". Throws when the file has errors, which are listed
-    // on standard error.
+    // The object that all models of the process share. Null unless the environment variable KORVEX_FASTRAM names a file, or is true for
+    // "FastRAM.cfg". Throws when the file has errors, which are listed on standard error.
     static std::shared_ptr<FastRAM> get();
 
     explicit FastRAM(const std::string &file);

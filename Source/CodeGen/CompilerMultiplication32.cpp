@@ -104,7 +104,7 @@ void Compiler::sumProducts(bool nTop, bool mTop, SecondProduct second, Reg rn, R
         code.sub(rcx, r9);
 }
 
-// Adds the accumulator. Q is set when the sum doesn't fit the register.
+// Adds the accumulator, unless ra is guest::zero. Q is set when the sum doesn't fit the register.
 void Compiler::storeSum(Reg rd, Reg ra)
 {
     if (ra.id != guest::zero) {

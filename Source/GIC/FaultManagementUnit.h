@@ -76,7 +76,9 @@ private:
 
     bool isPresent(unsigned block) const { return block < blockCount && presentBlocks >> block & 1; }
     std::uint32_t readStates() const;
+    // Clears an error if software writes ones to all of its status bits that are set; otherwise nothing changes.
     void writeStatus(const Register &reg, std::uint32_t offset, std::uint32_t ones);
+    // Has one block answer, if it exists. Returns warnings for the trace source of writes.
     std::string ping(std::uint32_t value);
     Refusal enableMechanism(std::uint32_t value);
     Refusal injectError(std::uint32_t value);

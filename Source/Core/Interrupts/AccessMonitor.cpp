@@ -97,6 +97,8 @@ void AccessMonitor::onPortWrite(std::uint32_t offset, std::uint8_t firstByte, bo
         sources[WritePort]->fire(offset, firstByte, isNonSecure, reg);
 }
 
+// Reports each access as a read or a write, refused ones as well. Those to a place without a register, or in a direction that the register
+// lacks, are also reported as mistakes of software.
 void AccessMonitor::traceAccess(const qx::FrameEvent &event)
 {
     const bool isNonSecure = event.access.security == nonSecure, isWide = event.reg && event.reg->bytes == 8;

@@ -39,14 +39,15 @@ public:
 
     // Called when an operation has raised flags: those that "control" enables trap, the others accumulate.
     void accumulateFpExceptions(std::uint32_t flags, std::uint32_t control);
-    // True while a trapped exception waits for the end of the instruction.
+    // Adds the operation's trapped exceptions to those of the instruction. True while any of them waits for the instruction's end.
     bool commitTrappedExceptions();
     // To be called at the end of an instruction. Returns whether it must trap.
     bool finishFpInstruction()
     {
         return (fpTrapped | fpPendingTraps | fpCumulative | fpAccumulated | fpDeferred) && settleFpExceptions();
     }
-    // To be called at the end of a vector element. Returns whether the instruction must stop there.
+    // To be called at the end of a vector element. Flags that don't trap wait for the end of the instruction, which then writes them to the
+    // FPSCR. Returns whether the instruction must stop there.
     bool finishFpElement();
     void resetCumulativeFlags() { fpCumulative = fpAccumulated = 0; }
     void flushFpExceptionFlags();

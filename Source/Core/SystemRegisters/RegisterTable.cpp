@@ -65,7 +65,8 @@ void defineReservedIdentification(const RegisterUnits &units)
     units.registers.setReservedIdentification(std::make_shared<ConstantRegister64>(std::move(access), 0));
 }
 
-// Defines the IMPLEMENTATION DEFINED encodings for which the model has no register. A hypervisor can trap them all the same.
+// Defines the IMPLEMENTATION DEFINED encodings for which the model has no register. A hypervisor can trap them all the same; accesses that
+// aren't trapped are UNDEFINED or, on some cores, read as zero.
 void defineImplementationDefined(const RegisterUnits &units)
 {
     const CoreFeatures &features = units.features;

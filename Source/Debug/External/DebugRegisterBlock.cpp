@@ -11,7 +11,8 @@
 #include <algorithm>
 #include <utility>
 
-// The debug registers of cores from version 8 on, as debuggers on the debug bus find them.
+// The debug registers of cores from version 8 on, on the debug bus. External debuggers use them, and software, which alone has to open the
+// software lock (EDLAR) before it writes. Debuggers of the host (isDebugger) also reach registers that the OS lock closes to the others.
 
 namespace {
 

@@ -1,4 +1,5 @@
-// The table by which debuggers find the source line of a code address, and how COFF sections fill it.
+// The table by which debuggers find the source line of a code address, and how the COFF sections ".line" and "dbg_line" fill it.
+// LineProgram.cpp fills it from DWARF.
 
 #include "Loader/DebugInfo/LineInfoDB.h"
 
@@ -72,8 +73,9 @@ void LineInfoDB::LoadCOFF(std::span<const std::uint8_t> section, bool bigEndian)
             .endSequence = true});
 }
 
-// A row with a line other than 0 has a code address, and the line is counted from the first line of the function. A row with line 0 begins
-// a function: it has the offset of the function's symbol, which tells that first line.
+// In "dbg_line", a row with a line other than 0 has a code address, and the line is counted from the first line of the function. A row with
+// line 0 begins a function: it has the offset of the function's symbol, which tells that first line. Offsets count from the symbols of a
+// source file; where one is lower than the one before, the next file begins.
 void LineInfoDB::LoadCOFFDebugLines(std::span<const std::uint8_t> section, std::span<const std::uint8_t> symbols, std::span<const COFFDebugSymbols::File> sources)
 {
     constexpr std::size_t entryBytes = 8, firstLineOffset = 47;

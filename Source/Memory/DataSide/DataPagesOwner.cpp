@@ -19,6 +19,7 @@ qx::MemoryMapping *DataPagesOwner<A>::getMapping(A address)
     return memorySystem.translateData(address, kind);
 }
 
+// Where the next page begins. Behind the last address, the policy for UNPREDICTABLE cases says where an access goes on, with a warning.
 template <class A>
 A DataPagesOwner<A>::rangeEndForAddress(A address)
 {
@@ -30,6 +31,7 @@ A DataPagesOwner<A>::rangeEndForAddress(A address)
     return static_cast<A>(policy->accessWrapsAroundMemory(width));
 }
 
+// A setting of the model has each access translate its page again, and keeps all of them from host memory.
 template <class A>
 bool DataPagesOwner<A>::mustRebuildPage()
 {
@@ -63,6 +65,7 @@ void DataPagesOwner<A>::directAccessEnded(A page, bool isRead)
         known.ofProcess->drop(page);
 }
 
+// The table of cache lines that translated code accesses directly. Null if it knows whole pages instead, or none.
 template <class A>
 const qx::DirectBlocks *DataPagesOwner<A>::getBlocks(bool isRead) const
 {
@@ -96,7 +99,7 @@ void DataPagesOwner<A>::pageIsCrossed(A address, std::uint32_t size, std::uint32
     constexpr std::uint8_t width = sizeof(A) * 8;
     const A behind = (address + pageSize) & ~(pageSize - 1);
     for (const unsigned page : {0, 1}) {
-        // If the access wraps around, rangeEndForAddress has warned of that already.
+        // Behind the last address, the access goes on where rangeEndForAddress says, which gives its own warning.
         const A next = behind ? behind : static_cast<A>(policy->accessWrapsAroundMemory(width));
         qx::MemoryMapping *const mapping = getMapping(page ? next : address);
         if (!mapping->isValid() || !isPermitted(*mapping, access)) {

@@ -2,7 +2,8 @@
 #include "Core/StateM/Vector/FloatingElements.h"
 
 // Instructions that set the vector predicates (VPR), which select bytes of vectors: comparisons, VCTP for the end of an array, and those
-// that begin a VPT block, whose instructions only change selected bytes.
+// that begin a VPT block, whose instructions only change selected bytes. Also VPSEL, which takes each byte from one of two vectors, as the
+// predicates say.
 
 namespace {
 

@@ -39,8 +39,9 @@ std::uint32_t duplicate(VectorExecution &execution)
 }
 
 // VIDUP, VDDUP, VIWDUP and VDWDUP: write a sequence of numbers that are a step apart. It begins with the value of a general register, which
-// then gets the number after the last one. With wraps, the numbers start again at the end of a ring buffer, whose size is in another
-// register.
+// then gets the number after the last one. With wraps, the numbers go round a ring buffer, whose size is in another register. Most cores
+// take the instruction as UNDEFINED if the buffer's size or the first number isn't a multiple of the step, or that number isn't below the
+// size.
 template <bool isDescending, bool wraps>
 std::uint32_t fillWithSequence(VectorExecution &execution)
 {

@@ -114,7 +114,8 @@ constexpr Row rows[] = {
     {"DBGAUTHSTATUS_EL1", "Authentication Status Register", {2, 0, 7, 14, 6}, {el1Read, tde, tda, fineDebugReadTrap<6>, tdaEl3}, unit<&Debug::getAuthenticationStatus, nullptr>},
 };
 
-// A trap of watchpoint registers to EL3, for a halted core whose debugger may not use EL3
+// While a debugger that can't enter the Secure state has halted the core, some cores take accesses to watchpoint registers as UNDEFINED
+// where EL3 would trap them, before they test any other trap.
 SystemRegisterAccessControl *closedTrap(const RegisterUnits &units)
 {
     constexpr unsigned debugAccess = 9; // MDCR_EL3.TDA
