@@ -456,7 +456,7 @@ void Redistributor::writePrivateInterrupts(InterruptField field, std::uint32_t f
     std::uint32_t writable = ~0u;
     if (field == InterruptField::Group1 && firstId == 0)
         writable = configuration.privateGroups.writable;
-    else if (field == InterruptField::Kind)
+    else if (field == InterruptField::Kind && firstId < firstShared)
         writable = firstId ? configuration.privateKinds.writable : configuration.softwareKinds.writable;
     if (writable != ~0u)
         value = (value & writable) | (set.read(field, firstId, view) & ~writable);

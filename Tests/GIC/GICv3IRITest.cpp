@@ -525,8 +525,18 @@ TEST_F(GICv3IRITest, TheDistributorTellsOfAccessesThatReachNoInterrupt)
 }
 
 struct AbsentInterruptTest : GICv3IRITest {
-    AbsentInterruptTest() : GICv3IRITest({{"PPI-implemented-mask", "0xFFEF"}}) {}
+    AbsentInterruptTest() : GICv3IRITest({{"PPI-implemented-mask", "0xFFEF"}, {"extended-ppi-count", "32"}}) {}
 };
+
+TEST_F(AbsentInterruptTest, LeavesTheKindsOfExtendedOnesToSoftware)
+{
+    constexpr std::uint64_t kinds = 0xC00;
+    constexpr std::uint32_t allOnEdges = 0xAAAAAAAA, ofAbsent = 3 << 2 * 4;
+    for (const unsigned reg : {1, 2, 3}) {
+        write(firstCore + privateFrame + kinds + 4 * reg, allOnEdges);
+        EXPECT_EQ(read(firstCore + privateFrame + kinds + 4 * reg), reg == 1 ? allOnEdges & ~ofAbsent : allOnEdges) << reg;
+    }
+}
 
 TEST_F(AbsentInterruptTest, RedistributorsTellWhyNothingBecomesPending)
 {
