@@ -671,6 +671,60 @@ TEST(GICv3, TellsWhereTheClustersOwnControllerIsInTheWayOfPages)
     EXPECT_NE(testing::internal::GetCapturedStdout().find("Internal GICv3IRI base overlaps"), std::string::npos);
 }
 
+// Where everything is Secure, software chooses as elsewhere which interrupts of group 1 preempt others, and finds the active ones.
+TEST(GICv3, ServesCoresWithoutNonSecureState)
+{
+    constexpr SysRegEncoding bpr0{3, 0, 12, 8, 3}, bpr1{3, 0, 12, 12, 3}, ctlr{3, 0, 12, 12, 4}, ap1r0{3, 0, 12, 9, 0}, isr{3, 0, 12, 1, 0};
+    constexpr unsigned active = 3, next = 5, activePriority = 0x48, nextPriority = 0x40;
+    constexpr std::uint64_t coreInterface = 0x13082000;
+    const struct {
+        unsigned binaryPoint0, binaryPoint1;
+        bool isCommon, preempts, usesPage = false;
+    } cases[] = {{2, 2, false, true}, {2, 3, false, false}, {3, 2, true, false}, {2, 3, true, true},
+                 {2, 3, false, true, true}, {2, 4, false, false, true}, {3, 3, true, false, true}, {2, 4, true, true, true}};
+    for (const auto &test : cases) {
+        GuestProgram program;
+        const auto read = [&](unsigned rt, std::uint64_t offset, SysRegEncoding reg) {
+            constexpr std::uint32_t loadWord = 0xB9400000;
+            program.mov(9, coreInterface + offset);
+            test.usesPage ? program.word(loadWord | 9 << 5 | rt) : program.mrs(rt, reg);
+        };
+        program.set(iccSreEL1, test.usesPage ? 6 : 7);
+        program.isb();
+        writeWord(program, distributor, 1 << 6);
+        writeWord(program, distributor, 0x53);
+        writeWord(program, redistributor + 0x14, 0);
+        writeWord(program, redistributor + privateFrame + groups, ~0u);
+        writeWord(program, redistributor + privateFrame + priorities, activePriority << 8 * active);
+        writeWord(program, redistributor + privateFrame + priorities + 4, nextPriority << 8 * (next - 4));
+        writeWord(program, redistributor + privateFrame + enables, ~0u);
+        if (test.usesPage) {
+            writeWord(program, coreInterface + 8, test.binaryPoint0);
+            writeWord(program, coreInterface + 0x1C, test.binaryPoint1);
+            writeWord(program, coreInterface + 4, 0xF8);
+            writeWord(program, coreInterface, test.isCommon << 4 | 2);
+        } else {
+            program.set(ctlr, test.isCommon);
+            program.set(bpr0, test.binaryPoint0);
+            if (!test.isCommon)
+                program.set(bpr1, test.binaryPoint1);
+            program.set(iccPmr, 0xF8);
+            program.set(iccIgrpen1, 1);
+        }
+        writeWord(program, redistributor + privateFrame + pending, 1 << active);
+        read(6, 0x20, iccIar1);
+        writeWord(program, redistributor + privateFrame + pending, 1 << next);
+        program.mrs(7, isr);
+        program.extract(7, 7, 7, 1);
+        read(8, 0xE0, ap1r0);
+        program.extract(8, 8, activePriority / 8, 1);
+        program.add(7, 7, 8, 1);
+        program.add(7, 7, 6, 2);
+        program.exit(7);
+        EXPECT_EQ(outcomeOf(program, {{"GICDISABLE", "0"}, {"has_el3", "0"}, {"has_el2", "0"}}), std::to_string(active * 4 + 2 + test.preempts)) << test.binaryPoint0 << test.binaryPoint1 << test.isCommon << test.usesPage;
+    }
+}
+
 // Where nothing is Secure, a hypervisor takes an interrupt of each group.
 TEST(GICv3, ServesCoresWithOneSecurityState)
 {

@@ -475,11 +475,13 @@ bool CPUInterface::signalsFiqs() const
 
 unsigned CPUInterface::preemptionLevel(unsigned priority, Group group) const
 {
-    const bool isNonSecureGroup = group == Group::NonSecureOne;
-    if (group == Group::Zero || banks[isNonSecureGroup].commonBinaryPoint)
+    // On cores that only have Secure state, system registers access the Secure copy, but GICC_ABPR the other one.
+    const bool isAlwaysSecure = !core.features.hasEL3 && !isNonSecureBank();
+    const bool isNonSecureCopy = group == Group::NonSecureOne && !(isAlwaysSecure && usesSystemRegisters(1, false));
+    if (group == Group::Zero || banks[isNonSecureCopy].commonBinaryPoint)
         return priority >> (binaryPoint0 + 1);
     // Non-secure software sees its priorities shifted by one bit, and its binary point counts accordingly.
-    return priority >> (banks[isNonSecureGroup].binaryPoint1 + !isNonSecureGroup);
+    return priority >> (banks[isNonSecureCopy].binaryPoint1 + !isNonSecureCopy);
 }
 
 bool CPUInterface::isSignalled(const Interrupt &interrupt) const
@@ -821,7 +823,7 @@ std::uint64_t CPUInterface::readICC_APR(unsigned group, unsigned index) const
 {
     if (group == 0)
         return active.read(Group::Zero, index);
-    const Group own = isNonSecureBank() ? Group::NonSecureOne : Group::SecureOne;
+    const Group own = groupOf(group);
     const bool isNonMaskable = index == 0 && hasNonMaskable && active.isNonMaskable(own);
     return std::uint64_t{isNonMaskable} << 63 | active.read(own, index, isNonSecure() && hasSecurity());
 }
@@ -830,7 +832,7 @@ void CPUInterface::writeICC_APR(std::uint32_t value, unsigned group, unsigned in
 {
     const bool isOwn = group == 1 && isNonSecureBank();
     wrote(group ? "ICC_AP1R" : "ICC_AP0R", index, "_EL1");
-    writePriorities(value, group == 0 ? Group::Zero : isOwn ? Group::NonSecureOne : Group::SecureOne, index, group == 1 && isNonSecure() && hasSecurity(), isOwn);
+    writePriorities(value, groupOf(group), index, group == 1 && isNonSecure() && hasSecurity(), isOwn);
     update();
 }
 
