@@ -111,7 +111,8 @@ void LoneTranslationService::carryOut(const MessageOrder &order)
         return write(0x48, order.id);
     case MessageOrder::Reload:
         return order.id ? write(0xA0, order.id) : write(0xB0, 0);
-    case MessageOrder::Move:
+    case MessageOrder::Move: // first to where the messages will be, which may have old properties
+        carryOut({MessageOrder::Reload, order.otherCore, order.id});
         return order.id ? write(0x100, other | order.id) : write(0x110, other);
     case MessageOrder::SetForGuest:
         if (settings.eventBits <= 16)

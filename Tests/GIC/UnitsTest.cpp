@@ -125,6 +125,27 @@ TEST_F(LoneUnitTest, TranslationServicesWriteToRedistributors)
     EXPECT_EQ(written(0x40), message);
 }
 
+// The new core has to read a message's properties again before it gets the message.
+TEST_F(LoneUnitTest, TranslationServicesMoveMessagesBetweenRedistributors)
+{
+    constexpr std::uint64_t other = 0x10000, invalidate = 0xA0, move = 0x100, moveAll = 0x110;
+    begin("GICv3InterruptTranslationService", {{"GITS_BASER0-type", "1"}, {"ITS-hardware-collection-count", "2"}});
+    set(0x100, valid | deviceTable, 3);
+    set(0x80, valid | queue, 3);
+    set(0, 1);
+    const std::uint64_t commands[][4] = {
+        {0x08, 7, valid | 0x70000, 0}, {0x09, 0, valid | frame, 0}, {0x09, 0, valid | (frame + other) | 1, 0}, {0x0A, std::uint64_t{message} << 32 | event, 0, 0}, // MAPD, MAPC, MAPTI
+        {0x01, event, 1, 0}, {0x0E, 0, frame, frame + other}, {0x05, 0, frame, 0}, // MOVI, MOVALL, SYNC
+    };
+    std::memcpy(&memory[queue], commands, sizeof commands);
+    std::fill_n(&memory[frame + other], 0x1000, 0xFF);
+    set(0x88, sizeof commands, 3);
+    EXPECT_EQ(written(other + invalidate), message);
+    EXPECT_EQ(written(move), message);
+    EXPECT_EQ(written(move + 4), (frame + other) >> 16);
+    EXPECT_EQ(written(moveAll + 4), (frame + other) >> 16);
+}
+
 TEST(TrickboxBreakout, DrivesLinesWhenItIsTold)
 {
     const auto trickbox = make("GICv3TrickboxBreakout", {{"extended-ppi-count", "32"}});
