@@ -85,6 +85,7 @@ public:
     void receivedOrder(const MessageOrder &order, std::uint8_t chip) const;
     // Whether a message couldn't be translated, and software hasn't cleared that error yet.
     bool hasError() const { return errors & recordedError; }
+    std::uint32_t number() const { return control >> 4 & 15; } // the number of this service in commands for guests
     std::function<void()> errorsChanged = [] {};
     // A reset that fires no trace event, to test checkpoints
     void forget();
@@ -152,7 +153,6 @@ private:
     void writeTable(unsigned index, std::uint64_t value);
     void writeErrors(std::uint32_t ones);
     void recordError(std::uint32_t device, std::uint32_t event, Reason reason);
-    std::uint32_t number() const { return control >> 4 & 15; } // the number of this service in commands for guests
     bool isEnabled() const { return control & 1; }
     qx::MemoryAttributes attributesOf(std::uint64_t base) const;
 

@@ -117,7 +117,7 @@ void LoneTranslationService::carryOut(const MessageOrder &order)
     case MessageOrder::SetForGuest:
         if (settings.eventBits <= 16)
             return write(0x20040, guest | (order.doorbell & 0xFFFF) << 16 | (order.id & 0xFFFF));
-        write(0x20180, order.guest.pendingTable);
+        write(0x20180 + 8 * service.number(), order.guest.pendingTable);
         return write(0x20280, std::uint64_t{order.doorbell} << 32 | order.id);
     case MessageOrder::ClearForGuest:
         return write(0x20048, guest | order.id);
