@@ -351,6 +351,11 @@ void Redistributor::interruptChanged(std::uint32_t id)
     }
     const Group group = interrupt.group(distributor.hasSecureGroup1());
     const bool isOn = distributor.enabledGroups()[group], isReady = interrupt.isPending() && isEnabled && !interrupt.isActive;
+    // It became pending while it was routed by affinity. Software of version 2 couldn't end it.
+    if (isReady && isLegacySGI(id) && !interrupt.senders) {
+        monitor.fire(UnitEvent::PendingWithoutSender, id);
+        return waiting.remove(offered);
+    }
     if (isReady && !isOn)
         monitor.fire(UnitEvent::GroupIsOff, id, interrupt.isGroup1, group != Group::Zero);
     else if (isReady && interrupt.isGroup1 && interrupt.isSecureGroup1)

@@ -816,6 +816,31 @@ TEST_F(LegacySoftwareTest, ShowsTraceToolsWhatIsPendingBySending)
     EXPECT_EQ(told, (std::vector<std::uint64_t>{0x02, 0x22, 0x20}));
 }
 
+// Where only Non-secure interrupts are routed by affinity, a pending one that firmware makes Secure becomes one of version 2.
+TEST_F(GICv3IRITest, OffersNoInterruptOfVersion2WithoutSender)
+{
+    constexpr unsigned id = 5;
+    constexpr std::uint32_t routesNonSecureOnly = 0x27;
+    kq::Signal reset;
+    kq::connectPorts(reset, gic->findPort("reset"));
+    reset.drive(true);
+    write(distributor + control, routesNonSecureOnly);
+    write(firstCore + waker, 0);
+    cores[0].enableGroups();
+    kq::OskiMap interfaces;
+    gic->populateOskiMap(interfaces, "");
+    std::uint64_t told = 0;
+    const kq::TraceListener listener(*tracesOf(*interfaces.at("gic.rd_0_0_0_0")).FindTraceSource("ArchMsg.Error.GICv3IgnorePPILegacyPendingNoSource"),
+                                     [&](const kq::TraceEvent &event) { told = event.number("INTERRUPT_ID"); });
+    write(firstCore + privateFrame + groups, 1 << id);
+    write(firstCore + privateFrame + enables, 1 << id);
+    write(firstCore + privateFrame + pending, 1 << id);
+    EXPECT_EQ(cores[0].offered, id);
+    write(firstCore + privateFrame + groups, 0);
+    EXPECT_EQ(cores[0].offered, none);
+    EXPECT_EQ(told, id);
+}
+
 struct ExtendedRangesTest : GICv3IRITest {
     ExtendedRangesTest() : GICv3IRITest({{"extended-spi-count", "64"}, {"extended-ppi-count", "32"}, {"MSI_NS-frame0-min-SPI", "64"}, {"MSI_NS-frame0-max-SPI", "95"}, {"MSI_NS-frame0-base", "0x300000"}}) {}
 };
