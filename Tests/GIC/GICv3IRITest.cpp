@@ -530,12 +530,17 @@ struct AbsentInterruptTest : GICv3IRITest {
 
 TEST_F(AbsentInterruptTest, LeavesTheKindsOfExtendedOnesToSoftware)
 {
-    constexpr std::uint64_t kinds = 0xC00;
+    constexpr std::uint64_t kinds = 0xC00, status = 0x10;
+    constexpr std::uint32_t wroteReadOnly = 8;
     constexpr std::uint32_t allOnEdges = 0xAAAAAAAA, ofAbsent = 3 << 2 * 4;
     for (const unsigned reg : {1, 2, 3}) {
         write(firstCore + privateFrame + kinds + 4 * reg, allOnEdges);
         EXPECT_EQ(read(firstCore + privateFrame + kinds + 4 * reg), reg == 1 ? allOnEdges & ~ofAbsent : allOnEdges) << reg;
     }
+    EXPECT_EQ(read(firstCore + status), 0u);
+    write(firstCore + privateFrame + kinds, 0);
+    EXPECT_EQ(read(firstCore + privateFrame + kinds), allOnEdges) << "software's own interrupts have no other kind";
+    EXPECT_EQ(read(firstCore + status), wroteReadOnly);
 }
 
 TEST_F(AbsentInterruptTest, RedistributorsTellWhyNothingBecomesPending)
