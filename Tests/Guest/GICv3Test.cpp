@@ -664,6 +664,32 @@ TEST(GICv3, LocksTheSecureSwitchesOfVersion2)
     }
 }
 
+// While system registers are off, the switches for bypasses in ICC_SRE_EL3 only keep Non-secure software from its own.
+TEST(GICv3, LetsSecureSoftwareOfVersion2SwitchOffBypasses)
+{
+    constexpr std::uint64_t coreInterface = 0x13082000;
+    constexpr SysRegEncoding isr{3, 0, 12, 1, 0};
+    constexpr std::uint32_t off = 0x1E0;
+    const struct {
+        bool isNonSecure;
+        std::uint32_t inRegister, inPage;
+        bool passes;
+    } cases[] = {{false, 0, 0, true}, {false, 0, off, false}, {false, 6, 0, true}, {false, 6, off, false}, {true, 0, off, false}, {true, 6, off, true}};
+    for (const auto &test : cases) {
+        LeveledProgram program({{scrEL3, lowerIsAArch64 | test.isNonSecure}, {iccSreEL3, test.inRegister}});
+        writeWord(program, coreInterface, test.inPage);
+        program.mrs(5, isr);
+        program.extract(5, 5, 7, 1);
+        program.exit(5);
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"GICDISABLE", "0"}, {"gicv3.interrupt-bypass-support", "1"}});
+        program.loadInto(machine);
+        kq::Signal irq;
+        kq::connectPorts(irq, machine.getModel().findPort("irq", 0));
+        irq.drive(true);
+        EXPECT_EQ(machine.run(1000).exitCode, test.passes) << test.isNonSecure << test.inRegister << test.inPage;
+    }
+}
+
 TEST(GICv3, TellsWhereTheClustersOwnControllerIsInTheWayOfPages)
 {
     testing::internal::CaptureStdout();

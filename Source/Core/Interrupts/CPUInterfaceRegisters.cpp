@@ -116,10 +116,10 @@ std::uint32_t CPUInterface::readControl(const qx::RegisterAccess &accessor) cons
 void CPUInterface::writeControl(std::uint32_t value, const qx::RegisterAccess &accessor)
 {
     const auto modeOf = [&](std::uint32_t bit) { return value & bit ? DropsPriorityOnly : DeactivatesToo; };
-    const auto setBypasses = [&](unsigned group, unsigned bits) {
-        if (!fiqBypass.isDisabled)
+    const auto setBypasses = [&](unsigned group, unsigned bits, bool heedsRegister = true) { // ICC_SRE, which has switches for all groups
+        if (!fiqBypass.isDisabled || !heedsRegister)
             fiqBypass.isDisabledFor[group] = bits & 1;
-        if (!irqBypass.isDisabled)
+        if (!irqBypass.isDisabled || !heedsRegister)
             irqBypass.isDisabledFor[group] = bits >> 1 & 1;
     };
     if (isRestricted(accessor)) {
@@ -140,7 +140,7 @@ void CPUInterface::writeControl(std::uint32_t value, const qx::RegisterAccess &a
         if (hasSecurity())
             banks[true].endMode = modeOf(nonSecureEndMode);
         for (unsigned group = 0; group < 2; ++group)
-            setBypasses(group, value / fiqBypassDisable0 >> 2 * group);
+            setBypasses(group, value / fiqBypassDisable0 >> 2 * group, systemRegistersEL3);
     }
     causeEffects(Signals | Enables);
 }
