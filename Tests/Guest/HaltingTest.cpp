@@ -833,3 +833,22 @@ TEST(Halting, InterruptsAreMaskedInWhatTheDebuggerMayDebug)
         EXPECT_EQ(debugger.block.debug.masksInterrupts(EL3), ofEL3) << choice;
     }
 }
+
+TEST(Halting, DebuggersMaskVirtualInterruptsToo)
+{
+    constexpr std::uint32_t masksInterrupts = 1 << 22;
+    constexpr std::uint64_t virtualIrq = 1ull << 31 | 1 << 7 | 1 << 4, unmasked = 5, handler = vectorsEL1 + fromSameLevel + 0x80;
+    LeveledProgram program({{hcrEL2, virtualIrq}}, unmasked);
+    program.branch(codeEL1);
+    program.at(handler);
+    program.branch(handler);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    ExternalDebugger debugger(machine);
+    debugger.write(EDSCR, masksInterrupts);
+    machine.run(1000);
+    EXPECT_EQ(debugger.core.getCurrentPC(), codeEL1);
+    debugger.write(EDSCR, 0);
+    machine.run(1000);
+    EXPECT_EQ(debugger.core.getCurrentPC(), handler);
+}

@@ -95,9 +95,11 @@ CoreStateRuvel::UrgentInterrupts CoreStateRuvel::nonMaskableInterrupts() const
 bool CoreStateRuvel::evaluateVirtual(bool masked, EventSource source)
 {
     signalWfiWakeup(static_cast<std::uint32_t>(source));
-    if (!masked)
+    const bool isConcerned = !features.debug.isClassic || source != EventSource::VirtualAbort; // before version 8, debuggers mask only IRQs and FIQs
+    const bool isReady = !masked && !(isConcerned && debugBackend && debugBackend->masksInterrupts(1));
+    if (isReady)
         sendEvent(source);
-    return !masked;
+    return isReady;
 }
 
 // If the time has passed already, the wait ends before traps are checked. Returns 0 if the core waits, 1 if the instruction
