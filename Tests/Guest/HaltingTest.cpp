@@ -852,3 +852,24 @@ TEST(Halting, DebuggersMaskVirtualInterruptsToo)
     machine.run(1000);
     EXPECT_EQ(debugger.core.getCurrentPC(), handler);
 }
+
+TEST(Halting, AnIllegalReturnToA32CodeIsNotToT32Code)
+{
+    constexpr std::uint32_t undefined = 4, hypMode = 0x1A, t32 = 1 << 5;
+    host::Machine machine("QOR_Sarnv8-A_MP", AArch32Kernel::resetToAArch32);
+    AArch32Kernel program;
+    program.branch(0x40);
+    program.at(undefined);
+    program.branch(undefined);
+    program.at(0x40);
+    program.branch(0x40);
+    program.loadInto(machine);
+    machine.run(1000);
+    ExternalDebugger debugger(machine);
+    debugger.halt();
+    debugger.core.restartStatus = (debugger.core.restartStatus & ~0x1Full) | hypMode;
+    debugger.restart();
+    EXPECT_EQ(debugger.core.getCurrentPC(), undefined);
+    EXPECT_EQ(debugger.core.r[14], 0x44u);
+    EXPECT_FALSE(debugger.core.banked.spsr & t32);
+}

@@ -78,6 +78,8 @@ void DebugState::leave()
             core.setIllegalState(true);
     }
     if (!core.isAArch64State()) {
+        if ((status ^ core.cpsrWord) & t32Bit) // an illegal return has left it as it was for the debugger
+            core.writePstate(status, t32Bit, CoreStateRuvel::PstateLayout::AArch32);
         if (core.pc & 1)
             warn(core, UnpredictableWarning::RestartUnaligned);
         core.pc &= core.features.debug.alignsRestartAddress ? 0xFFFFFFFE : 0xFFFFFFFF;
