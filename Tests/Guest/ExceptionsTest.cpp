@@ -674,6 +674,26 @@ TEST(Exceptions, InterruptsWithSuperpriorityHaveAMaskOfTheirOwn)
     }
 }
 
+TEST(Exceptions, APendingInterruptIsTakenOnceItGetsSuperpriority)
+{
+    constexpr std::uint64_t superpriority = 1ull << 61, irq = 0x80, request = 0x20000, isRequested = 1;
+    LeveledProgram program;
+    program.exitWith(vectorsEL1 + fromSameLevel + irq, elrEL1, 0, 1);
+    program.mov(4, request);
+    const std::uint64_t wait = program.here();
+    program.load(5, 4);
+    program.branchIfZero(5, wait);
+    program.set(sctlrEL1, 0x30D00800 | superpriority);
+    program.isb();
+    program.branch(program.here());
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-8", "1"}});
+    program.loadInto(machine);
+    machine.getCore().getRuvelState().inputs.drive(CoreSignal::NmiIrq, true);
+    EXPECT_NE(machine.run(1'000).end, host::Machine::Result::Exited);
+    machine.write(request, &isRequested, sizeof isRequested);
+    EXPECT_EQ(machine.run(1'000).end, host::Machine::Result::Exited);
+}
+
 TEST(Exceptions, TrappedWaitsGiveEventsSomeTime)
 {
     constexpr SysRegEncoding cntvct{3, 3, 14, 0, 2};

@@ -80,11 +80,15 @@ CoreStateRuvel::CoreStateRuvel(std::string instanceName, const CoreFeatures &fea
             mmu->writeSctlr(sctlr[SecureBank], SecureBank);
             mmu->writeSctlr(sctlr[NonSecureBank], NonSecureBank);
         }
+        if (this->features.hasNmi)
+            evaluateInterrupts(); // NMI and SPINTMASK say which are masked
     }, sctlr[SecureBank], sctlr[NonSecureBank]);
     lateRegisters.define(lateRegister::Hsctlr, [this] {
         updateCurrentSCTLR();
         if (mmu)
             mmu->writeSctlrEl2(sctlr[HypBank]);
+        if (this->features.hasNmi)
+            evaluateInterrupts();
     }, sctlr[HypBank]);
     lateRegisters.define(lateRegister::Hcr, [this] { applyHCR(); }, hcr.written);
     lateRegisters.define(lateRegister::Cpacr, [this] {
