@@ -694,6 +694,25 @@ TEST(Exceptions, APendingInterruptIsTakenOnceItGetsSuperpriority)
     EXPECT_EQ(machine.run(1'000).end, host::Machine::Result::Exited);
 }
 
+TEST(Exceptions, EL3SynchronizesErrorsThatItNeverMasks)
+{
+    constexpr std::uint64_t takesErrors = 1 << 3, neverMasksThem = 1 << 20;
+    for (const std::uint64_t control : {takesErrors, takesErrors | neverMasksThem}) {
+        GuestProgram program;
+        program.set(vbarEL3, vectorsEL3);
+        program.set(scrEL3, control);
+        program.svc(0);
+        program.at(vectorsEL3 + fromSameLevel);
+        program.branch(program.here());
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-4", "1"}});
+        program.loadInto(machine);
+        unsigned barriers = 0;
+        const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("ESB"), [&](const host::TraceEvent &event) { barriers += event.number("IMPLICIT"); });
+        machine.run(1'000);
+        EXPECT_EQ(barriers, control & neverMasksThem ? 1u : 0u);
+    }
+}
+
 TEST(Exceptions, TrappedWaitsGiveEventsSomeTime)
 {
     constexpr SysRegEncoding cntvct{3, 3, 14, 0, 2};

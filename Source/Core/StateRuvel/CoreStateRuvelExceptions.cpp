@@ -348,10 +348,13 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
     constexpr std::uint32_t everythingMasked = 0x3C0, ownStackPointer = 1;
     constexpr std::uint32_t alwaysWritten = 0x3003FF; // the mode, D, A, I, F, IL and SS
 
-    // SCTLR_ELx.IESB, an implicit error synchronisation barrier. Errors are recognised after each instruction anyway, so it is only traced.
-    constexpr unsigned synchronizesErrors = 21; // SCTLR_ELx.IESB
+    // An implicit error synchronisation barrier, for SCTLR_ELx.IESB or an EL3 that never masks errors. Debug state may leave it out. Errors are
+    // recognised after each instruction anyway, so it is only traced.
+    constexpr unsigned synchronizesErrors = 21, isNeverMasked = 20; // SCTLR_ELx.IESB and SCR_EL3.NMEA
     const SplitRegister &control = sctlr[level == 1 ? NonSecureBank : level == 2 ? HypBank : SecureBank];
-    const bool hasErrorBarrier = features.hasImplicitErrorSynchronization && hasBit(control, synchronizesErrors) && !(forced && forced->hasNoErrorBarrier && pendingInterrupts());
+    const bool isForced = level == 3 && features.hasRasDoubleFault && scrFlags.ea && hasBit(scr, isNeverMasked);
+    const bool isWanted = isForced || (features.hasImplicitErrorSynchronization && hasBit(control, synchronizesErrors));
+    const bool hasErrorBarrier = isWanted && !isHalted && !(forced && forced->hasNoErrorBarrier && pendingInterrupts());
     const bool comesFirst = forced ? forced->synchronizesErrorsFirst : features.synchronizesErrorsFirst;
     if (hasErrorBarrier && comesFirst)
         traces->fire(CoreTrace::Esb, false, true);
