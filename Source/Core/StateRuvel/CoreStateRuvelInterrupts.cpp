@@ -118,8 +118,10 @@ std::uint32_t CoreStateRuvel::executeWFIT(std::uint64_t wanted)
 std::uint32_t CoreStateRuvel::executeWFET(std::uint64_t wanted)
 {
     const std::uint64_t count = withError(wanted, features.eventTimeoutError);
-    if (timer && timer->getCNTVCT() >= count)
+    if (timer && timer->getCNTVCT() >= count) {
+        clearEventRegister();
         return 1;
+    }
     const std::uint32_t outcome = executeWFE();
     if (outcome == 0 && timer)
         timer->limitWait(count, true);
