@@ -375,7 +375,8 @@ TEST(MProfilePlatform, ChecksReturnCodes)
         const char *model;
         std::uint16_t clearedBit;
         const char *result;
-    } cores[] = {{"QOR_Pravo-Orvik", 8, "1"}, {"QOR_Pravo-Orvik", 4, "4"}, {"QOR_Pravo-Pelko", 8, "4"}, {"QOR_Pravo-Padwin", 8, "3"}, {"QOR_Pravo-Padwin", 4, "3"}};
+    } cores[] = {{"QOR_Pravo-Orvik", 8, "1"}, {"QOR_Pravo-Orvik", 4, "4"}, {"QOR_Pravo-Pelko", 8, "4"}, {"QOR_Pravo-Padwin", 8, "3"},
+                 {"QOR_Pravo-Padwin", 4, "3"}, {"QOR_Sarnv8M", 8, "3"},    {"QOR_Sarnv8M", 4, "4"}};
     for (const auto &[model, clearedBit, result] : cores) {
         MProfileProgram program;
         program.handler(3, 0x600, [&] {

@@ -663,7 +663,7 @@ void CoreStateM::returnFromException(std::uint32_t returnCode)
 std::uint32_t CoreStateM::checkReturnCode(std::uint32_t &returnCode)
 {
     const bool isVersion8 = features.isV8MProfile();
-    const std::uint32_t alwaysSet = (isVersion8 ? 0xFFFFFF80 : 0xFFFFFFE0) | (features.hasSecurityExtension ? 0 : +withoutHidden) | (isVersion8 && !isMainline() ? +withoutFloatingPoint : 0);
+    const std::uint32_t alwaysSet = (isVersion8 ? 0xFFFFFF80 : 0xFFFFFFE0) | (features.hasSecurityExtension ? 0 : +withoutHidden) | (settings.refusesFloatingPointReturns ? +withoutFloatingPoint : 0);
     if (settings.completesReturnCodes) {
         returnCode |= alwaysSet;
     } else if ((returnCode & alwaysSet) != alwaysSet) {
@@ -674,6 +674,7 @@ std::uint32_t CoreStateM::checkReturnCode(std::uint32_t &returnCode)
         eventTrace.exceptionChanged(EventTraceM::Raised, exception, EventTraceM::Unspecified, bitOf(InstructionAccess));
         return exception;
     }
+    returnCode |= features.hasFloatingPoint() ? 0 : +withoutFloatingPoint;
     if (!features.hasSecurityExtension)
         return None;
     const bool isForged = returnCode & fromSecure ? securityState == NonSecure : !(returnCode & withoutHidden);

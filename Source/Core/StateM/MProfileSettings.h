@@ -58,6 +58,7 @@ struct MProfileSettings {
     bool changesHaltedOnly = false; // external debuggers can write to other than debug registers only while the core is halted
 
     bool completesReturnCodes = false; // a return code is valid even if software has cleared its upper bits
+    bool refusesFloatingPointReturns = false; // a return code is invalid if it tells of floating-point registers in the frame, which the core lacks
 
     // Kinds of loads that fault if the new stack pointer is below the limit, a bit for each
     enum LimitedLoads : std::uint32_t { Exclusive = 1 << 0, Acquiring = 1 << 1, OfFloatingPoint = 1 << 2 };

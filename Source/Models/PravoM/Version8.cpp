@@ -602,7 +602,7 @@ MProfileDescription padwin(const kq::ParameterMap &parameters)
     for (std::uint32_t i = 0; i < core.debug.watchComparators; ++i)
         core.debug.watchIdentifiers.push_back(i % 2 ? 26 : 10);
     core.debug.hasTracePort = true;
-    core.settings.hidesDebugRegisters = true;
+    core.settings.hidesDebugRegisters = core.settings.refusesFloatingPointReturns = true;
     core.settings.straightEntry = MProfileSettings::BehindTwoHalfwords;
     core.settings.clearsForgedSource = core.settings.fetchesVectors = false;
     return core;
