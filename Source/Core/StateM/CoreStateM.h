@@ -360,7 +360,9 @@ private:
     // Takes a fault or a call, or the exception that it escalates to. The program returns to the address later. Exceptions are numbered as
     // in ExceptionStateM.
     void raise(std::uint32_t exception, std::uint32_t returnAddress);
-    std::uint32_t escalate(std::uint32_t exception, EventTraceM::LockupCause causeOfLockup = EventTraceM::SynchronousFault);
+    std::uint32_t escalate(std::uint32_t exception);
+    // The exception itself, the HardFault that it escalates to, or None if the core has to lock up
+    std::uint32_t findTakable(std::uint32_t exception);
     bool canTake(std::uint32_t exception) const { return exceptions.isEnabled(exception) && exceptions.canPreempt(exception); }
     std::uint32_t noteUsageFault(std::uint32_t cause, msecurity::State state, EventTraceM::Reason reason = EventTraceM::Unspecified);
     std::uint32_t noteBusFault(std::uint32_t cause);

@@ -243,15 +243,20 @@ void CoreStateM::raise(std::uint32_t exception, std::uint32_t returnAddress)
 }
 
 // An exception that can't be taken now becomes a HardFault. If that can't be taken either, the core locks up.
-std::uint32_t CoreStateM::escalate(std::uint32_t exception, EventTraceM::LockupCause causeOfLockup)
+std::uint32_t CoreStateM::escalate(std::uint32_t exception)
+{
+    const std::uint32_t taken = findTakable(exception);
+    if (!taken)
+        lockUp(EventTraceM::SynchronousFault);
+    return taken;
+}
+
+std::uint32_t CoreStateM::findTakable(std::uint32_t exception)
 {
     if (canTake(exception))
         return exception;
     const std::uint32_t hardFault = exceptions.identify(HardFault, exceptions.getTarget(exception));
-    if (exception != hardFault && exceptions.canPreempt(hardFault))
-        return escalateToHardFault(exception);
-    lockUp(causeOfLockup);
-    return None;
+    return exception != hardFault && exceptions.canPreempt(hardFault) ? escalateToHardFault(exception) : +None;
 }
 
 std::uint32_t CoreStateM::escalateToHardFault(std::uint32_t exception)
@@ -691,11 +696,12 @@ msecurity::State CoreStateM::returnState(std::uint32_t returnCode) const
 void CoreStateM::failReturn(std::uint32_t fault, std::uint32_t returnCode)
 {
     r[14] = returnCode;
-    const std::uint32_t exception = escalate(fault, EventTraceM::Unstacking);
+    const std::uint32_t exception = findTakable(fault);
     if (!exception) {
         if (features.isV8MProfile())
             dropFrame(returnCode);
-        return loseRegisters(returnCode);
+        loseRegisters(returnCode);
+        return lockUp(EventTraceM::Unstacking);
     }
     const std::uint32_t other = features.isV8MProfile() && settings.chainsHandlers ? takableException() : +None;
     const bool isLater = other && exceptions.precedes(other, exception);
@@ -704,7 +710,7 @@ void CoreStateM::failReturn(std::uint32_t fault, std::uint32_t returnCode)
     takeHandler(isLater ? other : exception, returnCode, true);
 }
 
-// A return has locked the core up. The core counts as having returned: the frame is off the stack, and the mode is the one to which it led.
+// A return locks the core up. The core counts as having returned: the frame is off the stack, and the mode is the one to which it led.
 void CoreStateM::dropFrame(std::uint32_t returnCode)
 {
     const msecurity::State state = returnState(returnCode);
@@ -718,7 +724,7 @@ void CoreStateM::dropFrame(std::uint32_t returnCode)
     updatePrivilege();
 }
 
-// A return has locked the core up: the registers that the frame was to restore are UNKNOWN.
+// A return locks the core up: the registers that the frame was to restore are UNKNOWN.
 void CoreStateM::loseRegisters(std::uint32_t returnCode)
 {
     if (!settings.registersOfFailedReturn)
