@@ -151,12 +151,14 @@ TEST(MProfileHalting, TraceToolsKnowWhatDebuggersMaySee)
 
 TEST(MProfileHalting, HidesSecureRegisters)
 {
-    constexpr std::uint32_t mspOfOthers = 0x18, mspOfSecure = 0x1A, pspLimitOfSecure = 0x1D, masksOfSecure = 0x22, nothing = 0x12345678, stack = MProfileProgram::stackTop - 8;
+    constexpr std::uint32_t mspOfOthers = 0x18, mspOfSecure = 0x1A, pspLimitOfSecure = 0x1D, masksOfSecure = 0x22, masksAndControl = 20, usesFloatingPoint = 1 << 26,
+                            nothing = 0x12345678, stack = MProfileProgram::stackTop - 8;
     for (const bool isOpen : {false, true}) {
         MProfileProgram program;
         program.write(space + 0xDDC, 0x10000); // a region for the Non-secure state
         program.write(space + 0xDE0, 0x1FFE1);
         program.write(space + 0xDD0, 1);
+        program.write(space + 0xD8C, 0); // NSACR
         program.mov(0, 0x18000);
         program.msr(0x88, 0); // MSP_NS
         program.mov(0, 1);
@@ -175,6 +177,8 @@ TEST(MProfileHalting, HidesSecureRegisters)
             debugged.write(registerData, nothing);
             EXPECT_EQ(debugged.readRegister(number), isOpen ? value : nothing) << number;
         }
+        debugged.writeRegister(masksAndControl, usesFloatingPoint);
+        EXPECT_EQ(debugged.readRegister(masksAndControl), usesFloatingPoint) << "software can't change that here";
         debugged.writeRegister(mspOfSecure, 0x100);
         secureEnable.drive(true);
         EXPECT_EQ(debugged.core().readRegisterByIndex(CoreStateM::IndexMsp), isOpen ? 0x100u : stack);

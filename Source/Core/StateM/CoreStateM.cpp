@@ -413,19 +413,15 @@ void CoreStateM::writeBankedRegister(std::uint32_t number, msecurity::State stat
         exceptions.setFaultmask(state, value & 1);
         protection->applyChanges();
         break;
-    case ControlRegister: {
-        constexpr std::uint32_t ofFloatingPoint = 1 << 10;
-        const bool isReserved = features.hasSecurityExtension && securityState == msecurity::NonSecure && !(registers.nonSecureCoprocessors & ofFloatingPoint);
+    case ControlRegister:
         if (state == msecurity::Secure)
             writeSecureFloatingPoint(value);
         control[state] = value & (UseProcessStack | (features.mProfile.hasUnprivileged ? std::uint32_t{Unprivileged} : 0)
                                   | (features.mProfile.signsReturnAddresses ? GuardPrivileged | GuardUnprivileged | SignPrivileged | SignUnprivileged : 0));
-        if (!isReserved)
-            floatingPointActive = features.hasFloatingPoint() && value & FloatingPointActive;
+        floatingPointActive = features.hasFloatingPoint() && value & FloatingPointActive;
         selectStackPointer();
         updatePrivilege();
         return;
-    }
     case StackPointerInUse:
         stackPointer(stackOf(state, isHandlerMode())) = value & ~3u;
         return;
@@ -556,10 +552,13 @@ std::uint32_t CoreStateM::changeSpecialRegister(std::uint32_t number, msecurity:
         if (value & 1 && exceptions.getExecutionPriority() < 0)
             return RegisterWritten;
         break;
-    case ControlRegister:
-        if (isHandlerMode() && !features.isV8MProfile())
-            value = (value & ~UseProcessStack) | (control[state] & UseProcessStack);
+    case ControlRegister: {
+        constexpr std::uint32_t ofFloatingPoint = 1 << 10;
+        const bool isReserved = features.hasSecurityExtension && securityState == msecurity::NonSecure && !(registers.nonSecureCoprocessors & ofFloatingPoint);
+        const std::uint32_t kept = (isReserved ? +FloatingPointActive : 0) | (isHandlerMode() && !features.isV8MProfile() ? +UseProcessStack : 0);
+        value = (value & ~kept) | (readBankedRegister(ControlRegister, state) & kept);
         break;
+    }
     }
     writeBankedRegister(number, state, value);
     return RegisterWritten;
