@@ -207,6 +207,36 @@ TEST(MProfileHalting, ShowsNoMoreThanUnprivilegedCode)
     EXPECT_EQ(debugged.readRegister(msp), MProfileProgram::stackTop);
 }
 
+// A tool can change other bits of DEMCR without asking for the DebugMonitor, or forgetting that it has been asked for.
+TEST(MProfileHalting, KeepsWhatTheMonitorIsAskedFor)
+{
+    constexpr std::uint32_t requests = 1 << 17 | 1 << 19, keepsRequests = 1 << 23;
+    DebuggedMachine debugged(MProfileProgram{}, "QOR_Pravo-Plovo");
+    for (const std::uint32_t asked : {requests, 0u}) {
+        debugged.write(monitorControl, asked);
+        debugged.write(monitorControl, keepsRequests | (asked ^ requests));
+        EXPECT_EQ(debugged.read(monitorControl) & requests, asked);
+    }
+}
+
+// Vector catches need halting debug, and that of SecureFault a debugger that may see the Secure state.
+TEST(MProfileHalting, OffersTheCatchesThatCanHalt)
+{
+    constexpr std::uint32_t all = 0xFF1, ofSecureFault = 1 << 11;
+    const struct {
+        const char *level;
+        bool isOpen;
+        std::uint32_t offered;
+    } cases[] = {{"0", true, 0}, {"2", true, all}, {"2", false, all & ~ofSecureFault}};
+    for (const auto &[level, isOpen, offered] : cases) {
+        DebuggedMachine debugged(MProfileProgram{}, "QOR_Pravo-Pelko", {{"DBGLVL", level}});
+        kq::Signal secureEnable;
+        debugged.connect(secureEnable, "spiden").drive(isOpen);
+        debugged.write(monitorControl, all);
+        EXPECT_EQ(debugged.read(monitorControl) & all, offered) << level << isOpen;
+    }
+}
+
 TEST(MProfileHalting, HoldsTheTimer)
 {
     constexpr std::uint32_t controlAndStatus = 0xE010, reload = 0xE014, current = 0xE018, enableWithCoreClock = 7;

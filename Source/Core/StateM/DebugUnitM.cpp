@@ -35,6 +35,7 @@ enum MonitorControl : std::uint32_t {
     CatchReset = 1 << 0, CatchMemManage = 1 << 4, CatchNoCoprocessor = 1 << 5, CatchChecks = 1 << 6, CatchState = 1 << 7, CatchBusFault = 1 << 8,
     CatchExceptionErrors = 1 << 9, CatchHardFault = 1 << 10, CatchSecureFault = 1 << 11,
     MonitorPending = 1 << 17, MonitorStep = 1 << 18, MonitorRequest = 1 << 19, MonitorIsSecure = 1 << 20, UnprivilegedMonitorEnable = 1 << 21,
+    KeepsRequests = 1 << 23, // a write with this bit changes neither MonitorPending nor MonitorRequest
 };
 constexpr std::uint32_t ofMainline = 0x7F0, monitorBits = +CoreStateM::MonitorEnable | MonitorStep | MonitorRequest;
 
@@ -580,14 +581,19 @@ std::uint64_t DebugUnitM::readMonitorControl(const Access &access) const
 
 void DebugUnitM::writeMonitorControl(std::uint64_t value, const Access &access)
 {
-    constexpr std::uint32_t always = +CoreStateM::TraceEnable | CatchReset | CatchHardFault;
     const bool isHidden = access.security == NonSecure && core.features.hasSecurityExtension && core.exceptions.getTarget(DebugMonitor) == Secure;
     const std::uint32_t ofMonitor = monitorBits | (configuration.hasUnprivileged ? +UnprivilegedMonitorEnable : 0);
-    std::uint32_t mask = always | (core.isMainline() ? ofMainline | ofMonitor : 0) | (core.features.hasSecurityExtension ? +CatchSecureFault : 0);
+    const std::uint32_t ofSecure = core.features.hasSecurityExtension && maySeeSecure() ? +CatchSecureFault : 0;
+    const std::uint32_t caught = CatchReset | CatchHardFault | (core.isMainline() ? ofMainline | ofSecure : 0);
+    const bool canCatch = configuration.hasHalting || !core.features.isV8MProfile();
+    std::uint32_t mask = CoreStateM::TraceEnable | (canCatch ? caught : 0) | (core.isMainline() ? ofMonitor : 0);
     if (isHidden)
         mask &= ~ofMonitor;
+    const bool keepsRequests = configuration.hasUnprivileged && value & KeepsRequests;
+    if (keepsRequests)
+        mask &= ~+MonitorRequest;
     core.registers.debugControl = (core.registers.debugControl & ~mask) | (value & mask);
-    if (core.isMainline() && !isHidden)
+    if (core.isMainline() && !isHidden && !keepsRequests)
         core.exceptions.setPending(DebugMonitor, value & MonitorPending);
     permissionsChanged();
 }
