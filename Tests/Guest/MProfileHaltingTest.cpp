@@ -185,14 +185,71 @@ TEST(MProfileHalting, HidesSecureRegisters)
     }
 }
 
+// The core halts in the Non-secure state, while of Secure code only the unprivileged part is open to the debugger.
+TEST(MProfileHalting, HidesSecureStacksFromDebuggersOfUnprivilegedCode)
+{
+    constexpr std::uint32_t mspOfOthers = 0x18, mspOfSecure = 0x1A, masksOfSecure = 0x22, nothing = 0x12345678;
+    MProfileProgram program;
+    program.write(space + 0xDDC, 0x10000); // a region for the Non-secure state
+    program.write(space + 0xDE0, 0x1FFE1);
+    program.write(space + 0xDD0, 1);
+    program.write(space + 0xE04, 1 << 10); // DAUTHCTRL.UIDEN
+    program.mov(0, 0x18000);
+    program.msr(0x88, 0); // MSP_NS
+    program.mov(0, 1);
+    program.msr(16, 0); // PRIMASK
+    program.msr(20, 0); // CONTROL.nPRIV
+    program.mov(0, 0x10000);
+    program.code({0x4784}); // blxns r0
+    program.at(0x10000);
+    program.code({0xE7FE}); // b to itself
+    DebuggedMachine debugged(program, "QOR_Pravo-Plovo");
+    kq::Signal secureEnable;
+    debugged.connect(secureEnable, "spiden").drive(false);
+    debugged.control(halt);
+    ASSERT_TRUE(debugged.read(haltingControl) & isHalted);
+    EXPECT_EQ(debugged.readRegister(mspOfOthers), 0x18000u);
+    debugged.write(registerData, nothing);
+    EXPECT_EQ(debugged.readRegister(mspOfSecure), nothing);
+    EXPECT_EQ(debugged.readRegister(masksOfSecure), 0u);
+}
+
+// The core halts in unprivileged Secure code. What is open to the debugger there gives it no rights in the Non-secure state.
+TEST(MProfileHalting, HidesNonSecureRegistersFromDebuggersOfUnprivilegedSecureCode)
+{
+    constexpr std::uint32_t mspOfOthers = 0x18, masksOfNonSecure = 0x23, nothing = 0x12345678;
+    for (const bool isOpen : {false, true}) {
+        MProfileProgram program;
+        program.write(space + 0xE04, 1 << 10); // DAUTHCTRL.UIDEN
+        program.mov(0, 0x18000);
+        program.msr(0x88, 0); // MSP_NS
+        program.mov(0, 1);
+        program.msr(0x90, 0);                   // PRIMASK_NS
+        program.msr(20, 0);                     // CONTROL.nPRIV
+        program.code({0xF3BF, 0x8F6F, 0xE7FE}); // isb; b to itself
+        DebuggedMachine debugged(program, "QOR_Pravo-Plovo");
+        kq::Signal debugEnable, secureEnable;
+        debugged.connect(debugEnable, "dbgen").drive(isOpen);
+        debugged.connect(secureEnable, "spiden").drive(false);
+        debugged.control(halt);
+        ASSERT_TRUE(debugged.read(haltingControl) & isHalted);
+        for (const auto &[number, value] : {std::pair(mspOfOthers, 0x18000u), {masksOfNonSecure, 1u}}) {
+            debugged.write(registerData, nothing);
+            EXPECT_EQ(debugged.readRegister(number), isOpen ? value : nothing) << number;
+        }
+    }
+}
+
 TEST(MProfileHalting, ShowsNoMoreThanUnprivilegedCode)
 {
-    constexpr std::uint32_t status = 16, msp = 17, inHandler = 1 << 24 | 3;
+    constexpr std::uint32_t status = 16, msp = 17, masksAndControl = 20, inHandler = 1 << 24 | 3, usesFloatingPoint = 3 << 26;
     MProfileProgram program;
-    program.write(space + 0xE04, 1 << 10); // DAUTHCTRL.UIDEN
+    program.write(space + 0xE04, 1 << 10);  // DAUTHCTRL.UIDEN
+    program.write(space + 0xD88, 0xF << 20); // CPACR
     program.mov(0, 1);
-    program.msr(20, 0);                     // CONTROL.nPRIV
-    program.code({0xF3BF, 0x8F6F, 0xE7FE}); // isb; b to itself
+    program.msr(16, 0);                                     // PRIMASK
+    program.msr(20, 0);                                     // CONTROL.nPRIV
+    program.code({0xF3BF, 0x8F6F, 0xEEB7, 0x0A00, 0xE7FE}); // isb; vmov.f32 s0, #1.0; b to itself
     DebuggedMachine debugged(program, "QOR_Sarnv8M", {{"baseline", "0"}, {"enable_ovalin_extension", "1"}});
     kq::Signal debugEnable;
     debugged.connect(debugEnable, "dbgen").drive(false);
@@ -200,7 +257,12 @@ TEST(MProfileHalting, ShowsNoMoreThanUnprivilegedCode)
     ASSERT_TRUE(debugged.read(haltingControl) & isHalted);
     debugged.writeRegister(status, inHandler);
     EXPECT_EQ(debugged.readRegister(msp), inHandler) << "the core isn't privileged, and the register not read";
+    EXPECT_EQ(debugged.readRegister(masksAndControl), usesFloatingPoint);
+    debugged.writeRegister(masksAndControl, 0);
+    EXPECT_EQ(debugged.core().readRegisterByIndex(CoreStateM::IndexControl), 1u);
+    EXPECT_EQ(debugged.core().readRegisterByIndex(CoreStateM::IndexPrimask), 1u);
     debugEnable.drive(true);
+    debugged.write(registerData, inHandler);
     EXPECT_EQ(debugged.readRegister(msp), inHandler) << "until it goes on";
     debugged.control(0);
     debugged.control(halt);

@@ -514,8 +514,14 @@ void DebugUnitM::transferRegister(std::uint64_t selector)
         return;
     const std::uint32_t offset = core.getSecurityState() == NonSecure ? +CoreStateM::IndexOfNonSecure : 0;
     const bool isCore = number <= CoreStateM::IndexXpsr, isFloatingPoint = number == floatingPointStatus || number == predicates || number >= firstFloatingPoint;
-    const bool isSecureOnly = core.features.hasSecurityExtension && (number == masksOfSecure || (number >= firstSecure && number <= lastSecure));
-    if (isFloatingPoint ? !mayTransferFloatingPoint() : (!isCore && isRestricted(core.getSecurityState())) || (isSecureOnly && !maySeeSecure()))
+    const bool hasSecurity = core.features.hasSecurityExtension;
+    const bool isOfSecure = hasSecurity && (number == masksOfSecure || (number >= firstSecure && number <= lastSecure));
+    const bool isOfNonSecure = hasSecurity && !isOfSecure && (number == masksOfNonSecure || (number >= firstBanked && number < firstBanked + 8));
+    const bool isLimited = !isCore && !isFloatingPoint && isRestricted(isOfSecure ? Secure : isOfNonSecure ? NonSecure : core.getSecurityState());
+    const bool hasMasks = number == masksAndControl || (hasSecurity && (number == masksOfSecure || number == masksOfNonSecure));
+    // Unprivileged Secure code can be open to a debugger that has no rights in the Non-secure state.
+    const bool isClosed = isOfSecure ? !maySeeSecure() : isOfNonSecure && !isLimited && isRestricted(core.getSecurityState()) && !isAllowed(NonSecure);
+    if (isFloatingPoint ? !mayTransferFloatingPoint() : (isLimited && !hasMasks) || isClosed)
         return;
     const auto transfer = [&](std::uint32_t index, std::uint32_t shift, std::uint32_t bits) {
         const std::uint32_t mask = bits == 32 ? ~0u : (1u << bits) - 1;
@@ -534,8 +540,10 @@ void DebugUnitM::transferRegister(std::uint64_t selector)
             core.branches->discard(BranchCacheM::DebuggerWrite);
     } else if (number == 17 || number == 18) {
         transfer(CoreStateM::IndexMsp + number - 17 + offset, 0, 32);
-    } else if (number == masksAndControl || (core.features.hasSecurityExtension && (number == masksOfSecure || number == masksOfNonSecure))) {
+    } else if (hasMasks) {
         const std::uint32_t own = number == masksOfSecure ? 0 : number == masksOfNonSecure ? +CoreStateM::IndexOfNonSecure : offset;
+        if (isLimited)
+            return transferOpenControl(CoreStateM::IndexControl + own, selector & isWrite);
         for (const std::uint32_t index : {CoreStateM::IndexPrimask, CoreStateM::IndexBasepri, CoreStateM::IndexFaultmask, CoreStateM::IndexControl})
             transfer(index + own, (index - CoreStateM::IndexPrimask) * 8, 8);
     } else if (number >= firstBanked && number < firstBanked + 8 && core.features.isV8MProfile()) {
@@ -556,6 +564,17 @@ void DebugUnitM::transferRegister(std::uint64_t selector)
     } else if (number >= firstFloatingPoint && number < firstFloatingPoint + 32) {
         transfer(CoreStateM::IndexS0 + number - firstFloatingPoint, 0, 32);
     }
+}
+
+// A debugger that is restricted to unprivileged code only has the bits of CONTROL that are about such code.
+void DebugUnitM::transferOpenControl(std::uint32_t index, bool isWrite)
+{
+    constexpr std::uint32_t open = 0xAC, shift = 24; // FPCA, SFPA, UBTI_EN and UPAC_EN
+    const auto control = static_cast<std::uint32_t>(core.readRegisterByIndex(index));
+    if (isWrite)
+        core.writeRegisterByIndex(index, (control & ~open) | (transferred >> shift & open));
+    else
+        transferred = (control & open) << shift;
 }
 
 // Denied if the registers wait to be saved for another program, or if the debugger is restricted to unprivileged code that can't use them.

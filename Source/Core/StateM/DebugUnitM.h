@@ -159,6 +159,7 @@ private:
     bool isRestricted(msecurity::State state) const { return halted ? restrictions[state] : isOnlyOpenInPart(state); }
     bool isOnlyOpenInPart(msecurity::State state) const;
     bool mayTransferFloatingPoint() const;
+    void transferOpenControl(std::uint32_t index, bool isWrite);
     bool canHalt(msecurity::State state) const;
     bool maySeeSecure() const; // S_SDE
     // Whether an event can cause the DebugMonitor: at the current execution priority, or at any.
