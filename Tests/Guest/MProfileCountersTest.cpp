@@ -227,6 +227,26 @@ TEST(MProfileMonitors, TellOfOverflows)
     EXPECT_EQ(program.run("QOR_Lobrin"), std::to_string(32 + 1));
 }
 
+// Memories and comparators count these themselves.
+TEST(MProfileMonitors, TellOfOverflowsOfAccessesAndMatches)
+{
+    constexpr std::uint32_t comparator = watchpoints + 0x20, function = comparator + 8, matchesData = 0x804, coupledMemory = 0x20000000;
+    for (const std::uint32_t event : {0x4007, 0x4008, 0x118}) {
+        CountingProgram program{event};
+        program.handler(debugMonitor, 0x600, [&] {
+            program.read(0, monitors + 0xC80); // PMU_OVSCLR
+            program.exit(0);
+        });
+        program.write(comparator, coupledMemory);
+        program.write(function, matchesData);
+        program.write(monitors, 0xFF80);
+        program.write(monitors + 0xC40, 1); // PMU_INTENSET
+        program.mov(4, coupledMemory);
+        program.code({0x6825, 0xE7FD}); // ldr r5, [r4]; b to it
+        EXPECT_EQ(program.run("QOR_Pravo-Plovo"), "1") << std::hex << event;
+    }
+}
+
 TEST(MProfileMonitors, FreezeAndFollowEachOther)
 {
     constexpr std::uint32_t repetitions = 200 << 8, freezes = 1 << 9;

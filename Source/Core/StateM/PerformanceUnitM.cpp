@@ -289,11 +289,14 @@ std::uint64_t PerformanceUnitM::instructionsToLook() const
         const Counter &counter = counters[index];
         const bool isTraced = control & TraceOnOverflow && index < 8, isAwaited = hasBit(interrupts, index) || core.traces->isActive(CoreTrace::PmuCounterOverflow) || (control & FreezeOnOverflow && index != cycles)
             || (index % 2 == 0 && counters[index + 1].type == chain && hasBit(interrupts, index + 1));
-        if (!counter.isCounting || !counter.event || !counter.event->plus || !(isTraced || isAwaited))
+        const bool isCountedElsewhere = counter.event && (isMatch(*counter.event) || memoryOf(*counter.event));
+        if (!counter.isCounting || !counter.event || !(counter.event->plus || isCountedElsewhere) || !(isTraced || isAwaited))
             continue;
         const std::uint64_t size = isTraced ? 256 : index == cycles ? std::uint64_t{1} << 32 : 1 << 16, left = size - counter.value % size;
-        const std::uint64_t most = sizeOf(counter.event->plus); // how many of the events one instruction can cause
-        const std::uint64_t instructions = (left + most - 1) / most;
+        // How many of the events one instruction can cause. Memories and comparators may count rarely: turns don't become very short for them.
+        constexpr std::uint64_t mostElsewhere = 16, shortestElsewhere = 100;
+        const std::uint64_t most = isCountedElsewhere ? mostElsewhere : sizeOf(counter.event->plus);
+        const std::uint64_t instructions = std::max((left + most - 1) / most, isCountedElsewhere ? shortestElsewhere : 1);
         next = next ? std::min(next, instructions) : instructions;
     }
     return next;
