@@ -212,7 +212,8 @@ std::uint32_t RealTimeMemoryPorts::route(qx::RemapRequest &request)
         const auto core = static_cast<std::uint32_t>(offset / sizeOfCore), inCore = static_cast<std::uint32_t>(offset % sizeOfCore);
         const std::uint32_t memory = inCore / sizeOfMemory, inMemory = inCore % sizeOfMemory;
         const TightlyCoupledMemories *const memories = cores[core].state.memory->getCoupledMemories();
-        if (!permits(request.attributes.attributes & qx::MemoryAttributes::Privileged) || !memories || memory >= memories->count() || inMemory >= memories->getSize(memory) || isInReset[core])
+        if (!permits(request.attributes.attributes & qx::MemoryAttributes::Privileged) || !memories || memory >= memories->count() || inMemory >= memories->getSize(memory) || isInReset[core]
+            || memories->failsAt(memory, inMemory))
             return qx::QXBusMapperControl::refuse;
         request.targetPage = inMemory & ~inPage;
         return toFirstMemory + memoriesOfCore * core + memory;
@@ -239,6 +240,7 @@ void RealTimeMemoryPorts::onErrorRange(std::uint32_t memory, std::uint32_t offse
             ports[core]->setErrors(offset, length, error);
         else if (TightlyCoupledMemories *const memories = cores[core].state.memory->getCoupledMemories())
             memories->setErrors(memory, offset, length, error);
+    control.allBusMapChanging();
 }
 
 void RealTimeMemoryPorts::onErrorsCleared(std::uint32_t memory)
@@ -248,6 +250,7 @@ void RealTimeMemoryPorts::onErrorsCleared(std::uint32_t memory)
             ports[core]->clearErrors();
         else if (TightlyCoupledMemories *const memories = cores[core].state.memory->getCoupledMemories())
             memories->clearErrors(memory);
+    control.allBusMapChanging();
 }
 
 void RealTimeMemoryPorts::reportError(std::uint32_t core, bool isFatal)

@@ -1216,6 +1216,9 @@ TEST(RProfile8, HasMemoriesAndPortsOfItsOwn)
     EXPECT_EQ(access.read({}, forOthers + sizeForOthers + 16, {&value, 2}), qx::Tx_Result::Ok) << "the second core's";
     EXPECT_EQ(value, 0u);
     EXPECT_NE(access.read({}, forOthers + 3 * 0x100000, {&value, 2}), qx::Tx_Result::Ok) << "behind the third memory";
+    EXPECT_NE(access.read({}, forOthers + 0x1000, {&value, 2}), qx::Tx_Result::Ok) << "an error in the memory";
+    errors.clearErrorRange();
+    EXPECT_EQ(access.read({}, forOthers + 0x1000, {&value, 2}), qx::Tx_Result::Ok);
     std::memcpy(&value, control.getReadStorage(port, nullptr), sizeof value);
     EXPECT_EQ(value, 42u) << "the device";
 }

@@ -71,13 +71,8 @@ std::uint32_t TightlyCoupledMemories::route(qx::RemapRequest &request)
         }
         if (!(isHypervisor ? window.isEnabledForHypervisor : window.isEnabled) || offset >= size)
             continue;
-        if (const auto error = memories[index].errors.at(offset); error != qx::ErrorRanges::None) {
-            const bool isFatal = error == qx::ErrorRanges::Uncorrectable;
-            if (onError)
-                onError(isFatal);
-            if (isFatal)
-                return qx::QXBusMapperControl::refuse;
-        }
+        if (failsAt(index, offset))
+            return qx::QXBusMapperControl::refuse;
         request.targetPage = offset & ~(pageSize - 1);
         request.attributes.attributes &= ~std::uint32_t{qx::MemoryAttributes::Exclusive}; // the core's local monitor is enough
         request.keepsAttributes = true;
@@ -136,6 +131,15 @@ bool TightlyCoupledMemories::setErrors(std::size_t memory, std::uint64_t offset,
     memories[memory].errors.set(offset, length, error);
     windowsChanged();
     return true;
+}
+
+bool TightlyCoupledMemories::failsAt(std::size_t memory, std::uint64_t offset) const
+{
+    const auto error = memories[memory].errors.at(offset);
+    const bool isFatal = error == qx::ErrorRanges::Uncorrectable;
+    if (error != qx::ErrorRanges::None && onError)
+        onError(isFatal);
+    return isFatal;
 }
 
 void TightlyCoupledMemories::clearErrors(std::size_t memory)

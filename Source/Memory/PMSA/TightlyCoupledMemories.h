@@ -63,6 +63,8 @@ public:
     // Has accesses to a range cause errors, as the platform wants for tests. False if the range isn't in the memory.
     bool setErrors(std::size_t memory, std::uint64_t offset, std::uint64_t length, qx::ErrorRanges::Error error);
     void clearErrors(std::size_t memory);
+    // Whether an access, by whatever master, fails because of such an error. Reports the error.
+    bool failsAt(std::size_t memory, std::uint64_t offset) const;
     std::function<void(bool isFatal)> onError;
 
     void reset();
