@@ -409,6 +409,8 @@ IdentificationValues CoreModel::identify(const CoreFeatures &features, const Cor
     if (features.isVersion8R) {
         const bool canTranslate = canTranslateAtEL1();
         values.mmfr0 = 0x00211040 | (canTranslate ? 5 : 0);
+        if (!canTranslate)
+            values.mmfr2 &= ~(std::uint64_t{0xF} << 16); // no TLB to maintain
         values.aa64mmfr0 |= std::uint64_t{canTranslate ? 0x2Fu : 0x1Fu} << 48;
     }
     if (features.hasInterruptInterface) {

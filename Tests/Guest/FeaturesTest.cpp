@@ -369,6 +369,8 @@ TEST(Features, ParametersShowInTheirIdentification)
     } cases[] = {
         {"ID_AA64MMFR0.TGran4 with 52 bits of addresses", {{"has_qor_v8-7", "1"}, {"PA_SIZE", "52"}, {"has_large_va", "2"}, {"has_52bit_address_with_4k", "2"}}, {3, 0, 0, 7, 0}, 28, 1},
         {"ID_MMFR3.Supersec", {{"has_supersections", "0"}}, {3, 0, 0, 1, 7}, 28, 15},
+        {"ID_ISAR1.Endian", {}, {3, 0, 0, 2, 1}, 0, 1},
+        {"ID_ISAR1.Endian with one order of bytes", {{"mixed_endian", "0"}}, {3, 0, 0, 2, 1}, 0, 0},
         {"ID_PFR0.RAS before version 8.4", {{"has_ras", "1"}, {"ras_frac", "1"}}, {3, 0, 0, 1, 0}, 28, 1},
         {"ID_AA64DFR0.DoubleLock", {{"has_qor_v8-4", "1"}, {"has_no_os_double_lock", "1"}}, {3, 0, 0, 5, 0}, 36, 15},
         {"ID_AA64DFR0.HPMN0 without counters", {{"has_qor_v8-8", "1"}, {"has_hpmn0", "1"}, {"has_pmu", "0"}}, {3, 0, 0, 5, 0}, 60, 0},

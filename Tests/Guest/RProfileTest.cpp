@@ -1096,6 +1096,7 @@ TEST(RProfile8, HasNoRegistersForTablesThatThereCannotBe)
     };
     for (const auto &[model, name, reg, exists] : cases)
         EXPECT_EQ(Kernel::valueOf(model, reg) != std::to_string(undefined), exists) << model << ' ' << name;
+    EXPECT_EQ(Kernel::valueOf("QOR_Pravo-Lysko", {0, 0, 1, 6}), std::to_string(0x01200000)) << "ID_MMFR2: no TLB";
 }
 
 // A map of the platform describes memory where EL2 has no regions, or its unit is off.

@@ -159,7 +159,7 @@ void IdentificationValues::describeAArch32(const CoreFeatures &f)
     mmfr3 = 0x02102011 | at(8, f.predictorOperations);
     mmfr4 = at(4, f.hasActlr2) | at(28, f.max32BitEL >= 2 ? f.virtualizationTrapsLevel : 0);
     isar0 = 0x02101110;
-    isar1 = 0x13112111;
+    isar1 = 0x13112110 | at(0, f.mixedEndianLevel >= 0);
     isar2 = 0x21232042;
     isar3 = 0x01112131;
     isar4 = 0x00010142;
