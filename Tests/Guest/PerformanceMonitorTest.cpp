@@ -707,6 +707,22 @@ TEST(PerformanceMonitor, KeepsTheBitsOfATypeThatTheVersionHas)
     }
 }
 
+TEST(PerformanceMonitor, CanStopCyclesOnlyWhereCountingCanBeProhibited)
+{
+    constexpr unsigned whenProhibited = 5;
+    const std::pair<host::Settings, const char *> cases[] = {
+        {{}, "1"}, {{{"has_el3", "0"}, {"has_qor_v8-1", "1"}}, "1"}, {{{"has_el3", "0"}, {"has_el2", "0"}}, "0"},
+    };
+    for (const auto &[settings, writable] : cases) {
+        GuestProgram program;
+        program.set(pmcr, 1 << whenProhibited);
+        program.mrs(5, pmcr);
+        program.extract(5, 5, whenProhibited, 1);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, settings), writable) << settings.size();
+    }
+}
+
 // An access through a selector that names no counter is UNDEFINED where single registers can be trapped. One to a counter of the hypervisor
 // is trapped.
 TEST(PerformanceMonitor, GuardsTheSelectedCounter)

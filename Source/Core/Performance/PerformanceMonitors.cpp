@@ -529,7 +529,8 @@ std::uint64_t PerformanceMonitors::readPMCR()
 void PerformanceMonitors::writePMCR(std::uint64_t value)
 {
     advance();
-    std::uint64_t writable = countersOn | 1 << 4 | notWhenProhibited;
+    const bool canProhibit = core.features.pmuVersion < firstOf64Bits || core.features.hasEL2 || core.features.hasEL3;
+    std::uint64_t writable = countersOn | 1 << 4 | (canProhibit ? notWhenProhibited : 0);
     if (core.features.max32BitEL >= 0)
         writable |= everySixtyFour | (core.features.pmuVersion >= firstOf64Bits ? longCycles : 0);
     if (core.features.pmuVersion >= longCountersVersion)
